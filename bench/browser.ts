@@ -55,7 +55,7 @@ async function measureMsToNextPicture(drawTimes: number[], runAction: () => Prom
 }
 
 /** Opens and closes a message on the game's web page by taps. Returns the median delay until the next picture. */
-async function measureTapDelay(player: Player, fingers: Fingers, drawTimes: number[]) {
+async function measureTapDelayText(player: Player, fingers: Fingers, drawTimes: number[]) {
   const messagePoint = await player.referenceBrowser.locateOnAppScreen("summary", "messages.php");
   const times: number[] = [];
   // Releases the finger without waiting for a response.
@@ -68,7 +68,7 @@ async function measureTapDelay(player: Player, fingers: Fingers, drawTimes: numb
 /**
  * Measures taps on a phone with a slow connection. Closes the player's page first, as only one client can be active.
  */
-async function measureTapDelayOnSlowConnection(player: Player) {
+async function measureSlowTapDelayText(player: Player) {
   const slowConnection = await createSlowConnection(Number(new URL(player.app.url).port));
   const browser = await chromium.launch({
     executablePath: findChromium(),
@@ -81,7 +81,7 @@ async function measureTapDelayOnSlowConnection(player: Player) {
     await page.goto(await player.app.createSignInUrl());
     await page.getByRole("button", { name: "Browser", exact: true }).click();
     await page.locator(".k-title").getByText("Messages").waitFor();
-    return await measureTapDelay(player, await Fingers.create(page), drawTimes);
+    return await measureTapDelayText(player, await Fingers.create(page), drawTimes);
   } finally {
     await browser.close();
     slowConnection.close();
@@ -118,8 +118,8 @@ export async function collectMeasurements() {
     await player.waitForTitle("Newspaper");
     await player.referenceBrowser.page.goto(`${player.referenceBrowser.siteUrl}/newspaper.php`);
     await player.followGameMenuLink("Messages");
-    const tapDelay = await measureTapDelay(player, fingers, drawTimes);
-    const slowTapDelay = await measureTapDelayOnSlowConnection(player);
+    const tapDelay = await measureTapDelayText(player, fingers, drawTimes);
+    const slowTapDelay = await measureSlowTapDelayText(player);
 
     return [
       { what: "Pictures while scrolling", value: `${picturesPerSecond.toFixed(0)} a second`, aim: "55 a second" },

@@ -24,13 +24,13 @@ const longDaySeconds = 8 * 3600;
 
 const launchChromium = (args: string[] = []) => chromium.launch({ executablePath: findChromium(), args });
 
-async function enterLocalGameKey(page: Page) {
+async function clickLocalGameKeyButton(page: Page) {
   await page.getByRole("button", { name: "Use the local game's key" }).click();
   await page.getByText("ZENDRA API USER LOADED").waitFor();
 }
 
 /** Returns the median ms from a reload to the first frame with the player's bars. */
-async function measureReloadToBars(page: Page): Promise<string> {
+async function measureReloadToBarsText(page: Page): Promise<string> {
   await page.addInitScript(() => {
     const waitForBars = () => {
       if (document.querySelector(".p-slot:not([hidden]) .p-bar [role=meter]"))
@@ -51,11 +51,11 @@ async function measureReloadToBars(page: Page): Promise<string> {
   return `${getMedian(times).toFixed(0)} ms`;
 }
 
-async function measureReloadOnPhone(): Promise<string> {
+async function measurePhoneReloadText(): Promise<string> {
   // Starts the app in another browser first, because the measured browser needs the host's port as an argument.
   const hostBrowser = await launchChromium();
   const app = await startApp({ browser: hostBrowser, size: phoneSize });
-  await enterLocalGameKey(app.page);
+  await clickLocalGameKeyButton(app.page);
   const slowConnection = await createSlowConnection(Number(new URL(app.url).port));
   const browser = await launchChromium([`--host-resolver-rules=MAP localhost 127.0.0.1:${slowConnection.port}`]);
   const page = await browser.newPage({ viewport: phoneSize, isMobile: true, hasTouch: true });
@@ -65,7 +65,7 @@ async function measureReloadOnPhone(): Promise<string> {
   await page.locator(".p-bar").first().waitFor();
   const session = await page.context().newCDPSession(page);
   await session.send("Emulation.setCPUThrottlingRate", { rate: 4 });
-  const time = await measureReloadToBars(page);
+  const time = await measureReloadToBarsText(page);
   await browser.close();
   slowConnection.close();
   await app.end();
@@ -104,7 +104,7 @@ declare const simulateTicks: (count: number) => Promise<void>;
 
 /** Enters the API key, closes the dashboard's tour and opens the dashboard again with a ticker that we control. */
 async function setUpDashboard({ page }: App) {
-  await enterLocalGameKey(page);
+  await clickLocalGameKeyButton(page);
   await page.getByRole("link", { name: "Profile" }).click();
   await page.getByRole("dialog", { name: "Did you know?" }).getByRole("button", { name: "Close" }).click();
   await replaceTickerWorker(page);
@@ -112,11 +112,11 @@ async function setUpDashboard({ page }: App) {
   await page.locator(".p-bar").first().waitFor();
 }
 
-const advanceToNextRefresh = ({ dataFolder }: App) =>
+const moveClockToNextRefresh = ({ dataFolder }: App) =>
   controlGame(dataFolder, "clock", { step: refreshIntervalSeconds });
 
 async function refreshDashboard(app: App) {
-  await advanceToNextRefresh(app);
+  await moveClockToNextRefresh(app);
   await app.page.evaluate(() => triggerTick());
 }
 
@@ -124,7 +124,7 @@ async function refreshDashboard(app: App) {
  * Measures the main thread's processor time. Many measurements reduce the influence of other programs. Time that isn't
  * spent on the app's scripts and layout goes to painting and to the browser itself.
  */
-async function measureMainThread(app: App) {
+async function measureMainThreadResultRows(app: App) {
   const { page } = app;
   const session = await page.context().newCDPSession(page);
   await session.send("Performance.enable", { timeDomain: "threadTicks" });
@@ -162,7 +162,7 @@ async function measureMainThread(app: App) {
     },
     // Not measured: sets the clock forward and lets the client draw the new time, which a real refresh doesn't include.
     async () => {
-      await advanceToNextRefresh(app);
+      await moveClockToNextRefresh(app);
       await page.waitForTimeout(redrawWaitMs);
     },
   );
@@ -184,7 +184,7 @@ interface HostUsage {
  * Simulates eight hours with the dashboard open. Returns by how much the memory of client and host grew, and how much
  * the host wrote to disk.
  */
-async function measureLongDayGrowth() {
+async function measureLongDayResourceGrowth() {
   const folder = mkdtempSync(join(tmpdir(), "kuvo-day-"));
   const probeFile = join(folder, "probe.json");
   const { NODE_OPTIONS } = process.env;
@@ -231,16 +231,16 @@ export async function collectMeasurements() {
   const browser = await launchChromium();
   const app = await startApp({ browser, size: desktopSize });
   await setUpDashboard(app);
-  const mainThreadRows = await measureMainThread(app);
-  const time = await measureReloadToBars(app.page);
+  const mainThreadRows = await measureMainThreadResultRows(app);
+  const time = await measureReloadToBarsText(app.page);
   await app.end();
   await browser.close();
-  const growth = await measureLongDayGrowth();
+  const growth = await measureLongDayResourceGrowth();
   return [
     { what: "Reload to live bars, at the desk", value: time, aim: "under 1,000 ms" },
     {
       what: "the same with 40 ms round trip, 20 Mbit/s and a 4 times slower processor",
-      value: await measureReloadOnPhone(),
+      value: await measurePhoneReloadText(),
       aim: "under 2,500 ms",
     },
     ...mainThreadRows,

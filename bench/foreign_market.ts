@@ -4,7 +4,7 @@ import { findChromium } from "../e2e/browser.ts";
 import { controlGame } from "../e2e/game_control.ts";
 import { finishedTourIds } from "../e2e/player.ts";
 import { readLastGamePort } from "../host/local_game.ts";
-import { countries } from "../src/models/travel/country_name.ts";
+import { countriesAndHomeCity } from "../src/models/travel/country_name.ts";
 import { installTimingRecorder, measureFirstCardsDelayMs, takeInputDelays } from "./_timings.ts";
 import { getMedian } from "./start.ts";
 
@@ -22,7 +22,7 @@ async function fillMarket(folder: string) {
     quantity: n * 100,
     cost: 500 + n,
   }));
-  for (const [, country] of countries.slice(0, 200 / itemsPerCountry)) {
+  for (const [, country] of countriesAndHomeCity.slice(0, 200 / itemsPerCountry)) {
     await fetch(importUrl, { method: "POST", body: JSON.stringify({ country, items }) });
   }
 }

@@ -15,7 +15,7 @@ const screenSizeWithKeyboard = { ...phoneSize, height: 580 };
 const searchWords = ["plush", "tram", "series 4", "12"];
 
 /** Returns the median ms from the game's response to the first drawn cards. */
-async function measureFirstCardsMedian(page: Page): Promise<string> {
+async function measureFirstCardsMedianText(page: Page): Promise<string> {
   const times: number[] = [];
   for (let visit = 0; visit < visitCount; visit++) {
     await page.reload();
@@ -41,10 +41,10 @@ export async function collectMeasurements() {
       minResponseBytes: 200_000,
       eventType: "input",
     });
-    const firstCardsMedian = await measureFirstCardsMedian(page);
+    const firstCardsMedian = await measureFirstCardsMedianText(page);
     const session = await page.context().newCDPSession(page);
     await session.send("Emulation.setCPUThrottlingRate", { rate: 4 });
-    const slowFirstCardsMedian = await measureFirstCardsMedian(page);
+    const slowFirstCardsMedian = await measureFirstCardsMedianText(page);
     await page.setViewportSize(screenSizeWithKeyboard);
     const searchField = page.getByRole("textbox", { name: "Search name or id" });
     for (const word of searchWords) {

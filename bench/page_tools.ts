@@ -9,7 +9,7 @@ export const benchmarkTitle = "Tools on the game's pages";
 
 const loadsPerPage = 5;
 const settleMs = 1500;
-const measuredGamePages = [
+const measuredPagePathsAndTitles = [
   ["shops.php?step=candy", "Sweet Shop"],
   ["gym.php", "Gym"],
   ["travelagency.php", "Travel Agency"],
@@ -54,7 +54,7 @@ function getWebPageCpuMs(folder: string): number {
 }
 
 /** Starts the app with these settings. Returns a function that measures a page load, and one that ends the app. */
-async function startPageLoadMeter(settings: Record<string, boolean> = {}) {
+async function startAppForLoadMeasurements(settings: Record<string, boolean> = {}) {
   const browser = await chromium.launch({ executablePath: findChromium() });
   const player = await Player.start({ browser, size: desktopSize, settings });
   const { page, app } = player;
@@ -93,9 +93,9 @@ async function startPageLoadMeter(settings: Record<string, boolean> = {}) {
 
 /** Returns the mean processor time in ms that loading one of the game's pages takes with these settings. */
 async function measureMeanLoadCpuMs(settings: Record<string, boolean>): Promise<number> {
-  const { measureLoad, end } = await startPageLoadMeter(settings);
+  const { measureLoad, end } = await startAppForLoadMeasurements(settings);
   const medianTimes: number[] = [];
-  for (const [path, title] of measuredGamePages) {
+  for (const [path, title] of measuredPagePathsAndTitles) {
     const loadTimes: number[] = [];
     for (let n = 0; n < loadsPerPage; n++) {
       const { appMs, webPageMs } = await measureLoad(path, title);
@@ -112,7 +112,7 @@ export async function collectMeasurements() {
     await measureMeanLoadCpuMs({}),
     await measureMeanLoadCpuMs(disabledToolSettings),
   ];
-  const { measureLoad, end } = await startPageLoadMeter();
+  const { measureLoad, end } = await startAppForLoadMeasurements();
   const measureArchive = async (cards: number) => {
     const loadTimes: number[] = [];
     for (let n = 0; n < loadsPerPage; n++)

@@ -1,5 +1,5 @@
 import { createTestPlatform } from "../host/testing.ts";
-import { registerAndInit } from "../src/config/registry.ts";
+import { registerAndInitInstance } from "../src/config/registry.ts";
 import { FFScouterCacheController } from "../src/providers/ffscouter/ffscouter_cache_controller.ts";
 import { PlayerNotesController } from "../src/providers/notes/player_notes_controller.ts";
 import { SettingsProvider } from "../src/providers/settings_provider.ts";
@@ -18,7 +18,7 @@ const createSpyReport = (id: number) => ({
   target_id: String(id),
 });
 
-async function measureMedian(times: number, run: () => unknown) {
+async function measureMedianDurationText(times: number, run: () => unknown) {
   const durations: number[] = [];
   for (let n = 0; n < times; n++) {
     const start = performance.now();
@@ -35,26 +35,29 @@ export async function collectMeasurements() {
     ["kuvo_ovikSpies", createIds(2_000).map((id) => JSON.stringify(createSpyReport(id)))],
     ["kuvo_playerNotes", JSON.stringify(notes)],
   ]);
-  registerAndInit("SettingsProvider", new SettingsProvider()).preferFFScouterOverEstimated = true;
-  registerAndInit("UserController", new UserController());
-  registerAndInit("FFScouterCacheController", new FFScouterCacheController());
+  registerAndInitInstance("SettingsProvider", new SettingsProvider()).preferFFScouterOverEstimated = true;
+  registerAndInitInstance("UserController", new UserController());
+  registerAndInitInstance("FFScouterCacheController", new FFScouterCacheController());
   const rows = [
     {
       what: "Spies read at the start",
-      value: await measureMedian(5, () => registerAndInit("SpiesController", new SpiesController()).whenLoaded),
+      value: await measureMedianDurationText(
+        5,
+        () => registerAndInitInstance("SpiesController", new SpiesController()).whenLoaded,
+      ),
       aim: "",
     },
     {
       what: "Notes read at the start",
-      value: await measureMedian(
+      value: await measureMedianDurationText(
         5,
-        () => registerAndInit("PlayerNotesController", new PlayerNotesController()).whenLoaded,
+        () => registerAndInitInstance("PlayerNotesController", new PlayerNotesController()).whenLoaded,
       ),
       aim: "",
     },
     {
       what: "Strength of 300 members, with colours",
-      value: await measureMedian(50, () => {
+      value: await measureMedianDurationText(50, () => {
         const strengthContext = getStrengthContext();
         return createIds(300).map((n) => getPlayerStrength({ playerId: n * 9, estimate: "2M - 25M" }, strengthContext));
       }),
@@ -62,7 +65,7 @@ export async function collectMeasurements() {
     },
     {
       what: "A key in the spies' search",
-      value: await measureMedian(50, () => {
+      value: await measureMedianDurationText(50, () => {
         const search = new SpiesSearch();
         search.setQuery("otter 19");
         return search.matchingSpies;

@@ -51,7 +51,7 @@ const itemsJsonText = JSON.stringify({
 });
 
 /** Returns the median duration of many runs, as the app reads such replies again and again. */
-function measureMedian(readRecord: () => unknown): string {
+function measureMedianDurationText(readRecord: () => unknown): string {
   const times = Array.from({ length: 41 }, () => {
     const start = performance.now();
     readRecord();
@@ -64,12 +64,12 @@ export async function collectMeasurements() {
   return [
     {
       what: "A faction of 100 members",
-      value: measureMedian(() => FactionModel.fromJson(readJsonObject(factionJsonText))),
+      value: measureMedianDurationText(() => FactionModel.fromJson(readJsonObject(factionJsonText))),
       aim: "5 ms",
     },
     {
       what: "A catalogue of 1,300 items",
-      value: measureMedian(() => ItemsModel.fromJson(readJsonObject(itemsJsonText))),
+      value: measureMedianDurationText(() => ItemsModel.fromJson(readJsonObject(itemsJsonText))),
       aim: "40 ms",
     },
   ];

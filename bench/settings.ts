@@ -6,14 +6,14 @@ import type { ClientDevice } from "../src/platform/client_device.ts";
 import { HostConnection } from "../src/platform/host_connection.ts";
 import type { SettingValue } from "../src/platform/stores.ts";
 import { defaultSettings } from "../src/services/prefs_table.ts";
-import { onLog } from "../src/utils/log.ts";
+import { redirectLogTo } from "../src/utils/log.ts";
 
 export const benchmarkTitle = "Settings, through the client's connection to the host";
 
 const measurementCount = 11;
 const writeCount = 1000;
 
-async function measureMedian(runAction: () => Promise<unknown>): Promise<string> {
+async function measureMedianDurationText(runAction: () => Promise<unknown>): Promise<string> {
   const times: number[] = [];
   for (let i = 0; i < measurementCount; i++) {
     const started = performance.now();
@@ -24,7 +24,7 @@ async function measureMedian(runAction: () => Promise<unknown>): Promise<string>
 }
 
 export async function collectMeasurements() {
-  const stopLog = onLog(() => undefined);
+  const stopLog = redirectLogTo(() => undefined);
   const platform = await createTestPlatform();
   const entries = Object.entries(defaultSettings).map(([key, value]) => [key, value ?? ""] as [string, SettingValue]);
   await platform.settings.putAll(entries);
@@ -50,10 +50,10 @@ export async function collectMeasurements() {
     return connection.connectPlatform();
   };
 
-  const readTime = await measureMedian(async () => (await openConnection()).settings.getAll());
+  const readTime = await measureMedianDurationText(async () => (await openConnection()).settings.getAll());
   const connection = await openConnection();
   let count = 0;
-  const writeTime = await measureMedian(() =>
+  const writeTime = await measureMedianDurationText(() =>
     Promise.all(Array.from({ length: writeCount }, (_, i) => connection.settings.put(`bench_${i}`, count++))),
   );
   for (const one of connections) one.close();

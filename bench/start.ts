@@ -17,7 +17,7 @@ const firstRunWaitMs = 6000;
 export const getMedian = (values: number[]) => [...values].sort((a, b) => a - b)[Math.floor(values.length / 2)] ?? 0;
 
 /** Returns the median ms from a reload to the first frame with the app's header. */
-async function measureReloadToHeader(page: Page): Promise<string> {
+async function measureReloadToHeaderText(page: Page): Promise<string> {
   await page.waitForTimeout(firstRunWaitMs);
   await page.addInitScript(() => {
     const waitForHeader = () => {
@@ -37,17 +37,17 @@ async function measureReloadToHeader(page: Page): Promise<string> {
 const launchChromium = (args: string[] = []): Promise<Browser> =>
   chromium.launch({ executablePath: findChromium(), args });
 
-async function measureReloadAndIdleCost() {
+async function measureReloadAndIdleResources() {
   const browser = await launchChromium();
   const app = await startApp({ browser, size: desktopSize });
-  const time = await measureReloadToHeader(app.page);
-  const idleCost = await measureIdleHostCost(app);
+  const time = await measureReloadToHeaderText(app.page);
+  const idleCost = await measureIdleCpuAndMemory(app);
   await app.end();
   await browser.close();
   return { time, ...idleCost };
 }
 
-async function measureReloadOnPhone() {
+async function measurePhoneReloadText() {
   // Starts the app in another browser first, because the measured browser needs the host's port as an argument.
   const hostBrowser = await launchChromium();
   const app = await startApp({ browser: hostBrowser, size: phoneSize });
@@ -59,7 +59,7 @@ async function measureReloadOnPhone() {
   await page.goto(await app.createSignInUrl());
   await page.locator("header.k-bar").waitFor();
   await devToolsSession.send("Emulation.setCPUThrottlingRate", { rate: 4 });
-  const time = await measureReloadToHeader(page);
+  const time = await measureReloadToHeaderText(page);
   await browser.close();
   slowConnection.close();
   await app.end();
@@ -68,7 +68,7 @@ async function measureReloadOnPhone() {
 }
 
 /** Measures the host's processor and memory use while the app is open and nobody uses it. */
-async function measureIdleHostCost({ page, getHostPid }: App) {
+async function measureIdleCpuAndMemory({ page, getHostPid }: App) {
   await page.locator("header.k-bar").waitFor();
   await page.waitForTimeout(5000);
   const getCpuTicks = () => {
@@ -83,7 +83,7 @@ async function measureIdleHostCost({ page, getHostPid }: App) {
 }
 
 /** Returns the compressed size of all scripts that the client loads at its start. */
-function measureFirstScriptsSize(): string {
+function formatCompressedStartScriptsSize(): string {
   // Removes the links to scripts that are only loaded later.
   const html = readFileSync(join(distFolder, "index.html"), "utf8").replaceAll(/<link rel="ahead"[^>]*>/g, "");
   const files = readdirSync(join(distFolder, "assets")).filter((file) => file.endsWith(".js") && html.includes(file));
@@ -92,15 +92,15 @@ function measureFirstScriptsSize(): string {
 }
 
 export async function collectMeasurements() {
-  const { time, processor, memory } = await measureReloadAndIdleCost();
+  const { time, processor, memory } = await measureReloadAndIdleResources();
   return [
     { what: "Reload to the frame, at the desk", value: time, aim: "under 500 ms" },
     {
       what: "the same with 40 ms round trip, 20 Mbit/s and a 4 times slower processor",
-      value: await measureReloadOnPhone(),
+      value: await measurePhoneReloadText(),
       aim: "under 1,500 ms",
     },
-    { what: "First scripts, compressed", value: measureFirstScriptsSize(), aim: "under 250 kB" },
+    { what: "First scripts, compressed", value: formatCompressedStartScriptsSize(), aim: "under 250 kB" },
     { what: "Idle host with the frame open: processor", value: processor, aim: "under 1 % of a core" },
     { what: "the same: memory", value: memory, aim: "under 120 MB" },
   ];

@@ -1,6 +1,6 @@
 import { autorun } from "mobx";
 import { createTestPlatform } from "../host/testing.ts";
-import { registerAndInit } from "../src/config/registry.ts";
+import { registerAndInitInstance } from "../src/config/registry.ts";
 import { AttackModel } from "../src/models/chaining/attack_model.ts";
 import { FactionModel } from "../src/models/faction/faction_model.ts";
 import { ApiCallsV1 } from "../src/providers/api/api_calls_v1.ts";
@@ -45,7 +45,7 @@ const createAttack = (id: number) => ({
 });
 
 /** Returns the median duration of several runs. */
-async function measureMedian(times: number, run: (turn: number) => unknown) {
+async function measureMedianDurationText(times: number, run: (turn: number) => unknown) {
   const durations: number[] = [];
   for (let turn = 0; turn < times; turn++) {
     const start = performance.now();
@@ -57,8 +57,8 @@ async function measureMedian(times: number, run: (turn: number) => unknown) {
 
 export async function collectMeasurements() {
   const platform = await createTestPlatform();
-  registerAndInit("SettingsProvider", new SettingsProvider());
-  registerAndInit("UserController", new UserController());
+  registerAndInitInstance("SettingsProvider", new SettingsProvider());
+  registerAndInitInstance("UserController", new UserController());
   const attacks = readJsonObject(
     JSON.stringify({ attacks: Object.fromEntries(Array.from({ length: 100 }, (_, n) => [`a${n}`, createAttack(n)])) }),
   );
@@ -68,7 +68,7 @@ export async function collectMeasurements() {
     getOwnProfileBasic: failRequest,
     getFaction: async (id: string) => FactionModel.fromJson(readJsonObject(createFactionJson(Number(id)))),
   });
-  const war = registerAndInit("WarController", new WarController());
+  const war = registerAndInitInstance("WarController", new WarController());
   for (const id of ["1", "2", "3"]) await war.addFaction(id);
   war.changeSettings({ weightLevel: 0.5, weightHospitalTime: -0.5 });
   war.sortTargets("smartScore");
@@ -79,22 +79,22 @@ export async function collectMeasurements() {
   const rows = [
     {
       what: "A quick update, from the game's answers to the list in its order",
-      value: await measureMedian(20, () => war.memberUpdater.updateQuickly()),
+      value: await measureMedianDurationText(20, () => war.memberUpdater.updateQuickly()),
       aim: "under 100 ms",
     },
     {
       what: "A switch above the roster",
-      value: await measureMedian(60, (turn) => war.setOnlineFilter((turn % 3) as 0 | 1 | 2)),
+      value: await measureMedianDurationText(60, (turn) => war.setOnlineFilter((turn % 3) as 0 | 1 | 2)),
       aim: "under 50 ms",
     },
     {
       what: "One member's news",
-      value: await measureMedian(60, (turn) => war.pinMember(war.members[turn]!.memberId, true)),
+      value: await measureMedianDurationText(60, (turn) => war.pinMember(war.members[turn]!.memberId, true)),
       aim: "under 16 ms",
     },
     {
       what: "A minute later",
-      value: await measureMedian(60, () => {
+      value: await measureMedianDurationText(60, () => {
         clock.step(60_000);
         ticker.tick();
       }),

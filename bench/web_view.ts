@@ -44,7 +44,7 @@ async function openView(path: string) {
   return id;
 }
 
-async function measureScrollFrameRate(): Promise<string> {
+async function measureScrollFrameRateText(): Promise<string> {
   const id = await openView("/long");
   const screen = new TestScreen(platform);
   screen.send({ ...showViewRequest, id });
@@ -69,7 +69,7 @@ async function measureScrollFrameRate(): Promise<string> {
  * Returns the median ms from a tap to the first picture after the web page has changed. `delayMs`: delay of the
  * connection in each direction.
  */
-async function measureTapDelay(delayMs: number): Promise<string> {
+async function measureTapDelayText(delayMs: number): Promise<string> {
   const id = await openView("/tap");
   const screen = new TestScreen(platform, delayMs);
   screen.send({ ...showViewRequest, id });
@@ -90,7 +90,7 @@ async function measureTapDelay(delayMs: number): Promise<string> {
   return formatMs(getMedian(times));
 }
 
-async function measureTabOpening(): Promise<string> {
+async function measureTabOpeningText(): Promise<string> {
   const times: number[] = [];
   for (let i = 0; i < 9; i++) {
     const start = performance.now();
@@ -120,7 +120,7 @@ function getEngineMemoryMb(): number {
 }
 
 /** Returns the engine's memory with 1, 5 and 15 open tabs. */
-async function measureMemoryByTabCount(): Promise<string> {
+async function measureTabCountsMemoryText(): Promise<string> {
   if (process.platform !== "linux") return "only on Linux";
   const sizes: string[] = [];
   const viewIds: string[] = [];
@@ -185,7 +185,7 @@ export async function collectMeasurements() {
     for (let n = 0; n < 200; n++)
       site.pages.set(`/i${i}-${n}`, { headers: { "content-type": "image/gif" }, body: gifImage });
   }
-  const siteAddress = await site.listen();
+  const siteAddress = await site.startAndGetAddress();
   platform = await createTestPlatform({
     changeConfig: (config) => ({
       ...config,
@@ -196,13 +196,13 @@ export async function collectMeasurements() {
   webViews = createWebViewService(platform.context);
   await webViews.prewarm();
   const results = [
-    { what: "Pictures while scrolling, at ratio 2", value: await measureScrollFrameRate(), aim: "55 or more" },
-    { what: "Tap to changed picture, median", value: await measureTapDelay(0), aim: "60 ms" },
-    { what: "The same with 40 ms round trip", value: await measureTapDelay(20), aim: "150 ms" },
-    { what: "A new tab, until its page is loaded", value: await measureTabOpening(), aim: "250 ms" },
+    { what: "Pictures while scrolling, at ratio 2", value: await measureScrollFrameRateText(), aim: "55 or more" },
+    { what: "Tap to changed picture, median", value: await measureTapDelayText(0), aim: "60 ms" },
+    { what: "The same with 40 ms round trip", value: await measureTapDelayText(20), aim: "150 ms" },
+    { what: "A new tab, until its page is loaded", value: await measureTabOpeningText(), aim: "250 ms" },
     {
       what: "Own memory with 1, 5 and 15 tabs",
-      value: await measureMemoryByTabCount(),
+      value: await measureTabCountsMemoryText(),
       aim: "279, 390, 625 MB with program files",
     },
     {

@@ -5,7 +5,7 @@ import type { Point } from "./fingers.ts";
 import { Firefox, firefoxCommand } from "./firefox.ts";
 import { finishedTourIds } from "./player.ts";
 import { ReferenceBrowser } from "./reference_browser.ts";
-import { missedPressReportDelayMs } from "./timeouts.ts";
+import { maxMissedPressReportMs } from "./timeouts.ts";
 
 /** Returns the pixels of the web page's picture in low resolution, to notice that the picture has changed. */
 const getPictureData = () => {
@@ -32,9 +32,9 @@ test.skipIf(!firefoxCommand)("lets a new user log in to the game, type and copy 
   onTestFinished(() => player.end());
 
   await player.open(address);
-  await player.tap({ role: "button", name: "Use the local game's key" });
+  await player.tapPointOrElement({ role: "button", name: "Use the local game's key" });
   await player.waitForResult(hasText, "ZENDRA API USER LOADED");
-  await player.tap({ role: "button", name: "Browser" });
+  await player.tapPointOrElement({ role: "button", name: "Browser" });
   await player.waitForResult(hasTitle, "Login");
   const pictureRect = await player.runInPage(() =>
     document.querySelector(".k-picture")!.getBoundingClientRect().toJSON(),
@@ -57,8 +57,8 @@ test.skipIf(!firefoxCommand)("lets a new user log in to the game, type and copy 
   /** Taps a field until the keyboard opens. The host ignores a press on what has just changed. */
   const tapField = async (point: Point) => {
     const tapAndCheckKeyboard = async () => {
-      await player.tap(point);
-      await new Promise((done) => setTimeout(done, missedPressReportDelayMs));
+      await player.tapPointOrElement(point);
+      await new Promise((done) => setTimeout(done, maxMissedPressReportMs));
       return player.runInPage(isKeyboardOpen);
     };
     await expect.poll(tapAndCheckKeyboard).toBe(true);
@@ -66,12 +66,12 @@ test.skipIf(!firefoxCommand)("lets a new user log in to the game, type and copy 
   await expectPictureChange();
   await tapField(await referenceBrowser.locateOnAppScreen("input[type=password]"));
   await player.pressKeys("kuvo");
-  await player.tap(await referenceBrowser.locateOnAppScreen("main button"));
+  await player.tapPointOrElement(await referenceBrowser.locateOnAppScreen("main button"));
   await player.waitForResult(hasTitle, "Home");
   await expectPictureChange();
 
   await referenceBrowser.logIn();
-  await player.tap(await referenceBrowser.locateOnAppScreen('nav a:text-is("Messages")'));
+  await player.tapPointOrElement(await referenceBrowser.locateOnAppScreen('nav a:text-is("Messages")'));
   await player.waitForResult(hasTitle, "Messages");
   await expectPictureChange();
   await tapField(await referenceBrowser.locateOnAppScreen("textarea", "messages.php"));

@@ -121,7 +121,7 @@ export class Firefox {
   }
 
   /** Waits for a page that opens by itself, and controls that one from now on. */
-  async switchToNewPage() {
+  async waitForNewPageAndSwitch() {
     const before = this._pageId;
     while (this._pageId === before) {
       this._pageId = (await this._getPageIds()).find((page) => page !== before) ?? before;
@@ -168,7 +168,7 @@ export class Firefox {
   }
 
   /** Taps a point, or an element with this role and name once it exists. */
-  async tap(target: Point | { role: string; name: string }) {
+  async tapPointOrElement(target: Point | { role: string; name: string }) {
     const isPoint = "x" in target;
     const origin = isPoint
       ? "viewport"

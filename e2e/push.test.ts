@@ -102,13 +102,13 @@ test.skipIf(!firefoxCommand)(
     onTestFinished(() => player.end());
 
     await player.open(address);
-    await player.tap({ role: "button", name: "Use the local game's key" });
+    await player.tapPointOrElement({ role: "button", name: "Use the local game's key" });
     await player.waitForResult(hasText, "ZENDRA API USER LOADED");
     await controlGame(app.dataFolder, "player", { player: "MaraQuill", energy: 140 });
     // Sets the clock forward by the time after which the dashboard refreshes itself.
     await controlGame(app.dataFolder, "clock", { step: 20 });
-    await player.tap({ role: "button", name: "Menu" });
-    await player.tap({ role: "link", name: "Profile" });
+    await player.tapPointOrElement({ role: "button", name: "Menu" });
+    await player.tapPointOrElement({ role: "link", name: "Profile" });
     await player.waitForResult(pressButton, "Tap to activate notification energy");
     await player.waitForResult(hasText, "Arrives on this device");
     await player.replaceWithEmptyPage();
@@ -124,7 +124,7 @@ test.skipIf(!firefoxCommand)(
     await desktopPage.goto(await app.createSignInUrl());
     await desktopPage.getByRole("button", { name: "Menu", exact: true }).click();
     testDesktop.tapNotification("ZENDRA ENERGY");
-    await player.switchToNewPage();
+    await player.waitForNewPageAndSwitch();
     // Expects the login page, which the game shows before the gym.
     await player.waitForResult(hasTitle, "Login");
     await desktopPage.getByRole("heading", { name: "In use elsewhere" }).waitFor();

@@ -91,7 +91,7 @@ test.skipIf(!hasCertutil)(
     const forgedCertificates = await createCertificates({
       computerName: "",
       permitted: [],
-      hostNames: forgedNames,
+      hostNamesAndAddresses: forgedNames,
       authority: certificateAuthority,
     });
     const server = createServer(forgedCertificates.hostCertificate, (_, response) => response.end()).listen(

@@ -12,7 +12,7 @@ import { UserScriptModel } from "../src/providers/userscripts/user_script_model.
 import { UserScriptsProvider } from "../src/providers/userscripts/user_scripts_provider.ts";
 import { resetControllersForTest, WebViewController } from "../src/providers/web_view/web_view_controller.ts";
 import { writeJson } from "../src/utils/exact_json.ts";
-import { onLog } from "../src/utils/log.ts";
+import { redirectLogTo } from "../src/utils/log.ts";
 import { setToastRenderer } from "../src/utils/toasts.ts";
 import { WebviewHandlers } from "../src/widgets/webviews/handlers/webview_handlers.ts";
 import { getStartScripts } from "../src/widgets/webviews/page_scripts/start_scripts.ts";
@@ -44,7 +44,7 @@ function addScript(name: string, headerLines: string, code: string) {
 }
 
 async function openUrl(url: string) {
-  await platform.webViews.setTabScripts(scripts.getScriptsForAllPages(localGame.key));
+  await platform.webViews.setTabScripts(scripts.getAppAndUserScripts(localGame.key));
   loadedUrls = [];
   await controller.view.loadUrl(url);
   await vi.waitFor(() => expect(loadedUrls).toContain(url));
@@ -55,9 +55,9 @@ const runInPage = (body: string, args = {}) => controller.view.callAsyncFunction
 
 beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), "kuvo-scripts-"));
-  removeLogListener = onLog(() => undefined);
+  removeLogListener = redirectLogTo(() => undefined);
   localGame = await startSandbox({ stateFolder: join(folder, "game") });
-  echoSite.origin = `http://${await echoSite.listen()}`;
+  echoSite.origin = `http://${await echoSite.startAndGetAddress()}`;
   // Names the local site as a service in the configuration. Userscripts may request no other addresses on this machine.
   const serviceUrls = { ovik: echoSite.origin };
   const allowEchoSite = (config: HostConfig) => ({ ...config, client: { ...config.client, serviceUrls } });

@@ -7,7 +7,7 @@ import { createTestPlatform, type TestPlatform } from "../host/testing.ts";
 import { readJpegSize } from "../host/web_view/pictures.ts";
 import { noResponse, TestScreen, TestSite } from "../host/web_view/testing.ts";
 import { createWebViewService } from "../host/web_view/web_views.ts";
-import { getFieldRect, type LiveViewEvent, type Rect } from "../src/platform/live_view_protocol.ts";
+import { getFieldRectAfterScroll, type LiveViewEvent, type Rect } from "../src/platform/live_view_protocol.ts";
 import type {
   Cookie,
   NewViewOptions,
@@ -79,7 +79,7 @@ const waitForResult = (id: string, source: string, value: unknown) =>
   vi.waitFor(async () => expect(await views.evaluate(id, source)).toEqual(value), { interval: 20 });
 
 beforeAll(async () => {
-  siteAddress = await site.listen();
+  siteAddress = await site.startAndGetAddress();
   platform = await startPlatform();
   platform.on("webView", (event) => void viewEvents.push(event));
   views = createWebViewService(platform.context);
@@ -400,8 +400,8 @@ test("lets dialogs and logins wait for the user", async () => {
   await waitUntilLoaded(id, "/closed");
   expect(await views.evaluate(id, "document.body.textContent")).toBe("in");
   expect(dialogs).toEqual([
-    { kind: "confirm", text: "Sure?", initial: "", host: "www.game.test" },
-    { kind: "prompt", text: "Name?", initial: "Bo", host: "www.game.test" },
+    { kind: "confirm", message: "Sure?", initial: "", host: "www.game.test" },
+    { kind: "prompt", message: "Name?", initial: "Bo", host: "www.game.test" },
     ["www.game.test", "Club"],
     ["www.game.test", "Club"],
   ]);
@@ -522,7 +522,7 @@ test("saves and restores the game's session, and deletes it for good", async () 
   await views.setCookie(gameSite, { ...sessionCookie, value: "later" });
   await views.restoreGameSession();
   expect(await getBrowserCookies()).toEqual([["PHPSESSID", "kept", true, domain]]);
-  await views.endGameSession();
+  await views.endAndForgetGameSession();
   await views.restoreGameSession();
   expect(await getBrowserCookies()).toEqual([]);
 });
@@ -537,7 +537,7 @@ test("deletes a partitioned session cookie of the game, too", async () => {
   await views.setCookie(site, { name: "PHPSESSID", value: "apart", path: "/", secure: true, partition });
   const getCookieNames = async () => (await views.getCookies(site)).map(({ name }) => name);
   expect(await getCookieNames()).toContain("PHPSESSID");
-  await views.endGameSession();
+  await views.endAndForgetGameSession();
   expect(await getCookieNames()).not.toContain("PHPSESSID");
 });
 
@@ -574,7 +574,7 @@ test("reads and writes cookies and site storage", async () => {
   expect(await views.evaluate(id, "[localStorage.length, document.cookie]")).toEqual([0, "plain=2"]);
   // Expects that deleting a site's data keeps its cookies, which hold the user's login.
   await views.setStorageItem(id, "local", "d", "5");
-  await views.deleteNonCookieData(id);
+  await views.deleteCurrentSiteNonCookieData(id);
   await waitForResult(id, "[localStorage.length, document.cookie]", [0, "plain=2"]);
   await views.deleteAllCookies();
   expect(await views.getCookies(url)).toEqual([]);
@@ -767,7 +767,7 @@ test("finds a text in a page and moves to the next match", async () => {
   screen.send({ is: "show", view: 1, id, width: 400, height: 600, ratio: 1 });
   await waitForLiveViewEvent(screen, "fields");
   const getScrollThousands = async () => Math.round((await views.getScrollOffset(id)).y / 1000);
-  expect(await views.findAll(id, "Needle")).toBe(true);
+  expect(await views.highlightAllMatches(id, "Needle")).toBe(true);
   await vi.waitFor(async () => expect(await getScrollThousands()).toBe(5));
   await views.findNext(id, true);
   await vi.waitFor(async () => expect(await getScrollThousands()).toBe(8));
@@ -776,8 +776,8 @@ test("finds a text in a page and moves to the next match", async () => {
   // Expects that the search also finds text in fields and in collapsed parts, but not hidden text.
   const extraHtml = `<p hidden>pin</p><input value="a  nail"><details><summary>More</summary>Née Ünal</details>`;
   await views.evaluate(id, `document.body.insertAdjacentHTML("beforeend", ${JSON.stringify(extraHtml)})`);
-  expect(await views.findAll(id, "a nail")).toBe(true);
-  const quickSearches = ["pin", "nee unal"].map((text) => views.findAll(id, text));
+  expect(await views.highlightAllMatches(id, "a nail")).toBe(true);
+  const quickSearches = ["pin", "nee unal"].map((text) => views.highlightAllMatches(id, text));
   expect(await Promise.all(quickSearches)).toEqual([false, true]);
   // Waits until the engine has scrolled to the match.
   await waitForResult(id, "document.querySelector('details').open", true);
@@ -906,7 +906,7 @@ describe("live pictures and input", () => {
       return lastPicture;
     });
     const fieldTop = (await views.evaluate(id, "i.getBoundingClientRect().top")) as number;
-    expect(getFieldRect(fields[0]!, { scrollX: 0, scrollY: 0 }, scrolledPicture).y).toBeCloseTo(fieldTop, 0);
+    expect(getFieldRectAfterScroll(fields[0]!, { scrollX: 0, scrollY: 0 }, scrolledPicture).y).toBeCloseTo(fieldTop, 0);
     screen.close();
   });
 
@@ -1451,8 +1451,8 @@ describe("live pictures and input", () => {
     );
     const [currentView, otherView] = [await openView("/quiet"), await openView("/loud")];
     const stopFunctions = [
-      platform.setRequestHandler("webView.dialog", async (_, { text }) => {
-        shownDialogs.push(text);
+      platform.setRequestHandler("webView.dialog", async (_, { message }) => {
+        shownDialogs.push(message);
         return { accept: true };
       }),
       platform.setRequestHandler("webView.createWindow", (_, { windowId }) => {

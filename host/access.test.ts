@@ -21,26 +21,26 @@ test("accepts a one-time code again until its token has been used", async () => 
   const access = await restartAccess();
   const onInvalidated = vi.fn();
   const code = access.createOneTimeCode(onInvalidated);
-  const token = (await access.signIn(code, ""))!;
-  expect(await access.signIn(code, "")).toBe(token);
+  const token = (await access.exchangeCodeForToken(code, ""))!;
+  expect(await access.exchangeCodeForToken(code, "")).toBe(token);
   expect(onInvalidated).not.toHaveBeenCalled();
-  expect(access.acceptToken(token)).toBe(true);
+  expect(access.checkTokenAndCancelCode(token)).toBe(true);
   expect(onInvalidated).toHaveBeenCalledOnce();
-  expect(await access.signIn(code, "")).toBe(null);
+  expect(await access.exchangeCodeForToken(code, "")).toBe(null);
 
   const restartedAccess = await restartAccess();
-  expect(await restartedAccess.signIn("", token)).toBe(token);
+  expect(await restartedAccess.exchangeCodeForToken("", token)).toBe(token);
   const unusedCode = restartedAccess.createOneTimeCode();
   await restartedAccess.signOutAll();
   for (const access of [restartedAccess, await restartAccess()]) {
-    expect(access.acceptToken(token)).toBe(false);
-    expect(await access.signIn(unusedCode, token)).toBe(null);
+    expect(access.checkTokenAndCancelCode(token)).toBe(false);
+    expect(await access.exchangeCodeForToken(unusedCode, token)).toBe(null);
   }
 });
 
 test("proves with a new value each time that the host knows a browser's token, also after a restart", async () => {
   const access = await restartAccess();
-  const token = (await access.signIn(access.createOneTimeCode(), ""))!;
+  const token = (await access.exchangeCodeForToken(access.createOneTimeCode(), ""))!;
   const restartedAccess = await restartAccess();
   const proofs = new Set<string>();
   for (const host of [access, restartedAccess, restartedAccess]) {
@@ -48,7 +48,10 @@ test("proves with a new value each time that the host knows a browser's token, a
     expect(await host.proveHostIdentityOrSignIn("", tokenId, nonce)).toBe(expectedProof);
     proofs.add(expectedProof);
     // Neither the token's id nor the proof works as a token.
-    expect([host.acceptToken(tokenId), host.acceptToken(expectedProof)]).toEqual([false, false]);
+    expect([host.checkTokenAndCancelCode(tokenId), host.checkTokenAndCancelCode(expectedProof)]).toEqual([
+      false,
+      false,
+    ]);
   }
   expect(proofs.size).toBe(3);
 
@@ -61,12 +64,12 @@ test("proves with a new value each time that the host knows a browser's token, a
     unknownChallenge.tokenId,
     unknownChallenge.nonce,
   );
-  expect(restartedAccess.acceptToken(newToken!)).toBe(true);
+  expect(restartedAccess.checkTokenAndCancelCode(newToken!)).toBe(true);
 });
 
 test("signs a browser in even if its token can't be stored", async () => {
   const access = await restartAccess();
   mkdirSync(join(folder, "host", "sessions.json.being-written"), { recursive: true });
-  const token = await access.signIn(access.createOneTimeCode(), "");
-  expect(access.acceptToken(token!)).toBe(true);
+  const token = await access.exchangeCodeForToken(access.createOneTimeCode(), "");
+  expect(access.checkTokenAndCancelCode(token!)).toBe(true);
 });

@@ -9,7 +9,7 @@ const hashText = (text: string) => createHash("sha256").update(text).digest("bas
 /** Returns the hash of a browser's token. It identifies the browser where the token itself must stay secret. */
 export const getBrowserIdFromToken = hashText;
 
-interface OneTimeCode {
+interface OneTimeCodeState {
   /**
    * The token that a browser got for this code. The code stays valid until the browser first uses the token, as the
    * response with the token may have been lost.
@@ -25,7 +25,7 @@ interface OneTimeCode {
  * send to servers. The client exchanges the code for a token. Only hashes of tokens are stored.
  */
 export class Access {
-  private readonly _codesByHash = new Map<string, OneTimeCode>();
+  private readonly _codesByHash = new Map<string, OneTimeCodeState>();
   private readonly _tokensPath: string;
   private readonly _tokenStore: JsonFileStore<number>;
   private readonly _tokenHashes = new Set<string>();
@@ -62,14 +62,14 @@ export class Access {
       this._cancelOneTimeCode(hashText(code));
       return createHmac("sha256", tokenHash).update(nonce).digest("base64");
     }
-    return this.signIn(code, "");
+    return this.exchangeCodeForToken(code, "");
   }
 
   /**
    * Returns the browser's token if it is valid, otherwise a new token for the one-time code. Null: neither is valid.
    */
-  async signIn(code: string, knownToken: string): Promise<string | null> {
-    if (this.acceptToken(knownToken)) {
+  async exchangeCodeForToken(code: string, knownToken: string): Promise<string | null> {
+    if (this.checkTokenAndCancelCode(knownToken)) {
       this._cancelOneTimeCode(hashText(code));
       return knownToken;
     }
@@ -88,7 +88,7 @@ export class Access {
     return oneTimeCode.issuedToken;
   }
 
-  isSignedIn(browserId: string): boolean {
+  isBrowserSignedIn(browserId: string): boolean {
     return this._tokenHashes.has(browserId);
   }
 
@@ -96,8 +96,8 @@ export class Access {
    * Returns whether the token is valid. If so, also cancels the one-time code for which it was issued, as the browser
    * has evidently received the token.
    */
-  acceptToken(token: string): boolean {
-    if (!this.isSignedIn(getBrowserIdFromToken(token))) return false;
+  checkTokenAndCancelCode(token: string): boolean {
+    if (!this.isBrowserSignedIn(getBrowserIdFromToken(token))) return false;
     for (const [codeHash, code] of this._codesByHash) if (code.issuedToken === token) this._cancelOneTimeCode(codeHash);
     return true;
   }

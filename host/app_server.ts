@@ -96,7 +96,7 @@ export interface AppServerOptions {
   /** Origins of other servers that the client may contact. */
   connectableOrigins: readonly string[];
   /** The IP address to listen on, and the host names and certificate, which may change while the host runs. */
-  serverAddress: ServerAddress;
+  addressAndCertificate: ServerAddress;
 }
 
 /**
@@ -115,7 +115,7 @@ export class AppServer {
    * Listens on ::1, where browsers look for "localhost" first. Another account's program on that port would receive the
    * user's sign-in link.
    */
-  private readonly _ipv6Server: Server;
+  private readonly _ipv6LoopbackServer: Server;
   private readonly _socketServer = new WebSocketServer({
     noServer: true,
     perMessageDeflate: false,
@@ -127,7 +127,7 @@ export class AppServer {
   private readonly _staticFiles: Map<string, StaticFile>;
   /** Host names with their port, as browsers send them in the Host header. */
   private readonly _allowedHostHeaders = new Set<string>();
-  private _certificate: ServerAddress["certificateAndKey"];
+  private _certificateAndKey: ServerAddress["certificateAndKey"];
   port = 0;
 
   constructor(options: AppServerOptions) {
@@ -138,13 +138,13 @@ export class AppServer {
         response.destroy();
       });
     };
-    const { certificateAndKey } = options.serverAddress;
-    this._certificate = certificateAndKey;
+    const { certificateAndKey } = options.addressAndCertificate;
+    this._certificateAndKey = certificateAndKey;
     this._server = certificateAndKey
       ? createSecureServer({ ...connectionTimeouts, ...certificateAndKey }, handleRequest)
       : createServer(connectionTimeouts, handleRequest);
-    this._ipv6Server = createServer(connectionTimeouts, handleRequest);
-    for (const server of [this._server, this._ipv6Server]) {
+    this._ipv6LoopbackServer = createServer(connectionTimeouts, handleRequest);
+    for (const server of [this._server, this._ipv6LoopbackServer]) {
       server.maxConnections = maxConnections;
       server.on("upgrade", (request, socket, head) => this._handleUpgrade(request, socket, head));
     }
@@ -152,12 +152,12 @@ export class AppServer {
   }
 
   async listen(port: number): Promise<number> {
-    const { listenAddress } = this._options.serverAddress;
+    const { listenAddress } = this._options.addressAndCertificate;
     await startListening(this._server, port, listenAddress);
     const boundAddress = this._server.address();
     this.port = typeof boundAddress === "object" && boundAddress ? boundAddress.port : port;
-    if (listenAddress === "127.0.0.1" && !this._certificate) {
-      await startListening(this._ipv6Server, this.port, "::1").catch((error: NodeJS.ErrnoException) => {
+    if (listenAddress === "127.0.0.1" && !this._certificateAndKey) {
+      await startListening(this._ipv6LoopbackServer, this.port, "::1").catch((error: NodeJS.ErrnoException) => {
         // Ignores errors, as the computer may have no IPv6. Only a taken port is an error, unless the port was chosen
         // at random: another program may wait there for the sign-in link.
         if (error.code === "EADDRINUSE" && port !== 0) throw error;
@@ -172,14 +172,14 @@ export class AppServer {
    * a laptop that wakes may be back in its network before its addresses are updated.
    */
   applyNamesAndCertificate() {
-    const { hostNames, certificateAndKey } = this._options.serverAddress;
+    const { hostNames, certificateAndKey } = this._options.addressAndCertificate;
     // Omits the default port, as browsers do in the Host header.
     const portSuffix = this.port === (certificateAndKey ? 443 : 80) ? "" : `:${this.port}`;
     for (const name of hostNames)
       this._allowedHostHeaders.add(`${name.includes(":") ? `[${name}]` : name}${portSuffix}`);
-    if (certificateAndKey && certificateAndKey !== this._certificate)
+    if (certificateAndKey && certificateAndKey !== this._certificateAndKey)
       (this._server as SecureServer).setSecureContext(certificateAndKey);
-    this._certificate = certificateAndKey;
+    this._certificateAndKey = certificateAndKey;
   }
 
   addSocketHandler(path: string, onSocket: (socket: WebSocket, clientId: string) => void) {
@@ -199,7 +199,7 @@ export class AppServer {
 
   close() {
     this.closeAllSockets();
-    const openServers = [this._server, this._ipv6Server].filter(({ listening }) => listening);
+    const openServers = [this._server, this._ipv6LoopbackServer].filter(({ listening }) => listening);
     for (const server of openServers) server.closeAllConnections();
     return Promise.all(openServers.map((server) => new Promise((done) => server.close(done))));
   }
@@ -207,7 +207,7 @@ export class AppServer {
   private _isRequestAllowed({ headers }: IncomingMessage): boolean {
     const { host, origin } = headers;
     if (!host || !this._allowedHostHeaders.has(host)) return false;
-    return origin === undefined || origin === `${this._certificate ? "https" : "http"}://${host}`;
+    return origin === undefined || origin === `${this._certificateAndKey ? "https" : "http"}://${host}`;
   }
 
   private async _handleRequest(request: IncomingMessage, response: ServerResponse) {
@@ -263,7 +263,7 @@ export class AppServer {
   private _getAuthorityCertificateFile(path: string, { headers }: IncomingMessage): StaticFile | undefined {
     if (path !== "/trust/zendra-kuvo.crt") return undefined;
     const { hostname } = new URL(`https://${headers.host}`);
-    const certificate = this._options.serverAddress.getAuthorityCertificate(hostname.replace(/^\[|\]$/g, ""));
+    const certificate = this._options.addressAndCertificate.getAuthorityCertificate(hostname.replace(/^\[|\]$/g, ""));
     return certificate ? { contentType: "application/x-x509-ca-cert", content: Buffer.from(certificate) } : undefined;
   }
 
@@ -272,7 +272,9 @@ export class AppServer {
     const [code = "", tokenOrTokenId = "", nonce] = (await readRequestText(request, 200)).split(" ");
     // Clients that were loaded before an update send their token instead of a token id and a nonce.
     const createSignInResponse = () =>
-      nonce ? access.proveHostIdentityOrSignIn(code, tokenOrTokenId, nonce) : access.signIn(code, tokenOrTokenId);
+      nonce
+        ? access.proveHostIdentityOrSignIn(code, tokenOrTokenId, nonce)
+        : access.exchangeCodeForToken(code, tokenOrTokenId);
     // Refuses requests without an Origin header, which browsers always send with a POST request. Other origins were
     // refused earlier.
     const text = request.headers.origin ? await createSignInResponse() : null;
@@ -310,7 +312,7 @@ export class AppServer {
    */
   private _getAllowedSocketHandler(request: IncomingMessage): ((socket: WebSocket) => void) | undefined {
     const [token = "", clientId = ""] = (request.headers["sec-websocket-protocol"] ?? "").split(/, */);
-    if (!this._options.access.acceptToken(token)) return undefined;
+    if (!this._options.access.checkTokenAndCancelCode(token)) return undefined;
     const path = getRequestPath(request);
     if (path === "/link") {
       const { remoteAddress, localAddress } = request.socket;

@@ -35,7 +35,7 @@ export function startBackgroundWork(context: HostContext, services: HostServices
   const shutdownController = new AbortController();
   context.onShutdown(() => shutdownController.abort());
   Object.assign(getBackgroundWork(context), {
-    handlePush: messagingBackgroundHandler,
+    handlePushWithoutClient: messagingBackgroundHandler,
     runTask: widgetBackgroundTaskDispatcher,
     // The local game uses this computer's clock, which therefore needs no correction.
     syncClockWithGame: context.config.client.usesLocalGame ? undefined : syncClockWithGame,

@@ -73,7 +73,7 @@ test("limits a stolen authority to private addresses, so that it can't impersona
   await certificate.getOrCreateCertificate(["127.0.0.1"]);
   const authority: CertificateAuthority = JSON.parse(readFileSync(join(folder, "host", "authority.json"), "utf8"));
   const forgeCertificate = (name: string) =>
-    createCertificates({ computerName: "", permitted: [], hostNames: [name, "127.0.0.1"], authority });
+    createCertificates({ computerName: "", permitted: [], hostNamesAndAddresses: [name, "127.0.0.1"], authority });
   expect(await connectAsPhone((await forgeCertificate("192.168.7.7")).hostCertificate, "127.0.0.1")).toBe(200);
   const foreignNames = ["example.test", "local", "203.0.113.5", "172.32.0.1", "2001:db8::1"];
   const results = await Promise.all(

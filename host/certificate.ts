@@ -34,7 +34,7 @@ export interface CertificateRequest {
   /** Address ranges and host names that a new authority may certify. */
   permitted: string[];
   /** Host names and IP addresses for the new certificate. */
-  hostNames: string[];
+  hostNamesAndAddresses: string[];
   /** The authority that signs the certificate. Undefined: a new authority is created. */
   authority: CertificateAuthority | undefined;
 }
@@ -82,7 +82,7 @@ const isValidForDays = (certificate: X509Certificate, days: number) =>
  * Runs a check of a stored certificate. Returns the result, or false if the check throws because the certificate is
  * damaged. The error isn't logged, as it could quote a private key.
  */
-function runCertificateCheck(runCheck: () => boolean): boolean {
+function returnFalseIfCheckThrows(runCheck: () => boolean): boolean {
   try {
     return runCheck();
   } catch {
@@ -92,7 +92,7 @@ function runCertificateCheck(runCheck: () => boolean): boolean {
 }
 
 const isValidAuthority = ({ root, signer, permitted }: CertificateAuthority, names: string[]) =>
-  runCertificateCheck(() => {
+  returnFalseIfCheckThrows(() => {
     const signerCertificate = new X509Certificate(signer.cert);
     const isSignedByRoot = hasMatchingKey(signer) && signerCertificate.verify(new X509Certificate(root).publicKey);
     return (
@@ -103,7 +103,7 @@ const isValidAuthority = ({ root, signer, permitted }: CertificateAuthority, nam
   });
 
 const isValidCertificate = (certificateAndKey: CertificateAndKey, { signer }: CertificateAuthority, names: string[]) =>
-  runCertificateCheck(() => {
+  returnFalseIfCheckThrows(() => {
     const hostCertificate = new X509Certificate(certificateAndKey.cert);
     const isSignedByAuthority =
       hasMatchingKey(certificateAndKey) && hostCertificate.verify(new X509Certificate(signer.cert).publicKey);
@@ -138,8 +138,8 @@ export class HostCertificate {
   async getOrCreateCertificate(names: string[]): Promise<CertificateAndKey> {
     const certifiedNames = [...new Set(names)].filter(canCertify);
     this._currentCertificates ??= {
-      authority: await this._readStoredCertificate("authority"),
-      hostCertificate: await this._readStoredCertificate("certificate"),
+      authority: await this._readStoredAuthorityOrCertificate("authority"),
+      hostCertificate: await this._readStoredAuthorityOrCertificate("certificate"),
     };
     const { authority, hostCertificate: storedCertificate } = this._currentCertificates;
     const isAuthorityValid = authority !== undefined && isValidAuthority(authority, certifiedNames);
@@ -148,12 +148,12 @@ export class HostCertificate {
     const newCertificates = await createCertificates({
       computerName: hostname(),
       permitted: [...privateAddressRanges[4], ...privateAddressRanges[6], ...getLocalHostNames()],
-      hostNames: certifiedNames,
+      hostNamesAndAddresses: certifiedNames,
       authority: isAuthorityValid ? authority : undefined,
     });
     this._currentCertificates = newCertificates;
-    if (!isAuthorityValid) await this._storeCertificate("authority", newCertificates.authority);
-    await this._storeCertificate("certificate", newCertificates.hostCertificate);
+    if (!isAuthorityValid) await this._storeAuthorityOrCertificate("authority", newCertificates.authority);
+    await this._storeAuthorityOrCertificate("certificate", newCertificates.hostCertificate);
     return newCertificates.hostCertificate;
   }
 
@@ -163,7 +163,7 @@ export class HostCertificate {
   }
 
   /** Reads "authority" or "certificate". Undefined: it isn't stored yet. */
-  private async _readStoredCertificate(name: string) {
+  private async _readStoredAuthorityOrCertificate(name: string) {
     try {
       const storedBytes = await readFileIfExists(join(this._folder, `${name}.json`));
       return storedBytes ? JSON.parse(Buffer.from(storedBytes).toString()) : undefined;
@@ -174,7 +174,7 @@ export class HostCertificate {
   }
 
   /** Stores a certificate. If that fails, the certificate is used until the host ends. */
-  private _storeCertificate = (name: string, content: CertificateAuthority | CertificateAndKey) =>
+  private _storeAuthorityOrCertificate = (name: string, content: CertificateAuthority | CertificateAndKey) =>
     replaceFile(join(this._folder, `${name}.json`), JSON.stringify(content)).catch((error) =>
       log(`${name}: ${errorText(error)}`, "host"),
     );

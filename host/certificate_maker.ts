@@ -162,7 +162,7 @@ async function createHostCertificate({ signer }: CertificateAuthority, names: st
 const {
   computerName,
   permitted,
-  hostNames: certificateNames,
+  hostNamesAndAddresses: certificateNames,
   authority,
 } = (await json(process.stdin)) as CertificateRequest;
 const signingAuthority = authority ?? (await createAuthority(computerName, permitted));

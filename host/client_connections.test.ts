@@ -119,7 +119,7 @@ test("waits for a large response on a slow connection instead of reconnecting", 
   startHost();
   const client = createClient();
   const { settings, files } = await client.connectPlatform();
-  await files.list("temporary", "none");
+  await files.listFilesRecursively("temporary", "none");
   const hostSocket = hostSockets[0]!;
   const receivedTypes = new Set<MessageToHost[0]>();
   hostSocket.on("message", (data) => receivedTypes.add((decodeMessage(data as Uint8Array) as MessageToHost)[0]));
@@ -164,15 +164,15 @@ test("delivers lost events and requests once and in order after a reconnect", as
   const client = createClient();
   const platformInterface = await client.connectPlatform();
   const receivedEvents: unknown[] = [];
-  platformInterface.on("reachability", (online) => receivedEvents.push(online));
+  platformInterface.on("gameReachability", (online) => receivedEvents.push(online));
   platformInterface.setRequestHandler("webView.navigate", (_view, { url }) => {
     receivedEvents.push(url);
     return false;
   });
-  host.emit("reachability", true);
+  host.emit("gameReachability", true);
   await expect.poll(() => receivedEvents.length).toBe(1);
   dropHostMessages(hostSockets[0]!);
-  host.emit("reachability", false);
+  host.emit("gameReachability", false);
   // Expects that a value which is nested too deep to be sent is refused once and doesn't block later messages.
   const deeplyNestedValue = JSON.parse("[".repeat(20_000) + "]".repeat(20_000));
   await expect(host.requestFromClient("webView.handler", [deeplyNestedValue], 5000, null)).rejects.toThrow();
@@ -198,10 +198,10 @@ test("ignores clock events that were delayed by a reconnect", async () => {
   startHost();
   const platformInterface = await createClient().connectPlatform();
   const receivedEvents: unknown[] = [];
-  platformInterface.on("reachability", (online) => receivedEvents.push(online));
+  platformInterface.on("gameReachability", (online) => receivedEvents.push(online));
   dropHostMessages(hostSockets[0]!);
   host.emit("clock", { offset: 0, now: Date.now() - 3_600_000 });
-  host.emit("reachability", true);
+  host.emit("gameReachability", true);
   hostSockets[0]!.terminate();
   await expect.poll(() => receivedEvents).toEqual([true]);
   expect(clock.offsetMs).toBe(0);
@@ -216,7 +216,7 @@ test("reloads a client that missed events, and keeps the user's changes", async 
   const { settings } = await client.connectPlatform();
   await settings.getAll();
   dropHostMessages(hostSockets[0]!);
-  for (let i = 0; i < 2000; i++) host.emit("reachability", i % 2 === 0);
+  for (let i = 0; i < 2000; i++) host.emit("gameReachability", i % 2 === 0);
   hostSockets[0]!.terminate();
   settings.put("theme", "dark").catch(() => undefined);
   await waitForState(client, "restarted");
@@ -228,10 +228,10 @@ test("drops old console lines before other events, without reloading the client"
   const client = createClient();
   const platformInterface = await client.connectPlatform();
   const receivedEvents: unknown[] = [];
-  platformInterface.on("reachability", (online) => receivedEvents.push(online));
+  platformInterface.on("gameReachability", (online) => receivedEvents.push(online));
   platformInterface.on("webView", (event) => receivedEvents.push(event));
   dropHostMessages(hostSockets[0]!);
-  host.emit("reachability", true);
+  host.emit("gameReachability", true);
   const consoleEvent = { viewId: "1", is: "console", level: "log", text: "tick" };
   for (let i = 0; i < 2000; i++) host.emit("webView", consoleEvent);
   hostSockets[0]!.terminate();
@@ -397,14 +397,14 @@ test("repeats changes after a restart of the host, but no calls that could cost 
     alarms: { cancelAlarm: async (id: string) => void completedCalls.push(id) },
     cloud: { callFunction: async () => completedCalls.push("paid") },
     gameLogin: { deleteStoredLogin: async () => void completedCalls.push("login") },
-    webViews: { endGameSession: async () => void completedCalls.push("session") },
+    webViews: { endAndForgetGameSession: async () => void completedCalls.push("session") },
   } as never;
   startHost(services);
   const client = createClient();
   const { alarms, cloud, gameLogin, settings, webViews } = await client.connectPlatform();
   stopHost();
   await waitForState(client, "lost");
-  const repeatedCalls = [alarms.cancelAlarm("bank"), gameLogin.deleteStoredLogin(), webViews.endGameSession()];
+  const repeatedCalls = [alarms.cancelAlarm("bank"), gameLogin.deleteStoredLogin(), webViews.endAndForgetGameSession()];
   const payment = cloud.callFunction("pay", {});
   unawaited(settings.put("first", 1), "first");
   const { put } = platform.settings;
@@ -427,8 +427,8 @@ test("stores what the user is writing across two restarts of the host", async ()
   const client = createClient();
   const { settings, webViews, on } = await client.connectPlatform();
   const receivedEvents: unknown[] = [];
-  on("reachability", (online) => receivedEvents.push(online));
-  for (let i = 0; i < 5; i++) host.emit("reachability", true);
+  on("gameReachability", (online) => receivedEvents.push(online));
+  for (let i = 0; i < 5; i++) host.emit("gameReachability", true);
   await expect.poll(() => receivedEvents.length).toBe(5);
   for (const note of ["first", "second"]) {
     stopHost();
@@ -439,7 +439,7 @@ test("stores what the user is writing across two restarts of the host", async ()
     expect(await platform.settings.get("note")).toBe(note);
   }
   expect(prepareStoredData).toHaveBeenCalledOnce();
-  host.emit("reachability", false);
+  host.emit("gameReachability", false);
   await expect.poll(() => receivedEvents.at(-1)).toBe(false);
   // Expects an error, because the client's web views ended with the first host.
   await expect(webViews.prewarm()).rejects.toMatchObject({ kind: "gone" });
@@ -499,7 +499,7 @@ test("removes secrets from error replies of outside services", async () => {
       client.cloud.callFunction("any", null),
       client.chat.connect(7),
       client.gameLogin.logInWithPassword(7, "me@example.test", "Password1"),
-      client.awards.fetchAwards("KuvoLocalPlayer1"),
+      client.awards.fetchAwardsJson("KuvoLocalPlayer1"),
     ].map((call) => call.then(JSON.stringify, String)),
   );
   const secrets = ["IdToken1", "MasterToken1", btoa("Password1"), "Cookie1"];

@@ -22,13 +22,13 @@ import { clock } from "../src/utils/clock.ts";
 import { errorText, log } from "../src/utils/log.ts";
 import type { SignedInBrowser } from "./context.ts";
 import type { HostConfig } from "./host_config.ts";
-import { redactErrorReply, serializeRedactedError } from "./redact_secrets.ts";
+import { redactIfErrorReply, serializeRedactedError } from "./redact_secrets.ts";
 
 /** One load of the client. A session continues when the client reconnects. */
 interface ClientSession {
   clientId: string;
   tabId: string;
-  browser: SignedInBrowser;
+  signedInBrowser: SignedInBrowser;
   socket: WebSocket | undefined;
   /** When the last message from the client arrived, in epoch milliseconds. */
   lastMessageAt: number;
@@ -45,7 +45,7 @@ interface ClientSession {
   /** Whether the browser has closed the client, which also happens at a reload. */
   isClosedByBrowser: boolean;
   /** Resolves when the stored data are ready to be read. The client's calls wait for that. */
-  whenReady: Promise<unknown>;
+  whenStoredDataReady: Promise<unknown>;
   /** Results of calls by number, kept until the client confirms them. */
   callResults: Map<number, Promise<Uint8Array>>;
   /** Messages to the client by number, kept until the client confirms them. */
@@ -59,7 +59,7 @@ interface ClientSession {
 
 interface PendingRequest {
   resolve(value: unknown): void;
-  reject(error: unknown): void;
+  rejectOrUseFallback(error: unknown): void;
 }
 
 export interface ClientConnectionsOptions {
@@ -114,7 +114,7 @@ export class ClientConnections {
 
   /** The browser of the active client, while connected. */
   get browser() {
-    return this.isConnected ? this._activeSession?.browser : undefined;
+    return this.isConnected ? this._activeSession?.signedInBrowser : undefined;
   }
 
   isActiveClient(clientId: string) {
@@ -143,7 +143,7 @@ export class ClientConnections {
       const timer = setTimeout(() => resolveRequest(fallbackResponse), timeoutMs);
       this._pendingRequests.set(messageNumber, {
         resolve: resolveRequest,
-        reject: (error) => {
+        rejectOrUseFallback: (error) => {
           // A web page that has called a handler gets the handler's error. All other requests return their fallback.
           if (requestName === "webView.handler") resolveRequest(Promise.reject(error));
           else {
@@ -271,7 +271,7 @@ export class ClientConnections {
       session = {
         clientId: hello.page,
         tabId: hello.tab,
-        browser,
+        signedInBrowser: browser,
         socket,
         lastMessageAt: 0,
         connectionBusyUntil: 0,
@@ -279,7 +279,7 @@ export class ClientConnections {
         isClosedByBrowser: false,
         // Prepares only a newly loaded client, as this may restore a backup. A client that survived the host's restart
         // would overwrite the restored settings.
-        whenReady: hello.isNewlyLoaded ? this._prepareStoredData() : Promise.resolve(),
+        whenStoredDataReady: hello.isNewlyLoaded ? this._prepareStoredData() : Promise.resolve(),
         callResults: new Map(),
         unconfirmedMessages: new Map(),
         lastSentMessageNumber: 0,
@@ -292,7 +292,7 @@ export class ClientConnections {
         previousSocket.close();
       }
       for (const request of [...this._pendingRequests.values()]) {
-        request.reject(new PlatformError("gone", "The client has closed before it answered"));
+        request.rejectOrUseFallback(new PlatformError("gone", "The client has closed before it answered"));
       }
       this._options.onClientActivated?.(hello.page);
     }
@@ -352,7 +352,9 @@ export class ClientConnections {
         const [, callNumber, service, method, args] = message;
         let pendingResult = session.callResults.get(callNumber);
         if (!pendingResult) {
-          pendingResult = session.whenReady.then(() => this._runCall(callNumber, service, method, args));
+          pendingResult = session.whenStoredDataReady.then(() =>
+            this._runCallAndEncodeReply(callNumber, service, method, args),
+          );
           session.callResults.set(callNumber, pendingResult);
         }
         void pendingResult.then((reply) => this._sendMessage(session, reply));
@@ -374,7 +376,12 @@ export class ClientConnections {
     }
   }
 
-  private async _runCall(number: number, service: string, method: string, args: unknown[]): Promise<Uint8Array> {
+  private async _runCallAndEncodeReply(
+    number: number,
+    service: string,
+    method: string,
+    args: unknown[],
+  ): Promise<Uint8Array> {
     try {
       if (service === answerServiceName) return encodeMessage(["reply", number, true, this._settleRequest(args)]);
       const targetService = Object.hasOwn(this._options.services, service)
@@ -386,7 +393,7 @@ export class ClientConnections {
         "reply",
         number,
         true,
-        redactErrorReply(service, await serviceMethod.apply(targetService, args)),
+        redactIfErrorReply(service, await serviceMethod.apply(targetService, args)),
       ]);
     } catch (error) {
       return encodeMessage(["reply", number, false, serializeRedactedError(error)]);
@@ -396,7 +403,7 @@ export class ClientConnections {
   private _settleRequest([number, ok, value]: unknown[]) {
     const request = this._pendingRequests.get(number as number);
     if (ok) request?.resolve(value);
-    else request?.reject(deserializeError(value as SerializedError));
+    else request?.rejectOrUseFallback(deserializeError(value as SerializedError));
   }
 }
 

@@ -21,7 +21,7 @@ test("disables services without an address when a real game is configured", () =
   });
   expect(isRealGameConfigured(path)).toBe(true);
   const config = createHostConfig(path, null);
-  expect(config).toMatchObject({ cloud: null, chat: null, awards: null, addressesByHostName: {} });
+  expect(config).toMatchObject({ cloud: null, chat: null, awardsLogin: null, addressesByHostName: {} });
   expect(config.client).toMatchObject({
     usesLocalGame: false,
     localGameApiKey: "",

@@ -17,7 +17,7 @@ interface ConfigFile {
   /** Contact for push services: "mailto:..." or an https address. */
   contact?: string;
   /** The phone model as which the app reports this computer. */
-  device?: Partial<HostConfig["device"]>;
+  device?: Partial<HostConfig["reportedPhone"]>;
   /** Name by which the app and its browser identify themselves in user agents. */
   agentName?: string;
   /** Names of the global object through which userscripts call the app, and of the event that announces it. */
@@ -206,16 +206,16 @@ export function createHostConfig(path: string | undefined, localGame: LocalGame 
       chat: { enabled: chatConfig !== null },
       cloudPush: getCloudPushConfig(cloud),
       developerIds: file.makers ?? localGame?.developerIds ?? [],
-      foreignStockAuthor: file.author ?? { name: "Zendra Kuvo", id: 0 },
+      foreignStockUploadAuthor: file.author ?? { name: "Zendra Kuvo", id: 0 },
     },
-    device: { brand: "Kuvo", model: "Host", buildId: "KUVO.665", apiLevel: 34, ...file.device },
+    reportedPhone: { brand: "Kuvo", model: "Host", buildId: "KUVO.665", apiLevel: 34, ...file.device },
     game: { api: apiUrl, site: siteOrigin },
     addressesByHostName: localGame ? { ...createLocalAddresses(localGame.port), ...localGame.addressesByHostName } : {},
     cloud,
     chat: chatConfig,
-    awards: file.awards ?? (localGame ? { user: "zendrakuvo", password: "for the local game" } : null),
+    awardsLogin: file.awards ?? (localGame ? { user: "zendrakuvo", password: "for the local game" } : null),
     pushContact: file.contact ?? "mailto:player@zendra-kuvo.example",
-    chromium: file.chromium ?? "",
+    chromiumExecutable: file.chromium ?? "",
   };
 }
 

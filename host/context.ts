@@ -39,7 +39,7 @@ export interface HostContext {
   /** Creates a URL with a one-time code that signs in one more browser. */
   createSignInUrl(): string;
   /** Whether the browser with this id is still signed in to the host. */
-  isSignedIn(browserId: string): boolean;
+  isBrowserSignedIn(browserId: string): boolean;
   /**
    * Accepts WebSockets on an additional path, such as "/pictures", for data that must not wait behind calls. Only the
    * active client can connect, with `platform().getSocketParams(path)`. Its socket is closed when another client

@@ -21,7 +21,7 @@ function isSharedFolder(folder: string): boolean {
   }
 }
 
-function isUnreadable(path: string): boolean {
+function isExistingPathUnreadable(path: string): boolean {
   try {
     accessSync(path, constants.R_OK);
     return false;
@@ -34,12 +34,13 @@ function isUnreadable(path: string): boolean {
  * Returns a file or folder of the app that this account can't read, e.g. after a start with sudo. Foreign files in the
  * data folder are ignored: it may be a whole disk.
  */
-function findUnreadablePath(folder: string): string | undefined {
-  if (isUnreadable(folder)) return folder;
+function findUnreadableAppPath(folder: string): string | undefined {
+  if (isExistingPathUnreadable(folder)) return folder;
   for (const folderName of ["host", "documents", join("documents", "database"), "sandbox"]) {
     const path = join(folder, folderName);
-    if (isUnreadable(path)) return path;
-    const unreadableFile = existsSync(path) && readdirSync(path).find((name) => isUnreadable(join(path, name)));
+    if (isExistingPathUnreadable(path)) return path;
+    const unreadableFile =
+      existsSync(path) && readdirSync(path).find((name) => isExistingPathUnreadable(join(path, name)));
     if (unreadableFile) return join(path, unreadableFile);
   }
   return undefined;
@@ -53,7 +54,7 @@ export function createDataFolder(folder: string) {
   // Refuses folders under /proc, which Node.js would try to create forever.
   if (/^\/proc(\/|$)/.test(folder))
     throw new StartError(`The data folder can't be used: ${folder} (nothing lasts there)`);
-  const unreadablePath = findUnreadablePath(folder);
+  const unreadablePath = findUnreadableAppPath(folder);
   // Refuses a folder with unreadable files, as the app would start as if it were new, and store nothing.
   if (unreadablePath)
     throw new StartError(

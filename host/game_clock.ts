@@ -22,7 +22,7 @@ export async function restoreAndStoreClockOffset({ folder, on }: HostContext) {
 }
 
 /** Sets the clock of the host and of the connected client. `offset`: ms by which it is ahead of this computer. */
-export function setClockOffset({ emit }: HostContext, offset: number) {
+export function setAndEmitClockOffset({ emit }: HostContext, offset: number) {
   clock.setOffset(offset);
   emit("clock", { offset, now: Date.now() });
 }
@@ -31,7 +31,7 @@ export function setClockOffset({ emit }: HostContext, offset: number) {
  * Corrects the clock by the server time in a reply from the game, as this computer's clock may be wrong. `durationMs`:
  * how long the request took. The local game already uses this clock.
  */
-export function correctClockByReply(context: HostContext, reply: Uint8Array, durationMs: number) {
+export function correctClockByReplyBody(context: HostContext, reply: Uint8Array, durationMs: number) {
   if (context.config.client.usesLocalGame) return;
   const serverTime = /"server_time":\s*(\d+)/.exec(
     Buffer.from(reply.buffer, reply.byteOffset, reply.length).toString("latin1"),
@@ -44,5 +44,5 @@ export function correctClockByReply(context: HostContext, reply: Uint8Array, dur
     clock.offsetMs <= minOffset + maxCachedReplyAgeMs + durationMs
   )
     return;
-  setClockOffset(context, minOffset);
+  setAndEmitClockOffset(context, minOffset);
 }

@@ -6,7 +6,7 @@ import type { PublicConfig } from "../src/platform/device.ts";
 export interface HostConfig {
   client: PublicConfig;
   /** The phone model as which the app reports this computer. */
-  device: { brand: string; model: string; buildId: string; apiLevel: number };
+  reportedPhone: { brand: string; model: string; buildId: string; apiLevel: number };
   /** Base URLs of the game's API and website, for requests from the host. */
   game: { api: string; site: string };
   /** IP address and port for each host name under "localhost", which Node.js can't resolve. */
@@ -30,7 +30,7 @@ export interface HostConfig {
   /** Contact for push services that have trouble with this host's pushes: "mailto:..." or an https address. */
   pushContact: string;
   /** Login for the awards website. Null: awards are off. */
-  awards: { user: string; password: string } | null;
+  awardsLogin: { user: string; password: string } | null;
   /** Path or name of the browser's executable. Empty: the host searches for one. */
-  chromium: string;
+  chromiumExecutable: string;
 }

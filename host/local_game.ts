@@ -11,7 +11,7 @@ export const readLastGamePort = async (folder: string) =>
   Number(await readFile(getPortFilePath(folder), "utf8").catch(() => "0"));
 
 /** Starts the local game in this process, on its former port if that is free, so that stored addresses stay valid. */
-export async function startLocalGame(folder: string): Promise<RunningSandbox> {
+export async function startLocalGameInHost(folder: string): Promise<RunningSandbox> {
   const stateFolder = join(folder, "sandbox");
   makePrivateFolder(stateFolder);
   const lastPort = await readLastGamePort(folder);

@@ -1,6 +1,6 @@
 import { appendFileSync, renameSync, statSync } from "node:fs";
 import { join } from "node:path";
-import { onLog } from "../src/utils/log.ts";
+import { redirectLogTo } from "../src/utils/log.ts";
 import { privateFileMode } from "./files/atomic_files.ts";
 
 const maxLogBytes = 2_000_000;
@@ -11,7 +11,7 @@ const maxLogBytes = 2_000_000;
 export function startLogFile(folder: string) {
   const path = join(folder, "host.log");
   let size = getFileSize(path);
-  onLog(({ at, sourceName: name, text }) => {
+  redirectLogTo(({ at, sourceName: name, text }) => {
     const line = `${new Date(at).toISOString()} ${name ? `[${name}] ` : ""}${text}\n`;
     try {
       if (size > maxLogBytes) {

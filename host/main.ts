@@ -19,8 +19,8 @@ import {
 } from "./data_folder.ts";
 import { HostEvents } from "./events.ts";
 import { waitUntilFilesWritten } from "./files/atomic_files.ts";
-import { restoreAndStoreClockOffset, setClockOffset } from "./game_clock.ts";
-import { startLocalGame } from "./local_game.ts";
+import { restoreAndStoreClockOffset, setAndEmitClockOffset } from "./game_clock.ts";
+import { startLocalGameInHost } from "./local_game.ts";
 import { startLogFile } from "./log_file.ts";
 import { openSignInLink } from "./open_in_browser.ts";
 import { helpText, readOptions } from "./options.ts";
@@ -56,7 +56,7 @@ async function main() {
   createDataFolder(folder);
   const runningHostLink = tryLockDataFolder(folder) ? null : await requestLinkOrLockFolder(folder, startRequest);
   if (runningHostLink) {
-    printAndOpenSignInLink("Zendra Kuvo is running already", runningHostLink, startRequest);
+    printLinkAndMaybeOpen("Zendra Kuvo is running already", runningHostLink, startRequest);
     // Explains that other devices can't use the running host, although --listen asks for that.
     if (options.listen !== undefined && runningHostLink.address.startsWith("http:"))
       printLine("Other devices can't use it. Stop it first (Ctrl+C where it runs), then start it with --listen.");
@@ -73,7 +73,7 @@ async function main() {
 
   const shutdownSteps: (() => unknown)[] = [];
   const localGame = isLocalGame
-    ? await startLocalGame(folder).catch((error) => {
+    ? await startLocalGameInHost(folder).catch((error) => {
         throw new StartError(`The local game can't be started: ${errorText(error)}`);
       })
     : null;
@@ -98,7 +98,7 @@ async function main() {
     isClientConnected: () => clientConnections.isConnected,
     getClientBrowser: () => clientConnections.browser,
     createSignInUrl: () => signInLinks.create().address,
-    isSignedIn: (browserId) => access.isSignedIn(browserId),
+    isBrowserSignedIn: (browserId) => access.isBrowserSignedIn(browserId),
     addSocketHandler: (path, accept) => appServer.addSocketHandler(path, accept),
     onShutdown: (end) => void shutdownSteps.unshift(end),
   };
@@ -107,7 +107,7 @@ async function main() {
     config,
     services,
     onClientTimeZone: (zone) => {
-      void catchAndLog("time zone", services.device.setTimeZone(zone));
+      void catchAndLog("time zone", services.hostComputer.setTimeZone(zone));
     },
     onClientActivated: (clientId) => appServer.closeServiceSocketsOfOtherClients(clientId),
     prepareStoredData: () => PrefsBackupService.importIfScheduled(services),
@@ -115,7 +115,7 @@ async function main() {
   const appServer = new AppServer({
     clientFolder: resolve(import.meta.dirname, "../dist"),
     access,
-    serverAddress,
+    addressAndCertificate: serverAddress,
     onClientSocket: (socket, browser) => clientConnections.acceptSocket(socket, browser),
     isActiveClient: (clientId) => clientConnections.isActiveClient(clientId),
     onWidgetSocket: (socket) => getHomeWidgetStore(context).acceptSocket(socket),
@@ -142,12 +142,12 @@ async function main() {
   await catchAndLog("time zone", restoreTimeZone(context));
   if (localGame) {
     clock.setOffset(localGame.getClockOffsetMs());
-    localGame.onClockChange((offset) => setClockOffset(context, offset));
+    localGame.onClockChange((offset) => setAndEmitClockOffset(context, offset));
   } else {
     await catchAndLog("game's clock", restoreAndStoreClockOffset(context));
   }
   const tickTimer = setInterval(() => ticker.tick(), 1000);
-  const signInLinks = new SignInLinks(folder, access, () => serverAddress.getUrl(port));
+  const signInLinks = new SignInLinks(folder, access, () => serverAddress.getBaseUrl(port));
   shutdownSteps.unshift(() => access.cancelOneTimeCodes());
   const createSignInLink = async ({ open }: StartRequest): Promise<SignInLink> => {
     const link = open ? await signInLinks.createWithRedirectFile() : signInLinks.create();
@@ -204,8 +204,8 @@ async function main() {
   };
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => void shutDown());
 
-  printAndOpenSignInLink("Zendra Kuvo is ready", await createSignInLink(startRequest), startRequest);
-  if (!config.chromium && !findChromium("")) installChromium();
+  printLinkAndMaybeOpen("Zendra Kuvo is ready", await createSignInLink(startRequest), startRequest);
+  if (!config.chromiumExecutable && !findChromium("")) installChromium();
 }
 
 /** Installs Chromium for the in-app browser while the rest of the app already runs. */
@@ -215,7 +215,7 @@ function installChromium() {
 }
 
 /** Prints the links for this computer and for phones. Opens the app in the browser if `open` is set. */
-function printAndOpenSignInLink(state: string, link: SignInLink, { open }: StartRequest) {
+function printLinkAndMaybeOpen(state: string, link: SignInLink, { open }: StartRequest) {
   printLine(`${state}: ${link.address}`);
   if (open) {
     openSignInLink(link);

@@ -5,7 +5,7 @@ const isVirtualInterface = (name: string) =>
   /^(docker|br-|veth|virbr|vmnet|vboxnet|utun|tun|tap|wg|tailscale)/.test(name);
 
 /** Returns this computer's IPv4 addresses, beginning with those that phones most likely reach. */
-export function getNetworkAddresses(): string[] {
+export function getNetworkIpv4Addresses(): string[] {
   const interfaceAddresses = Object.entries(networkInterfaces())
     .sort(([a], [b]) => Number(isVirtualInterface(a)) - Number(isVirtualInterface(b)))
     .flatMap(([, addresses]) => addresses ?? []);

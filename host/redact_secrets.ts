@@ -25,7 +25,7 @@ const parseWithoutSecrets = (json: string): unknown =>
  * Removes secrets from the result if it is an error reply. Other results may rightly hold a key of the user and stay
  * unchanged.
  */
-export function redactErrorReply(service: string, result: unknown): unknown {
+export function redactIfErrorReply(service: string, result: unknown): unknown {
   if (!replyForwardingServices.includes(service)) return result;
   if (typeof result !== "string") return isErrorReply(result) ? parseWithoutSecrets(JSON.stringify(result)) : result;
   try {

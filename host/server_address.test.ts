@@ -11,7 +11,7 @@ async function writeCertificateFiles(folder: string, names: string[]) {
   const { hostCertificate: pair } = await createCertificates({
     computerName: "",
     permitted: ["localhost"],
-    hostNames: names,
+    hostNamesAndAddresses: names,
     authority: undefined,
   });
   const files = { cert: join(folder, "cert.pem"), key: join(folder, "key.pem") };
@@ -34,7 +34,7 @@ test.each([
   const { files } = await writeCertificateFiles(folder, names);
   const serverAddress = new ServerAddress({ listen: "127.0.0.1", ...files } as HostOptions, folder);
   await serverAddress.updateHostNamesAndCertificate();
-  expect(serverAddress.getUrl(8377)).toBe(url);
+  expect(serverAddress.getBaseUrl(8377)).toBe(url);
   // All names in the certificate are accepted as host names.
   expect(serverAddress.hostNames).toEqual(expect.arrayContaining(names));
 });

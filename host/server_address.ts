@@ -5,12 +5,12 @@ import { createSecureContext } from "node:tls";
 import { errorText } from "../src/utils/log.ts";
 import { type CertificateAndKey, canCertify, HostCertificate } from "./certificate.ts";
 import { StartError } from "./configuration.ts";
-import { getNetworkAddresses } from "./network_addresses.ts";
+import { getNetworkIpv4Addresses } from "./network_addresses.ts";
 import type { HostOptions } from "./options.ts";
 
 const localHostNames = ["localhost", "127.0.0.1"];
 
-function readUserCertificate(certificatePath: string, keyPath: string): CertificateAndKey {
+function readUserCertificateAndKey(certificatePath: string, keyPath: string): CertificateAndKey {
   try {
     const certificate = { cert: readFileSync(certificatePath, "utf8"), key: readFileSync(keyPath, "utf8") };
     createSecureContext(certificate);
@@ -21,7 +21,7 @@ function readUserCertificate(certificatePath: string, keyPath: string): Certific
 }
 
 /** Returns the host names in a certificate, without wildcard names. */
-const getCertificateNames = ({ subjectAltName = "" }: X509Certificate) =>
+const getNonWildcardHostNames = ({ subjectAltName = "" }: X509Certificate) =>
   Array.from(subjectAltName.matchAll(/\bDNS:([^\s,*]+)/g), ([, name = ""]) => name.toLowerCase());
 
 /** Instructions for opening the app on a phone. */
@@ -43,9 +43,9 @@ export class ServerAddress {
   /** Host name or IP address in links for the user. */
   linkHostName = "localhost";
   certificateAndKey: CertificateAndKey | undefined;
-  private _userCertificate: CertificateAndKey | undefined;
+  private _userCertificateAndKey: CertificateAndKey | undefined;
   private readonly _userCertificateFiles: { cert: string; key: string } | undefined;
-  private readonly _hostCertificate: HostCertificate | undefined;
+  private readonly _hostCertificateIssuer: HostCertificate | undefined;
 
   constructor({ listen, cert, key }: HostOptions, folder: string) {
     if (!cert !== !key) throw new StartError("--cert and --key go together");
@@ -54,18 +54,18 @@ export class ServerAddress {
     if (listen === undefined) return;
     if (cert && key) {
       this._userCertificateFiles = { cert, key };
-      this._userCertificate = readUserCertificate(cert, key);
-    } else this._hostCertificate = new HostCertificate(folder);
+      this._userCertificateAndKey = readUserCertificateAndKey(cert, key);
+    } else this._hostCertificateIssuer = new HostCertificate(folder);
   }
 
   /** Updates the host names and the certificate, as a laptop may have moved to another network. */
   async updateHostNamesAndCertificate() {
-    if (!this._userCertificate && !this._hostCertificate) return;
+    if (!this._userCertificateAndKey && !this._hostCertificateIssuer) return;
     this._reloadUserCertificate();
     const listensOnAllAddresses = this.listenAddress === "0.0.0.0" || this.listenAddress === "::";
-    const ownAddresses = listensOnAllAddresses ? getNetworkAddresses() : [this.listenAddress];
-    const userCertificate = this._userCertificate && new X509Certificate(this._userCertificate.cert);
-    const certificateNames = userCertificate ? getCertificateNames(userCertificate) : [];
+    const ownAddresses = listensOnAllAddresses ? getNetworkIpv4Addresses() : [this.listenAddress];
+    const userCertificate = this._userCertificateAndKey && new X509Certificate(this._userCertificateAndKey.cert);
+    const certificateNames = userCertificate ? getNonWildcardHostNames(userCertificate) : [];
     this.hostNames = [...new Set([...ownAddresses, ...certificateNames, ...localHostNames])];
     this.linkHostName = ownAddresses[0] ?? "localhost";
     // Browsers reject a certificate that doesn't name the address, so links use a name from the certificate.
@@ -77,7 +77,7 @@ export class ServerAddress {
     )
       this.linkHostName = certificateNames.find((name) => !localHostNames.includes(name)) ?? this.linkHostName;
     this.certificateAndKey =
-      this._userCertificate ?? (await this._hostCertificate?.getOrCreateCertificate(this.hostNames));
+      this._userCertificateAndKey ?? (await this._hostCertificateIssuer?.getOrCreateCertificate(this.hostNames));
   }
 
   /**
@@ -86,15 +86,15 @@ export class ServerAddress {
   private _reloadUserCertificate() {
     if (!this._userCertificateFiles) return;
     try {
-      const { cert, key } = readUserCertificate(this._userCertificateFiles.cert, this._userCertificateFiles.key);
-      if (cert !== this._userCertificate?.cert || key !== this._userCertificate.key)
-        this._userCertificate = { cert, key };
+      const { cert, key } = readUserCertificateAndKey(this._userCertificateFiles.cert, this._userCertificateFiles.key);
+      if (cert !== this._userCertificateAndKey?.cert || key !== this._userCertificateAndKey.key)
+        this._userCertificateAndKey = { cert, key };
     } catch {
       // Ignored: one of the two files may still be being written.
     }
   }
 
-  getUrl(port: number): string {
+  getBaseUrl(port: number): string {
     const host = this.linkHostName.includes(":") ? `[${this.linkHostName}]` : this.linkHostName;
     return `${this.certificateAndKey ? "https" : "http"}://${host}:${port}`;
   }
@@ -103,11 +103,11 @@ export class ServerAddress {
    * Returns the certificate that phones install to trust the app under this host name. Undefined: that isn't possible.
    */
   getAuthorityCertificate(name: string): string | undefined {
-    return canCertify(name) ? this._hostCertificate?.rootCertificate : undefined;
+    return canCertify(name) ? this._hostCertificateIssuer?.rootCertificate : undefined;
   }
 
   getPhoneInstructions(): PhoneInstructions {
-    if (this._userCertificate) return { text: "On your phone, scan this:" };
+    if (this._userCertificateAndKey) return { text: "On your phone, scan this:" };
     const authorityCertificate = this.getAuthorityCertificate(this.linkHostName);
     if (authorityCertificate) {
       const fingerprint = new X509Certificate(authorityCertificate).fingerprint256.replaceAll(":", " ");

@@ -35,7 +35,7 @@ export interface TestPlatform extends Platform {
   clientBrowser: SignedInBrowser;
   signedInBrowserIds: Set<string>;
   /** Calls the client's handler for this request, or returns the fallback if there is none. */
-  requestFromClient: HostContext["requestFromClient"];
+  callClientRequestHandler: HostContext["requestFromClient"];
   end(): Promise<void>;
 }
 
@@ -88,7 +88,7 @@ export async function createTestPlatform(options: TestOptions = {}): Promise<Tes
     isClientConnected: () => requestHandlers.size > 0,
     getClientBrowser: () => (requestHandlers.size > 0 ? clientBrowser : undefined),
     createSignInUrl: () => "http://localhost:9/#code=onceonceonceonceonceonceonceonce",
-    isSignedIn: (browserId) => signedInBrowserIds.has(browserId),
+    isBrowserSignedIn: (browserId) => signedInBrowserIds.has(browserId),
     addSocketHandler: (path, accept) => void socketHandlers.set(path, accept),
     onShutdown: (end) => void shutdownSteps.unshift(end),
   };
@@ -116,7 +116,7 @@ export async function createTestPlatform(options: TestOptions = {}): Promise<Tes
     getColorScheme: () => options.colorScheme ?? "light",
     closeKeyboard: () => undefined,
     setRotationAllowed: async () => undefined,
-    setFullScreen: () => undefined,
+    setFullScreenOnPhone: () => undefined,
     requestHighRefreshRate: async () => true,
     getRefreshRateInfo: async () => ({ currentRefreshRate: 60 }),
   };
@@ -131,7 +131,7 @@ export async function createTestPlatform(options: TestOptions = {}): Promise<Tes
     getSocketParams: (path: string) => ({ url: `ws://localhost:9${path}`, protocols: [] }),
     config: config.client,
     on: context.on,
-    requestFromClient: context.requestFromClient,
+    callClientRequestHandler: context.requestFromClient,
     setRequestHandler: (requestName: string, handler: (...args: never[]) => unknown) => {
       requestHandlers.set(requestName, handler);
       return () => void requestHandlers.delete(requestName);

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { clock } from "../src/utils/clock.ts";
 import { AlertServer } from "./alert_server.ts";
 import { startCloud, type TestCloud } from "./cloud/testing.ts";
-import { getPlayersByRole } from "./population.ts";
+import { getNamedPlayersAndRivals } from "./population.ts";
 import type { Player } from "./state.ts";
 import { setBar } from "./subjects/bars.ts";
 import { addEvent } from "./subjects/events.ts";
@@ -18,7 +18,7 @@ beforeEach(async () => {
   clock.stopAt(Date.UTC(2026, 4, 4, 12, 0, 0));
   cloud = await startCloud();
   world = new World({ clock, file: join(cloud.folder, "world.json") });
-  ({ mara } = getPlayersByRole(world));
+  ({ mara } = getNamedPlayersAndRivals(world));
   server = new AlertServer(world, cloud.state);
   sentAlerts = [];
   cloud.state.sendPush = async (_, { notification }) =>

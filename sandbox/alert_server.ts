@@ -6,14 +6,14 @@ import { getAllUserDocuments, sendAlert } from "./cloud/functions.ts";
 import type { Player } from "./state.ts";
 import { type BarName, type CooldownName, getBar, getCooldownSeconds } from "./subjects/bars.ts";
 import { getCloudStocks } from "./subjects/foreign_stocks.ts";
-import { getLocation, getStatus, getStatusCauses } from "./subjects/status.ts";
+import { getLocationOrDestination, getStatus, getStatusCauses } from "./subjects/status.ts";
 import { minuteSeconds } from "./times.ts";
 import type { World } from "./world.ts";
 
 const checkIntervalMs = 5000;
 
 /** Returns the player's state as far as alerts depend on it, for comparison with the previous check. */
-function getMonitoredPlayerState(world: World, player: Player) {
+function getPlayerStateForAlerts(world: World, player: Player) {
   const now = world.nowSeconds();
   const isFull = (name: BarName) => getBar(world, player, name).fulltime === 0;
   const hasCooldown = (name: CooldownName) => getCooldownSeconds(world, player, name) > 0;
@@ -46,58 +46,62 @@ const getForeignStockQuantities = (world: World) =>
     ]),
   );
 
-type MonitoredPlayerState = ReturnType<typeof getMonitoredPlayerState>;
+type PlayerStateForAlerts = ReturnType<typeof getPlayerStateForAlerts>;
 /** Names of the states that begin and end, and cause an alert by that. */
-type MonitoredStateName = Exclude<keyof MonitoredPlayerState, "reportedUntil" | "landing">;
+type BooleanStateName = Exclude<keyof PlayerStateForAlerts, "reportedUntil" | "landing">;
 
 /**
  * For each alert: the player's setting that enables it, its notification channel, the state that causes it, whether it
  * is sent when this state begins (true) or ends (false), its normal title and text, and its discreet title and text.
  */
-const stateChangeAlerts: readonly (readonly [
-  string,
-  ChannelSubject,
-  MonitoredStateName,
-  boolean,
-  ...texts: string[],
-])[] = [
-  ["energyNotification", "Alerts energy", "isEnergyFull", true, "Energy", "Your energy is full!", "E", "Full"],
-  ["nerveNotification", "Alerts nerve", "isNerveFull", true, "Nerve", "Your nerve is full!", "N", "Full"],
-  ["lifeNotification", "Alerts life", "isLifeFull", true, "Life", "Your life is full!", "Lf", "Full"],
-  ["hospitalNotification", "Alerts hospital", "isInHospital", true, "Hospital", "You are in hospital!", "H", "Adm"],
+const stateChangeAlerts: readonly (readonly [string, ChannelSubject, BooleanStateName, boolean, ...texts: string[]])[] =
   [
-    "hospitalNotification",
-    "Alerts hospital",
-    "isInHospital",
-    false,
-    "Hospital",
-    "You are out of hospital!",
-    "H",
-    "Out",
-  ],
-  ["drugsNotification", "Alerts drugs", "hasDrugCooldown", false, "Drugs", "Your drug cooldown is over!", "D", "Exp"],
-  [
-    "medicalNotification",
-    "Alerts medical",
-    "hasMedicalCooldown",
-    false,
-    "Medical",
-    "Your medical cooldown is over!",
-    "Med",
-    "Exp",
-  ],
-  [
-    "boosterNotification",
-    "Alerts booster",
-    "hasBoosterCooldown",
-    false,
-    "Booster",
-    "Your booster cooldown is over!",
-    "B",
-    "Exp",
-  ],
-  ["racingNotification", "Alerts racing", "isRacing", false, "Racing", "You have crossed the finish line!", "R", "End"],
-];
+    ["energyNotification", "Alerts energy", "isEnergyFull", true, "Energy", "Your energy is full!", "E", "Full"],
+    ["nerveNotification", "Alerts nerve", "isNerveFull", true, "Nerve", "Your nerve is full!", "N", "Full"],
+    ["lifeNotification", "Alerts life", "isLifeFull", true, "Life", "Your life is full!", "Lf", "Full"],
+    ["hospitalNotification", "Alerts hospital", "isInHospital", true, "Hospital", "You are in hospital!", "H", "Adm"],
+    [
+      "hospitalNotification",
+      "Alerts hospital",
+      "isInHospital",
+      false,
+      "Hospital",
+      "You are out of hospital!",
+      "H",
+      "Out",
+    ],
+    ["drugsNotification", "Alerts drugs", "hasDrugCooldown", false, "Drugs", "Your drug cooldown is over!", "D", "Exp"],
+    [
+      "medicalNotification",
+      "Alerts medical",
+      "hasMedicalCooldown",
+      false,
+      "Medical",
+      "Your medical cooldown is over!",
+      "Med",
+      "Exp",
+    ],
+    [
+      "boosterNotification",
+      "Alerts booster",
+      "hasBoosterCooldown",
+      false,
+      "Booster",
+      "Your booster cooldown is over!",
+      "B",
+      "Exp",
+    ],
+    [
+      "racingNotification",
+      "Alerts racing",
+      "isRacing",
+      false,
+      "Racing",
+      "You have crossed the finish line!",
+      "R",
+      "End",
+    ],
+  ];
 
 /** Patterns that recognize an event's text, by the kinds of events for which a player can switch off alerts. */
 const eventKindPatterns: Record<string, RegExp> = {
@@ -119,7 +123,7 @@ const eventKindPatterns: Record<string, RegExp> = {
 export class AlertServer {
   private readonly _world: World;
   private readonly _cloud: CloudState;
-  private readonly _lastStateByUser = new Map<string, MonitoredPlayerState>();
+  private readonly _lastStateByDocumentPath = new Map<string, PlayerStateForAlerts>();
   private _lastForeignStockQuantities = new Map<string, number>();
   private readonly _timer: NodeJS.Timeout;
 
@@ -145,9 +149,9 @@ export class AlertServer {
     for (const { path, wireFields, fields } of await getAllUserDocuments(this._cloud)) {
       const player = this._world.getPlayerByKey(String(fields.apiKey ?? ""));
       if (!player) continue;
-      const currentState = getMonitoredPlayerState(this._world, player);
-      const previousState = this._lastStateByUser.get(path);
-      this._lastStateByUser.set(path, currentState);
+      const currentState = getPlayerStateForAlerts(this._world, player);
+      const previousState = this._lastStateByDocumentPath.get(path);
+      this._lastStateByDocumentPath.set(path, currentState);
       if (!previousState) continue;
       const alertPlayer = (subject: ChannelSubject, texts: readonly string[], data?: Record<string, string>) => {
         const [title = "", body = ""] = texts.slice(fields.discrete === true ? 2 : 0);
@@ -169,7 +173,7 @@ export class AlertServer {
       }
       const watchedStockNames =
         fields.foreignRestockNotification === true ? Object.keys(fields.restockActiveAlerts ?? {}) : [];
-      const currentCountryCode = CountryHelper.getCodeFromName(getLocation(this._world, player));
+      const currentCountryCode = CountryHelper.getCodeFromName(getLocationOrDestination(this._world, player));
       const isElsewhere = (name: string) =>
         fields.foreignRestockNotificationOnlyCurrentCountry === true && !name.startsWith(`${currentCountryCode}-`);
       for (const name of watchedStockNames.filter((one) => restockedNames.has(one) && !isElsewhere(one))) {

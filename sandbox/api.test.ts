@@ -37,7 +37,7 @@ import { StatsCalculator } from "../src/services/stats_calculator.ts";
 import { clock } from "../src/utils/clock.ts";
 import { type JsonObject, readJsonObject } from "../src/utils/exact_json.ts";
 import { HtmlParser } from "../src/utils/html_parser.ts";
-import { onLog } from "../src/utils/log.ts";
+import { redirectLogTo } from "../src/utils/log.ts";
 import { ApiServer } from "./api.ts";
 import { getTotalStats } from "./subjects/gym.ts";
 import { World } from "./world.ts";
@@ -112,7 +112,7 @@ test("returns responses that the app's records can read, for each player at any 
   ];
   // Collects logged errors, because some records log errors instead of throwing them.
   const loggedErrors: string[] = [];
-  const stopLogging = onLog(({ text }) => loggedErrors.push(text));
+  const stopLogging = redirectLogTo(({ text }) => loggedErrors.push(text));
   for (const hours of [0, 1, 9, 26, 50, 400]) {
     clock.stopAt(startMs + hours * 3_600_000);
     for (const player of [1, 2, 3, 4, 5]) {
@@ -148,9 +148,9 @@ test("returns the same data in the old and the new format", () => {
   expect(getSkillLevels(oldFormatProfile)).toHaveLength(16);
   expect(getSkillLevels(oldFormatProfile)).toEqual(getSkillLevels(newFormatProfile));
   expect(oldFormatProfile.battlestats.effectiveTotal).toBeCloseTo(newFormatProfile.battlestats.effectiveTotal);
-  world.selectionsInOldFormat = "money";
+  world.commaSeparatedOldFormatSelections = "money";
   expect([...callApi(miscSelections).entries.keys()]).toEqual(expect.arrayContaining(["money_onhand", "workstats"]));
-  world.selectionsInOldFormat = "";
+  world.commaSeparatedOldFormatSelections = "";
 
   const [, tobias] = world.state.players;
   const profileAddress = `/v2/user?selections=profile,personalstats,bazaar,faction,job,icons&id=${tobias!.id}&legacy=`;

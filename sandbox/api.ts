@@ -45,7 +45,7 @@ function handleV1(section: string, call: ApiCall): ApiResponse {
  */
 function handleV2User(call: ApiCall): ApiResponse {
   const callWithId = { ...call, id: call.query.get("id") ?? "" };
-  const legacySelections = (call.query.get("legacy") || call.world.selectionsInOldFormat).split(",");
+  const legacySelections = (call.query.get("legacy") || call.world.commaSeparatedOldFormatSelections).split(",");
   const reply: ApiResponse = {};
   for (const name of getRequestedSelections(call)) {
     const selection = Object.hasOwn(v2UserSelections, name) ? v2UserSelections[name] : undefined;
@@ -96,7 +96,7 @@ export class ApiServer {
     if (!key) throw new GameApiError(1);
     const caller = this._world.getPlayerByKey(key);
     if (!caller) throw new GameApiError(2);
-    this._countAgainstRateLimit(key);
+    this._enforceRateLimit(key);
     const call: ApiCall = { world: this._world, caller, id: "", query, siteAddress };
     if (isV2) return handleV2(path.slice(3), call);
     const [, section = "", id = ""] = /^\/(\w+)\/?(\d*)$/.exec(path) ?? [];
@@ -104,7 +104,7 @@ export class ApiServer {
   }
 
   /** Counts the call. Throws if the key has exceeded its limit within the last minute. */
-  private _countAgainstRateLimit(key: string) {
+  private _enforceRateLimit(key: string) {
     const now = this._world.clock.now();
     const recentCallTimes = (this._callTimesByKey.get(key) ?? []).filter(
       (at) => at <= now && at > now - minuteSeconds * 1000,

@@ -73,14 +73,15 @@ export function requireOwnPlayer(call: ApiCall): Player {
 export const getRequestedFaction = ({ world, caller, id }: ApiCall) =>
   world.getFaction(id ? Number(id) : caller.faction);
 /** Returns the caller's own faction, and refuses callers without access to its data. */
-export function requireOwnFaction(call: ApiCall): Faction {
+export function requireOwnFactionWithAccess(call: ApiCall): Faction {
   const faction = getRequestedFaction(call);
   if (!faction || faction.id !== call.caller.faction || !call.caller.factionAccess) throw new GameApiError(7);
   return faction;
 }
 
 /** Returns the maximum number of entries that the request wants. */
-export const getRequestedLimit = ({ query }: ApiCall, defaultLimit = 100) => Number(query.get("limit")) || defaultLimit;
+export const getRequestedLimitOrDefault = ({ query }: ApiCall, defaultLimit = 100) =>
+  Number(query.get("limit")) || defaultLimit;
 
 export const createPaginationMetadata = (next: string | null = null, prev: string | null = null) => ({
   _metadata: { links: { next, prev } },

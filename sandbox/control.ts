@@ -1,6 +1,12 @@
 import { type JsonWritable, writeJson } from "../src/utils/exact_json.ts";
 import { apiErrorTexts } from "./api_call.ts";
-import { ControlError, findPlayer, type JsonFields, requireNumber, toFieldsOrEmpty } from "./control_fields.ts";
+import {
+  ControlError,
+  type JsonFields,
+  requireNumber,
+  requirePlayerByIdOrName,
+  toFieldsOrEmpty,
+} from "./control_fields.ts";
 import { controlPage, controlScript } from "./control_page.ts";
 import type { Player } from "./state.ts";
 import type { Subject } from "./subject.ts";
@@ -108,7 +114,9 @@ export class ControlServer {
    * Returns the delay and the response of the fault that affects this request, if any, and counts the request. The
    * reply is undefined for the correct response, and null to close the connection.
    */
-  takeFault(address: string): { seconds: number; reply: ControlResponse | null | undefined } | undefined {
+  takeFaultDelayAndResponse(
+    address: string,
+  ): { seconds: number; reply: ControlResponse | null | undefined } | undefined {
     const fault = this._faults.find(
       ({ addressPart, failuresLeft }) => failuresLeft > 0 && address.includes(addressPart),
     );
@@ -168,7 +176,7 @@ export class ControlServer {
       return { players: playablePlayers.map((player) => summarizePlayer(this._world, player)) };
     },
     "POST /player": ({ player: idOrName, ...sentData }) => {
-      const player = findPlayer(this._world, idOrName);
+      const player = requirePlayerByIdOrName(this._world, idOrName);
       for (const [name, value] of Object.entries(sentData)) {
         if (!Object.hasOwn(playerPropertySetters, name))
           throw new ControlError(
@@ -202,15 +210,15 @@ export class ControlServer {
     },
     /** Sets the selections, separated by commas, that API version 2 returns in the old format by default. */
     "POST /legacy": ({ selections = "" }) => {
-      this._world.selectionsInOldFormat = String(selections);
-      return { selections: this._world.selectionsInOldFormat };
+      this._world.commaSeparatedOldFormatSelections = String(selections);
+      return { selections: this._world.commaSeparatedOldFormatSelections };
     },
     "GET /log": () => ({ visits: this._loggedRequests.map((visit) => ({ ...visit })) }),
     /** Starts a new world at the machine's time, and clears the request log and all faults. */
     "POST /reset": () => {
       this._loggedRequests = [];
       this._faults = [];
-      this._world.selectionsInOldFormat = "";
+      this._world.commaSeparatedOldFormatSelections = "";
       this._world.clock.setOffset(0);
       this._world.reset();
       return this._getTime();

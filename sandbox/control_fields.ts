@@ -15,7 +15,7 @@ export function requireNumber(value: unknown, name: string): number {
 }
 
 /** Returns the player with this id or name. */
-export function findPlayer(world: World, idOrName: unknown): Player {
+export function requirePlayerByIdOrName(world: World, idOrName: unknown): Player {
   const player = [...world.state.players, ...world.state.bosses].find(
     ({ id, name }) => id === idOrName || name === idOrName,
   );

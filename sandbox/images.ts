@@ -17,14 +17,14 @@ function createPngChunk(type: string, data: Buffer): Buffer {
 }
 
 const [paintingWidth, paintingHeight] = [320, 240];
-const pixelCache = new Map<number, Buffer>();
+const compressedPixelsByPattern = new Map<number, Buffer>();
 
 /**
  * Returns the compressed pixels of a pattern of soft waves in 256 shades. Cached, because paintings with the same
  * pattern differ only in their colours.
  */
 function getCompressedWaves(patternIndex: number): Buffer {
-  const cachedPixels = pixelCache.get(patternIndex);
+  const cachedPixels = compressedPixelsByPattern.get(patternIndex);
   if (cachedPixels) return cachedPixels;
   const [a, b, c, d] = ["a", "b", "c", "d"].map((name) => seededRandom(name, patternIndex) * 0.05 + 0.01) as [
     number,
@@ -39,7 +39,7 @@ function getCompressedWaves(patternIndex: number): Buffer {
     }
   }
   const pixels = deflateSync(pixelRows);
-  pixelCache.set(patternIndex, pixels);
+  compressedPixelsByPattern.set(patternIndex, pixels);
   return pixels;
 }
 

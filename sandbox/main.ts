@@ -12,7 +12,7 @@ import { ChatServer } from "./chat_server.ts";
 import { CloudState } from "./cloud/cloud_state.ts";
 import { handleCloudRequest } from "./cloud/local_cloud.ts";
 import { ControlServer } from "./control.ts";
-import { getPlayersByRole } from "./population.ts";
+import { getNamedPlayersAndRivals } from "./population.ts";
 import { handleServiceRequest } from "./services.ts";
 import { getSignedInPlayer, handleSiteRequest } from "./site/site.ts";
 import { styleSheet } from "./site/static.ts";
@@ -76,7 +76,7 @@ function isForeignOrigin({ headers: { origin, host = "" } }: IncomingMessage): b
   return origin !== undefined && !subdomains.some((name) => origin === `http://${name}.zendra.localhost${port}`);
 }
 
-async function readBody(request: IncomingMessage): Promise<string> {
+async function readBodyWithinLimit(request: IncomingMessage): Promise<string> {
   const chunks: Buffer[] = [];
   let receivedBytes = 0;
   for await (const part of request) {
@@ -134,14 +134,14 @@ export async function startSandbox(options: SandboxOptions): Promise<RunningSand
         .writeHead(status, { "content-type": type, "x-content-type-options": "nosniff", ...extraHeaders })
         .end(body);
     };
-    const faultToApply = subdomain === "control" ? undefined : control.takeFault(`${subdomain}${path}`);
+    const faultToApply = subdomain === "control" ? undefined : control.takeFaultDelayAndResponse(`${subdomain}${path}`);
     if (faultToApply?.seconds) await new Promise((done) => setTimeout(done, faultToApply.seconds * 1000));
     if (faultToApply?.reply === null) return void request.socket.destroy();
     if (faultToApply?.reply)
       return sendResponse(faultToApply.reply.status, faultToApply.reply.type, faultToApply.reply.body);
     if (subdomain === "cloud") return handleCloudRequest(request, response, cloud);
 
-    const body = method === "GET" || method === "HEAD" ? "" : await readBody(request);
+    const body = method === "GET" || method === "HEAD" ? "" : await readBodyWithinLimit(request);
     if (subdomain === "api") {
       return sendResponse(
         200,
@@ -237,7 +237,7 @@ export async function startSandbox(options: SandboxOptions): Promise<RunningSand
     world.save();
     for (const listener of clockListeners) listener(lastOffset);
   });
-  const { odette, ines } = getPlayersByRole(world);
+  const { odette, ines } = getNamedPlayersAndRivals(world);
   return {
     port: serverPort,
     key: world.state.players[0]!.key,

@@ -1,11 +1,11 @@
-import { npcNames } from "../src/config/npc_names.ts";
+import { permanentNpcNames } from "../src/config/npc_names.ts";
 import { seededInteger } from "./seeded_random.ts";
 import type { Faction, Player } from "./state.ts";
 import type { World } from "./world.ts";
 
 /** The players and factions of a new world. The files in `subjects/` add all other data. */
 
-const initialFactions: [Pick<Faction, "id" | "name" | "tag">, members: number][] = [
+const initialFactionsAndMemberCounts: [Pick<Faction, "id" | "name" | "tag">, members: number][] = [
   [{ id: 41_207, name: "Harbour Lanterns", tag: "GLOW" }, 50],
   [{ id: 9_533, name: "Fox & Thistle", tag: "F&T" }, 48],
   [{ id: 27_010, name: "The Late Shift", tag: "LATE" }, 4],
@@ -45,11 +45,11 @@ const lastNames = [
 type NewPlayer = Pick<Player, "id" | "name" | "key" | "level" | "faction">;
 
 /** Returns an id for the nth player. Ids are in no particular order, as in the real game. */
-const getPlayerId = (n: number) => 2_400_000 + ((n * 7_919) % 99_991);
+const getNthPlayerId = (n: number) => 2_400_000 + ((n * 7_919) % 99_991);
 
 /** Returns the nth player of the world, who can't be signed in to. */
 export function createSimulatedPlayer(number: number, factionId = 0): NewPlayer {
-  const id = getPlayerId(number);
+  const id = getNthPlayerId(number);
   const lastName = lastNames[Math.floor(number / firstNames.length) % lastNames.length]!;
   const nameNumber = Math.floor(number / firstNames.length / lastNames.length);
   const name = `${firstNames[number % firstNames.length]}${lastName}${nameNumber > 0 ? nameNumber + 1 : ""}`;
@@ -58,17 +58,17 @@ export function createSimulatedPlayer(number: number, factionId = 0): NewPlayer 
 
 /** Returns the non-player characters. */
 export const createNpcs = (): NewPlayer[] =>
-  Object.entries(npcNames).map(([id, name]) => ({ id: Number(id), name, key: "", level: 100, faction: 0 }));
+  Object.entries(permanentNpcNames).map(([id, name]) => ({ id: Number(id), name, key: "", level: 100, faction: 0 }));
 
 export function createPlayersAndFactions(): { players: NewPlayer[]; factions: Pick<Faction, "id" | "name" | "tag">[] } {
   const players: NewPlayer[] = playablePlayers.map(([name, level, faction], n) => ({
-    id: getPlayerId(n + 1),
+    id: getNthPlayerId(n + 1),
     name,
     key: `KuvoLocalPlayer${n + 1}`,
     level,
     faction,
   }));
-  for (const [{ id: faction }, members] of initialFactions) {
+  for (const [{ id: faction }, members] of initialFactionsAndMemberCounts) {
     for (let n = players.filter((player) => player.faction === faction).length; n < members; n++) {
       players.push(createSimulatedPlayer(players.length + 1, faction));
     }
@@ -78,7 +78,7 @@ export function createPlayersAndFactions(): { players: NewPlayer[]; factions: Pi
     for (let n = members; n < warFactionSize; n++) players.push(createSimulatedPlayer(players.length + 1, faction));
   }
   // Copies the factions, because each world adds its own fields to them.
-  return { players, factions: initialFactions.map(([faction]) => ({ ...faction })) };
+  return { players, factions: initialFactionsAndMemberCounts.map(([faction]) => ({ ...faction })) };
 }
 
 /**
@@ -86,7 +86,7 @@ export function createPlayersAndFactions(): { players: NewPlayer[]; factions: Pi
  * the members of Mara's faction (`friends`) and of the faction at war with it (`rivals`), and one of the latter
  * (`foe`).
  */
-export function getPlayersByRole({ state: { players } }: World) {
+export function getNamedPlayersAndRivals({ state: { players } }: World) {
   const [mara, tobias, odette, piet, ines] = players as [Player, Player, Player, Player, Player];
   const factionMates = players.filter(({ faction }) => faction === mara.faction);
   const opponents = players.filter(({ faction }) => faction === tobias.faction);

@@ -27,7 +27,7 @@ export type ServiceHandler = (call: ServiceCall) => ServiceResponse | undefined;
 
 const serviceHandlers: Partial<Record<string, ServiceHandler>> = Object.assign(
   {},
-  ...subjects.map((subject) => subject.serviceHandlers),
+  ...subjects.map((subject) => subject.outsideServiceHandlersByName),
 );
 
 export function handleServiceRequest(call: ServiceCall): ServiceResponse {

@@ -15,7 +15,7 @@ export interface SpiedStats {
  * Returns the battle stats that a site's spies know about players of other factions. Some players and stats are
  * missing, and the values are outdated.
  */
-export function listSpiedStats(world: World, caller: Player, site: string): SpiedStats[] {
+export function listOtherFactionsSpiedStats(world: World, caller: Player, site: string): SpiedStats[] {
   return world.state.players
     .filter((player) => player.faction !== caller.faction && seededRandom(site, player.id) < 0.7)
     .map((player) => {

@@ -34,9 +34,9 @@ export interface Subject {
    * Initial values of the subject's fields. The field types are declared in the subject's file. Factions are filled
    * first, then players, then the rest.
    */
-  initialFactionValues?: InitialValueGetters<Faction>;
-  initialPlayerValues?: InitialValueGetters<Player>;
-  initialStateValues?: InitialValueGetters<State>;
+  initialFactionValueGetters?: InitialValueGetters<Faction>;
+  initialPlayerValueGetters?: InitialValueGetters<Player>;
+  initialStateValueGetters?: InitialValueGetters<State>;
 
   /** Selections of API version 1, by section. */
   v1Selections?: Partial<Record<"user" | "faction" | "company" | "zendra", Record<string, SelectionHandler>>>;
@@ -61,14 +61,14 @@ export interface Subject {
   /** Properties of a player that tests and the control page can change. */
   playerPropertySetters?: Record<string, (world: World, player: Player, value: unknown) => void>;
   /** Handlers of outside services, by the first part of their path. */
-  serviceHandlers?: Partial<Record<(typeof simulatedOutsideServices)[number], ServiceHandler>>;
+  outsideServiceHandlersByName?: Partial<Record<(typeof simulatedOutsideServices)[number], ServiceHandler>>;
 }
 
 /**
  * Creates a function that returns a field's initial value: a fixed one for players or factions with certain names, and
  * a calculated one for all others.
  */
-export const createInitialValueGetter =
+export const createInitialValueByNameGetter =
   <Owner extends { name: string }, Value>(
     getKnownValues: (now: number) => Record<string, Value>,
     getOtherValue: (owner: Owner, world: World) => Value,

@@ -34,7 +34,7 @@ const formerFieldNames: Partial<Record<PropertyKey, string>> = {
   warStartsByPair: "thirdWars",
 };
 
-function addMissingFields<Owner extends object>(
+function addOrMigrateFields<Owner extends object>(
   owner: Owner,
   firstValues: InitialValueGetters<Owner> = {},
   world: World,
@@ -55,7 +55,7 @@ export class World {
   readonly subjects = subjects;
   state!: State;
   /** Selections, separated by commas, that API version 2 returns in the old format if the request names no format. */
-  selectionsInOldFormat = "";
+  commaSeparatedOldFormatSelections = "";
   /** Called after each chat message, to notify the recipients' devices. */
   onChatMessage: ((line: ChatMessage) => void) | undefined;
   private readonly _filePath: string;
@@ -66,7 +66,7 @@ export class World {
     this._filePath = options.file;
     const savedState = this._readFile();
     if (savedState?.clockOffset) this.clock.setOffset(savedState.clockOffset);
-    this._startWithState(savedState ?? this._createState());
+    this._completeUseAndSaveState(savedState ?? this._createState());
   }
 
   private _readFile(): State | null {
@@ -90,16 +90,16 @@ export class World {
     };
     return { ...constantFields, ...createPlayersAndFactions() } as State;
   }
-  private _startWithState(state: State) {
+  private _completeUseAndSaveState(state: State) {
     this.state = state;
     // Adds the non-player characters to worlds that earlier versions saved without them.
     state.bosses ??= createNpcs() as Player[];
-    for (const { initialFactionValues } of subjects)
-      for (const one of state.factions) addMissingFields(one, initialFactionValues, this);
-    for (const { initialPlayerValues } of subjects) {
-      for (const one of [...state.players, ...state.bosses]) addMissingFields(one, initialPlayerValues, this);
+    for (const { initialFactionValueGetters } of subjects)
+      for (const one of state.factions) addOrMigrateFields(one, initialFactionValueGetters, this);
+    for (const { initialPlayerValueGetters } of subjects) {
+      for (const one of [...state.players, ...state.bosses]) addOrMigrateFields(one, initialPlayerValueGetters, this);
     }
-    for (const subject of subjects) addMissingFields(state, subject.initialStateValues, this);
+    for (const subject of subjects) addOrMigrateFields(state, subject.initialStateValueGetters, this);
     this.save();
   }
 
@@ -116,7 +116,7 @@ export class World {
     }
   }
   reset() {
-    this._startWithState({ ...this._createState(), port: this.state.port });
+    this._completeUseAndSaveState({ ...this._createState(), port: this.state.port });
   }
 
   setCatalogueSize(count: number) {
@@ -128,7 +128,8 @@ export class World {
     while (players.length < count) {
       const newPlayer = createSimulatedPlayer(players.length + 1) as Player;
       players.push(newPlayer);
-      for (const { initialPlayerValues } of subjects) addMissingFields(newPlayer, initialPlayerValues, this);
+      for (const { initialPlayerValueGetters } of subjects)
+        addOrMigrateFields(newPlayer, initialPlayerValueGetters, this);
     }
   }
 

@@ -5,7 +5,7 @@
 import { execFileSync, spawnSync } from "node:child_process";
 import { mkdirSync, renameSync, rmSync } from "node:fs";
 import { dirname } from "node:path";
-import { findChromium, getFetchedChromiumPath, getInstallationAdvice } from "../host/web_view/executable.ts";
+import { findChromium, getInstallationAdvice, getScriptInstalledChromiumPath } from "../host/web_view/executable.ts";
 import { npmCommand } from "./set_up.mjs";
 
 const npmPackageName = "@sparticuz/chromium";
@@ -40,7 +40,7 @@ async function installDebianPackages(packages) {
 }
 
 function installNpmChromium() {
-  const targetFolder = dirname(getFetchedChromiumPath());
+  const targetFolder = dirname(getScriptInstalledChromiumPath());
   const folder = `${targetFolder}.${process.pid}`;
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   try {
@@ -65,12 +65,16 @@ function installNpmChromium() {
   }
 }
 
-const forTests = process.argv.includes("--for-tests");
-const missingDebianPackages = [
+const shouldInstallTestPrograms = process.argv.includes("--for-tests");
+const missingChromiumPackages = [
   ...(findChromium("") ? [] : ["chromium"]),
-  ...(forTests && !hasProgram(headlessShellPackage) ? [headlessShellPackage] : []),
+  ...(shouldInstallTestPrograms && !hasProgram(headlessShellPackage) ? [headlessShellPackage] : []),
 ];
-if (missingDebianPackages.length > 0 && !(await installDebianPackages(missingDebianPackages)) && !findChromium("")) {
+if (
+  missingChromiumPackages.length > 0 &&
+  !(await installDebianPackages(missingChromiumPackages)) &&
+  !findChromium("")
+) {
   try {
     if (canRunNpmChromium) {
       process.stdout.write("Fetching a Chromium for the app's browser (70 MB). The rest of the app works meanwhile.\n");
@@ -84,7 +88,7 @@ if (missingDebianPackages.length > 0 && !(await installDebianPackages(missingDeb
     process.exitCode = 1;
   }
 }
-if (forTests) {
+if (shouldInstallTestPrograms) {
   const testPrograms = [
     ...(hasProgram("firefox") || hasProgram("firefox-esr") ? [] : ["firefox-esr"]),
     // Firefox needs this library to show notifications.

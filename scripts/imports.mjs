@@ -16,7 +16,7 @@ const layers = [
   "pages",
 ].map((name) => `src/${name}/`);
 /** Folders whose files may import each other's types in a circle, and why. */
-const allowedTypeCycles = {
+const typeCycleReasonsByFolder = {
   "sandbox/": "each subject changes the world, whose type consists of the subjects' data",
 };
 /** The user interface and its libraries, which only run in the client. */
@@ -83,7 +83,7 @@ function reportImportCycles(file) {
   const node = { index: nodeByFile.size, low: nodeByFile.size, isOpen: true };
   nodeByFile.set(file, node);
   fileStack.push(file);
-  const isCycleAllowed = Object.keys(allowedTypeCycles).some((folder) => file.startsWith(folder));
+  const isCycleAllowed = Object.keys(typeCycleReasonsByFolder).some((folder) => file.startsWith(folder));
   for (const { to, isType, isLazy } of importsByFile.get(file)) {
     if (isLazy || !importsByFile.has(to) || (isType && isCycleAllowed)) continue;
     const next = nodeByFile.get(to) ?? reportImportCycles(to);

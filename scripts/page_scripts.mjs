@@ -168,19 +168,19 @@ for (const name of hostPageScriptPaths) {
 }
 
 /** End of the error messages below. */
-const unavailableReason = "whose text alone runs in web pages";
+const errorMessageEnding = "whose text alone runs in web pages";
 /** Whether the build replaces this syntax by a call of a helper function, which doesn't exist in web pages. */
 const needsBuildHelper = ({ kind, flags }) =>
   (kind === Kind.VariableDeclarationList && (flags & NodeFlags.Using) === NodeFlags.Using) ||
   [Kind.JsxElement, Kind.JsxSelfClosingElement, Kind.JsxFragment].includes(kind);
 
 /** Returns the names that a function uses, except those of types, properties and its own declarations. */
-function getUsedNames(script) {
+function getUsedNamesReportingHelpers(script) {
   const names = [];
   visitNodes(script, (node) => {
     if (isTypeNode(node)) return false;
     if (needsBuildHelper(node))
-      reportFault(node, `the build puts a helper for this outside the function, ${unavailableReason}`);
+      reportFault(node, `the build puts a helper for this outside the function, ${errorMessageEnding}`);
     if (node.kind !== Kind.Identifier) return;
     const { parent } = node;
     const isUse =
@@ -192,7 +192,7 @@ function getUsedNames(script) {
 
 for (const script of scriptFunctions) {
   const file = script.getSourceFile();
-  const names = getUsedNames(script);
+  const names = getUsedNamesReportingHelpers(script);
   const symbols = checker.getSymbolAtLocation(names);
   for (const [index, name] of names.entries()) {
     const isShort = name.parent.kind === Kind.ShorthandPropertyAssignment;
@@ -206,7 +206,7 @@ for (const script of scriptFunctions) {
     if (!symbol || (symbol.declarations.length > 0 && !symbol.declarations.some(isThere))) {
       reportFault(
         name,
-        `"${name.text}" stands outside the function, ${unavailableReason}: move it inside, or hand it over as an argument`,
+        `"${name.text}" stands outside the function, ${errorMessageEnding}: move it inside, or hand it over as an argument`,
       );
     }
   }

@@ -20,7 +20,7 @@ export const npmCommand = /\.c?js$/.test(process.env.npm_execpath ?? "")
   : [isWindows ? "npm.cmd" : "npm"];
 
 /** Returns the exit code of an ended program. After a SIGKILL, also prints that the memory was probably full. */
-export function getExitCode(code, signal) {
+export function getExitCodeExplainingKill(code, signal) {
   if (signal === "SIGKILL") {
     process.stderr.write(
       "Zendra Kuvo was ended from outside (SIGKILL). Systems do that when the memory is full: close other programs, then start it again.\n",
@@ -39,7 +39,7 @@ export function runProgram(command, args, options = {}) {
       process.stderr.write(`${command} can't be started (${error.code})\n`);
       done(127);
     });
-    child.on("exit", (code, signal) => done(getExitCode(code, signal)));
+    child.on("exit", (code, signal) => done(getExitCodeExplainingKill(code, signal)));
   });
 }
 
@@ -139,7 +139,7 @@ const clientSources = [
 ];
 
 /** Returns a hash of the sizes and modification times of these files and folders, without tests. */
-function hashSources(sources) {
+function hashSourceSizesAndTimes(sources) {
   const hash = createHash("sha256");
   const hashFile = (path) => {
     const { size, mtimeMs } = statSync(path);
@@ -163,7 +163,7 @@ function hashSources(sources) {
  */
 export async function compileHost() {
   const stampFile = join(hostCacheFolder, ".translated");
-  const sourcesHash = hashSources(hostSources);
+  const sourcesHash = hashSourceSizesAndTimes(hostSources);
   if (existsSync(stampFile) && readFileSync(stampFile, "utf8") === sourcesHash) return;
   // With --help, the host loads all its code and then ends.
   await new Promise((done) => startHost(["--help"], "ignore").on("error", done).on("exit", done));
@@ -177,7 +177,7 @@ export async function compileHost() {
 /** Builds the client if its sources have changed. Returns an exit code. */
 export async function buildClient() {
   const stampFile = getProjectPath("dist", ".built");
-  const sourcesHash = hashSources(clientSources);
+  const sourcesHash = hashSourceSizesAndTimes(clientSources);
   if (existsSync(stampFile) && readFileSync(stampFile, "utf8") === sourcesHash) return 0;
   const code = await runProgram(projectNodePath, [
     getProjectPath("node_modules", "vite", "bin", "vite.js"),

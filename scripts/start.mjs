@@ -1,5 +1,12 @@
 // npm start: installs the packages and builds the client if necessary, then runs the host until it ends.
-import { buildClient, compileHost, getExitCode, installPackages, listenForStopSignals, startHost } from "./set_up.mjs";
+import {
+  buildClient,
+  compileHost,
+  getExitCodeExplainingKill,
+  installPackages,
+  listenForStopSignals,
+  startHost,
+} from "./set_up.mjs";
 
 async function main() {
   const code = (await installPackages()) || (await buildClient());
@@ -8,7 +15,7 @@ async function main() {
   const host = startHost(process.argv.slice(2), "inherit");
   // Passes the signal on to the host and waits until the host has shut down.
   listenForStopSignals((signal) => host.kill(signal));
-  return new Promise((done) => host.on("exit", (code, signal) => done(getExitCode(code, signal))));
+  return new Promise((done) => host.on("exit", (code, signal) => done(getExitCodeExplainingKill(code, signal))));
 }
 
 process.exitCode = await main();

@@ -51,9 +51,9 @@ const files = ["src", "host", "sandbox"]
   .map((name) => name.replaceAll("\\", "/"))
   .filter((name) => /\.tsx?$/.test(name) && !/\.test\.tsx?$/.test(name));
 const blankOut = (comment) => comment.replace(/[^\n]/g, " ");
-const readCode = (file) =>
+const readCodeWithoutComments = (file) =>
   readFileSync(join(projectRoot, file), "utf8").replace(/\/\*[\s\S]*?\*\/|^\s*\/\/.*$/gm, blankOut);
-const codeByFile = new Map(files.map((file) => [file, readCode(file)]));
+const codeByFile = new Map(files.map((file) => [file, readCodeWithoutComments(file)]));
 /** Files whose unused names are reported: all except the tests' helpers. */
 const checkedFiles = files.filter((file) => !/(^|\/)testing(_\w+)?\.ts$/.test(file));
 const unusedNames = [];
@@ -64,7 +64,9 @@ const unusedNames = [];
 const htmlAndPackageFiles = readdirSync(projectRoot).filter((name) => /\.html$|^package\.json$/.test(name));
 const importersByFile = new Map();
 for (const file of [...files, ...htmlAndPackageFiles]) {
-  for (const [, name] of (codeByFile.get(file) ?? readCode(file)).matchAll(/["'`]([\w./-]+\.tsx?)["'`]/g)) {
+  for (const [, name] of (codeByFile.get(file) ?? readCodeWithoutComments(file)).matchAll(
+    /["'`]([\w./-]+\.tsx?)["'`]/g,
+  )) {
     const used = posix.join(dirname(file), name).replace(/^\//, "");
     if (used !== file) importersByFile.set(used, [...(importersByFile.get(used) ?? []), file]);
   }

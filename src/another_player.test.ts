@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from "node:util";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { getSecureStore } from "../host/services/secure_store.ts";
+import { getUnencryptedSecretStore } from "../host/services/secure_store.ts";
 import { getCreatedInstances, the } from "./config/registry.ts";
 import { ApiCallsV1 } from "./providers/api/api_calls_v1.ts";
 import { ApiError } from "./providers/api/api_error.ts";
@@ -49,7 +49,7 @@ test("clears everything about the previous player after another one signs in, an
   const personalTexts = [maraProfile.name!, app.game.key, emailAddress];
   await app.cloud.signInAnonymously();
   await the("FirestoreHelper").uploadUsersProfileDetail(userController.basic!);
-  await the("GameCalendar").loadCalendar();
+  await the("GameCalendar").loadOrFetchCalendar();
   await the("OwnStatusController").getOrSetStatus();
   await the("ChainStatusController").getChainStatus();
   await the("AttacksProvider").refreshAttackList();
@@ -71,8 +71,8 @@ test("clears everything about the previous player after another one signs in, an
   ];
   expect([getLoadedData(), findMemoryPaths(personalTexts).length > 9]).toEqual([[true, true], true]);
 
-  const secureStore = getSecureStore(app.context);
-  expect(await secureStore.get("kuvo_nativePasswordHash")).not.toBeNull();
+  const secretStore = getUnencryptedSecretStore(app.context);
+  expect(await secretStore.get("kuvo_nativePasswordHash")).not.toBeNull();
 
   // Changes all settings that still have their default, so that the test notices whether they are reset.
   for (const key of Object.keys(defaultSettings) as SettingKey[]) {
@@ -96,7 +96,7 @@ test("clears everything about the previous player after another one signs in, an
   expect(await prefs.getDataStockMarket()).toBe("");
   expect([
     await app.gameLogin.getStoredLogin(maraProfile.playerId!),
-    await secureStore.get("kuvo_nativePasswordHash"),
+    await secretStore.get("kuvo_nativePasswordHash"),
   ]).toEqual([null, null]);
   const changedKeys = Object.keys(settingsBefore).filter(
     (key) => !isDeepStrictEqual(settingsBefore[key], settingsAfter[key]),

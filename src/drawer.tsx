@@ -34,7 +34,7 @@ export const DrawerPage = observer(() => {
   const isDocked = useMediaQuery(dockedMediaQuery) && !isSplit;
   const anchor = isSplit && browser?.splitScreenPosition === "left" ? "right" : "left";
 
-  useEffect(() => startAppAndWatchVisibility(drawerState), [drawerState]);
+  useEffect(() => startAppAndAddListeners(drawerState), [drawerState]);
   // Whether the docked drawer is open. Separate from `isDrawerOpen` of the drawer that covers the page, so that resizing
   // the window neither opens nor closes one of them.
   const [isDockedDrawerOpen, setDockedDrawerOpen] = useState(true);
@@ -57,7 +57,7 @@ export const DrawerPage = observer(() => {
 
   if (!drawerState.isAppLoaded) return <LoadingPage />;
   const menu = (
-    <ErrorBoundary name="menu" fallback={(fault) => <ViewErrorMessage viewError={fault} />}>
+    <ErrorBoundary nameInLog="menu" fallback={(fault) => <ViewErrorMessage viewError={fault} />}>
       <DrawerContent />
     </ErrorBoundary>
   );
@@ -99,7 +99,7 @@ export const DrawerPage = observer(() => {
           className="k-shell"
           style={{ flex: 1, minWidth: 0, position: "relative", display: "flex", flexDirection: "column" }}
         >
-          <OfflineBanner />
+          <GameUnreachableBanner />
           <div style={{ flex: 1, minHeight: 0, position: "relative" }}>
             {drawerState.openedSections.map((section) => (
               <div
@@ -128,7 +128,7 @@ export const DrawerPage = observer(() => {
  * Starts the app, and tells `drawerState` when the client is hidden or visible again and when the system's dark mode
  * changes. Returns a function that removes the listeners.
  */
-function startAppAndWatchVisibility(drawerState: DrawerPageState) {
+function startAppAndAddListeners(drawerState: DrawerPageState) {
   unawaited(drawerState.startApp(), "shell");
   const onVisibilityChange = () =>
     unawaited(document.hidden ? drawerState.onAppPaused() : drawerState.onAppResumed(), "shell");
@@ -146,7 +146,7 @@ function SectionPage({ section, sectionProps }: { section: DrawerSection; sectio
   const View = getPageComponent(`section:${section}`);
   return (
     View && (
-      <ErrorBoundary name={`section ${section}`} fallback={(fault) => <ErrorPage viewError={fault} />}>
+      <ErrorBoundary nameInLog={`section ${section}`} fallback={(fault) => <ErrorPage viewError={fault} />}>
         <View {...sectionProps} />
       </ErrorBoundary>
     )
@@ -158,7 +158,7 @@ const NotificationSheetOrError = observer(() => {
   const { isTrayOpen, close } = the("NotificationTray");
   return (
     <ErrorBoundary
-      name="notifications"
+      nameInLog="notifications"
       fallback={(fault) => isTrayOpen && <ErrorDialog viewError={fault} onClose={close} />}
     >
       <NotificationSheet />
@@ -166,7 +166,7 @@ const NotificationSheetOrError = observer(() => {
   );
 });
 
-const OfflineBanner = observer(() => {
+const GameUnreachableBanner = observer(() => {
   const { isEnabled, hasInternet } = ConnectivityHandler.instance;
   if (!isEnabled || hasInternet) return null;
   return (

@@ -44,14 +44,14 @@ let messageTimer: ReturnType<typeof setTimeout> | undefined;
  * Whether the user has opened the widget, as opposed to the browser restoring an old page. Only the user can bring back
  * a removed widget. Stays true until the host confirms, because the host may stop before it receives the message.
  */
-let isOpenedByUser = performance
+let isUserOpeningUnconfirmed = performance
   .getEntriesByType("navigation")
   .some((entry) => (entry as PerformanceNavigationTiming).type === "navigate");
 
 /** Whether this page runs as an installed app, which users open from a home screen. */
 const isInstalled = matchMedia("(display-mode: standalone)").matches;
 
-function sendToHost(message: MessageFromWidget) {
+function sendToHostIfConnected(message: MessageFromWidget) {
   if (socket?.readyState === WebSocket.OPEN) socket.send(JSON.stringify(message));
 }
 
@@ -60,7 +60,7 @@ function setConnectionState(newState: typeof connectionState) {
   redraw();
 }
 
-async function connect() {
+async function reconnectIfVisible() {
   disconnect();
   if (document.hidden) return;
   const currentAttempt = connectionAttempt;
@@ -74,7 +74,7 @@ async function connect() {
   failedSocketCount++;
   newSocket.onopen = () => {
     failedSocketCount = 0;
-    sendToHost({ widget: widgetName, opened: isOpenedByUser, isInstalled });
+    sendToHostIfConnected({ widget: widgetName, opened: isUserOpeningUnconfirmed, isInstalled });
   };
   newSocket.onmessage = ({ data }) => {
     clearTimeout(connectionTimer);
@@ -84,7 +84,7 @@ async function connect() {
     // Reloads the page after an update of the app, because this old page may not understand the new values.
     if (latestUpdate && latestUpdate.buildNumber !== widgetUpdate.buildNumber) return location.reload();
     latestUpdate = widgetUpdate;
-    if (widgetUpdate.isPlaced) isOpenedByUser = false;
+    if (widgetUpdate.isPlaced) isUserOpeningUnconfirmed = false;
     setConnectionState("open");
   };
   newSocket.onclose = () => newSocket === socket && onConnectionLost();
@@ -101,19 +101,20 @@ function disconnect() {
 function onConnectionLost() {
   disconnect();
   setConnectionState("lost");
-  connectionTimer = setTimeout(connect, reconnectDelayMs);
+  connectionTimer = setTimeout(reconnectIfVisible, reconnectDelayMs);
 }
 
 function restoreRemovedWidget() {
-  isOpenedByUser = true;
-  if (socket?.readyState === WebSocket.OPEN) sendToHost({ widget: widgetName, opened: isOpenedByUser });
-  else void connect();
+  isUserOpeningUnconfirmed = true;
+  if (socket?.readyState === WebSocket.OPEN)
+    sendToHostIfConnected({ widget: widgetName, opened: isUserOpeningUnconfirmed });
+  else void reconnectIfVisible();
 }
 
 const widgetActions = {
   reload() {
-    if (connectionState === "open") sendToHost({ link: "kuvoWidget://reload_clicked" });
-    else void connect();
+    if (connectionState === "open") sendToHostIfConnected({ link: "kuvoWidget://reload_clicked" });
+    else void reconnectIfVisible();
   },
   showMessage(text: string) {
     const hideMessage = () => {
@@ -152,9 +153,9 @@ function createSignInForm(): HTMLElement {
       return widgetActions.showMessage(
         token === null ? "This address is wrong or no longer valid." : "Try again later.",
       );
-    isOpenedByUser = true;
+    isUserOpeningUnconfirmed = true;
     setConnectionState("connecting");
-    await connect();
+    await reconnectIfVisible();
   };
   const signInNote = createMessageElement(
     "This browser isn't let in yet. The app's settings show an address for it under “Home screen widget”.",
@@ -242,11 +243,11 @@ function redraw() {
 }
 
 for (const type of ["pointerdown", "pointerup", "pointercancel"]) window.addEventListener(type, delayRedraw);
-document.addEventListener("visibilitychange", () => void connect());
-window.addEventListener("online", () => void connect());
+document.addEventListener("visibilitychange", () => void reconnectIfVisible());
+window.addEventListener("online", () => void reconnectIfVisible());
 window.addEventListener("resize", () => latestUpdate && redraw());
 setInterval(
   () => connectionState === "open" && latestUpdate && getUpdateErrorText(latestUpdate) && widgetActions.reload(),
   errorRefreshIntervalMs,
 );
-void connect();
+void reconnectIfVisible();

@@ -4,24 +4,24 @@ import "@fontsource-variable/sofia-sans/wght-italic.css";
 import "./widgets/common/kuvo.css";
 import { createRoot } from "react-dom/client";
 import { registerFeatures, startControllers } from "./config/features.ts";
-import { find, findCreatedInstance, registerAndInit, the } from "./config/registry.ts";
+import { find, findCreatedInstance, registerAndInitInstance, the } from "./config/registry.ts";
 import * as features from "./features.ts";
 import { MyApp } from "./my_app.tsx";
 import { createBrowserDevice } from "./platform/browser_device.ts";
 import { BrowserNotifications } from "./platform/browser_notifications.ts";
 import { logErrorToCrashlytics, reportUncaughtErrors } from "./platform/crash_reports.ts";
 import { HostConnection } from "./platform/host_connection.ts";
-import { listenForOpenedFiles } from "./platform/opened_files.ts";
+import { receiveOpenedOrDroppedFiles } from "./platform/opened_files.ts";
 import { setPlatform } from "./platform/platform.ts";
 import { restoreAndPersistWatcher } from "./providers/chain/resume_chain_watcher.ts";
 import { setUpChannelsAndPush, startNotificationHandling } from "./providers/notifications/start_notifications.ts";
 import { drainFcmInbox } from "./services/background_push.ts";
-import { showStoredImportOutcome } from "./services/backup/import_outcome.ts";
+import { showStoredOutcomeAndGetSuccess } from "./services/backup/import_outcome.ts";
 import { takePageToReopen, takeSavedToasts } from "./services/reload_client.ts";
 import { getConnectionToken, getTabId, isReload, takeQuickAction } from "./sign_in.ts";
 import { startUp } from "./start_up.ts";
 import { ignoreAccidentalTaps } from "./utils/accidental_taps.ts";
-import { type BackRequest, handleBackNavigation } from "./utils/back_gesture.ts";
+import { type BackRequest, startHandlingBackNavigation } from "./utils/back_gesture.ts";
 import { importAppFile, preloadFiles, reloadMissingStyles } from "./utils/load_app_files.ts";
 import { errorText, log } from "./utils/log.ts";
 import { startTicker } from "./utils/start_ticker.ts";
@@ -37,7 +37,7 @@ import { FullScreenError } from "./widgets/common/error_views.tsx";
  */
 const preloadDelayMs = 3000;
 
-const appRoot = createRoot(document.getElementById("app")!);
+const appReactRoot = createRoot(document.getElementById("app")!);
 
 async function startClient() {
   reportUncaughtErrors();
@@ -71,12 +71,12 @@ async function startClient() {
   window.addEventListener("beforeunload", (event) => {
     // Whether changes of alerts would be lost. They reach the cloud only through the host.
     const hasUnsavedAlert =
-      hostConnection.state.value === "lost" && findCreatedInstance("FirestoreHelper")?.hasPendingChanges;
+      hostConnection.state.value === "lost" && findCreatedInstance("FirestoreHelper")?.hasUnconfirmedChanges;
     if (hostConnection.hasUnsavedOfflineChanges || hasUnsavedAlert) event.preventDefault();
   });
 
   setPlatform(await hostConnection.connectPlatform());
-  registerAndInit("HostConnection", hostConnection);
+  registerAndInitInstance("HostConnection", hostConnection);
   startTicker();
   setToastRenderer(drawToast);
   takeSavedToasts().forEach(showToast);
@@ -87,21 +87,21 @@ async function startClient() {
   drawerPageState.locationBeforeReload = takePageToReopen();
   const { notificationAndLinkRouter } = drawerPageState;
   notificationAndLinkRouter.startListening();
-  listenForOpenedFiles(notificationAndLinkRouter.openFileInImportDialog);
+  receiveOpenedOrDroppedFiles(notificationAndLinkRouter.openFileInImportDialog);
   const quickAction = takeQuickAction();
   if (quickAction !== null) unawaited(notificationAndLinkRouter.openLinkOrQuickAction(quickAction), "quick action");
   await startUp({
     drainPushInbox: drainFcmInbox,
-    showImportOutcome: showStoredImportOutcome,
+    showImportOutcomeAndGetSuccess: showStoredOutcomeAndGetSuccess,
     setUpNotifications: setUpChannelsAndPush,
     registerControllers: startControllers,
   });
   unawaited(restoreAndPersistWatcher, "chain watcher");
   unawaited(drawerPageState.preloadStartSection(), "first section");
-  handleBackNavigation(onBack);
+  startHandlingBackNavigation(onBack);
   ignoreAccidentalTaps();
-  appRoot.render(
-    <ErrorBoundary name="app" fallback={({ error }) => <FullScreenError error={error} />}>
+  appReactRoot.render(
+    <ErrorBoundary nameInLog="app" fallback={({ error }) => <FullScreenError error={error} />}>
       <MyApp />
     </ErrorBoundary>,
   );
@@ -131,7 +131,7 @@ function onBack({ lastTouchedElement, isFromEscapeKey }: BackRequest): boolean {
     : lastTouchedElement?.closest("#app-side [data-page]");
   const isBesideBrowser = browser?.webViewSplitActive && isInApp;
   if (browser?.browserShowInForeground && !isBesideBrowser) {
-    if (browser.currentPage?.closeFindBar?.()) return true;
+    if (browser.currentPage?.closeFindBarIfOpen?.()) return true;
     if (browser.verticalMenuIsOpen) browser.verticalMenuClose();
     // Leaves full screen if there is no tab strip, because "back" is the only way out there.
     else if (browser.currentUiMode === "fullScreen" && !settings.useTabsFullBrowser) browser.setCurrentUiMode("window");
@@ -148,5 +148,5 @@ function onBack({ lastTouchedElement, isFromEscapeKey }: BackRequest): boolean {
 startClient().catch((error) => {
   log(`start: ${errorText(error)}`);
   logErrorToCrashlytics("KUVO Crash at start", error);
-  appRoot.render(<FullScreenError error={error} />);
+  appReactRoot.render(<FullScreenError error={error} />);
 });

@@ -12,7 +12,7 @@ import { lazyView } from "./widgets/common/lazy_view.tsx";
 import { getPageComponent, OpenedDialogs, OpenedPages } from "./widgets/common/opened_pages.tsx";
 import { PageHandleContext } from "./widgets/common/page_handle.ts";
 import { useCanSplitScreen } from "./widgets/common/split_screen_button.tsx";
-import { StorageNotice } from "./widgets/common/storage_notice.tsx";
+import { StorageProblemsNotice } from "./widgets/common/storage_notice.tsx";
 import { theme } from "./widgets/common/theme.ts";
 import { useRestoreFocus } from "./widgets/common/use_restore_focus.ts";
 import { EnginePrewarm } from "./widgets/webviews/engine_prewarm.tsx";
@@ -36,12 +36,12 @@ export const MyApp = observer(() => {
           <div style={{ flex: 1, minHeight: 0 }}>
             <AppAndBrowserLayout />
           </div>
-          <StorageNotice />
+          <StorageProblemsNotice />
         </div>
         <OpenedDialogs />
         <AppBorder />
         <ErrorBoundary
-          name="toasts"
+          nameInLog="toasts"
           fallback={(fault) => <ErrorBar text="The app's messages can't be shown." viewError={fault} />}
         >
           <Toasts />
@@ -69,7 +69,7 @@ const UserTheme = observer(({ children }: { children: ReactNode }) => {
   }, [currentTheme, accesibilityNoTextColors, setMode, setColorScheme]);
 
   useEffect(() => {
-    find("WebViewProvider")?.setAppTheme(currentTheme === "light" ? "light" : "dark");
+    find("WebViewProvider")?.passAppThemeToWebsite(currentTheme === "light" ? "light" : "dark");
   }, [currentTheme]);
 
   useEffect(() => {
@@ -175,7 +175,7 @@ const InAppBrowser = observer(() => {
   const View = browserView && getPageComponent("WebViewStackView");
   return (
     View && (
-      <ErrorBoundary name="browser" fallback={(fault) => <BrowserErrorPage fault={fault} />}>
+      <ErrorBoundary nameInLog="browser" fallback={(fault) => <BrowserErrorPage fault={fault} />}>
         <View {...browserView} />
       </ErrorBoundary>
     )

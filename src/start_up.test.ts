@@ -3,7 +3,7 @@ import { createTestPlatform, type TestPlatform } from "../host/testing.ts";
 import { prefs } from "./services/prefs.ts";
 import { type InjectedStartUpSteps, startUp } from "./start_up.ts";
 import { currentRunInfo } from "./utils/current_run_info.ts";
-import { onLog } from "./utils/log.ts";
+import { redirectLogTo } from "./utils/log.ts";
 
 const originalRunFlags = { ...currentRunInfo };
 let testDevice: TestPlatform;
@@ -57,17 +57,17 @@ test("runs every later step when one fails or hangs", async () => {
   testDevice = await createTestPlatform();
   vi.useFakeTimers({ toFake: ["setTimeout"] });
   const logLines: string[] = [];
-  const stopLog = onLog(({ text }) => text.startsWith("Error initializing") && logLines.push(text));
+  const stopLog = redirectLogTo(({ text }) => text.startsWith("Error initializing") && logLines.push(text));
   const failStep = async () => {
     throw new Error("broken");
   };
-  vi.spyOn(testDevice.device, "getSimulatedPhone").mockImplementation(failStep);
+  vi.spyOn(testDevice.hostComputer, "getSimulatedPhone").mockImplementation(failStep);
   vi.spyOn(testDevice.cloud, "init").mockImplementation(failStep);
   vi.spyOn(prefs, "syncBackgroundPrefs").mockImplementation(failStep);
   vi.spyOn(prefs, "setAppCompilation").mockImplementation(failStep);
   const startUpSteps: InjectedStartUpSteps = {
     drainPushInbox: failStep,
-    showImportOutcome: failStep,
+    showImportOutcomeAndGetSuccess: failStep,
     registerControllers: failStep,
     setUpNotifications: () => new Promise(() => setImmediate(() => vi.advanceTimersByTime(3000))),
   };

@@ -13,8 +13,8 @@ export interface InjectedStartUpSteps {
   /** Handles the pushes that arrived while the app was closed. */
   drainPushInbox?(): Promise<void>;
   /** Tells the user if the host has just restored a backup of the settings, and returns whether it has. */
-  showImportOutcome?(): Promise<boolean>;
-  /** Registers the controllers, each with `registerAndInit`, in their start order. */
+  showImportOutcomeAndGetSuccess?(): Promise<boolean>;
+  /** Registers the controllers, each with `registerAndInitInstance`, in their start order. */
   registerControllers(): void;
   setUpNotifications?(): Promise<void>;
 }
@@ -39,7 +39,7 @@ async function runStep(subject: string, step: () => Promise<void> | void, isRepo
 }
 
 /** Starts a request now. Returns a function that resolves to the result or rejects if the request has failed. */
-function sendRequestEarly<T>(sendRequest: () => Promise<T>): () => Promise<T> {
+function sendNowAndAwaitLater<T>(sendRequest: () => Promise<T>): () => Promise<T> {
   const pendingRequest = sendRequest();
   pendingRequest.catch(() => undefined);
   return () => pendingRequest;
@@ -48,10 +48,10 @@ function sendRequestEarly<T>(sendRequest: () => Promise<T>): () => Promise<T> {
 /** Starts the app's services in a fixed order. Always completes, even if some services fail. */
 export async function startUp(steps: InjectedStartUpSteps): Promise<void> {
   // Sends these requests early, because each one takes long on a slow mobile connection.
-  const drainInbox = sendRequestEarly(async () => steps.drainPushInbox?.());
-  const getSimulatedPhone = sendRequestEarly(() => platform().device.getSimulatedPhone());
-  const initCloud = sendRequestEarly(() => platform().cloud.init());
-  const showImportOutcome = sendRequestEarly(async () => steps.showImportOutcome?.());
+  const drainInbox = sendNowAndAwaitLater(async () => steps.drainPushInbox?.());
+  const getSimulatedPhone = sendNowAndAwaitLater(() => platform().hostComputer.getSimulatedPhone());
+  const initCloud = sendNowAndAwaitLater(() => platform().cloud.init());
+  const showImportOutcome = sendNowAndAwaitLater(async () => steps.showImportOutcomeAndGetSuccess?.());
   await runStep("push inbox", drainInbox);
   // Copies the settings for background work without waiting, because the first page needs neither these copies nor the
   // notification channels.

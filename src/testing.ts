@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { createTestPlatform, type TestOptions, type TestPlatform } from "../host/testing.ts";
 import type { RunningSandbox } from "../sandbox/main.ts";
 import { registerFeatures } from "./config/features.ts";
-import { provide, registerAndInit, type SharedInstances } from "./config/registry.ts";
+import { provide, registerAndInitInstance, type SharedInstances } from "./config/registry.ts";
 import * as features from "./features.ts";
 
 /** A partial object of type T, in which functions may also return partial objects. */
@@ -20,7 +20,7 @@ export function registerMock<N extends keyof SharedInstances>(
   name: N,
   partialObject: DeepPartial<SharedInstances[N]>,
 ): SharedInstances[N] {
-  return registerAndInit(name, partialObject as SharedInstances[N]);
+  return registerAndInitInstance(name, partialObject as SharedInstances[N]);
 }
 
 interface TestAppOptions extends TestOptions {

@@ -77,8 +77,8 @@ async function openAppOrShowInstructions() {
 }
 
 /** Calls `openAppOrShowInstructions` every few seconds until the host responds. */
-const retryUntilHostResponds = () =>
-  void openAppOrShowInstructions().catch(() => setTimeout(retryUntilHostResponds, retryDelayMs));
+const keepTryingToOpenApp = () =>
+  void openAppOrShowInstructions().catch(() => setTimeout(keepTryingToOpenApp, retryDelayMs));
 
 document.querySelector<HTMLInputElement>(`[value=${detectDevice()}]`)!.checked = true;
 getElement("without").querySelector("a")!.onclick = (event) => {
@@ -86,5 +86,5 @@ getElement("without").querySelector("a")!.onclick = (event) => {
   openApp();
 };
 // Checks again when the user returns, e.g. from the phone's settings, where they installed the certificate.
-document.addEventListener("visibilitychange", () => document.hidden || retryUntilHostResponds());
-retryUntilHostResponds();
+document.addEventListener("visibilitychange", () => document.hidden || keepTryingToOpenApp());
+keepTryingToOpenApp();

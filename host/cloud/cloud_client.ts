@@ -33,8 +33,8 @@ const errorKindsByCloudStatus: Record<string, PlatformErrorKind> = {
   RESOURCE_EXHAUSTED: "network",
 };
 
-const minRetryPauseMs = 1000;
-const maxRetryPauseMs = 300_000;
+const minStreamReconnectPauseMs = 1000;
+const maxStreamReconnectPauseMs = 300_000;
 
 export interface CloudReply {
   status: number;
@@ -148,11 +148,11 @@ export class CloudClient {
     signal: AbortSignal,
     onData: (chunk: string) => void,
   ) {
-    let waitMs = minRetryPauseMs;
+    let waitMs = minStreamReconnectPauseMs;
     while (!signal.aborted) {
       try {
         const onOpened = () => {
-          waitMs = minRetryPauseMs;
+          waitMs = minStreamReconnectPauseMs;
         };
         await this.readStream(await createRequest(), signal, onOpened, onData);
       } catch (error) {
@@ -160,7 +160,7 @@ export class CloudClient {
         // Ignores all other errors, such as a missing network or a restart of the server, and tries again.
       }
       await setTimeout(waitMs, undefined, { ref: false, signal }).catch(() => undefined);
-      waitMs = Math.min(waitMs * 2, maxRetryPauseMs);
+      waitMs = Math.min(waitMs * 2, maxStreamReconnectPauseMs);
     }
   }
 }

@@ -3,7 +3,7 @@ import { PlatformError } from "../../src/platform/platform_error.ts";
 import { type JsonObject, readJsonObject, writeJson } from "../../src/utils/exact_json.ts";
 import { keepOutOfLogs } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
-import { getSecureStore } from "../services/secure_store.ts";
+import { getUnencryptedSecretStore } from "../services/secure_store.ts";
 import {
   type CloudClient,
   type CloudReply,
@@ -26,11 +26,11 @@ export const isDeletedUserError = (error: unknown) =>
 const tokenRenewalMarginMs = 30_000;
 
 /** Returns the HTTP headers that authenticate the user. Null: nobody is signed in. */
-export const createAuthorizationHeader = (token: string | null): Record<string, string> =>
+export const createAuthorizationHeaders = (token: string | null): Record<string, string> =>
   token ? { authorization: `Bearer ${token}` } : {};
 
 /** Replaces the cloud's error text by the one that the client's sign-in code looks for. */
-function toSignInError(error: unknown): unknown {
+function translateSignInErrorForClient(error: unknown): unknown {
   if (!(error instanceof PlatformError)) return error;
   if (/TOO_MANY_ATTEMPTS/.test(error.message)) return new PlatformError("refused", "too-many-requests", error.code);
   if (error.kind === "network") return new PlatformError("network", "network-request-failed", error.code);
@@ -78,7 +78,7 @@ export class CloudIdentity {
    * Sends the request that `createRequest` returns for the user's token, which is null if nobody is signed in. If the
    * cloud refuses an expired token, renews the token and repeats the request once.
    */
-  async send(createRequest: (token: string | null) => CloudRequest): Promise<CloudReply> {
+  async sendWithUserToken(createRequest: (token: string | null) => CloudRequest): Promise<CloudReply> {
     const token = await this._getValidToken();
     try {
       return await this._client.send(createRequest(token));
@@ -95,7 +95,7 @@ export class CloudIdentity {
   }
 
   private _loadUser() {
-    this._user ??= getSecureStore(this._context)
+    this._user ??= getUnencryptedSecretStore(this._context)
       .get(this._storageKey)
       .then((text) => {
         if (text === null) return null;
@@ -111,11 +111,11 @@ export class CloudIdentity {
   }
 
   private async _storeUser(user: StoredUser | null) {
-    const secureStore = getSecureStore(this._context);
+    const secretStore = getUnencryptedSecretStore(this._context);
     if (user) {
       keepOutOfLogs(user.refreshToken);
-      await secureStore.set(this._storageKey, writeJson({ uid: user.uid, refreshToken: user.refreshToken }));
-    } else await secureStore.delete(this._storageKey);
+      await secretStore.set(this._storageKey, writeJson({ uid: user.uid, refreshToken: user.refreshToken }));
+    } else await secretStore.delete(this._storageKey);
     this._token = undefined;
     this._user = Promise.resolve(user);
   }
@@ -133,7 +133,7 @@ export class CloudIdentity {
       this._context.emit("cloud.user", { uid: user.uid });
       return { uid: user.uid };
     } catch (error) {
-      throw toSignInError(error);
+      throw translateSignInErrorForClient(error);
     }
   }
 

@@ -56,7 +56,7 @@ export async function registerInstallation(context: HostContext, client: CloudCl
  * Registers this host's installation. The project may refuse an id that it already knows. A new id is then registered,
  * but not stored.
  */
-export async function registerHostInstallation(context: HostContext, client: CloudClient) {
+export async function registerStoredOrNewInstallation(context: HostContext, client: CloudClient) {
   try {
     return await registerInstallation(context, client, await getInstallationId(context));
   } catch (error) {

@@ -4,7 +4,7 @@ import { errorText, keepOutOfLogs, log } from "../../src/utils/log.ts";
 import { Retries } from "../../src/utils/retries.ts";
 import type { HostContext } from "../context.ts";
 import { KeyedQueue } from "../keyed_queue.ts";
-import { getSecureStore } from "../services/secure_store.ts";
+import { getUnencryptedSecretStore } from "../services/secure_store.ts";
 import { getCloudConfig } from "./cloud_client.ts";
 import { type CloudIdentity, isDeletedUserError } from "./cloud_identity.ts";
 
@@ -21,7 +21,7 @@ export class PendingDocumentDeletions {
   private readonly _cloudIdentity: CloudIdentity;
   private readonly _sendDelete: (name: string, token: string) => Promise<unknown>;
   /** Refresh tokens of the documents' owners, by document name. */
-  private _ownerTokens: Promise<Map<string, string>> | undefined;
+  private _refreshTokensByDocument: Promise<Map<string, string>> | undefined;
   private readonly _queue = new KeyedQueue();
   private readonly _retryScheduler = new Retries(() => this.retryAll());
 
@@ -86,7 +86,7 @@ export class PendingDocumentDeletions {
   }
 
   private _loadOwnerTokens() {
-    this._ownerTokens ??= getSecureStore(this._context)
+    this._refreshTokensByDocument ??= getUnencryptedSecretStore(this._context)
       .get(this._storageKey)
       .then((text) => {
         const storedDeletions = text === null ? [] : (readJson(text) as JsonObject[]);
@@ -94,17 +94,17 @@ export class PendingDocumentDeletions {
         for (const [, refreshToken] of tokens) keepOutOfLogs(refreshToken);
         return new Map(tokens);
       });
-    this._ownerTokens.catch(() => {
-      this._ownerTokens = undefined;
+    this._refreshTokensByDocument.catch(() => {
+      this._refreshTokensByDocument = undefined;
     });
-    return this._ownerTokens;
+    return this._refreshTokensByDocument;
   }
 
   private _saveOwnerTokens(ownerTokens: ReadonlyMap<string, string>) {
-    const secureStore = getSecureStore(this._context);
+    const secretStore = getUnencryptedSecretStore(this._context);
     const storedDeletions = [...ownerTokens].map(([name, refreshToken]) => ({ refreshToken, name }));
     return storedDeletions.length > 0
-      ? secureStore.set(this._storageKey, writeJson(storedDeletions))
-      : secureStore.delete(this._storageKey);
+      ? secretStore.set(this._storageKey, writeJson(storedDeletions))
+      : secretStore.delete(this._storageKey);
   }
 }

@@ -20,7 +20,7 @@ import { ApiCallsV2 } from "../../src/providers/api/api_calls_v2.ts";
 import { ApiError } from "../../src/providers/api/api_error.ts";
 import { UserController } from "../../src/providers/user_controller.ts";
 import { intOrUndefined, objectOrUndefined } from "../../src/utils/exact_json.ts";
-import { errorText, onLog } from "../../src/utils/log.ts";
+import { errorText, redirectLogTo } from "../../src/utils/log.ts";
 import { createHostConfig, isRealGameConfigured, type LocalGame } from "../configuration.ts";
 import type { HostContext } from "../context.ts";
 import { readLastGamePort } from "../local_game.ts";
@@ -141,7 +141,7 @@ async function readStoredApiKey(): Promise<string> {
 
 process.stdout.on("error", () => process.exit());
 // Prints only the first line of log entries, without stack traces.
-onLog(({ text }) => process.stderr.write(`${text.split("\n")[0]}\n`));
+redirectLogTo(({ text }) => process.stderr.write(`${text.split("\n")[0]}\n`));
 try {
   const defaultConfigPath = join(dataFolder, "kuvo.config.json");
   const configPath = configOption ?? (existsSync(defaultConfigPath) ? defaultConfigPath : undefined);

@@ -122,7 +122,7 @@ export function encodeBusMessage(
 }
 
 export interface ReceivedBusMessage extends BusMessageHeader {
-  body: BusReader;
+  bodyReader: BusReader;
 }
 
 /** Returns the first message in these bytes and the position after it. Undefined: the message is incomplete. */
@@ -148,5 +148,5 @@ export function decodeBusMessage(bytes: Buffer): { message: ReceivedBusMessage; 
     if (name) fields[name] = value;
   }
   const body = new BusReader(bytes.subarray(bodyStart, end));
-  return { message: { type: bytes[1]!, serial, ...fields, body }, end };
+  return { message: { type: bytes[1]!, serial, ...fields, bodyReader: body }, end };
 }

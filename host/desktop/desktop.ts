@@ -71,7 +71,7 @@ export class Desktop {
       const endEvent = endEvents.find(({ id }) => id === shownId);
       if (endEvent) tapResult.resolve(endEvent.isTap);
     };
-    const onSignal = ({ member, interface: senderInterface, body: messageBody }: ReceivedBusMessage) => {
+    const onSignal = ({ member, interface: senderInterface, bodyReader: messageBody }: ReceivedBusMessage) => {
       if (senderInterface !== notificationService || (member !== "ActionInvoked" && member !== "NotificationClosed"))
         return;
       endEvents.push({ id: messageBody.readUint32(), isTap: member === "ActionInvoked" });
@@ -87,7 +87,7 @@ export class Desktop {
     try {
       await bus.call(helloCall);
       await bus.call(addMatchCall, new BusWriter().writeText(`type='signal',interface='${notificationService}'`).bytes);
-      shownId = (await bus.call(notifyCall, encodeNotification(title, body, isLive))).body.readUint32();
+      shownId = (await bus.call(notifyCall, encodeNotification(title, body, isLive))).bodyReader.readUint32();
     } catch {
       doneController.abort();
       return null;

@@ -20,21 +20,21 @@ export interface TestDesktop {
   end(): Promise<void>;
 }
 
-const writeTexts = (...all: string[]) => all.reduce((writer, one) => writer.writeText(one), new BusWriter());
+const createWriterWithTexts = (...all: string[]) => all.reduce((writer, one) => writer.writeText(one), new BusWriter());
 const notificationServiceOwner = ":1.2";
-const serviceCapabilities = new BusWriter();
-serviceCapabilities.writeArray(4, () => serviceCapabilities.writeText("body").writeText("actions"));
+const serviceCapabilitiesWriter = new BusWriter();
+serviceCapabilitiesWriter.writeArray(4, () => serviceCapabilitiesWriter.writeText("body").writeText("actions"));
 /** Responses to the calls that programs make before they show notifications, by method. */
 const responsesByMember: Record<string, [signature: string, body: BusWriter]> = {
-  Hello: ["s", writeTexts(":1.1")],
-  GetNameOwner: ["s", writeTexts(notificationServiceOwner)],
+  Hello: ["s", createWriterWithTexts(":1.1")],
+  GetNameOwner: ["s", createWriterWithTexts(notificationServiceOwner)],
   StartServiceByName: ["u", new BusWriter().writeUint32(2)],
-  GetServerInformation: ["ssss", writeTexts("test", "test", "1", "1.2")],
-  GetCapabilities: ["as", serviceCapabilities],
+  GetServerInformation: ["ssss", createWriterWithTexts("test", "test", "1", "1.2")],
+  GetCapabilities: ["as", serviceCapabilitiesWriter],
 };
 
 /** Answers one line of a program's authentication. */
-function answerAuthentication(line: string): string {
+function getAuthenticationAnswer(line: string): string {
   if (line === "AUTH EXTERNAL") return "DATA";
   if (line === "NEGOTIATE_UNIX_FD") return "ERROR";
   return line.endsWith("AUTH") ? "REJECTED EXTERNAL" : `OK ${"0".repeat(32)}`;
@@ -50,18 +50,18 @@ export async function startTestDesktop(folder: string): Promise<TestDesktop> {
   const notifications: TestDesktop["notifications"] = [];
   const closedTitles: string[] = [];
 
-  function respond({ serial: replyTo, member, body }: ReceivedBusMessage): Buffer {
+  function respond({ serial: replyTo, member, bodyReader }: ReceivedBusMessage): Buffer {
     const reply = { type: busMessageTypes.reply, serial: 1, replyTo };
     const [signature, responseBody] = responsesByMember[member ?? ""] ?? [];
     if (responseBody) return encodeBusMessage({ ...reply, signature }, responseBody.bytes);
-    if (member === "CloseNotification") closedTitles.push(notifications[body.readUint32() - 1]!.title);
+    if (member === "CloseNotification") closedTitles.push(notifications[bodyReader.readUint32() - 1]!.title);
     if (member !== "Notify") return encodeBusMessage(reply);
     const [, replacedId, , title, text] = [
-      body.readText(),
-      body.readUint32(),
-      body.readText(),
-      body.readText(),
-      body.readText(),
+      bodyReader.readText(),
+      bodyReader.readUint32(),
+      bodyReader.readText(),
+      bodyReader.readText(),
+      bodyReader.readText(),
     ] as const;
     const id = replacedId || notifications.length + 1;
     notifications[id - 1] = { title, body: text };
@@ -82,7 +82,7 @@ export async function startTestDesktop(folder: string): Promise<TestDesktop> {
         const command = unreadBytes.toString("latin1", 0, end);
         unreadBytes = unreadBytes.subarray(end + 2);
         isAuthenticated = command === "BEGIN";
-        if (!isAuthenticated) socket.write(`${answerAuthentication(command)}\r\n`);
+        if (!isAuthenticated) socket.write(`${getAuthenticationAnswer(command)}\r\n`);
       }
       for (
         let decodedMessage = decodeBusMessage(unreadBytes);

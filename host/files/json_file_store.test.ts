@@ -14,10 +14,10 @@ import { open } from "node:fs/promises";
 import { constants, tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { onLog } from "../../src/utils/log.ts";
+import { redirectLogTo } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
 import { createKeyValueStore } from "../services/key_value_file.ts";
-import { getSecureStore } from "../services/secure_store.ts";
+import { getUnencryptedSecretStore } from "../services/secure_store.ts";
 import { createSettingsStore } from "../services/settings_file.ts";
 import { replaceFile, waitUntilFilesWritten } from "./atomic_files.ts";
 import { storageState } from "./storage_state.ts";
@@ -64,18 +64,18 @@ test("keeps the two key/value stores separate, and distinguishes missing from em
 
 test("sets a damaged file of secrets aside, without quoting it in the log", async () => {
   const loggedTexts: string[] = [];
-  const removeLogListener = onLog(({ text }) => loggedTexts.push(text));
+  const removeLogListener = redirectLogTo(({ text }) => loggedTexts.push(text));
   const path = join(folder, "host", "secrets.json");
   mkdirSync(join(folder, "host"));
   writeFileSync(path, '{"password":hunter22}');
-  const secure = getSecureStore(createContext());
-  expect(await secure.get("password")).toBeNull();
-  await secure.set("password", "new one");
+  const secretStore = getUnencryptedSecretStore(createContext());
+  expect(await secretStore.get("password")).toBeNull();
+  await secretStore.set("password", "new one");
   removeLogListener();
   expect(loggedTexts.join()).toContain("put aside");
   expect(loggedTexts.join()).not.toContain("hunter");
   expect(readFileSync(`${path}.damaged`, "utf8")).toContain("hunter22");
-  expect(await getSecureStore(createContext()).get("password")).toBe("new one");
+  expect(await getUnencryptedSecretStore(createContext()).get("password")).toBe("new one");
 });
 
 test.skipIf(!existsSync("/dev/full"))(
@@ -85,15 +85,15 @@ test.skipIf(!existsSync("/dev/full"))(
     const failNextWrite = (path: string) => symlinkSync("/dev/full", `${path}.being-written`);
     const secrets = join(folder, "host", "secrets.json");
     const settingsPath = join(folder, "documents", "database", "zendra_kuvo_preferences.db");
-    const secure = getSecureStore(createContext());
-    await secure.set("password", "old");
+    const secretStore = getUnencryptedSecretStore(createContext());
+    await secretStore.set("password", "old");
     await createSettingsStore(createContext()).put("theme", "light");
     // Damages the end of the file, so that the next change rewrites the whole file.
     appendFileSync(settingsPath, "{");
     const settings = createSettingsStore(createContext());
 
     failNextWrite(secrets);
-    await secure.set("password", "new");
+    await secretStore.set("password", "new");
     failNextWrite(settingsPath);
     await settings.putAll([
       ["theme", "dark"],
@@ -104,7 +104,7 @@ test.skipIf(!existsSync("/dev/full"))(
     expect(storageState.value.writeErrorCause).toBe("full");
     expect(readFileSync(secrets, "utf8") + readFileSync(settingsPath, "utf8")).not.toMatch(/new|dark|24/);
     expect([
-      await getSecureStore(createContext()).get("password"),
+      await getUnencryptedSecretStore(createContext()).get("password"),
       await createSettingsStore(createContext()).get("theme"),
     ]).toEqual(["new", "dark"]);
 

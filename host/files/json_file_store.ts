@@ -1,5 +1,5 @@
 import { readFileIfExists, replaceFile } from "./atomic_files.ts";
-import { reportDamagedFile } from "./storage_state.ts";
+import { reportCopyOfDamagedFile } from "./storage_state.ts";
 
 /**
  * A small map that is stored in one JSON file. Changes apply at once in memory and in call order. Those made while the
@@ -36,7 +36,7 @@ export class JsonFileStore<T> {
         // Keeps the damaged file for repair, so that the app can start. The error isn't logged, as it would quote the
         // content.
         await replaceFile(`${this._path}.damaged`, bytes);
-        reportDamagedFile(`${this._path}.damaged`);
+        reportCopyOfDamagedFile(`${this._path}.damaged`);
         return new Map<string, T>();
       }
     })();

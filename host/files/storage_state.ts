@@ -12,7 +12,7 @@ export function setStorageTrouble(trouble: StorageState["writeErrorCause"]) {
 }
 
 /** Reports a damaged file to the user. `path`: where its copy is kept. */
-export function reportDamagedFile(path: string) {
+export function reportCopyOfDamagedFile(path: string) {
   log(`A damaged file was put aside: ${path}`, "host");
   const { damagedFiles } = storageState.value;
   if (!damagedFiles.includes(path)) storageState.set({ ...storageState.value, damagedFiles: [...damagedFiles, path] });

@@ -13,7 +13,7 @@ const dayMs = 86_400_000;
 const finishedWarShownMs = 2 * dayMs;
 
 /** Formats a date: "Mar 5, 14:00". */
-function formatDate(seconds: number, timeZone: TimeZoneSetting): string {
+function formatDateAndTime(seconds: number, timeZone: TimeZoneSetting): string {
   const timeParts = getTimeParts(msToClampedDate(seconds * 1000), timeZone);
   return `${timeParts.month} ${timeParts.day}, ${formatClockTime(timeParts, "h24")}`;
 }
@@ -36,7 +36,7 @@ interface UserWar {
 const unknownFaction: WarFaction = { name: null, score: null, chain: null };
 
 /** Returns null if the user's faction isn't in this war. */
-function parseUserWar({ factions, war }: RankedWar, userFactionId: string): UserWar | null {
+function getUserWarOrNull({ factions, war }: RankedWar, userFactionId: string): UserWar | null {
   if (!factions || war?.start == null || war.end === null) throw new Error("A ranked war has no factions or times");
   const userFaction = factions.get(userFactionId);
   const enemyFaction = [...factions].findLast(([id]) => id !== userFactionId)?.[1] ?? unknownFaction;
@@ -45,11 +45,11 @@ function parseUserWar({ factions, war }: RankedWar, userFactionId: string): User
     : null;
 }
 
-const getFactionName = ({ name }: WarFaction) => HtmlParser.fix(name ?? "");
+const decodeFactionName = ({ name }: WarFaction) => HtmlParser.fix(name ?? "");
 
 function getWinnerName({ userFaction, enemyFaction }: UserWar): string {
   if (userFaction.score === null || enemyFaction.score === null) return "";
-  return getFactionName(userFaction.score > enemyFaction.score ? userFaction : enemyFaction);
+  return decodeFactionName(userFaction.score > enemyFaction.score ? userFaction : enemyFaction);
 }
 
 /**
@@ -64,7 +64,7 @@ export function getRankedWarValues(
   if (!rankedwars) throw new Error("The reply has no ranked wars");
   const now = clock.now();
   const userFactionId = faction?.factionId ? String(faction.factionId) : "";
-  const userWars = [...rankedwars.values()].flatMap((war) => parseUserWar(war, userFactionId) ?? []);
+  const userWars = [...rankedwars.values()].flatMap((war) => getUserWarOrNull(war, userFactionId) ?? []);
   const war =
     userWars.find(({ endSeconds }) => endSeconds === 0) ??
     userWars.find(({ endSeconds }) => now - endSeconds * 1000 < finishedWarShownMs);
@@ -73,7 +73,7 @@ export function getRankedWarValues(
   const factionValues = {
     rw_widget_visibility: true,
     rw_player_faction_tag: HtmlParser.fix(faction?.factionTag ?? ""),
-    rw_enemy_faction_name: getFactionName(enemyFaction),
+    rw_enemy_faction_name: decodeFactionName(enemyFaction),
   };
   const msUntilStart = startSeconds * 1000 - now;
   if (endSeconds === 0 && msUntilStart > 0) {
@@ -81,7 +81,7 @@ export function getRankedWarValues(
       ...factionValues,
       rw_state: "upcoming",
       rw_countdown_string: describeCountdown(msUntilStart),
-      rw_date_string: formatDate(startSeconds, timeZone),
+      rw_date_string: formatDateAndTime(startSeconds, timeZone),
       rw_upcoming_soon: msUntilStart < dayMs,
       rw_player_chain: 0,
     };
@@ -98,7 +98,7 @@ export function getRankedWarValues(
     ...scoreValues,
     rw_state: "finished",
     rw_winner: getWinnerName(war),
-    rw_end_date_string: formatDate(endSeconds, timeZone),
+    rw_end_date_string: formatDateAndTime(endSeconds, timeZone),
   };
 }
 

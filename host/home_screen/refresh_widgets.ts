@@ -54,7 +54,7 @@ async function readTimeSettings(): Promise<TimeDisplaySettings> {
   };
 }
 
-const createErrorValues = (text: string): WidgetValues => ({
+const createMainWidgetErrorValues = (text: string): WidgetValues => ({
   main_layout_visibility: false,
   error_layout_visibility: true,
   error_message: text,
@@ -68,7 +68,7 @@ async function refreshMainKuvoWidgetData(apiKey: string, timeSettings: TimeDispl
     await pauseForSeconds(retryDelaySeconds);
     reply = await ApiCallsV1.getAppWidgetInfo(apiKey);
   }
-  if (reply instanceof ApiError) return createErrorValues(`API error: ${reply.zendraErrorDetails}`);
+  if (reply instanceof ApiError) return createMainWidgetErrorValues(`API error: ${reply.zendraErrorDetails}`);
   const values = getMainWidgetValues(reply, timeSettings, await BackgroundPrefs.getActiveShortcutsList());
   return {
     main_layout_visibility: true,
@@ -97,7 +97,7 @@ const getUpdateTimeValues = ({ timeFormat, timeZone }: TimeDisplaySettings) => (
  * Fetches and saves new values for the widgets, however old the present ones are. `isLatest` returns false once a newer
  * refresh has begun.
  */
-async function refreshWidgets(
+async function refreshWidgetsWithoutAgeCheck(
   installedWidgets: InstalledWidgetsInfo,
   player: OwnProfileBasic,
   isLatest: () => boolean,
@@ -118,7 +118,7 @@ async function refreshWidgets(
   if (player.userApiKey === "") {
     const error = "No API key found!";
     await saveIfLatest({
-      ...createErrorValues(error),
+      ...createMainWidgetErrorValues(error),
       ...noWarValues,
       rw_error: error,
       player: playerId,
@@ -153,7 +153,7 @@ export async function fetchAndPersistWidgetData(acceptRecent = false): Promise<v
     return lastRun.whenFinished;
   const newRun: RefreshRun = { inputKey, startedAt: clock.now(), isFinished: false, whenFinished: Promise.resolve() };
   latestRefreshByWidgetService.set(widgets, newRun);
-  newRun.whenFinished = refreshWidgets(
+  newRun.whenFinished = refreshWidgetsWithoutAgeCheck(
     installedWidgets,
     player,
     () => latestRefreshByWidgetService.get(widgets) === newRun,

@@ -23,7 +23,7 @@ const getAlarmChannel = ({ silent, vibrate }: Alarm): NotificationChannel => {
 };
 const alarmTitles = { alarm: "Alarm", timer: "Timer" };
 /** Each alarm has a purpose of its own, by which its notification can be cancelled. */
-const getNotificationPurpose = (id: string) => `alarm ${id}`;
+const getUniqueAlarmPurpose = (id: string) => `alarm ${id}`;
 
 /** Manages alarms and timers by id, like a phone's clock app. Due ones are shown as notifications. */
 export function createAlarmService(context: HostContext): Alarms {
@@ -32,7 +32,7 @@ export function createAlarmService(context: HostContext): Alarms {
   schedule.setHandler<Alarm>("alarm", async (alarm, lateMs) => {
     const { id, kind, message, reminder } = alarm;
     const notification = {
-      purpose: getNotificationPurpose(id),
+      purpose: getUniqueAlarmPurpose(id),
       id: 0,
       title: alarmTitles[kind],
       body: message,
@@ -48,7 +48,7 @@ export function createAlarmService(context: HostContext): Alarms {
     },
     async cancelAlarm(id) {
       await schedule.removeEntry("alarm", id);
-      await notificationTray.cancel(getNotificationPurpose(id));
+      await notificationTray.cancel(getUniqueAlarmPurpose(id));
     },
     getScheduledAlarms: async () => (await schedule.getEntries<Alarm>("alarm")).map(({ what }) => what),
   };

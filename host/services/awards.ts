@@ -31,7 +31,7 @@ function getReplyJsonText(reply: HttpReply): string | undefined {
 export function createAwardsService(context: HostContext): Awards {
   const http = createHttpService(context);
   const siteUrl = context.config.client.serviceUrls.ovik;
-  const { awards: credentials } = context.config;
+  const { awardsLogin: credentials } = context.config;
   let session: Promise<WebsiteSession> | undefined;
   /** API key of the player to whom the session belongs. */
   let sessionApiKey = "";
@@ -80,7 +80,7 @@ export function createAwardsService(context: HostContext): Awards {
   }
 
   return {
-    async fetchAwards(key) {
+    async fetchAwardsJson(key) {
       await pendingPinChanges;
       return sendWithSession(key, ({ cookie }) => ({
         url: `${siteUrl}/awards/`,

@@ -8,7 +8,7 @@ import type { Desktop } from "../desktop/desktop.ts";
 /** Functions and state that services share to work without an open client. */
 export interface BackgroundWork {
   /** Handles a push that no client has handled. */
-  handlePush(message: PushMessage): Promise<void>;
+  handlePushWithoutClient(message: PushMessage): Promise<void>;
   /** Runs a named task that is due. Resolves with false if the task failed. */
   runTask(taskName: string, input: Record<string, string>): Promise<boolean>;
   /** Sends any request to the game. The response contains the time, which corrects the host's clock. */

@@ -18,7 +18,7 @@ beforeEach(async () => {
   });
   startBackgroundWork(host.context, host, () => undefined);
   sentPushes = [];
-  getWebPushSender(host.context).sendNotification = async ({ title }, shouldReceive) => {
+  getWebPushSender(host.context).pushToSelectedBrowsers = async ({ title }, shouldReceive) => {
     for (const id of ["phone", "tablet"])
       if (shouldReceive({ id, isOnHostComputer: false })) sentPushes.push(`${id}: ${title}`);
   };
@@ -82,13 +82,13 @@ test("uses the open client's text and sound for a push, and stays silent if the 
 test("updates the push token in the cloud when the browser's own service worker reports a new address", async () => {
   const cloud = await startCloud();
   onTestFinished(cloud.close);
-  cloud.interceptRequest = ({ url }, response) => {
+  cloud.requestInterceptor = ({ url }, response) => {
     if (!url?.includes("fcmregistrations")) return false;
     response.end('{"token":"next"}');
     return true;
   };
   await host.end();
-  host = await createTestPlatform({ localGame: cloud.localGame });
+  host = await createTestPlatform({ localGame: cloud.localGameForTestPlatform });
   startBackgroundWork(host.context, host, () => undefined);
   Object.defineProperty(host, "push", { value: getBrowserPushReceiver(host.context) });
   (await openAppAndRegister("phone"))();

@@ -4,7 +4,7 @@ import type { CloudPush, PushMessage } from "../../src/platform/background.ts";
 import type { ShownNotification } from "../../src/platform/notifications.ts";
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import type { WebNotification } from "../../src/platform/web_notification.ts";
-import { sendNewPushToken } from "../../src/services/background_push.ts";
+import { sendPushTokenToCloudAndChat } from "../../src/services/background_push.ts";
 import { type JsonObject, readJsonObject } from "../../src/utils/exact_json.ts";
 import { keepOutOfLogs } from "../../src/utils/log.ts";
 import { withTimeout } from "../../src/utils/with_timeout.ts";
@@ -53,7 +53,7 @@ export class BrowserPushReceiver implements CloudPush {
   /** Returns the token of the one browser that should get the cloud's pushes. Null: no browser has registered. */
   async getToken() {
     const signedInRegistrations = [...(await this._registrations.readValues())]
-      .filter(([id]) => this._context.isSignedIn(id))
+      .filter(([id]) => this._context.isBrowserSignedIn(id))
       .map(([, one]) => one);
     // Sorts phones to the front, as they receive pushes even while the browser is closed. Among several devices, the
     // last used one comes first.
@@ -68,7 +68,7 @@ export class BrowserPushReceiver implements CloudPush {
     if (!browser) throw new PlatformError("refused", "No page is open");
     keepOutOfLogs(token);
     await this._registrations.updateValues((all) => {
-      for (const id of [...all.keys()]) if (!this._context.isSignedIn(id)) all.delete(id);
+      for (const id of [...all.keys()]) if (!this._context.isBrowserSignedIn(id)) all.delete(id);
       all.set(browser.id, { token, key: hashText(key), isHere: browser.isOnHostComputer, at: Date.now() });
     });
   }
@@ -79,10 +79,10 @@ export class BrowserPushReceiver implements CloudPush {
   }
 
   /** Returns the browser's id and registration, or null if the browser isn't signed in. `key`: its service worker's. */
-  private async _findRegistrationByKey(key: string): Promise<[id: string, one: PushRegistration] | null> {
+  private async _findSignedInRegistration(key: string): Promise<[id: string, one: PushRegistration] | null> {
     const keyHash = hashText(key);
     const foundRegistration = [...(await this._registrations.readValues())].find(([, one]) => one.key === keyHash);
-    return foundRegistration && this._context.isSignedIn(foundRegistration[0]) ? foundRegistration : null;
+    return foundRegistration && this._context.isBrowserSignedIn(foundRegistration[0]) ? foundRegistration : null;
   }
 
   /**
@@ -90,7 +90,7 @@ export class BrowserPushReceiver implements CloudPush {
    * signed in.
    */
   async handleRenewedSubscription(key: string, text: string): Promise<object | null> {
-    const registration = await this._findRegistrationByKey(key);
+    const registration = await this._findSignedInRegistration(key);
     if (!registration) return null;
     const [id, oldRegistration] = registration;
     const previousToken = await this.getToken();
@@ -100,7 +100,7 @@ export class BrowserPushReceiver implements CloudPush {
       if (all.get(id)?.token === oldRegistration.token) all.set(id, { ...oldRegistration, token });
     });
     const newToken = await this.getToken();
-    if (newToken !== null && newToken !== previousToken) await sendNewPushToken(newToken);
+    if (newToken !== null && newToken !== previousToken) await sendPushTokenToCloudAndChat(newToken);
     return {};
   }
 
@@ -130,7 +130,7 @@ export class BrowserPushReceiver implements CloudPush {
    * signed in.
    */
   async handleWorkerPush(key: string, text: string): Promise<WebNotification | null> {
-    const registration = await this._findRegistrationByKey(key);
+    const registration = await this._findSignedInRegistration(key);
     if (!registration) return null;
     const pushJson = readJsonObject(text);
     const messageId = pushJson.text("fcmMessageId", "");
@@ -141,7 +141,11 @@ export class BrowserPushReceiver implements CloudPush {
     const notification = previousNotification
       .catch(() => undefined)
       .then((last) =>
-        this._handlePush({ id: registration[0], isOnHostComputer: registration[1].isHere }, parsePush(pushJson), last),
+        this._handlePushAndGetNotification(
+          { id: registration[0], isOnHostComputer: registration[1].isHere },
+          parsePush(pushJson),
+          last,
+        ),
       );
     this._lastNotificationPromise = notification;
     if (messageId) this._notificationPromises.set(messageId, notification);
@@ -151,7 +155,7 @@ export class BrowserPushReceiver implements CloudPush {
   }
 
   /** Handles a push like any other and returns the notification that the browser has to show for it. */
-  private async _handlePush(
+  private async _handlePushAndGetNotification(
     browser: SignedInBrowser,
     push: PushMessage,
     lastNotification: WebNotification | undefined,

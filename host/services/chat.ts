@@ -7,13 +7,13 @@ import { errorText, keepOutOfLogs, log } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
 import { KeyedQueue } from "../keyed_queue.ts";
 import { createHttpService } from "./http.ts";
-import { getSecureStore } from "./secure_store.ts";
+import { getUnencryptedSecretStore } from "./secure_store.ts";
 
 const requestTimeoutMs = 15_000;
 const sessionLifetimeMs = 7 * 86_400_000;
-const sessionSecretName = "kuvo_sendbirdSessionToken";
+const connectedPlayerSecretName = "kuvo_sendbirdSessionToken";
 
-/** Stored data of the connected player, which are never used for another player. */
+/** Stored data of the player who is signed in to the chat service. Never used for another player. */
 interface ConnectedPlayer {
   player: number;
   /** Session token of the chat service. */
@@ -33,7 +33,7 @@ const errorKindsByCode: Record<number, PlatformErrorKind> = {
 /**
  * Converts an error response. The chat service mostly uses status 400 and gives the reason by an error code of its own.
  */
-function toPlatformError(status: number, reply: JsonObject | undefined) {
+function convertErrorReply(status: number, reply: JsonObject | undefined) {
   const code = reply?.number("code", 0) || status;
   const failureKind = errorKindsByCode[code] ?? (status === 429 || status >= 500 ? "network" : "other");
   return new PlatformError(failureKind, reply?.text("message", "") || `The chat refused (${code})`, code);
@@ -47,7 +47,7 @@ const logFailure = (error: unknown) => log(`chat: ${errorText(error)}`, "host");
  */
 export function createChatService(context: HostContext): Chat {
   const http = createHttpService(context);
-  const secureStore = getSecureStore(context);
+  const secretStore = getUnencryptedSecretStore(context);
   const playerQueue = new KeyedQueue();
   let connectedPlayerId = 0;
 
@@ -68,7 +68,7 @@ export function createChatService(context: HostContext): Chat {
     } catch {
       // Leaves responses that aren't JSON, such as a proxy's error page, to the check below.
     }
-    if (reply.status !== 200 || !responseJson) throw toPlatformError(reply.status, responseJson);
+    if (reply.status !== 200 || !responseJson) throw convertErrorReply(reply.status, responseJson);
     return responseJson;
   }
 
@@ -86,7 +86,7 @@ export function createChatService(context: HostContext): Chat {
     `${getPlayerPath()}/push_preference/${encodeURIComponent(channelUrl)}`;
 
   async function readConnectedPlayer(): Promise<ConnectedPlayer | null> {
-    const storedText = await secureStore.get(sessionSecretName);
+    const storedText = await secretStore.get(connectedPlayerSecretName);
     if (storedText === null) return null;
     const connectedPlayer: ConnectedPlayer = JSON.parse(storedText);
     keepOutOfLogs(connectedPlayer.session);
@@ -94,7 +94,7 @@ export function createChatService(context: HostContext): Chat {
   }
   async function storeConnectedPlayer(connectedPlayer: ConnectedPlayer) {
     keepOutOfLogs(connectedPlayer.session);
-    await secureStore.set(sessionSecretName, writeJson({ ...connectedPlayer }));
+    await secretStore.set(connectedPlayerSecretName, writeJson({ ...connectedPlayer }));
   }
 
   async function removePushRegistration({ player: id, push }: ConnectedPlayer) {
@@ -118,7 +118,7 @@ export function createChatService(context: HostContext): Chat {
    */
   async function forgetPlayer(former: ConnectedPlayer) {
     await removePushRegistration(former).catch(logFailure);
-    await secureStore.delete(sessionSecretName);
+    await secretStore.delete(connectedPlayerSecretName);
   }
   const runInOrder = <T>(work: () => Promise<T>) => playerQueue.runTask("player", work);
 
@@ -134,7 +134,7 @@ export function createChatService(context: HostContext): Chat {
         await storeConnectedPlayer({ ...returningPlayer, player: id, session, at: clock.now() });
       });
     },
-    disconnect() {
+    disconnectAndRemovePushToken() {
       connectedPlayerId = 0;
       return runInOrder(async () => {
         const storedPlayer = await readConnectedPlayer();

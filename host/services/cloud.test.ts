@@ -9,7 +9,8 @@ import { createTestPlatform, type TestOptions, type TestPlatform } from "../test
 
 let cloud: TestCloud;
 let device: TestPlatform;
-const startHost = (options: TestOptions = {}) => createTestPlatform({ localGame: cloud.localGame, ...options });
+const startHost = (options: TestOptions = {}) =>
+  createTestPlatform({ localGame: cloud.localGameForTestPlatform, ...options });
 
 beforeEach(async () => {
   cloud = await startCloud();
@@ -43,7 +44,7 @@ test("keeps the user unless the server says that the user no longer exists", asy
   const users: (CloudUser | null)[] = [];
   restartedHost.on("cloud.user", (now) => users.push(now));
   const readAfterFailedRenewal = (code: number, text: string) => {
-    cloud.interceptRequest = (request, response) =>
+    cloud.requestInterceptor = (request, response) =>
       request.url!.includes("securetoken") && sendResponse(response, code, text);
     return restartedHost.cloud.readDocument("players", user.uid);
   };
@@ -71,7 +72,7 @@ test("renews a token before it expires, and once after a refusal", async () => {
   expect(countTokenRenewals()).toBe(0);
 
   let refusedCount = 0;
-  cloud.interceptRequest = (request, response) =>
+  cloud.requestInterceptor = (request, response) =>
     request.url!.includes("batchGet") &&
     refusedCount++ === 0 &&
     sendResponse(response, 401, JSON.stringify({ error: { code: 401, status: "UNAUTHENTICATED" } }));
@@ -127,8 +128,8 @@ test("runs operations on a document in call order, and before the user signs out
   const { uid } = await device.cloud.signInAnonymously();
   const writeLevel = (level: number) => device.cloud.writeDocument("players", uid, { level }, "merge");
   const delayedRequests: (() => void)[] = [];
-  cloud.interceptRequest = (request, response) => {
-    cloud.interceptRequest = undefined;
+  cloud.requestInterceptor = (request, response) => {
+    cloud.requestInterceptor = undefined;
     delayedRequests.push(() => void handleCloudRequest(request, response, cloud.state));
     return true;
   };
@@ -162,7 +163,7 @@ test("repeats a failed deletion, even after the user has signed out", async () =
     clock.step(seconds * 1000);
     ticker.tick();
   };
-  const dropRequest: TestCloud["interceptRequest"] = (request) => !!request.destroy();
+  const dropRequest: TestCloud["requestInterceptor"] = (request) => !!request.destroy();
   const createRefusal = (code: number, status: string) => (_: unknown, response: ServerResponse) =>
     sendResponse(response, code, JSON.stringify({ error: { code, status } }));
   for (const [retryDeletion, interceptRequest] of [
@@ -172,12 +173,12 @@ test("repeats a failed deletion, even after the user has signed out", async () =
   ] as const) {
     const { uid } = await device.cloud.signInAnonymously();
     await device.cloud.writeDocument("players", uid, { apiKey: "abc" }, "set");
-    cloud.interceptRequest = interceptRequest;
+    cloud.requestInterceptor = interceptRequest;
     const deletion = device.cloud.deleteDocument("players", uid);
     const signedOut = device.cloud.signOut();
     await expect(deletion).rejects.toThrow();
     await signedOut;
-    cloud.interceptRequest = undefined;
+    cloud.requestInterceptor = undefined;
     expect(await countDocuments()).toBe(1);
     const end = await retryDeletion();
     await vi.waitFor(async () => expect(await countDocuments()).toBe(0));
@@ -188,17 +189,17 @@ test("repeats a failed deletion, even after the user has signed out", async () =
 test("finishes an interrupted deletion before the next write to the document, and never afterwards", async () => {
   const { uid } = await device.cloud.signInAnonymously();
   await device.cloud.writeDocument("players", uid, { apiKey: "old", energyNotification: true }, "set");
-  cloud.interceptRequest = () => true;
+  cloud.requestInterceptor = () => true;
   const requestCount = cloud.requestedPaths.length;
   device.cloud.deleteDocument("players", uid).catch(() => undefined);
   await vi.waitFor(() => expect(cloud.requestedPaths.length).toBeGreaterThan(requestCount));
 
-  cloud.interceptRequest = (request) => !!request.destroy();
+  cloud.requestInterceptor = (request) => !!request.destroy();
   const restartedHost = await startHost({ folder: device.folder });
   expect(await restartedHost.cloud.signInAnonymously()).toEqual({ uid });
   const writePlayer = () => restartedHost.cloud.writeDocument("players", uid, { apiKey: "new" }, "merge");
   await expect(writePlayer()).rejects.toMatchObject({ kind: "network" });
-  cloud.interceptRequest = undefined;
+  cloud.requestInterceptor = undefined;
   await writePlayer();
   clock.step(600_000);
   ticker.tick();
@@ -238,7 +239,7 @@ test("reads the realtime database by path, with a timeout of 4 s", async () => {
   await cloud.state.writeEditableFile("realtime", { stocks: { restocks: { "jap-Tea": { at: 5 } } } });
   expect(await device.cloud.readRealtimeValue("stocks/restocks")).toEqual({ "jap-Tea": { at: 5 } });
   expect(await device.cloud.readRealtimeValue("loot/npcs")).toBeNull();
-  cloud.interceptRequest = () => true;
+  cloud.requestInterceptor = () => true;
   vi.useFakeTimers({ toFake: ["setTimeout"] });
   const timeoutExpectation = expect(device.cloud.readRealtimeValue("loot/npcs")).rejects.toMatchObject({
     kind: "timeout",
@@ -249,9 +250,10 @@ test("reads the realtime database by path, with a timeout of 4 s", async () => {
 });
 
 test("reports a failed sign-in with the texts that callers look for", async () => {
-  cloud.interceptRequest = (_, response) => sendResponse(response, 400, createErrorBody("TOO_MANY_ATTEMPTS_TRY_LATER"));
+  cloud.requestInterceptor = (_, response) =>
+    sendResponse(response, 400, createErrorBody("TOO_MANY_ATTEMPTS_TRY_LATER"));
   await expect(device.cloud.signInAnonymously()).rejects.toThrow("too-many-requests");
-  cloud.interceptRequest = (request) => !!request.destroy();
+  cloud.requestInterceptor = (request) => !!request.destroy();
   await expect(device.cloud.signInAnonymously()).rejects.toThrow("network-request-failed");
 });
 

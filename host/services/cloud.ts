@@ -4,7 +4,7 @@ import { type JsonObject, type JsonWritable, toPlainValue } from "../../src/util
 import { unawaited } from "../../src/utils/unawaited.ts";
 import { withTimeout } from "../../src/utils/with_timeout.ts";
 import { CloudClient, type CloudConfig, getCloudConfig, getCloudServiceUrl } from "../cloud/cloud_client.ts";
-import { CloudIdentity, createAuthorizationHeader } from "../cloud/cloud_identity.ts";
+import { CloudIdentity, createAuthorizationHeaders } from "../cloud/cloud_identity.ts";
 import {
   decodeFields,
   encodeFields,
@@ -44,10 +44,10 @@ export function createCloudService(context: HostContext): Cloud {
   };
   /** Sends a request as the current user, with the token in a header. */
   const sendAsUser = (url: string, body: JsonWritable, timeoutMs?: number) =>
-    identity.send((token) => ({ url, body, timeoutMs, headers: createAuthorizationHeader(token) }));
+    identity.sendWithUserToken((token) => ({ url, body, timeoutMs, headers: createAuthorizationHeaders(token) }));
   const pendingDeletions = new PendingDocumentDeletions(context, identity, (name, token) => {
     const url = `${getDocumentsUrl(getCloudConfig(context))}:commit`;
-    return client.send({ url, headers: createAuthorizationHeader(token), body: { writes: [{ delete: name }] } });
+    return client.send({ url, headers: createAuthorizationHeaders(token), body: { writes: [{ delete: name }] } });
   });
   const enqueueDocumentTask = <T>(name: string, work: () => Promise<T>) =>
     documentQueue.runTask(name, async () => {
@@ -127,7 +127,10 @@ export function createCloudService(context: HostContext): Cloud {
       const encodedPath = path.split("/").map(encodeURIComponent).join("/");
       const url = `${databaseUrl.replace(/\/+$/, "")}/${encodedPath}.json`;
       // Sends the user's token in the URL, as the realtime database accepts it only there.
-      const reply = identity.send((token) => ({ method: "GET", url: token ? `${url}?auth=${token}` : url }));
+      const reply = identity.sendWithUserToken((token) => ({
+        method: "GET",
+        url: token ? `${url}?auth=${token}` : url,
+      }));
       // The timeout includes the renewal of the token before the request.
       const timeoutError = new PlatformError("timeout", "No answer in time");
       return toPlainValue((await withTimeout(reply, realtimeReadTimeoutMs, timeoutError)).parsedBody);

@@ -2,14 +2,14 @@ import { readFile } from "node:fs/promises";
 import { connect, type Socket } from "node:net";
 import { freemem, totalmem } from "node:os";
 import { join } from "node:path";
-import type { Device, Reachability } from "../../src/platform/device.ts";
+import type { Device, GameReachability } from "../../src/platform/device.ts";
 import type { HostContext } from "../context.ts";
 import { readFileIfExists, replaceFile } from "../files/atomic_files.ts";
 import { createFixedLookup, resolveHost } from "./resolve_host.ts";
 
 const pingCount = 4;
 const pingTimeoutMs = 2000;
-const onlineCheckIntervalMs = 10_000;
+const reachabilityCheckIntervalMs = 10_000;
 
 /**
  * Returns the ms until the game's API host accepts a connection, or null if it doesn't. A real ping would need special
@@ -42,8 +42,8 @@ async function measureApiConnectMs({ config }: HostContext): Promise<number | nu
   });
 }
 
-export function createDeviceService(context: HostContext): Device {
-  const { brand, model, buildId, apiLevel } = context.config.device;
+export function createHostComputerService(context: HostContext): Device {
+  const { brand, model, buildId, apiLevel } = context.config.reportedPhone;
   return {
     getSimulatedPhone: async () => ({ apiLevel, brand, model, buildId }),
     async getHostProcessMemory() {
@@ -100,19 +100,22 @@ export async function restoreTimeZone(context: HostContext) {
  * Checks whether the internet is reachable. After the first call, the check is repeated regularly while a client is
  * connected.
  */
-export function createReachabilityService(context: HostContext): Reachability {
+export function createGameReachabilityService(context: HostContext): GameReachability {
   let wasOnline: boolean | undefined;
   let timer: NodeJS.Timeout | undefined;
   const checkOnline = async () => {
     const isReachable = (await measureApiConnectMs(context)) !== null;
-    if (wasOnline !== undefined && isReachable !== wasOnline) context.emit("reachability", isReachable);
+    if (wasOnline !== undefined && isReachable !== wasOnline) context.emit("gameReachability", isReachable);
     wasOnline = isReachable;
     return isReachable;
   };
   context.onShutdown(() => clearInterval(timer));
   return {
     isGameReachable() {
-      timer ??= setInterval(() => void (context.isClientConnected() && checkOnline()), onlineCheckIntervalMs).unref();
+      timer ??= setInterval(
+        () => void (context.isClientConnected() && checkOnline()),
+        reachabilityCheckIntervalMs,
+      ).unref();
       return checkOnline();
     },
   };

@@ -45,7 +45,7 @@ export function createFileService(context: HostContext): Files {
     },
     write: async (folder, name, content) => replaceFile(resolvePath(folder, name), content),
     delete: async (folder, name) => removeFile(resolvePath(folder, name)),
-    async list(folder, name) {
+    async listFilesRecursively(folder, name) {
       const folderPath = resolvePath(folder, name);
       const entries = await readdir(folderPath, { recursive: true, withFileTypes: true }).catch(returnNullIfMissing);
       const fileInfos = entries

@@ -2,8 +2,8 @@ import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { createTestApp, type TestApp } from "../../src/testing.ts";
-import { log, onLog } from "../../src/utils/log.ts";
-import { getSecureStore } from "./secure_store.ts";
+import { log, redirectLogTo } from "../../src/utils/log.ts";
+import { getUnencryptedSecretStore } from "./secure_store.ts";
 
 let app: TestApp;
 let maraId: number;
@@ -121,10 +121,10 @@ test("logs in with an account of another website", async () => {
 
 test("stores the login's secrets only in the host's secret store", async () => {
   const logLines: string[] = [];
-  const removeLogListener = onLog(({ text }) => logLines.push(text));
-  const secure = getSecureStore(app.context);
+  const removeLogListener = redirectLogTo(({ text }) => logLines.push(text));
+  const secretStore = getUnencryptedSecretStore(app.context);
   await app.gameLogin.logInWithPassword(maraId, email, "kuvo");
-  const [hash, token] = [await secure.get("kuvo_nativePasswordHash"), await secure.get("kuvo_nativeSToken")];
+  const [hash, token] = [await secretStore.get("kuvo_nativePasswordHash"), await secretStore.get("kuvo_nativeSToken")];
   expect(Buffer.from(token!, "base64").toString()).toMatch(/^\$2b\$10\$.{53}$/);
   const link = await app.gameLogin.createLoginUrlPrefix(maraId);
   log(`${hash} ${token} ${link} ${Buffer.from("kuvo").toString("base64")}`);

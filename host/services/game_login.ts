@@ -6,7 +6,7 @@ import { JsonError, type JsonObject, readJsonObject, writeJson } from "../../src
 import { keepOutOfLogs } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
 import { createHttpService } from "./http.ts";
-import { getSecureStore } from "./secure_store.ts";
+import { getUnencryptedSecretStore } from "./secure_store.ts";
 
 const requestTimeoutMs = 15_000;
 const jsonContentType = "application/json";
@@ -39,7 +39,7 @@ const createLoginToken = async (hash: string) => encodeBase64(await bcrypt.hash(
 
 export function createGameLoginService(context: HostContext): GameLogin {
   const { config } = context;
-  const secure = getSecureStore(context);
+  const secretStore = getUnencryptedSecretStore(context);
   const http = createHttpService(context);
   /** Number of deletions so far. A login that was in progress during a deletion isn't stored. */
   let deletionCount = 0;
@@ -73,9 +73,9 @@ export function createGameLoginService(context: HostContext): GameLogin {
 
   async function readStoredLogin(playerId: number): Promise<StoredLogin | null> {
     const [storedOwner, hash, token] = await Promise.all([
-      secure.get(loginSecretKeys.owner),
-      secure.get(loginSecretKeys.hash),
-      secure.get(loginSecretKeys.token),
+      secretStore.get(loginSecretKeys.owner),
+      secretStore.get(loginSecretKeys.hash),
+      secretStore.get(loginSecretKeys.token),
     ]);
     if (!storedOwner || !hash || !token) return null;
     const storedOwnerJson = readJsonObject(storedOwner);
@@ -99,7 +99,7 @@ export function createGameLoginService(context: HostContext): GameLogin {
   ) {
     // Skips the change if the user has logged in again or logged out meanwhile.
     if (isRefused === storedLogin.isRefused || (await readStoredLogin(playerId))?.passwordHash !== hash) return;
-    await secure.set(loginSecretKeys.owner, writeJson({ playerId, email, method, isRefused }));
+    await secretStore.set(loginSecretKeys.owner, writeJson({ playerId, email, method, isRefused }));
   }
 
   /** Checks the whole response before storing the new login in place of the old one. */
@@ -121,7 +121,7 @@ export function createGameLoginService(context: HostContext): GameLogin {
     }
     const token = await createLoginToken(hash);
     if (previousDeletionCount !== deletionCount) throw new PlatformError("cancelled", "The player has changed");
-    await secure.setAll({
+    await secretStore.setAll({
       [loginSecretKeys.hash]: hash,
       [loginSecretKeys.token]: token,
       [loginSecretKeys.owner]: writeJson({ playerId, email, method }),
@@ -181,7 +181,7 @@ export function createGameLoginService(context: HostContext): GameLogin {
       deletionCount++;
       pendingLogin = Promise.resolve();
       if (exceptPlayerId !== undefined && (await readStoredLogin(exceptPlayerId))) return;
-      await secure.setAll(Object.fromEntries(Object.values(loginSecretKeys).map((key) => [key, null])));
+      await secretStore.setAll(Object.fromEntries(Object.values(loginSecretKeys).map((key) => [key, null])));
     },
   };
 }

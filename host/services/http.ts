@@ -5,7 +5,7 @@ import { brotliDecompressSync, gunzipSync, inflateRawSync, inflateSync } from "n
 import type { Http, HttpReply, HttpRequest } from "../../src/platform/http.ts";
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import type { HostContext } from "../context.ts";
-import { correctClockByReply } from "../game_clock.ts";
+import { correctClockByReplyBody } from "../game_clock.ts";
 import { CookieJar } from "./cookie_jar.ts";
 import { createFixedLookup, resolveHost } from "./resolve_host.ts";
 
@@ -194,7 +194,7 @@ export function createHttpService(context: HostContext): Http {
         }
         clearTimeout(headersTimer);
         const body = await readDecompressedBody(reply);
-        if (url.origin === getOrigin(config.game.api)) correctClockByReply(context, body, Date.now() - requestedAt);
+        if (url.origin === getOrigin(config.game.api)) correctClockByReplyBody(context, body, Date.now() - requestedAt);
         return {
           url: url.href,
           status,

@@ -42,8 +42,8 @@ test("passes on a reply once, with the payload that the host has stored", async 
   device.on("notification.response", (response) => responses.push(response));
   await device.notifications.show(createNotification(66642));
   const reply = { purpose: "chat", id: 66642, actionId: "sb_reply_action", input: "hi" };
-  await device.notifications.handleResponse({ ...reply, payload: "forged" });
-  await device.notifications.handleResponse(reply);
+  await device.notifications.removeTappedAndEmitResponse({ ...reply, payload: "forged" });
+  await device.notifications.removeTappedAndEmitResponse(reply);
   expect(responses).toEqual([{ ...reply, payload: "sendbird" }]);
   expect(await device.notifications.takeLaunchResponse()).toBeNull();
 });
@@ -56,7 +56,7 @@ test("removes normal notifications, but ongoing ones only when they are cancelle
   expect(await getShownIds()).toHaveLength(101);
   await notifications.dismiss("chat", 109);
   await notifications.dismiss("flight", 1);
-  await notifications.handleResponse({ purpose: "flight", id: 1 });
+  await notifications.removeTappedAndEmitResponse({ purpose: "flight", id: 1 });
   await notifications.cancelShownExceptOngoing();
   expect(await getShownIds()).toEqual([1]);
   await notifications.cancel("flight", 1);

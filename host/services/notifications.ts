@@ -2,7 +2,7 @@ import { join } from "node:path";
 import {
   displayModeTimeoutMs,
   findReplyAction,
-  maxShownNotifications,
+  maxNonOngoingNotifications,
   type Notification,
   type NotificationChannel,
   type NotificationResponse,
@@ -32,7 +32,7 @@ const createSameDeviceCheck =
   ({ id, isOnHostComputer }: SignedInBrowser) =>
     other !== undefined && (id === other.id || (isOnHostComputer && other.isOnHostComputer));
 
-const getNotificationKey = (purpose: string, id: number) => `${purpose} ${id}`;
+const getPurposeAndIdKey = (purpose: string, id: number) => `${purpose} ${id}`;
 
 /**
  * Stores scheduled notifications, shown notifications and their channels across restarts, like a phone's notification
@@ -63,20 +63,20 @@ export class NotificationTray implements Notifications {
   /** Changes a shown notification without alerting the user again. */
   async updateSilently(notification: Notification) {
     const { purpose, id } = notification;
-    const previousNotification = (await this._shownNotifications.readValues()).get(getNotificationKey(purpose, id));
+    const previousNotification = (await this._shownNotifications.readValues()).get(getPurposeAndIdKey(purpose, id));
     if (!previousNotification) return;
     const updatedNotification = { ...previousNotification, ...notification, channel: previousNotification.channel };
     await this._shownNotifications.updateValues(
       (all) =>
         void (
-          all.has(getNotificationKey(purpose, id)) && all.set(getNotificationKey(purpose, id), updatedNotification)
+          all.has(getPurposeAndIdKey(purpose, id)) && all.set(getPurposeAndIdKey(purpose, id), updatedNotification)
         ),
     );
     this._context.emit("notification.shown", updatedNotification);
   }
   /** Changes the text only on the computer's desktop, which can't display a countdown of its own. */
   async updateDesktopText({ purpose, id }: Pick<Notification, "purpose" | "id">, title: string, body: string) {
-    await this._desktopNotifications.get(getNotificationKey(purpose, id))?.updateText(title, body);
+    await this._desktopNotifications.get(getPurposeAndIdKey(purpose, id))?.updateText(title, body);
   }
 
   /**
@@ -87,16 +87,16 @@ export class NotificationTray implements Notifications {
     if (pushId !== undefined) {
       if (this._shownPushIds.has(pushId)) return;
       this._shownPushIds.add(pushId);
-      for (const old of [...this._shownPushIds].slice(0, -maxShownNotifications)) this._shownPushIds.delete(old);
+      for (const old of [...this._shownPushIds].slice(0, -maxNonOngoingNotifications)) this._shownPushIds.delete(old);
     }
     const channel = await this._getOrCreateChannel(notification.channel);
     const shownNotification: ShownNotification = { ...notification, channel, shownAt: clock.now(), lateMs };
     let removedKeys: string[] = [];
     const addNotification = (all: Map<string, ShownNotification>) => {
       // Deletes an older version first, so that the new one is added at the end.
-      all.delete(getNotificationKey(purpose, id));
-      all.set(getNotificationKey(purpose, id), shownNotification);
-      const oldNotifications = [...all].filter(([, { ongoing }]) => !ongoing).slice(0, -maxShownNotifications);
+      all.delete(getPurposeAndIdKey(purpose, id));
+      all.set(getPurposeAndIdKey(purpose, id), shownNotification);
+      const oldNotifications = [...all].filter(([, { ongoing }]) => !ongoing).slice(0, -maxNonOngoingNotifications);
       removedKeys = oldNotifications.map(([key]) => key);
       for (const key of removedKeys) all.delete(key);
     };
@@ -114,7 +114,7 @@ export class NotificationTray implements Notifications {
   async schedule(notification: ScheduledNotification) {
     requireFutureTime(notification.at);
     const { purpose, id, at } = notification;
-    await getSchedule(this._context).setEntry("notification", getNotificationKey(purpose, id), at, notification);
+    await getSchedule(this._context).setEntry("notification", getPurposeAndIdKey(purpose, id), at, notification);
   }
 
   async getScheduledNotifications() {
@@ -127,7 +127,7 @@ export class NotificationTray implements Notifications {
   async cancel(purpose: string, id?: number) {
     const isSelected = (one: Notification) => one.purpose === purpose && (id === undefined || one.id === id);
     for (const one of (await this.getScheduledNotifications()).filter(isSelected)) {
-      await getSchedule(this._context).removeEntry("notification", getNotificationKey(purpose, one.id));
+      await getSchedule(this._context).removeEntry("notification", getPurposeAndIdKey(purpose, one.id));
     }
     await this._removeNotifications(isSelected);
   }
@@ -135,7 +135,7 @@ export class NotificationTray implements Notifications {
     await this._removeNotifications(({ ongoing, shownAt }) => !ongoing && shownAt <= until);
   }
 
-  async handleResponse(receivedResponse: NotificationResponse) {
+  async removeTappedAndEmitResponse(receivedResponse: NotificationResponse) {
     const response = await this._completeResponseAndRemove(receivedResponse);
     if (response) this._context.emit("notification.response", response);
   }
@@ -196,7 +196,7 @@ export class NotificationTray implements Notifications {
     actionId,
     input,
   }: NotificationResponse): Promise<NotificationResponse | undefined> {
-    const shownNotification = (await this._shownNotifications.readValues()).get(getNotificationKey(purpose, id));
+    const shownNotification = (await this._shownNotifications.readValues()).get(getPurposeAndIdKey(purpose, id));
     if (!shownNotification) return undefined;
     if (!shownNotification.ongoing) await this._removeNotifications((one) => one === shownNotification);
     return { purpose, id, payload: shownNotification.payload, actionId, input };
@@ -236,17 +236,17 @@ export class NotificationTray implements Notifications {
   private _showOnSelectedDevices(one: ShownNotification, shouldReceive: (browser: SignedInBrowser) => boolean) {
     const webPushes = getWebPushSender(this._context);
     unawaited(
-      webPushes.sendNotification(one, (browser) => !browser.isOnHostComputer && shouldReceive(browser)),
+      webPushes.pushToSelectedBrowsers(one, (browser) => !browser.isOnHostComputer && shouldReceive(browser)),
       "push",
     );
-    if (shouldReceive(hostDesktopAsBrowser)) unawaited(this._showOnComputer(one), "desktop notification");
+    if (shouldReceive(hostDesktopAsBrowser)) unawaited(this._showOnComputerAndHandleTap(one), "desktop notification");
   }
 
   /**
    * Shows the notification on the computer's desktop, waits for a tap and handles it. Without a desktop, sends the
    * notification to the computer's browser.
    */
-  private async _showOnComputer(one: ShownNotification) {
+  private async _showOnComputerAndHandleTap(one: ShownNotification) {
     const { desktop, openApp } = getBackgroundWork(this._context);
     const desktopNotification = await desktop?.showNotification(
       one.title,
@@ -254,9 +254,9 @@ export class NotificationTray implements Notifications {
       one.live !== undefined,
     );
     if (!desktopNotification)
-      return getWebPushSender(this._context).sendNotification(one, ({ isOnHostComputer }) => isOnHostComputer);
+      return getWebPushSender(this._context).pushToSelectedBrowsers(one, ({ isOnHostComputer }) => isOnHostComputer);
     if (!(await this._isStillShown(one))) return desktopNotification.close();
-    const key = getNotificationKey(one.purpose, one.id);
+    const key = getPurposeAndIdKey(one.purpose, one.id);
     this._closeOnDesktop(key);
     this._desktopNotifications.set(key, desktopNotification);
     const isTapped = await desktopNotification.whenTappedOrEnded;
@@ -280,7 +280,7 @@ export class NotificationTray implements Notifications {
 
   /** Returns whether the notification was neither removed nor replaced. */
   private async _isStillShown(one: ShownNotification): Promise<boolean> {
-    return (await this._shownNotifications.readValues()).get(getNotificationKey(one.purpose, one.id)) === one;
+    return (await this._shownNotifications.readValues()).get(getPurposeAndIdKey(one.purpose, one.id)) === one;
   }
 
   private _closeOnDesktop(key: string) {

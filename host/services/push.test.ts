@@ -15,7 +15,7 @@ let device: TestPlatform;
 /** Starts a host with all its background work. */
 async function startHost() {
   const startedPlatform = await createTestPlatform({
-    localGame: cloud.localGame,
+    localGame: cloud.localGameForTestPlatform,
     folder: join(cloud.folder, "device"),
   });
   startBackgroundWork(startedPlatform.context, startedPlatform, () => undefined);
@@ -46,8 +46,8 @@ test("shows a stock alert without a client, stores its data for the next start a
   const { purpose, id } = shownNotification!;
   const tapTargets: unknown[] = [];
   device.on("notification.response", ({ payload }) => tapTargets.push(payload));
-  await device.notifications.handleResponse({ purpose, id });
-  await device.notifications.handleResponse({ purpose, id });
+  await device.notifications.removeTappedAndEmitResponse({ purpose, id });
+  await device.notifications.removeTappedAndEmitResponse({ purpose, id });
   expect(tapTargets).toEqual(["stockMarket"]);
 
   await drainFcmInbox();
@@ -85,7 +85,7 @@ test("receives pushes that were sent while the host was stopped, and replaces a 
 
 test("accepts pushes only from authenticated senders, such as the push command", async () => {
   const token = (await device.push.getToken())!;
-  const url = `http://127.0.0.1:${cloud.localGame.port}/v1/projects/kuvo-local/messages:send`;
+  const url = `http://127.0.0.1:${cloud.localGameForTestPlatform.port}/v1/projects/kuvo-local/messages:send`;
   const body = JSON.stringify({ message: { token, ...createStockPush("forged") } });
   const forgedResponse = await fetch(url, { method: "POST", body, headers: { authorization: "Bearer guess" } });
   expect(forgedResponse.status).toBe(401);

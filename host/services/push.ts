@@ -7,7 +7,7 @@ import { CloudClient, getCloudConfig } from "../cloud/cloud_client.ts";
 import type { HostContext } from "../context.ts";
 import { getBrowserPushReceiver } from "./browser_pushes.ts";
 import { parsePush, receivePush } from "./receive_push.ts";
-import { getSecureStore } from "./secure_store.ts";
+import { getUnencryptedSecretStore } from "./secure_store.ts";
 
 const logFailure = (error: unknown) => log(`push: ${errorText(error)}`, "host");
 
@@ -18,7 +18,7 @@ export const createPushService = (context: HostContext): CloudPush =>
 /** Receives pushes of the local cloud on one permanent connection, even while no client is open. */
 function createLocalCloudPushService(context: HostContext): CloudPush {
   const client = new CloudClient(context);
-  const secureStore = getSecureStore(context);
+  const secretStore = getUnencryptedSecretStore(context);
   const getTokenKey = () => `pushToken.${getCloudConfig(context).projectId}`;
   let pushStream: { token: string; stop: AbortController } | undefined;
 
@@ -52,7 +52,7 @@ function createLocalCloudPushService(context: HostContext): CloudPush {
         if (!hasErrorKind(error, "missing")) throw error;
         // Forgets the token, which the sender no longer knows. The next call of `getToken` requests a new token.
         if (pushStream?.token === token) pushStream = undefined;
-        if ((await secureStore.get(getTokenKey())) === token) await secureStore.delete(getTokenKey());
+        if ((await secretStore.get(getTokenKey())) === token) await secretStore.delete(getTokenKey());
       }
     };
     unawaited(keepListening(), "push stream");
@@ -60,7 +60,7 @@ function createLocalCloudPushService(context: HostContext): CloudPush {
 
   context.onShutdown(() => pushStream?.stop.abort());
   const isCloudOn = context.config.cloud !== null;
-  const readStoredToken = async () => (isCloudOn ? secureStore.get(getTokenKey()) : null);
+  const readStoredToken = async () => (isCloudOn ? secretStore.get(getTokenKey()) : null);
   const startListening = async () => {
     const token = await readStoredToken();
     if (token) listenForPushes(token);
@@ -71,7 +71,7 @@ function createLocalCloudPushService(context: HostContext): CloudPush {
   async function requestToken(): Promise<string> {
     const reply = await client.send({ url: `${getCloudConfig(context).base}/push/register` });
     const token = (reply.parsedBody as JsonObject).text("token");
-    await secureStore.set(getTokenKey(), token);
+    await secretStore.set(getTokenKey(), token);
     listenForPushes(token);
     return token;
   }
@@ -92,7 +92,7 @@ function createLocalCloudPushService(context: HostContext): CloudPush {
       if (!token) return;
       pushStream?.stop.abort();
       pushStream = undefined;
-      await secureStore.delete(getTokenKey());
+      await secretStore.delete(getTokenKey());
       await client.send({ method: "DELETE", url: `${getCloudConfig(context).base}/push/${token}` });
     },
   };

@@ -1,7 +1,7 @@
 import { randomInt, randomUUID } from "node:crypto";
 import type { PushMessage } from "../../src/platform/background.ts";
 import { getNotificationChannelsModifiers } from "../../src/services/notification_channels.ts";
-import { getAlertNotificationOptions } from "../../src/services/push_notifications.ts";
+import { getPushNotificationOptions } from "../../src/services/push_notifications.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { type JsonObject, textOrUndefined } from "../../src/utils/exact_json.ts";
 import type { HostContext } from "../context.ts";
@@ -44,10 +44,10 @@ export async function receivePush(context: HostContext, receivedPush: PushMessag
   if (notification && data.sendbird === undefined) {
     const { title = "", body = "" } = notification;
     // Uses the same look and tap target as a notification of the open app.
-    const appearance = getAlertNotificationOptions(data, await getNotificationChannelsModifiers());
+    const appearance = getPushNotificationOptions(data, await getNotificationChannelsModifiers());
     const content = { purpose: "push", id: randomInt(2 ** 31), pushId: push.id, title, body };
     await getNotificationTray(context).show({ ...content, ...appearance });
   }
-  await getBackgroundWork(context).handlePush?.(push);
+  await getBackgroundWork(context).handlePushWithoutClient?.(push);
   return false;
 }

@@ -8,7 +8,7 @@ let device: TestPlatform;
 
 beforeEach(async () => {
   cloud = await startCloud();
-  device = await createTestPlatform({ localGame: cloud.localGame });
+  device = await createTestPlatform({ localGame: cloud.localGameForTestPlatform });
 });
 afterEach(async () => {
   await device.end();
@@ -26,19 +26,19 @@ test("loads values only if the last load is old enough, and keeps them after a r
   await device.remoteConfig.refreshIfOlderThanSeconds(86_400);
   expect(countFetches()).toBe(fetchesBefore);
 
-  const restartedHost = await createTestPlatform({ localGame: cloud.localGame, folder: device.folder });
+  const restartedHost = await createTestPlatform({ localGame: cloud.localGameForTestPlatform, folder: device.folder });
   expect(await restartedHost.remoteConfig.getValues()).toEqual(values);
   clock.step(86_400_000);
   // The cloud refuses the host's known installation id, both when values are loaded and when the connection for changes
   // opens. The host then registers with a new id.
   let refusedInstallations = 0;
-  cloud.interceptRequest = ({ url }, response) =>
+  cloud.requestInterceptor = ({ url }, response) =>
     !!url?.includes("firebaseinstallations") &&
     refusedInstallations++ < 2 &&
     !!response.writeHead(409).end('{"error":{}}');
   await restartedHost.remoteConfig.refreshIfOlderThanSeconds(86_400);
   expect(countFetches()).toBe(fetchesBefore + 1);
-  cloud.interceptRequest = (request) => !!request.destroy();
+  cloud.requestInterceptor = (request) => !!request.destroy();
   await expect(restartedHost.remoteConfig.refreshIfOlderThanSeconds(0)).rejects.toMatchObject({ kind: "network" });
   expect(await restartedHost.remoteConfig.getValues()).toEqual(values);
   await restartedHost.end();

@@ -5,7 +5,7 @@ import { clock } from "../../src/utils/clock.ts";
 import { type JsonObject, readJson } from "../../src/utils/exact_json.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import { CloudClient, getCloudConfig, getCloudServiceUrl } from "../cloud/cloud_client.ts";
-import { registerHostInstallation, sdkVersion } from "../cloud/installation.ts";
+import { registerStoredOrNewInstallation, sdkVersion } from "../cloud/installation.ts";
 import type { HostContext } from "../context.ts";
 import { JsonFileStore } from "../files/json_file_store.ts";
 
@@ -28,7 +28,7 @@ export function createRemoteConfigService(context: HostContext): RemoteConfig {
   const configStore = new JsonFileStore<StoredConfig>(join(context.folder, "host", "remote_config.json"));
   const shutdownController = new AbortController();
   context.onShutdown(() => shutdownController.abort());
-  let installation: Awaited<ReturnType<typeof registerHostInstallation>> | undefined;
+  let installation: Awaited<ReturnType<typeof registerStoredOrNewInstallation>> | undefined;
   let isListening = false;
   let pendingFetch: Promise<StoredConfig> | undefined;
 
@@ -37,7 +37,7 @@ export function createRemoteConfigService(context: HostContext): RemoteConfig {
 
   async function getInstallation() {
     if (!installation || Date.now() >= installation.validUntil)
-      installation = await registerHostInstallation(context, client);
+      installation = await registerStoredOrNewInstallation(context, client);
     return installation;
   }
 

@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { Alarm, ScheduledNotification } from "../../src/platform/notifications.ts";
 import { clock } from "../../src/utils/clock.ts";
-import { correctClockByReply } from "../game_clock.ts";
+import { correctClockByReplyBody } from "../game_clock.ts";
 import type { HostConfig } from "../host_config.ts";
 import { createTestPlatform, type TestPlatform } from "../testing.ts";
 import { getBackgroundWork } from "./background_work.ts";
@@ -133,7 +133,7 @@ test("follows the game's clock if the computer's clock is wrong", async () => {
   for (gameAheadMs of [5 * minute - 20_000, -5 * minute]) await device.http.request({ url: `${api}/user/` });
   // An old response that also took long to arrive doesn't change the clock either.
   const oldReply = Buffer.from(`{"server_time":${(noon - 5 * minute - 40_000) / 1000}}`);
-  correctClockByReply(device.context, oldReply, 10_000);
+  correctClockByReplyBody(device.context, oldReply, 10_000);
   // Nor does a response that arrived after the computer had slept.
   vi.useFakeTimers({ toFake: ["Date"] });
   onTestFinished(() => void vi.useRealTimers());

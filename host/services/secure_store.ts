@@ -7,7 +7,7 @@ import { JsonFileStore } from "../files/json_file_store.ts";
  * Store for secrets, which also removes their values from all logs. Its file isn't encrypted, but only the user's
  * account can read it. Only services of the host can use this store, as it isn't part of the platform interface.
  */
-interface SecureStore {
+interface UnencryptedSecretStore {
   get(key: string): Promise<string | null>;
   set(key: string, value: string): Promise<void>;
   /** Stores all values or none. Null deletes a value. */
@@ -16,9 +16,9 @@ interface SecureStore {
 }
 
 /** Returns the host's only store for passwords, tokens and cookies. Backups don't include its file. */
-export const getSecureStore = createOncePerHost((context: HostContext): SecureStore => {
+export const getUnencryptedSecretStore = createOncePerHost((context: HostContext): UnencryptedSecretStore => {
   const secretsFile = new JsonFileStore<string>(join(context.folder, "host", "secrets.json"));
-  const store: SecureStore = {
+  const store: UnencryptedSecretStore = {
     async get(key) {
       const value = (await secretsFile.readValues()).get(key) ?? null;
       if (value !== null) keepOutOfLogs(value);

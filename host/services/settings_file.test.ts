@@ -15,7 +15,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { SettingValue } from "../../src/platform/stores.ts";
-import { onLog } from "../../src/utils/log.ts";
+import { redirectLogTo } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
 import { storageState } from "../files/storage_state.ts";
 import { createSettingsStore } from "./settings_file.ts";
@@ -31,7 +31,7 @@ beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), "kuvo-settings-"));
   settingsPath = join(folder, "documents", "database", "zendra_kuvo_preferences.db");
   loggedTexts = [];
-  removeLogListener = onLog(({ text }) => loggedTexts.push(text));
+  removeLogListener = redirectLogTo(({ text }) => loggedTexts.push(text));
 });
 afterEach(() => {
   removeLogListener();

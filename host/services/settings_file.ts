@@ -10,7 +10,7 @@ import {
   replaceFile,
   replaceFileOrThrow,
 } from "../files/atomic_files.ts";
-import { reportDamagedFile } from "../files/storage_state.ts";
+import { reportCopyOfDamagedFile } from "../files/storage_state.ts";
 
 /** Store name in each line of the file. Lines of other stores are ignored. */
 const storeName = "app_preferences";
@@ -50,7 +50,7 @@ const canBeStored = (value: unknown): value is SettingValue =>
  * Applies the changes. Returns true if a former value was secret or has been deleted, and must therefore disappear from
  * the file.
  */
-function applyChanges(values: SettingValues, changes: Iterable<readonly [string, unknown]>): boolean {
+function applyChangesReportingOldSecret(values: SettingValues, changes: Iterable<readonly [string, unknown]>): boolean {
   let hasOldSecret = false;
   for (const [key, value] of changes) {
     const formerValue = values.get(key);
@@ -166,7 +166,8 @@ class SettingsFile implements SettingsStore {
           const parsedLine = line && parseLine(line);
           if (!parsedLine) return false;
           incompleteBatch.push(parsedLine.change);
-          if (!parsedLine.more && applyChanges(values, incompleteBatch.splice(0))) this._hasOldSecret = true;
+          if (!parsedLine.more && applyChangesReportingOldSecret(values, incompleteBatch.splice(0)))
+            this._hasOldSecret = true;
           return false;
         } catch {
           return true;
@@ -178,7 +179,7 @@ class SettingsFile implements SettingsStore {
         logMessage(`Dropped ${unreadableLines.length} unreadable line(s) of the settings file`);
       if (unreadableLines.some((line) => line !== lines.at(-1) || lines.length === 1)) {
         await replaceFile(`${this._path}.damaged`, bytes!);
-        reportDamagedFile(`${this._path}.damaged`);
+        reportCopyOfDamagedFile(`${this._path}.damaged`);
       }
       this._lineCount = lines.length - 1;
       this._appendedLength = bytes?.length ?? 0;
@@ -199,13 +200,13 @@ class SettingsFile implements SettingsStore {
     const changes = calls.flatMap((work) => work.changes);
     // Appends to the file if possible. That needs hardly any disk space, and deletions take effect at once.
     if (!this._isFileDamaged && (await this._appendChanges(calls))) {
-      if (applyChanges(values, changes)) this._hasOldSecret = true;
+      if (applyChangesReportingOldSecret(values, changes)) this._hasOldSecret = true;
       return;
     }
     const newValues = new Map(values);
-    applyChanges(newValues, changes);
+    applyChangesReportingOldSecret(newValues, changes);
     await this._rewriteFile(newValues, replaceFile);
-    applyChanges(values, changes);
+    applyChangesReportingOldSecret(values, changes);
   }
 
   /** Appends the changes. Returns false on failure, when a part may have been written. */

@@ -2,10 +2,10 @@ import { join } from "node:path";
 import type { StorageReporter, StorageState } from "../../src/platform/stores.ts";
 import type { HostContext } from "../context.ts";
 import { readFileIfExists, replaceFile } from "../files/atomic_files.ts";
-import { reportDamagedFile, storageState } from "../files/storage_state.ts";
+import { reportCopyOfDamagedFile, storageState } from "../files/storage_state.ts";
 import { resolvePathInside } from "./files.ts";
 
-export function createStorageProblemReporter(context: HostContext): StorageReporter {
+export function createStorageProblemService(context: HostContext): StorageReporter {
   const emitState = (state: StorageState) => context.emit("storage", state);
   context.onShutdown(storageState.listen(emitState));
   return {
@@ -15,7 +15,7 @@ export function createStorageProblemReporter(context: HostContext): StorageRepor
       const existingText = Buffer.from((await readFileIfExists(path)) ?? []).toString("utf8");
       if (existingText.includes(text)) return;
       await replaceFile(path, existingText ? `${existingText}\n${text}` : text);
-      reportDamagedFile(path);
+      reportCopyOfDamagedFile(path);
     },
     async clearDamagedFiles() {
       storageState.set({ ...storageState.value, damagedFiles: [] });

@@ -119,15 +119,15 @@ test("needs no subscription of the computer's browser if the desktop shows notif
     openApp(id);
     return host.webPush.getPushDelivery();
   };
-  expect(await getPushDelivery("phone")).toMatchObject({ appearsOnHostComputer: false });
+  expect(await getPushDelivery("phone")).toMatchObject({ alsoAppearsOnHostComputer: false });
   await subscribe("computer");
   const { applicationServerKey } = await getPushDelivery("computer");
-  expect(await getPushDelivery("phone")).toEqual({ applicationServerKey, appearsOnHostComputer: true });
+  expect(await getPushDelivery("phone")).toEqual({ applicationServerKey, alsoAppearsOnHostComputer: true });
   desktop = await startTestDesktop(host.folder);
   startBackgroundWork(host.context, host, () => undefined);
   expect([await getPushDelivery("phone"), await getPushDelivery("computer")]).toEqual([
-    { applicationServerKey, appearsOnHostComputer: true },
-    { applicationServerKey: null, appearsOnHostComputer: true },
+    { applicationServerKey, alsoAppearsOnHostComputer: true },
+    { applicationServerKey: null, alsoAppearsOnHostComputer: true },
   ]);
 });
 

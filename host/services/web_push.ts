@@ -14,7 +14,7 @@ import { unawaited } from "../../src/utils/unawaited.ts";
 import { createOncePerHost, type HostContext, type SignedInBrowser } from "../context.ts";
 import { JsonFileStore } from "../files/json_file_store.ts";
 import { getBackgroundWork } from "./background_work.ts";
-import { getSecureStore } from "./secure_store.ts";
+import { getUnencryptedSecretStore } from "./secure_store.ts";
 
 /** Maximum age of a notification that is pushed. Older ones are outdated, and the user finds them in the tray. */
 const maxNotificationAgeMs = 3_600_000;
@@ -64,7 +64,7 @@ export class WebPushSender implements WebPush {
   constructor(context: HostContext) {
     this._context = context;
     this._subscribers = new JsonFileStore(join(context.folder, "host", "push_subscriptions.json"));
-    context.on("notification.gone", (one) => this._cancelUnsentPushes(getNotificationTag(one)));
+    context.on("notification.gone", (one) => this._cancelPushesAndRememberTag(getNotificationTag(one)));
     context.onShutdown(() => this._shutdownController.abort());
     unawaited(this.removeSignedOutSubscribers(), "push subscriptions");
   }
@@ -73,12 +73,12 @@ export class WebPushSender implements WebPush {
     const browser = this._context.getClientBrowser();
     const hasDesktopNotifications = (await getBackgroundWork(this._context).desktop?.canShowNotifications()) ?? false;
     if (hasDesktopNotifications && browser?.isOnHostComputer)
-      return { applicationServerKey: null, appearsOnHostComputer: true };
+      return { applicationServerKey: null, alsoAppearsOnHostComputer: true };
     const subscribers = [...(await this._subscribers.readValues()).values()];
     const { publicKey } = await this._getVapidKeys();
     return {
       applicationServerKey: publicKey,
-      appearsOnHostComputer: hasDesktopNotifications || subscribers.some(({ isHere, isGone }) => isHere && !isGone),
+      alsoAppearsOnHostComputer: hasDesktopNotifications || subscribers.some(({ isHere, isGone }) => isHere && !isGone),
     };
   }
 
@@ -107,7 +107,7 @@ export class WebPushSender implements WebPush {
   async handleRenewedSubscription(workerAuthKey: string, subscriptionText: string): Promise<object | null> {
     const key = hashText(workerAuthKey);
     const [id] = [...(await this._subscribers.readValues())].find(([, one]) => one.key === key) ?? [];
-    if (!id || !this._context.isSignedIn(id)) return null;
+    if (!id || !this._context.isBrowserSignedIn(id)) return null;
     const subscriptionJson = readJsonObject(subscriptionText);
     const endpoint = subscriptionJson.text("endpoint");
     if (!isHttpsUrl(endpoint)) return null;
@@ -126,7 +126,7 @@ export class WebPushSender implements WebPush {
    * Pushes the notification to the selected browsers. Each browser has its own queue, so that none waits for another's
    * push service.
    */
-  async sendNotification(one: ShownNotification, shouldReceive: (browser: SignedInBrowser) => boolean) {
+  async pushToSelectedBrowsers(one: ShownNotification, shouldReceive: (browser: SignedInBrowser) => boolean) {
     const tag = getNotificationTag(one);
     this._removedTags.delete(tag);
     for (const [id, { isHere, isGone }] of await this._subscribers.readValues()) {
@@ -144,7 +144,7 @@ export class WebPushSender implements WebPush {
   }
 
   async removeSignedOutSubscribers() {
-    const isSignedOut = (id: string) => !this._context.isSignedIn(id);
+    const isSignedOut = (id: string) => !this._context.isBrowserSignedIn(id);
     if (![...(await this._subscribers.readValues()).keys()].some(isSignedOut)) return;
     await this._subscribers.updateValues((all) => {
       for (const id of [...all.keys()].filter(isSignedOut)) all.delete(id);
@@ -152,7 +152,7 @@ export class WebPushSender implements WebPush {
   }
 
   /** Drops unsent pushes of a removed notification. Browsers that already show it remove it at their next push. */
-  private _cancelUnsentPushes(tag: string) {
+  private _cancelPushesAndRememberTag(tag: string) {
     for (const queue of this._queues.values()) queue.delete(tag);
     this._removedTags.add(tag);
     for (const old of [...this._removedTags].slice(0, -maxRemovedTags)) this._removedTags.delete(old);
@@ -167,7 +167,9 @@ export class WebPushSender implements WebPush {
         nextEntry = getFirstEntry(queue)
       ) {
         const [tag, one] = nextEntry;
-        const subscriber = this._context.isSignedIn(id) ? (await this._subscribers.readValues()).get(id) : undefined;
+        const subscriber = this._context.isBrowserSignedIn(id)
+          ? (await this._subscribers.readValues()).get(id)
+          : undefined;
         if (!subscriber || subscriber.isGone) return;
         const sendOutcome = await this._sendPush(subscriber, one).catch(logFailure);
         if (typeof sendOutcome === "number") {
@@ -234,11 +236,11 @@ export class WebPushSender implements WebPush {
 
   private _getVapidKeys(): Promise<VapidKeys> {
     this._vapidKeys ??= (async () => {
-      const secure = getSecureStore(this._context);
-      const storedKeys = await secure.get(vapidKeysName);
+      const secretStore = getUnencryptedSecretStore(this._context);
+      const storedKeys = await secretStore.get(vapidKeysName);
       if (storedKeys !== null) return JSON.parse(storedKeys);
       const createdKeys = createVapidKeys();
-      await secure.set(vapidKeysName, JSON.stringify(createdKeys));
+      await secretStore.set(vapidKeysName, JSON.stringify(createdKeys));
       return createdKeys;
     })().catch((error) => {
       this._vapidKeys = undefined;

@@ -76,7 +76,7 @@ test("updates a widget until it is removed, even while none is open", async () =
     await vi.waitFor(async () => expect(await app.widgets.readValue("last_updated")).not.toBe(callsAndUpdateTime[1]));
     expect(getWidgetInfo.mock.calls.length).toBe(Number(callsAndUpdateTime[0]) + 1);
   }
-  await app.widgets.removeWidget("HomeWidgetZendraKuvo");
+  await app.widgets.markWidgetAsRemoved("HomeWidgetZendraKuvo");
   await vi.waitFor(async () => expect(await readScheduledTasks()).toEqual([]));
 });
 
@@ -120,7 +120,7 @@ test("refreshes once after repeated taps on the reload link, and ignores other l
 test("doesn't bring back a removed widget when its page reloads", async () => {
   const page = await openWidget(mainWidgetMessage);
   await vi.waitFor(() => expect(page.lastUpdate?.isPlaced).toBe(true));
-  await app.widgets.removeWidget("HomeWidgetZendraKuvo");
+  await app.widgets.markWidgetAsRemoved("HomeWidgetZendraKuvo");
   await vi.waitFor(() => expect(page.lastUpdate?.isPlaced).toBe(false));
   page.close();
   const reloadedWidget = await openWidget({ ...mainWidgetMessage, opened: false });
@@ -184,7 +184,7 @@ test("explains the first installed widget once, at the next start", async () => 
   await start();
   expect(showDialog).not.toHaveBeenCalled();
   await openWidget({ ...mainWidgetMessage, isInstalled: true });
-  await vi.waitFor(async () => expect(await app.widgets.isAnyWidgetInstalled()).toBe(true));
+  await vi.waitFor(async () => expect(await app.widgets.isWidgetInstalledOrOpen()).toBe(true));
   await start();
   await vi.waitFor(async () => expect(await prefs.getAppwidgetExplanationShown()).toBe(true));
   await start();

@@ -36,15 +36,15 @@ export class HomeWidgetStore implements HomeWidgets {
   private readonly _clientConfig: HostContext["config"]["client"];
   private readonly _widgetValues: JsonFileStore<WidgetValue>;
   /** When each widget was last open. */
-  private readonly _lastOpenTimes: JsonFileStore<number>;
+  private readonly _placedWidgetLastSeenTimes: JsonFileStore<number>;
   private readonly _openWidgets = new Map<WebSocket, WidgetName>();
   /** Whether a widget has reported since the host's start that it is on a home screen. */
-  private _wasInstallationReported = false;
+  private _hasWidgetReportedInstallation = false;
 
   constructor({ folder, config }: HostContext) {
     this._clientConfig = config.client;
     this._widgetValues = new JsonFileStore(join(folder, "host", "widgets.json"));
-    this._lastOpenTimes = new JsonFileStore(join(folder, "host", "placed_widgets.json"));
+    this._placedWidgetLastSeenTimes = new JsonFileStore(join(folder, "host", "placed_widgets.json"));
   }
 
   async saveValues(values: WidgetValues) {
@@ -67,7 +67,7 @@ export class HomeWidgetStore implements HomeWidgets {
 
   /** Returns the widgets that the user has placed and that are open, or were open within the last day. */
   async getRecentlyOpenWidgets() {
-    const lastOpenTimes = await this._lastOpenTimes.readValues();
+    const lastOpenTimes = await this._placedWidgetLastSeenTimes.readValues();
     const openWidgetNames = [...this._openWidgets.values()];
     return widgetNames.filter((name) => {
       const lastOpenAt = lastOpenTimes.get(name);
@@ -75,14 +75,15 @@ export class HomeWidgetStore implements HomeWidgets {
     });
   }
 
-  async isAnyWidgetInstalled() {
+  async isWidgetInstalledOrOpen() {
     return (
-      (this._wasInstallationReported || this._openWidgets.size > 0) && (await this.getRecentlyOpenWidgets()).length > 0
+      (this._hasWidgetReportedInstallation || this._openWidgets.size > 0) &&
+      (await this.getRecentlyOpenWidgets()).length > 0
     );
   }
 
-  async removeWidget(name: WidgetName) {
-    await this._lastOpenTimes.updateValues((all) => void all.delete(name));
+  async markWidgetAsRemoved(name: WidgetName) {
+    await this._placedWidgetLastSeenTimes.updateValues((all) => void all.delete(name));
     await this._sendUpdates();
     await syncBackgroundRefreshWithWidgetInstallation();
   }
@@ -104,7 +105,7 @@ export class HomeWidgetStore implements HomeWidgets {
       clearInterval(heartbeatTimer);
       const name = this._openWidgets.get(socket);
       this._openWidgets.delete(socket);
-      if (name) unawaited(this._recordWidgetOpen(name, false), "widget");
+      if (name) unawaited(this._recordWidgetSeenUnlessRemoved(name, false), "widget");
     });
   }
 
@@ -116,10 +117,10 @@ export class HomeWidgetStore implements HomeWidgets {
     }
     const name = widgetNames.find((one) => one === message.widget);
     if (!name) return;
-    if (message.isInstalled) this._wasInstallationReported = true;
+    if (message.isInstalled) this._hasWidgetReportedInstallation = true;
     const wasPlaced = (await this.getRecentlyOpenWidgets()).includes(name);
     if (socket.readyState === socket.OPEN) this._openWidgets.set(socket, name);
-    await this._recordWidgetOpen(name, message.opened);
+    await this._recordWidgetSeenUnlessRemoved(name, message.opened);
     await this._sendUpdates();
     if (!wasPlaced) await syncBackgroundRefreshWithWidgetInstallation();
   }
@@ -127,8 +128,8 @@ export class HomeWidgetStore implements HomeWidgets {
   /**
    * Records that the widget was open. A widget that the user has removed only comes back when the user opens it again.
    */
-  private _recordWidgetOpen(name: WidgetName, isOpenedByUser: boolean) {
-    return this._lastOpenTimes.updateValues((all) => {
+  private _recordWidgetSeenUnlessRemoved(name: WidgetName, isOpenedByUser: boolean) {
+    return this._placedWidgetLastSeenTimes.updateValues((all) => {
       if (isOpenedByUser || all.has(name)) all.set(name, clock.now());
     });
   }
@@ -137,7 +138,7 @@ export class HomeWidgetStore implements HomeWidgets {
     if (this._openWidgets.size === 0) return;
     const { gameSite, buildNumber } = this._clientConfig;
     const [lastOpenTimes, values] = [
-      await this._lastOpenTimes.readValues(),
+      await this._placedWidgetLastSeenTimes.readValues(),
       Object.fromEntries(await this._widgetValues.readValues()),
     ];
     for (const [socket, name] of this._openWidgets) {

@@ -25,7 +25,7 @@ interface HandlerCall {
  * Passes calls of handlers from web pages to the client, and returns the results. The engine tells which frame calls,
  * as the page could lie.
  */
-export function forwardHandlerCalls(context: HostContext, page: Page, settleFunctionName: string) {
+export function forwardBridgeCalls(context: HostContext, page: Page, settleFunctionName: string) {
   let pendingCallsSize = 0;
   let runningCount = 0;
   const waitingCalls: (() => void)[] = [];
@@ -64,7 +64,7 @@ export function forwardHandlerCalls(context: HostContext, page: Page, settleFunc
       uniqueContextId: uniqueId,
     });
   };
-  page.onHandlerCall = (text, world) => {
+  page.onBridgeCall = (text, world) => {
     const message = JSON.parse(text) as Partial<HandlerCall> & { close?: true; copied?: string };
     if (message.close) page.emit({ is: "closeWindow" });
     else if (typeof message.copied === "string")

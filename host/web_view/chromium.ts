@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import type { HostContext } from "../context.ts";
-import { findChromium, getInstallationAdvice, readChromiumVersion } from "./executable.ts";
+import { findChromium, getInstallationAdvice, readLastKnownChromiumVersion } from "./executable.ts";
 import { initialViewport, type LaunchedChromium, launchChromium } from "./launcher.ts";
 import { Page } from "./page.ts";
 import type { EventParams, ProtocolSession } from "./protocol.ts";
@@ -13,7 +13,7 @@ const exitTimeoutMs = 2000;
 /** Delay before a spare page is created, as the page that has just come to the front needs the processor. */
 const sparePageDelayMs = 1000;
 /** Time to keep the spare page after the user has left the browser, as they may return soon and open a tab. */
-const sparePageLifetimeMs = 60_000;
+const sparePageMsAfterLeaving = 60_000;
 
 export interface ChromiumOptions {
   context: HostContext;
@@ -59,11 +59,11 @@ export class Chromium {
 
   static async start(options: ChromiumOptions): Promise<Chromium> {
     const { config, folder } = options.context;
-    const path = findChromium(config.chromium);
-    if (!path) throw new PlatformError("unsupported", getInstallationAdvice(config.chromium));
+    const path = findChromium(config.chromiumExecutable);
+    if (!path) throw new PlatformError("unsupported", getInstallationAdvice(config.chromiumExecutable));
     const profileFolder = join(folder, "browser");
-    const knownVersion = await readChromiumVersion(path, profileFolder);
-    const userAgent = knownVersion && buildMobileUserAgent(knownVersion, config.device);
+    const knownVersion = await readLastKnownChromiumVersion(path, profileFolder);
+    const userAgent = knownVersion && buildMobileUserAgent(knownVersion, config.reportedPhone);
     const launchedChromium = await launchChromium({
       executablePath: path,
       profileFolder,
@@ -138,7 +138,7 @@ export class Chromium {
     const createOrClosePage = isSparePageNeeded ? this._createSparePage : this._closeSparePage;
     this._sparePageTimer = setTimeout(
       () => unawaited(createOrClosePage(), "browser"),
-      isSparePageNeeded ? sparePageDelayMs : sparePageLifetimeMs,
+      isSparePageNeeded ? sparePageDelayMs : sparePageMsAfterLeaving,
     );
     this._sparePageTimer.unref();
   }
@@ -162,7 +162,7 @@ export class Chromium {
     const page =
       this.pages.get(targetId) ?? (await new Promise<Page>((done) => this._resolversByNewPageId.set(targetId, done)));
     // A navigation that starts before the page is set up would run without our scripts and events.
-    await page.waitForCommands();
+    await page.waitForCommandsUnlessNavigating();
     return page;
   }
 

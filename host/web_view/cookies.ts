@@ -16,7 +16,7 @@ const isInDomain = (hostname: string, domain: string) => `.${hostname}`.endsWith
 
 /**
  * Keeps a backup of the cookies in a file. Chromium saves them only after half a minute, and not at all when it is
- * killed. The secure store isn't suitable, as it remembers every value for the log filter, and cookies change all day.
+ * killed. The secret store isn't suitable, as it remembers every value for the log filter, and cookies change all day.
  */
 export class CookieBackup {
   private readonly _path: string;

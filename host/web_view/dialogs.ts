@@ -25,7 +25,7 @@ export function forwardDialogs(context: HostContext, page: Page, waitWhileOtherT
     if (countAtOpening !== dialogChangeCount || page.isClosed || page.hasCrashedOrHung) return;
     const dialogRequest = {
       kind: type,
-      text: message.slice(0, maxTextLength),
+      message: message.slice(0, maxTextLength),
       initial: (defaultPrompt ?? "").slice(0, maxTextLength),
       host: URL.canParse(url) ? new URL(url).host : "",
     };

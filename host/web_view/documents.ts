@@ -1,7 +1,7 @@
 import type { Rect } from "../../src/platform/live_view_protocol.ts";
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import type { DocumentPlacement } from "./page_script_messages.ts";
-import { isolatedWorldName, messageBindingName, pageScriptsSource } from "./page_script_sources.ts";
+import { isolatedWorldName, isolatedWorldScriptsSource, messageBindingName } from "./page_script_sources.ts";
 import type { ProtocolSession } from "./protocol.ts";
 
 /** One script world of one document in the engine: that of the web page's own scripts, or our isolated world. */
@@ -18,7 +18,7 @@ export interface ScriptWorld {
 }
 
 /** Position and scale of a frame's document in the page's main document. */
-export interface FrameBox extends DocumentPlacement {
+export interface FramePlacement extends DocumentPlacement {
   /** The visible part of the frame, in the coordinates of the main document. */
   visibleRect: Rect;
 }
@@ -67,7 +67,7 @@ export class Documents {
     // Frames of other sites aren't paused until this script is installed, so their document may exist already.
     const runImmediately = session !== this._pageSession;
     session.post("Page.addScriptToEvaluateOnNewDocument", {
-      source: pageScriptsSource,
+      source: isolatedWorldScriptsSource,
       worldName: isolatedWorldName,
       runImmediately,
     });
@@ -94,7 +94,7 @@ export class Documents {
    * Returns the position of a frame in the page's main document. Asks the engine, as the frame itself could give a
    * false one.
    */
-  async measureFrame(frameId: string, session: ProtocolSession): Promise<FrameBox> {
+  async measureFrame(frameId: string, session: ProtocolSession): Promise<FramePlacement> {
     const frameSession = this._frameSessions.get(session);
     const ownerSession = frameSession?.frameId === frameId ? frameSession.outer : session;
     const { backendNodeId } = await ownerSession.send("DOM.getFrameOwner", { frameId });

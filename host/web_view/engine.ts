@@ -6,7 +6,7 @@ import type { NewViewOptions, PageScript } from "../../src/platform/web_views.ts
 import { log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import type { HostContext } from "../context.ts";
-import { forwardHandlerCalls } from "./bridge.ts";
+import { forwardBridgeCalls } from "./bridge.ts";
 import { Chromium } from "./chromium.ts";
 import { forwardConsole } from "./console.ts";
 import { CookieBackup } from "./cookies.ts";
@@ -15,7 +15,7 @@ import { FileTransfers } from "./file_transfers.ts";
 import { initialViewport } from "./launcher.ts";
 import { NewWindows } from "./new_windows.ts";
 import { createViewGoneError, needsOtherProgram, type Page } from "./page.ts";
-import type { BridgeNames } from "./page_script_sources.ts";
+import type { BridgeGlobalNames } from "./page_script_sources.ts";
 import { PageSettingsApplier } from "./page_settings.ts";
 import { FilteringProxy } from "./proxy.ts";
 import { createPlainHttpCheck, RequestInterceptor, toHttps } from "./requests.ts";
@@ -39,7 +39,7 @@ export class Engine {
   /** Size of the box that shows web pages in the app, in CSS pixels. Hidden views are laid out for the same size. */
   viewSize = initialViewport;
   /** Plain text of the formatted content on the engine's clipboard. Empty when there is none. */
-  clipboardPlainText = "";
+  plainTextOfFormattedCopy = "";
   /** The view whose pictures the client gets now. Undefined: none. */
   private _shownView: View | undefined;
   /** The view that the user looked at last, also after leaving the browser. */
@@ -51,7 +51,7 @@ export class Engine {
   private _currentRun: Promise<EngineRun> | undefined;
   private _isShutDown = false;
   private readonly _proxy: FilteringProxy;
-  private readonly _bridgeGlobalNames: BridgeNames;
+  private readonly _bridgeGlobalNames: BridgeGlobalNames;
   private readonly _toHttps: (url: string) => string;
 
   constructor(context: HostContext) {
@@ -255,7 +255,7 @@ export class Engine {
   }
 
   private async _startEngine(): Promise<EngineRun> {
-    this.clipboardPlainText = "";
+    this.plainTextOfFormattedCopy = "";
     const { context } = this;
     const chromium = await Chromium.start({
       context,
@@ -269,7 +269,7 @@ export class Engine {
     const fileTransfers = new FileTransfers(context, chromium);
     const cookieBackup = new CookieBackup(context.folder, chromium);
     const requestInterceptor = new RequestInterceptor(context, chromium, {
-      offerNewWindow: (page, url) => newWindows.offerToClient(page, url),
+      offerNewWindow: (page, url) => newWindows.offerToClientOrClose(page, url),
       onMainDocumentResponse: (url, answer) => fileTransfers.rememberResponse(url, answer),
     });
     const settingsAppliersByPage = new WeakMap<Page, PageSettingsApplier>();
@@ -284,7 +284,8 @@ export class Engine {
       installScripts: (page) => this._installScripts(page),
       getSettingsApplier(page) {
         const settingsApplier =
-          settingsAppliersByPage.get(page) ?? new PageSettingsApplier(page, chromium.version, context.config.device);
+          settingsAppliersByPage.get(page) ??
+          new PageSettingsApplier(page, chromium.version, context.config.reportedPhone);
         settingsAppliersByPage.set(page, settingsApplier);
         return settingsApplier;
       },
@@ -307,12 +308,12 @@ export class Engine {
       return;
     }
     page.prepareForScripts(this._bridgeGlobalNames);
-    forwardHandlerCalls(this.context, page, this._bridgeGlobalNames.settleFunction);
+    forwardBridgeCalls(this.context, page, this._bridgeGlobalNames.settleFunction);
     forwardDialogs(this.context, page, () => this._waitWhileOtherTabShown(page));
     forwardConsole(page.session, (event) => page.emit(event));
     fileTransfers.reportFileChoosers(page);
     // A page in a paused view still loads, and is frozen again afterwards.
-    page.onLoadEnd = () => unawaited(this._applyPauses(), "web view");
+    page.onLoadEndOrTimeout = () => unawaited(this._applyPauses(), "web view");
     page.onOtherProgramUrl = (url, isMainFrame) => {
       unawaited(
         requestInterceptor.askClientToAllowNavigation(
@@ -330,7 +331,8 @@ export class Engine {
     this._installScripts(page);
     getSettingsApplier(page).applySettings(openerView.settings);
     // Offers a window without a URL to the client here, as no request would announce it.
-    if (page.opener?.lastOpenedWindowUrl === "about:blank") unawaited(newWindows.offerToClient(page, null), "web view");
+    if (page.opener?.lastOpenedWindowUrl === "about:blank")
+      unawaited(newWindows.offerToClientOrClose(page, null), "web view");
   }
 
   /**

@@ -17,7 +17,7 @@ const orphanedFilesCheckIntervalMs = 2000;
  * Maximum size of a download in bytes, as the client holds the file in memory. The limit is lower without a tap, when
  * the user may not be there to cancel.
  */
-const maxDownloadBytes = { byTap: 500_000_000, withoutTap: 50_000_000 };
+const maxDownloadBytesByTrigger = { byTap: 500_000_000, withoutTap: 50_000_000 };
 const minFreeDiskBytes = 500_000_000;
 const tooLargeReason = "it is too large";
 
@@ -60,7 +60,7 @@ export class FileTransfers {
   private readonly _chromium: Chromium;
   private readonly _runningDownloads = new Map<string, RunningDownload>();
   /** Ids of files that belonged to no known download at the last check. */
-  private _orphanedFileIds = new Set<string>();
+  private _previousOrphanedFileIds = new Set<string>();
   /** Type and length of the last documents by URL, as some of them turn out to be downloads. */
   private readonly _recentResponses = new Map<string, { mime: string; length: number }>();
 
@@ -97,7 +97,7 @@ export class FileTransfers {
         emitEvent,
         fileName: name,
         lastProgressReportAt: 0,
-        maxBytes: byTap ? maxDownloadBytes.byTap : maxDownloadBytes.withoutTap,
+        maxBytes: byTap ? maxDownloadBytesByTrigger.byTap : maxDownloadBytesByTrigger.withoutTap,
       });
       emitEvent({ is: "download", id: guid, url, name, mime, length, byTap });
     });
@@ -125,11 +125,11 @@ export class FileTransfers {
     const unknownFiles = files
       .map(({ name }) => name)
       .filter((name) => !this._runningDownloads.has(getDownloadIdOfFile(name)));
-    for (const name of unknownFiles.filter((one) => this._orphanedFileIds.has(getDownloadIdOfFile(one)))) {
+    for (const name of unknownFiles.filter((one) => this._previousOrphanedFileIds.has(getDownloadIdOfFile(one)))) {
       this.cancelDownload(getDownloadIdOfFile(name));
       await rm(join(folder, name), { force: true });
     }
-    this._orphanedFileIds = new Set(unknownFiles.map(getDownloadIdOfFile));
+    this._previousOrphanedFileIds = new Set(unknownFiles.map(getDownloadIdOfFile));
   }
 
   rememberResponse(url: string, headers: { mime: string; length: number }) {

@@ -7,14 +7,14 @@ test("deletes the session from the saved cookies while the browser isn't running
   const { folder, config, webViews, end } = await createTestPlatform();
   const { hostname } = new URL(config.gameSite);
   const file = join(folder, "host", "cookies.json");
-  await webViews.endGameSession();
+  await webViews.endAndForgetGameSession();
   const otherFiles = [
     { name: "theme", domain: hostname },
     { name: "PHPSESSID", domain: "elsewhere.example" },
   ];
   mkdirSync(join(folder, "host"), { recursive: true });
   writeFileSync(file, JSON.stringify([{ name: "PHPSESSID", domain: hostname }, ...otherFiles]));
-  await webViews.endGameSession();
+  await webViews.endAndForgetGameSession();
   expect(JSON.parse(readFileSync(file, "utf8"))).toEqual(otherFiles);
   await end();
 });

@@ -1,9 +1,9 @@
 import { log } from "../../src/utils/log.ts";
-import { getSecureStore } from "../services/secure_store.ts";
+import { getUnencryptedSecretStore } from "../services/secure_store.ts";
 import { deleteCookie, deleteCookieFromBackup, getCookies, setCookie } from "./cookies.ts";
 import type { Engine, EngineRun } from "./engine.ts";
 
-// Saves the user's session on the game's website in the secure store, and never sends it to the client.
+// Saves the user's session on the game's website in the secret store, and never sends it to the client.
 
 const sessionCookieName = "PHPSESSID";
 const storedSessionKey = "kuvo_webViewSessionCookie";
@@ -17,7 +17,7 @@ const findSessionCookies = async ({ chromium }: EngineRun, site: string) =>
  * Deletes all session cookies of a site and returns the first. With a remaining old one, the game could ignore a new
  * session.
  */
-async function deleteSessionCookies(engineRun: EngineRun, site: string) {
+async function deleteSessionCookiesReturningFirst(engineRun: EngineRun, site: string) {
   const sessionCookies = await findSessionCookies(engineRun, site);
   for (const session of sessionCookies) await deleteCookie(engineRun.chromium, site, session);
   return sessionCookies[0];
@@ -25,7 +25,7 @@ async function deleteSessionCookies(engineRun: EngineRun, site: string) {
 
 export async function storeGameSession(engine: Engine) {
   const [session] = await findSessionCookies(await engine.start(), getGameSiteUrl(engine));
-  if (session) await getSecureStore(engine.context).set(storedSessionKey, session.value);
+  if (session) await getUnencryptedSecretStore(engine.context).set(storedSessionKey, session.value);
 }
 
 /**
@@ -33,13 +33,13 @@ export async function storeGameSession(engine: Engine) {
  * saved, the browser keeps its current one.
  */
 export async function restoreGameSession(engine: Engine, newSessionValue = "") {
-  const secureStore = getSecureStore(engine.context);
-  if (newSessionValue !== "") await secureStore.set(storedSessionKey, newSessionValue);
-  const sessionValue = await secureStore.get(storedSessionKey);
+  const secretStore = getUnencryptedSecretStore(engine.context);
+  if (newSessionValue !== "") await secretStore.set(storedSessionKey, newSessionValue);
+  const sessionValue = await secretStore.get(storedSessionKey);
   if (!sessionValue) return;
   const siteUrl = getGameSiteUrl(engine);
   const engineRun = await engine.start();
-  const formerCookie = await deleteSessionCookies(engineRun, siteUrl);
+  const formerCookie = await deleteSessionCookiesReturningFirst(engineRun, siteUrl);
   // Hides the cookie from scripts of web pages, unless the game's own cookie was visible to them.
   const {
     secure: isSecure,
@@ -62,14 +62,15 @@ export async function restoreGameSession(engine: Engine, newSessionValue = "") {
   log("The session cookie was restored");
 }
 
-export const deleteStoredGameSession = ({ context }: Engine) => getSecureStore(context).delete(storedSessionKey);
+export const deleteStoredGameSession = ({ context }: Engine) =>
+  getUnencryptedSecretStore(context).delete(storedSessionKey);
 
-export async function endGameSession(engine: Engine) {
+export async function endAndForgetGameSession(engine: Engine) {
   await deleteStoredGameSession(engine);
   const engineRun = await engine.currentRun?.catch(() => undefined);
   if (!engineRun)
     return deleteCookieFromBackup(engine.context.folder, sessionCookieName, new URL(getGameSiteUrl(engine)));
-  await deleteSessionCookies(engineRun, getGameSiteUrl(engine));
+  await deleteSessionCookiesReturningFirst(engineRun, getGameSiteUrl(engine));
   // Saves the backup of the cookies at once, as a crash would otherwise restore the session.
   await engineRun.cookieBackup.save();
 }

@@ -41,7 +41,7 @@ export class PageInput {
   focusedWorld: ScriptWorld | undefined;
   openPickerWorld: ScriptWorld | undefined;
   private readonly _page: Page;
-  private readonly _clipboard: { clipboardPlainText: string };
+  private readonly _clipboard: { plainTextOfFormattedCopy: string };
   /** The only finger on the screen, as long as its touch may still be a tap. */
   private _tappingFinger: TouchPoint | undefined;
   private _clockDifferenceMs = Number.POSITIVE_INFINITY;
@@ -49,14 +49,14 @@ export class PageInput {
   lastHandledTypedInputNumber: number | undefined;
   private _lastTypedInputNumber = 0;
   /** Called when the page has handled all typed input. */
-  onTypingHandled: (() => void) | undefined;
+  onAllTypingHandled: (() => void) | undefined;
   private _lastTapSent: Promise<unknown> = Promise.resolve();
   private _lastKeySent: Promise<unknown> = Promise.resolve();
   private _typingQueue: Promise<unknown> = Promise.resolve();
   private _typingQueueLength = 0;
 
   /** `clipboard`: holds the plain text of the formatted content on the engine's clipboard. */
-  constructor(page: Page, clipboard = { clipboardPlainText: "" }) {
+  constructor(page: Page, clipboard = { plainTextOfFormattedCopy: "" }) {
     this._page = page;
     this._clipboard = clipboard;
   }
@@ -127,7 +127,7 @@ export class PageInput {
         const turnNumber = "turn" in request ? request.turn : undefined;
         if (turnNumber !== undefined) this._lastTypedInputNumber = turnNumber;
         this._enqueueTyping(async () => {
-          await this._sendEditRequest(request);
+          await this._sendKeyOrEditRequest(request);
           if (turnNumber === undefined) return;
           // Doesn't wait for the page here, so that further input can be sent.
           this._lastKeySent.then(() => this._onTypedInputHandled(turnNumber)).catch(() => undefined);
@@ -173,7 +173,7 @@ export class PageInput {
 
   private _onTypedInputHandled(turn: number) {
     this.lastHandledTypedInputNumber = turn;
-    if (turn === this._lastTypedInputNumber) this.onTypingHandled?.();
+    if (turn === this._lastTypedInputNumber) this.onAllTypingHandled?.();
   }
 
   /** Sends typed input in its order, although some of it waits for the page. */
@@ -196,7 +196,7 @@ export class PageInput {
     work().catch(() => undefined);
   }
 
-  private async _sendEditRequest(
+  private async _sendKeyOrEditRequest(
     request: Exclude<UserInputRequest, { is: "touch" | "mouse" | "wheel" | "listDone" | "pickerDone" }>,
   ) {
     const page = this._page;
@@ -238,7 +238,7 @@ export class PageInput {
         await page.callPageScript("blurFocusedElement", [], this.focusedWorld);
         return;
       case "select": {
-        const { world, point } = await page.toPressedFramePoint(request.x, request.y);
+        const { world, point } = await page.pictureToPressedFramePoint(request.x, request.y);
         await page.callPageScript("moveSelectionEdge", [request.edge, ...point], world);
         return;
       }
@@ -262,12 +262,13 @@ export class PageInput {
 
   private async _paste(text: string, html: string | undefined) {
     const { session } = this._page;
-    const isCopiedHere = text !== "" && removeWhitespace(text) === removeWhitespace(this._clipboard.clipboardPlainText);
+    const isCopiedHere =
+      text !== "" && removeWhitespace(text) === removeWhitespace(this._clipboard.plainTextOfFormattedCopy);
     const htmlToPaste = isCopiedHere && html !== "" ? "" : html || null;
     const pasteResult = await this._page.callPageScript("tryPasteText", [text, htmlToPaste], this.focusedWorld);
     if (pasteResult === "text" && text) await session.send("Input.insertText", { text });
     if (pasteResult !== "whole") return;
-    this._clipboard.clipboardPlainText = text;
+    this._clipboard.plainTextOfFormattedCopy = text;
     await this._runEditCommand("paste");
   }
 

@@ -25,7 +25,7 @@ export class NewWindows {
    * Offers a new window to the client. Resolves to true once a view has taken the window. False: the window was closed
    * instead, before it sent any request.
    */
-  offerToClient(page: Page, url: string | null): Promise<boolean> {
+  offerToClientOrClose(page: Page, url: string | null): Promise<boolean> {
     const offer = this._offersByPage.get(page) ?? this._offerOrClose(page, url);
     this._offersByPage.set(page, offer);
     return offer;

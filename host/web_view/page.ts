@@ -8,7 +8,7 @@ import { Documents, type ScriptWorld } from "./documents.ts";
 import { PageFields } from "./page_fields.ts";
 import type { LiveViewScriptMessage, PageScriptFunctions, PageScriptMessage } from "./page_script_messages.ts";
 import {
-  type BridgeNames,
+  type BridgeGlobalNames,
   buildBridgeSource,
   maxReportedUrlLength,
   messageBindingName,
@@ -99,7 +99,7 @@ export class Page {
    * Whether the app is just navigating the page to another address. Input for the old document is ignored meanwhile.
    * False during a reload.
    */
-  isNavigatedByApp = false;
+  isAppNavigationPending = false;
   /** Whether the engine shows this page. Touches on any other page get lost. */
   isInFront = false;
   /** Whether the engine has frozen the timers and requests of the page. */
@@ -135,10 +135,10 @@ export class Page {
   onLiveViewMessage: ((message: LiveViewScriptMessage, world: ScriptWorld) => void) | undefined;
   /** Called when the current document has drawn itself for the first time. */
   onFirstPaint: (() => void) | undefined;
-  /** Called when `isNavigatedByApp` changes. */
-  onNavigatedByAppChange: (() => void) | undefined;
+  /** Called when `isAppNavigationPending` changes. */
+  onAppNavigationPendingChange: (() => void) | undefined;
   /** Called when a web page calls the app through the bridge. `text`: the call as JSON. */
-  onHandlerCall: ((text: string, world: ScriptWorld) => void) | undefined;
+  onBridgeCall: ((text: string, world: ScriptWorld) => void) | undefined;
   /**
    * Called when the page tries to open a URL of another program, such as a mail address. The engine never opens such
    * URLs.
@@ -150,14 +150,14 @@ export class Page {
   onNavigationStalled: ((url: string) => void) | undefined;
   private _stalledNavigationTimer: ReturnType<typeof setTimeout> | undefined;
   /** Called when the page has loaded, or has exceeded the time limit for loading. */
-  onLoadEnd: (() => void) | undefined;
+  onLoadEndOrTimeout: (() => void) | undefined;
   /** When the user last tapped or typed in the current document, in epoch milliseconds. 0: never. */
   private _lastDocumentActionAt = 0;
   /** Times of recent user actions, each of which still allows the page one download, in epoch milliseconds. */
   private _downloadPermissionTimes: number[];
   /** The last navigation that the app started. `isHistoryStep`: whether it goes back or forward in the history. */
   private _lastAppNavigation = { isHistoryStep: false };
-  private _lastOtherProgramReport = { lastUserActionAt: -1, at: 0 };
+  private _lastOtherProgramReportTimes = { lastUserActionAt: -1, at: 0 };
   private readonly _context: HostContext;
   private readonly _fields: PageFields;
   /** The document in which the user last pressed a finger or mouse button. */
@@ -195,7 +195,7 @@ export class Page {
    * Installs everything that must exist before the page's first script. Must not wait, as the opener's scripts are
    * blocked until this returns.
    */
-  prepareForScripts(names: BridgeNames) {
+  prepareForScripts(names: BridgeGlobalNames) {
     const { session } = this;
     this.documents.installPageScripts();
     session.post("Log.enable");
@@ -342,12 +342,12 @@ export class Page {
    * Converts a point of the picture to the coordinates of the frame in which the user last pressed. If that was the
    * main document, returns the same point without a world.
    */
-  async toPressedFramePoint(
+  async pictureToPressedFramePoint(
     x: number,
     y: number,
   ): Promise<{ world: ScriptWorld | undefined; point: [x: number, y: number] }> {
     const world = this.pressedSubframeWorld;
-    const point = world && (await this._fields.toFramePoint(world, x, y));
+    const point = world && (await this._fields.pictureToFramePoint(world, x, y));
     return point ? { world, point } : { world: undefined, point: [x, y] };
   }
 
@@ -372,13 +372,13 @@ export class Page {
     this._recordUserAction();
     const appNavigation = { isHistoryStep: method === "Page.navigateToHistoryEntry" };
     this._lastAppNavigation = appNavigation;
-    this._setNavigatedByApp(method !== "Page.reload");
+    this._setAppNavigationPending(method !== "Page.reload");
     // Handles the engine's response, which comes only when the new document exists. Without one, as for a download, the
     // page stays as it is.
     const onResponse = (reply?: { loaderId?: string; errorText?: string }) => {
       const hasDocument = reply?.loaderId && !reply.errorText;
       if (this._lastAppNavigation === appNavigation && !appNavigation.isHistoryStep && !hasDocument)
-        this._setNavigatedByApp(false);
+        this._setAppNavigationPending(false);
     };
     this.session.send(method, params).then(
       (reply) => onResponse(reply ?? undefined),
@@ -391,10 +391,10 @@ export class Page {
     this.onFirstPaint?.();
   }
 
-  private _setNavigatedByApp(isNavigatedByApp: boolean) {
-    if (isNavigatedByApp === this.isNavigatedByApp) return;
-    this.isNavigatedByApp = isNavigatedByApp;
-    this.onNavigatedByAppChange?.();
+  private _setAppNavigationPending(isAppNavigationPending: boolean) {
+    if (isAppNavigationPending === this.isAppNavigationPending) return;
+    this.isAppNavigationPending = isAppNavigationPending;
+    this.onAppNavigationPendingChange?.();
   }
 
   /**
@@ -412,7 +412,7 @@ export class Page {
    * Waits until all commands to the page have taken effect. Doesn't wait during a navigation, as the engine would
    * respond only after it.
    */
-  async waitForCommands() {
+  async waitForCommandsUnlessNavigating() {
     if (!this.isNavigating) await this.session.send("Runtime.evaluate", { expression: "0" });
   }
 
@@ -449,17 +449,17 @@ export class Page {
     const { lastUserActionAt } = this;
     const now = Date.now();
     if (
-      lastUserActionAt === this._lastOtherProgramReport.lastUserActionAt &&
-      now - this._lastOtherProgramReport.at < minOtherProgramReportIntervalMs
+      lastUserActionAt === this._lastOtherProgramReportTimes.lastUserActionAt &&
+      now - this._lastOtherProgramReportTimes.at < minOtherProgramReportIntervalMs
     )
       return;
-    this._lastOtherProgramReport = { lastUserActionAt, at: now };
+    this._lastOtherProgramReportTimes = { lastUserActionAt, at: now };
     this.onOtherProgramUrl?.(url, isMainFrame);
   }
 
   private _onBindingCall = (binding: string, payload: string, world: ScriptWorld) => {
     if (binding === messageBindingName) this._onPageScriptMessage(JSON.parse(payload) as PageScriptMessage, world);
-    else this.onHandlerCall?.(payload, world);
+    else this.onBridgeCall?.(payload, world);
   };
 
   private _listenToSession() {
@@ -494,7 +494,7 @@ export class Page {
       if (frameId !== targetId) return;
       this.hasWebPageRequestedNavigation = false;
       this.url = url;
-      if (this._lastAppNavigation.isHistoryStep) this._setNavigatedByApp(false);
+      if (this._lastAppNavigation.isHistoryStep) this._setAppNavigationPending(false);
       this._emitAddressAndHistory();
     });
     session.on("Page.domContentEventFired", () => this.emit({ is: "progress", percent: 80 }));
@@ -506,7 +506,7 @@ export class Page {
       this.emit({ is: "progress", percent: 100 });
       // Reports the end of loading only for a new document, which downloads and refused navigations don't have.
       if (this._hasNewDocument) this.emit({ is: "loadStop", url: this.url });
-      if (this._lastAppNavigation.isHistoryStep) this._setNavigatedByApp(false);
+      if (this._lastAppNavigation.isHistoryStep) this._setAppNavigationPending(false);
       this._setShouldDelayFreezing(false);
       const { documentNumber } = this;
       // Treats the document as drawn if it hasn't reported that, such as an error page of the engine.
@@ -521,7 +521,7 @@ export class Page {
     this.shouldDelayFreezing = shouldDelay;
     if (shouldDelay)
       this._freezingDelayTimer = setTimeout(() => this._setShouldDelayFreezing(false), maxLoadBeforeFreezingMs).unref();
-    else this.onLoadEnd?.();
+    else this.onLoadEndOrTimeout?.();
   }
 
   private _onNavigated(frame: EventParams<"Page.frameNavigated">["frame"]) {
@@ -538,7 +538,7 @@ export class Page {
     clearTimeout(this._stalledNavigationTimer);
     this.isNavigating = false;
     this.isFrozen = false;
-    this.isNavigatedByApp = false;
+    this.isAppNavigationPending = false;
     this.documentNumber = ++lastDocumentNumber;
     this.paintedAt = undefined;
     this.url = url;

@@ -40,7 +40,7 @@ test("places a frame's fields where the engine shows the frame, and cuts them at
   const fieldInFrame = { ...textField, x: 0, y: 160, width: 300, height: 60 };
   expect(liveViewMessages).toEqual([{ is: "fields", scrollX: 0, scrollY: 30, fields: [textField, fieldInFrame] }]);
   // A point at the upper edge of the frame's field.
-  expect(await pageFields.toFramePoint(frameWorld, 0, 160)).toEqual([0, 20]);
+  expect(await pageFields.pictureToFramePoint(frameWorld, 0, 160)).toEqual([0, 20]);
   pageFields.removeDocument(frameWorld);
   await expect.poll(() => liveViewMessages.at(-1)).toMatchObject({ fields: [textField] });
 });

@@ -1,12 +1,12 @@
 import type { FocusedTextField, Rect } from "../../src/platform/live_view_protocol.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import { withTimeout } from "../../src/utils/with_timeout.ts";
-import { type Documents, type FrameBox, intersectRects, type ScriptWorld, toOuterRect } from "./documents.ts";
+import { type Documents, type FramePlacement, intersectRects, type ScriptWorld, toOuterRect } from "./documents.ts";
 import type {
-  FieldsMessage,
   LiveViewScriptMessage,
   PageScriptFunctions,
   PageScriptMessage,
+  TextFieldPositionsMessage,
 } from "./page_script_messages.ts";
 
 type HandledMessage = Exclude<PageScriptMessage, { is: "title" | "outside" | "fetched" | "painted" }>;
@@ -40,8 +40,8 @@ const maxReportedFields = 200;
  */
 export class PageFields {
   private readonly _page: PageForFields;
-  private readonly _fieldsByWorld = new Map<ScriptWorld, FieldsMessage>();
-  private readonly _frameBoxes = new Map<ScriptWorld, FrameBox>();
+  private readonly _fieldsByWorld = new Map<ScriptWorld, TextFieldPositionsMessage>();
+  private readonly _framePlacements = new Map<ScriptWorld, FramePlacement>();
   private _lastReportNumber = 0;
   /** The document with the focused field, and the number that this document has given the focus. */
   private _focusedDocument: { world: ScriptWorld; focusNumber: number } | undefined;
@@ -76,7 +76,7 @@ export class PageFields {
   removeDocument(world: ScriptWorld) {
     const hadFields = (this._fieldsByWorld.get(world)?.fields.length ?? 0) > 0;
     this._fieldsByWorld.delete(world);
-    this._frameBoxes.delete(world);
+    this._framePlacements.delete(world);
     if (hadFields) unawaited(this._reportFields(), "fields");
     if (this._focusedDocument?.world === world) this._onFocusChange(world, null);
     if (this._selectedWorld !== world) return;
@@ -96,21 +96,21 @@ export class PageFields {
     return world && fieldsMessage && { world, ...fieldsMessage };
   }
 
-  private async _updateFrameBox(world: ScriptWorld) {
+  private async _updateFramePlacement(world: ScriptWorld) {
     const box = this._page.documents.measureFrame(world.frameId, world.session);
     // Keeps the last known position if the page doesn't answer.
     const measuredBox = await withTimeout(box, measureTimeoutMs, new Error("the page doesn't answer")).catch(
       () => undefined,
     );
-    if (measuredBox && this._fieldsByWorld.has(world)) this._frameBoxes.set(world, measuredBox);
+    if (measuredBox && this._fieldsByWorld.has(world)) this._framePlacements.set(world, measuredBox);
   }
 
   /**
    * Converts a rectangle from a frame's coordinates to those of the box that shows the page, and cuts it to the visible
    * part of the frame. Its size is 0 while the frame's position is unknown.
    */
-  private _toPageRect(world: ScriptWorld, rect: Rect): Rect {
-    const box = this._frameBoxes.get(world);
+  private _toClippedPictureRect(world: ScriptWorld, rect: Rect): Rect {
+    const box = this._framePlacements.get(world);
     const mainPlacement = this._mainFrameFields?.placement;
     if (!box || !mainPlacement) return { x: 0, y: 0, width: 0, height: 0 };
     return toOuterRect(mainPlacement, intersectRects(toOuterRect(box, rect), box.visibleRect));
@@ -120,9 +120,9 @@ export class PageFields {
    * Converts a point in the box that shows the page to a frame's own coordinates. Undefined: the frame's position is
    * unknown.
    */
-  async toFramePoint(world: ScriptWorld, x: number, y: number): Promise<[x: number, y: number] | undefined> {
-    await this._updateFrameBox(world);
-    const box = this._frameBoxes.get(world);
+  async pictureToFramePoint(world: ScriptWorld, x: number, y: number): Promise<[x: number, y: number] | undefined> {
+    await this._updateFramePlacement(world);
+    const box = this._framePlacements.get(world);
     const mainPlacement = this._mainFrameFields?.placement;
     if (!box || !mainPlacement) return undefined;
     return [
@@ -137,11 +137,11 @@ export class PageFields {
     const frameEntries = [...this._fieldsByWorld].filter(
       ([world, { fields }]) => !this._isMainFrame(world) && fields.length > 0,
     );
-    if (frameEntries.length > 0) await Promise.all(frameEntries.map(([world]) => this._updateFrameBox(world)));
+    if (frameEntries.length > 0) await Promise.all(frameEntries.map(([world]) => this._updateFramePlacement(world)));
     const mainFields = this._mainFrameFields;
     if (reportNumber !== this._lastReportNumber || !mainFields) return;
     const frameFields = frameEntries.flatMap(([world, { fields }]) =>
-      fields.map((field) => ({ ...field, ...this._toPageRect(world, field) })),
+      fields.map((field) => ({ ...field, ...this._toClippedPictureRect(world, field) })),
     );
     const { is, scrollX, scrollY } = mainFields;
     const fields = [...mainFields.fields, ...frameFields.filter(({ width, height }) => width > 0 && height > 0)];
@@ -176,10 +176,10 @@ export class PageFields {
   private async _forwardFromFrame(message: LiveViewScriptMessage, world: ScriptWorld) {
     const isList = message.is === "list" || message.is === "picker";
     // Measures the frame, but not at each typed letter, which also reports the focus.
-    if (isList || message.is === "selection" || (message.is === "focus" && !this._frameBoxes.has(world)))
-      await this._updateFrameBox(world);
+    if (isList || message.is === "selection" || (message.is === "focus" && !this._framePlacements.has(world)))
+      await this._updateFramePlacement(world);
     const sendToLiveView = (pageMessage: LiveViewScriptMessage) => this._page.onLiveViewMessage?.(pageMessage, world);
-    const moveToPage = <R extends Rect>(rect: R): R => ({ ...rect, ...this._toPageRect(world, rect) });
+    const moveToPage = <R extends Rect>(rect: R): R => ({ ...rect, ...this._toClippedPictureRect(world, rect) });
     if (isList) sendToLiveView({ ...message, rect: moveToPage(message.rect) });
     else if (message.is === "selection" && message.selection) {
       const { start, end } = message.selection;

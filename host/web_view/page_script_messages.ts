@@ -42,7 +42,7 @@ export type LiveViewScriptMessage =
  * Positions of a document's editable fields. `frameRects`: positions of the frames in the document, included so that
  * the message is sent again when a frame moves.
  */
-export type FieldsMessage = Extract<LiveViewScriptMessage, { is: "fields" }> & {
+export type TextFieldPositionsMessage = Extract<LiveViewScriptMessage, { is: "fields" }> & {
   placement: DocumentPlacement;
   frameRects: Rect[];
 };
@@ -50,7 +50,7 @@ export type FieldsMessage = Extract<LiveViewScriptMessage, { is: "fields" }> & {
 /** All messages from our page scripts to the host. Positions in a frame's messages are relative to the frame. */
 export type PageScriptMessage =
   | Exclude<LiveViewScriptMessage, { is: "fields" }>
-  | FieldsMessage
+  | TextFieldPositionsMessage
   /** The focus is in a closed shadow root, which scripts can only access after the host has opened it for them. */
   | { is: "closedPart" }
   /** The document was resized while a frame in it had the focus. The focused field may be hidden now. */

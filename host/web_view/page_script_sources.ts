@@ -5,7 +5,7 @@
 const loadFunctionText = async (file: string): Promise<string> =>
   String(Object.values(await import(new URL(`./in_page/${file}.ts`, import.meta.url).href))[0]);
 
-const pageScriptFiles = ["bridge", "tools", "document_events", "touch", "fields", "pickers", "styles", "search"];
+const nonTapScriptFiles = ["bridge", "tools", "document_events", "touch", "fields", "pickers", "styles", "search"];
 const [
   bridgeSource,
   toolsSource,
@@ -15,14 +15,14 @@ const [
   pickersSource,
   stylesSource,
   searchSource,
-] = await Promise.all(pageScriptFiles.map(loadFunctionText));
+] = await Promise.all(nonTapScriptFiles.map(loadFunctionText));
 const tapScriptFiles = ["early_presses", "tap_targets", "layout_history", "tap_guard"];
 const [earlyPressesSource, tapTargetsSource, layoutHistorySource, tapGuardSource] = await Promise.all(
   tapScriptFiles.map(loadFunctionText),
 );
 
 /** Names of the JavaScript globals that connect a web page's own scripts to the app. */
-export interface BridgeNames {
+export interface BridgeGlobalNames {
   /** The engine's function that sends a text to the host. The bridge removes it before other scripts run. */
   binding: string;
   /** Function by which the host answers a call. */
@@ -38,7 +38,7 @@ export interface BridgeNames {
  * tiny calls would otherwise keep the client busy.
  */
 export const sizeSurchargePerCall = 1000;
-export const buildBridgeSource = (names: BridgeNames) =>
+export const buildBridgeSource = (names: BridgeGlobalNames) =>
   `(${bridgeSource})(${JSON.stringify(names)}, ${sizeSurchargePerCall})`;
 
 /**
@@ -51,7 +51,7 @@ export const maxReportedUrlLength = 8000;
 export const isolatedWorldName = "kuvo";
 /** Name of the engine's function by which our page scripts send messages to the host. */
 export const messageBindingName = "kuvoTell";
-export const pageScriptsSource = `if (globalThis.${messageBindingName} && !Object.hasOwn(globalThis, "kuvo")) {
+export const isolatedWorldScriptsSource = `if (globalThis.${messageBindingName} && !Object.hasOwn(globalThis, "kuvo")) {
   const tools = (${toolsSource})("${messageBindingName}");
   // Must come first, so that our other listeners don't receive refused presses.
   (${earlyPressesSource})(tools);

@@ -19,11 +19,11 @@ export class PageSettingsApplier {
   private readonly _page: Page;
   private readonly _chromiumVersion: string;
   /** The phone model that web pages see in the user agent. */
-  private readonly _reportedPhone: HostConfig["device"];
+  private readonly _reportedPhone: HostConfig["reportedPhone"];
   private _appliedSettings: Partial<ViewSettings> = {};
-  private _textZoomScript: Promise<{ identifier: string } | undefined> | undefined;
+  private _textZoomScriptIdPromise: Promise<{ identifier: string } | undefined> | undefined;
 
-  constructor(page: Page, chromiumVersion: string, reportedPhone: HostConfig["device"]) {
+  constructor(page: Page, chromiumVersion: string, reportedPhone: HostConfig["reportedPhone"]) {
     this._page = page;
     this._chromiumVersion = chromiumVersion;
     this._reportedPhone = reportedPhone;
@@ -75,11 +75,13 @@ export class PageSettingsApplier {
 
   private _setTextZoom(percent: number) {
     const { session } = this._page;
-    void this._textZoomScript?.then((script) => {
+    void this._textZoomScriptIdPromise?.then((script) => {
       if (script) session.post("Page.removeScriptToEvaluateOnNewDocument", script);
     });
     const zoomScript = { source: `kuvo.setTextZoom(${percent})`, worldName: isolatedWorldName };
-    this._textZoomScript = session.send("Page.addScriptToEvaluateOnNewDocument", zoomScript).catch(() => undefined);
+    this._textZoomScriptIdPromise = session
+      .send("Page.addScriptToEvaluateOnNewDocument", zoomScript)
+      .catch(() => undefined);
     this._page.callPageScript("setTextZoom", [percent]).catch(() => undefined);
   }
 }

@@ -22,7 +22,7 @@ const fullFrameRateDurationMs = 500;
 /** Interval between pictures of a page at rest. */
 const idlePictureIntervalMs = 1000 / 12;
 /** Time after the last scrolling at which a sharp picture is made. */
-const sharpPictureDelayMs = 120;
+const sharpPictureAfterScrollMs = 120;
 const maxPixelRatio = 2;
 /** Maximum number of pixels in a picture. Without a graphics card, larger ones take too long to draw. */
 const maxPicturePixels = 2_500_000;
@@ -30,7 +30,7 @@ const minScrollingPixelRatio = 0.75;
 
 const pageSwitchTimeoutMs = 3000;
 /** Delay before another attempt to show a page after a failure. */
-const retryDelayMs = 200;
+const pageSwitchRetryDelayMs = 200;
 /**
  * Time to wait for the first picture of a page that has just come to the front. Some pages at rest deliver none until
  * the screencast is restarted. Each restart doubles the time, for slow machines.
@@ -47,9 +47,9 @@ const paintTimeToleranceMs = 100;
 /** Time to wait for the page script that checks a press. After that, the host checks whether the page is navigating. */
 const pressCheckTimeoutMs = 500;
 /** Further time to wait for the page script that checks a press, if the page is busy but not navigating. */
-const extendedPressCheckTimeoutMs = 5000;
+const busyPagePressCheckTimeoutMs = 5000;
 
-type LongPressRequest = Extract<LiveViewRequest, { is: "hold" }>;
+type LongPressOrRightClickRequest = Extract<LiveViewRequest, { is: "hold" }>;
 
 interface ShownView {
   /** Number that the client has given the view on this connection. */
@@ -134,7 +134,7 @@ class PictureConnection {
   /** When the newest picture was made, in epoch seconds. */
   private _newestFrameEpochSeconds = 0;
   /** Since when the engine has been free to make another picture, in epoch milliseconds. Infinity while it isn't. */
-  private _engineFreeSince = 0;
+  private _engineReadyForFrameSince = 0;
   /** Whether the page may have changed since the newest picture without a further picture from the engine. */
   private _mayHaveMissedChange = false;
   private _lastInputAt = 0;
@@ -190,7 +190,7 @@ class PictureConnection {
     if (request.is === "drawn") {
       this._lastDrawnPictureNumber = Math.max(this._lastDrawnPictureNumber, request.picture);
       this._sentPictures.markDrawn(request.picture);
-      this._acknowledgeDueFrames();
+      this._acknowledgeDueFramesOrSharpen();
       return;
     }
     const screencast = this._screencast;
@@ -202,7 +202,7 @@ class PictureConnection {
     this._lastInputAt = performance.now();
     const isMove = request.is === "wheel" || (request.is === "touch" && request.type === "move");
     if (isMove) this._reduceResolutionWhileScrolling(screencast);
-    this._acknowledgeDueFrames();
+    this._acknowledgeDueFramesOrSharpen();
     if (request.is === "touch" || request.is === "mouse") screencast.pressQueue.handleRequest(request);
     else if (request.is === "wheel") screencast.input.sendRequest(request);
     else screencast.pressQueue.runAfterPresses(() => this._handleNonPointerInput(screencast, request));
@@ -211,11 +211,11 @@ class PictureConnection {
   /** Handles keys, typed text, editing commands and long presses. */
   private _handleNonPointerInput(
     screencast: Screencast,
-    request: Exclude<UserInputRequest, { is: "touch" | "mouse" | "wheel" }> | LongPressRequest,
+    request: Exclude<UserInputRequest, { is: "touch" | "mouse" | "wheel" }> | LongPressOrRightClickRequest,
   ) {
     // Ignores input that the user meant for a former document.
-    if (screencast.page.isNavigatedByApp || request.seen?.document !== screencast.page.documentNumber) return;
-    if (request.is === "hold") unawaited(this._handleLongPress(screencast, request), "pictures");
+    if (screencast.page.isAppNavigationPending || request.seen?.document !== screencast.page.documentNumber) return;
+    if (request.is === "hold") unawaited(this._handleLongPressOrRightClick(screencast, request), "pictures");
     else screencast.input.sendRequest(request);
   }
 
@@ -227,7 +227,7 @@ class PictureConnection {
     seen: SeenPicture | undefined,
   ): Promise<PressVerdict> {
     const timeSpan = seen?.picture ? this._sentPictures.getSeenTimeSpan(seen.picture) : undefined;
-    const isSeen = () => !page.isNavigatedByApp && seen?.document === page.documentNumber;
+    const isSeen = () => !page.isAppNavigationPending && seen?.document === page.documentNumber;
     if (!timeSpan || !isSeen()) return "missed";
     // A navigating page answers only from its next document, which itself refuses presses meant for the old one.
     if (page.isNavigating || !page.hasPageScripts) return noElementShift;
@@ -239,7 +239,7 @@ class PictureConnection {
       // time.
       return page.isNavigating
         ? noElementShift
-        : withTimeout(pendingVerdict, extendedPressCheckTimeoutMs, timeoutError);
+        : withTimeout(pendingVerdict, busyPagePressCheckTimeoutMs, timeoutError);
     });
     return isSeen() && verdict ? verdict : "missed";
   }
@@ -264,7 +264,7 @@ class PictureConnection {
         } catch (error) {
           // Tries again, as the engine may be restarting.
           log(`pictures: ${errorText(error)}`, "browser");
-          await new Promise((done) => setTimeout(done, retryDelayMs));
+          await new Promise((done) => setTimeout(done, pageSwitchRetryDelayMs));
           this._shouldSwitchAgain ||= this._shownViews.length > 0;
         }
       } while (this._shouldSwitchAgain);
@@ -319,8 +319,8 @@ class PictureConnection {
     });
     page.onLiveViewMessage = (message, world) => this._onLiveViewMessage(message, world);
     const reportNavigatedByApp = () =>
-      this._sendEvent({ is: "led", view: shownView.viewNumber, yes: page.isNavigatedByApp });
-    page.onNavigatedByAppChange = reportNavigatedByApp;
+      this._sendEvent({ is: "led", view: shownView.viewNumber, yes: page.isAppNavigationPending });
+    page.onAppNavigationPendingChange = reportNavigatedByApp;
     page.onFirstPaint = () => {
       if (this._screencast?.page !== page) return;
       this._reportDocumentIfShown(this._screencast);
@@ -340,7 +340,7 @@ class PictureConnection {
         removeLoadListener();
         removeNavigationListener();
         page.onLiveViewMessage = undefined;
-        page.onNavigatedByAppChange = undefined;
+        page.onAppNavigationPendingChange = undefined;
         page.onFirstPaint = undefined;
         page.session.post("Page.stopScreencast");
       },
@@ -350,7 +350,7 @@ class PictureConnection {
     this._restartIfNoPicture(this._screencast);
     page.requestFieldsAndSelection();
     // Reports a navigation that is under way, as the user may still see the old document, whose input is ignored.
-    if (page.isNavigatedByApp) reportNavigatedByApp();
+    if (page.isAppNavigationPending) reportNavigatedByApp();
     this._handleEarlyInput();
   }
 
@@ -369,7 +369,7 @@ class PictureConnection {
   private _resetFocusAndSelection({ shownView: { viewNumber: view }, input }: Screencast) {
     input.focusedWorld = undefined;
     input.openPickerWorld = undefined;
-    input.onTypingHandled = undefined;
+    input.onAllTypingHandled = undefined;
     this._sendEvent({ is: "focus", view, field: null });
     this._sendEvent({ is: "selection", view, selection: null });
     this._sendEvent({ is: "listGone", view });
@@ -394,7 +394,7 @@ class PictureConnection {
       view: screencast.shownView.viewNumber,
       document,
       from: this._lastPictureNumber,
-      isLed: screencast.page.isNavigatedByApp,
+      isLed: screencast.page.isAppNavigationPending,
     });
   }
 
@@ -444,7 +444,7 @@ class PictureConnection {
    * transfer.
    */
   private _adaptResolution(screencast: Screencast) {
-    if (!screencast.hasReducedResolution || performance.now() - this._lastScrollAt > sharpPictureDelayMs)
+    if (!screencast.hasReducedResolution || performance.now() - this._lastScrollAt > sharpPictureAfterScrollMs)
       this._frameTimes = [];
     this._frameTimes.push(performance.now());
     const [first = 0] = this._frameTimes;
@@ -479,7 +479,8 @@ class PictureConnection {
     }
     this._newestFrameEpochSeconds = timestamp;
     // While two pictures are unacknowledged, the engine skips changes and never sends them later.
-    this._mayHaveMissedChange = this._unacknowledgedFrameNumbers.length > 0 || timestamp * 1000 < this._engineFreeSince;
+    this._mayHaveMissedChange =
+      this._unacknowledgedFrameNumbers.length > 0 || timestamp * 1000 < this._engineReadyForFrameSince;
     const { input } = screencast;
     const isFirst = input.scrollXInLastPicture === undefined;
     const hasMoved =
@@ -513,7 +514,7 @@ class PictureConnection {
     this._unacknowledgedFrameNumbers.push(sessionId);
     // The engine makes no further pictures until one of the two is acknowledged, so changes from now on stay unseen.
     if (this._unacknowledgedFrameNumbers.length > 1) this._sentPictures.markNewestAsOutdated(Date.now());
-    this._acknowledgeDueFrames();
+    this._acknowledgeDueFramesOrSharpen();
   }
 
   /**
@@ -521,7 +522,7 @@ class PictureConnection {
    * the pictures on their way, as a slow connection would otherwise show ever older ones. After scrolling, returns to
    * the full resolution.
    */
-  private _acknowledgeDueFrames() {
+  private _acknowledgeDueFramesOrSharpen() {
     clearTimeout(this._acknowledgeTimer);
     const screencast = this._screencast;
     if (!screencast) return;
@@ -534,7 +535,7 @@ class PictureConnection {
     ) {
       const waitMs = isAtFullFrameRate ? 0 : this._lastAcknowledgedAt + idlePictureIntervalMs - now;
       if (waitMs > 0) {
-        this._acknowledgeTimer = setTimeout(() => this._acknowledgeDueFrames(), waitMs);
+        this._acknowledgeTimer = setTimeout(() => this._acknowledgeDueFramesOrSharpen(), waitMs);
         return;
       }
       this._lastAcknowledgedAt = now;
@@ -543,16 +544,16 @@ class PictureConnection {
         this._restartIfNoPicture(screencast);
     }
     if (!screencast.hasReducedResolution) return;
-    const sharpPictureInMs = sharpPictureDelayMs - (now - this._lastScrollAt);
+    const sharpPictureInMs = sharpPictureAfterScrollMs - (now - this._lastScrollAt);
     if (sharpPictureInMs <= 0) this._restartScreencast(screencast, false);
-    else this._acknowledgeTimer = setTimeout(() => this._acknowledgeDueFrames(), sharpPictureInMs);
+    else this._acknowledgeTimer = setTimeout(() => this._acknowledgeDueFramesOrSharpen(), sharpPictureInMs);
   }
 
   /** Acknowledges a picture, so that the engine can make another one. */
   private _acknowledgeFrame(screencast: Screencast, sessionId: number) {
-    this._engineFreeSince = Number.POSITIVE_INFINITY;
+    this._engineReadyForFrameSince = Number.POSITIVE_INFINITY;
     const onAcknowledged = () => {
-      this._engineFreeSince = Date.now();
+      this._engineReadyForFrameSince = Date.now();
     };
     screencast.page.session.send("Page.screencastFrameAck", { sessionId }).then(onAcknowledged, onAcknowledged);
   }
@@ -563,12 +564,12 @@ class PictureConnection {
     if (!screencast.hasReducedResolution) this._restartScreencast(screencast, true);
   }
 
-  private async _handleLongPress(screencast: Screencast, { x, y, byMouse }: LongPressRequest) {
+  private async _handleLongPressOrRightClick(screencast: Screencast, { x, y, byMouse }: LongPressOrRightClickRequest) {
     const { viewNumber: view } = screencast.shownView;
     const { page, input } = screencast;
     const verdict = await screencast.pressQueue.lastVerdictPromise;
     if (typeof verdict === "string") return;
-    const { world, point } = await page.toPressedFramePoint(x + verdict.dx, y + verdict.dy);
+    const { world, point } = await page.pictureToPressedFramePoint(x + verdict.dx, y + verdict.dy);
     if (byMouse) {
       const hit = page.isNavigating ? page.lastPressHit : await page.callPageScript("hitTest", point, world);
       if (hit) this._sendEvent({ is: "held", view, x, y, hit, editable: false, takes: hit.type !== 0 });
@@ -609,13 +610,13 @@ class PictureConnection {
       const reportFocus = () => this._sendEvent({ ...message, view, turn: input.lastHandledTypedInputNumber });
       // Repeats the message when all typed input is handled, as the page may report the focus before the engine
       // confirms the input.
-      input.onTypingHandled = reportFocus;
+      input.onAllTypingHandled = reportFocus;
       reportFocus();
       return;
     }
     if (message.is === "list" || message.is === "picker") input.openPickerWorld = world;
     if (message.is === "copied" && message.text)
-      this._engine.clipboardPlainText = message.isFormatted ? message.text : "";
+      this._engine.plainTextOfFormattedCopy = message.isFormatted ? message.text : "";
     this._sendEvent({ ...message, view } as LiveViewEvent);
   }
 }

@@ -10,7 +10,7 @@ export type PressVerdict = ElementShift | "scrolls" | "missed";
 
 interface QueuedPress {
   /** User input since the press began, including later typed input, which must not reach the page before the press. */
-  delayedActions: (PointerRequest | (() => void))[];
+  delayedInput: (PointerRequest | (() => void))[];
   verdict: PressVerdict | undefined;
   startPoint: { x: number; y: number };
   /** Maximum distance of the finger from its start point so far, in pixels. */
@@ -71,7 +71,7 @@ export class PressQueue {
     // Ends the last press, whose end may be missing if the page was hidden under the finger.
     if (isPressStart && lastPress) lastPress.hasEnded = true;
     if (lastPress && !lastPress.hasEnded) {
-      lastPress.delayedActions.push(request);
+      lastPress.delayedInput.push(request);
       if (!isMouse && request.points.length > 1) lastPress.maxDistance = Number.POSITIVE_INFINITY;
       else if (!isMouse && point)
         lastPress.maxDistance = Math.max(
@@ -81,7 +81,7 @@ export class PressQueue {
       lastPress.hasEnded = isMouse ? request.buttons === 0 : request.points.length === 0;
     } else if (isPressStart && point) {
       const press: QueuedPress = {
-        delayedActions: [request],
+        delayedInput: [request],
         verdict: undefined,
         startPoint: point,
         maxDistance: 0,
@@ -101,22 +101,22 @@ export class PressQueue {
   /** Runs the function once all earlier presses have been checked, and sent to the page or dropped. */
   runAfterPresses(action: () => void) {
     const lastPress = this._presses.at(-1);
-    if (lastPress?.delayedActions.length) lastPress.delayedActions.push(action);
+    if (lastPress?.delayedInput.length) lastPress.delayedInput.push(action);
     else action();
     this._processQueue();
   }
 
   private _processQueue() {
     for (let press = this._presses[0]; press; press = this._presses[0]) {
-      const { verdict, delayedActions, maxDistance, hasEnded } = press;
+      const { verdict, delayedInput, maxDistance, hasEnded } = press;
       if (maxDistance > maxTapDistance || (verdict !== undefined && verdict !== "missed")) {
-        for (const one of delayedActions.splice(0))
+        for (const one of delayedInput.splice(0))
           typeof one === "function" ? one() : this._sendToPage(this._adaptRequestToVerdict(one, press));
         if (hasEnded && verdict === "scrolls" && maxDistance < maxEngineTapDistance) this._onPressWithoutTap(true);
       } else if (verdict === "missed") {
         // Keeps the touch events, as the finger may still begin to scroll.
-        press.delayedActions = delayedActions.filter((one) => typeof one !== "function");
-        for (const one of delayedActions) if (typeof one === "function") one();
+        press.delayedInput = delayedInput.filter((one) => typeof one !== "function");
+        for (const one of delayedInput) if (typeof one === "function") one();
         if (hasEnded) this._onPressWithoutTap(false);
       } else return;
       if (!hasEnded) return;
@@ -124,7 +124,7 @@ export class PressQueue {
     }
   }
 
-  /** Moves a request to where the pressed element is now, or cancels a touch that would tap the wrong thing. */
+  /** Moves a request along with the pressed element. A touch that mustn't tap anything is cancelled instead of ended. */
   private _adaptRequestToVerdict(request: PointerRequest, { verdict, maxDistance }: QueuedPress): PointerRequest {
     if (typeof verdict === "object") return moveRequestPoints(request, verdict);
     // Cancels a touch that only stops a scrolling page, so that it doesn't tap anything.

@@ -58,7 +58,7 @@ export class FilteringProxy {
   }
 
   /** Resolves a host name to its IP addresses. Throws if the host is blocked. */
-  private async _resolveAllowedAddress(host: string, port: number): Promise<ResolvedAddress> {
+  private async _resolveUnblockedHostOrThrow(host: string, port: number): Promise<ResolvedAddress> {
     if (blockedHosts.has(host)) throw new PlatformError("refused", "Not asked for by any page");
     const resolvedAddress = await resolveHost(host, port, this._addressesByHostName, false);
     if (this._addressesByHostName[host]) return resolvedAddress;
@@ -90,7 +90,7 @@ export class FilteringProxy {
       return;
     }
     const host = request.toString("latin1", 5, portOffset).toLowerCase();
-    this._resolveAllowedAddress(host, request.readUInt16BE(portOffset))
+    this._resolveUnblockedHostOrThrow(host, request.readUInt16BE(portOffset))
       .then((resolvedAddress) => {
         const serverSocket = connect({
           host,

@@ -54,11 +54,11 @@ export class RequestInterceptor {
   private readonly _callbacks: RequestCallbacks;
   private readonly _canStayHttp: (url: URL) => boolean;
   /** HTML that the app has provided for the next document of a page. */
-  private readonly _providedHtml = new Map<Page, string>();
+  private readonly _nextDocumentHtmlByPage = new Map<Page, string>();
   /** Pages whose current navigation was started by the web page itself, not by the app. The client decides on those. */
-  private readonly _pagesNavigatingThemselves = new WeakSet<Page>();
+  private readonly _pagesNotNavigatedByApp = new WeakSet<Page>();
   /** New windows whose first navigation the client has already allowed. */
-  private readonly _allowedWindows = new WeakSet<Page>();
+  private readonly _newWindowsAllowedToNavigate = new WeakSet<Page>();
 
   constructor(context: HostContext, chromium: Chromium, callbacks: RequestCallbacks) {
     this._context = context;
@@ -77,7 +77,7 @@ export class RequestInterceptor {
 
   /** Sets the HTML of the page's next document, in place of the server's response. */
   provideHtml(page: Page, html: string) {
-    this._providedHtml.set(page, html);
+    this._nextDocumentHtmlByPage.set(page, html);
   }
 
   private _onRequest(event: PausedRequest) {
@@ -85,7 +85,7 @@ export class RequestInterceptor {
     const page = isDocument ? this._chromium.pages.get(event.frameId) : undefined;
     const { requestId, request } = event;
     if (page) {
-      this._onDocumentRequest(page, event).catch((error) => {
+      this._onMainDocumentRequestOrResponse(page, event).catch((error) => {
         log(`A navigation was allowed after an error: ${errorText(error)}`, "browser");
         this._chromium.browserSession.post("Fetch.continueRequest", { requestId });
       });
@@ -113,7 +113,7 @@ export class RequestInterceptor {
   }
 
   /** Handles the request for a page's main document, and later the response, before the engine gets them. */
-  private async _onDocumentRequest(page: Page, event: PausedRequest) {
+  private async _onMainDocumentRequestOrResponse(page: Page, event: PausedRequest) {
     const { browserSession } = this._chromium;
     const { requestId, request } = event;
     const refuseRequest = () => browserSession.post("Fetch.failRequest", { requestId, errorReason: "Aborted" });
@@ -151,15 +151,15 @@ export class RequestInterceptor {
       });
       // Sets a time limit only for documents that the app has requested. After a timeout, the document is requested
       // again. A request of the web page itself may have spent something in the game, and must not be repeated.
-      if (!redirectTarget && !this._pagesNavigatingThemselves.has(page))
+      if (!redirectTarget && !this._pagesNotNavigatedByApp.has(page))
         page.watchForStalledNavigation(request.url + (request.urlFragment ?? ""));
       browserSession.post("Fetch.continueRequest", { requestId });
       return;
     }
 
-    const providedHtml = this._providedHtml.get(page);
+    const providedHtml = this._nextDocumentHtmlByPage.get(page);
     if (providedHtml !== undefined) {
-      this._providedHtml.delete(page);
+      this._nextDocumentHtmlByPage.delete(page);
       browserSession.post("Fetch.fulfillRequest", {
         requestId,
         responseCode: 200,
@@ -170,9 +170,9 @@ export class RequestInterceptor {
     }
     // Determines who has started the navigation. A redirect belongs to the navigation that it continues.
     if (!event.redirectedRequestId) {
-      const isAlreadyAllowed = this._allowedWindows.delete(page);
-      if (page.hasWebPageRequestedNavigation && !isAlreadyAllowed) this._pagesNavigatingThemselves.add(page);
-      else this._pagesNavigatingThemselves.delete(page);
+      const isAlreadyAllowed = this._newWindowsAllowedToNavigate.delete(page);
+      if (page.hasWebPageRequestedNavigation && !isAlreadyAllowed) this._pagesNotNavigatedByApp.add(page);
+      else this._pagesNotNavigatedByApp.delete(page);
       page.hasWebPageRequestedNavigation = false;
     }
     // Reloads the result of a form without sending the form again, which would train or buy a second time.
@@ -198,7 +198,7 @@ export class RequestInterceptor {
         this._restartWindowNavigation(page, request);
         return;
       }
-    } else if (this._pagesNavigatingThemselves.has(page)) {
+    } else if (this._pagesNotNavigatedByApp.has(page)) {
       if (!(await this.askClientToAllowNavigation(page, request.url + (request.urlFragment ?? ""), request.method))) {
         refuseRequest();
         return;
@@ -214,7 +214,7 @@ export class RequestInterceptor {
    * opener.
    */
   private _restartWindowNavigation(page: Page, { url, urlFragment = "", headers }: PausedRequest["request"]) {
-    this._allowedWindows.add(page);
+    this._newWindowsAllowedToNavigate.add(page);
     const fullUrl = url + urlFragment;
     if (page.canAccessOpener) {
       page.session.post("Runtime.evaluate", { expression: `location.replace(${JSON.stringify(fullUrl)})` });

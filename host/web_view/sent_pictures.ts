@@ -12,7 +12,7 @@ const maxRememberedPictures = 600;
 interface SentPicture {
   number: number;
   /** When this picture, or the last one that looked the same, was made, in epoch milliseconds. */
-  lastMadeAt: number;
+  lastIdenticalMadeAt: number;
   /**
    * When the page stopped looking like this picture, in epoch milliseconds. Undefined: the page still looks like this.
    */
@@ -29,7 +29,7 @@ export class SentPictures {
 
   addPicture(number: number, madeAt: number) {
     this.markNewestAsOutdated(madeAt);
-    this._pictures = [...this._pictures.slice(1 - maxRememberedPictures), { number, lastMadeAt: madeAt }];
+    this._pictures = [...this._pictures.slice(1 - maxRememberedPictures), { number, lastIdenticalMadeAt: madeAt }];
   }
 
   /** Marks the newest picture as the first of a new document. */
@@ -42,7 +42,7 @@ export class SentPictures {
    */
   markNewestAsCurrent(madeAt: number) {
     const newest = this._pictures.at(-1);
-    if (newest) Object.assign(newest, { lastMadeAt: madeAt, outdatedSince: undefined });
+    if (newest) Object.assign(newest, { lastIdenticalMadeAt: madeAt, outdatedSince: undefined });
   }
 
   /** Records that the page may have changed since the newest picture. `at`: until when the picture was up to date. */
@@ -66,13 +66,13 @@ export class SentPictures {
       (one) => one.number <= number && one.drawnAt !== undefined && one.drawnAt <= now - minUserReactionMs,
     );
     if (!picture || picture.number < this._firstPictureOfDocument) return undefined;
-    const { lastMadeAt, outdatedSince = now } = picture;
+    const { lastIdenticalMadeAt, outdatedSince = now } = picture;
     // If the next picture followed at once, the page may already have changed when this picture was made. Then uses the
     // time just before.
     const from =
-      outdatedSince - lastMadeAt < maxPictureLagMs
-        ? lastMadeAt - maxCaptureDelayMs
-        : Math.max(lastMadeAt, outdatedSince - maxPictureLagUnderLoadMs);
-    return { from, to: Math.max(from, lastMadeAt) };
+      outdatedSince - lastIdenticalMadeAt < maxPictureLagMs
+        ? lastIdenticalMadeAt - maxCaptureDelayMs
+        : Math.max(lastIdenticalMadeAt, outdatedSince - maxPictureLagUnderLoadMs);
+    return { from, to: Math.max(from, lastIdenticalMadeAt) };
   }
 }

@@ -6,7 +6,7 @@ import {
   decodePicture,
   type LiveViewEvent,
   type LiveViewRequest,
-  type Picture,
+  type PictureMetadata,
 } from "../../src/platform/live_view_protocol.ts";
 import type { TestPlatform } from "../testing.ts";
 
@@ -41,7 +41,7 @@ export class TestSite {
     });
   }
   /** Starts the server. Resolves to its address for `addressesByHostName` in the configuration. */
-  async listen(): Promise<string> {
+  async startAndGetAddress(): Promise<string> {
     await new Promise<void>((done) => this._server.listen(0, "127.0.0.1", done));
     return `127.0.0.1:${(this._server.address() as AddressInfo).port}`;
   }
@@ -54,22 +54,22 @@ export class TestSite {
 /** A client without a screen that receives pictures in tests. Reports each picture as drawn at once. */
 export class TestScreen {
   readonly events: LiveViewEvent[] = [];
-  pictures: (Picture & { jpeg: Uint8Array; at: number })[] = [];
+  pictures: (PictureMetadata & { jpeg: Uint8Array; at: number })[] = [];
   onPicture: (() => void) | undefined;
-  private readonly _connection = new EventEmitter();
+  private readonly _fakeSocket = new EventEmitter();
   private readonly _delayMs: number;
   /** For each view: the number of its document, the first picture that shows it, and when this was reported. */
-  private readonly _documents = new Map<number, { document: number; picture: number; at: number }>();
+  private readonly _currentDocumentByView = new Map<number, { document: number; picture: number; at: number }>();
   private _lastPictureNumber = 0;
-  private _inputQueue: Promise<void> = Promise.resolve();
+  private _lastInputPromise: Promise<void> = Promise.resolve();
 
   /** `delayMs`: duration of the transfer in each direction. */
   constructor(platform: TestPlatform, delayMs = 0) {
     this._delayMs = delayMs;
-    const socket = Object.assign(this._connection, {
+    const socket = Object.assign(this._fakeSocket, {
       readyState: 1,
       send: (message: string | Uint8Array<ArrayBuffer>) => this._afterDelay(() => this._receive(message)),
-      ping: () => void setTimeout(() => this._connection.emit("pong"), 2 * delayMs),
+      ping: () => void setTimeout(() => this._fakeSocket.emit("pong"), 2 * delayMs),
     });
     platform.socketHandlers.get("/pictures")!(socket as unknown as WebSocket, "page");
   }
@@ -81,7 +81,7 @@ export class TestScreen {
   send(request: LiveViewRequest) {
     if (request.is === "show" || request.is === "hide" || request.is === "drawn") this._send(request);
     else {
-      this._inputQueue = this._inputQueue.then(async () => {
+      this._lastInputPromise = this._lastInputPromise.then(async () => {
         const { document, picture, at } = await this._waitForVisibleDocument(request.view);
         const remainingMs = at + 150 - performance.now();
         if (remainingMs > 0) await new Promise((done) => setTimeout(done, remainingMs));
@@ -92,21 +92,21 @@ export class TestScreen {
   /** Waits until a picture shows the view's current document. */
   private async _waitForVisibleDocument(view: number) {
     for (;;) {
-      const shownDocument = this._documents.get(view);
+      const shownDocument = this._currentDocumentByView.get(view);
       if (shownDocument && shownDocument.picture <= this._lastPictureNumber) return shownDocument;
       await new Promise((done) => setTimeout(done, 5));
     }
   }
   private _send(request: LiveViewRequest) {
     const text = JSON.stringify(request);
-    this._afterDelay(() => this._connection.emit("message", Buffer.from(text), false));
+    this._afterDelay(() => this._fakeSocket.emit("message", Buffer.from(text), false));
   }
   tap(view: number, x: number, y: number) {
     this.send({ is: "touch", view, type: "start", points: [{ id: 0, x, y }] });
     this.send({ is: "touch", view, type: "end", points: [] });
   }
   close() {
-    this._connection.emit("close");
+    this._fakeSocket.emit("close");
   }
 
   private _afterDelay(work: () => void) {
@@ -118,7 +118,11 @@ export class TestScreen {
       const event = JSON.parse(message) as LiveViewEvent;
       this.events.push(event);
       if (event.is === "document")
-        this._documents.set(event.view, { document: event.document, picture: event.from, at: performance.now() });
+        this._currentDocumentByView.set(event.view, {
+          document: event.document,
+          picture: event.from,
+          at: performance.now(),
+        });
       return;
     }
     const picture = decodePicture(message.buffer);

@@ -49,7 +49,7 @@ export class View {
   page: Page | undefined;
   /** Called when the view has got a new page. */
   onNewPage: (() => void) | undefined;
-  private readonly _startEngine: () => Promise<ViewEngine>;
+  private readonly _getOrStartEngine: () => Promise<ViewEngine>;
   private readonly _toHttps: (url: string) => string;
   private _settingsApplier: PageSettingsApplier | undefined;
   private _pageReplacement: Promise<void> | undefined;
@@ -62,7 +62,7 @@ export class View {
   ) {
     this.id = id;
     this.settings = { ...defaultViewSettings, ...settings };
-    this._startEngine = startEngine;
+    this._getOrStartEngine = startEngine;
     this._toHttps = toHttps;
   }
 
@@ -79,12 +79,12 @@ export class View {
       unawaited(this.load(url), "web view");
     };
     engine.installScripts(page);
-    await page.waitForCommands();
+    await page.waitForCommandsUnlessNavigating();
     this.onNewPage?.();
   }
 
   async create({ scripts, url }: NewViewOptions, windowPage: Page | undefined) {
-    const engine = await this._startEngine();
+    const engine = await this._getOrStartEngine();
     this.scripts = scripts;
     await this.attachPage(windowPage ?? (await engine.openBlankPage()), engine);
     if (url && !windowPage) await this.load(url);
@@ -98,7 +98,7 @@ export class View {
   async loadHtml(html: string, baseUrl: string) {
     const address = checkAndNormalizeUrl(baseUrl);
     const page = await this._ensureLivePage();
-    const { requestInterceptor } = await this._startEngine();
+    const { requestInterceptor } = await this._getOrStartEngine();
     requestInterceptor.provideHtml(page, html);
     page.startAppNavigation("Page.navigate", { url: address });
   }
@@ -183,7 +183,7 @@ export class View {
   }
 
   private async _replacePage() {
-    const engine = await this._startEngine();
+    const engine = await this._getOrStartEngine();
     const previousPage = this.page;
     await this.attachPage(await engine.openBlankPage(), engine);
     if (previousPage) engine.closePage(previousPage);

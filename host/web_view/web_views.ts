@@ -3,7 +3,12 @@ import type { HostContext } from "../context.ts";
 import { deleteCookie, getCookies, setCookie } from "./cookies.ts";
 import { Engine } from "./engine.ts";
 import { findChromium, getInstallationAdvice } from "./executable.ts";
-import { deleteStoredGameSession, endGameSession, restoreGameSession, storeGameSession } from "./game_session.ts";
+import {
+  deleteStoredGameSession,
+  endAndForgetGameSession,
+  restoreGameSession,
+  storeGameSession,
+} from "./game_session.ts";
 import { serveLiveView } from "./pictures.ts";
 
 /** Creates the service that controls the in-app browser: one Chromium process, with a page for each view. */
@@ -16,7 +21,7 @@ export function createWebViewService(context: HostContext): WebViews {
 
   return {
     getInstallationAdvice: async () =>
-      findChromium(context.config.chromium) ? null : getInstallationAdvice(context.config.chromium),
+      findChromium(context.config.chromiumExecutable) ? null : getInstallationAdvice(context.config.chromiumExecutable),
     prewarm: async () => void (await engine.start()),
 
     create: (id, options) => engine.createView(id, options),
@@ -42,7 +47,7 @@ export function createWebViewService(context: HostContext): WebViews {
     getScrollOffset: async (id) =>
       (await getLivePage(id).evaluate("({ x: scrollX, y: scrollY })")) as { x: number; y: number },
     scrollTo: async (id, x, y) => void (await getLivePage(id).evaluate(`scrollTo(${Number(x)}, ${Number(y)})`)),
-    async findAll(id, text) {
+    async highlightAllMatches(id, text) {
       const searchedPage = getLivePage(id);
       await searchedPage.sendWithRetries("FindInPage.findFirst", { query: text });
       return (await searchedPage.callPageScript("containsText", [text])) ?? true;
@@ -73,12 +78,12 @@ export function createWebViewService(context: HostContext): WebViews {
     storeGameSession: () => storeGameSession(engine),
     restoreGameSession: (plainTextSession) => restoreGameSession(engine, plainTextSession),
     deleteStoredGameSession: () => deleteStoredGameSession(engine),
-    endGameSession: () => endGameSession(engine),
+    endAndForgetGameSession: () => endAndForgetGameSession(engine),
     getStorageItems: async (id, kind) => getView(id).getStorageItems(kind),
     setStorageItem: async (id, kind, key, value) => getView(id).setStorageItem(kind, key, value),
     removeStorageItem: async (id, kind, key) => getView(id).removeStorageItem(kind, key),
     getStorageUsageAndQuota: async (id) => getView(id).getStorageUsageAndQuota(),
-    deleteNonCookieData: async (id) => getView(id).deleteNonCookieData(),
+    deleteCurrentSiteNonCookieData: async (id) => getView(id).deleteNonCookieData(),
     getHttpAuthLogins: async () => (await engine.start()).requestInterceptor.httpLogins.allLogins,
     deleteHttpAuthLogins: async (logins) => (await engine.start()).requestInterceptor.httpLogins.deleteLogins(logins),
     getLoadedFile: async (id, url) => getLivePage(id).getLoadedFile(url),

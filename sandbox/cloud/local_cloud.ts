@@ -30,7 +30,7 @@ function isEqualSecret(one: string, other: string) {
   return a.length === b.length && timingSafeEqual(a, b);
 }
 
-async function createUserToken(state: CloudState, uid: string, project: string) {
+async function createUserTokenWithLifetime(state: CloudState, uid: string, project: string) {
   const lifetimeSeconds = state.options.tokenLifetimeSeconds ?? 3600;
   const now = Math.floor(Date.now() / 1000);
   const claims = {
@@ -89,25 +89,25 @@ function getServerDocument({ options }: CloudState, path: string, time: string) 
  * Deletes the user documents with this API key whose device no longer receives pushes. An app that had to create a new
  * cloud user can't delete its previous document itself.
  */
-async function deleteDocumentsWithoutDevice(state: CloudState, apiKey: unknown) {
+async function deleteApiKeyDocumentsWithoutDevice(state: CloudState, apiKey: unknown) {
   for (const { path, fields } of await getAllUserDocuments(state)) {
     if (!apiKey || fields.apiKey !== apiKey || (await state.isPushTokenRegistered(String(fields.token)))) continue;
     await state.documents.updateValues((all) => void all.delete(path));
   }
 }
 
-const identityToolkitPattern = "identitytoolkit\\.googleapis\\.com/v1/accounts";
-const remoteConfigPattern = "firebaseremoteconfig(?:realtime)?\\.googleapis\\.com/v1/projects/[^/]+/namespaces";
+const identityToolkitPathRegexSource = "identitytoolkit\\.googleapis\\.com/v1/accounts";
+const remoteConfigPathRegexSource = "firebaseremoteconfig(?:realtime)?\\.googleapis\\.com/v1/projects/[^/]+/namespaces";
 
 const routes: [method: string, path: RegExp, handle: (call: CloudCall) => Promise<unknown>][] = [
   [
     "POST",
-    new RegExp(`^${identityToolkitPattern}:signUp$`),
+    new RegExp(`^${identityToolkitPathRegexSource}:signUp$`),
     async ({ state }) => {
       const uid = randomBytes(21).toString("base64url");
       const refreshToken = randomBytes(48).toString("base64url");
       await state.users.updateValues((all) => void all.set(uid, { refreshToken }));
-      const { token, seconds } = await createUserToken(state, uid, "kuvo-local");
+      const { token, seconds } = await createUserTokenWithLifetime(state, uid, "kuvo-local");
       return { idToken: token, refreshToken, expiresIn: seconds, localId: uid };
     },
   ],
@@ -120,7 +120,7 @@ const routes: [method: string, path: RegExp, handle: (call: CloudCall) => Promis
         isEqualSecret(known.refreshToken, refreshToken),
       );
       if (!user) throw new CloudError(400, "INVALID_ARGUMENT", "INVALID_REFRESH_TOKEN");
-      const { token, seconds } = await createUserToken(state, user[0], "kuvo-local");
+      const { token, seconds } = await createUserTokenWithLifetime(state, user[0], "kuvo-local");
       return {
         id_token: token,
         access_token: token,
@@ -171,7 +171,7 @@ const routes: [method: string, path: RegExp, handle: (call: CloudCall) => Promis
         for (const [path, document] of newDocuments) all.set(path, document);
       });
       for (const { fields } of deletedDocuments)
-        await deleteDocumentsWithoutDevice(call.state, fields.apiKey?.stringValue);
+        await deleteApiKeyDocumentsWithoutDevice(call.state, fields.apiKey?.stringValue);
       return { writeResults: writes.map(() => ({ updateTime })), commitTime: updateTime };
     },
   ],
@@ -217,7 +217,7 @@ const routes: [method: string, path: RegExp, handle: (call: CloudCall) => Promis
   ],
   [
     "POST",
-    new RegExp(`^${remoteConfigPattern}/firebase:fetch$`),
+    new RegExp(`^${remoteConfigPathRegexSource}/firebase:fetch$`),
     async ({ state, request, response }) => {
       const { content, version } = await state.readEditableFile("remote_config");
       const etag = `etag-${version}`;
@@ -230,7 +230,7 @@ const routes: [method: string, path: RegExp, handle: (call: CloudCall) => Promis
   ],
   [
     "POST",
-    new RegExp(`^${remoteConfigPattern}/firebase:streamFetchInvalidations$`),
+    new RegExp(`^${remoteConfigPathRegexSource}/firebase:streamFetchInvalidations$`),
     async ({ state, response, readJson }) => {
       let reportedVersion = Number((await readJson()).lastKnownVersionNumber) || 0;
       response.writeHead(200, { "content-type": "application/json" }).write("[");
@@ -293,7 +293,7 @@ async function savePushSenderConfig(state: CloudState, request: IncomingMessage,
   );
 }
 
-async function readBody(request: IncomingMessage): Promise<string> {
+async function readWholeBody(request: IncomingMessage): Promise<string> {
   const chunks: Buffer[] = [];
   for await (const part of request) chunks.push(part);
   return Buffer.concat(chunks).toString("utf8");
@@ -307,7 +307,7 @@ export async function handleCloudRequest(request: IncomingMessage, response: Ser
     for (const [method, pattern, handle] of routes) {
       const pathMatch = method === request.method ? pattern.exec(path) : null;
       if (!pathMatch) continue;
-      const readText = () => readBody(request);
+      const readText = () => readWholeBody(request);
       const readJson = async () => JSON.parse((await readText()) || "{}");
       const reply = await handle({ state, request, response, url, pathParams: pathMatch.slice(1), readText, readJson });
       if (reply === undefined) return;

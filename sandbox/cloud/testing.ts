@@ -9,12 +9,12 @@ import { handleCloudRequest } from "./local_cloud.ts";
 
 export interface TestCloud {
   /** The option `localGame` of `createTestPlatform` and `createTestApp`, to connect the app to this cloud. */
-  localGame: LocalGame;
+  localGameForTestPlatform: LocalGame;
   state: CloudState;
   /** The data folder, to be used by a host that connects to this cloud. */
   folder: string;
   /** Handles requests instead of the local cloud while set. Returns false to let the local cloud respond. */
-  interceptRequest: ((request: IncomingMessage, response: ServerResponse) => boolean) | undefined;
+  requestInterceptor: ((request: IncomingMessage, response: ServerResponse) => boolean) | undefined;
   /** The paths of all requests. */
   requestedPaths: string[];
   /** Closes all connections, as when the server restarts. */
@@ -37,14 +37,14 @@ export async function startCloud(options: Partial<CloudOptions> = {}): Promise<T
   });
   const server = createServer((request, response) => {
     cloud.requestedPaths.push(request.url ?? "");
-    if (!cloud.interceptRequest?.(request, response)) void handleCloudRequest(request, response, state);
+    if (!cloud.requestInterceptor?.(request, response)) void handleCloudRequest(request, response, state);
   });
   await new Promise<void>((done) => server.listen(0, "127.0.0.1", done));
   const cloud: TestCloud = {
-    localGame: { port: (server.address() as AddressInfo).port, key: "KuvoLocalPlayer1" },
+    localGameForTestPlatform: { port: (server.address() as AddressInfo).port, key: "KuvoLocalPlayer1" },
     state,
     folder,
-    interceptRequest: undefined,
+    requestInterceptor: undefined,
     requestedPaths: [],
     dropConnections: () => server.closeAllConnections(),
     close() {

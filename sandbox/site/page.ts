@@ -25,7 +25,7 @@ export interface Page {
 export interface ScriptResponder {
   path: string;
   query: Record<string, RegExp>;
-  respond(request: PageRequest, form: URLSearchParams): Html | { [key: string]: JsonWritable };
+  respondWithHtmlOrJson(request: PageRequest, form: URLSearchParams): Html | { [key: string]: JsonWritable };
 }
 
 export const drawPlayerLink = (player: Player) => html`<a href="profiles.php?XID=${player.id}">${player.name}</a>`;

@@ -18,7 +18,7 @@ export function definePagedList(
   const listResponder: ScriptResponder = {
     path,
     query: { step: /^list$/ },
-    respond(request) {
+    respondWithHtmlOrJson(request) {
       const allRows = drawRows(request);
       const startIndex = Number(request.query.get("start")) || 0;
       const pageStarts = allRows.flatMap((_, n) => (n % rowsPerPage === 0 ? n : []));

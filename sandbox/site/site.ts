@@ -114,7 +114,7 @@ export function getSignedInPlayer(world: World, cookie: string): Player | undefi
   return Object.hasOwn(sessions, token) ? world.getPlayer(sessions[token]!) : undefined;
 }
 
-function logIn(world: World, form: URLSearchParams): SiteResponse {
+function handleLoginForm(world: World, form: URLSearchParams): SiteResponse {
   const player = world.state.players.find(({ id, key }) => key && String(id) === form.get("player"));
   if (!player || form.get("password") !== websitePassword) {
     return createHtmlResponse(drawPageLayout("Login", drawLoginForm(world, "Incorrect player or password.")), 403);
@@ -148,7 +148,7 @@ const createJsonResponse = (value: JsonWritable): SiteResponse => ({
 async function handlePublicRequest(world: World, request: SiteRequest): Promise<SiteResponse | undefined> {
   const { method, path, query, form, body } = request;
   const isFormSent = method === "POST";
-  if (isFormSent && path === "login.php") return logIn(world, form);
+  if (isFormSent && path === "login.php") return handleLoginForm(world, form);
   if (isFormSent && path === "page.php" && query.get("sid") === "ZendraMobileApp")
     return createJsonResponse(await handleAppSignIn(world, body));
   if (isFormSent && path === "googleSignIn.php") return createJsonResponse(createIdToken(world, body));
@@ -179,7 +179,7 @@ const staticFiles: Record<string, [type: string, body: string]> = {
   ],
 };
 
-function getFileResponse(world: World, path: string): SiteResponse | undefined {
+function getFileOrImageResponse(world: World, path: string): SiteResponse | undefined {
   const createCachedResponse = (type: string, body: string | Buffer, extraHeaders = {}) => ({
     status: 200,
     headers: { "content-type": type, "cache-control": "max-age=3600", ...extraHeaders },
@@ -204,7 +204,7 @@ function getFileResponse(world: World, path: string): SiteResponse | undefined {
 
 export async function handleSiteRequest(world: World, request: SiteRequest): Promise<SiteResponse> {
   const { method, path, query, cookie, form } = request;
-  const fileResponse = getFileResponse(world, path);
+  const fileResponse = getFileOrImageResponse(world, path);
   if (fileResponse) return fileResponse;
   const publicResponse = await handlePublicRequest(world, request);
   if (publicResponse) {
@@ -229,7 +229,7 @@ export async function handleSiteRequest(world: World, request: SiteRequest): Pro
   const pageRequest: PageRequest = { world, player, query };
   const scriptResponder = scriptResponders.find(matchesRequest);
   if (scriptResponder) {
-    const scriptReply = scriptResponder.respond(pageRequest, form);
+    const scriptReply = scriptResponder.respondWithHtmlOrJson(pageRequest, form);
     world.save();
     if (scriptReply instanceof Html) return createHtmlResponse(scriptReply);
     return createJsonResponse(scriptReply);

@@ -20,7 +20,7 @@ function createKey({ id, moreKeys }: Player): string {
 }
 
 export const apiKeysSubject: Subject = {
-  initialPlayerValues: { moreKeys: () => [] },
+  initialPlayerValueGetters: { moreKeys: () => [] },
   pages: [
     {
       path: "preferences.php",

@@ -52,7 +52,7 @@ if (armoury) {
 `;
 
 export const armourySubject: Subject = {
-  initialFactionValues: {
+  initialFactionValueGetters: {
     armoury: (_, world) =>
       Object.fromEntries(Object.keys(itemUseEffectByType).map((type, n) => [getItemIdOfType(world, type), 20 + n * 7])),
     points: () => 1_200,
@@ -61,7 +61,7 @@ export const armourySubject: Subject = {
     {
       path: "factions.php",
       query: { rfcv: /./ },
-      respond({ world, player }, sentForm) {
+      respondWithHtmlOrJson({ world, player }, sentForm) {
         const [, bar] = /^armouryRefill(Energy|Nerve)$/.exec(sentForm.get("step") ?? "") ?? [];
         if (!bar) return { success: false, message: "You can't do that." };
         return { success: true, message: refillBar(world, player, bar === "Energy" ? "energy" : "nerve") };

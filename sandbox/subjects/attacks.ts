@@ -1,6 +1,12 @@
-import { type ApiCall, getRequestedLimit, requireOwnFaction, requireOwnPlayer, toKeyedObject } from "../api_call.ts";
-import { findPlayer, type JsonFields, requireNumber, toFieldsOrEmpty } from "../control_fields.ts";
-import { getPlayersByRole } from "../population.ts";
+import {
+  type ApiCall,
+  getRequestedLimitOrDefault,
+  requireOwnFactionWithAccess,
+  requireOwnPlayer,
+  toKeyedObject,
+} from "../api_call.ts";
+import { type JsonFields, requireNumber, requirePlayerByIdOrName, toFieldsOrEmpty } from "../control_fields.ts";
+import { getNamedPlayersAndRivals } from "../population.ts";
 import { seededInteger, seededPick, seededRandom } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
 import {
@@ -46,7 +52,7 @@ interface Attack {
 
 /** Returns attacks of the last two days for a new world. */
 function createAttacks(world: World): Attack[] {
-  const { mara, friends, rivals, foe } = getPlayersByRole(world);
+  const { mara, friends, rivals, foe } = getNamedPlayersAndRivals(world);
   const attackResults = ["Attacked", "Mugged", "Hospitalized", "Hospitalized", "Lost", "Stalemate", "Escape", "Assist"];
   return Array.from({ length: 90 }, (_, n) => {
     const isOurAttack = seededRandom("ours", n) < 0.55;
@@ -91,7 +97,7 @@ function calculateRespectAndModifiers(world: World, attack: Attack) {
 
 function createAttacksResponse(call: ApiCall, list: Attack[]): ApiResponse {
   const { world, caller } = call;
-  const latestAttacks = list.toSorted((a, b) => b.ended - a.ended).slice(0, getRequestedLimit(call));
+  const latestAttacks = list.toSorted((a, b) => b.ended - a.ended).slice(0, getRequestedLimitOrDefault(call));
   const createPlayerFields = (player: Player | undefined, role: string, hidden: boolean): ApiResponse => ({
     [`${role}_id`]: hidden ? "" : (player?.id ?? ""),
     [`${role}_name`]: hidden ? "" : (player?.name ?? ""),
@@ -227,7 +233,7 @@ const defineAttackPage = (path: string, sid: string): Page => ({
 });
 
 export const attacksSubject: Subject = {
-  initialStateValues: { attacks: (_, world) => createAttacks(world) },
+  initialStateValueGetters: { attacks: (_, world) => createAttacks(world) },
   v1Selections: {
     user: {
       attacks(call) {
@@ -241,7 +247,7 @@ export const attacksSubject: Subject = {
     },
     faction: {
       attacks(call) {
-        const { id } = requireOwnFaction(call);
+        const { id } = requireOwnFactionWithAccess(call);
         const isOurPlayer = (player: number) => call.world.getPlayer(player)?.faction === id;
         const all = [...call.world.state.attacks, ...getSimulatedAttacks(call.world)];
         return createAttacksResponse(
@@ -261,7 +267,7 @@ export const attacksSubject: Subject = {
     hit(world, player, value) {
       const sentData: JsonFields = typeof value === "object" ? toFieldsOrEmpty(value) : { by: value };
       const { by, seconds = 45 * minuteSeconds } = sentData;
-      applyAttackResult(world, findPlayer(world, by), player, true, requireNumber(seconds, "seconds"));
+      applyAttackResult(world, requirePlayerByIdOrName(world, by), player, true, requireNumber(seconds, "seconds"));
     },
   },
 };

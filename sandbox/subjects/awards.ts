@@ -123,7 +123,7 @@ const allAwards = awardCategories.flatMap(([category, activityVerb, activityObje
 );
 type Award = (typeof allAwards)[number];
 
-function getProgress(world: World, player: Player, { title, goal }: Award) {
+function getProgressAndAwardTime(world: World, player: Player, { title, goal }: Award) {
   // Goal of the award's highest level. All levels share one counter, which is calculated from this goal.
   const highestGoal = allAwards.findLast((award) => award.title === title)!.goal;
   const activityCount = Math.floor((highestGoal * player.level * seededRandom("award", player.id, title) ** 4) / 30);
@@ -138,13 +138,13 @@ function getProgress(world: World, player: Player, { title, goal }: Award) {
 const getCirculation = ({ id, goal }: Award) =>
   Math.max(1, Math.round((900_000 * (0.3 + seededRandom("held", id))) / goal));
 
-function listAwards(world: World, player: Player): ApiResponse {
+function createAwardsResponse(world: World, player: Player): ApiResponse {
   const awardsByCategory = new Map<string, Map<string, ApiResponse>>();
   const awardCounts: Record<string, { nAwarded: number; nAwards: number }> = {};
   const graphRows: [string, number, number, number, number][] = [];
   for (const award of allAwards) {
     const { id, category, isMedal, name, goal, activityVerb, activityObject } = award;
-    const { current, isDone: isAchieved, awardedAt } = getProgress(world, player, award);
+    const { current, isDone: isAchieved, awardedAt } = getProgressAndAwardTime(world, player, award);
     const circulation = getCirculation(award);
     const rScore = Math.round((100_000 / circulation) * 1e4) / 1e4;
     for (const key of ["AllAwards", isMedal ? "AllMedals" : "AllHonors", category]) {
@@ -208,7 +208,7 @@ export function handleAwardsSite({ world, method, path, headers, body }: Service
   const signedInPlayerId = /sessionid=visit-(\d+)/.exec(headers.cookie ?? "")?.[1];
   const player = signedInPlayerId ? world.getPlayer(Number(signedInPlayerId)) : undefined;
   if (!player) return loginPageResponse;
-  if (path === "/awards/") return { body: listAwards(world, player) };
+  if (path === "/awards/") return { body: createAwardsResponse(world, player) };
   if (path !== "/awards/pin/" || method !== "POST") return undefined;
   if (headers["x-csrftoken"] !== `guard-${player.id}`)
     return { ...loginPageResponse, text: "<!doctype html><title>Forbidden</title>" };
@@ -219,4 +219,4 @@ export function handleAwardsSite({ world, method, path, headers, body }: Service
   return { body: { pinnedAwards: player.pinnedAwards } };
 }
 
-export const awardsSubject: Subject = { initialPlayerValues: { pinnedAwards: () => [] } };
+export const awardsSubject: Subject = { initialPlayerValueGetters: { pinnedAwards: () => [] } };

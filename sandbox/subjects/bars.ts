@@ -2,7 +2,7 @@ import { requireOwnPlayer } from "../api_call.ts";
 import { requireNumber } from "../control_fields.ts";
 import { html } from "../site/html.ts";
 import type { Player } from "../state.ts";
-import { createInitialValueGetter, type StatusIcon, type Subject } from "../subject.ts";
+import { createInitialValueByNameGetter, type StatusIcon, type Subject } from "../subject.ts";
 import { formatDuration, formatIconDuration } from "../texts.ts";
 import { daySeconds, hourSeconds, minuteSeconds } from "../times.ts";
 import type { World } from "../world.ts";
@@ -65,7 +65,7 @@ export function setBar(world: World, player: Player, name: BarName, value: numbe
 export const getCooldownSeconds = (world: World, player: Player, name: CooldownName) =>
   Math.max(0, player.cooldowns[name] - world.nowSeconds());
 
-export function drawBarsAndCooldowns(world: World, player: Player) {
+export function drawBarAndCooldownLists(world: World, player: Player) {
   const bars = barNames.map((name) => {
     const { current, maximum } = getBar(world, player, name);
     return html`<p class="bar ${name} bar___h1 ${name}___h1"><span>${name}</span> <meter value="${current}" max="${maximum}"></meter> ${current} / ${maximum}</p>`;
@@ -95,8 +95,8 @@ const cooldownIcons: [CooldownName, string, number, number[]][] = [
 
 /** The player's bars and cooldowns. */
 export const barsSubject: Subject = {
-  initialPlayerValues: {
-    bars: createInitialValueGetter(
+  initialPlayerValueGetters: {
+    bars: createInitialValueByNameGetter(
       (now) => ({
         MaraQuill: {
           energy: { value: 85, at: now },
@@ -115,7 +115,7 @@ export const barsSubject: Subject = {
         };
       },
     ),
-    cooldowns: createInitialValueGetter(
+    cooldowns: createInitialValueByNameGetter(
       (now) => ({
         MaraQuill: { drug: now + 95 * minuteSeconds, medical: 0, booster: now + 7 * hourSeconds },
         OdetteMarsh: { drug: 0, medical: now + 3 * hourSeconds, booster: 0 },

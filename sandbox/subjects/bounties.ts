@@ -2,7 +2,7 @@ import { seededInteger, seededRandom } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
 import { drawPlayerLink, type PageRequest } from "../site/page.ts";
 import { definePagedList } from "../site/paged_list.ts";
-import { createInitialValueGetter, type Subject } from "../subject.ts";
+import { createInitialValueByNameGetter, type Subject } from "../subject.ts";
 import { formatDollars } from "../texts.ts";
 import { getStatus } from "./status.ts";
 
@@ -24,8 +24,8 @@ const drawBounties = ({ world }: PageRequest) =>
 const { page, listResponder } = definePagedList("bounties.php", "Bounties", drawBounties, "bounties-list");
 
 export const bountiesSubject: Subject = {
-  initialPlayerValues: {
-    bounty: createInitialValueGetter(
+  initialPlayerValueGetters: {
+    bounty: createInitialValueByNameGetter(
       () => ({ TobiasFenn: { amount: 250_000, reason: "Ate Mara's sandwich" } }),
       ({ id, key }) => {
         if (key || seededRandom("bounty", id) > 0.25) return null;

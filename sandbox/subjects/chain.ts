@@ -1,7 +1,7 @@
 import { GameApiError, getRequestedFaction } from "../api_call.ts";
 import { ControlError, type JsonFields, requireNumber, toFieldsOrEmpty } from "../control_fields.ts";
 import type { Faction } from "../state.ts";
-import { createInitialValueGetter, type Subject } from "../subject.ts";
+import { createInitialValueByNameGetter, type Subject } from "../subject.ts";
 import { hourSeconds, minuteSeconds } from "../times.ts";
 import type { World } from "../world.ts";
 
@@ -63,8 +63,8 @@ function setChain(world: World, faction: Faction, sentData: JsonFields) {
 }
 
 export const chainSubject: Subject = {
-  initialFactionValues: {
-    chain: createInitialValueGetter(
+  initialFactionValueGetters: {
+    chain: createInitialValueByNameGetter(
       (now) => ({
         "Harbour Lanterns": {
           hits: 27,

@@ -1,5 +1,5 @@
 import { ControlError, toFieldsOrEmpty } from "../control_fields.ts";
-import { getPlayersByRole } from "../population.ts";
+import { getNamedPlayersAndRivals } from "../population.ts";
 import { html } from "../site/html.ts";
 import { drawButton } from "../site/page.ts";
 import type { Player } from "../state.ts";
@@ -59,9 +59,9 @@ export function sendChatMessage(world: World, from: Player, channel: string, tex
 const getChannelName = (channel: string) => channel.replace(/-.*/, "").replace(/^./, (first) => first.toUpperCase());
 
 export const chatSubject: Subject = {
-  initialStateValues: {
+  initialStateValueGetters: {
     chat: (_, world) => {
-      const { odette, ines } = getPlayersByRole(world);
+      const { odette, ines } = getNamedPlayersAndRivals(world);
       const channel = `faction-${odette.faction}`;
       const createChatMessage = (from: Player, text: string) => ({
         id: world.createId(),

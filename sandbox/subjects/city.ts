@@ -1,7 +1,7 @@
 import { html } from "../site/html.ts";
 import { drawButton, type PageRequest } from "../site/page.ts";
 import { cityMapStreetNames, type Subject } from "../subject.ts";
-import { drawItemMap } from "./lost_items.ts";
+import { drawEmptyLostItemsMap } from "./lost_items.ts";
 
 const newspaperHeadlines = [
   "A gull stole the mayor's hat",
@@ -42,7 +42,7 @@ function drawCityMap(request: PageRequest) {
       html`<h5>${street}</h5><ul class="street">${mapEntries
         .filter(([entryStreet]) => entryStreet === street)
         .map(([, address, name]) => html`<li><a href="${address}">${name}</a></li>`)}</ul>`,
-  )}${drawItemMap(request)}`;
+  )}${drawEmptyLostItemsMap(request)}`;
 }
 
 /** The city's map, newspaper, archive and museum. */
@@ -68,7 +68,11 @@ export const citySubject: Subject = {
     },
   ],
   scriptResponders: [
-    { path: "archive.php", query: { card: /^\d+$/ }, respond: ({ query }) => ({ card: query.get("card") ?? "" }) },
+    {
+      path: "archive.php",
+      query: { card: /^\d+$/ },
+      respondWithHtmlOrJson: ({ query }) => ({ card: query.get("card") ?? "" }),
+    },
   ],
   siteWideScript: `
 // Requests each card separately, like some of the game's older web pages.

@@ -3,7 +3,7 @@ import { seededInteger, seededPick } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
 import { drawButton, drawPostForm } from "../site/page.ts";
 import type { Player } from "../state.ts";
-import { type ApiResponse, createInitialValueGetter, type Subject } from "../subject.ts";
+import { type ApiResponse, createInitialValueByNameGetter, type Subject } from "../subject.ts";
 import { escapeHtml } from "../texts.ts";
 import { daySeconds, getDaysSince } from "../times.ts";
 import { getLastAction, getStatus } from "./status.ts";
@@ -38,7 +38,7 @@ const companyList = [
 const starterJobs = ["army", "medical", "casino", "education", "law", "grocer"] as const;
 
 /** Company id and job of the players that can be signed in to. */
-const jobByPlayerName: Record<string, [number, string]> = {
+const companyAndJobByName: Record<string, [number, string]> = {
   MaraQuill: [2_101, "Head Cook"],
   TobiasFenn: [2_103, "Vault Expert"],
   OdetteMarsh: [0, "grocer"],
@@ -77,7 +77,7 @@ const getJobPoints = (player: Player) => ({
     : [],
 });
 
-function listEmployees({ world, caller }: ApiCall): ApiResponse {
+function listOwnCompanyEmployees({ world, caller }: ApiCall): ApiResponse {
   if (!caller.company) throw new GameApiError(7);
   const staff = world.state.players.filter((player) => player.company === caller.company);
   return {
@@ -126,18 +126,18 @@ const drawCompanyPage = () =>
     )}</table><p>${drawButton("Order", "do", "order")}</p>`);
 
 export const companiesSubject: Subject = {
-  initialPlayerValues: {
+  initialPlayerValueGetters: {
     company: ({ id, name }) =>
-      jobByPlayerName[name]?.[0] ?? seededPick([...companyList.map((one) => one.id), 0], "company", id),
+      companyAndJobByName[name]?.[0] ?? seededPick([...companyList.map((one) => one.id), 0], "company", id),
     job: (player) => {
       const type = getPlayerCompany(player)?.type;
       return (
-        jobByPlayerName[player.name]?.[1] ??
+        companyAndJobByName[player.name]?.[1] ??
         seededPick(type ? companyKinds[type]!.slice(1) : starterJobs, "job", player.id)
       );
     },
     hired: ({ id }, world) => world.nowSeconds() - seededInteger(5, 400, "hired", id) * daySeconds,
-    work: createInitialValueGetter(
+    work: createInitialValueByNameGetter(
       () => ({ PietNovice: { manual_labor: 5, intelligence: 5, endurance: 5 } }),
       ({ id }) => ({
         manual_labor: seededInteger(500, 90_000, "manual", id),
@@ -146,7 +146,7 @@ export const companiesSubject: Subject = {
       }),
     ),
   },
-  v1Selections: { company: { employees: listEmployees } },
+  v1Selections: { company: { employees: listOwnCompanyEmployees } },
   v2UserSelections: {
     job: {
       isPublic: true,

@@ -1,7 +1,7 @@
 import { requireOwnPlayer } from "../api_call.ts";
 import { seededRandom } from "../seeded_random.ts";
 import type { Player } from "../state.ts";
-import { createInitialValueGetter, type Subject } from "../subject.ts";
+import { createInitialValueByNameGetter, type Subject } from "../subject.ts";
 import { daySeconds, hourSeconds } from "../times.ts";
 import type { World } from "../world.ts";
 
@@ -25,9 +25,9 @@ const courseSubjects = [
   ["Machines", "What the red button does"],
   ["Law", "What not to sign"],
 ] as const;
-const courseLevels = ["Introduction to", "Practical", "Advanced"] as const;
+const courseLevelNamePrefixes = ["Introduction to", "Practical", "Advanced"] as const;
 const courses = courseSubjects.flatMap(([subject, lesson], s) =>
-  courseLevels.map((tier, t) => ({
+  courseLevelNamePrefixes.map((tier, t) => ({
     id: s * 3 + t + 1,
     name: `${tier} ${subject}`,
     description: `${lesson}, part ${t + 1}.`,
@@ -39,20 +39,20 @@ const courses = courseSubjects.flatMap(([subject, lesson], s) =>
   })),
 );
 
-function getEducation(world: World, { latestCourse, earlierCourseIds }: Player) {
+function getCompletedAndCurrentCourses(world: World, { latestCourse, earlierCourseIds }: Player) {
   if (!latestCourse || latestCourse.until > world.nowSeconds())
     return { complete: earlierCourseIds, current: latestCourse };
   return { complete: [...earlierCourseIds, latestCourse.id], current: null };
 }
 
 export const educationSubject: Subject = {
-  initialPlayerValues: {
-    earlierCourseIds: createInitialValueGetter(
+  initialPlayerValueGetters: {
+    earlierCourseIds: createInitialValueByNameGetter(
       () => ({ MaraQuill: [1, 2, 4, 10, 11, 16], PietNovice: [] }),
       (player) =>
         courses.map(({ id }) => id).filter((id) => seededRandom("course", player.id, id) < player.level / 120),
     ),
-    latestCourse: createInitialValueGetter(
+    latestCourse: createInitialValueByNameGetter(
       (now) => ({ MaraQuill: { id: 3, until: now + 3 * daySeconds + 5 * hourSeconds } }),
       () => null,
     ),
@@ -60,7 +60,7 @@ export const educationSubject: Subject = {
   v1Selections: {
     user: {
       education(call) {
-        const { complete, current } = getEducation(call.world, requireOwnPlayer(call));
+        const { complete, current } = getCompletedAndCurrentCourses(call.world, requireOwnPlayer(call));
         return {
           education_current: current?.id ?? 0,
           education_timeleft: current ? current.until - call.world.nowSeconds() : 0,
@@ -73,7 +73,7 @@ export const educationSubject: Subject = {
   v2UserSelections: {
     education: {
       newFormat: ({ world, caller }) => {
-        const { complete, current } = getEducation(world, caller);
+        const { complete, current } = getCompletedAndCurrentCourses(world, caller);
         return { education: { complete, current } };
       },
     },

@@ -1,5 +1,5 @@
-import { type ApiCall, getRequestedLimit, requireOwnPlayer, toKeyedObject } from "../api_call.ts";
-import { getPlayersByRole } from "../population.ts";
+import { type ApiCall, getRequestedLimitOrDefault, requireOwnPlayer, toKeyedObject } from "../api_call.ts";
+import { getNamedPlayersAndRivals } from "../population.ts";
 import { seededInteger } from "../seeded_random.ts";
 import { Html, html } from "../site/html.ts";
 import type { Player, State } from "../state.ts";
@@ -23,7 +23,7 @@ export function addEvent(world: World, player: Player, html: string, at = world.
 }
 
 function createEvents(world: World): State["events"] {
-  const { mara, tobias, odette, piet, ines, foe } = getPlayersByRole(world);
+  const { mara, tobias, odette, piet, ines, foe } = getNamedPlayersAndRivals(world);
   const now = world.nowSeconds();
   const events: State["events"] = [];
   const addInitialEvent = (to: Player, secondsAgo: number, html: string, read = true) =>
@@ -97,7 +97,7 @@ function listEvents(call: ApiCall, unreadOnly: boolean): ApiResponse {
   );
   return {
     events: toKeyedObject(
-      playerEvents.slice(0, getRequestedLimit(call)),
+      playerEvents.slice(0, getRequestedLimitOrDefault(call)),
       ({ id }) => id,
       ({ at, html }) => ({ timestamp: at, event: makeLinksAbsolute(html, call.siteAddress) }),
     ),
@@ -105,7 +105,7 @@ function listEvents(call: ApiCall, unreadOnly: boolean): ApiResponse {
 }
 
 export const eventsSubject: Subject = {
-  initialStateValues: { events: (_, world) => createEvents(world) },
+  initialStateValueGetters: { events: (_, world) => createEvents(world) },
   v1Selections: { user: { events: (call) => listEvents(call, false), newevents: (call) => listEvents(call, true) } },
   pages: [
     {

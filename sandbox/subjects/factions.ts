@@ -4,7 +4,7 @@ import { seededInteger } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
 import { drawPlayerLink, type PageRequest } from "../site/page.ts";
 import type { Player } from "../state.ts";
-import { type ApiResponse, createInitialValueGetter, type Subject } from "../subject.ts";
+import { type ApiResponse, createInitialValueByNameGetter, type Subject } from "../subject.ts";
 import { escapeHtml } from "../texts.ts";
 import { daySeconds, getDaysSince } from "../times.ts";
 import type { World } from "../world.ts";
@@ -124,18 +124,18 @@ export const factionsSubject: Subject = {
       player.faction = requireNumber(value, "faction");
     },
   },
-  initialFactionValues: {
+  initialFactionValueGetters: {
     founded: (_, world) => world.nowSeconds() - 1_500 * daySeconds,
-    respect: createInitialValueGetter(
+    respect: createInitialValueByNameGetter(
       () => ({ "Harbour Lanterns": 2_418_330, "Fox & Thistle": 1_906_712, "The Late Shift": 18_450 }),
       () => 9_120,
     ),
-    bestChain: createInitialValueGetter(
+    bestChain: createInitialValueByNameGetter(
       () => ({ "Harbour Lanterns": 1_000, "Fox & Thistle": 500, "The Late Shift": 50 }),
       () => 25,
     ),
   },
-  initialPlayerValues: {
+  initialPlayerValueGetters: {
     // Chooses the player's position. If no player with a fixed position is the leader, the first other member is.
     position: (player, { state }) => {
       const fixedPosition = positionByPlayerName[player.name];
@@ -144,7 +144,7 @@ export const factionsSubject: Subject = {
       const hasLeader = factionMembers.some(({ name }) => positionByPlayerName[name] === "Leader");
       return !hasLeader && factionMembers.find(({ key }) => !key) === player ? "Leader" : "Member";
     },
-    joined: createInitialValueGetter(
+    joined: createInitialValueByNameGetter(
       (now) => ({
         MaraQuill: now - 1_400 * daySeconds,
         TobiasFenn: now - 1_100 * daySeconds,

@@ -23,7 +23,7 @@ const formatShortStats = (total: number) =>
       : `${Math.ceil(total / 1e3)}k`;
 
 /** Returns the service's estimate of a player's battle stats. It is never exact, and missing for some players. */
-function estimateStats(world: World, me: Player, player: Player | undefined, id: number) {
+function createStatsEstimateJson(world: World, me: Player, player: Player | undefined, id: number) {
   if (!player || seededRandom("unscouted", id) < 0.06) {
     return { player_id: id, fair_fight: null, bs_estimate: null, bs_estimate_human: null, last_updated: null };
   }
@@ -58,7 +58,7 @@ function getOnlineProbability(id: number, time: number): number {
   return Math.max(0.04, 0.95 - 0.13 * Math.min(hoursApart, 24 - hoursApart));
 }
 
-function createActivityResponse({ world, path, query }: ServiceCall): ServiceResponse {
+function createPlayerOrFactionActivity({ world, path, query }: ServiceCall): ServiceResponse {
   const [start = 0, end = 0, length = 300] = ["start", "end", "bucket"].map((name) => Number(query.get(name)));
   const isAboutFaction = path.endsWith("/faction");
   const id = Number(query.get(isAboutFaction ? "faction_id" : "target"));
@@ -93,7 +93,7 @@ function createActivityResponse({ world, path, query }: ServiceCall): ServiceRes
   return { body: { meta: activityMetadata, buckets: activityBuckets } };
 }
 
-function createFlightsResponse({ world, query }: ServiceCall): ServiceResponse {
+function createPlayerCurrentFlightResponse({ world, query }: ServiceCall): ServiceResponse {
   const player = world.getPlayer(Number(query.get("target")));
   const currentFlight = player && getStatusCauses(world, player).flight;
   const isInAir = player && currentFlight && getStatus(world, player).state === "Traveling";
@@ -123,7 +123,7 @@ function createTargetsResponse({ world, query }: ServiceCall, me: Player): Servi
   const getNumber = (name: string, defaultValue: number) => Number(query.get(name) ?? defaultValue);
   const filterPreset = query.get("preset");
   const matchingTargets = world.state.players.flatMap((player) => {
-    const estimate = estimateStats(world, me, player, player.id);
+    const estimate = createStatsEstimateJson(world, me, player, player.id);
     const fairFight = estimate.fair_fight ?? 0;
     const isOnline = getLastAction(world, player).status !== "Offline";
     const matchesFilters =
@@ -171,7 +171,7 @@ const aboutPage = `<!DOCTYPE html><meta name="viewport" content="width=device-wi
 <h2>Data policy</h2><p>Keys are kept until they are deleted; estimates of others belong to everybody.</p>`;
 
 /** The FF Scouter service, which estimates players' battle stats. */
-function handleRequest(call: ServiceCall): ServiceResponse | undefined {
+function handleFFScouterRequest(call: ServiceCall): ServiceResponse | undefined {
   const { world, path, query, method } = call;
   if (path === "/") return { text: aboutPage, type: "text/html; charset=utf-8", body: null };
   const endpoint = /^\/api\/v1(\/.+)$/.exec(path)?.[1];
@@ -187,20 +187,20 @@ function handleRequest(call: ServiceCall): ServiceResponse | undefined {
     case "/get-stats": {
       const ids = (query.get("targets") ?? "").split(",").map(Number);
       if (ids.length > 205) return createErrorResponse(4, "Too many targets");
-      return { body: ids.map((id): JsonWritable => estimateStats(world, me, world.getPlayer(id), id)) };
+      return { body: ids.map((id): JsonWritable => createStatsEstimateJson(world, me, world.getPlayer(id), id)) };
     }
     case "/get-targets":
       return createTargetsResponse(call, me);
     case "/activity/player":
     case "/activity/faction":
-      return createActivityResponse(call);
+      return createPlayerOrFactionActivity(call);
     case "/player-flights":
-      return createFlightsResponse(call);
+      return createPlayerCurrentFlightResponse(call);
   }
   return undefined;
 }
 
 export const ffscouterSubject: Subject = {
-  initialStateValues: { scouted: () => ({ keys: [], attempts: [] }) },
-  serviceHandlers: { ffscouter: handleRequest },
+  initialStateValueGetters: { scouted: () => ({ keys: [], attempts: [] }) },
+  outsideServiceHandlersByName: { ffscouter: handleFFScouterRequest },
 };

@@ -4,7 +4,7 @@ import type { Subject } from "../subject.ts";
 import { formatDollars } from "../texts.ts";
 import type { World } from "../world.ts";
 import { getOffers } from "./foreign_stocks.ts";
-import { getLocation, getStatus, getStatusCauses } from "./status.ts";
+import { getLocationOrDestination, getStatus, getStatusCauses } from "./status.ts";
 
 declare module "../state.ts" {
   interface Player {
@@ -22,23 +22,23 @@ const countItemsBoughtOnTrip = (world: World, player: Player) =>
 
 export function drawForeignShop(world: World, player: Player) {
   const boughtCount = countItemsBoughtOnTrip(world, player);
-  const offerRows = getOffers(world, getLocation(world, player)).map(
-    ({ item, price, quantity }) => html`<li>
+  const offerRows = getOffers(world, getLocationOrDestination(world, player)).map(
+    ({ catalogueItem, price, quantity }) => html`<li>
       <div class="row___s1">
         <button type="button" class="item-picture" aria-label="About it">
-          <img class="zendra-item" src="images/items/${item.id}/large.png" alt="" width="32" height="32">
+          <img class="zendra-item" src="images/items/${catalogueItem.id}/large.png" alt="" width="32" height="32">
         </button>
-        <span>${item.name}</span><span>${item.type}</span><span>${formatDollars(price)}</span>
+        <span>${catalogueItem.name}</span><span>${catalogueItem.type}</span><span>${formatDollars(price)}</span>
         <div class="inlineStock___s1 tabletColC___s1"><span>stock:</span> ${quantity}</div>
         <button type="button" class="basket" aria-label="Buy some">+</button>
       </div>
       <form method="post" class="buyPanel___s1 tabletColE___s1">
         <p class="question___s1">How many? Each costs ${formatDollars(price)}</p>
         <input class="input-money" name="amount" inputmode="numeric" aria-label="Amount" data-money="${Math.min(quantity, maxItemsPerTrip - boughtCount)}">
-        <input type="hidden" name="item" value="${item.id}">
+        <input type="hidden" name="item" value="${catalogueItem.id}">
         <button type="submit" class="zendra-btn">BUY</button>
       </form>
-      <div class="show-item-info" id="${item.id}-itemInfoWrapper">${item.description} ${item.effect}</div>
+      <div class="show-item-info" id="${catalogueItem.id}-itemInfoWrapper">${catalogueItem.description} ${catalogueItem.effect}</div>
     </li>`,
   );
   return html`
@@ -53,8 +53,8 @@ export function drawForeignShop(world: World, player: Player) {
 
 export function buyInForeignShop(world: World, player: Player, sentForm: URLSearchParams): string {
   if (getStatus(world, player).state !== "Abroad") return "This shop is far away.";
-  const offer = getOffers(world, getLocation(world, player)).find(
-    ({ item }) => String(item.id) === sentForm.get("item"),
+  const offer = getOffers(world, getLocationOrDestination(world, player)).find(
+    ({ catalogueItem }) => String(catalogueItem.id) === sentForm.get("item"),
   );
   const amount = Number(sentForm.get("amount"));
   const boughtCount = countItemsBoughtOnTrip(world, player);
@@ -62,17 +62,17 @@ export function buyInForeignShop(world: World, player: Player, sentForm: URLSear
   if (amount > Math.min(offer.quantity, maxItemsPerTrip - boughtCount)) return "So many can't be bought or carried.";
   if (player.money.wallet < offer.price * amount) return "You can't pay for so many.";
   player.money.wallet -= offer.price * amount;
-  player.items[offer.item.id] = (player.items[offer.item.id] ?? 0) + amount;
+  player.items[offer.catalogueItem.id] = (player.items[offer.catalogueItem.id] ?? 0) + amount;
   player.latestForeignPurchases = {
     departed: getStatusCauses(world, player).flight?.departed ?? 0,
     count: boughtCount + amount,
   };
-  return `You bought ${amount} x ${offer.item.name}.`;
+  return `You bought ${amount} x ${offer.catalogueItem.name}.`;
 }
 
 /** The shops abroad. They appear on the travel page. */
 export const foreignShopsSubject: Subject = {
-  initialPlayerValues: { latestForeignPurchases: () => ({ departed: 0, count: 0 }) },
+  initialPlayerValueGetters: { latestForeignPurchases: () => ({ departed: 0, count: 0 }) },
   siteWideScript: `
 document.addEventListener("click", (event) => {
   const { target } = event;

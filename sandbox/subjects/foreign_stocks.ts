@@ -16,8 +16,8 @@ declare module "../state.ts" {
   }
 }
 
-interface Offer {
-  item: Item;
+interface ForeignShopOffer {
+  catalogueItem: Item;
   price: number;
   quantity: number;
 }
@@ -62,9 +62,9 @@ function getQuantityAt(country: string, item: Item, at: number): number {
   return at >= soldOutAt ? 0 : Math.ceil((deliveredQuantity * (soldOutAt - at)) / (soldOutAt - arrivedAt));
 }
 
-export const getOffers = (world: World, country: string): Offer[] =>
+export const getOffers = (world: World, country: string): ForeignShopOffer[] =>
   getItemsSoldIn(world, country).map((item) => ({
-    item,
+    catalogueItem: item,
     price: getForeignPrice(item),
     quantity: getQuantityAt(country, item, world.nowSeconds()),
   }));
@@ -111,7 +111,12 @@ function saveStockReport(world: World, site: StockSite, body: string): ServiceRe
   return { body: { message: "Thank you" } };
 }
 
-export function handleOvikTravelRequest({ world, method, path, body }: ServiceCall): ServiceResponse | undefined {
+export function handleOvikForeignStocksRequest({
+  world,
+  method,
+  path,
+  body,
+}: ServiceCall): ServiceResponse | undefined {
   if (path === "/api/v1/travel/export/") return createStocksResponse(world, "ovik");
   if (path === "/api/v1/travel/import/" && method === "POST") return saveStockReport(world, "ovik", body);
   return undefined;
@@ -158,8 +163,8 @@ export function getStockHistory(world: World, name: string) {
 
 /** Stocks in foreign shops, and the sites that collect them. The shops themselves are in `foreign_shops.ts`. */
 export const foreignStocksSubject: Subject = {
-  initialStateValues: { stockReports: () => ({ ovik: {}, prometheus: {} }) },
-  serviceHandlers: {
+  initialStateValueGetters: { stockReports: () => ({ ovik: {}, prometheus: {} }) },
+  outsideServiceHandlersByName: {
     prometheus({ world, method, path, body }) {
       if (path !== "/api/travel") return undefined;
       return method === "POST" ? saveStockReport(world, "prometheus", body) : createStocksResponse(world, "prometheus");

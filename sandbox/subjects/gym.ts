@@ -3,7 +3,7 @@ import { seededInteger, seededRandom } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
 import { drawButton, drawPostForm } from "../site/page.ts";
 import type { Player } from "../state.ts";
-import { type ApiResponse, createInitialValueGetter, type Subject } from "../subject.ts";
+import { type ApiResponse, createInitialValueByNameGetter, type Subject } from "../subject.ts";
 import type { World } from "../world.ts";
 import { getBar, setBar } from "./bars.ts";
 import { getUnableToActReason } from "./status.ts";
@@ -68,13 +68,13 @@ function trainStat(world: World, player: Player, stat: string): string {
 }
 
 const createInitialStatGetter = (stat: StatName) =>
-  createInitialValueGetter<Player, number>(
+  createInitialValueByNameGetter<Player, number>(
     () => ({ PietNovice: 10 }),
     ({ id, level }) => Math.round(2 ** (6 + level / 5) * (0.6 + seededRandom(stat, id)) * 10),
   );
 
 export const gymSubject: Subject = {
-  initialPlayerValues: {
+  initialPlayerValueGetters: {
     strength: createInitialStatGetter("strength"),
     defense: createInitialStatGetter("defense"),
     speed: createInitialStatGetter("speed"),

@@ -1,7 +1,7 @@
 import type { ApiCall } from "../api_call.ts";
-import { getPlayersByRole } from "../population.ts";
+import { getNamedPlayersAndRivals } from "../population.ts";
 import type { Player } from "../state.ts";
-import { type ApiResponse, createInitialValueGetter, type Subject } from "../subject.ts";
+import { type ApiResponse, createInitialValueByNameGetter, type Subject } from "../subject.ts";
 import { daySeconds } from "../times.ts";
 import type { World } from "../world.ts";
 
@@ -82,13 +82,13 @@ function listProperties({ world, caller }: ApiCall) {
 }
 
 export const housingSubject: Subject = {
-  initialPlayerValues: {
-    ownedPropertyKind: createInitialValueGetter(
+  initialPlayerValueGetters: {
+    ownedPropertyKind: createInitialValueByNameGetter(
       () => ({ MaraQuill: 3, TobiasFenn: 4, OdetteMarsh: 2, PietNovice: 1, InesCalloway: 5 }),
       ({ level }) => Math.min(5, 1 + Math.floor(level / 20)),
     ),
     rentedProperty: (player, world) => {
-      const { mara, ines } = getPlayersByRole(world);
+      const { mara, ines } = getNamedPlayersAndRivals(world);
       return player === mara ? { kind: 4, from: ines.id, until: world.nowSeconds() + 6 * daySeconds } : null;
     },
   },

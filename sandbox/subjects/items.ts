@@ -193,7 +193,7 @@ function handleScriptRequest(request: PageRequest, sentForm: URLSearchParams): {
 }
 
 export const itemsSubject: Subject = {
-  initialPlayerValues: {
+  initialPlayerValueGetters: {
     items: ({ name }, world) => {
       if (name !== "MaraQuill") return {};
       const types = ["Drug", "Medical", "Candy", "Energy Drink", "Melee", "Temporary", "Flower", "Plushie", "Book"];
@@ -242,12 +242,12 @@ export const itemsSubject: Subject = {
     },
   ],
   scriptResponders: [
-    { path: "item.php", query: { worn: /./ }, respond: drawEquippedItems },
-    { path: "item.php", query: { rfcv: /./ }, respond: handleScriptRequest },
+    { path: "item.php", query: { worn: /./ }, respondWithHtmlOrJson: drawEquippedItems },
+    { path: "item.php", query: { rfcv: /./ }, respondWithHtmlOrJson: handleScriptRequest },
     {
       path: "page.php",
       query: { sid: /^itemsLoadouts$/, step: /^changeLoadout$/ },
-      respond({ player, query }) {
+      respondWithHtmlOrJson({ player, query }) {
         const loadout = Number(query.get("setID"));
         if (loadout === player.loadout || !(loadout > 0 && loadout < 10)) return { success: false };
         player.loadout = loadout;

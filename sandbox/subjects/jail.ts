@@ -107,7 +107,7 @@ function handleRescue({ world, player, query }: PageRequest) {
 const { page, listResponder } = definePagedList("jailview.php", "Jail", drawInmates, "users-list");
 
 export const jailSubject: Subject = {
-  initialStateValues: { freedInmateTermEnds: () => ({}) },
+  initialStateValueGetters: { freedInmateTermEnds: () => ({}) },
   pages: [{ path: "jailview.php", query: { step: /^(buy|breakout)1?$/ }, title: "Jail", draw: handleRescue }, page],
   scriptResponders: [listResponder],
   cityMapEntries: [["Getting into trouble", "jailview.php", "Jail"]],

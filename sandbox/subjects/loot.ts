@@ -1,4 +1,4 @@
-import { npcNames } from "../../src/config/npc_names.ts";
+import { permanentNpcNames } from "../../src/config/npc_names.ts";
 import { getLootLevel } from "../../src/services/loot_levels.ts";
 import { seededInteger } from "../seeded_random.ts";
 import type { Player } from "../state.ts";
@@ -28,7 +28,7 @@ export interface BossDefeat {
 }
 
 /** Returns the last simulated defeat of a boss. Attacks by players aren't included. */
-export function getLastDefeat(world: World, { id }: Player): BossDefeat {
+export function getLastSimulatedDefeat(world: World, { id }: Player): BossDefeat {
   const attackOffset = otherBossIds.includes(id)
     ? seededInteger(0, jointAttackIntervalSeconds, "boss", id)
     : (jointAttackBossIds.indexOf(id) + 1) * 2 * minuteSeconds;
@@ -38,7 +38,7 @@ export function getLastDefeat(world: World, { id }: Player): BossDefeat {
 }
 
 const getReleaseTime = (world: World, boss: Player) =>
-  Math.max(getLastDefeat(world, boss).releasedAt, boss.storedStatusCauses?.hospital?.until ?? 0);
+  Math.max(getLastSimulatedDefeat(world, boss).releasedAt, boss.storedStatusCauses?.hospital?.until ?? 0);
 
 /** Returns the loot level as text for a boss outside hospital, and "" for everybody else. */
 export function getLootLevelText(world: World, player: Player): string {
@@ -46,18 +46,18 @@ export function getLootLevelText(world: World, player: Player): string {
   return level > 0 ? `Loot level ${romanNumerals[level - 1]}` : "";
 }
 
-const getReleaseTimes = (world: World) =>
+const getReleaseTimeEntries = (world: World) =>
   trackedBossIds.map((id) => [String(id), getReleaseTime(world, world.getPlayer(id)!)] as const);
 
 /** Returns the data about bosses that the app's cloud provides. */
 export const getCloudLootData = (world: World) => ({
   npcs: trackedBossIds.join(", "),
-  hospital: Object.fromEntries(getReleaseTimes(world)),
+  hospital: Object.fromEntries(getReleaseTimeEntries(world)),
   lootRangersActive: true,
 });
 
 /** Returns the loot service's response: the time of the next joint attack, and when each boss leaves hospital. */
-function getAttackSchedule(world: World) {
+function createLootResponseBody(world: World) {
   const now = world.nowSeconds();
   const secondsSinceAttack = now % jointAttackIntervalSeconds;
   const isAttackRunning = secondsSinceAttack < jointAttackDurationSeconds;
@@ -71,9 +71,9 @@ function getAttackSchedule(world: World) {
       reason: isNextAttackUnplanned ? "everybody has been patched up" : null,
     },
     npcs: Object.fromEntries(
-      getReleaseTimes(world).map(([id, out]) => [
+      getReleaseTimeEntries(world).map(([id, out]) => [
         id,
-        { name: npcNames[id]!, hosp_out: out, clear: jointAttackBossIds.includes(Number(id)) },
+        { name: permanentNpcNames[id]!, hosp_out: out, clear: jointAttackBossIds.includes(Number(id)) },
       ]),
     ),
     order: jointAttackBossIds,
@@ -82,5 +82,7 @@ function getAttackSchedule(world: World) {
 
 /** Non-player characters that are attacked for loot. Their loot grows with the time since they left hospital. */
 export const lootSubject: Subject = {
-  serviceHandlers: { loot: ({ world, path }) => (path === "/loot" ? { body: getAttackSchedule(world) } : undefined) },
+  outsideServiceHandlersByName: {
+    loot: ({ world, path }) => (path === "/loot" ? { body: createLootResponseBody(world) } : undefined),
+  },
 };

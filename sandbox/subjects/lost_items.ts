@@ -24,7 +24,7 @@ function getLostItems(world: World, player: Player) {
 }
 
 /** Draws the empty map. The page script adds the lost items a little later. */
-export const drawItemMap = ({ world, player }: PageRequest) =>
+export const drawEmptyLostItemsMap = ({ world, player }: PageRequest) =>
   html`<h5>Lost and found</h5><div id="map" data-things="${JSON.stringify(getLostItems(world, player))}"></div>`;
 
 function pickUpItem({ world, player }: PageRequest, sentForm: URLSearchParams) {
@@ -131,7 +131,7 @@ const mapScript = `
 `;
 
 export const lostItemsSubject: Subject = {
-  initialPlayerValues: { found: () => [] },
-  scriptResponders: [{ path: "city.php", query: { step: /^pickUp$/ }, respond: pickUpItem }],
+  initialPlayerValueGetters: { found: () => [] },
+  scriptResponders: [{ path: "city.php", query: { step: /^pickUp$/ }, respondWithHtmlOrJson: pickUpItem }],
   siteWideScript: mapScript,
 };

@@ -55,7 +55,7 @@ function getOwnListings({ world, caller }: ApiCall) {
 
 /** Items that players sell in their bazaars and on the item market. */
 export const marketSubject: Subject = {
-  initialPlayerValues: {
+  initialPlayerValueGetters: {
     bazaar: ({ name }, world) =>
       name === "MaraQuill"
         ? [

@@ -1,6 +1,6 @@
-import { type ApiCall, getRequestedLimit, requireOwnPlayer, toKeyedObject } from "../api_call.ts";
-import { findPlayer, toFieldsOrEmpty } from "../control_fields.ts";
-import { getPlayersByRole } from "../population.ts";
+import { type ApiCall, getRequestedLimitOrDefault, requireOwnPlayer, toKeyedObject } from "../api_call.ts";
+import { requirePlayerByIdOrName, toFieldsOrEmpty } from "../control_fields.ts";
+import { getNamedPlayersAndRivals } from "../population.ts";
 import { html } from "../site/html.ts";
 import { drawButton } from "../site/page.ts";
 import type { Player } from "../state.ts";
@@ -34,7 +34,7 @@ function sendMessage(world: World, message: Pick<Message, "to" | "from" | "type"
 }
 
 function createMessages(world: World): Message[] {
-  const { mara, tobias, odette, piet, ines } = getPlayersByRole(world);
+  const { mara, tobias, odette, piet, ines } = getNamedPlayersAndRivals(world);
   const initialMessages: [Player, Player | null, ago: number, string, string | number, string, read?: boolean][] = [
     [mara, tobias, 14 * minuteSeconds, "User message", "Dinner?", "I land at eight. Soup?", false],
     [mara, ines, 6 * hourSeconds, "Faction newsletter", "Saturday: the war", "Be fed, be rested, be there.", false],
@@ -56,7 +56,7 @@ function createMessages(world: World): Message[] {
   }));
 }
 
-function getMessages(world: World, player: Player) {
+function getReceivedMessages(world: World, player: Player) {
   const now = world.nowSeconds();
   return world.state.messages
     .filter(({ to, at }) => to === player.id && at <= now)
@@ -65,10 +65,10 @@ function getMessages(world: World, player: Player) {
 
 function listMessages(call: ApiCall, unreadOnly: boolean): ApiResponse {
   const { world } = call;
-  const playerMessages = getMessages(world, requireOwnPlayer(call)).filter(({ read }) => !unreadOnly || !read);
+  const playerMessages = getReceivedMessages(world, requireOwnPlayer(call)).filter(({ read }) => !unreadOnly || !read);
   return {
     messages: toKeyedObject(
-      playerMessages.slice(0, getRequestedLimit(call)),
+      playerMessages.slice(0, getRequestedLimitOrDefault(call)),
       ({ id }) => id,
       (message) => ({
         timestamp: message.at,
@@ -84,14 +84,14 @@ function listMessages(call: ApiCall, unreadOnly: boolean): ApiResponse {
 }
 
 export const messagesSubject: Subject = {
-  initialStateValues: { messages: (_, world) => createMessages(world) },
+  initialStateValueGetters: { messages: (_, world) => createMessages(world) },
   v1Selections: {
     user: {
       messages: (call) => listMessages(call, false),
       newmessages: (call) => listMessages(call, true),
       notifications: (call) => ({
         notifications: {
-          messages: getMessages(call.world, requireOwnPlayer(call)).filter(({ read }) => !read).length,
+          messages: getReceivedMessages(call.world, requireOwnPlayer(call)).filter(({ read }) => !read).length,
           events: getEvents(call.world, requireOwnPlayer(call)).filter(({ read }) => !read).length,
           awards: 0,
           competition: 0,
@@ -104,7 +104,7 @@ export const messagesSubject: Subject = {
       path: "messages.php",
       title: "Messages",
       draw: ({ world, player }) => {
-        const playerMessages = getMessages(world, player);
+        const playerMessages = getReceivedMessages(world, player);
         const page = html`${playerMessages.map(
           ({ id, from, at, title, text, read }) => html`<details id="message${id}" class="${read ? "read" : "unread"}">
           <summary><b>${world.getPlayer(from)?.name ?? "Zendra"}</b> ${title} <span>${formatTimeAgo(world.nowSeconds() - at)}</span></summary>
@@ -140,7 +140,7 @@ export const messagesSubject: Subject = {
       const { from, type = "User message", title = "", text = "" } = toFieldsOrEmpty(value);
       sendMessage(world, {
         to: player.id,
-        from: from === undefined ? 0 : findPlayer(world, from).id,
+        from: from === undefined ? 0 : requirePlayerByIdOrName(world, from).id,
         type: String(type),
         title: typeof title === "number" ? title : String(title),
         text: String(text),

@@ -2,12 +2,12 @@ import { type ApiCall, requireOwnPlayer } from "../api_call.ts";
 import { requireNumber } from "../control_fields.ts";
 import { seededInteger, seededRandom } from "../seeded_random.ts";
 import type { Player } from "../state.ts";
-import { type ApiResponse, createInitialValueGetter, type StatusIcon, type Subject } from "../subject.ts";
+import { type ApiResponse, createInitialValueByNameGetter, type StatusIcon, type Subject } from "../subject.ts";
 import { formatDollars, formatIconDuration } from "../texts.ts";
 import { daySeconds, hourSeconds } from "../times.ts";
 import type { World } from "../world.ts";
 import { propertyKinds } from "./housing.ts";
-import { getSharePrice } from "./stocks.ts";
+import { getCurrentSharePrice } from "./stocks.ts";
 
 declare module "../state.ts" {
   interface Player {
@@ -39,7 +39,7 @@ export function getNetworth(world: World, player: Player) {
     itemmarket: getValue(player.listings.map(({ item, amount }) => ({ item, count: amount }))),
     properties: propertyKinds[player.ownedPropertyKind]![2],
     stockmarket: Math.round(
-      player.sharePurchases.reduce((sum, held) => sum + held.shares * getSharePrice(world, held.stock), 0),
+      player.sharePurchases.reduce((sum, held) => sum + held.shares * getCurrentSharePrice(world, held.stock), 0),
     ),
     unpaidfees: player.donator ? 0 : -1_500,
   };
@@ -64,8 +64,8 @@ function getMoneyV1(call: ApiCall): ApiResponse {
 }
 
 export const moneySubject: Subject = {
-  initialPlayerValues: {
-    money: createInitialValueGetter(
+  initialPlayerValueGetters: {
+    money: createInitialValueByNameGetter(
       (now) => ({
         MaraQuill: {
           wallet: 184_250,

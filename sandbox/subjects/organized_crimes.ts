@@ -1,4 +1,4 @@
-import { type ApiCall, requireOwnFaction, toKeyedObject } from "../api_call.ts";
+import { type ApiCall, requireOwnFactionWithAccess, toKeyedObject } from "../api_call.ts";
 import { seededInteger, seededPick } from "../seeded_random.ts";
 import { type Html, html } from "../site/html.ts";
 import { drawPlayerLink, type PageRequest } from "../site/page.ts";
@@ -27,7 +27,7 @@ function getCrimeRound(world: World) {
   return { round: roundIndex, begins: roundStartedAt, ready: roundStartedAt + 9 * hourSeconds };
 }
 
-function createNewSystemCrime(world: World, faction: Faction) {
+function createNewSystemFactionCrime(world: World, faction: Faction) {
   const { round, begins: startedAt, ready } = getCrimeRound(world);
   const factionMembers = getMembers(world, faction.id);
   const crimeSlots = ["Lookout", "Locksmith", "Driver", "Muscle"].map((position, n) => ({
@@ -58,7 +58,7 @@ function createOldSystemCrimes(world: World, faction: Faction) {
 }
 
 function listOldSystemCrimes(call: ApiCall): ApiResponse {
-  const faction = requireOwnFaction(call);
+  const faction = requireOwnFactionWithAccess(call);
   const { world } = call;
   const oldCrimes = faction.hasNewCrimeSystem ? [] : createOldSystemCrimes(world, faction);
   return {
@@ -87,11 +87,11 @@ function listOldSystemCrimes(call: ApiCall): ApiResponse {
   };
 }
 
-function getOrganizedCrime({ world, caller }: ApiCall): ApiResponse {
+function getOwnNewSystemCrime({ world, caller }: ApiCall): ApiResponse {
   const faction = world.getFaction(caller.faction);
   if (!faction) return { organizedCrime: null };
   if (!faction.hasNewCrimeSystem) return { organizedCrime: { error: "Must be migrated to organized crimes 2.0" } };
-  const crime = createNewSystemCrime(world, faction);
+  const crime = createNewSystemFactionCrime(world, faction);
   if (!crime.slots.some(({ user }) => user === caller.id)) return { organizedCrime: null };
   return {
     organizedCrime: {
@@ -112,7 +112,7 @@ function getOrganizedCrime({ world, caller }: ApiCall): ApiResponse {
 }
 
 /** Draws the crimes tab of factions with the old system: current crimes, and members available for the next one. */
-function drawCrimesTab({ world, player }: PageRequest) {
+function drawOldSystemCrimesTab({ world, player }: PageRequest) {
   const faction = world.getFaction(player.faction);
   if (!faction || faction.hasNewCrimeSystem) {
     return html`<p id="faction-crimes">${faction ? "Your faction plans its crimes the new way." : "You have no faction."}</p>`;
@@ -140,10 +140,14 @@ function drawCrimesTab({ world, player }: PageRequest) {
 }
 
 export const organizedCrimesSubject: Subject = {
-  initialFactionValues: { hasNewCrimeSystem: ({ name }) => name === "Harbour Lanterns" || name === "The Late Shift" },
+  initialFactionValueGetters: {
+    hasNewCrimeSystem: ({ name }) => name === "Harbour Lanterns" || name === "The Late Shift",
+  },
   v1Selections: { faction: { crimes: listOldSystemCrimes } },
-  v2Routes: [[/^\/user\/organizedcrime$/, getOrganizedCrime]],
-  scriptResponders: [{ path: "factions.php", query: { step: /^crimes$/ }, respond: drawCrimesTab }],
+  v2Routes: [[/^\/user\/organizedcrime$/, getOwnNewSystemCrime]],
+  scriptResponders: [
+    { path: "factions.php", query: { step: /^crimes$/ }, respondWithHtmlOrJson: drawOldSystemCrimesTab },
+  ],
   siteWideScript: `
 async function showCrimes() {
   document.querySelector("#faction-crimes")?.remove();
@@ -163,7 +167,7 @@ showCrimes();`,
   getStatusIcons(world, player, isOwnPlayer) {
     const faction = world.getFaction(player.faction);
     if (!isOwnPlayer || !faction?.hasNewCrimeSystem) return [];
-    const { name, ready, slots } = createNewSystemCrime(world, faction);
+    const { name, ready, slots } = createNewSystemFactionCrime(world, faction);
     if (!slots.some(({ user }) => user === player.id)) return [];
     const remainingSeconds = ready - world.nowSeconds();
     return remainingSeconds > 0

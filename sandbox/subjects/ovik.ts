@@ -1,7 +1,7 @@
-import { getPlayersByRole } from "../population.ts";
+import { getNamedPlayersAndRivals } from "../population.ts";
 import { seededInteger, seededRandom } from "../seeded_random.ts";
 import type { ServiceCall, ServiceResponse } from "../services.ts";
-import { getTotalWithSpyTime, listSpiedStats, type SpiedStats } from "../spied_stats.ts";
+import { getTotalWithSpyTime, listOtherFactionsSpiedStats, type SpiedStats } from "../spied_stats.ts";
 import type { Player } from "../state.ts";
 import type { Subject } from "../subject.ts";
 import { daySeconds } from "../times.ts";
@@ -9,7 +9,7 @@ import type { World } from "../world.ts";
 import { handleAwardsSite } from "./awards.ts";
 import { getNaturalMaxNerve } from "./bars.ts";
 import { getMembers } from "./factions.ts";
-import { handleOvikTravelRequest } from "./foreign_stocks.ts";
+import { handleOvikForeignStocksRequest } from "./foreign_stocks.ts";
 import { getTotalStats } from "./gym.ts";
 
 function createSpyJson(world: World, spiedStats: SpiedStats) {
@@ -28,7 +28,7 @@ function createSpyJson(world: World, spiedStats: SpiedStats) {
 }
 
 /** Returns the site's estimate of a player's battle stats, which is never exact. */
-function estimateStats(world: World, player: Player) {
+function createStatsEstimateJson(world: World, player: Player) {
   const estimatedTotal = Math.round(getTotalStats(player) * (0.75 + seededRandom("ovik", player.id) / 2));
   return {
     total: estimatedTotal,
@@ -41,7 +41,7 @@ function estimateStats(world: World, player: Player) {
 }
 
 /** Returns the natural nerve of a faction member as the site's API does. Some members don't share theirs. */
-function createMemberJson(world: World, player: Player) {
+function createMemberNerveJson(world: World, player: Player) {
   const isSharing = player.id % 5 !== 0;
   return {
     id: player.id,
@@ -86,17 +86,17 @@ function importTargets(world: World, body: string): ServiceResponse {
 }
 
 /** Responds as the community site "Ovik", which shares spied stats, estimates and lists of targets. */
-function handleRequest(call: ServiceCall): ServiceResponse | undefined {
+function handleOvikRequest(call: ServiceCall): ServiceResponse | undefined {
   const { world, method, path, query, body } = call;
   const awardsResponse = handleAwardsSite(call);
   if (awardsResponse) return awardsResponse;
-  if (path.startsWith("/api/v1/travel/")) return handleOvikTravelRequest(call);
+  if (path.startsWith("/api/v1/travel/")) return handleOvikForeignStocksRequest(call);
   if (path === "/api/v1/targets/import/" && method === "POST") return importTargets(world, body);
   const player = world.getPlayerByKey(query.get("key") ?? "");
   if (path === "/api/v1/targets/export/") return exportTargets(world, player);
   if (path === "/api/v1/spies/") {
     if (!player) return createErrorResponse("This key is unknown here");
-    const spies = listSpiedStats(world, player, "ovik").map(
+    const spies = listOtherFactionsSpiedStats(world, player, "ovik").map(
       (one) => [String(one.player.id), createSpyJson(world, one)] as const,
     );
     return { body: { spies: new Map(spies) } };
@@ -104,7 +104,7 @@ function handleRequest(call: ServiceCall): ServiceResponse | undefined {
   if (path === "/api/v1/faction/members/") {
     if (!player) return createErrorResponse("This key is unknown here");
     const members = getMembers(world, player.faction).map(
-      (one) => [String(one.id), createMemberJson(world, one)] as const,
+      (one) => [String(one.id), createMemberNerveJson(world, one)] as const,
     );
     return { body: { members: new Map(members), timestamp: world.nowSeconds() } };
   }
@@ -112,13 +112,15 @@ function handleRequest(call: ServiceCall): ServiceResponse | undefined {
   if (!id) return path === "/" ? { body: { site: "Ovik" } } : undefined;
   if (!player) return createErrorResponse("This key is unknown here");
   const requestedPlayer = world.getPlayer(Number(id));
-  return { body: requestedPlayer ? { [id]: estimateStats(world, requestedPlayer) } : { error: "Nobody has this id" } };
+  return {
+    body: requestedPlayer ? { [id]: createStatsEstimateJson(world, requestedPlayer) } : { error: "Nobody has this id" },
+  };
 }
 
 export const ovikSubject: Subject = {
-  initialPlayerValues: {
+  initialPlayerValueGetters: {
     ovikTargets: (player, world) => {
-      const { mara, rivals, foe } = getPlayersByRole(world);
+      const { mara, rivals, foe } = getNamedPlayersAndRivals(world);
       if (player !== mara) return {};
       const initialTargets = [foe, ...rivals.slice(-6)].map(({ id }, n) => [
         id,
@@ -127,5 +129,5 @@ export const ovikSubject: Subject = {
       return Object.fromEntries(initialTargets);
     },
   },
-  serviceHandlers: { ovik: handleRequest },
+  outsideServiceHandlersByName: { ovik: handleOvikRequest },
 };

@@ -1,7 +1,7 @@
 import { getRequestedPlayer } from "../api_call.ts";
 import { seededInteger } from "../seeded_random.ts";
 import type { Player } from "../state.ts";
-import { type ApiResponse, createInitialValueGetter, type Subject } from "../subject.ts";
+import { type ApiResponse, createInitialValueByNameGetter, type Subject } from "../subject.ts";
 import type { World } from "../world.ts";
 import { getNetworth } from "./money.ts";
 import { countAwards } from "./players.ts";
@@ -37,8 +37,8 @@ function getPersonalStatsV2(world: World, player: Player): ApiResponse {
 }
 
 export const personalStatsSubject: Subject = {
-  initialPlayerValues: {
-    used: createInitialValueGetter(
+  initialPlayerValueGetters: {
+    used: createInitialValueByNameGetter(
       () => ({ PietNovice: { xanax: 0, ecstasy: 0, lsd: 0, enhancers: 0, cans: 0, refills: 0 } }),
       ({ id, level }) => ({
         xanax: level * seededInteger(2, 30, "x", id),

@@ -1,15 +1,15 @@
 import { statsRanksTriggers } from "../../src/services/stats_calculator.ts";
 import { type ApiCall, getRequestedPlayer, requireOwnPlayer, toKeyedObject } from "../api_call.ts";
-import { getPlayersByRole } from "../population.ts";
+import { getNamedPlayersAndRivals } from "../population.ts";
 import { seededInteger, seededPick, seededRandom } from "../seeded_random.ts";
 import { Html, html } from "../site/html.ts";
 import { drawButton, drawDelayedContent, drawPlayerLink, getPlayerFromQuery, type PageRequest } from "../site/page.ts";
 import type { Player } from "../state.ts";
-import { type ApiResponse, createInitialValueGetter, type StatusIcon, type Subject } from "../subject.ts";
+import { type ApiResponse, createInitialValueByNameGetter, type StatusIcon, type Subject } from "../subject.ts";
 import { escapeHtml, formatDollars } from "../texts.ts";
 import { daySeconds, getDaysSince, hourSeconds } from "../times.ts";
 import type { World } from "../world.ts";
-import { drawBarsAndCooldowns, getBar } from "./bars.ts";
+import { drawBarAndCooldownLists, getBar } from "./bars.ts";
 import { getJobJson, getPlayerCompany } from "./companies.ts";
 import { getPlayerFactionJson } from "./factions.ts";
 import { getTotalStats } from "./gym.ts";
@@ -217,7 +217,7 @@ addEventListener("popstate", () => {
 
 function drawHomePage({ world, player }: PageRequest) {
   const status = getStatus(world, player);
-  const { bars, cooldowns } = drawBarsAndCooldowns(world, player);
+  const { bars, cooldowns } = drawBarAndCooldownLists(world, player);
   const { wallet, points } = player.money;
   return html`
     <p class="status ${status.color}">${status.description} ${new Html(status.details)}</p>
@@ -229,8 +229,8 @@ function drawHomePage({ world, player }: PageRequest) {
 
 /** Players' profiles and the home page. */
 export const playersSubject: Subject = {
-  initialPlayerValues: {
-    gender: createInitialValueGetter(
+  initialPlayerValueGetters: {
+    gender: createInitialValueByNameGetter(
       () => ({
         MaraQuill: "Female",
         TobiasFenn: "Male",
@@ -240,7 +240,7 @@ export const playersSubject: Subject = {
       }),
       ({ id }) => seededPick(["Male", "Female", "Enby"], "gender", id),
     ),
-    title: createInitialValueGetter(
+    title: createInitialValueByNameGetter(
       () => ({
         MaraQuill: "Safecracker",
         TobiasFenn: "Courier",
@@ -250,16 +250,16 @@ export const playersSubject: Subject = {
       }),
       ({ id }) => seededPick(playerTitles, "title", id),
     ),
-    signup: createInitialValueGetter(
+    signup: createInitialValueByNameGetter(
       (now) => ({ PietNovice: now - 2 * hourSeconds }),
       ({ id }, world) => world.nowSeconds() - seededInteger(1_000, 2_500, "age", id) * daySeconds,
     ),
-    donator: createInitialValueGetter(
+    donator: createInitialValueByNameGetter(
       () => ({ MaraQuill: true, PietNovice: false }),
       ({ id }) => seededRandom("donator", id) < 0.7,
     ),
     spouse: (player, world) => {
-      const { mara, tobias } = getPlayersByRole(world);
+      const { mara, tobias } = getNamedPlayersAndRivals(world);
       return player === mara ? tobias.id : player === tobias ? mara.id : 0;
     },
     marriedAt: ({ spouse }, world) => (spouse ? world.nowSeconds() - 212 * daySeconds : 0),

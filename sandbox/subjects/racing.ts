@@ -1,6 +1,6 @@
 import { html } from "../site/html.ts";
 import { drawButton, drawPostForm } from "../site/page.ts";
-import { createInitialValueGetter, type Subject } from "../subject.ts";
+import { createInitialValueByNameGetter, type Subject } from "../subject.ts";
 import { formatIconDuration } from "../texts.ts";
 import { minuteSeconds } from "../times.ts";
 
@@ -18,8 +18,8 @@ const drawRacePage = () =>
     <p>${drawButton("Start", "do", "race")}</p>`);
 
 export const racingSubject: Subject = {
-  initialPlayerValues: {
-    race: createInitialValueGetter(
+  initialPlayerValueGetters: {
+    race: createInitialValueByNameGetter(
       (now) => ({
         MaraQuill: { track: "Harbour Run", starts: now + 12 * minuteSeconds, ends: now + 21 * minuteSeconds, place: 3 },
       }),

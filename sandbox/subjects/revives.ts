@@ -28,17 +28,17 @@ const sharedReviveService = createReviveService("/request", "zendraid", () => ({
 });
 
 /** Responds as the chat server to which the app invites users of a revive service. */
-const respondAsChatServer = (): ServiceResponse => ({
+const respondThatChatIsMissing = (): ServiceResponse => ({
   body: createMessageResponseBody("The local game has no chat server."),
 });
 
 export const revivesSubject: Subject = {
-  serviceHandlers: {
-    revive_nuke_chat: respondAsChatServer,
-    revive_uhc_chat: respondAsChatServer,
-    revive_wtf_chat: respondAsChatServer,
-    revive_midnight_chat: respondAsChatServer,
-    revive_wolverines_chat: respondAsChatServer,
+  outsideServiceHandlersByName: {
+    revive_nuke_chat: respondThatChatIsMissing,
+    revive_uhc_chat: respondThatChatIsMissing,
+    revive_wtf_chat: respondThatChatIsMissing,
+    revive_midnight_chat: respondThatChatIsMissing,
+    revive_wolverines_chat: respondThatChatIsMissing,
     revive_nuke: createReviveService("/api/revive-request", "zendra_player_id", () => ({ status: 201, body: {} }), {
       status: 400,
       body: {},

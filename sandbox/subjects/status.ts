@@ -1,14 +1,14 @@
 import { requireNumber } from "../control_fields.ts";
-import { getPlayersByRole } from "../population.ts";
+import { getNamedPlayersAndRivals } from "../population.ts";
 import { seededInteger, seededPick, seededRandom } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
 import { drawPlayerLink, type PageRequest } from "../site/page.ts";
 import type { Player } from "../state.ts";
-import { createInitialValueGetter, type Subject } from "../subject.ts";
+import { createInitialValueByNameGetter, type Subject } from "../subject.ts";
 import { escapeHtml, formatDuration, formatTimeAgo } from "../texts.ts";
 import { hourSeconds, minuteSeconds } from "../times.ts";
 import type { World } from "../world.ts";
-import { getLastDefeat, getLootLevelText } from "./loot.ts";
+import { getLastSimulatedDefeat, getLootLevelText } from "./loot.ts";
 import { isAtWar } from "./wars.ts";
 
 declare module "../state.ts" {
@@ -73,8 +73,8 @@ export function getStatusCauses(world: World, player: Player): StatusCauses {
     storedStatusCauses?.passing && (storedStatusCauses.hospital?.until ?? 0) <= world.nowSeconds();
   if (storedStatusCauses && !areStoredCausesOver) return storedStatusCauses;
   if (world.isBoss(player)) {
-    const { defeatIndex, at, releasedAt } = getLastDefeat(world, player);
-    return createHospitalStay(world, player, at, releasedAt - at, defeatIndex);
+    const { defeatIndex, at, releasedAt } = getLastSimulatedDefeat(world, player);
+    return createHospitalStayAfterAttack(world, player, at, releasedAt - at, defeatIndex);
   }
   const routineCauses = getRoutineStatusCauses(world, player);
   return isFreeInHomeCity(routineCauses, world.nowSeconds()) && isAtWar(world, player.faction)
@@ -87,7 +87,13 @@ const isFreeInHomeCity = ({ hospital, jail, flight }: StatusCauses, now: number)
   Math.max(flight?.arrives ?? 0, hospital?.until ?? 0, jail?.until ?? 0) <= now;
 
 /** Returns a hospital stay after an attack by a random member of another faction. */
-function createHospitalStay(world: World, player: Player, at: number, seconds: number, n: number): StatusCauses {
+function createHospitalStayAfterAttack(
+  world: World,
+  player: Player,
+  at: number,
+  seconds: number,
+  n: number,
+): StatusCauses {
   const opponents = world.state.players.filter(
     ({ faction, key }) => !key && faction !== 0 && faction !== player.faction,
   );
@@ -103,7 +109,13 @@ function getWarStatusCauses(world: World, player: Player): StatusCauses {
   const n = Math.floor((world.nowSeconds() + periodOffset) / periodSeconds);
   const attackedAt = n * periodSeconds - periodOffset + seededInteger(0, 10 * minuteSeconds, "hit", player.id, n);
   if (world.nowSeconds() < attackedAt || seededRandom("hurt", player.id, n) > 0.6) return {};
-  return createHospitalStay(world, player, attackedAt, seededInteger(3, 29, "wound", player.id, n) * minuteSeconds, n);
+  return createHospitalStayAfterAttack(
+    world,
+    player,
+    attackedAt,
+    seededInteger(3, 29, "wound", player.id, n) * minuteSeconds,
+    n,
+  );
 }
 
 /**
@@ -119,7 +131,7 @@ function getRoutineStatusCauses(world: World, player: Player): StatusCauses {
   const routineStartsAt = shiftStart + seededInteger(0, 50 * minuteSeconds, "from", player.id, n);
   if (world.nowSeconds() < routineStartsAt) return {};
   if (routineKind < 0.22)
-    return createHospitalStay(
+    return createHospitalStayAfterAttack(
       world,
       player,
       routineStartsAt,
@@ -140,7 +152,8 @@ function getRoutineStatusCauses(world: World, player: Player): StatusCauses {
 }
 
 /** Returns the country where the player is or to which they are flying; `homeCity` at home. */
-export const getLocation = (world: World, player: Player) => getStatusCauses(world, player).flight?.to ?? homeCity;
+export const getLocationOrDestination = (world: World, player: Player) =>
+  getStatusCauses(world, player).flight?.to ?? homeCity;
 const isFlying = (world: World, player: Player) =>
   (getStatusCauses(world, player).flight?.arrives ?? 0) > world.nowSeconds();
 
@@ -198,7 +211,7 @@ export function getUnableToActReason(world: World, player: Player): string | und
   return state === "Okay" ? undefined : `You can't do that now: ${description}.`;
 }
 
-const createStatusListRenderer = (state: string) => (request: PageRequest) => {
+const createPlayersInStateRenderer = (state: string) => (request: PageRequest) => {
   const { world } = request;
   const playersInState = world.state.players.filter((player) => getStatus(world, player).state === state);
   return html`<ul class="users-list">${playersInState.map(
@@ -209,8 +222,8 @@ const createStatusListRenderer = (state: string) => (request: PageRequest) => {
 
 /** Players' status: okay, in hospital, in jail, travelling or abroad. */
 export const statusSubject: Subject = {
-  initialPlayerValues: {
-    storedStatusCauses: createInitialValueGetter<Player, StatusCauses | null>(
+  initialPlayerValueGetters: {
+    storedStatusCauses: createInitialValueByNameGetter<Player, StatusCauses | null>(
       (now) => ({
         TobiasFenn: {
           flight: {
@@ -230,7 +243,7 @@ export const statusSubject: Subject = {
         },
       }),
       (player, world) => {
-        const { odette, foe: opponent } = getPlayersByRole(world);
+        const { odette, foe: opponent } = getNamedPlayersAndRivals(world);
         if (player !== odette) return player.key ? {} : null;
         return {
           hospital: {
@@ -250,11 +263,11 @@ export const statusSubject: Subject = {
     }
     return state === "Jail" ? [{ id: 16, title: "Jail", description: details, until }] : [];
   },
-  pages: [{ path: "hospitalview.php", title: "Hospital", draw: createStatusListRenderer("Hospital") }],
+  pages: [{ path: "hospitalview.php", title: "Hospital", draw: createPlayersInStateRenderer("Hospital") }],
   cityMapEntries: [["Getting into trouble", "hospitalview.php", "Hospital"]],
   playerPropertySetters: {
     hospital(world, player, value) {
-      const place = isFlying(world, player) ? homeCity : getLocation(world, player);
+      const place = isFlying(world, player) ? homeCity : getLocationOrDestination(world, player);
       const until = world.nowSeconds() + requireNumber(value, "hospital");
       player.storedStatusCauses = {
         ...getStatusCauses(world, player),

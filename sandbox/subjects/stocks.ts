@@ -1,6 +1,6 @@
 import { requireOwnPlayer, toKeyedObject } from "../api_call.ts";
 import type { Player } from "../state.ts";
-import { createInitialValueGetter, type Subject } from "../subject.ts";
+import { createInitialValueByNameGetter, type Subject } from "../subject.ts";
 import { escapeHtml, formatDollars } from "../texts.ts";
 import { daySeconds, hourSeconds } from "../times.ts";
 import type { World } from "../world.ts";
@@ -26,7 +26,7 @@ const stockCompanies = [
 ] as const;
 
 /** Returns the current price in dollars, which changes every second around the average. */
-export function getSharePrice(world: World, stock: number) {
+export function getCurrentSharePrice(world: World, stock: number) {
   const averagePrice = stockCompanies[stock - 1]![2];
   const epochHours = world.nowSeconds() / hourSeconds;
   const priceChange = 0.06 * Math.sin(epochHours / 17 + stock) + 0.02 * Math.sin(epochHours / 3 + stock * 2);
@@ -34,8 +34,8 @@ export function getSharePrice(world: World, stock: number) {
 }
 
 /** Formats shares in a trade: "TEA x10 at $312.40 ($3,124)". */
-export function formatShares(world: World, stock: number, shares: number): string {
-  const price = getSharePrice(world, stock);
+export function formatSharesWithPrice(world: World, stock: number, shares: number): string {
+  const price = getCurrentSharePrice(world, stock);
   const priceText = price.toLocaleString("en-US", { minimumFractionDigits: 2 });
   return `${stockCompanies[stock - 1]![0]} x${shares} at $${priceText} (${formatDollars(price * shares)})`;
 }
@@ -46,8 +46,8 @@ export const getStockPerks = ({ sharePurchases }: Player) =>
     .map(({ stock }) => `+ ${stockCompanies[stock - 1]![4]}`);
 
 export const stocksSubject: Subject = {
-  initialPlayerValues: {
-    sharePurchases: createInitialValueGetter(
+  initialPlayerValueGetters: {
+    sharePurchases: createInitialValueByNameGetter(
       (now) => ({
         MaraQuill: [
           { stock: 1, shares: 500_000, price: 301.22, at: now - 90 * daySeconds },
@@ -88,7 +88,7 @@ export const stocksSubject: Subject = {
       stocks: ({ world }) => ({
         stocks: new Map(
           stockCompanies.map(([acronym, name, , shares, description, requirement], n) => {
-            const price = getSharePrice(world, n + 1);
+            const price = getCurrentSharePrice(world, n + 1);
             return [
               String(n + 1),
               {

@@ -1,6 +1,6 @@
-import { GameApiError, getRequestedLimit, paginate } from "../api_call.ts";
+import { GameApiError, getRequestedLimitOrDefault, paginate } from "../api_call.ts";
 import { requireNumber } from "../control_fields.ts";
-import { getPlayersByRole } from "../population.ts";
+import { getNamedPlayersAndRivals } from "../population.ts";
 import type { Subject } from "../subject.ts";
 import { getLastAction, getStatusV2 } from "./status.ts";
 
@@ -12,9 +12,9 @@ declare module "../state.ts" {
 }
 
 export const targetsSubject: Subject = {
-  initialPlayerValues: {
+  initialPlayerValueGetters: {
     targets: (player, world) => {
-      const { mara } = getPlayersByRole(world);
+      const { mara } = getNamedPlayersAndRivals(world);
       const possibleTargets = world.state.players.filter(({ faction }) => faction !== mara.faction);
       return player === mara ? possibleTargets.slice(0, 56).map(({ id }) => id) : [];
     },
@@ -31,7 +31,7 @@ export const targetsSubject: Subject = {
           call,
           "/user/list",
           targetPlayers,
-          Math.min(50, getRequestedLimit(call, 20)),
+          Math.min(50, getRequestedLimitOrDefault(call, 20)),
         );
         return {
           list: rows.map((player) => ({

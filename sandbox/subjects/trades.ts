@@ -1,5 +1,5 @@
 import { ControlError, requireNumber, toFieldsOrEmpty } from "../control_fields.ts";
-import { getPlayersByRole } from "../population.ts";
+import { getNamedPlayersAndRivals } from "../population.ts";
 import type { ServiceCall, ServiceResponse } from "../services.ts";
 import { html } from "../site/html.ts";
 import { drawButton, drawPlayerLink, drawPostForm, type PageRequest } from "../site/page.ts";
@@ -8,7 +8,7 @@ import type { Subject } from "../subject.ts";
 import { formatDollars } from "../texts.ts";
 import type { World } from "../world.ts";
 import { propertyKinds } from "./housing.ts";
-import { formatShares } from "./stocks.ts";
+import { formatSharesWithPrice } from "./stocks.ts";
 
 interface Offer {
   player: number;
@@ -39,7 +39,9 @@ function drawTradeSide(world: World, offer: Offer, side: "left" | "right") {
   const items = Object.entries(offer.items).map(
     ([id, amount]) => `${world.getItem(Number(id))!.name} x${formatNumber(amount)}`,
   );
-  const shares = Object.entries(offer.shares ?? {}).map(([id, amount]) => formatShares(world, Number(id), amount));
+  const shares = Object.entries(offer.shares ?? {}).map(([id, amount]) =>
+    formatSharesWithPrice(world, Number(id), amount),
+  );
   const offerLines = [
     [offer.money ? formatDollars(offer.money) : "No money in trade"],
     items.length > 0 ? items : ["No items in trade"],
@@ -93,7 +95,7 @@ if (place) {
 }
 `;
 
-function changeTrade(world: World, player: Player, tradeChange: Record<string, unknown>) {
+function addToOrEndTrade(world: World, player: Player, tradeChange: Record<string, unknown>) {
   const trade = getTrades(world, player).find(({ id }) => id === tradeChange.trade);
   const offer = trade?.offers.find((one) => one.player === player.id);
   if (!trade || !offer) throw new ControlError("There is no such trade");
@@ -202,11 +204,11 @@ const pickTradeableItems = (world: World, from: number) =>
   world.items.filter(({ tradeable }) => tradeable).slice(from, from + 3);
 
 export const tradesSubject: Subject = {
-  initialStateValues: {
+  initialStateValueGetters: {
     priceSiteBehavior: () => "fine",
     w3bReceiptLines: () => ({}),
     trades(_, world) {
-      const { mara, tobias, ines } = getPlayersByRole(world);
+      const { mara, tobias, ines } = getNamedPlayersAndRivals(world);
       const offer = (player: Player, money: number, from: number, homes: number[] = []): Offer => ({
         player: player.id,
         money,
@@ -225,7 +227,7 @@ export const tradesSubject: Subject = {
       title: "Trade",
       draw: drawTradePage,
       handleForm({ world, player }, sentForm) {
-        changeTrade(world, player, { trade: Number(sentForm.get("trade")), money: Number(sentForm.get("money")) });
+        addToOrEndTrade(world, player, { trade: Number(sentForm.get("trade")), money: Number(sentForm.get("money")) });
         return "Added.";
       },
     },
@@ -237,12 +239,12 @@ export const tradesSubject: Subject = {
      * Adds money or items to the player's side of a trade, or ends the trade: `{ trade, money?, item?, amount?, isOver? }`
      * with the ids of the trade and the item.
      */
-    trade: (world, player, value) => changeTrade(world, player, toFieldsOrEmpty(value)),
+    trade: (world, player, value) => addToOrEndTrade(world, player, toFieldsOrEmpty(value)),
     /** Sets `priceSiteBehavior`. */
     traders(world, _, value) {
       if (value !== "fine" && value !== "refusing" && value !== "confused") throw new ControlError("No such mood");
       world.state.priceSiteBehavior = value;
     },
   },
-  serviceHandlers: { zendraexchange: handleZendraExchange, zendraw3b: handleZendraW3b },
+  outsideServiceHandlersByName: { zendraexchange: handleZendraExchange, zendraw3b: handleZendraW3b },
 };

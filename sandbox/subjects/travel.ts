@@ -8,11 +8,18 @@ import { formatDollars } from "../texts.ts";
 import { minuteSeconds } from "../times.ts";
 import type { World } from "../world.ts";
 import { buyInForeignShop, drawForeignShop } from "./foreign_shops.ts";
-import { countries, getLocation, getStatus, getStatusCauses, getUnableToActReason, homeCity } from "./status.ts";
+import {
+  countries,
+  getLocationOrDestination,
+  getStatus,
+  getStatusCauses,
+  getUnableToActReason,
+  homeCity,
+} from "./status.ts";
 
 /** Takes the price from the player's wallet and starts the flight. Returns a message for the player. */
-function startFlight(world: World, player: Player, to: string): string {
-  const departureCountry = getLocation(world, player);
+function payAndStartFlight(world: World, player: Player, to: string): string {
+  const departureCountry = getLocationOrDestination(world, player);
   const isAbroad = getStatus(world, player).state === "Abroad";
   if (!isAbroad) {
     const blockedReason = getUnableToActReason(world, player);
@@ -59,13 +66,17 @@ const defineTravelPage = (path: string, query?: Page["query"]): Page => ({
   query,
   title({ world, player }) {
     const { state } = getStatus(world, player);
-    return state === "Abroad" ? getLocation(world, player) : state === "Traveling" ? "Traveling" : "Travel Agency";
+    return state === "Abroad"
+      ? getLocationOrDestination(world, player)
+      : state === "Traveling"
+        ? "Traveling"
+        : "Travel Agency";
   },
   draw: drawTravelPage,
   handleForm: ({ world, player }, sentForm) =>
     sentForm.has("item")
       ? buyInForeignShop(world, player, sentForm)
-      : startFlight(world, player, sentForm.get("to") ?? ""),
+      : payAndStartFlight(world, player, sentForm.get("to") ?? ""),
 });
 
 export const travelSubject: Subject = {
@@ -91,7 +102,7 @@ export const travelSubject: Subject = {
     /** Starts a free flight to a country: its name, or `{ to, seconds }` for a flight of this duration. */
     travel(world, player, value) {
       const to = typeof value === "string" ? value : toFieldsOrEmpty(value).to;
-      const departureCountry = getLocation(world, player);
+      const departureCountry = getLocationOrDestination(world, player);
       const minutes = countries.find(([name]) => name === to || (to === homeCity && name === departureCountry))?.[2];
       if (typeof to !== "string" || (!minutes && to !== homeCity))
         throw new ControlError(

@@ -15,4 +15,4 @@ function handleUserscriptRequest({ path }: ServiceCall): ServiceResponse | undef
   }
 }
 
-export const userscriptsSubject: Subject = { serviceHandlers: { userscripts: handleUserscriptRequest } };
+export const userscriptsSubject: Subject = { outsideServiceHandlersByName: { userscripts: handleUserscriptRequest } };

@@ -63,7 +63,7 @@ function drawVaultPage({ world, player }: PageRequest) {
 }
 
 export const vaultSubject: Subject = {
-  initialPlayerValues: {
+  initialPlayerValueGetters: {
     vaultRows(player, world) {
       const transactions: VaultTransaction[] = [];
       let balance = player.money.vault;

@@ -10,7 +10,7 @@ declare module "../state.ts" {
 }
 
 export const virusesSubject: Subject = {
-  initialPlayerValues: {
+  initialPlayerValueGetters: {
     virus: ({ name }, world) =>
       name === "MaraQuill"
         ? { item: getItemIdOfType(world, "Tool", 6), until: world.nowSeconds() + 30 * hourSeconds }

@@ -76,7 +76,7 @@ export function getAllWars(world: World) {
 }
 
 export const warsSubject: Subject = {
-  initialStateValues: {
+  initialStateValueGetters: {
     warStartsByPair: (_, { state: { born } }) => [born + 26 * hourSeconds, born - 5 * hourSeconds],
   },
   v1Selections: {

@@ -49,10 +49,10 @@ const createSuccessfulSignInResponse = (world: World, { id, login }: Player) => 
   userData: { serverTimestamp: world.nowSeconds() },
 });
 
-type SignInStep = (world: World, sentData: JsonObject) => ApiResponse | Promise<ApiResponse>;
+type SignInMethodHandler = (world: World, sentData: JsonObject) => ApiResponse | Promise<ApiResponse>;
 
 /** Handlers by the name that apps send for each way to sign in. */
-const signInSteps: Record<string, SignInStep> = {
+const signInMethodHandlers: Record<string, SignInMethodHandler> = {
   getNewDataForLogin(world, sentData) {
     const player = findPlayerByEmail(world, textOrUndefined(sentData.get("email")) ?? "");
     if (!player) return createFailedSignInResponse("Password check is failed");
@@ -89,8 +89,8 @@ const signInSteps: Record<string, SignInStep> = {
 export async function handleAppSignIn(world: World, body: string): Promise<ApiResponse> {
   const sentData = readJsonObject(body);
   const signInStep = textOrUndefined(sentData.get("step")) ?? "";
-  return Object.hasOwn(signInSteps, signInStep)
-    ? signInSteps[signInStep]!(world, sentData)
+  return Object.hasOwn(signInMethodHandlers, signInStep)
+    ? signInMethodHandlers[signInStep]!(world, sentData)
     : createFailedSignInResponse("There is no such step");
 }
 
@@ -122,7 +122,7 @@ export function solveCaptcha(world: World, email: string, answer: string): boole
 }
 
 export const websiteLoginSubject: Subject = {
-  initialPlayerValues: {
+  initialPlayerValueGetters: {
     login: ({ name }) => ({
       email: `${name.replace(/(?<=[a-z])(?=[A-Z])/, "@").toLowerCase()}.example`,
       hash: createToken(),
@@ -130,7 +130,7 @@ export const websiteLoginSubject: Subject = {
       captcha: false,
     }),
   },
-  initialStateValues: { idTokens: () => ({}) },
+  initialStateValueGetters: { idTokens: () => ({}) },
   playerPropertySetters: {
     email(_, { login }, email) {
       login.email = String(email);

@@ -1,5 +1,5 @@
 import type { ServiceCall, ServiceResponse } from "../services.ts";
-import { getTotalWithSpyTime, listSpiedStats } from "../spied_stats.ts";
+import { getTotalWithSpyTime, listOtherFactionsSpiedStats } from "../spied_stats.ts";
 import type { Player } from "../state.ts";
 import type { Subject } from "../subject.ts";
 import { daySeconds } from "../times.ts";
@@ -30,7 +30,7 @@ function getBattleStatsHistory(world: World, player: Player) {
  */
 function createSpiesResponse(world: World, player: Player) {
   const { strength, speed, defense, dexterity } = player;
-  const spyRecords = listSpiedStats(world, player, "zendrastats").map((one) => {
+  const spyRecords = listOtherFactionsSpiedStats(world, player, "zendrastats").map((one) => {
     const statEntries = Object.entries({ ...one.values, total: getTotalWithSpyTime(one) });
     return {
       ...Object.fromEntries(statEntries.map(([stat, seen]) => [stat, seen?.value ?? 0])),
@@ -46,7 +46,7 @@ function createSpiesResponse(world: World, player: Player) {
 }
 
 /** Responds as the community site "Zendra Stats", which records players' battle stats. */
-function handleRequest({ world, path }: ServiceCall): ServiceResponse | undefined {
+function handleZendraStatsRequest({ world, path }: ServiceCall): ServiceResponse | undefined {
   if (path === "/") return { body: { site: "Zendra Stats" } };
   const [, version, key = "", endpoint] =
     /^\/api\/(v\d)\/([^/]+)\/(battlestats\/\w+|faction\/(?:spies|crimes))$/.exec(path) ?? [];
@@ -69,4 +69,4 @@ function handleRequest({ world, path }: ServiceCall): ServiceResponse | undefine
   return { body: { age: "1 day", status: true, message, deltaStrength: 120, deltaDefense: 80, deltaDexterity: 0 } };
 }
 
-export const zendraStatsSubject: Subject = { serviceHandlers: { zendrastats: handleRequest } };
+export const zendraStatsSubject: Subject = { outsideServiceHandlersByName: { zendrastats: handleZendraStatsRequest } };

@@ -1,6 +1,6 @@
 import { errorText, log } from "../utils/log.ts";
 import { type PageLoader, type Pages, registerPage } from "./pages.ts";
-import { provide, registerAndInit, type SharedInstances } from "./registry.ts";
+import { provide, registerAndInitInstance, type SharedInstances } from "./registry.ts";
 import { registerWebPageTool, type WebPageToolName } from "./web_page_tools.ts";
 
 /**
@@ -13,7 +13,7 @@ export interface Feature {
   pages?: { [N in keyof Pages]?: PageLoader<Pages[N]> };
   /** Providers by name. Each is created when other code first looks it up. */
   providers?: { [N in keyof SharedInstances]?: () => SharedInstances[N] };
-  /** Controllers by name. All are created and started with the app, in the order of `controllerOrder`. */
+  /** Controllers by name. All are created and started with the app, those of `firstControllersToStart` first. */
   controllers?: { [N in keyof SharedInstances]?: () => SharedInstances[N] };
   /**
    * Tools for the game's web pages that have settings in the app. Their settings are shown only if they are listed
@@ -56,7 +56,7 @@ type FeatureHookName = {
 }[keyof Feature];
 
 /** Start order for controllers that need others during their start. All other controllers start afterwards. */
-const controllerOrder = [
+const firstControllersToStart = [
   "UserController",
   "AudioController",
   "SpiesController",
@@ -90,11 +90,11 @@ export function registerFeatures(newFeatures: readonly Feature[]) {
 export function startControllers() {
   const controllerFactories = features.flatMap(({ controllers = {} }) => Object.entries(controllers));
   const getControllerOrder = ([name]: [string, unknown]) =>
-    controllerOrder.includes(name) ? controllerOrder.indexOf(name) : controllerOrder.length;
+    firstControllersToStart.includes(name) ? firstControllersToStart.indexOf(name) : firstControllersToStart.length;
   for (const [name, createInstance] of controllerFactories.sort(
     (one, other) => getControllerOrder(one) - getControllerOrder(other),
   )) {
-    registerAndInit(name as keyof SharedInstances, (createInstance as () => never)());
+    registerAndInitInstance(name as keyof SharedInstances, (createInstance as () => never)());
   }
 }
 

@@ -32,7 +32,10 @@ export function provideOnImport<N extends InstanceName>(name: N, createInstance:
 }
 
 /** Registers a controller and starts it by calling `onInit`, without waiting for the result. */
-export function registerAndInit<N extends InstanceName>(name: N, controller: SharedInstances[N]): SharedInstances[N] {
+export function registerAndInitInstance<N extends InstanceName>(
+  name: N,
+  controller: SharedInstances[N],
+): SharedInstances[N] {
   createdInstances.set(name, controller);
   (controller as { onInit?: () => void }).onInit?.();
   return controller;

@@ -1,5 +1,5 @@
 /** The sections and dividers in the app's side drawer, in their standard order. */
-export const drawerSections = [
+export const drawerSectionsAndDividers = [
   "profile",
   "travel",
   "chaining",
@@ -19,11 +19,11 @@ export const drawerSections = [
   "divider2",
 ] as const;
 
-export type DrawerSection = (typeof drawerSections)[number];
+export type DrawerSection = (typeof drawerSectionsAndDividers)[number];
 
 export const DrawerSection = {
   /** Returns the section with this name, or null if there is none. */
-  fromId: (id: string): DrawerSection | null => drawerSections.find((section) => section === id) ?? null,
+  fromId: (id: string): DrawerSection | null => drawerSectionsAndDividers.find((section) => section === id) ?? null,
 };
 
 /** The sections by the number that older versions stored for the section opened at start-up. Must not change. */
@@ -46,5 +46,5 @@ const sectionsByOldIndex: readonly DrawerSection[] = [
 ];
 
 /** Returns the name of the section to open at start-up, from a stored name or an older version's number. */
-export const toLaunchSectionName = (stored: string): string =>
+export const parseStoredLaunchSection = (stored: string): string =>
   /^-?\d+$/.test(stored) ? (sectionsByOldIndex[Number(stored)] ?? "profile") : stored;

@@ -256,7 +256,7 @@ export const mapOrEmptyList = <T>(member: ValueType<T>): ValueType<Map<string, T
 };
 
 /** Like the record type `valueType`, but also accepts a list, which the game sends instead of an empty object. */
-export const recordOrEmptyList = <T>(valueType: ValueType<T>, createEmpty: () => T): ValueType<T> => ({
+export const recordEmptyIfList = <T>(valueType: ValueType<T>, createEmpty: () => T): ValueType<T> => ({
   ...valueType,
   readValue: (value) => (Array.isArray(value) ? createEmpty() : valueType.readValue(value)),
 });

@@ -36,7 +36,7 @@ export default function AboutPage() {
             type="button"
             className="k-tap k-blue"
             style={{ minHeight: 44 }}
-            onClick={() => unawaited(the("Navigation").openDialog("ChangelogDialog", {}), "changelog")}
+            onClick={() => unawaited(the("Navigation").openDialog("LatestChangesDialog", {}), "changelog")}
           >
             <b>What is new?</b>
           </button>

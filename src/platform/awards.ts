@@ -3,7 +3,7 @@
  * API key for the game. Calls return the website's JSON, and reject with "refused" if the website doesn't know the key.
  */
 export interface Awards {
-  fetchAwards(key: string): Promise<string>;
+  fetchAwardsJson(key: string): Promise<string>;
   /** Pins the award, or removes its pin. */
   togglePin(key: string, awardId: string): Promise<string>;
   /** Ends the host's session on the community's website. */

@@ -48,14 +48,14 @@ export class BrowserCloudPush implements CloudPush {
   /** Registers the browser. After an error, the next `getToken` call tries again; after a timeout, no call does. */
   private async _registerAllowingRetry() {
     try {
-      await this._registerBrowser();
+      await this._registerAndStoreToken();
     } catch (error) {
       this._registrationPromise = undefined;
       throw error;
     }
   }
 
-  private async _registerBrowser() {
+  private async _registerAndStoreToken() {
     const worker = await navigator.serviceWorker.register("/notices_worker.js", { scope: cloudPushWorkerScope });
     await waitUntilActive(worker);
     const [{ initializeApp, getApps }, { getMessaging, getToken }] = await importAppFile(() =>

@@ -121,11 +121,11 @@ test("leaves full screen again if the user switched it off before the phone gran
     isFullScreen = false;
   };
   const browserDevice = createBrowserDevice();
-  browserDevice.setFullScreen(true, false);
-  browserDevice.setFullScreen(false, false);
+  browserDevice.setFullScreenOnPhone(true, false);
+  browserDevice.setFullScreenOnPhone(false, false);
   grantFullScreen();
   await vi.waitFor(() => expect(isFullScreen).toBe(false));
-  browserDevice.setFullScreen(true, false);
+  browserDevice.setFullScreenOnPhone(true, false);
   grantFullScreen();
   await Promise.resolve();
   expect(isFullScreen).toBe(true);

@@ -33,7 +33,7 @@ const createBlob = (content: string | Uint8Array, type: string) => new Blob([con
  * Copies the text to the clipboard. Returns false if the browser refuses, or if the user has copied something else
  * meanwhile.
  */
-async function writeToClipboard(text: string | Promise<string>, isNewest = () => true): Promise<boolean> {
+async function writeToClipboardIfNewest(text: string | Promise<string>, isNewest = () => true): Promise<boolean> {
   // Uses the clipboard API if there is one. Browsers offer it only over https.
   if (navigator.clipboard) {
     const textBlob = Promise.resolve(text).then((loadedText) => {
@@ -122,13 +122,13 @@ export function createBrowserDevice(): ClientDevice {
     async copyText(text) {
       const copyNumber = ++copyCount;
       const isNewest = () => copyCount === copyNumber;
-      if (await writeToClipboard(text, isNewest)) return;
+      if (await writeToClipboardIfNewest(text, isNewest)) return;
       const hasNewerCopy = !isNewest();
       const resolvedText = await text;
       await new Promise<void>((done, fail) => {
         const rejectCopy = () => fail(new Error("The browser doesn't let the app copy"));
         const copyAgain = () =>
-          void writeToClipboard(resolvedText).then((isWritten) => (isWritten ? done() : rejectCopy()));
+          void writeToClipboardIfNewest(resolvedText).then((isWritten) => (isWritten ? done() : rejectCopy()));
         const newerCopyNote = hasNewerCopy ? ". What you copied since is still there." : "";
         askForTap(`Your text is ready${newerCopyNote}`, "Copy", copyAgain);
         // Reports an error if the user ignores the toast, unless they have copied something else since.
@@ -248,7 +248,7 @@ export function createBrowserDevice(): ClientDevice {
       if (on) screenOrientation?.unlock?.();
       else await screenOrientation?.lock?.("portrait").catch(() => undefined);
     },
-    setFullScreen(on, keepNavigation) {
+    setFullScreenOnPhone(on, keepNavigation) {
       document.removeEventListener("pointerup", enterFullScreen);
       navigationUI = keepNavigation ? "show" : "hide";
       isFullScreenWanted = on;

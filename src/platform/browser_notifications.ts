@@ -49,15 +49,15 @@ export class BrowserNotifications implements DeviceNotifications {
       unawaited(this._handleStoredTap(), "tapped notification"),
     );
     navigator.serviceWorker?.startMessages();
-    unawaited(this._updateState(), "device notifications");
+    unawaited(this._updateStateAndSubscribe(), "device notifications");
     unawaited(async () => {
       const permission = await navigator.permissions?.query({ name: "notifications" });
-      if (permission) permission.onchange = () => unawaited(this._updateState(), "device notifications");
+      if (permission) permission.onchange = () => unawaited(this._updateStateAndSubscribe(), "device notifications");
     }, "notification permission");
     // Subscribes again when the user returns, as the push service may be reachable then.
     document.addEventListener("visibilitychange", () => {
       if (!document.hidden && this.state.value.is === "while open")
-        unawaited(this._updateState(), "device notifications");
+        unawaited(this._updateStateAndSubscribe(), "device notifications");
     });
   }
 
@@ -79,7 +79,7 @@ export class BrowserNotifications implements DeviceNotifications {
 
   async requestPermission() {
     await Notification.requestPermission();
-    await this._updateState();
+    await this._updateStateAndSubscribe();
   }
 
   async requestPermissionOnce() {
@@ -110,7 +110,7 @@ export class BrowserNotifications implements DeviceNotifications {
     for (const notification of await getShownNotifications()) if (!notification.data?.ongoing) notification.close();
   }
 
-  async closeAllExcept(isWanted: (one: { purpose: string; id: number }) => boolean) {
+  async closeAllNotMatching(isWanted: (one: { purpose: string; id: number }) => boolean) {
     for (const notification of await getShownNotifications()) if (!isWanted(notification.data)) notification.close();
   }
 
@@ -126,7 +126,7 @@ export class BrowserNotifications implements DeviceNotifications {
   }
 
   /** Updates the state. Calls run one after the other, so that the last one decides. */
-  private _updateState(): Promise<void> {
+  private _updateStateAndSubscribe(): Promise<void> {
     const updateState = async () => {
       const state = await this._checkPermissionAndRegisterWorker();
       // Keeps the state "on" while the browser subscribes again.
@@ -157,7 +157,7 @@ export class BrowserNotifications implements DeviceNotifications {
    * Stores what the service worker needs to report the browser's next push address, and returns the worker's key. If
    * that fails, e.g. on a full disk, pushes still arrive at the present address.
    */
-  private async _storeWorkerKeys(subscription: PushSubscription): Promise<string | undefined> {
+  private async _prepareAndGetWorkerKey(subscription: PushSubscription): Promise<string | undefined> {
     try {
       await storePushSenderKey(this._worker!, subscription);
       return await getOrCreateWorkerAuthKey();
@@ -180,7 +180,7 @@ export class BrowserNotifications implements DeviceNotifications {
         );
         const isAccepted = await pushService.subscribe(
           subscription.toJSON() as BrowserSubscription,
-          await this._storeWorkerKeys(subscription),
+          await this._prepareAndGetWorkerKey(subscription),
         );
         if (!isAccepted) return { is: "while open", why: lastPushRefusedReason };
       }

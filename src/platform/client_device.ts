@@ -47,7 +47,7 @@ export interface ClientDevice {
    * Hides a phone's system bars, if its browser allows that, or shows them again. `keepNavigation`: keeps the bar with
    * the back button.
    */
-  setFullScreen(on: boolean, keepNavigation: boolean): void;
+  setFullScreenOnPhone(on: boolean, keepNavigation: boolean): void;
   /** Requests a high refresh rate or the normal one. Returns whether that worked; no browser offers it yet. */
   requestHighRefreshRate(on: boolean): Promise<boolean>;
   /** Measures the display's refresh rate and returns it as "currentRefreshRate" in Hz. */

@@ -78,7 +78,7 @@ export interface Chat {
   /** Connects as this player. Later calls already run as this player, even before this one resolves. */
   connect(playerId: number): Promise<void>;
   /** Disconnects the user and removes this host's push token from the chat service. */
-  disconnect(): Promise<void>;
+  disconnectAndRemovePushToken(): Promise<void>;
   sendMessage(channelUrl: string, text: string): Promise<void>;
   /** Returns the URLs of the user's channels, beginning with the latest message. */
   getChannelUrls(): Promise<string[]>;

@@ -22,8 +22,8 @@ export interface Device {
   measureApiPings(): Promise<(number | null)[]>;
 }
 
-/** Whether the host can connect to the game's API. Changes are emitted as the event "reachability". */
-export interface Reachability {
+/** Whether the host can connect to the game's API. Changes are emitted as the event "gameReachability". */
+export interface GameReachability {
   isGameReachable(): Promise<boolean>;
 }
 
@@ -60,5 +60,5 @@ export interface PublicConfig {
   /** Player ids of the app's developers. */
   developerIds: readonly number[];
   /** Author that the app names when it sends the stocks of shops abroad to the websites that collect them. */
-  foreignStockAuthor: { name: string; id: number };
+  foreignStockUploadAuthor: { name: string; id: number };
 }

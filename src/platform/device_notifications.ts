@@ -37,5 +37,5 @@ export interface DeviceNotifications {
   show(one: ShownNotification, silent: boolean): Promise<void>;
   close(one: NotificationKey): Promise<void>;
   closeAllExceptOngoing(): Promise<void>;
-  closeAllExcept(shouldKeep: (one: NotificationKey) => boolean): Promise<void>;
+  closeAllNotMatching(shouldKeep: (one: NotificationKey) => boolean): Promise<void>;
 }

@@ -19,7 +19,7 @@ export interface Files {
   write(folder: "documents" | "temporary", name: string, content: string | Uint8Array): Promise<void>;
   delete(folder: "documents" | "temporary", name: string): Promise<void>;
   /** Lists all files in this subfolder and below, with size and time of change. Null: the subfolder doesn't exist. */
-  list(
+  listFilesRecursively(
     folder: "documents" | "temporary",
     subfolder: string,
   ): Promise<{ name: string; size: number; changedAt: number }[] | null>;

@@ -71,7 +71,8 @@ const maxIgnoredClockDifferenceMs = 2000;
 const confirmationDelayMs = 100;
 
 /** Whether this client may not use the host: another client is or was active, or this browser isn't signed in. */
-const hasNoHostAccess = (state: ConnectionState) => ["elsewhere", "taking", "refused", "overtaken"].includes(state);
+const isInactiveOrSignedOut = (state: ConnectionState) =>
+  ["elsewhere", "taking", "refused", "overtaken"].includes(state);
 const isConnectedState = (state: ConnectionState) => state === "open" || state === "restarted";
 
 /** Returns the timeout of a call in ms. Infinite: the service has its own timeout. */
@@ -92,8 +93,8 @@ const repeatableMethods: { [S in keyof HostServices]?: readonly (keyof HostServi
   gameLogin: ["deleteStoredLogin"],
   keyValue: ["get", "set", "remove"],
   notifications: ["getScheduledNotifications", "schedule", "cancel", "dismiss", "cancelShownExceptOngoing"],
-  webViews: ["endGameSession"],
-  widgets: ["saveValues", "removeWidget"],
+  webViews: ["endAndForgetGameSession"],
+  widgets: ["saveValues", "markWidgetAsRemoved"],
 };
 
 export interface HostConnectionOptions {
@@ -127,7 +128,7 @@ export class HostConnection {
   private _lastReceivedMessageNumber = 0;
   private _token = "";
   /** When the user opened the client or came back to it, in epoch milliseconds. 0: it is hidden or only reloaded. */
-  private _clientOpenedAt: number;
+  private _clientOpenedOrShownAt: number;
   /** When the user last used the client, in epoch milliseconds. Null: the client isn't in front. */
   private _lastUsedAt: number | null = Date.now();
   private _lastAliveMessageAt = 0;
@@ -149,7 +150,7 @@ export class HostConnection {
 
   constructor(options: HostConnectionOptions) {
     this._options = options;
-    this._clientOpenedAt = options.isOpenedByUser ? Date.now() : 0;
+    this._clientOpenedOrShownAt = options.isOpenedByUser ? Date.now() : 0;
   }
 
   /** Connects to the host and returns the platform interface. */
@@ -197,7 +198,7 @@ export class HostConnection {
   /** Signs this browser in with a link that the user has entered. Returns false if the link isn't valid. */
   async signInWithLink(enteredLink: string): Promise<boolean> {
     if ((await this._options.requestToken(enteredLink)) === null) return false;
-    this._clientOpenedAt = this._lastUsedAt = Date.now();
+    this._clientOpenedOrShownAt = this._lastUsedAt = Date.now();
     this.state.set("connecting");
     this._connect();
     return true;
@@ -210,7 +211,7 @@ export class HostConnection {
   onUserInput() {
     const now = Date.now();
     this._lastUsedAt = now;
-    if (now - this._lastAliveMessageAt >= heartbeatMs) this._sendAliveMessage();
+    if (now - this._lastAliveMessageAt >= heartbeatMs) this._confirmMessagesAndReportUse();
     if (
       this.state.value !== "open" ||
       this._stallTimer !== undefined ||
@@ -230,16 +231,16 @@ export class HostConnection {
 
   /** Handles the user's return to this client, which then becomes active unless another one is in use. */
   onShown() {
-    this._clientOpenedAt = this._lastUsedAt = Date.now();
+    this._clientOpenedOrShownAt = this._lastUsedAt = Date.now();
     if (this.state.value === "elsewhere") this._connect();
     else this.checkOrReconnect();
   }
 
   /** Informs the host that this client is no longer in front. */
   onHidden() {
-    this._clientOpenedAt = 0;
+    this._clientOpenedOrShownAt = 0;
     this._lastUsedAt = null;
-    this._sendAliveMessage();
+    this._confirmMessagesAndReportUse();
   }
 
   /** Checks the connection at once, or reconnects, e.g. after the network has returned. */
@@ -287,7 +288,7 @@ export class HostConnection {
     return new Promise((resolve, reject) => {
       // Refuses all calls while another client is active, and calls to web views after a restart of the host, which has
       // ended them.
-      if (hasNoHostAccess(this.state.value) || (this._mustReload && service === "webViews")) {
+      if (isInactiveOrSignedOut(this.state.value) || (this._mustReload && service === "webViews")) {
         reject(new PlatformError("gone", "This page no longer has the app"));
         return;
       }
@@ -336,7 +337,7 @@ export class HostConnection {
   }
 
   /** Tells the host which messages have arrived, and when the user last used this client. */
-  private _sendAliveMessage() {
+  private _confirmMessagesAndReportUse() {
     this._lastAliveMessageAt = Date.now();
     this._sendMessage([
       "alive",
@@ -370,7 +371,7 @@ export class HostConnection {
       this._onConnectionLost();
     } else if (token === null) {
       this._closeSocket();
-      this._deactivate("refused");
+      this._onHostAccessLost("refused");
     } else {
       this._token = token;
       this._failedSocketCount++;
@@ -396,7 +397,7 @@ export class HostConnection {
         takeOver: this.state.value === "taking",
         isNewlyLoaded: !this._lastWelcome,
         // Also counts an opening some seconds ago, as a broken connection may only have been noticed now.
-        opened: Date.now() - this._clientOpenedAt < connectionTimeoutMs,
+        opened: Date.now() - this._clientOpenedOrShownAt < connectionTimeoutMs,
         waiting: pendingCallNumbers,
         seen: this._lastReceivedMessageNumber,
       };
@@ -433,7 +434,7 @@ export class HostConnection {
   private _onConnectionLost() {
     this._closeSocket();
     const state = this.state.value;
-    if (hasNoHostAccess(state) && state !== "taking") return;
+    if (isInactiveOrSignedOut(state) && state !== "taking") return;
     if (state !== "taking")
       this.state.set(!this._lastWelcome && this._failedSocketCount >= failedSocketsUntilBarred ? "barred" : "lost");
     this._retryTimer = setTimeout(() => this._connect(), this._retryPauseMs);
@@ -446,10 +447,10 @@ export class HostConnection {
         this._onWelcome(message[1]);
         return;
       case "elsewhere":
-        this._deactivate("elsewhere");
+        this._onHostAccessLost("elsewhere");
         return;
       case "beat":
-        this._sendAliveMessage();
+        this._confirmMessagesAndReportUse();
         if (message[1]) this._startSilenceTimer(connectionTimeoutMs + estimateTransferMs(message[1]));
         return;
       case "reply": {
@@ -466,12 +467,12 @@ export class HostConnection {
         // Ignores messages that had already arrived before the reconnect.
         if (message[1] <= this._lastReceivedMessageNumber) return;
         this._lastReceivedMessageNumber = message[1];
-        if (message[0] === "event") this._emitEvent(message[2], message[3], message[1]);
+        if (message[0] === "event") this._handleHostEvent(message[2], message[3], message[1]);
         else unawaited(this._handleRequest(message[1], message[2], message[3]), message[2]);
     }
   }
 
-  private _emitEvent(topic: string, event: unknown, number: number) {
+  private _handleHostEvent(topic: string, event: unknown, number: number) {
     // Ignores delayed clock events, which would set the clock back. The welcome message has a newer time.
     if (topic === "clock" && number > this._lastWelcome!.lastSentMessageNumber)
       this._setClock(event as PlatformEvents["clock"]);
@@ -508,7 +509,7 @@ export class HostConnection {
 
   private _onWelcome(welcome: WelcomeMessage) {
     this._retryPauseMs = minRetryPauseMs;
-    this._sendAliveMessage();
+    this._confirmMessagesAndReportUse();
     this._setClock({ offset: welcome.clockOffset, now: welcome.now });
     const previousWelcome = this._lastWelcome;
     const hasHostRestarted = previousWelcome !== undefined && previousWelcome.run !== welcome.run;
@@ -552,7 +553,7 @@ export class HostConnection {
     for (const [, call] of unrepeatableCalls) call.reject(new PlatformError("gone", "The host was started anew"));
   }
 
-  private _deactivate(state: "elsewhere" | "refused") {
+  private _onHostAccessLost(state: "elsewhere" | "refused") {
     this.state.set(state);
     if (!this._lastWelcome) return;
     for (const call of this._pendingCalls.values())

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { decodePicture, encodePicture, getFieldRect, type VisibleTextField } from "./live_view_protocol.ts";
+import { decodePicture, encodePicture, getFieldRectAfterScroll, type VisibleTextField } from "./live_view_protocol.ts";
 
 test("decodes a picture as it was encoded", () => {
   const picture = { view: 3, picture: 70_000, width: 412, height: 780.5, pageScale: 1.25, scrollX: 2, scrollY: 90_001 };
@@ -14,8 +14,13 @@ test("moves fields with the scrolled web page, unless they are fixed", () => {
     { scrollX: 0, scrollY: 30 },
     { scrollX: 5, scrollY: 50, pageScale: 2 },
   ];
-  expect(getFieldRect(field, measuredOffset, currentPicture)).toEqual({ x: 0, y: 60, width: 50, height: 20 });
-  expect(getFieldRect({ ...field, fixed: true }, measuredOffset, currentPicture)).toEqual({
+  expect(getFieldRectAfterScroll(field, measuredOffset, currentPicture)).toEqual({
+    x: 0,
+    y: 60,
+    width: 50,
+    height: 20,
+  });
+  expect(getFieldRectAfterScroll({ ...field, fixed: true }, measuredOffset, currentPicture)).toEqual({
     x: 10,
     y: 100,
     width: 50,

@@ -142,7 +142,7 @@ type LiveViewRequestBody =
   | { is: "pickerDone"; view: number; picker: number; value: string | null };
 
 /** Keyboard settings of a text field. */
-export interface TextFieldAttributes {
+export interface TextFieldKeyboardAttributes {
   /** The input's `type`, "textarea", or "content" for an editable element. */
   type: string;
   /** The field's `inputmode` attribute. Empty: not set. */
@@ -154,12 +154,12 @@ export interface TextFieldAttributes {
   autocorrects: boolean;
 }
 
-export interface VisibleTextField extends TextFieldAttributes, Rect {
+export interface VisibleTextField extends TextFieldKeyboardAttributes, Rect {
   /** Whether the field stays in place while the web page scrolls. */
   fixed: boolean;
 }
 
-export interface FocusedTextField extends TextFieldAttributes, Rect {
+export interface FocusedTextField extends TextFieldKeyboardAttributes, Rect {
   /** Changes each time that a field gets the focus. */
   focus: number;
   /**
@@ -185,9 +185,9 @@ export interface ListOption {
 
 export type LiveViewEvent =
   /**
-   * Positions of the visible text fields, measured at this scroll offset. `getFieldRect` returns their position in a
-   * later picture. A phone only opens its keyboard if a field gets the focus during the tap, so the app focuses a
-   * hidden field of its own when the user taps one of these.
+   * Positions of the visible text fields, measured at this scroll offset. `getFieldRectAfterScroll` returns their
+   * position in a later picture. A phone only opens its keyboard if a field gets the focus during the tap, so the app
+   * focuses a hidden field of its own when the user taps one of these.
    */
   | { is: "fields"; view: number; scrollX: number; scrollY: number; fields: VisibleTextField[] }
   /** The focused field, sent when the focus, its value or its selection changes. Null: no field has the focus. */
@@ -251,7 +251,7 @@ export type LiveViewEvent =
   | { is: "pull"; view: number };
 
 /** One frame of a web page's live view. */
-export interface Picture {
+export interface PictureMetadata {
   /** Number that the client has given the view. */
   view: number;
   /** Number of the picture, for "drawn". */
@@ -272,7 +272,7 @@ const pictureHeaderBytes = 28;
  * Encodes a picture, in little-endian order: two uint32 (view, picture), five float32 (width, height, scale, scroll
  * offsets), then the JPEG.
  */
-export function encodePicture(picture: Picture, jpeg: Uint8Array): Uint8Array<ArrayBuffer> {
+export function encodePicture(picture: PictureMetadata, jpeg: Uint8Array): Uint8Array<ArrayBuffer> {
   const bytes = new Uint8Array(pictureHeaderBytes + jpeg.length);
   const headerView = new DataView(bytes.buffer);
   headerView.setUint32(0, picture.view, true);
@@ -286,7 +286,7 @@ export function encodePicture(picture: Picture, jpeg: Uint8Array): Uint8Array<Ar
   return bytes;
 }
 
-export function decodePicture(message: ArrayBuffer): Picture & { jpeg: Uint8Array<ArrayBuffer> } {
+export function decodePicture(message: ArrayBuffer): PictureMetadata & { jpeg: Uint8Array<ArrayBuffer> } {
   const headerView = new DataView(message);
   return {
     view: headerView.getUint32(0, true),
@@ -301,10 +301,10 @@ export function decodePicture(message: ArrayBuffer): Picture & { jpeg: Uint8Arra
 }
 
 /** Returns a field's position in a picture that is newer than the field's measurement. */
-export function getFieldRect(
+export function getFieldRectAfterScroll(
   field: VisibleTextField,
   measuredOffset: { scrollX: number; scrollY: number },
-  picture: Pick<Picture, "pageScale" | "scrollX" | "scrollY">,
+  picture: Pick<PictureMetadata, "pageScale" | "scrollX" | "scrollY">,
 ): Rect {
   const { width, height } = field;
   if (field.fixed) return { x: field.x, y: field.y, width, height };

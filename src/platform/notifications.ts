@@ -100,7 +100,7 @@ export interface NotificationResponse {
 }
 
 /** Maximum number of notifications in the tray, not counting ongoing ones. A chat can bring thousands in a day. */
-export const maxShownNotifications = 100;
+export const maxNonOngoingNotifications = 100;
 
 /**
  * Maximum time for the client to answer `getNotificationDisplayMode`. Without an answer, e.g. from a sleeping phone,
@@ -120,7 +120,7 @@ export interface Notifications {
   /** Removes all shown notifications except ongoing ones, and except those shown after `until` (epoch milliseconds). */
   cancelShownExceptOngoing(until?: number): Promise<void>;
   /** Removes the notification that the user tapped or answered, unless ongoing, and emits "notification.response". */
-  handleResponse(response: NotificationResponse): Promise<void>;
+  removeTappedAndEmitResponse(response: NotificationResponse): Promise<void>;
   /** Removes a notification that the user dismisses. Ongoing ones stay, except live updates. */
   dismiss(purpose: string, id: number): Promise<void>;
   /** Returns the notification response that opened the app, only once. Null: the app was opened in another way. */

@@ -8,7 +8,7 @@ interface LaunchQueue {
  * Passes on files that the user opens with the installed app or drops on it. Without this, a dropped file would replace
  * the app in the browser tab.
  */
-export function listenForOpenedFiles(onFileOpened: (bytes: Uint8Array) => Promise<void>) {
+export function receiveOpenedOrDroppedFiles(onFileOpened: (bytes: Uint8Array) => Promise<void>) {
   const readFile = async (file: File | undefined) => file && onFileOpened(new Uint8Array(await file.arrayBuffer()));
   (window as { launchQueue?: LaunchQueue }).launchQueue?.setConsumer(({ files }) => {
     const [file] = files ?? [];

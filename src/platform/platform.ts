@@ -7,7 +7,7 @@ import type { Awards } from "./awards.ts";
 import type { BackgroundTasks, CloudPush, PushMessage } from "./background.ts";
 import type { ClientDevice } from "./client_device.ts";
 import type { Chat, Cloud, CloudUser, RemoteConfig, Telemetry } from "./cloud.ts";
-import type { Device, PublicConfig, Reachability } from "./device.ts";
+import type { Device, GameReachability, PublicConfig } from "./device.ts";
 import type { Files } from "./files.ts";
 import type { GameLogin } from "./game_login.ts";
 import type { HomeWidgets } from "./home_widgets.ts";
@@ -26,8 +26,8 @@ export interface HostServices {
   pushInbox: KeyValueStore;
   storage: StorageReporter;
   http: Http;
-  device: Device;
-  reachability: Reachability;
+  hostComputer: Device;
+  gameReachability: GameReachability;
   files: Files;
   notifications: Notifications;
   alarms: Alarms;
@@ -53,7 +53,7 @@ export interface PlatformEvents {
    */
   clock: { offset: number; now: number };
   /** Whether the host can connect to the game's API. */
-  reachability: boolean;
+  gameReachability: boolean;
   storage: StorageState;
   "notification.shown": ShownNotification;
   "notification.gone": { purpose: string; id: number };

@@ -13,7 +13,7 @@ export interface PushDelivery {
    */
   applicationServerKey: string | null;
   /** Whether notifications appear on the host's computer, on its desktop or in a browser. */
-  appearsOnHostComputer: boolean;
+  alsoAppearsOnHostComputer: boolean;
 }
 
 /** Sends notifications to the user's browsers. A subscription ends when its browser is signed out. */

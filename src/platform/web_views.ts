@@ -139,7 +139,7 @@ export interface WebViews {
   getScrollOffset(viewId: string): Promise<{ x: number; y: number }>;
   scrollTo(viewId: string, x: number, y: number): Promise<void>;
   /** Highlights all places that contain the text. Returns false if the web page doesn't contain it. */
-  findAll(viewId: string, text: string): Promise<boolean>;
+  highlightAllMatches(viewId: string, text: string): Promise<boolean>;
   findNext(viewId: string, forward: boolean): Promise<void>;
   clearMatches(viewId: string): Promise<void>;
 
@@ -172,14 +172,14 @@ export interface WebViews {
   /** Deletes the stored copy of the session. The browser stays logged in. */
   deleteStoredGameSession(): Promise<void>;
   /** Logs the browser out, even while the engine is off, and deletes the stored session. */
-  endGameSession(): Promise<void>;
+  endAndForgetGameSession(): Promise<void>;
   getStorageItems(viewId: string, kind: "local" | "session"): Promise<StorageItem[]>;
   setStorageItem(viewId: string, kind: "local" | "session", key: string, value: string): Promise<void>;
   removeStorageItem(viewId: string, kind: "local" | "session", key: string): Promise<void>;
   /** Returns the used and the available storage of the view's origin, in bytes. */
   getStorageUsageAndQuota(viewId: string): Promise<{ usage: number; quota: number }>;
   /** Deletes everything that the view's current website has stored, except cookies. */
-  deleteNonCookieData(viewId: string): Promise<void>;
+  deleteCurrentSiteNonCookieData(viewId: string): Promise<void>;
   /** Returns the logins that the user has entered for HTTP authentication. */
   getHttpAuthLogins(): Promise<HttpAuthLogin[]>;
   /** Deletes the logins, so that the websites ask for them again. */
@@ -263,7 +263,7 @@ export interface WebViewClientRequests {
   /** `host`: host name of the web page that shows the dialog. Empty: its URL has none. */
   "webView.dialog": (
     viewId: string,
-    dialog: { kind: "alert" | "confirm" | "prompt" | "beforeunload"; text: string; initial: string; host: string },
+    dialog: { kind: "alert" | "confirm" | "prompt" | "beforeunload"; message: string; initial: string; host: string },
   ) => Promise<{ accept: boolean; text?: string }>;
   /** A web page calls a handler of the app by its name. If the handler throws, the web page's promise rejects. */
   "webView.handler": (

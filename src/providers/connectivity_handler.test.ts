@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../host/testing.ts";
-import { onLog } from "../utils/log.ts";
+import { redirectLogTo } from "../utils/log.ts";
 import { ConnectivityHandler } from "./connectivity_handler.ts";
 
 let device: TestPlatform;
@@ -10,7 +10,7 @@ let removeLogListener: () => void;
 beforeEach(async () => {
   device = await createTestPlatform();
   logLines = [];
-  removeLogListener = onLog(({ text }) => logLines.push(text));
+  removeLogListener = redirectLogTo(({ text }) => logLines.push(text));
 });
 afterEach(async () => {
   removeLogListener();
@@ -20,13 +20,13 @@ afterEach(async () => {
 });
 
 test("waits for the internet connection after an offline start, and logs the change once", async () => {
-  vi.spyOn(device.reachability, "isGameReachable").mockResolvedValue(false);
+  vi.spyOn(device.gameReachability, "isGameReachable").mockResolvedValue(false);
   const handler = new ConnectivityHandler();
   await Promise.all([handler.initialize(), handler.initialize()]);
   await handler.initialized;
   const connectionWait = handler.waitForInternetConnection();
-  device.context.emit("reachability", false);
-  device.context.emit("reachability", true);
+  device.context.emit("gameReachability", false);
+  device.context.emit("gameReachability", true);
   await connectionWait;
   await handler.waitForInternetConnection();
   expect(logLines).toEqual([
@@ -39,13 +39,13 @@ test("waits for the internet connection after an offline start, and logs the cha
 
 test("waits at most ten seconds, and keeps watching after the first check has failed", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout"] });
-  vi.spyOn(device.reachability, "isGameReachable").mockRejectedValue(new Error("no answer"));
+  vi.spyOn(device.gameReachability, "isGameReachable").mockRejectedValue(new Error("no answer"));
   const handler = new ConnectivityHandler();
   await handler.initialize();
   const connectionWait = handler.waitForInternetConnection();
   vi.advanceTimersByTime(10_000);
   await connectionWait;
   expect(logLines.at(-1)).toBe("Timeout waiting for internet after 10 seconds.");
-  device.context.emit("reachability", true);
+  device.context.emit("gameReachability", true);
   expect(handler.hasInternet).toBe(true);
 });

@@ -41,14 +41,14 @@ export class ConnectivityHandler {
 
   private async _startMonitoring() {
     try {
-      platform().on("reachability", (online) => {
+      platform().on("gameReachability", (online) => {
         if (online === this.hasInternet) return;
         log(`Internet status changed to: ${online}`, logName);
         runInAction(() => {
           this.hasInternet = online;
         });
       });
-      const online = await platform().reachability.isGameReachable();
+      const online = await platform().gameReachability.isGameReachable();
       runInAction(() => {
         this.hasInternet = online;
       });

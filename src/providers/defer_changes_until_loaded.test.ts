@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../host/testing.ts";
-import { registerAndInit } from "../config/registry.ts";
+import { registerAndInitInstance } from "../config/registry.ts";
 import { prefs } from "../services/prefs.ts";
 import { SettingsProvider } from "./settings_provider.ts";
 import { TargetListSettings } from "./targets/target_list_settings.ts";
@@ -9,8 +9,8 @@ import { WarController } from "./war/war_controller.ts";
 let platform: TestPlatform;
 beforeEach(async () => {
   platform = await createTestPlatform();
-  registerAndInit("UserController", { playerId: 7 } as never);
-  registerAndInit("SettingsProvider", new SettingsProvider());
+  registerAndInitInstance("UserController", { playerId: 7 } as never);
+  registerAndInitInstance("SettingsProvider", new SettingsProvider());
 });
 afterEach(() => platform.end());
 

@@ -5,7 +5,7 @@ import { unawaited } from "../utils/unawaited.ts";
  * Returns a function that applies a change to stored values, at the earliest once these are loaded. Otherwise the
  * loaded values would overwrite the user's change.
  */
-export function deferChangesUntilLoaded(whenLoaded: Promise<void>, name: string): (change: () => void) => void {
+export function createChangeDeferrerUntilLoaded(whenLoaded: Promise<void>, name: string): (change: () => void) => void {
   let isLoaded = false;
   const whenChangesAllowed = whenLoaded.then(() => {
     isLoaded = true;

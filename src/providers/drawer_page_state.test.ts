@@ -2,8 +2,8 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import { createTestPlatform, type TestPlatform } from "../../host/testing.ts";
 import { registerFeatures } from "../config/features.ts";
 import { registerPage } from "../config/pages.ts";
-import { registerAndInit, the } from "../config/registry.ts";
-import { drawerSections } from "../models/drawer_section.ts";
+import { registerAndInitInstance, the } from "../config/registry.ts";
+import { drawerSectionsAndDividers } from "../models/drawer_section.ts";
 import { OwnProfileBasic } from "../models/profile/own_profile_basic.ts";
 import { userscriptsFeature } from "../pages/userscripts/register.ts";
 import { messagingBackgroundHandler } from "../services/background_push.ts";
@@ -26,7 +26,7 @@ let device: TestPlatform;
 let calledMethods: string[];
 let shell: DrawerPageState;
 const player = { isApiKeyValid: true, basic: { ...OwnProfileBasic.createEmpty(), name: "Otter" } };
-const browser = { browserShowInForeground: false, webViewSplitActive: false, enterFullScreen: vi.fn() };
+const browser = { browserShowInForeground: false, webViewSplitActive: false, enterFullScreenWithChatSetting: vi.fn() };
 
 /** Returns the provider with these methods replaced by stubs that add their names to `calledMethods`. */
 const recordCalls = <T extends object>(provider: T, ...calls: string[]) =>
@@ -40,23 +40,27 @@ beforeEach(async () => {
   calledMethods = [];
   Object.assign(player, { isApiKeyValid: true });
   Object.assign(browser, { browserShowInForeground: false, webViewSplitActive: false });
-  browser.enterFullScreen.mockClear();
-  const settings = registerAndInit("SettingsProvider", new SettingsProvider());
+  browser.enterFullScreenWithChatSetting.mockClear();
+  const settings = registerAndInitInstance("SettingsProvider", new SettingsProvider());
   vi.spyOn(settings, "loadPreferences").mockImplementation(async () => void calledMethods.push("settings"));
   await prefs.setAppTheme("light");
-  registerAndInit("ThemeProvider", new ThemeProvider());
-  registerAndInit("Navigation", new Navigation());
+  registerAndInitInstance("ThemeProvider", new ThemeProvider());
+  registerAndInitInstance("Navigation", new Navigation());
   registerMock("AuthRecovery", {
     startAuthRecovery: async () => DialogQueue.completeAuthGate(),
     onAppResumed: async () => undefined,
   });
-  registerAndInit("StatsController", new StatsController());
-  registerAndInit("GameCalendar", recordCalls({}, "loadCalendar"));
-  registerAndInit("UserController", recordCalls(player, "loadPreferences"));
-  registerAndInit("UserScriptsProvider", recordCalls({ getScriptsForAllPages: () => [] }, "loadPreferencesAndScripts"));
-  registerAndInit("WebViewProvider", recordCalls(browser, "resumeAllWebviews"));
-  for (const section of drawerSections) registerPage(`section:${section}`, async () => ({ default: () => null }));
-  shell = registerAndInit("DrawerPageState", new DrawerPageState());
+  registerAndInitInstance("StatsController", new StatsController());
+  registerAndInitInstance("GameCalendar", recordCalls({}, "loadOrFetchCalendar"));
+  registerAndInitInstance("UserController", recordCalls(player, "loadPreferences"));
+  registerAndInitInstance(
+    "UserScriptsProvider",
+    recordCalls({ getAppAndUserScripts: () => [] }, "loadPreferencesAndScripts"),
+  );
+  registerAndInitInstance("WebViewProvider", recordCalls(browser, "resumeAllWebviews"));
+  for (const section of drawerSectionsAndDividers)
+    registerPage(`section:${section}`, async () => ({ default: () => null }));
+  shell = registerAndInitInstance("DrawerPageState", new DrawerPageState());
 });
 afterEach(async () => {
   vi.restoreAllMocks();
@@ -71,7 +75,7 @@ test("loads settings, userscripts and player in this order, and continues if one
     isSettled = true;
     expect(shell.currentSection).toBe("profile");
   });
-  await shell.loadApp();
+  await shell.loadAppAndOpenStartSection();
   expect(calledMethods).toEqual(["settings", "loadPreferences"]);
   expect({ known: isSettled, isLoaded: shell.isAppLoaded }).toEqual({ known: true, isLoaded: true });
 });
@@ -84,7 +88,7 @@ test("shows stored data after three seconds without internet", async () => {
     vi.useRealTimers();
   });
   vi.useFakeTimers({ toFake: ["setTimeout"] });
-  const appLoad = shell.loadApp();
+  const appLoad = shell.loadAppAndOpenStartSection();
   vi.advanceTimersByTime(3000);
   await appLoad;
   expect(shell.currentSection).toBe("profile");
@@ -104,15 +108,15 @@ test.each([
   ["browser_full", "profile", true],
 ])("opens the app with the start section %j at %s", async (storedSection, section, isBrowserInFront) => {
   await prefs.setDefaultSection(storedSection);
-  await shell.loadApp();
+  await shell.loadAppAndOpenStartSection();
   expect([shell.currentSection, browser.browserShowInForeground]).toEqual([section, isBrowserInFront]);
-  expect(browser.enterFullScreen).toHaveBeenCalledTimes(storedSection === "browser_full" ? 1 : 0);
+  expect(browser.enterFullScreenWithChatSetting).toHaveBeenCalledTimes(storedSection === "browser_full" ? 1 : 0);
 });
 
 test("offers only Settings and About without an API key, and opens Settings", async () => {
   await prefs.setDefaultSection("loot");
   player.isApiKeyValid = false;
-  await shell.loadApp();
+  await shell.loadAppAndOpenStartSection();
   expect(shell.currentSection).toBe("settings");
   expect(shell.visibleSections).toEqual(["settings", "about"]);
 });
@@ -120,7 +124,7 @@ test("offers only Settings and About without an API key, and opens Settings", as
 test("returns to the browser after a reload while the player is getting an API key", async () => {
   player.isApiKeyValid = false;
   shell.locationBeforeReload = { section: "settings", isBrowserOpen: true };
-  await shell.loadApp();
+  await shell.loadAppAndOpenStartSection();
   expect([shell.currentSection, browser.browserShowInForeground]).toEqual(["settings", true]);
 });
 
@@ -129,7 +133,7 @@ test("lists sections in the player's order, without hidden ones", () => {
   settings.drawerSectionOrder = ["tips", "gone", "profile", "tips"];
   // Hides Settings, as a backup from another device may do. There would be no way to show the section again.
   settings.drawerSectionHidden = ["friends", "divider2", "gone", "settings"];
-  const otherSections = drawerSections.filter((section) => section !== "tips" && section !== "profile");
+  const otherSections = drawerSectionsAndDividers.filter((section) => section !== "tips" && section !== "profile");
   const hiddenSections = ["friends", "divider2", "rankedWars", "stockMarket"];
   expect(shell.visibleSections).toEqual([
     "tips",
@@ -148,7 +152,7 @@ test("lists sections in the player's order, without hidden ones", () => {
 });
 
 test("runs its work in the right order when the app is shown and when it is hidden", async () => {
-  await shell.loadApp();
+  await shell.loadAppAndOpenStartSection();
   const settings = the("SettingsProvider");
   settings.syncDeviceTheme = true;
   settings.darkThemeToSyncFromWeb("extraDark");
@@ -157,21 +161,21 @@ test("runs its work in the right order when the app is shown and when it is hidd
   await messagingBackgroundHandler({ data: { channelId: "Alerts stocks" }, notification: text });
   registerPage("StockAlertsDialog", async () => ({ default: () => null }));
   browser.browserShowInForeground = true;
-  registerAndInit(
+  registerAndInitInstance(
     "FirestoreHelper",
     recordCalls({}, "uploadUsersProfileDetail", "uploadLastActiveTimeAndTokensToFirebase"),
   );
-  registerAndInit("PeriodicExecutionController", recordCalls({}, "checkAndExecuteTasks"));
-  registerAndInit("NotificationTray", recordCalls({}, "dismissSeen"));
+  registerAndInitInstance("PeriodicExecutionController", recordCalls({}, "checkAndExecuteTasks"));
+  registerAndInitInstance("NotificationTray", recordCalls({}, "dismissSeenAndDeviceNotifications"));
   registerFeatures([notificationsFeature, userscriptsFeature]);
-  registerAndInit("StatsController", recordCalls({}, "startAppUseTimer", "stopAndSaveTimer"));
-  const scripts = { userScriptsEnabled: true, userScriptList: [], getScriptsForAllPages: () => [] };
-  registerAndInit("UserScriptsProvider", recordCalls(scripts, "checkForUpdates"));
+  registerAndInitInstance("StatsController", recordCalls({}, "startAppUseTimer", "stopAndSaveTimer"));
+  const scripts = { userScriptsEnabled: true, userScriptList: [], getAppAndUserScripts: () => [] };
+  registerAndInitInstance("UserScriptsProvider", recordCalls(scripts, "checkForUpdates"));
   calledMethods = [];
   await shell.onAppResumed();
   expect(calledMethods).toEqual([
     "resumeAllWebviews",
-    "dismissSeen",
+    "dismissSeenAndDeviceNotifications",
     "checkForUpdates",
     "startAppUseTimer",
     "checkAndExecuteTasks",
@@ -194,7 +198,7 @@ test("runs its work in the right order when the app is shown and when it is hidd
 });
 
 test(`reports "paused" after "resumed" if the player leaves before the host responds`, async () => {
-  await shell.loadApp();
+  await shell.loadAppAndOpenStartSection();
   const calledHooks: string[] = [];
   registerFeatures([
     { onResumed: () => void calledHooks.push("resumed"), onPaused: () => void calledHooks.push("paused") },
@@ -209,7 +213,7 @@ test(`reports "paused" after "resumed" if the player leaves before the host resp
 });
 
 test("uploads a new cloud user's profile at once, then again after half a day", async () => {
-  registerAndInit("PeriodicExecutionController", recordCalls({}, "checkAndExecuteTasks"));
+  registerAndInitInstance("PeriodicExecutionController", recordCalls({}, "checkAndExecuteTasks"));
   const upload = vi.fn(async () => true);
   registerMock("FirestoreHelper", {
     uploadUsersProfileDetail: async () => ({}),
@@ -327,7 +331,7 @@ test("applies remote configuration at start-up and shows the news dialogs one by
   // Expects the update offer not to be marked as shown yet, so that it appears again after a reload.
   expect(await prefs.getKuvoUpdateDialogVersion()).toBe(0);
   for (let n = 0; n < 2; n++) await closeNextDialog();
-  expect(closedDialogNames).toEqual(["ChangelogDialog", "UpdateDialog", "AnnouncementDialog"]);
+  expect(closedDialogNames).toEqual(["LatestChangesDialog", "UpdateDialog", "AnnouncementDialog"]);
   expect(the("SettingsProvider")).toMatchObject({
     ffScouterEnabledStatusRemoteConfig: false,
     ovikStatsEnabledStatusRemoteConfig: true,

@@ -2,7 +2,7 @@ import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { notifyFeatures } from "../config/features.ts";
 import { getPageLoader, hasPage } from "../config/pages.ts";
 import { find, the } from "../config/registry.ts";
-import { DrawerSection, drawerSections, toLaunchSectionName } from "../models/drawer_section.ts";
+import { DrawerSection, drawerSectionsAndDividers, parseStoredLaunchSection } from "../models/drawer_section.ts";
 import { platform } from "../platform/platform.ts";
 import { DialogQueue } from "../services/dialog_queue.ts";
 import { prefs } from "../services/prefs.ts";
@@ -20,7 +20,7 @@ import { isAppTheme } from "./theme_provider.ts";
 import { startScriptSync } from "./userscripts/sync_scripts_with_host.ts";
 
 /** Sections that have their own visibility setting instead of an entry in the list of hidden sections. */
-const visibilitySettingBySection: Partial<
+const dedicatedVisibilitySettingBySection: Partial<
   Record<DrawerSection, "disableTravelSection" | "rankedWarsInMenu" | "stockExchangeInMenu" | "showWikiInDrawer">
 > = {
   travel: "disableTravelSection",
@@ -32,7 +32,7 @@ const visibilitySettingBySection: Partial<
 /** Returns all sections in the user's order. Sections missing from `order` follow in the standard order. */
 export function getOrderedSections(order: readonly string[]): DrawerSection[] {
   const knownSections = order.flatMap((id) => DrawerSection.fromId(id) ?? []);
-  return [...new Set([...knownSections, ...drawerSections])];
+  return [...new Set([...knownSections, ...drawerSectionsAndDividers])];
 }
 
 /**
@@ -41,9 +41,9 @@ export function getOrderedSections(order: readonly string[]): DrawerSection[] {
  */
 export const alwaysVisibleSections: readonly DrawerSection[] = ["settings", "about"];
 
-export function isSectionVisible(section: DrawerSection): boolean {
+export function isSectionEnabledInSettings(section: DrawerSection): boolean {
   const settings = the("SettingsProvider");
-  const visibilitySetting = visibilitySettingBySection[section];
+  const visibilitySetting = dedicatedVisibilitySettingBySection[section];
   if (visibilitySetting === "disableTravelSection") return !settings.disableTravelSection;
   if (visibilitySetting) return settings[visibilitySetting];
   return alwaysVisibleSections.includes(section) || !settings.drawerSectionHidden.includes(section);
@@ -116,7 +116,8 @@ export class DrawerPageState {
     const settings = the("SettingsProvider");
     if (!the("UserController").isApiKeyValid) return ["settings", "about"];
     return getOrderedSections(settings.drawerSectionOrder).filter(
-      (section) => isSectionVisible(section) && (section.startsWith("divider") || hasPage(`section:${section}`)),
+      (section) =>
+        isSectionEnabledInSettings(section) && (section.startsWith("divider") || hasPage(`section:${section}`)),
     );
   }
 
@@ -156,7 +157,7 @@ export class DrawerPageState {
   /** Starts the app's shell: loads everything, then starts all work that needs the settings. */
   async startApp() {
     DialogQueue.holdDialogsUntilAuth();
-    await this.loadApp();
+    await this.loadAppAndOpenStartSection();
     // Forces an upload to the cloud, which doesn't know the app's new version yet.
     if (currentRunInfo.appUpdatedThisRun) the("SettingsProvider").updateLastUsed(0);
     await this._runStepAndLogError("usage", () => the("StatsController").startAppUseTimer());
@@ -181,12 +182,12 @@ export class DrawerPageState {
   private async _startProfileUploads(recoveryDone: Promise<void>) {
     await recoveryDone;
     // Waits for the refreshed profile, which is then uploaded.
-    await the("UserController").whenProfileRefreshed;
+    await the("UserController").whenProfileRefreshEnded;
     await this.uploadProfileIfDue();
     // Checks every hour whether an upload is due, as the app may stay visible on a desktop for days.
     ticker.everySeconds(3600, () => {
       if (!globalThis.document?.hidden && isProfileUploadDue())
-        unawaited(this._uploadProfileAfterRecovery(), "cloud profile");
+        unawaited(this._retryRecoveryThenUploadProfile(), "cloud profile");
     });
     // Uploads the new push token that a browser gets when it is allowed to show notifications.
     find("DeviceNotifications")?.state.listen(() => unawaited(this.uploadProfileIfDue(), "cloud profile"));
@@ -194,12 +195,13 @@ export class DrawerPageState {
 
   /** Downloads the code of the first section while the settings are still loading. */
   async preloadStartSection() {
-    const chosenSection = this.locationBeforeReload?.section ?? toLaunchSectionName(await prefs.getDefaultSection());
+    const chosenSection =
+      this.locationBeforeReload?.section ?? parseStoredLaunchSection(await prefs.getDefaultSection());
     const startSectionId = (await prefs.getOwnDetails()) === "" ? "settings" : chosenSection;
     await (getPageLoader(`section:${startSectionId}`) ?? getPageLoader("section:profile"))?.();
   }
 
-  async loadApp() {
+  async loadAppAndOpenStartSection() {
     try {
       const connectivity = ConnectivityHandler.instance;
       if (connectivity.isEnabled) {
@@ -240,11 +242,11 @@ export class DrawerPageState {
       this.openSection(this.locationBeforeReload.section);
       return;
     }
-    const startSectionId = toLaunchSectionName(await prefs.getDefaultSection());
+    const startSectionId = parseStoredLaunchSection(await prefs.getDefaultSection());
     const section = DrawerSection.fromId(startSectionId);
     this.openSection(section && !section.startsWith("divider") ? section : "profile");
     if (!browser || (startSectionId !== "browser" && startSectionId !== "browser_full")) return;
-    if (startSectionId === "browser_full") browser.enterFullScreen();
+    if (startSectionId === "browser_full") browser.enterFullScreenWithChatSetting();
     browser.browserShowInForeground = true;
   }
 
@@ -269,10 +271,10 @@ export class DrawerPageState {
     const featuresNotified = notifyFeatures("onResumed");
     await this._runStepAndLogError("usage", () => the("StatsController").startAppUseTimer());
     await this._runStepAndLogError("daily tasks", () => the("PeriodicExecutionController").checkAndExecuteTasks());
-    await Promise.all([featuresNotified, this._uploadProfileAfterRecovery()]);
+    await Promise.all([featuresNotified, this._retryRecoveryThenUploadProfile()]);
   }
 
-  private _uploadProfileAfterRecovery() {
+  private _retryRecoveryThenUploadProfile() {
     return this._runStepAndLogError("cloud profile", async () => {
       // Creates the cloud user if that failed at start-up because the network was missing.
       await the("AuthRecovery").onAppResumed();

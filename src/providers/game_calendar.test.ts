@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../host/testing.ts";
 import { notifyFeatures, registerFeatures } from "../config/features.ts";
-import { registerAndInit } from "../config/registry.ts";
+import { registerAndInitInstance } from "../config/registry.ts";
 import { UserCalendarResponse, ZendraCalendarResponse } from "../models/api_v2/user_responses.ts";
 import { prefs } from "../services/prefs.ts";
 import { registerMock } from "../testing.ts";
@@ -38,9 +38,9 @@ const setUserStart = (time: string) =>
 test("shifts events to the player's own start time, also after a reload and for the next player", async () => {
   setUserStart("15:00 ZCT");
   const initialCalendar = new GameCalendar();
-  await initialCalendar.loadCalendar();
+  await initialCalendar.loadOrFetchCalendar();
   const reloadedCalendar = new GameCalendar();
-  await reloadedCalendar.loadCalendar();
+  await reloadedCalendar.loadOrFetchCalendar();
   expect(getGameCalendar).toHaveBeenCalledOnce();
   expect([14.5, 15.5].map((hour) => reloadedCalendar.getEventTitleAt(midnight + hour * hourMs))).toEqual([
     undefined,
@@ -61,7 +61,7 @@ test("ignores a late response for the previous player", async () => {
   const formerCalendar = await getUserCalendar();
   getUserCalendar.mockImplementationOnce(() => lateResponse.promise.then(() => formerCalendar));
   const gameCalendar = new GameCalendar();
-  const firstLoad = gameCalendar.loadCalendar();
+  const firstLoad = gameCalendar.loadOrFetchCalendar();
   await vi.waitFor(() => expect(getUserCalendar).toHaveBeenCalledTimes(2));
   setUserStart("03:00 ZCT");
   await gameCalendar.reloadForNewPlayer();
@@ -75,21 +75,21 @@ test("ignores a late response for the previous player", async () => {
 
 test("fetches the calendar again at the next start if the player's start time is missing", async () => {
   getUserCalendar.mockResolvedValue(null);
-  await new GameCalendar().loadCalendar();
+  await new GameCalendar().loadOrFetchCalendar();
   setUserStart("15:00 ZCT");
   const restartedCalendar = new GameCalendar();
-  await restartedCalendar.loadCalendar();
+  await restartedCalendar.loadOrFetchCalendar();
   expect(restartedCalendar.getEventTitleAt(midnight + 15.5 * hourMs)).toBe("Hunt");
 });
 
 test("refreshes the calendar when the player returns, if the last fetch failed or is a day old", async () => {
   setUserStart("00:00 ZCT");
   registerFeatures([{ onResumed: coreFeature.onResumed }]);
-  const gameCalendar = registerAndInit("GameCalendar", new GameCalendar());
+  const gameCalendar = registerAndInitInstance("GameCalendar", new GameCalendar());
   const waitForFreshCalendar = () =>
     vi.waitFor(async () => expect(clock.getMsSince(await prefs.getZendraCalendarLastUpdate())).toBeLessThan(hourMs));
   getGameCalendar.mockResolvedValueOnce(null);
-  await gameCalendar.loadCalendar();
+  await gameCalendar.loadOrFetchCalendar();
   expect(gameCalendar.getEventTitleAt(midnight)).toBeUndefined();
   await notifyFeatures("onResumed");
   await waitForFreshCalendar();

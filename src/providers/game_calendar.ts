@@ -17,7 +17,7 @@ export class GameCalendar {
    */
   private _eventStartMsAfterMidnight = 0;
   /**
-   * Number of `loadCalendar` calls so far. An older call stops when a newer one has begun, as the user may have
+   * Number of `loadOrFetchCalendar` calls so far. An older call stops when a newer one has begun, as the user may have
    * changed.
    */
   private _loadCount = 0;
@@ -39,7 +39,7 @@ export class GameCalendar {
    * Loads the stored calendar, and fetches a new one if that is missing, incomplete or more than a day old. The fetch
    * waits until the user has a valid API key, which may take forever: callers that must go on don't await it.
    */
-  async loadCalendar() {
+  async loadOrFetchCalendar() {
     const loadNumber = ++this._loadCount;
     let storedCalendar: ZendraCalendarResponse | null = null;
     const text = await prefs.getZendraCalendarModel();
@@ -75,7 +75,7 @@ export class GameCalendar {
   /** Fetches the calendar again after a change of players: start times differ between players. */
   async reloadForNewPlayer() {
     await prefs.setZendraCalendarLastUpdate(0);
-    await this.loadCalendar();
+    await this.loadOrFetchCalendar();
   }
 
   private _setCalendar(calendar: ZendraCalendarResponse | null, ownStartMs: number) {

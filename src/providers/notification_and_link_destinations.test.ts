@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../host/testing.ts";
 import { registerPage } from "../config/pages.ts";
-import { registerAndInit, the } from "../config/registry.ts";
+import { registerAndInitInstance, the } from "../config/registry.ts";
 import { BarsStatusCooldownsModel } from "../models/chaining/bars_status_cooldowns_model.ts";
 import { registerMock } from "../testing.ts";
 import { clock } from "../utils/clock.ts";
-import { lastUserAction } from "../utils/last_action.ts";
+import { lastUserActionTimes } from "../utils/last_action.ts";
 import { recordToasts } from "../utils/testing.ts";
 import { NotificationAndLinkRouter } from "./notification_and_link_router.ts";
 import { SettingsProvider } from "./settings_provider.ts";
@@ -19,7 +19,7 @@ let resolveSettingsLoaded: () => void;
 beforeEach(async () => {
   device = await createTestPlatform();
   openedPages = [];
-  settings = registerAndInit("SettingsProvider", new SettingsProvider());
+  settings = registerAndInitInstance("SettingsProvider", new SettingsProvider());
   registerMock("Navigation", {
     async open(name, pageProps) {
       const { highlight, destinationCountry } = pageProps as { highlight?: string; destinationCountry?: string };
@@ -237,12 +237,12 @@ test("holds notifications back until the settings are loaded, then follows these
 
 test.each<[string, () => void, string[]]>([
   ["waits", () => undefined, ["section chaining"]],
-  ["taps on something else", () => Object.assign(lastUserAction, { at: performance.now() + 1000 }), []],
+  ["taps on something else", () => Object.assign(lastUserActionTimes, { at: performance.now() + 1000 }), []],
   ["goes to another section", () => registerMock("DrawerPageState", { currentSection: "targets" as never }), []],
   ["goes to the browser", () => Object.assign(the("WebViewProvider"), { browserShowInForeground: true }), []],
   ["signs in as somebody else", () => registerMock("UserController", { playerId: 2, factionId: 20 }), []],
 ])("opens a slow alert only if the player %s: %j", async (_, actAsPlayer, expected) => {
-  lastUserAction.at = Number.NEGATIVE_INFINITY;
+  lastUserActionTimes.at = Number.NEGATIVE_INFINITY;
   let respond: (canRead: boolean) => void = () => undefined;
   const update = () =>
     new Promise<boolean>((done) => {

@@ -4,7 +4,7 @@
  */
 import type { Pages } from "../config/pages.ts";
 import type { DrawerSection } from "../models/drawer_section.ts";
-import { getAlertNotificationOptions } from "../services/push_notifications.ts";
+import { getPushNotificationOptions } from "../services/push_notifications.ts";
 import { toSecureAddress } from "../services/secure_address.ts";
 import type { SettingsProvider } from "./settings_provider.ts";
 
@@ -150,7 +150,7 @@ export const getPushDestination = (
   data: Record<string, string>,
   choices: TapDestinationSettings,
 ): TapDestination | null =>
-  getPayloadDestination(getAlertNotificationOptions(data, { name: "", pattern: [] }).payload, choices);
+  getPayloadDestination(getPushNotificationOptions(data, { name: "", pattern: [] }).payload, choices);
 
 const quickActionPaths: Record<string, string> = {
   open_zendra: "",

@@ -9,9 +9,9 @@ import { clock } from "../utils/clock.ts";
 import { showToast } from "../utils/toasts.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import { withTimeout } from "../utils/with_timeout.ts";
-import { startLootRangersAttack } from "./chain/attack_series.ts";
+import { startAttackWithLootRangers } from "./chain/attack_series.ts";
 import * as destinations from "./notification_and_link_destinations.ts";
-import { createUserIdleCheck } from "./user_idle_check.ts";
+import { createIdleSinceNowCheck } from "./user_idle_check.ts";
 
 const maxDestinationLoadMs = 5_000;
 /** Delay before a toast says that the alert is being opened. Faster responses show no toast. */
@@ -54,18 +54,22 @@ export class NotificationAndLinkRouter {
 
   /** Opens the destination of a tapped notification. */
   openNotificationPayload(payload: string) {
-    return this._openOnceAppLoaded(() => destinations.getPayloadDestination(payload, the("SettingsProvider")));
+    return this._openDestinationOnceAppLoaded(() =>
+      destinations.getPayloadDestination(payload, the("SettingsProvider")),
+    );
   }
   openPushNotification(data: Record<string, string>) {
-    return this._openOnceAppLoaded(() => destinations.getPushDestination(data, the("SettingsProvider")));
+    return this._openDestinationOnceAppLoaded(() => destinations.getPushDestination(data, the("SettingsProvider")));
   }
   /** Opens a home-screen widget's link, a quick action by its name, or a deep link. */
   openLinkOrQuickAction(link: string) {
     const deepLinkDestination = destinations.getDeepLinkDestination(link, platform().config.gameSite);
-    if (deepLinkDestination) return this._openOnceAppLoaded(() => deepLinkDestination, "deeplink");
+    if (deepLinkDestination) return this._openDestinationOnceAppLoaded(() => deepLinkDestination, "deeplink");
     const quickActionDestination = destinations.getQuickActionDestination(link);
-    if (quickActionDestination) return this._openOnceAppLoaded(() => quickActionDestination, "quickItem");
-    return this._openOnceAppLoaded(() => destinations.getWidgetLinkDestination(link, the("SettingsProvider")));
+    if (quickActionDestination) return this._openDestinationOnceAppLoaded(() => quickActionDestination, "quickItem");
+    return this._openDestinationOnceAppLoaded(() =>
+      destinations.getWidgetLinkDestination(link, the("SettingsProvider")),
+    );
   }
 
   /** Opens a file in the import dialog, which also reports files that the app can't use. */
@@ -79,7 +83,7 @@ export class NotificationAndLinkRouter {
    * Opens the destination that the callback returns. The callback runs after the app has loaded, as the destination
    * may depend on settings.
    */
-  private async _openOnceAppLoaded(
+  private async _openDestinationOnceAppLoaded(
     getDestination: () => destinations.TapDestination | null,
     tap: BrowserTapType = "notification",
   ) {
@@ -93,8 +97,9 @@ export class NotificationAndLinkRouter {
     if ("game" in destination) openLink(getGameUrl(destination.game), tap);
     else if ("url" in destination) openLink(destination.url, tap);
     else if ("lootRangersAttack" in destination)
-      unawaited(startLootRangersAttack(destination.lootRangersAttack), "Loot Rangers");
-    else if ("retals" in destination) unawaited(this._openRetalsList(destination.fallback, tap), "retaliation");
+      unawaited(startAttackWithLootRangers(destination.lootRangersAttack), "Loot Rangers");
+    else if ("retals" in destination)
+      unawaited(this._openRetalsListOrFallback(destination.fallback, tap), "retaliation");
     else if ("stocks" in destination)
       unawaited(this._openForeignStocksIfAway(destination.fallback, tap), "foreign stocks");
     else if ("page" in destination) {
@@ -120,10 +125,10 @@ export class NotificationAndLinkRouter {
    * Opens the list of players who can be hit back. If it can't be fetched within five seconds, opens `fallback`, the
    * attack page of one of them, because the time for hitting back is short.
    */
-  private async _openRetalsList(fallback: destinations.TapDestination, tap: BrowserTapType) {
+  private async _openRetalsListOrFallback(fallback: destinations.TapDestination, tap: BrowserTapType) {
     const loading =
       the("UserController").factionId === 0 ? Promise.resolve(false) : the("RetalsController").updateRetals();
-    await this._openDestinationOnceFetched(loading, (canReadAttacks) => {
+    await this._openOnceFetchedIfUserIdle(loading, (canReadAttacks) => {
       if (canReadAttacks) this._shell.callSectionFromOutside("chaining", { requestedTab: { analyticsName: "retals" } });
       else this._openDestination(fallback, tap);
     });
@@ -133,7 +138,7 @@ export class NotificationAndLinkRouter {
   private async _openForeignStocksIfAway(fallback: destinations.TapDestination, tap: BrowserTapType) {
     const ownStatus = the("OwnStatusController");
     const statusRequest = hasPage("ForeignStockPage") ? ownStatus.fetchStatus() : Promise.resolve(null);
-    await this._openDestinationOnceFetched(statusRequest, (response) => {
+    await this._openOnceFetchedIfUserIdle(statusRequest, (response) => {
       const { travel } = response ?? ownStatus.statusModel ?? {};
       const isAbroadOrFlying = travel && getTravelStage(travel, clock.now()) !== "home";
       const props = { destinationCountry: travel?.destination ?? undefined };
@@ -145,11 +150,11 @@ export class NotificationAndLinkRouter {
    * Waits for the data that a destination depends on, then calls `openDestination` with it, or with null if loading
    * failed or took too long. Does nothing if the user has moved on to something else meanwhile.
    */
-  private async _openDestinationOnceFetched<T>(loading: Promise<T>, openDestination: (response: T | null) => void) {
-    const isUserIdle = createUserIdleCheck();
+  private async _openOnceFetchedIfUserIdle<T>(loading: Promise<T>, openDestination: (response: T | null) => void) {
+    const isUserIdle = createIdleSinceNowCheck();
     let closeToast: (() => void) | undefined;
     const toastTimer = setTimeout(() => {
-      closeToast = showToast({ text: "Opening your alert...", seconds: null, isAboutWorkInProgress: true });
+      closeToast = showToast({ text: "Opening your alert...", seconds: null, isObsoleteAfterReload: true });
     }, loadingToastDelayMs);
     const response = await withTimeout(loading, maxDestinationLoadMs, new Error("The game is slow")).catch(() => null);
     clearTimeout(toastTimer);

@@ -5,7 +5,7 @@ import { ApiCallerController } from "./api/api_caller_controller.ts";
 import { ApiCallsV2 } from "./api/api_calls_v2.ts";
 import { AudioController } from "./audio_controller.ts";
 import { type AuthService, firebaseAuth } from "./cloud/auth_service.ts";
-import { deleteCloudDataAndSignOut } from "./cloud/delete_cloud_data.ts";
+import { removePreviousPlayerFromCloud } from "./cloud/delete_cloud_data.ts";
 import { FirestoreHelper } from "./cloud/firestore_helper.ts";
 import { AuthRecoveryWidgetState } from "./cloud/recovery/auth_recovery_widget_state.ts";
 import { GameCalendar } from "./game_calendar.ts";
@@ -54,16 +54,16 @@ export const coreFeature: Feature = {
     PeriodicExecutionController: () => new PeriodicExecutionController(),
     UserController: () => new UserController(),
   },
-  onStarted: () => the("GameCalendar").loadCalendar(),
+  onStarted: () => the("GameCalendar").loadOrFetchCalendar(),
   onResumed() {
     // Doesn't wait for the calendar: without an API key, its load waits until the user enters one, and would block
     // the other features.
-    unawaited(the("GameCalendar").loadCalendar(), "calendar");
+    unawaited(the("GameCalendar").loadOrFetchCalendar(), "calendar");
   },
-  onSignInOrOut: () => findCreatedInstance("FirestoreHelper")?.discardDocument(),
-  onPreviousPlayerSignedOut: deleteCloudDataAndSignOut,
+  onSignInOrOut: () => findCreatedInstance("FirestoreHelper")?.forgetDocumentAndChanges(),
+  onPreviousPlayerSignedOut: removePreviousPlayerFromCloud,
   onDifferentPlayerSignedIn() {
-    the("SettingsProvider").resetPlayerSettings();
+    the("SettingsProvider").resetPlayerSettingsInMemory();
     // Doesn't wait for the calendar: the new player's sign-in waits for this function, and the game may respond slowly.
     unawaited(the("GameCalendar").reloadForNewPlayer(), "calendar");
   },

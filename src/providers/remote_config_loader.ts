@@ -6,7 +6,7 @@ import { currentRunInfo } from "../utils/current_run_info.ts";
 import { errorText, log } from "../utils/log.ts";
 import { parseBoolean } from "../utils/parse_boolean.ts";
 import { unawaited } from "../utils/unawaited.ts";
-import { remoteConfigSettingFields } from "./setting_fields.ts";
+import { remoteConfigDefaultsAndKeys } from "./setting_fields.ts";
 import { enqueueUpdateOffer } from "./start_up_dialogs.ts";
 
 const minFetchIntervalSeconds = 86_400;
@@ -46,7 +46,7 @@ export class RemoteConfigLoader {
   applyConfigValues(values: Record<string, string>) {
     try {
       const settings = the("SettingsProvider") as unknown as Record<string, unknown>;
-      for (const [field, [defaultValue, key]] of Object.entries(remoteConfigSettingFields)) {
+      for (const [field, [defaultValue, key]] of Object.entries(remoteConfigDefaultsAndKeys)) {
         settings[field] =
           typeof defaultValue === "boolean"
             ? parseBoolean(values[key], true)

@@ -2,7 +2,7 @@
 
 import type { BrowserRefreshSetting } from "../models/browser/browser_refresh_setting.ts";
 import type { TimeFormatSetting, TimeZoneSetting } from "../models/clock_settings.ts";
-import { toLaunchSectionName } from "../models/drawer_section.ts";
+import { parseStoredLaunchSection } from "../models/drawer_section.ts";
 import { FriendlyFaction } from "../models/friendly_faction.ts";
 import { BountiesModel } from "../models/page_tools/bounties_model.ts";
 import { JailModel } from "../models/page_tools/jail_model.ts";
@@ -53,7 +53,7 @@ function createAlarmLeadMinutesField(key: "kuvo_rankedWarAlarmAhead" | "kuvo_rac
  * Defines how many events or messages the dashboard shows, from 3 to 100. Limits the stored number, because a backup
  * from another device may contain any.
  */
-function createMaxEntriesField(key: "kuvo_eventsShowNumber" | "kuvo_messagesShowNumber") {
+function createMaxShownEntriesField(key: "kuvo_eventsShowNumber" | "kuvo_messagesShowNumber") {
   const { read, write } = getRawAccessors(key);
   return createCustomField<number>(25, async () => Math.min(Math.max(await read(), 3), 100), write);
 }
@@ -70,7 +70,7 @@ export const settingFields = {
   ),
   defaultSection: createCustomField(
     "profile",
-    async () => toLaunchSectionName(await prefs.getDefaultSection()),
+    async () => parseStoredLaunchSection(await prefs.getDefaultSection()),
     prefs.setDefaultSection,
     "changeDefaultSection",
   ),
@@ -382,8 +382,8 @@ export const settingFields = {
   showHeaderIcons: createStoredField("kuvo_showHeaderIcons"),
   dedicatedTravelCard: createStoredField("kuvo_dedicatedTravelCard"),
   hideProfileFab: createStoredField("kuvo_hideProfileFab"),
-  eventsShowNumber: createMaxEntriesField("kuvo_eventsShowNumber"),
-  messagesShowNumber: createMaxEntriesField("kuvo_messagesShowNumber"),
+  eventsShowNumber: createMaxShownEntriesField("kuvo_eventsShowNumber"),
+  messagesShowNumber: createMaxShownEntriesField("kuvo_messagesShowNumber"),
   expandEvents: createStoredField("kuvo_ExpandEvents"),
   expandMessages: createStoredField("kuvo_ExpandMessages"),
   expandBasicInfo: createStoredField("kuvo_ExpandBasicInfo"),
@@ -447,7 +447,7 @@ export const settingFields = {
 /**
  * Switches and texts that remote configuration sets, each with its default value and its key. They are never stored.
  */
-export const remoteConfigSettingFields = {
+export const remoteConfigDefaultsAndKeys = {
   browserExtendHeightForKeyboardRemoteConfigAllowed: [true, "browser_extend_height_for_keyboard_allowed"],
   browserCenterEditingTextFieldRemoteConfigAllowed: [true, "browser_center_editing_text_field_allowed"],
   browserRestoreWebViewFocusRemoteConfigAllowed: [true, "browser_restore_webview_focus_allowed"],

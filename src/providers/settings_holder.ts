@@ -65,7 +65,7 @@ type SetterMethods<R extends SettingFields> = {
 };
 
 /** The names of the boolean settings that aren't read-only. */
-export type BooleanFieldName<R extends SettingFields> = {
+export type SettableBooleanFieldName<R extends SettingFields> = {
   [F in keyof R & string]: R[F]["defaultValue"] extends boolean ? (R[F]["setterName"] extends null ? never : F) : never;
 }[keyof R & string];
 
@@ -106,7 +106,7 @@ export class SettingsHolder<R extends SettingFields> {
   }
 
   /** Turns a boolean setting on or off by its field name, through its setter method if it has one. */
-  setBooleanSetting(field: BooleanFieldName<R>, on: boolean) {
+  setBooleanSetting(field: SettableBooleanFieldName<R>, on: boolean) {
     const { setterName } = this._fields[field]!;
     const self = this as unknown as Record<string, unknown>;
     if (setterName) (self[setterName] as (on: boolean) => void).call(this, on);

@@ -1,19 +1,19 @@
 import { autorun } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../host/testing.ts";
-import { registerAndInit } from "../config/registry.ts";
+import { registerAndInitInstance } from "../config/registry.ts";
 import type { SettingValue } from "../platform/stores.ts";
 import { WebviewConfig } from "../services/webview_config.ts";
 import { currentRunInfo } from "../utils/current_run_info.ts";
 import { readJsonObject } from "../utils/exact_json.ts";
-import { onLog } from "../utils/log.ts";
+import { redirectLogTo } from "../utils/log.ts";
 import { SettingsProvider } from "./settings_provider.ts";
 
 let platform: TestPlatform;
 let settings: SettingsProvider;
 let removeLogListener: () => void;
 beforeEach(async () => {
-  removeLogListener = onLog(() => undefined);
+  removeLogListener = redirectLogTo(() => undefined);
   platform = await createTestPlatform();
   settings = new SettingsProvider();
 });
@@ -141,7 +141,7 @@ test("limits the number of lines from a backup to what the dashboard can draw", 
 test("keeps a value that the player sets during the load", async () => {
   await platform.settings.put("kuvo_highlightChat", true);
   // Changes the setting during the last step of the load, which queries the device.
-  platform.device.getSimulatedPhone = async () => {
+  platform.hostComputer.getSimulatedPhone = async () => {
     settings.changeHighlightChat(false);
     return { apiLevel: 34, brand: "", model: "", buildId: "" };
   };
@@ -274,7 +274,7 @@ test.each([
   const getUserOC2Crime_v2 = vi.fn(async () => ({
     organizedCrime: reply && readJsonObject(JSON.stringify(reply)),
   }));
-  registerAndInit("ApiCallsV2", { getUserOC2Crime_v2 } as never);
+  registerAndInitInstance("ApiCallsV2", { getUserOC2Crime_v2 } as never);
   await settings.checkIfUserIsOnOCv2();
   expect(settings.playerInOCv2).toBe(after);
   if (after) await settings.checkIfUserIsOnOCv2();
@@ -283,12 +283,12 @@ test.each([
 
 test("ignores a response about organized crimes that arrives after a change of players", async () => {
   const user = { playerId: 1 };
-  registerAndInit("UserController", user as never);
+  registerAndInitInstance("UserController", user as never);
   const getUserOC2Crime_v2 = async () => {
     user.playerId = 2;
     return { organizedCrime: readJsonObject('{"id":5}') };
   };
-  registerAndInit("ApiCallsV2", { getUserOC2Crime_v2 } as never);
+  registerAndInitInstance("ApiCallsV2", { getUserOC2Crime_v2 } as never);
   expect([await settings.checkIfUserIsOnOCv2(), settings.playerInOCv2]).toEqual([false, false]);
 });
 
@@ -298,10 +298,10 @@ test("adds the device to the browser's user agent", async () => {
   expect(WebviewConfig.userAgentSuffix).toBe(
     `${name} ##deviceBrand=unknown##deviceModel=unknown##deviceSoftware=unknown##`,
   );
-  platform.device.getSimulatedPhone = async () => ({ apiLevel: 34, brand: "", model: "Phone 7", buildId: "B1" });
+  platform.hostComputer.getSimulatedPhone = async () => ({ apiLevel: 34, brand: "", model: "Phone 7", buildId: "B1" });
   await settings.loadPreferences();
   expect(WebviewConfig.userAgentSuffix).toBe(`${name} ##deviceBrand=##deviceModel=Phone 7##deviceSoftware=B1##`);
-  platform.device.getSimulatedPhone = () => Promise.reject(new Error("unknown"));
+  platform.hostComputer.getSimulatedPhone = () => Promise.reject(new Error("unknown"));
   await loadSettings({ kuvo_highlightChat: false });
   expect(settings.highlightChat).toBe(false);
 });

@@ -10,15 +10,15 @@ import { objectOrUndefined, textOrUndefined } from "../utils/exact_json.ts";
 import { errorText, log } from "../utils/log.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import { createSamePlayerCheck } from "./same_player_check.ts";
-import { remoteConfigSettingFields, settingFields } from "./setting_fields.ts";
-import { type BooleanFieldName, createSettingsHolderClass } from "./settings_holder.ts";
+import { remoteConfigDefaultsAndKeys, settingFields } from "./setting_fields.ts";
+import { createSettingsHolderClass, type SettableBooleanFieldName } from "./settings_holder.ts";
 import { deleteSavedSession } from "./web_view/login_session.ts";
 
-type SettingName = keyof typeof settingFields;
-export type BooleanSettingName = BooleanFieldName<typeof settingFields>;
-type SettingValue<F extends SettingName> = (typeof settingFields)[F]["defaultValue"];
-type RemoteConfigValues = {
-  [F in keyof typeof remoteConfigSettingFields]: (typeof remoteConfigSettingFields)[F][0] extends boolean
+type SettingFieldName = keyof typeof settingFields;
+export type SettableBooleanSettingName = SettableBooleanFieldName<typeof settingFields>;
+type SettingFieldValue<F extends SettingFieldName> = (typeof settingFields)[F]["defaultValue"];
+type RemoteConfigSettings = {
+  [F in keyof typeof remoteConfigDefaultsAndKeys]: (typeof remoteConfigDefaultsAndKeys)[F][0] extends boolean
     ? boolean
     : string;
 };
@@ -29,12 +29,12 @@ const StoredSettings = createSettingsHolderClass(settingFields);
 class SettingsWithRemoteConfig extends StoredSettings {
   private readonly _remoteValues = observable<Record<string, boolean | string>>(
     Object.fromEntries(
-      Object.entries(remoteConfigSettingFields).map(([field, [defaultValue]]) => [field, defaultValue]),
+      Object.entries(remoteConfigDefaultsAndKeys).map(([field, [defaultValue]]) => [field, defaultValue]),
     ),
   );
 
   static {
-    for (const field of Object.keys(remoteConfigSettingFields)) {
+    for (const field of Object.keys(remoteConfigDefaultsAndKeys)) {
       Object.defineProperty(SettingsWithRemoteConfig.prototype, field, {
         get(this: SettingsWithRemoteConfig) {
           return this._remoteValues[field];
@@ -49,7 +49,7 @@ class SettingsWithRemoteConfig extends StoredSettings {
   }
 }
 
-const SettingsBase = SettingsWithRemoteConfig as new () => SettingsWithRemoteConfig & RemoteConfigValues;
+const SettingsBase = SettingsWithRemoteConfig as new () => SettingsWithRemoteConfig & RemoteConfigSettings;
 
 /** The app-wide settings, including the switches from remote configuration. */
 export class SettingsProvider extends SettingsBase {
@@ -85,7 +85,7 @@ export class SettingsProvider extends SettingsBase {
   }
 
   /** Resets the previous player's settings in memory, after another player has signed in and the store is cleared. */
-  resetPlayerSettings() {
+  resetPlayerSettingsInMemory() {
     this._resetFieldsInMemory(playerSettings);
   }
 
@@ -115,11 +115,11 @@ export class SettingsProvider extends SettingsBase {
    * Changes a setting based on its stored value, such as a list that gets a new entry. Waits until that value is
    * loaded.
    */
-  private _changeOnceLoaded<F extends SettingName>(
+  private _changeOnceLoaded<F extends SettingFieldName>(
     field: F,
-    getNewValue: (currentValue: SettingValue<F>) => SettingValue<F>,
+    getNewValue: (currentValue: SettingFieldValue<F>) => SettingFieldValue<F>,
   ) {
-    const applyChange = () => this._setAndStore(field, getNewValue(this[field] as SettingValue<F>));
+    const applyChange = () => this._setAndStore(field, getNewValue(this[field] as SettingFieldValue<F>));
     if (this._isLoaded) applyChange();
     else unawaited(this.whenLoaded.then(applyChange), field);
   }

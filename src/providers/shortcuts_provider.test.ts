@@ -1,10 +1,10 @@
 import { autorun } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../host/testing.ts";
-import { registerAndInit } from "../config/registry.ts";
+import { registerAndInitInstance } from "../config/registry.ts";
 import { createCustomShortcut, Shortcut } from "../models/shortcuts/shortcut.ts";
 import { readJsonObject, writeJson } from "../utils/exact_json.ts";
-import { onLog } from "../utils/log.ts";
+import { redirectLogTo } from "../utils/log.ts";
 import { ShortcutsProvider } from "./shortcuts_provider.ts";
 import { UserController } from "./user_controller.ts";
 
@@ -13,7 +13,7 @@ const blue = 0xff1976d2;
 let platform: TestPlatform;
 let removeLogListener: () => void;
 beforeEach(async () => {
-  removeLogListener = onLog(() => undefined);
+  removeLogListener = redirectLogTo(() => undefined);
   platform = await createTestPlatform();
 });
 afterEach(async () => {
@@ -110,7 +110,7 @@ test("moves addresses to the current website, except for those that the player c
   const oldSite = "http://old.example";
   const createStockShortcutJson = (originalName: string, url: string) =>
     writeJson({ originalName, name: originalName, isCustom: false, url, originalUrl: `${oldSite}/shipped.php` });
-  registerAndInit("UserController", new UserController());
+  registerAndInitInstance("UserController", new UserController());
   const provider = await loadProvider(
     createStockShortcutJson("Gym", `${oldSite}/shipped.php`),
     createStockShortcutJson("City", `${oldSite}/changed.php`),
@@ -156,7 +156,7 @@ test("replaces or extends the player's shortcuts with a backup", async () => {
 
 test("fills the player's ids into the addresses of shortcuts that need them", async () => {
   const provider = await loadProvider();
-  const user = registerAndInit("UserController", new UserController());
+  const user = registerAndInitInstance("UserController", new UserController());
   user.playerId = 12;
   user.factionId = 34;
   const getPath = (name: string) =>

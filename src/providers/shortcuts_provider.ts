@@ -7,7 +7,7 @@ import { getGameUrl } from "../services/open_link.ts";
 import { prefs } from "../services/prefs.ts";
 import { completeTypedAddress } from "../services/secure_address.ts";
 import { getShortcutAddress } from "../services/shortcut_address.ts";
-import { readEntries } from "../services/stored_list.ts";
+import { readEntriesSavingUnreadable } from "../services/stored_list.ts";
 import { readJsonObject, writeJson } from "../utils/exact_json.ts";
 import { unawaited } from "../utils/unawaited.ts";
 
@@ -114,7 +114,11 @@ export class ShortcutsProvider {
     shortcuts: readonly string[];
   }) {
     const { overwriteShortcuts, shortcutMenu, shortcutTile, shortcuts } = backup;
-    const readableShortcuts = await readEntries("shortcuts_backup_unreadable", shortcuts, parseStoredShortcut);
+    const readableShortcuts = await readEntriesSavingUnreadable(
+      "shortcuts_backup_unreadable",
+      shortcuts,
+      parseStoredShortcut,
+    );
     if (readableShortcuts.length === 0 && shortcuts.length > 0) throw new Error("None of the shortcuts can be read");
     // Waits for a running load, which stores its list at the end and would overwrite the restored shortcuts.
     await this._loadPromise;
@@ -166,7 +170,11 @@ export class ShortcutsProvider {
     this._lastStoredShortcuts = texts.join("\n");
     const builtInShortcuts = configureStockShortcuts();
     const activeShortcuts = new Set(
-      (await readEntries("shortcuts_unreadable", texts, (text) => restoreShortcut(text, builtInShortcuts))).flat(),
+      (
+        await readEntriesSavingUnreadable("shortcuts_unreadable", texts, (text) =>
+          restoreShortcutsFromText(text, builtInShortcuts),
+        )
+      ).flat(),
     );
     runInAction(() => {
       this.shortcutTile = tile;
@@ -242,7 +250,7 @@ function parseStoredShortcut(text: string): Shortcut {
  * Converts the stored text of an active shortcut. Returns a shortcut that the user created, or the app's built-in one
  * after applying the user's changes to it. Empty if the app no longer has that shortcut.
  */
-function restoreShortcut(text: string, builtInShortcuts: readonly Shortcut[]): Shortcut[] {
+function restoreShortcutsFromText(text: string, builtInShortcuts: readonly Shortcut[]): Shortcut[] {
   const stored = parseStoredShortcut(text);
   if (stored.iconColor === legacyNoColorCode) stored.iconColor = null;
   if (stored.isCustom) return [makeShortcutObservable({ ...stored, active: true })];

@@ -14,7 +14,7 @@ interface SortCriterion<P> {
 
 interface SortCriteria<P> {
   /** Sort criteria by the name of the sort order without its "Asc" or "Des". */
-  criterionBySort: Readonly<Record<string, SortCriterion<P>>>;
+  criterionBySortField: Readonly<Record<string, SortCriterion<P>>>;
   getName(player: P): string | null;
 }
 
@@ -24,7 +24,7 @@ interface HospitalSortCriteria<P> extends SortCriteria<P> {
    * Whether the player is free to attack, e.g. not in hospital, in jail or abroad. Hospital sort orders list these
    * players separately.
    */
-  isPlayerOkay(player: P): boolean;
+  isPlayerFreeToAttack(player: P): boolean;
   showsOkayPlayersFirst: boolean;
   okayPlayersSort: string;
 }
@@ -50,7 +50,7 @@ export const isHospitalSort = (sort: string) => sort === "hospitalAsc" || sort =
  * Returns the sort order for players who aren't in hospital. Their hospital times are all 0, so a hospital sort order
  * is replaced by sorting by name.
  */
-export const getSortForOkayPlayers = <T extends string>(chosen: T) => (isHospitalSort(chosen) ? "nameAsc" : chosen);
+export const toNonHospitalSort = <T extends string>(chosen: T) => (isHospitalSort(chosen) ? "nameAsc" : chosen);
 
 const compareSortValues = (one: SortValue, other: SortValue) => (one < other ? -1 : one > other ? 1 : 0);
 
@@ -62,10 +62,10 @@ const compareRanks = (one: SortRank, other: SortRank) =>
 
 function createRankFunction<P>(
   sort: string,
-  { criterionBySort, getName }: SortCriteria<P>,
+  { criterionBySortField, getName }: SortCriteria<P>,
   section = 0,
 ): (player: P) => SortRank {
-  const { getValue, getGroup } = criterionBySort[sort.replace(/(Asc|Desc?)$/, "")]!;
+  const { getValue, getGroup } = criterionBySortField[sort.replace(/(Asc|Desc?)$/, "")]!;
   const direction = sort.endsWith("Asc") ? 1 : -1;
   return (player) => ({
     section,
@@ -77,15 +77,15 @@ function createRankFunction<P>(
 }
 
 function createHospitalRankFunction<P>(sort: string, criteria: HospitalSortCriteria<P>): (player: P) => SortRank {
-  const { showsOkayPlayersFirst, okayPlayersSort, isPlayerOkay } = criteria;
+  const { showsOkayPlayersFirst, okayPlayersSort, isPlayerFreeToAttack } = criteria;
   const rankByHospitalTime = createRankFunction(sort, criteria, 1);
   if (sort === "hospitalDes" && !showsOkayPlayersFirst) return rankByHospitalTime;
   const rankOkayPlayer = createRankFunction(
-    getSortForOkayPlayers(okayPlayersSort),
+    toNonHospitalSort(okayPlayersSort),
     criteria,
     showsOkayPlayersFirst ? 0 : 2,
   );
-  return (player) => (isPlayerOkay(player) ? rankOkayPlayer : rankByHospitalTime)(player);
+  return (player) => (isPlayerFreeToAttack(player) ? rankOkayPlayer : rankByHospitalTime)(player);
 }
 
 /** Returns the players in the given sort order, such as "levelAsc". Players with equal values are sorted by name. */
@@ -95,7 +95,7 @@ export function sortPlayers<P>(
   criteria: SortCriteria<P> | HospitalSortCriteria<P>,
 ): P[] {
   const rank =
-    "isPlayerOkay" in criteria && isHospitalSort(sort)
+    "isPlayerFreeToAttack" in criteria && isHospitalSort(sort)
       ? createHospitalRankFunction(sort, criteria)
       : createRankFunction(sort, criteria);
   return players

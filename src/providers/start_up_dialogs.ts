@@ -30,7 +30,7 @@ function parseUpdateOffer(json: string): { version: number; details: string } | 
 }
 
 /** True until the user has closed the list of changes after an update. Kept over a reload. */
-const unreadChangelogFlag = createSessionStorageValue<true>("kuvo_unreadNews");
+const unreadChangelogSessionFlag = createSessionStorageValue<true>("kuvo_unreadNews");
 
 /**
  * Queues the list of changes after an update of the app. Until the user has closed it, a reload shows it again. Also
@@ -39,11 +39,11 @@ const unreadChangelogFlag = createSessionStorageValue<true>("kuvo_unreadNews");
 export async function enqueueChangelogAfterUpdate() {
   const navigation = the("Navigation");
   DialogQueue.startCollectingDialogs();
-  if (currentRunInfo.appUpdatedThisRun || unreadChangelogFlag.get()) {
-    unreadChangelogFlag.set(true);
+  if (currentRunInfo.appUpdatedThisRun || unreadChangelogSessionFlag.get()) {
+    unreadChangelogSessionFlag.set(true);
     const showChangelog = async () => {
-      await navigation.openDialog("ChangelogDialog", {});
-      unreadChangelogFlag.set(null);
+      await navigation.openDialog("LatestChangesDialog", {});
+      unreadChangelogSessionFlag.set(null);
     };
     DialogQueue.enqueue(showChangelog, "Changelog", 100);
   }

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../host/testing.ts";
 import { registerFeatures } from "../config/features.ts";
-import { registerAndInit } from "../config/registry.ts";
+import { registerAndInitInstance } from "../config/registry.ts";
 import {
   OwnProfileBasic,
   ownProfileBasicFromJson,
@@ -42,8 +42,8 @@ beforeEach(async () => {
   });
   vi.clearAllMocks();
   registerFeatures([hooks]);
-  registerAndInit("ApiCallerController", new ApiCallerController()).onClose();
-  user = registerAndInit("UserController", new UserController());
+  registerAndInitInstance("ApiCallerController", new ApiCallerController()).onClose();
+  user = registerAndInitInstance("UserController", new UserController());
 });
 afterEach(async () => {
   await prefs.getOwnDetails();
@@ -61,7 +61,7 @@ test("loads the stored player and refreshes the profile from the game", async ()
   await prefs.setOwnDetails(ownProfileBasicToJson(createProfile({ level: 3 })));
   respond = () => '{"player_id":7,"name":"Grown Otter","level":4}';
   await user.loadPreferences();
-  await user.whenProfileRefreshed;
+  await user.whenProfileRefreshEnded;
   expect(user).toMatchObject({ apiKey, playerId: 7, playerName: "Grown Otter", isApiKeyValid: true });
   const stored = ownProfileBasicFromJson(await prefs.getOwnDetails());
   expect(stored).toMatchObject({ userApiKey: apiKey, userApiKeyValid: true, level: 4 });
@@ -77,7 +77,7 @@ test.each([
   await prefs.setOwnDetails(details);
   respond = () => reply;
   await user.loadPreferences();
-  await user.whenProfileRefreshed;
+  await user.whenProfileRefreshEnded;
   expect(user).toMatchObject({ playerName: "Otter", isApiKeyValid: true });
   expect(await prefs.getOwnDetails()).toBe(details);
 });
@@ -89,7 +89,7 @@ test("ignores a late response for a player who was removed during the request", 
     return '{"player_id":7,"name":"Otter"}';
   };
   await user.loadPreferences();
-  await user.whenProfileRefreshed;
+  await user.whenProfileRefreshEnded;
   expect(user).toMatchObject({ apiKey: "", playerId: 0, playerName: "", isApiKeyValid: false });
   expect(await prefs.getOwnDetails()).toBe("");
 });
@@ -130,9 +130,9 @@ test("stores a faction and company set by the dashboard, so that they are known 
   user.companyId = 0;
   await vi.waitFor(() => expect(hooks.onCompanyChanged).toHaveBeenCalledTimes(2));
 
-  user = registerAndInit("UserController", new UserController());
+  user = registerAndInitInstance("UserController", new UserController());
   await user.loadPreferences();
-  await user.whenProfileRefreshed;
+  await user.whenProfileRefreshEnded;
   expect(user).toMatchObject({ playerName: "Otter", isApiKeyValid: true, factionId: 123, companyId: 0 });
   await prefs.getLastKnownCompany();
   expect([hooks.onFactionChanged.mock.calls, hooks.onCompanyChanged.mock.calls]).toEqual([[[123]], [[9], [0]]]);
@@ -164,7 +164,7 @@ test("keeps a service's key for its player and deletes it for another, even if t
   expect(user.alternativeOvikKey).toBe("AnotherPlayersKey");
   expect(await prefs.getAlternativeOvikKey()).toBe("");
 
-  user = registerAndInit("UserController", new UserController());
+  user = registerAndInitInstance("UserController", new UserController());
   await user.loadPreferences();
   await vi.waitFor(async () => expect(await prefs.getAlternativeKeysPlayer()).toBe(8));
   expect(hooks.onDifferentPlayerSignedIn.mock.calls).toEqual([[8], [8]]);

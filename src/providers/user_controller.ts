@@ -15,7 +15,7 @@ import { unawaited } from "../utils/unawaited.ts";
 import { ApiCallsV1 } from "./api/api_calls_v1.ts";
 import { ApiError } from "./api/api_error.ts";
 
-type AlternativeKeyName = "alternativeOvikKey" | "alternativeZendraStatsKey" | "alternativeFFScouterKey";
+type AlternativeKeyFieldName = "alternativeOvikKey" | "alternativeZendraStatsKey" | "alternativeFFScouterKey";
 const emptyAlternativeKeys = { alternativeOvikKey: "", alternativeZendraStatsKey: "", alternativeFFScouterKey: "" };
 
 /** The signed-in player: the API key for all requests, the basic profile, and the keys for other services. */
@@ -29,12 +29,12 @@ export class UserController {
   alternativeZendraStatsKeyEnabled = false;
   alternativeFFScouterKeyEnabled = false;
   /** The keys that the user entered for other services. A service with an empty key gets the game's API key. */
-  enteredAlternativeKeys: Record<AlternativeKeyName, string> = emptyAlternativeKeys;
+  enteredAlternativeKeys: Record<AlternativeKeyFieldName, string> = emptyAlternativeKeys;
   /**
    * Resolves when the refresh of the profile at start-up has ended, even if it failed. The first screen doesn't wait
    * for this.
    */
-  whenProfileRefreshed: Promise<void> = Promise.resolve();
+  whenProfileRefreshEnded: Promise<void> = Promise.resolve();
   /** Resolves once the previous player is signed out everywhere. The next player's cloud sign-in waits for this. */
   whenPreviousPlayerSignedOut: Promise<void> = Promise.resolve();
   /** Resolves once the profile is stored, from where background work reads the current player. */
@@ -50,7 +50,7 @@ export class UserController {
       {
         basic: observableRef,
         enteredAlternativeKeys: observableRef,
-        whenProfileRefreshed: false,
+        whenProfileRefreshEnded: false,
         whenPreviousPlayerSignedOut: false,
         whenProfileSaved: false,
       },
@@ -125,10 +125,10 @@ export class UserController {
       Object.assign(this, enabledFlags);
       this._lastPlayerId = lastPlayerId;
       this._setAlternativeKeys(alternativeKeys);
-      this._deletePreviousPlayerData();
+      this._deleteDataIfPlayerChanged();
     });
-    if (this.basic?.userApiKeyValid) this.whenProfileRefreshed = this._refreshProfile();
-    unawaited(this.whenProfileRefreshed, "player");
+    if (this.basic?.userApiKeyValid) this.whenProfileRefreshEnded = this._refreshProfile();
+    unawaited(this.whenProfileRefreshEnded, "player");
   }
 
   /** Signs a player in. `basic` already contains the API key and whether it is valid. */
@@ -146,12 +146,12 @@ export class UserController {
   /** Signs the user out because they removed their API key. Also stops everything that other servers do for them. */
   signOutEverywhere(): Promise<void> {
     this.removeUser();
-    this._signOutPreviousPlayer();
+    this._signPreviousPlayerOutOfServers();
     return this.whenPreviousPlayerSignedOut;
   }
 
   /** Lets all features sign the previous player out of other servers, e.g. of the chat and the alerts. */
-  private _signOutPreviousPlayer() {
+  private _signPreviousPlayerOutOfServers() {
     const previousSignOut = this.whenPreviousPlayerSignedOut;
     const signOut = async () => {
       let repeatedSignOut: Promise<void> | undefined;
@@ -177,14 +177,14 @@ export class UserController {
     this._setProfile(basic);
     if (previousPlayerId === this.playerId) return;
     unawaited(notifyFeatures("onSignInOrOut", this.playerId), "change of players");
-    this._deletePreviousPlayerData();
+    this._deleteDataIfPlayerChanged();
   }
 
   /**
    * Deletes the previous player's data if another player has signed in. While nobody is signed in, the data is kept for
    * the previous player's return.
    */
-  private _deletePreviousPlayerData() {
+  private _deleteDataIfPlayerChanged() {
     const { playerId, _lastPlayerId: previousPlayerId } = this;
     if (playerId === 0 || playerId === previousPlayerId) return;
     this._lastPlayerId = playerId;
@@ -192,7 +192,7 @@ export class UserController {
       unawaited(prefs.setAlternativeKeysPlayer(playerId), "last player");
       return;
     }
-    this._signOutPreviousPlayer();
+    this._signPreviousPlayerOutOfServers();
     this.enteredAlternativeKeys = emptyAlternativeKeys;
     const deletions = [
       this.whenPreviousPlayerSignedOut,
@@ -236,7 +236,7 @@ export class UserController {
     if (basic.job?.companyId != null) this.companyId = basic.job.companyId;
   }
 
-  private _setAlternativeKeys(keys: Partial<Record<AlternativeKeyName, string>>) {
+  private _setAlternativeKeys(keys: Partial<Record<AlternativeKeyFieldName, string>>) {
     const trimmedKeys = Object.entries(keys).map(([name, key]) => [name, trimAndKeepOutOfLogs(key)]);
     this.enteredAlternativeKeys = { ...this.enteredAlternativeKeys, ...Object.fromEntries(trimmedKeys) };
   }

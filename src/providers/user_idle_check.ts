@@ -5,7 +5,7 @@ import { createNoLaterActionCheck } from "../utils/last_action.ts";
  * Returns a function that tells whether the user has done nothing since: no tap, no key press, still the same screen.
  * Check it before opening something after a delay, which could otherwise catch a tap meant for something else.
  */
-export function createUserIdleCheck(): () => boolean {
+export function createIdleSinceNowCheck(): () => boolean {
   const getCurrentScreen = () => {
     const { pages, dialogs } = the("Navigation");
     const browser = find("WebViewProvider");

@@ -1,6 +1,6 @@
 import { platform } from "../platform/platform.ts";
 
-const readStoredText = async (key: string, defaultValue: string) => {
+const readTextFromKeyValueStore = async (key: string, defaultValue: string) => {
   const value = await platform().keyValue.get(key);
   return typeof value === "string" ? value : defaultValue;
 };
@@ -10,9 +10,9 @@ const readStoredText = async (key: string, defaultValue: string) => {
  * database.
  */
 export const BackgroundPrefs = {
-  getOwnDetails: () => readStoredText("kuvo_ownDetails", ""),
-  getDefaultTimeFormat: () => readStoredText("kuvo_defaultTimeFormat", "24"),
-  getDefaultTimeZone: () => readStoredText("kuvo_defaultTimeZone", "local"),
+  getOwnDetails: () => readTextFromKeyValueStore("kuvo_ownDetails", ""),
+  getDefaultTimeFormat: () => readTextFromKeyValueStore("kuvo_defaultTimeFormat", "24"),
+  getDefaultTimeZone: () => readTextFromKeyValueStore("kuvo_defaultTimeZone", "local"),
   async getActiveShortcutsList(): Promise<string[]> {
     const value = await platform().keyValue.get("kuvo_activeShortcutsList");
     return Array.isArray(value) ? value : [];

@@ -31,7 +31,7 @@ export async function messagingBackgroundHandler(push: PushMessage) {
  * Sends the device's new push token to the alert server and the chat service while the app is closed. An open client
  * does this itself.
  */
-export async function sendNewPushToken(token: string) {
+export async function sendPushTokenToCloudAndChat(token: string) {
   const { cloud, chat } = platform();
   const user = await cloud.getCurrentUser();
   const documentWrite = user && cloud.writeDocument("players", user.uid, { token, tokenErrors: 0 }, "update");

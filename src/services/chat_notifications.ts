@@ -38,7 +38,7 @@ const chatKindsByUrlPart: readonly (readonly [string, label: string, isExcluded?
 ];
 
 /** Returns the notification channel for chat messages with the given vibration pattern. */
-export const getChatNotificationChannel = ({ name, pattern }: VibrationModifier): NotificationChannel => ({
+export const getNotificationChannelForChats = ({ name, pattern }: VibrationModifier): NotificationChannel => ({
   id: `Zendra chat ${name} s`,
   name: `Zendra chat ${name} s`,
   description: "Zendra chat notifications",
@@ -52,10 +52,14 @@ export const getChatNotificationChannel = ({ name, pattern }: VibrationModifier)
 });
 
 export async function createSendBirdNotificationsChannel() {
-  await platform().notifications.createChannels([getChatNotificationChannel(await getNotificationChannelsModifiers())]);
+  await platform().notifications.createChannels([
+    getNotificationChannelForChats(await getNotificationChannelsModifiers()),
+  ]);
 }
 export async function removeSendBirdNotificationsChannel() {
-  await platform().notifications.deleteChannel(getChatNotificationChannel(await getNotificationChannelsModifiers()).id);
+  await platform().notifications.deleteChannel(
+    getNotificationChannelForChats(await getNotificationChannelsModifiers()).id,
+  );
 }
 
 /** Reads the chat message from a push with the text "sender: message". Returns null for other pushes. */
@@ -104,7 +108,7 @@ export async function showSendbirdNotification({ sender, text, channelUrl, pushI
     title: chatLabel ? `${sender} ${chatLabel}` : sender,
     body: text,
     payload: writeJson({ channelUrl }),
-    channel: getChatNotificationChannel(await getNotificationChannelsModifiers()),
+    channel: getNotificationChannelForChats(await getNotificationChannelsModifiers()),
     icon: "notification_chat",
     color: greenColor,
     priority: "default",

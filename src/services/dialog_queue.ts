@@ -89,14 +89,14 @@ class DialogQueueClass {
       void Promise.race([this._authGate.whenOpened, gateTimeout]).then(() => {
         clearTimeout(timer);
         this._isWaitingForGate = false;
-        if (!this._isCollecting) this._showNext();
+        if (!this._isCollecting) this._showNextOrNotifyEmpty();
       });
       return;
     }
-    this._showNext();
+    this._showNextOrNotifyEmpty();
   }
 
-  private _showNext() {
+  private _showNextOrNotifyEmpty() {
     let dialogRequest = this._pendingDialogs.shift();
     while (dialogRequest && !dialogRequest.isMounted()) {
       log(`DialogQueue: Context for '${dialogRequest.name}' is no longer mounted, skipping`);

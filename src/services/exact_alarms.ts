@@ -60,7 +60,7 @@ const alarmTitlesByEvent: Record<string, string> = {
   raceStart: "Race start alarm",
 };
 /** Events whose alarm id doesn't end with the event's own name. */
-const alarmIdSuffixesByEvent: Record<string, string> = { rankedWar: "ranked_war", raceStart: "race_start" };
+const irregularAlarmIdSuffixes: Record<string, string> = { rankedWar: "ranked_war", raceStart: "race_start" };
 const getOwnPropertyValue = (texts: Record<string, string>, key: string) =>
   Object.hasOwn(texts, key) ? texts[key] : undefined;
 
@@ -68,7 +68,7 @@ const getOwnPropertyValue = (texts: Record<string, string>, key: string) =>
 export const AlarmKitServiceIos = {
   /** Returns the alarm's id, title and tag for an event of the dashboard. */
   profileDescriptor: (key: string): AlarmKitProfileDescriptor => ({
-    id: `profile_${getOwnPropertyValue(alarmIdSuffixesByEvent, key) ?? key}`,
+    id: `profile_${getOwnPropertyValue(irregularAlarmIdSuffixes, key) ?? key}`,
     title: getOwnPropertyValue(alarmTitlesByEvent, key) ?? "Alarm",
     tag: key === "travel" ? key : `profile:${key}`,
   }),

@@ -2,12 +2,12 @@ import { platform } from "../platform/platform.ts";
 import { PlatformError } from "../platform/platform_error.ts";
 import { errorText, log } from "../utils/log.ts";
 
-type MemoryBytesOrNull = Record<string, number> | null;
+type BytesByMemoryKindOrNull = Record<string, number> | null;
 
 async function tryReadMemoryUsage(
   name: string,
-  getUsage: () => Promise<MemoryBytesOrNull>,
-): Promise<MemoryBytesOrNull> {
+  getUsage: () => Promise<BytesByMemoryKindOrNull>,
+): Promise<BytesByMemoryKindOrNull> {
   try {
     return await getUsage();
   } catch (error) {
@@ -22,7 +22,8 @@ async function tryReadMemoryUsage(
 export const MemoryInfo = {
   /** Returns the memory usage of the host process: "dalvikPss", "nativePss", "otherPss" and "totalPss". */
   getMemoryInfoDetailed: () =>
-    tryReadMemoryUsage("getMemoryInfoDetailed", () => platform().device.getHostProcessMemory()),
+    tryReadMemoryUsage("getMemoryInfoDetailed", () => platform().hostComputer.getHostProcessMemory()),
   /** Returns the total and available memory of the host's computer: "totalMem" and "availMem". */
-  getDeviceMemoryInfo: () => tryReadMemoryUsage("getDeviceMemoryInfo", () => platform().device.getHostComputerMemory()),
+  getDeviceMemoryInfo: () =>
+    tryReadMemoryUsage("getDeviceMemoryInfo", () => platform().hostComputer.getHostComputerMemory()),
 };

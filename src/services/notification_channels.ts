@@ -19,14 +19,14 @@ const vibrationModifiers: VibrationModifier[] = [
   { name: "long", pattern: [0, 400, 400, 600, 400, 800, 400, 1000] },
 ];
 
-const redColor = 0xffff0000;
+const redLedColor = 0xffff0000;
 const springBoardSound = "slow_spring_board";
 const seatbeltSound = "aircraft_seatbelt";
 const carSound = "car_start";
 const swordSound = "sword_clash";
 
 /** What differs between channels. Some ids end in " s"; the name of such a channel usually ends in " s", too. */
-type ChannelDetails = [description: string, sound: string, suffix?: "s" | "s in the id only"];
+type DescriptionSoundSuffix = [description: string, sound: string, suffix?: "s" | "s in the id only"];
 
 const channelDetails = {
   "Alerts test": ["Alerts troubleshooting notification", springBoardSound],
@@ -68,7 +68,7 @@ const channelDetails = {
   "Alerts forums": ["Automatic alerts for forums", springBoardSound, "s in the id only"],
   "Manual webview": ["Manual notifications from browser", springBoardSound],
   "Alerts information": ["Information messages", seatbeltSound, "s"],
-} as const satisfies Record<string, ChannelDetails>;
+} as const satisfies Record<string, DescriptionSoundSuffix>;
 
 /** "Alerts ..." stands for automatic notifications, "Manual ..." mostly for reminders that the user has set. */
 export type ChannelSubject = keyof typeof channelDetails;
@@ -79,7 +79,7 @@ export const channelSubjects = Object.keys(channelDetails) as ChannelSubject[];
  * is created.
  */
 export function getChannel(subject: ChannelSubject, { name, pattern }: VibrationModifier): NotificationChannel {
-  const [description, sound, suffix]: ChannelDetails = channelDetails[subject];
+  const [description, sound, suffix]: DescriptionSoundSuffix = channelDetails[subject];
   const baseName = `${subject} ${name}`;
   return {
     id: suffix ? `${baseName} s` : baseName,
@@ -88,7 +88,7 @@ export function getChannel(subject: ChannelSubject, { name, pattern }: Vibration
     importance: "max",
     sound: `alerts/${sound}.wav`,
     vibration: pattern,
-    lightColor: redColor,
+    lightColor: redLedColor,
     badge: true,
     bypassDnd: false,
   };

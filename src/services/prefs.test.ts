@@ -3,7 +3,7 @@ import { createTestPlatform, type TestPlatform } from "../../host/testing.ts";
 import { WarSettings } from "../models/chaining/war_settings.ts";
 import type { SettingValue } from "../platform/stores.ts";
 import { readJsonObject } from "../utils/exact_json.ts";
-import { onLog } from "../utils/log.ts";
+import { redirectLogTo } from "../utils/log.ts";
 import { BackgroundPrefs } from "./background_prefs.ts";
 import { getRawAccessors, prefs } from "./prefs.ts";
 import { PrefsDatabase } from "./prefs_database.ts";
@@ -15,7 +15,7 @@ let stopListeningToLog: () => void;
 beforeEach(async () => {
   platform = await createTestPlatform();
   loggedTexts = [];
-  stopListeningToLog = onLog(({ text }) => loggedTexts.push(text));
+  stopListeningToLog = redirectLogTo(({ text }) => loggedTexts.push(text));
 });
 afterEach(async () => {
   stopListeningToLog();

@@ -166,7 +166,7 @@ const removeUnusedTabsTaskName = "removeUnusedTabs";
 const getPeriodicTaskKey = (task: string) => `kuvo_periodic_${task}`;
 
 /** Parses a stored JSON text. Returns undefined if the text is empty or damaged. */
-function parseStoredJson(text: string) {
+function parseJsonOrUndefined(text: string) {
   try {
     return text === "" ? undefined : readJson(text);
   } catch {
@@ -248,7 +248,9 @@ const specialPrefs = {
     rawPrefs.setFabTripleTapAction(webviewFabActions.indexOf(action)),
 
   async getWebviewFabPositionXY(): Promise<number[]> {
-    const position = listOrUndefined(parseStoredJson(await rawPrefs.getWebviewFabPositionXY()))?.map(intOrUndefined);
+    const position = listOrUndefined(parseJsonOrUndefined(await rawPrefs.getWebviewFabPositionXY()))?.map(
+      intOrUndefined,
+    );
     return position && !position.includes(undefined) ? (position as number[]) : [100, 100];
   },
   setWebviewFabPositionXY: async (position: number[]) => rawPrefs.setWebviewFabPositionXY(writeJson(position)),
@@ -266,7 +268,7 @@ const specialPrefs = {
 
   async getFactionAssistPrefs(): Promise<Map<string, boolean>> {
     const choices = new Map<string, boolean>();
-    for (const [name, value] of objectOrUndefined(parseStoredJson(await rawPrefs.getFactionAssistPrefs())) ?? []) {
+    for (const [name, value] of objectOrUndefined(parseJsonOrUndefined(await rawPrefs.getFactionAssistPrefs())) ?? []) {
       const isEnabled = boolOrUndefined(value);
       if (isEnabled === undefined) return new Map();
       choices.set(name, isEnabled);

@@ -1,7 +1,7 @@
 import type { PushMessage } from "../platform/background.ts";
 import type { Notification, NotificationChannel } from "../platform/notifications.ts";
 import { platform } from "../platform/platform.ts";
-import { getChatNotificationChannel } from "./chat_notifications.ts";
+import { getNotificationChannelForChats } from "./chat_notifications.ts";
 import {
   type ChannelSubject,
   getChannel,
@@ -65,7 +65,7 @@ const notificationOptionsBySubject: Partial<Record<ChannelSubject, IconColorPayl
   "Alerts forums": ["notification_forums", greenColor, ({ bulkDetails = "" }) => `forums###${bulkDetails}`],
 };
 
-interface AlertNotificationOptions {
+interface PushNotificationOptions {
   channel: NotificationChannel;
   icon: string;
   color: number;
@@ -73,7 +73,7 @@ interface AlertNotificationOptions {
 }
 
 /** Returns the channel, icon, colour and payload for an alert or chat message, by the channel id in the push. */
-export function getAlertNotificationOptions(data: PushData, vibration: VibrationModifier): AlertNotificationOptions {
+export function getPushNotificationOptions(data: PushData, vibration: VibrationModifier): PushNotificationOptions {
   const channelId = data.sendbird == null ? (data.channelId ?? "") : "sendbird";
   for (const [subject, iconColorPayload] of Object.entries(notificationOptionsBySubject) as [
     ChannelSubject,
@@ -86,7 +86,7 @@ export function getAlertNotificationOptions(data: PushData, vibration: Vibration
   }
   if (channelId.includes("sendbird")) {
     return {
-      channel: getChatNotificationChannel(vibration),
+      channel: getNotificationChannelForChats(vibration),
       icon: "notification_chat",
       color: greenColor,
       payload: "sendbird",
@@ -112,6 +112,6 @@ export async function createPushNotification(data: PushData, id: number, pushId?
     title: data.title ?? "",
     body: data.body ?? "",
     priority: "max",
-    ...getAlertNotificationOptions(data, await getNotificationChannelsModifiers()),
+    ...getPushNotificationOptions(data, await getNotificationChannelsModifiers()),
   };
 }

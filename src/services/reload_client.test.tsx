@@ -10,7 +10,7 @@ test("shows unread toasts again after a reload, except those with a button or ab
   reloadClient();
   showToast({ text: "OdetteMarsh is now OK!", isAtTop: true, content: <b>OdetteMarsh</b> });
   showToast({ text: "Removed", action: { text: "Undo", run: () => undefined } });
-  showToast({ text: "Retrying", isAboutWorkInProgress: true });
+  showToast({ text: "Retrying", isObsoleteAfterReload: true });
   dispatchEvent(new Event("pagehide"));
   // Checks only the last toast, because earlier tests may have left other ones.
   expect(takeSavedToasts().slice(-1)).toEqual([{ text: "OdetteMarsh is now OK!", isAtTop: true }]);

@@ -32,7 +32,7 @@ export function reloadClient() {
  */
 function saveUnreadToasts() {
   const unreadToasts = getUnreadToasts().filter(
-    ({ action, isAboutWorkInProgress }) => !action && !isAboutWorkInProgress,
+    ({ action, isObsoleteAfterReload }) => !action && !isObsoleteAfterReload,
   );
   savedToastsStorage.set([
     ...getSavedToasts(),
@@ -42,7 +42,7 @@ function saveUnreadToasts() {
 const getSavedToasts = () => savedToastsStorage.get() ?? [];
 
 /** If the client is reloaded before `response` is settled, shows this toast after the reload. */
-export function showToastIfReloadInterrupts<T>(response: Promise<T>, toast: ToastRequest): Promise<T> {
+export function warnIfReloadInterruptsRequest<T>(response: Promise<T>, toast: ToastRequest): Promise<T> {
   savedToastsStorage.set([...getSavedToasts(), toast]);
   return response.finally(() => savedToastsStorage.set(getSavedToasts().filter(({ text }) => text !== toast.text)));
 }

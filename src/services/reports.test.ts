@@ -3,7 +3,7 @@ import { createTestPlatform, type TestPlatform } from "../../host/testing.ts";
 import { logErrorToCrashlytics } from "../platform/crash_reports.ts";
 import { PlatformError } from "../platform/platform_error.ts";
 import { currentRunInfo } from "../utils/current_run_info.ts";
-import { keepOutOfLogs, onLog } from "../utils/log.ts";
+import { keepOutOfLogs, redirectLogTo } from "../utils/log.ts";
 import { logToUser } from "../utils/log_to_user.ts";
 import { recordToasts } from "../utils/testing.ts";
 import { MemoryInfo } from "./memory_info.ts";
@@ -15,7 +15,7 @@ let stopListeningToLog: () => void;
 beforeEach(async () => {
   platform = await createTestPlatform();
   logLines = [];
-  stopListeningToLog = onLog(({ text }) => logLines.push(text));
+  stopListeningToLog = redirectLogTo(({ text }) => logLines.push(text));
 });
 afterEach(async () => {
   Object.assign(currentRunInfo, { debugMessagesEnabled: false, cloudServicesReady: false });
@@ -62,7 +62,7 @@ test("returns null for memory usage that the device can't measure", async () => 
     },
     getHostComputerMemory: async () => ({ totalMem: 8, availMem: 2 }),
   };
-  Object.defineProperty(platform, "device", { value: failingDevice });
+  Object.defineProperty(platform, "hostComputer", { value: failingDevice });
   expect(await MemoryInfo.getMemoryInfoDetailed()).toBeNull();
   expect(await MemoryInfo.getDeviceMemoryInfo()).toEqual({ totalMem: 8, availMem: 2 });
   expect(logLines).toEqual(["getMemoryInfoDetailed error: E1 not measured"]);

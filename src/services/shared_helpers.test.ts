@@ -1,9 +1,9 @@
 import { expect, onTestFinished, test } from "vitest";
-import { clearRegistry, registerAndInit } from "../config/registry.ts";
+import { clearRegistry, registerAndInitInstance } from "../config/registry.ts";
 import { OwnProfileBasic } from "../models/profile/own_profile_basic.ts";
 import { readJsonObject } from "../utils/exact_json.ts";
 import { HtmlParser } from "../utils/html_parser.ts";
-import { onLog } from "../utils/log.ts";
+import { redirectLogTo } from "../utils/log.ts";
 import { formatBigNumbers } from "../utils/numbers.ts";
 import { StatsCalculator } from "./stats_calculator.ts";
 import { UserHelper } from "./user_helper.ts";
@@ -39,7 +39,7 @@ test.each([
 
 test(`logs an error and returns "unk" when the number of crimes is missing`, () => {
   const logLines: string[] = [];
-  onTestFinished(onLog(({ text }) => logLines.push(text)));
+  onTestFinished(redirectLogTo(({ text }) => logLines.push(text)));
   expect(StatsCalculator.calculateStats(null, 1, 0, "Beginner")).toBe("unk");
   expect(logLines).toHaveLength(1);
 });
@@ -60,7 +60,7 @@ test("returns the user's data, or defaults before it is loaded", () => {
   onTestFinished(clearRegistry);
   clearRegistry();
   const user = { basic: null as OwnProfileBasic | null };
-  registerAndInit("UserController", user as never);
+  registerAndInitInstance("UserController", user as never);
   expect([UserHelper.awards, UserHelper.totalStats, UserHelper.spouseId, UserHelper.spouseName]).toEqual([0, 0, 0, ""]);
   const profile = '{"total":10,"awards":2,"married":{"spouse_id":8,"spouse_name":"Ann"}}';
   user.basic = OwnProfileBasic.fromJson(readJsonObject(profile));

@@ -19,7 +19,7 @@ export async function saveUnreadableText(name: string, text: string) {
  * Reads the entries of a stored list. Unreadable entries are skipped and saved to a file, because the list will be
  * stored again without them.
  */
-export async function readEntries<E extends JsonValue, T>(
+export async function readEntriesSavingUnreadable<E extends JsonValue, T>(
   name: string,
   entries: readonly E[],
   readEntry: (entry: E) => T | undefined,
@@ -47,7 +47,7 @@ export async function readStoredList<T>(name: string, text: string, { readValue 
   } catch {
     // Invalid JSON. The text is saved below.
   }
-  if (entries) return readEntries(name, entries, readValue);
+  if (entries) return readEntriesSavingUnreadable(name, entries, readValue);
   await saveUnreadableText(name, text);
   return [];
 }

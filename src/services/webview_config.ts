@@ -13,7 +13,7 @@ export class WebviewConfig {
 
   /** Sets the device part of the user agent, to the phone that the host simulates. Called once per start. */
   async generateUserAgentForUser() {
-    const { brand, model, buildId } = await platform().device.getSimulatedPhone();
+    const { brand, model, buildId } = await platform().hostComputer.getSimulatedPhone();
     WebviewConfig.deviceBlock = `##deviceBrand=${brand}##deviceModel=${model}##deviceSoftware=${buildId}##`;
   }
 

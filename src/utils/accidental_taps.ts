@@ -1,17 +1,17 @@
-import { lastUserAction, markActionShownAfterNextFrame } from "./last_action.ts";
+import { lastUserActionTimes, markActionShownAfterNextFrame } from "./last_action.ts";
 import { getLayoutPartSelector } from "./layout_parts.ts";
 import { blockTapsOnMovedItems, findMovingItem } from "./moved_items.ts";
 
 /** Maximum distance in pixels between two taps that count as taps on the same place. */
 const maxSamePlaceDistance = 20;
-const maxSecondTapDelayMs = 250;
+const maxAccidentalTapDelayMs = 250;
 const maxPressToClickMs = 1000;
 
 /** Events whose default action is scrolling, which must stay possible. */
 const scrollCausingEventTypes = ["touchstart", "touchmove"];
 
 const controlSelector = "a, button, input, label, select, summary, textarea, [role], [tabindex]";
-const findControl = ({ target }: Event) =>
+const findControlOfEvent = ({ target }: Event) =>
   target instanceof Element ? (target.closest<HTMLElement>(controlSelector) ?? target) : undefined;
 const getControlName = (control: Element) => control.getAttribute("aria-label") ?? control.textContent?.trim();
 
@@ -43,19 +43,19 @@ export function ignoreAccidentalTaps() {
 
   const onPointerDown = (event: PointerEvent) => {
     const { clientX: x, clientY: y, timeStamp: at } = event;
-    const controlUnderFinger = findControl(event);
+    const controlUnderFinger = findControlOfEvent(event);
     isAccidental =
       previousTap !== undefined &&
       controlUnderFinger !== undefined &&
       Math.hypot(x - previousTap.x, y - previousTap.y) <= maxSamePlaceDistance &&
-      at < Math.max(previousTap.at + maxSecondTapDelayMs, lastUserAction.shownAt) &&
+      at < Math.max(previousTap.at + maxAccidentalTapDelayMs, lastUserActionTimes.shownAt) &&
       !isSecondTapIntended(previousTap.control, controlUnderFinger);
     if (!isAccidental) previousTap = controlUnderFinger && { x, y, at, control: controlUnderFinger };
     pressedControl = controlUnderFinger && { at, control: controlUnderFinger };
   };
   /** Whether the control under the finger changed between pressing down and the click, because of the previous tap. */
   const hasControlChanged = (click: Event) => {
-    const controlUnderFinger = findControl(click);
+    const controlUnderFinger = findControlOfEvent(click);
     const isClickOfPressedControl =
       pressedControl !== undefined && click.timeStamp - pressedControl.at < maxPressToClickMs;
     return (
@@ -67,7 +67,7 @@ export function ignoreAccidentalTaps() {
   window.addEventListener("pointerdown", onPointerDown, { capture: true });
   blockTapsOnMovedItems();
   for (const type of ["pointerup", "keydown"]) {
-    window.addEventListener(type, ({ timeStamp }) => Object.assign(lastUserAction, { at: timeStamp }), {
+    window.addEventListener(type, ({ timeStamp }) => Object.assign(lastUserActionTimes, { at: timeStamp }), {
       capture: true,
     });
   }

@@ -1,10 +1,10 @@
 import Modal from "@mui/material/Modal";
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { beforeAll, beforeEach, expect, test, vi } from "vitest";
-import { handleBackNavigation } from "./back_gesture.ts";
+import { startHandlingBackNavigation } from "./back_gesture.ts";
 
 const onBack = vi.fn(() => true);
-beforeAll(() => handleBackNavigation(onBack));
+beforeAll(() => startHandlingBackNavigation(onBack));
 beforeEach(() => onBack.mockClear());
 
 test("Escape goes back unless the focus is in a text field", () => {

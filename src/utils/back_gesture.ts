@@ -48,7 +48,7 @@ export interface BackRequest {
  * Calls `onBack` for each "back" that closes no dialog. If `onBack` returns false for a phone's "back", the browser
  * leaves the app.
  */
-export function handleBackNavigation(onBack: (back: BackRequest) => boolean) {
+export function startHandlingBackNavigation(onBack: (back: BackRequest) => boolean) {
   let lastTouchedElement: Element | null = null;
   for (const eventType of ["pointerdown", "focusin"]) {
     const updateLastTouched = ({ target }: Event) => {

@@ -116,12 +116,12 @@ export class JsonObject {
   texts(key: string): string[];
   texts<D>(key: string, defaultValue: D): string[] | D;
   texts(key: string, ...defaults: unknown[]) {
-    return this._readValue(key, "a list of texts", (v) => convertElements(v, textOrUndefined), defaults);
+    return this._readValue(key, "a list of texts", (v) => convertElementsOrUndefined(v, textOrUndefined), defaults);
   }
   objects(key: string): JsonObject[];
   objects<D>(key: string, defaultValue: D): JsonObject[] | D;
   objects(key: string, ...defaults: unknown[]) {
-    return this._readValue(key, "a list of objects", (v) => convertElements(v, objectOrUndefined), defaults);
+    return this._readValue(key, "a list of objects", (v) => convertElementsOrUndefined(v, objectOrUndefined), defaults);
   }
 
   private _readValue(key: string, expectedType: string, convert: (v: JsonValue) => unknown, defaults: unknown[]) {
@@ -136,7 +136,7 @@ export class JsonObject {
   }
 }
 
-function convertElements<T>(value: JsonValue, convert: (v: JsonValue) => T | undefined): T[] | undefined {
+function convertElementsOrUndefined<T>(value: JsonValue, convert: (v: JsonValue) => T | undefined): T[] | undefined {
   if (!Array.isArray(value)) return undefined;
   const convertedElements: T[] = [];
   for (const element of value) {

@@ -42,7 +42,7 @@ const styleRetryDelayMs = 2000;
 /** Loads missing style sheets again until they arrive. Without them the app's layout is broken. */
 export function reloadMissingStyles() {
   for (const link of document.querySelectorAll<HTMLLinkElement>('link[rel="stylesheet"]')) {
-    if (!isStyleSheetLoaded(link)) reloadStyleSheet(link);
+    if (!isStyleSheetLoaded(link)) reloadStyleSheetUntilLoaded(link);
   }
 }
 function isStyleSheetLoaded({ sheet }: HTMLLinkElement): boolean {
@@ -54,9 +54,9 @@ function isStyleSheetLoaded({ sheet }: HTMLLinkElement): boolean {
     return false;
   }
 }
-function reloadStyleSheet(link: HTMLLinkElement) {
+function reloadStyleSheetUntilLoaded(link: HTMLLinkElement) {
   const newLink = link.cloneNode() as HTMLLinkElement;
-  newLink.onerror = () => setTimeout(() => reloadStyleSheet(newLink), styleRetryDelayMs);
+  newLink.onerror = () => setTimeout(() => reloadStyleSheetUntilLoaded(newLink), styleRetryDelayMs);
   link.replaceWith(newLink);
 }
 

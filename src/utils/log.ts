@@ -58,7 +58,7 @@ export function log(text: string, sourceName = "") {
 }
 
 /** Sends log lines to the listener instead of the console. Returns a function that removes the listener. */
-export function onLog(listener: (logLine: LogLine) => void): () => void {
+export function redirectLogTo(listener: (logLine: LogLine) => void): () => void {
   logListeners.add(listener);
   return () => logListeners.delete(listener);
 }

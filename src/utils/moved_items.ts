@@ -16,7 +16,7 @@ const newDialogTapBlockMs = 400;
 /** Movements up to this many pixels don't count. */
 const maxIgnoredDistance = 8;
 
-interface Position {
+interface LayoutPosition {
   x: number;
   y: number;
 }
@@ -25,7 +25,7 @@ interface Position {
  * Returns an element's position in the layout, without scrolling and animations. `positionCache` caches the positions
  * of parent elements.
  */
-function getLayoutPosition(item: HTMLElement, positionCache: Map<Element, Position>): Position {
+function getLayoutPosition(item: HTMLElement, positionCache: Map<Element, LayoutPosition>): LayoutPosition {
   const offsetParent = item.offsetParent;
   let parentPosition = offsetParent ? positionCache.get(offsetParent) : { x: 0, y: 0 };
   if (!parentPosition) {
@@ -46,7 +46,7 @@ let checkMovedItems = () => {};
 
 export const addTouchedList = (list: Element) => void touchedLists.add(list);
 /** Lets changes inside this list block taps again. Must be called before the order of the list changes. */
-export function removeTouchedList(list: Element) {
+export function removeTouchedListBeforeReordering(list: Element) {
   if (touchedLists.has(list)) checkMovedItems();
   touchedLists.delete(list);
 }
@@ -56,7 +56,7 @@ export function removeTouchedList(list: Element) {
  * tap what was there before. Blocked elements get the attribute `data-new`, for which the styles disable taps.
  */
 export function blockTapsOnMovedItems() {
-  let layoutPositions = new Map<Element, Position>();
+  let layoutPositions = new Map<Element, LayoutPosition>();
   const scrollPositions = new WeakMap<Element, number>();
   const blockedUntil = new WeakMap<Element, number>();
   let isCheckScheduled = false;
@@ -74,14 +74,14 @@ export function blockTapsOnMovedItems() {
   const checkItems = () => {
     const previousPositions = layoutPositions;
     layoutPositions = new Map();
-    const positionCache = new Map<Element, Position>();
+    const positionCache = new Map<Element, LayoutPosition>();
     const movedItems: HTMLElement[] = [];
     const scrollDistances = new Map<Element, number>();
     for (const list of document.querySelectorAll(scrollerSelector)) {
       scrollDistances.set(list, list.scrollTop - (scrollPositions.get(list) ?? 0));
       scrollPositions.set(list, list.scrollTop);
     }
-    const hasAppearedOrMoved = (item: HTMLElement, { x, y }: Position) => {
+    const hasAppearedOrMoved = (item: HTMLElement, { x, y }: LayoutPosition) => {
       const oldPosition = previousPositions.get(item);
       const containingList = item.closest(scrollerSelector);
       if (containingList && touchedLists.has(containingList)) return false;

@@ -18,7 +18,7 @@ export function createSessionStorageValue<T>(key: string) {
  * Creates a list of ids of players or factions in the browser's `sessionStorage`. `keepUntilDone` stores ids while they
  * are being processed. After a reload during that time, the caller finds them in `getAll` and can process them again.
  */
-export function createPendingIdStore(key: string) {
+export function createPendingIdsStore(key: string) {
   const storedIds = createSessionStorageValue<readonly string[]>(key);
   const getAll = () => storedIds.get() ?? [];
   async function keepUntilDone<T>(

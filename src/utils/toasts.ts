@@ -35,7 +35,7 @@ export interface ToastRequest {
    * Whether the toast is about running work that a reload of the client ends. Such a toast isn't shown again after the
    * reload.
    */
-  isAboutWorkInProgress?: boolean;
+  isObsoleteAfterReload?: boolean;
   /**
    * Whether the toast is about the in-app browser. If app and browser are side by side, the toast appears over the
    * browser.

@@ -1,6 +1,6 @@
 import { Window } from "happy-dom";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { installBridge } from "./bridge.ts";
+import { installBridgeAndReplaceApis } from "./bridge.ts";
 
 test("removes functions whose dialogs nobody would see, and gives a reason when the clipboard refuses", async () => {
   const page = new Window();
@@ -21,7 +21,7 @@ test("removes functions whose dialogs nobody would see, and gives a reason when 
   const allGlobals = { ...globals, navigator, window: page, top: page };
   for (const [name, value] of Object.entries(allGlobals)) vi.stubGlobal(name, value);
   onTestFinished(() => void vi.unstubAllGlobals());
-  installBridge({ binding: "call", settleFunction: "settle", object: "app", readyEvent: "ready" }, 1);
+  installBridgeAndReplaceApis({ binding: "call", settleFunction: "settle", object: "app", readyEvent: "ready" }, 1);
   // Without these functions, sites use a file field and an ordinary download.
   expect(["showOpenFilePicker", "showSaveFilePicker"].filter((name) => name in page)).toEqual([]);
   // The calls fail with a reason, so that the page doesn't report a successful copy.

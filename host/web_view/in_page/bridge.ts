@@ -3,7 +3,7 @@
  * work here. Runs in the page's own world, before all other scripts. It is passed as text, so it can use nothing from
  * outside itself.
  */
-export function installBridge(
+export function installBridgeAndReplaceApis(
   names: { binding: string; settleFunction: string; object: string; readyEvent: string },
   sizeSurchargePerCall: number,
 ) {

@@ -1,13 +1,13 @@
 import type {
   FocusedTextField,
-  TextFieldAttributes,
+  TextFieldKeyboardAttributes,
   VisibleTextField,
 } from "../../../src/platform/live_view_protocol.ts";
 import type { PageScriptFunctions } from "../page_script_messages.ts";
 import type { PageTools } from "./tools.ts";
 
 /** Reports the editable fields of the document, and the field that has the focus. */
-export function createFieldFunctions(
+export function reportFieldsAndCreateFunctions(
   tools: PageTools,
   reportSelection: () => void,
 ): Pick<
@@ -33,7 +33,7 @@ export function createFieldFunctions(
   const page = unclobber(document);
   const uncorrectedFieldSelector =
     "[autocorrect=off i], [type=email], [type=url], [autocomplete=username], [autocomplete=email]";
-  const getFieldKind = (field: HTMLElement): TextFieldAttributes => {
+  const getFieldKind = (field: HTMLElement): TextFieldKeyboardAttributes => {
     const element = unclobber(field);
     return {
       type: isTextField(field) ? field.type : "content",

@@ -50,7 +50,7 @@ export function createLayoutHistory(
     one.right === other.right &&
     one.bottom === other.bottom &&
     one.label === other.label &&
-    one.listEntryText === other.listEntryText &&
+    one.distinctiveListEntryText === other.distinctiveListEntryText &&
     one.price === other.price &&
     one.isCovered === other.isCovered;
   const isSameLayout = (one: LayoutSnapshot, other: LayoutSnapshot) =>

@@ -6,7 +6,7 @@ import type { PageTools } from "./tools.ts";
  * Lets the app open select lists and date, time and colour fields, as the engine draws them outside the page, where no
  * picture shows them.
  */
-export function createPickerFunctions({
+export function redirectPickersAndCreateFunctions({
   sendMessage,
   listen,
   toBoxRect,

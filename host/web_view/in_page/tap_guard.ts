@@ -52,7 +52,7 @@ export function installTapGuard(
     return (
       isSameElement &&
       isSameTag &&
-      one.listEntryText === other.listEntryText &&
+      one.distinctiveListEntryText === other.distinctiveListEntryText &&
       one.price === other.price &&
       isSameLabel(one, other)
     );
@@ -60,17 +60,17 @@ export function installTapGuard(
 
   /** Finds the current position of a target. A page may also move the contents of a list from element to element. */
   const findMovedTarget = (target: TapTarget, { targets }: LayoutSnapshot) => {
-    const { element, label, listEntryText, price } = target;
+    const { element, label, distinctiveListEntryText, price } = target;
     const getClass = (one: Element) => unclobber(one).getAttribute("class");
     const equalTargets = targets.filter(
       (one) =>
         one.label === label &&
-        one.listEntryText === listEntryText &&
+        one.distinctiveListEntryText === distinctiveListEntryText &&
         one.price === price &&
         one.element.localName === element.localName &&
         getClass(one.element) === getClass(element),
     );
-    const isUniqueInList = equalTargets.length === 1 && listEntryText !== "";
+    const isUniqueInList = equalTargets.length === 1 && distinctiveListEntryText !== "";
     return isUniqueInList ? equalTargets[0] : equalTargets.find((one) => one.element === element);
   };
 

@@ -13,7 +13,7 @@ export interface TapTarget {
    * Texts that distinguish the target's list entry from its neighbours, e.g. a player's name. For nested lists, the
    * innermost entry comes first. Empty: the target is in no list.
    */
-  listEntryText: string;
+  distinctiveListEntryText: string;
   /** Price near a button that buys or sells something. Empty for all other targets. */
   price: string;
   /** Whether another element covers the middle of the target. */
@@ -133,9 +133,9 @@ export function createTapTargetFinder({ unclobber, closedShadowRoots }: PageTool
       );
       const isCovered =
         hitElement !== null && !unclobbered.contains(hitElement) && !unclobber(hitElement).contains(element);
-      const listEntryText = getListEntryText(isListEntry ? element : parentElement);
+      const distinctiveListEntryText = getListEntryText(isListEntry ? element : parentElement);
       const price = tradeLabelPattern.test(label) ? findNearbyPrice(parentElement) : "";
-      targets.push({ element, left, top, right, bottom, label, listEntryText, price, isCovered });
+      targets.push({ element, left, top, right, bottom, label, distinctiveListEntryText, price, isCovered });
     };
     const hasText = (element: Element) => {
       for (const node of unclobber(element).childNodes) if (node instanceof Text && /\S/.test(node.data)) return true;

@@ -2,7 +2,7 @@ import type { Rect } from "../../../src/platform/live_view_protocol.ts";
 import type { PageScriptMessage } from "../page_script_messages.ts";
 
 export type PageTools = ReturnType<typeof createPageTools>;
-export type TextField = HTMLInputElement | HTMLTextAreaElement;
+export type InputOrTextArea = HTMLInputElement | HTMLTextAreaElement;
 interface EditContextLike {
   text: string;
   selectionStart: number;
@@ -38,7 +38,7 @@ export function createPageTools(bindingName: string) {
 
   const page = unclobber(document);
 
-  const isTextField = (element: Element | null): element is TextField =>
+  const isTextField = (element: Element | null): element is InputOrTextArea =>
     element instanceof HTMLTextAreaElement ||
     (element instanceof HTMLInputElement &&
       !nonTextTypes.includes(element.type) &&

@@ -147,12 +147,12 @@ export function createTouchFunctions(tools: PageTools): Pick<
    */
   let pasteTarget: { field: HTMLElement; text: string | null; isEmpty: boolean } | undefined;
   const getText = (field: HTMLElement) => (isTextField(field) ? field.value : unclobber(field).textContent);
-  type TextField = HTMLInputElement | HTMLTextAreaElement;
+  type InputOrTextArea = HTMLInputElement | HTMLTextAreaElement;
   /**
    * Returns the index of the character at a point in a field, or at the nearest edge for a point outside. Null:
    * unknown.
    */
-  const getCharacterIndex = (field: TextField, x: number, y: number): number | null => {
+  const getCharacterIndex = (field: InputOrTextArea, x: number, y: number): number | null => {
     const { left, top, right, bottom } = field.getBoundingClientRect();
     const clampInside = (at: number, from: number, to: number) => Math.min(Math.max(at, from + 4), to - 4);
     const caret = page.caretPositionFromPoint(clampInside(x, left, right), clampInside(y, top, bottom));
@@ -175,7 +175,7 @@ export function createTouchFunctions(tools: PageTools): Pick<
    * Finds the position of one end of the selection in a field. Fields only report which character is at a point, so
    * this searches for the point. The result starts at the field's upper edge, to keep the menu above the field.
    */
-  const getSelectionEdge = (field: TextField, edge: "start" | "end") => {
+  const getSelectionEdge = (field: InputOrTextArea, edge: "start" | "end") => {
     const { left, top, right, bottom } = field.getBoundingClientRect();
     const { paddingLeft, paddingTop, lineHeight, fontSize } = getComputedStyle(field);
     const characterIndex = (edge === "start" ? field.selectionStart : field.selectionEnd) ?? 0;

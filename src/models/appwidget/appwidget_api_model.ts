@@ -9,8 +9,8 @@ import {
   Married,
   PersonalBars,
   States,
+  StatusThrowingIfInvalid,
   Travel,
-  TypeCheckedStatus,
 } from "../profile/shared_blocks.ts";
 import { ZendraIcons } from "../profile/zendra_icons.ts";
 import {
@@ -21,7 +21,7 @@ import {
   type RecordOf,
   real,
   record,
-  recordOrEmptyList,
+  recordEmptyIfList,
   required,
   text,
 } from "../record.ts";
@@ -45,13 +45,13 @@ export const AppWidgetApiModel = record({
   daily_networth: nullable(int),
   money_onhand: nullable(int),
   life: required(PersonalBars),
-  status: required(TypeCheckedStatus),
+  status: required(StatusThrowingIfInvalid),
   job: required(Job),
   faction: required(Faction),
   married: required(Married),
   states: required(States),
   last_action: required(LastAction),
-  icons: nullable(recordOrEmptyList(ZendraIcons, ZendraIcons.createEmpty)),
+  icons: nullable(recordEmptyIfList(ZendraIcons, ZendraIcons.createEmpty)),
   happy: required(PersonalBars),
   energy: required(PersonalBars),
   nerve: required(PersonalBars),

@@ -29,7 +29,7 @@ export interface Award {
 }
 
 /** Reads a number that the site may send as text. */
-function readNumber(json: JsonObject, key: string): number | null {
+function readNumberOrNumericText(json: JsonObject, key: string): number | null {
   const value: JsonValue | undefined = json.get(key);
   if (value === undefined || value === null) return null;
   const number = value instanceof RealNumber ? value.value : Number(textOrUndefined(value) || value);
@@ -38,10 +38,10 @@ function readNumber(json: JsonObject, key: string): number | null {
 }
 
 /** Reads an award. Returns null for types other than honors and medals; throws if the data is invalid. */
-export function awardFromJson(id: string, group: string, json: JsonObject): Award | null {
+export function honorOrMedalFromJson(id: string, group: string, json: JsonObject): Award | null {
   const type = json.text("awardType", "");
   if (type !== "Honor" && type !== "Medal") return null;
-  const daysLeft = readNumber(json, "left");
+  const daysLeft = readNumberOrNumericText(json, "left");
   return {
     id,
     group,
@@ -50,7 +50,7 @@ export function awardFromJson(id: string, group: string, json: JsonObject): Awar
     category: json.text("category", ""),
     isMedal: type === "Medal",
     achieve: json.number("achieve"),
-    current: readNumber(json, "current") ?? 0,
+    current: readNumberOrNumericText(json, "current") ?? 0,
     goal: json.number("goal", 0),
     circulation: json.number("circulation", 0),
     rarity: json.text("rarity", ""),

@@ -20,14 +20,14 @@ export interface WebViewFull {
 }
 
 /** A web page in any of the app's browsers, with what the browser's dialogs need. */
-export interface BrowsedPage {
+export interface PageOfAnyBrowser {
   /** The page's present address. The tab's own `url` and history are updated a little later. */
   readonly currentUrl: string;
   readonly pageTitle: string;
   /** Opens an address in this page, and adds it to the history. */
   load(url: string): void;
   /** Functions that only tabs of the main browser offer. */
-  readonly tabActions?: {
+  readonly tabOnlyActions?: {
     /** Opens the bar for finding text in the page. `wasFullScreen`: the bar's close button returns to full screen. */
     openFindBar(wasFullScreen: boolean): void;
     /** Changes the page's zoom; 0 means the engine's default. */
@@ -41,11 +41,11 @@ export interface BrowsedPage {
  * `WebViewPageFactory`, and disposes of it when the tab is removed, put to sleep or rebuilt. The id of the engine's
  * view contains the page's `key`, so that a rebuilt page never uses the old view.
  */
-export interface WebViewPage extends BrowsedPage {
+export interface WebViewPage extends PageOfAnyBrowser {
   readonly properties: WebViewFull;
   chatRemovalActive: boolean;
   /** Whether the chat was hidden before full screen, which may hide it too. Restored when full screen ends. */
-  chatRemovalOutsideFullScreen: boolean;
+  wasChatRemovedBeforeFullScreen: boolean;
 
   /**
    * Opens an address. With `omitHistory`, the address isn't added to the tab's history, e.g. for a step back.
@@ -79,7 +79,7 @@ export interface WebViewPage extends BrowsedPage {
   updatePullToRefresh(method: BrowserRefreshSetting): void;
   openUrlDialog(): void;
   /** Closes the bar for finding text in the page. Returns false if it wasn't open. */
-  closeFindBar?(): boolean;
+  closeFindBarIfOpen?(): boolean;
 
   /** The current and remaining targets of the tab's series of attacks; null for an ordinary page. */
   readonly chainingPayload: ChainingPayload | null;

@@ -8,8 +8,8 @@ import {
   OwnFaction,
   PersonalBars,
   States,
+  StatusThrowingIfInvalid,
   Travel,
-  TypeCheckedStatus,
 } from "../profile/shared_blocks.ts";
 import {
   ignoreInvalidValues,
@@ -18,7 +18,7 @@ import {
   nullIfInvalid,
   type RecordOf,
   record,
-  recordOrEmptyList,
+  recordEmptyIfList,
   required,
   text,
 } from "../record.ts";
@@ -51,11 +51,11 @@ const barsStatusRecord = record({
   energy: nullable(PersonalBars),
   nerve: nullable(PersonalBars),
   chain: nullable(BarsChain),
-  status: nullable(TypeCheckedStatus),
+  status: nullable(StatusThrowingIfInvalid),
   job: nullable(Job),
   faction: nullable(OwnFaction),
   married: nullable(Married),
-  icons: nullable(recordOrEmptyList(Basicicons, Basicicons.createEmpty)),
+  icons: nullable(recordEmptyIfList(Basicicons, Basicicons.createEmpty)),
   states: nullable(States),
   last_action: nullable(LastAction),
   // The competition in which the user takes part; null if unreadable. The format differs between competitions, and an

@@ -1,5 +1,5 @@
 import type { JsonObject } from "../../utils/exact_json.ts";
-import { LastAction, TypeCheckedStatus } from "../profile/shared_blocks.ts";
+import { LastAction, StatusThrowingIfInvalid } from "../profile/shared_blocks.ts";
 import {
   anyAsText,
   type Field,
@@ -42,7 +42,7 @@ export const CompanyEmployee = record({
   endurance: workingStatField,
   effectiveness: required(Effectiveness),
   last_action: required(LastAction),
-  status: required(TypeCheckedStatus),
+  status: required(StatusThrowingIfInvalid),
   wage: nullable(int),
 });
 export type CompanyEmployee = RecordOf<typeof CompanyEmployee>;

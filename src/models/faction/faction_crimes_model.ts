@@ -1,10 +1,10 @@
 import { JsonObject, type JsonWritable } from "../../utils/exact_json.ts";
-import { TypeCheckedStatus } from "../profile/shared_blocks.ts";
+import { StatusThrowingIfInvalid } from "../profile/shared_blocks.ts";
 import { int, listOf, mapOrEmptyList, nullable, type RecordOf, record, text, type ValueType } from "../record.ts";
 import { withParseErrorReport } from "../with_parse_error_report.ts";
 
 /** The present status of a player who takes part in an organised crime. */
-const Participant = withParseErrorReport(TypeCheckedStatus, "Kuvo Crash at Faction Crimes Model [Participant]");
+const Participant = withParseErrorReport(StatusThrowingIfInvalid, "Kuvo Crash at Faction Crimes Model [Participant]");
 type Participant = RecordOf<typeof Participant>;
 
 /** The participants' statuses by player id; null if the game doesn't know a player's status. */

@@ -35,7 +35,7 @@ export const FFScouterDistribution = record({
 });
 export type FFScouterDistribution = RecordOf<typeof FFScouterDistribution>;
 
-export const hasDistribution = ({ distributionHuman, statsPercentage }: FFScouterDistribution): boolean =>
+export const hasDistributionValues = ({ distributionHuman, statsPercentage }: FFScouterDistribution): boolean =>
   Boolean(distributionHuman) || (statsPercentage?.size ?? 0) > 0;
 
 const estimateFields = {
@@ -60,11 +60,11 @@ export const FFScouterPlayerStats = record({
 export type FFScouterPlayerStats = RecordOf<typeof FFScouterPlayerStats>;
 
 /** FFScouter's estimate of a player's battle stats, as the app stores it. */
-export const StoredEstimate = record({
+export const StoredBattleStatsEstimate = record({
   player_id: withDefault(int, 0),
   ...estimateFields,
   last_updated_by_ffscouter: nullable(int),
   cached_at: withDefault(int, 0),
   ...estimateDetailFields,
 });
-export type StoredEstimate = RecordOf<typeof StoredEstimate>;
+export type StoredBattleStatsEstimate = RecordOf<typeof StoredBattleStatsEstimate>;

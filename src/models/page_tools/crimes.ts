@@ -135,7 +135,7 @@ export const getCrimeLabel = (selectedCrimes: readonly Crime[], { shortName, ful
  * Reads and writes a crime that the user has selected for a button. Only the name is read from storage. Everything sent
  * to the game comes from `crimeTable`, so that changed settings can't alter it.
  */
-export const QuickCrime = {
+export const QuickCrimeConverter = {
   fromJson: (json: JsonObject): Crime | undefined =>
     allCrimes.find(({ fullName }) => fullName === json.get("fullName")),
   toJson: (crime: Crime): { [key: string]: JsonWritable } => ({ ...crime, active: true }),

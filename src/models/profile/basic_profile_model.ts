@@ -1,4 +1,4 @@
-import { asIs, dateTime, int, nullable, type RecordOf, record, recordOrEmptyList, required, text } from "../record.ts";
+import { asIs, dateTime, int, nullable, type RecordOf, record, recordEmptyIfList, required, text } from "../record.ts";
 import {
   Faction,
   firstProfileFields,
@@ -8,7 +8,7 @@ import {
   laterProfileFields,
   Married,
   States,
-  TypeCheckedStatus,
+  StatusThrowingIfInvalid,
 } from "./shared_blocks.ts";
 
 /** The texts of some of the player's status icons; null for icons that the player doesn't have. */
@@ -30,11 +30,11 @@ export const BasicProfileModel = record({
   competition: asIs,
   revivable: nullable(int),
   life: required(Life),
-  status: required(TypeCheckedStatus),
+  status: required(StatusThrowingIfInvalid),
   job: required(Job),
   faction: required(Faction),
   married: required(Married),
-  basicicons: required(recordOrEmptyList(Basicicons, Basicicons.createEmpty)),
+  basicicons: required(recordEmptyIfList(Basicicons, Basicicons.createEmpty)),
   states: required(States),
   last_action: required(LastAction),
 });

@@ -5,7 +5,7 @@ import { readOrFallback, withFallbackRecord } from "../with_fallback.ts";
 /** Matches percentages such as "+10%" in the text that describes a modifier. */
 const percentagePattern = /(\+|-)([0-9]+)%/g;
 
-const parsePercentages = (effect: string) =>
+const parseSignedPercentages = (effect: string) =>
   [...effect.matchAll(percentagePattern)].map(([, sign, digits]) => ({
     sign: sign!,
     percent: BigInt(digits!) > 0x7fffffffffffffffn ? 0 : Number(digits),
@@ -30,7 +30,7 @@ export const BattleStat = {
   /** Creates a stat from the values in the old response format, which describes the modifiers in free text. */
   legacy(value: number, modifier: number, modifierTexts: string[]): BattleStat {
     const modifiers = modifierTexts
-      .flatMap(parsePercentages)
+      .flatMap(parseSignedPercentages)
       .map(({ sign, percent }) => ({ effect: `${sign}${percent}%`, value: percent, type: "legacy" }));
     return { value, modifier, modifiers: modifiers.length > 0 ? modifiers : null };
   },
@@ -38,7 +38,7 @@ export const BattleStat = {
   /** Returns the sum of the percentages by which the modifiers raise or lower the stat. */
   totalModifierPercent: (stat: BattleStat | null): number =>
     (stat?.modifiers ?? [])
-      .flatMap(({ effect }) => parsePercentages(effect))
+      .flatMap(({ effect }) => parseSignedPercentages(effect))
       .reduce((sum, { sign, percent }) => (sign === "-" ? sum - percent : sum + percent), 0),
 
   effectiveValue: (stat: BattleStat | null): number =>
@@ -54,7 +54,12 @@ const battleStatsRecord = record({
 });
 
 /** Returns the battle stats with all modifiers applied, and each stat's total modifier in percent. */
-export function getEffectiveStats({ strength, defense, speed, dexterity }: RecordOf<typeof battleStatsRecord>) {
+export function getEffectiveStatsAndModifiers({
+  strength,
+  defense,
+  speed,
+  dexterity,
+}: RecordOf<typeof battleStatsRecord>) {
   const effectiveStrength = BattleStat.effectiveValue(strength);
   const effectiveDefense = BattleStat.effectiveValue(defense);
   const effectiveSpeed = BattleStat.effectiveValue(speed);
@@ -72,7 +77,7 @@ export function getEffectiveStats({ strength, defense, speed, dexterity }: Recor
   };
 }
 
-function readOldFormat(reply: JsonObject): RecordOf<typeof battleStatsRecord> {
+function readOldFormatStats(reply: JsonObject): RecordOf<typeof battleStatsRecord> {
   const readStat = (name: string) => {
     const modifierTexts = reply.texts(`${name}_info`, []);
     const value = reply.int(name, null);
@@ -88,18 +93,20 @@ function readOldFormat(reply: JsonObject): RecordOf<typeof battleStatsRecord> {
 }
 
 /** The user's four battle stats, with and without modifiers. */
-export type BattleStats = RecordOf<typeof battleStatsRecord> & ReturnType<typeof getEffectiveStats>;
+export type BattleStats = RecordOf<typeof battleStatsRecord> & ReturnType<typeof getEffectiveStatsAndModifiers>;
 
 const addEffectiveStats = (stats: RecordOf<typeof battleStatsRecord>): BattleStats => ({
   ...stats,
-  ...getEffectiveStats(stats),
+  ...getEffectiveStatsAndModifiers(stats),
 });
 
 export const BattleStats = {
   /** Reads the stats from the game's whole response, in the new or the old format. */
   fromJson(reply: JsonObject): BattleStats {
     const readStats = () =>
-      reply.hasValue("battlestats") ? battleStatsRecord.fromJson(reply.object("battlestats")) : readOldFormat(reply);
+      reply.hasValue("battlestats")
+        ? battleStatsRecord.fromJson(reply.object("battlestats"))
+        : readOldFormatStats(reply);
     return addEffectiveStats(readOrFallback("BattleStats", readStats, battleStatsRecord.createEmpty));
   },
   toJson: (stats: BattleStats) => battleStatsRecord.toJson(stats),

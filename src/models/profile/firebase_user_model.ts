@@ -31,7 +31,7 @@ const lifeField: Field<Life> = {
   createEmptyValue: Life.createEmpty,
 };
 
-const timeByStockNameType: ValueType<Record<string, number>> = {
+const timeByStockAlertKeyType: ValueType<Record<string, number>> = {
   typeName: "an object of times",
   readValue(value: JsonValue) {
     const map = mapOf(int).readValue(value);
@@ -94,7 +94,7 @@ const userDocumentRecord = record({
    * The foreign stocks for which the user gets restock alerts, with keys such as "jap-Tea". The value is the time in
    * epoch milliseconds from which restocks count.
    */
-  restockActiveAlerts: withDefault(timeByStockNameType, () => ({})),
+  restockActiveAlerts: withDefault(timeByStockAlertKeyType, () => ({})),
 });
 
 /** The user's document for the alert server: which alerts are on, and what the server needs for them. */

@@ -9,7 +9,7 @@ import {
   nullable,
   type RecordOf,
   record,
-  recordOrEmptyList,
+  recordEmptyIfList,
   text,
   withDefault,
 } from "../record.ts";
@@ -68,7 +68,7 @@ const profileRecord = record({
   job: nullable(record(ignoreInvalidValues(Job.fields))),
   faction: nullable(record(ignoreInvalidValues(Faction.fields))),
   married: nullable(record(ignoreInvalidValues(Married.fields))),
-  basicicons: nullable(recordOrEmptyList(BasicIcons, BasicIcons.createEmpty)),
+  basicicons: nullable(recordEmptyIfList(BasicIcons, BasicIcons.createEmpty)),
   states: nullable(record(ignoreInvalidValues(States.fields))),
   last_action: nullable(record(ignoreInvalidValues(LastAction.fields))),
   strength_info: nullableTextListField,

@@ -9,7 +9,7 @@ import {
   type RecordOf,
   real,
   record,
-  recordOrEmptyList,
+  recordEmptyIfList,
   required,
   text,
   withDefault,
@@ -81,6 +81,6 @@ export const OwnProfileExtended = record({
   messages: asIs,
   notifications: nullable(Notifications),
   travel: nullable(Travel),
-  icons: nullable(recordOrEmptyList(ZendraIcons, ZendraIcons.createEmpty)),
+  icons: nullable(recordEmptyIfList(ZendraIcons, ZendraIcons.createEmpty)),
 });
 export type OwnProfileExtended = RecordOf<typeof OwnProfileExtended>;

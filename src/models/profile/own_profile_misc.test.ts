@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test } from "vitest";
 import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
-import { onLog } from "../../utils/log.ts";
+import { redirectLogTo } from "../../utils/log.ts";
 import { BattleStat } from "./battle_stats.ts";
 import { OwnProfileMisc, WorkStats } from "./own_profile_misc.ts";
 
@@ -9,7 +9,7 @@ const readAndWrite = (profileMisc: OwnProfileMisc) => writeJson(OwnProfileMisc.t
 
 function recordLogLines(): string[] {
   const logLines: string[] = [];
-  onTestFinished(onLog(({ text }) => logLines.push(text)));
+  onTestFinished(redirectLogTo(({ text }) => logLines.push(text)));
   return logLines;
 }
 

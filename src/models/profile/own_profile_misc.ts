@@ -24,7 +24,7 @@ import {
   withDefault,
 } from "../record.ts";
 import { readOrFallback, withFallbackRecord } from "../with_fallback.ts";
-import { BattleStats, getEffectiveStats } from "./battle_stats.ts";
+import { BattleStats, getEffectiveStatsAndModifiers } from "./battle_stats.ts";
 import { Metadata, PropertyV2 } from "./user_v2_selections/property_v2_model.ts";
 
 /** An amount that is read as 0 if missing. It is null only if the whole record that contains it is unreadable. */
@@ -125,7 +125,7 @@ const CompanyJobpoints = {
 };
 
 /** The user's job points by company. The new format has a list, the old format an object with company ids as keys. */
-const companiesField: Field<CompanyJobpoints[] | null> = {
+const nullableCompanyJobpointsField: Field<CompanyJobpoints[] | null> = {
   readField(json, key) {
     const value = json.get(key);
     if (listOrUndefined(value)) return withDefault(listOf(CompanyJobpoints), []).readField(json, key);
@@ -140,7 +140,7 @@ const companiesField: Field<CompanyJobpoints[] | null> = {
   createEmptyValue: () => null,
 };
 
-const jobpointsRecord = record({ jobs: nullable(Jobs), companies: companiesField });
+const jobpointsRecord = record({ jobs: nullable(Jobs), companies: nullableCompanyJobpointsField });
 export type Jobpoints = RecordOf<typeof jobpointsRecord>;
 
 export const Jobpoints = withFallbackRecord("jobpoints", {
@@ -175,13 +175,13 @@ const Skill = withFallbackRecord(
 export type Skill = RecordOf<typeof Skill>;
 
 /** Reads a skill's level in the old format, a text or number. Returns an empty list if the user lacks the skill. */
-function readOldSkillEntries(slug: string, name: string, value: JsonValue | undefined): Skill[] {
+function readOldFormatSkillAsList(slug: string, name: string, value: JsonValue | undefined): Skill[] {
   if (value === undefined || value === null) return [];
   const level = Number(textOrUndefined(value) ?? writeJson(value));
   return [{ slug, name, level: Number.isFinite(level) ? level : 0 }];
 }
 
-const skillsField: Field<Skill[] | null> = {
+const nullableSkillsField: Field<Skill[] | null> = {
   readField: (reply, key) =>
     readOrFallback<Skill[] | null>(
       "Skills",
@@ -189,7 +189,7 @@ const skillsField: Field<Skill[] | null> = {
         listOrUndefined(reply.get(key))
           ? withDefault(listOf(Skill), []).readField(reply, key)
           : Object.entries(skillNamesBySlug).flatMap(([slug, name]) =>
-              readOldSkillEntries(slug, name, reply.get(slug)),
+              readOldFormatSkillAsList(slug, name, reply.get(slug)),
             ),
       () => null,
     ),
@@ -269,7 +269,7 @@ const miscProfileRecord = record({
   battlestats: wholeResponseField(BattleStats),
   jobpoints: wholeResponseField(Jobpoints),
   money: wholeResponseField(Money),
-  skills: skillsField,
+  skills: nullableSkillsField,
   player_id: nullable(int),
   city_bank: nullable(CityBank),
   strength_info: listField(text),
@@ -285,12 +285,12 @@ const miscProfileRecord = record({
  * The user's money, education, stats, job points, skills, properties and listings. The old format spreads these values
  * over the top level of the response; they are always written in the new format.
  */
-export type OwnProfileMisc = RecordOf<typeof miscProfileRecord> & ReturnType<typeof getEffectiveStats>;
+export type OwnProfileMisc = RecordOf<typeof miscProfileRecord> & ReturnType<typeof getEffectiveStatsAndModifiers>;
 
 export const OwnProfileMisc = {
   toJson: miscProfileRecord.toJson,
   fromJson(reply: JsonObject): OwnProfileMisc {
     const misc = miscProfileRecord.fromJson(reply);
-    return { ...misc, ...getEffectiveStats(misc.battlestats) };
+    return { ...misc, ...getEffectiveStatsAndModifiers(misc.battlestats) };
   },
 };

@@ -12,7 +12,7 @@ import {
 } from "../record.ts";
 
 /** A player's status, such as "In hospital". A value of the wrong type makes the whole response invalid. */
-export const TypeCheckedStatus = record({
+export const StatusThrowingIfInvalid = record({
   description: nullable(text),
   details: nullable(text),
   state: nullable(text),
@@ -20,8 +20,8 @@ export const TypeCheckedStatus = record({
   /** When the status ends, in epoch seconds; 0 if it has no end. */
   until: nullable(int),
 });
-/** Like `TypeCheckedStatus`, but values of the wrong type count as missing. */
-export const Status = record(ignoreInvalidValues(TypeCheckedStatus.fields));
+/** Like `StatusThrowingIfInvalid`, but values of the wrong type count as missing. */
+export const Status = record(ignoreInvalidValues(StatusThrowingIfInvalid.fields));
 export type Status = RecordOf<typeof Status>;
 
 /** When the player was last active: `timestamp` in epoch seconds, and `relative` as text, such as "5 minutes ago". */

@@ -5,13 +5,13 @@ import { type ReactNode, useId } from "react";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { LongText } from "../../widgets/common/long_text.tsx";
-import { NotInLocalGameWarning } from "../../widgets/notifications/unsupported_alert_warning.tsx";
+import { LocalGameLacksAlertWarning } from "../../widgets/notifications/unsupported_alert_warning.tsx";
 
 interface AlertRowContentProps {
   icon: string;
   title: string;
   help?: ReactNode;
-  onInfo?(): void;
+  onInfoTap?(): void;
   /** CSS class for the color of the info button. Default: grey. */
   infoColorClass?: "k-green" | "k-orange";
   /** Whether only the real cloud sends this alert. With the local game, the row says that it never arrives. */
@@ -33,7 +33,7 @@ export function AlertRow({
   icon,
   title,
   help,
-  onInfo,
+  onInfoTap,
   infoColorClass,
   needsRealCloud,
   value,
@@ -50,20 +50,20 @@ export function AlertRow({
         <span>
           <span className="al-title">
             <span id={id}>{title}</span>
-            {onInfo && (
+            {onInfoTap && (
               <IconButton
                 isSmall
                 icon={mdiInformationOutline}
                 label={`About: ${title}`}
                 className={infoColorClass ?? "k-quiet"}
-                onTap={onInfo}
+                onTap={onInfoTap}
               />
             )}
           </span>
           {help && (
             <small id={`${id}-help`}>
               {typeof help === "string" ? <LongText text={help} /> : help}
-              {needsRealCloud && <NotInLocalGameWarning />}
+              {needsRealCloud && <LocalGameLacksAlertWarning />}
             </small>
           )}
         </span>

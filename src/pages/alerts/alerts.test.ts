@@ -21,7 +21,7 @@ const profile = { ...OwnProfileBasic.createEmpty(), playerId: 7, name: "Otter", 
 
 beforeEach(async () => {
   cloud = await startCloud();
-  app = await createTestApp({ localGame: cloud.localGame });
+  app = await createTestApp({ localGame: cloud.localGameForTestPlatform });
   shownToasts = recordToasts(({ text }) => text);
   the("UserController").setUserDetails(profile);
   await app.cloud.signInAnonymously();
@@ -46,7 +46,7 @@ test.each([
   const state = new AlertsSettingsState();
   await state.onShown();
   expect([state.factionAccess, state.hasPushAddress]).toEqual([access, true]);
-  expect(await state.setRetaliationAlert(true)).toBe(hasMore);
+  expect(await state.setRetaliationAlertOrShowToast(true)).toBe(hasMore);
   const { user } = the("FirestoreHelper");
   expect(user).toMatchObject({ retalsNotification: isOn, retalsNotificationHost: isHost });
   expect(shownToasts.map((text) => toasts.some((start) => text.startsWith(start)))).toEqual(toasts.map(() => true));
@@ -54,7 +54,7 @@ test.each([
   // Checks again after an unclear result, uses the key for the whole faction once it has access, and forgets the result
   // when another player signs in.
   getFactionAttacks.mockResolvedValue(FactionAttacksModel.createEmpty());
-  if (access === "unverifiable") expect(await state.setRetaliationAlert(true)).toBe(true);
+  if (access === "unverifiable") expect(await state.setRetaliationAlertOrShowToast(true)).toBe(true);
   await state.onShown();
   expect(the("FirestoreHelper").user).toMatchObject({ retalsNotification: true, retalsNotificationHost: true });
   the("UserController").setUserDetails({ ...profile, userApiKey: "KuvoLocalPlayer2" });
@@ -89,7 +89,7 @@ test("sends a new push address to the cloud when the player opens the alerts", a
   const requestPushToken = vi.spyOn(app.push, "getToken").mockRejectedValue(new PlatformError("network", "down"));
   await the("DrawerPageState").uploadProfileIfDue();
   const readStoredDocument = async () =>
-    app.cloud.readDocument("players", await the("FirestoreHelper").getCloudUserId());
+    app.cloud.readDocument("players", await the("FirestoreHelper").getCloudUserIdOrThrow());
   expect(await readStoredDocument()).toMatchObject({ token: "error", active: true });
   requestPushToken.mockRestore();
   await new AlertsSettingsState().onShown();
@@ -101,10 +101,10 @@ test("restores the alerts of a player whose cloud user was lost", async () => {
   vi.spyOn(ApiCallsV1, "getOwnProfileBasic").mockResolvedValue(profile);
   const alerts = the("FirestoreHelper");
   await alerts.subscribeToEnergyNotification(true);
-  const formerUserId = await alerts.getCloudUserId();
+  const formerUserId = await alerts.getCloudUserIdOrThrow();
   await app.cloud.signOut();
   await new AlertsSettingsState().onShown();
-  const uid = await alerts.getCloudUserId();
+  const uid = await alerts.getCloudUserIdOrThrow();
   expect([uid === formerUserId, alerts.loadErrorCause, alerts.user?.energyNotification]).toEqual([false, null, true]);
   expect(await app.cloud.readDocument("players", uid)).toMatchObject({ energyNotification: true });
 });
@@ -133,20 +133,20 @@ test("reports whether a test notification has arrived, or where it failed", asyn
 test("updates the player's profile and push address by a soft reset, and keeps the alerts", async () => {
   const alerts = the("FirestoreHelper");
   await alerts.subscribeToEnergyNotification(true);
-  const uid = await alerts.getCloudUserId();
+  const uid = await alerts.getCloudUserIdOrThrow();
   await app.cloud.writeDocument("players", uid, { token: "lost", apiKey: "old" }, "update");
   const getOwnProfile = vi.spyOn(ApiCallsV1, "getOwnProfileBasic").mockResolvedValue({ ...profile, userApiKey: "" });
   const state = new AlertsTroubleshootingState();
-  await state.resendPlayerData();
+  await state.resendUserData();
   const token = await app.push.getToken();
   const expectedFields = { token, apiKey: userApiKey, energyNotification: true };
   expect(await app.cloud.readDocument("players", uid)).toMatchObject(expectedFields);
 
   getOwnProfile.mockResolvedValue(new ApiError({ errorId: 2 }));
-  await state.resendPlayerData();
+  await state.resendUserData();
   getOwnProfile.mockResolvedValue(profile);
-  cloud.interceptRequest = respondWithServerError;
-  await state.resendPlayerData();
+  cloud.requestInterceptor = respondWithServerError;
+  await state.resendUserData();
   const resetErrorText = "There was an error updating the database, try again later!";
   expect(shownToasts).toEqual(["Reset successful", resetErrorText, resetErrorText]);
   expect(state.isResetting).toBe(false);
@@ -163,6 +163,6 @@ test("lists the server's NPCs, and fetches unknown names from the game", async (
   expect(getTarget).toHaveBeenCalledTimes(2);
   await cloud.state.writeEditableFile("realtime", { loot: { npcs: 15 } });
   expect(await getNpcIds()).toEqual([]);
-  cloud.interceptRequest = respondWithServerError;
+  cloud.requestInterceptor = respondWithServerError;
   expect(await getNpcIds()).toEqual([]);
 });

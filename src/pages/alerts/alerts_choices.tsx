@@ -27,7 +27,7 @@ const refillKindOptions = [
   ["token", "Casino tokens"],
 ] as const;
 
-interface Props {
+interface ChoicesDialogProps {
   title: string;
   text: string;
   options: readonly (readonly [kind: string, label: string])[];
@@ -38,7 +38,7 @@ interface Props {
 }
 
 /** Dialog with a switch for each kind of event or refill. */
-function ChoicesDialog({ title, text, options, selectedKinds, isExclusionList, onToggle }: Props) {
+function ChoicesDialog({ title, text, options, selectedKinds, isExclusionList, onToggle }: ChoicesDialogProps) {
   const { close } = usePageHandle();
   return (
     <KuvoDialog title={title} onClose={() => close()} actions={<Button onClick={() => close()}>Close</Button>}>

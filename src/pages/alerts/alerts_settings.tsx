@@ -30,7 +30,7 @@ import { type ComponentProps, type ReactNode, useEffect, useRef, useState } from
 import { hasPage, type Pages } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import { switchMethodByAlert } from "../../providers/cloud/firestore_helper.ts";
-import { requestNotificationPermission, switchAlert } from "../../providers/notifications/alert_toasts.ts";
+import { requestNotificationPermission, switchAlertAndShowToast } from "../../providers/notifications/alert_toasts.ts";
 import { analytics } from "../../services/analytics.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormSection, NavigationRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
@@ -42,11 +42,11 @@ import { ErrorMessage, LoadingMessage, StaleNotice, TryAgainButton } from "../..
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { useRetries } from "../../widgets/common/use_retries.ts";
 import { DeviceNotificationsRow } from "../../widgets/notifications/device_notifications_row.tsx";
-import { NotInLocalGameWarning } from "../../widgets/notifications/unsupported_alert_warning.tsx";
+import { LocalGameLacksAlertWarning } from "../../widgets/notifications/unsupported_alert_warning.tsx";
 import { AlertRow } from "./alert_row.tsx";
 import "./alerts.css";
 import { AlertsSettingsState, showNoRetaliationAlertsWarning } from "./alerts_settings_state.ts";
-import { ChatAlerts } from "./chat_alerts.tsx";
+import { ChatAlertSettings } from "./chat_alerts.tsx";
 import { LiveUpdatesSection } from "./live_updates_section.tsx";
 import { FlightTapActionRow, TapActionRow } from "./tap_action_row.tsx";
 
@@ -72,13 +72,13 @@ const AlertsSettings = observer(() => {
           <IconButton
             icon={mdiWrench}
             label="Troubleshooting"
-            caption
+            captionIfRoom
             onTap={() => unawaited(the("Navigation").open("AlertsTroubleshootingPage", {}), "troubleshooting")}
           />
           <IconButton
             icon={mdiInformationOutline}
             label="About alerts"
-            caption="About"
+            captionIfRoom="About"
             onTap={() => openDialog("AlertsExpiryExplanation", {})}
           />
         </>
@@ -140,7 +140,7 @@ const AlertSections = observer(({ state }: { state: AlertsSettingsState }) => {
             <AlertRow
               icon={mdiIncognito}
               title="Discreet alerts"
-              onInfo={() => openDialog("DiscreetInfo", {})}
+              onInfoTap={() => openDialog("DiscreetInfo", {})}
               value={alerts.user?.discrete === true}
               onChange={(on) => unawaited(alerts.toggleDiscreet(on), "discreet alerts")}
             />
@@ -218,7 +218,7 @@ const AlertSections = observer(({ state }: { state: AlertsSettingsState }) => {
             />
             <RetaliationAlertRow state={state} />
           </FormSection>
-          <ChatAlerts />
+          <ChatAlertSettings />
           <FormSection title="FORUMS">
             <CloudAlertRow
               icon={mdiForum}
@@ -246,10 +246,10 @@ interface CloudAlertRowProps extends Omit<ComponentProps<typeof AlertRow>, "valu
 const CloudAlertRow = observer(({ field, isRequiredChoiceMissing, children, ...row }: CloudAlertRowProps) => {
   const alerts = the("FirestoreHelper");
   const isAlertOn = () => alerts.user?.[field] === true;
-  // Returns false if a required choice is missing, so that `switchAlert` doesn't confirm that the alert is set.
+  // Returns false if a required choice is missing, so that `switchAlertAndShowToast` doesn't confirm that the alert is set.
   const setAlertOn = async (on: boolean) => (await alerts[switchMethodByAlert[field]](on)) && !isRequiredChoiceMissing;
   const toggleAlert = (on: boolean) =>
-    unawaited(switchAlert({ ...row, name: row.title, isAlertOn, setAlertOn }, on), row.title);
+    unawaited(switchAlertAndShowToast({ ...row, name: row.title, isAlertOn, setAlertOn }, on), row.title);
   return (
     <AlertRow {...row} value={isAlertOn()} onChange={toggleAlert}>
       {isAlertOn() && children}
@@ -264,7 +264,7 @@ const notificationTapOptions = [
 ] as const;
 
 /** Minutes after the landing, of which the user can choose several, with their labels. */
-const abroadStayIntervalOptions = [
+const minutesAfterLandingOptions = [
   [5, "5 min"],
   [15, "15 min"],
   [30, "30 min"],
@@ -328,7 +328,7 @@ const AbroadStayOptions = observer(() => {
     <>
       <p className="al-note">Pick the intervals you want to be reminded at:</p>
       <p className="al-picks">
-        {abroadStayIntervalOptions.map(([minutes, text]) => (
+        {minutesAfterLandingOptions.map(([minutes, text]) => (
           <button
             key={minutes}
             type="button"
@@ -361,7 +361,7 @@ const lootLeadTimeOptions = [
  * Returns the lead time stored in the cloud document, or the default if it is missing or not among the options. Both are
  * in seconds.
  */
-const getOfferedLeadTimeSeconds = (seconds: number | null | undefined, defaultSeconds: number) =>
+const getLeadTimeSecondsOrDefault = (seconds: number | null | undefined, defaultSeconds: number) =>
   lootLeadTimeOptions.find(([choice]) => choice === seconds)?.[0] ?? defaultSeconds;
 
 const LootAlerts = observer(() => {
@@ -384,7 +384,7 @@ const LootAlerts = observer(() => {
         {lootAlerts.length > 0 && (
           <SelectRow
             label="Loot alert lead time"
-            value={getOfferedLeadTimeSeconds(lootAlertAheadSeconds, 360)}
+            value={getLeadTimeSecondsOrDefault(lootAlertAheadSeconds, 360)}
             options={lootLeadTimeOptions}
             onChange={(seconds) => unawaited(alerts.setLootAlertAheadSeconds(seconds), "loot")}
           />
@@ -395,12 +395,12 @@ const LootAlerts = observer(() => {
         title="Loot Rangers attack"
         help="Get notified shortly before a Loot Ranger attack is about to take place, including attack order"
         needsRealCloud
-        onInfo={() => openDialog("LootRangersExplanationDialog", {})}
+        onInfoTap={() => openDialog("LootRangersExplanationDialog", {})}
         field="lootRangersNotification"
       >
         <SelectRow
           label="Loot Rangers lead time"
-          value={getOfferedLeadTimeSeconds(lootRangersAheadSeconds, 180)}
+          value={getLeadTimeSecondsOrDefault(lootRangersAheadSeconds, 180)}
           options={lootLeadTimeOptions}
           onChange={(seconds) => unawaited(alerts.setLootRangersAheadSeconds(seconds), "loot")}
         />
@@ -468,7 +468,7 @@ const EventsSection = observer(() => {
               Stock market gain/loss
               <small>
                 Configure price gain/loss alerts for any traded company
-                <NotInLocalGameWarning />
+                <LocalGameLacksAlertWarning />
               </small>
             </span>
             <IconButton
@@ -492,11 +492,11 @@ const RetaliationAlertRow = observer(({ state }: { state: AlertsSettingsState })
     name: "Retaliation",
     needsRealCloud: true,
     isAlertOn: () => alerts.user?.retalsNotification === true,
-    setAlertOn: state.setRetaliationAlert,
+    setAlertOn: state.setRetaliationAlertOrShowToast,
   };
   const isRetaliationAlertOn = retaliationAlert.isAlertOn();
   const toggleRetaliation = async (on: boolean) => {
-    if (await switchAlert(retaliationAlert, on))
+    if (await switchAlertAndShowToast(retaliationAlert, on))
       optionsRef.current?.scrollIntoView({ behavior: "smooth", block: "nearest" });
   };
   const toggleDonor = (on: boolean) => {
@@ -510,7 +510,7 @@ const RetaliationAlertRow = observer(({ state }: { state: AlertsSettingsState })
       help="Get notified whenever it is possible to initiate a retaliation attack."
       needsRealCloud
       infoColorClass={factionAccess === "granted" ? "k-green" : "k-orange"}
-      onInfo={() => openDialog("RetalsGeneralExplanation", { access: factionAccess })}
+      onInfoTap={() => openDialog("RetalsGeneralExplanation", { access: factionAccess })}
       value={isRetaliationAlertOn}
       disabled={!isRetaliationAlertOn && factionAccess === "checking"}
       onChange={(on) => unawaited(toggleRetaliation(on), "retaliation")}

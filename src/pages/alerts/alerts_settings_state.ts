@@ -8,7 +8,7 @@ import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 /** Whether the user's API key may read the faction's attacks. */
-export type FactionAccess = "checking" | "granted" | "denied" | "unverifiable";
+export type FactionAccessCheckState = "checking" | "granted" | "denied" | "unverifiable";
 
 /** Subject of all toasts about retaliation alerts. A new toast replaces an earlier one with the same subject. */
 const retaliationToastSubject = "retaliation alerts";
@@ -17,8 +17,8 @@ const retaliationToastSubject = "retaliation alerts";
 export class AlertsSettingsState {
   /** False if this device has no push address, so that no alert can arrive. */
   hasPushAddress = true;
-  private _checkedFactionAccess: FactionAccess = "checking";
-  /** API key to which `_checkedFactionAccess` belongs. */
+  private _factionAccessCheckState: FactionAccessCheckState = "checking";
+  /** API key to which `_factionAccessCheckState` belongs. */
   private _checkedApiKey = "";
 
   constructor() {
@@ -29,15 +29,15 @@ export class AlertsSettingsState {
   }
 
   /** Access of the current API key; "checking" until it has been checked. */
-  get factionAccess(): FactionAccess {
-    return this._checkedApiKey === the("UserController").apiKey ? this._checkedFactionAccess : "checking";
+  get factionAccess(): FactionAccessCheckState {
+    return this._checkedApiKey === the("UserController").apiKey ? this._factionAccessCheckState : "checking";
   }
 
   /** Refreshes the alerts, the faction access and the push address. Called each time the page is shown. */
   async onShown() {
     unawaited(the("SendbirdController").updateFactionAndCompanyPreferences(), "chat preferences");
     const accessCheck = this.factionAccess === "granted" ? undefined : this.checkFactionAccess();
-    await Promise.all([the("FirestoreHelper").refreshDocument(), accessCheck, this._checkPushAddress()]);
+    await Promise.all([the("FirestoreHelper").loadDocumentWithoutThrowing(), accessCheck, this._checkPushAddress()]);
     // Sends the user's profile and push address again if the cloud lacks them. Without them, no alert arrives.
     unawaited(() => find("DrawerPageState")?.uploadProfileIfDue(), "cloud profile");
     await this._shareKeyForRetaliation();
@@ -66,16 +66,16 @@ export class AlertsSettingsState {
 
   async checkFactionAccess() {
     const { apiKey } = the("UserController");
-    if (this._checkedApiKey !== apiKey || this._checkedFactionAccess !== "denied")
-      this._checkedFactionAccess = "checking";
+    if (this._checkedApiKey !== apiKey || this._factionAccessCheckState !== "denied")
+      this._factionAccessCheckState = "checking";
     this._checkedApiKey = apiKey;
     const response = await ApiCallsV1.getFactionAttacks();
     runInAction(() => {
       if (this._checkedApiKey !== apiKey) return;
-      if (!(response instanceof ApiError)) this._checkedFactionAccess = "granted";
-      else if (response.isAccessDenied) this._checkedFactionAccess = "denied";
+      if (!(response instanceof ApiError)) this._factionAccessCheckState = "granted";
+      else if (response.isAccessDenied) this._factionAccessCheckState = "denied";
       // Marks the access as unverifiable after any other error, unless another check has already found the answer.
-      else if (this._checkedFactionAccess === "checking") this._checkedFactionAccess = "unverifiable";
+      else if (this._factionAccessCheckState === "checking") this._factionAccessCheckState = "unverifiable";
     });
   }
 
@@ -83,7 +83,7 @@ export class AlertsSettingsState {
    * Switches retaliation alerts, or shows a toast if that isn't possible. Resolves to true if they are now on and the
    * user's key has faction access: the page then scrolls to their further settings.
    */
-  async setRetaliationAlert(on: boolean): Promise<boolean> {
+  async setRetaliationAlertOrShowToast(on: boolean): Promise<boolean> {
     const alerts = the("FirestoreHelper");
     if (on && this.factionAccess === "unverifiable") await this.checkFactionAccess();
     const { factionAccess } = this;

@@ -67,7 +67,7 @@ export class AlertsTroubleshootingState {
    * Updates the user's profile, push address and vibration on the alert server, and this device's notification channels.
    * Keeps the alerts. The page calls this a "soft reset".
    */
-  async resendPlayerData() {
+  async resendUserData() {
     this.isResetting = true;
     try {
       const userApiKey = the("UserController").apiKey;

@@ -1,7 +1,7 @@
 import { mdiChatOutline, mdiClockOutline } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
-import { switchAlert } from "../../providers/notifications/alert_toasts.ts";
+import { switchAlertAndShowToast } from "../../providers/notifications/alert_toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormSection, NavigationRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { AlertRow } from "./alert_row.tsx";
@@ -18,7 +18,7 @@ const channelExclusionSettings = [
 ] as const;
 
 /** Settings for notifications about messages in the game's chat: on or off, quiet hours, and excluded channels. */
-export const ChatAlerts = observer(() => {
+export const ChatAlertSettings = observer(() => {
   const chat = the("SendbirdController");
   const { isConfigured, sendBirdPushAndroidRemoteConfigEnabled: canPush, sendBirdNotificationsEnabled: isOn } = chat;
   const chatAlert = {
@@ -26,7 +26,7 @@ export const ChatAlerts = observer(() => {
     isAlertOn: () => chat.sendBirdNotificationsEnabled,
     setAlertOn: chat.sendBirdNotificationsToggle,
   };
-  const toggleChatAlerts = (on: boolean) => unawaited(switchAlert(chatAlert, on), chatAlertTitle);
+  const toggleChatAlerts = (on: boolean) => unawaited(switchAlertAndShowToast(chatAlert, on), chatAlertTitle);
   const unavailableText = isConfigured
     ? "NOTE: notifications for Zendra chat messages are temporarily disabled. You can find more information in the forums or Discord. Apologies for the inconvenience."
     : "This app's configuration names no chat service.";

@@ -1,5 +1,5 @@
 import Button from "@mui/material/Button";
-import { npcNames } from "../../config/npc_names.ts";
+import { permanentNpcNames } from "../../config/npc_names.ts";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { usePageHandle } from "../../widgets/common/page_handle.ts";
 import "./alerts.css";
@@ -25,7 +25,7 @@ const discreetNotificationExamples: readonly (readonly [kind: string, title: str
   ["Foreign stock", "Stock"],
   ["Refills", "Refills"],
   ["Retaliation", "Retal"],
-  ["Loot", "L", `Body: ${npcNames[4]} - 4`],
+  ["Loot", "L", `Body: ${permanentNpcNames[4]} - 4`],
   ["Loot Rangers", "LR"],
   ["Assist", "Assist", "Level 20 - 200 days old"],
   ["Stock market", "Shares"],

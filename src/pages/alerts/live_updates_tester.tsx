@@ -128,7 +128,7 @@ function TravelTester() {
         value={hasArrived}
         onChange={setHasArrived}
       />
-      <StartAndEndButtons kind="travel" name="Live Update" createUpdate={createUpdate} />
+      <StartAndEndButtons kind="travel" nameInToasts="Live Update" createUpdate={createUpdate} />
     </>
   );
 }
@@ -147,39 +147,39 @@ function RacingTester() {
         onChange={(index) => setScenarioIndex(index)}
         help={description}
       />
-      <StartAndEndButtons kind="racing" name="Racing Live Update" createUpdate={createUpdate} />
+      <StartAndEndButtons kind="racing" nameInToasts="Racing Live Update" createUpdate={createUpdate} />
     </>
   );
 }
 
 interface StartAndEndButtonsProps {
   kind: LiveUpdateKind;
-  name: string;
+  nameInToasts: string;
   createUpdate(): LiveUpdate;
 }
 
-function StartAndEndButtons({ kind, name, createUpdate }: StartAndEndButtonsProps) {
+function StartAndEndButtons({ kind, nameInToasts, createUpdate }: StartAndEndButtonsProps) {
   const [isBusy, setIsBusy] = useState(false);
   const [lastRequestText, setLastRequestText] = useState("");
   const runWithToast = async (request: () => Promise<string>, errorMessage: string) => {
     setIsBusy(true);
     try {
-      showToast({ text: await request(), subject: name });
+      showToast({ text: await request(), subject: nameInToasts });
     } catch (error) {
-      log(`${name}: ${errorText(error)}`);
-      showToast({ text: errorMessage, subject: name });
+      log(`${nameInToasts}: ${errorText(error)}`);
+      showToast({ text: errorMessage, subject: nameInToasts });
     }
     setIsBusy(false);
   };
   const startLiveUpdate = async () => {
     const status = await platform().liveUpdates.show(kind, { ...createUpdate(), isTest: true });
     setLastRequestText(`Last request: ${status.toUpperCase()}`);
-    return `Mock ${name} ${status}`;
+    return `Mock ${nameInToasts} ${status}`;
   };
   const endLiveUpdate = async () => {
     await platform().liveUpdates.end(kind);
     setLastRequestText("");
-    return `${name} ended`;
+    return `${nameInToasts} ended`;
   };
   return (
     <>
@@ -187,11 +187,13 @@ function StartAndEndButtons({ kind, name, createUpdate }: StartAndEndButtonsProp
         <Button
           variant="contained"
           disabled={isBusy}
-          onClick={() => unawaited(runWithToast(startLiveUpdate, `Unable to start ${name}`), name)}
+          onClick={() => unawaited(runWithToast(startLiveUpdate, `Unable to start ${nameInToasts}`), nameInToasts)}
         >
           {isBusy ? "Starting..." : "Start"}
         </Button>
-        <Button onClick={() => unawaited(runWithToast(endLiveUpdate, `Error ending ${name}`), name)}>End</Button>
+        <Button onClick={() => unawaited(runWithToast(endLiveUpdate, `Error ending ${nameInToasts}`), nameInToasts)}>
+          End
+        </Button>
       </p>
       {lastRequestText && <p className="k-quiet k-t12">{lastRequestText}</p>}
     </>

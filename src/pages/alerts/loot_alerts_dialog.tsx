@@ -3,14 +3,14 @@ import Switch from "@mui/material/Switch";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
-import { switchAlert } from "../../providers/notifications/alert_toasts.ts";
+import { switchAlertAndShowToast } from "../../providers/notifications/alert_toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { usePageHandle } from "../../widgets/common/page_handle.ts";
 import { CardErrorMessage, LoadingMessage, TryAgainButton } from "../../widgets/common/status_messages.tsx";
 import { fetchNpcsSupportedByAlerts, type NpcAlertModel } from "./npc_alerts.ts";
 
-const lootLevels = [4, 5];
+const levelsWithLootAlerts = [4, 5];
 
 /** Selects the NPCs and levels for loot alerts. */
 export default function LootAlertsDialog() {
@@ -36,7 +36,7 @@ export default function LootAlertsDialog() {
             <thead>
               <tr>
                 <th />
-                {lootLevels.map((level) => (
+                {levelsWithLootAlerts.map((level) => (
                   <th key={level}>LEVEL {level}</th>
                 ))}
               </tr>
@@ -64,11 +64,11 @@ const NpcAlertConfigLine = observer(({ id, name }: NpcAlertModel) => {
   return (
     <tr>
       <th scope="row">{name}</th>
-      {lootLevels.map(createLootAlert).map((alert) => (
+      {levelsWithLootAlerts.map(createLootAlert).map((alert) => (
         <td key={alert.name}>
           <Switch
             checked={alert.isAlertOn()}
-            onChange={(_, on) => unawaited(switchAlert(alert, on), "loot alerts")}
+            onChange={(_, on) => unawaited(switchAlertAndShowToast(alert, on), "loot alerts")}
             slotProps={{ input: { "aria-label": alert.name } }}
           />
         </td>

@@ -1,4 +1,4 @@
-import { npcNames } from "../../config/npc_names.ts";
+import { permanentNpcNames } from "../../config/npc_names.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { FirebaseRtdbHelper } from "../../providers/cloud/firebase_rtdb_helper.ts";
@@ -17,7 +17,7 @@ export async function fetchNpcsSupportedByAlerts(): Promise<NpcAlertModel[]> {
   const npcs: NpcAlertModel[] = [];
   try {
     for (const id of await FirebaseRtdbHelper.getLootNpcIds()) {
-      const knownName = npcNames[id];
+      const knownName = permanentNpcNames[id];
       if (knownName) npcs.push({ id, name: knownName });
       else {
         const npc = await ApiCallsV1.getTarget(id);

@@ -1,5 +1,5 @@
 import type { Feature } from "../../config/features.ts";
-import type { FactionAccess } from "./alerts_settings_state.ts";
+import type { FactionAccessCheckState } from "./alerts_settings_state.ts";
 
 declare module "../../config/pages.ts" {
   interface Pages {
@@ -14,7 +14,7 @@ declare module "../../config/pages.ts" {
     RefillsRequestedDialog: object;
     /** Explains the setting by which the user's API key serves the faction's alerts while the user gets none. */
     RetalsApiDonorExplanation: object;
-    RetalsGeneralExplanation: { access: FactionAccess };
+    RetalsGeneralExplanation: { access: FactionAccessCheckState };
     RetalsNotificationTapExplanation: object;
     /** Sets the hours without chat notifications. */
     SendbirdDoNotDisturbDialog: object;

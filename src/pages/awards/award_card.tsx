@@ -3,7 +3,7 @@ import type { Award } from "../../models/awards/award.ts";
 import { formatInteger } from "../../utils/numbers.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
-import { AwardProgress, showInfoToast } from "./award_progress.tsx";
+import { AwardProgressAndDate, showInfoToast } from "./award_progress.tsx";
 import { PinButton } from "./pin_button.tsx";
 
 const iconAndTextByHighlightReason = {
@@ -35,7 +35,7 @@ export function AwardCard({ award }: { award: Award }) {
       <p className="aw-quiet">
         <i>{description}</i>
       </p>
-      <AwardProgress award={award} />
+      <AwardProgressAndDate award={award} />
       <p className="aw-foot">
         <small>{group.toUpperCase()}</small>
         <span>

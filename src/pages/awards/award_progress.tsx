@@ -11,11 +11,11 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 export const showInfoToast = (text: string) => showToast({ text, seconds: 6 });
 
 /** Info button about Ovik, the site that provides the awards. */
-export const OvikInfoButton = () => (
+export const AboutOvikButton = () => (
   <IconButton
     icon={mdiAlphaOCircleOutline}
     label="About Ovik"
-    caption="About"
+    captionIfRoom="About"
     onTap={() =>
       showInfoToast(
         "This section is part of Ovik's mobile interface, all details information and actions are directly linked to your Ovik account.",
@@ -26,20 +26,20 @@ export const OvikInfoButton = () => (
 
 function DaysLeftOrAchievedDate({ award: { daysLeft, awardedTime } }: { award: Award }) {
   if (daysLeft === null) return null;
-  if (daysLeft === Number.POSITIVE_INFINITY) return <Icon path={mdiInfinity} label="No time limit" />;
+  if (daysLeft === Number.POSITIVE_INFINITY) return <Icon path={mdiInfinity} accessibleName="No time limit" />;
   if (daysLeft > 0) return `${formatInteger(Math.round(daysLeft))} days`;
   return awardedTime > 0 ? <i>{formatDay(awardedTime * 1000)}</i> : null;
 }
 
 /** Progress bar of an award, with the days left or the date on which the user earned it. */
-export function AwardProgress({ award }: { award: Award }) {
+export function AwardProgressAndDate({ award }: { award: Award }) {
   const { achieve, current, goal, comment, name } = award;
   const noteText = HtmlParser.fix(comment.replaceAll("<br>", "\n").replaceAll("  ", "")).trim();
   // Corrects rounding errors: 0.29 * 100 is slightly below 29.
   const percent = Math.trunc(achieve * 100 + 1e-12);
   return (
     <div className="aw-progress">
-      <FillBar fraction={achieve} color={achieve >= 1 ? "#4caf50" : "#90caf9"} label={`Progress of ${name}`}>
+      <FillBar fraction={achieve} color={achieve >= 1 ? "#4caf50" : "#90caf9"} accessibleName={`Progress of ${name}`}>
         {percent}% - {formatInteger(Math.ceil(current))}/{formatInteger(Math.ceil(goal))}
       </FillBar>
       <span className="aw-until">

@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
-import { awardFromJson } from "../../models/awards/award.ts";
+import { honorOrMedalFromJson } from "../../models/awards/award.ts";
 import { sortAwards } from "../../models/awards/awards_sort.ts";
 import { prefs } from "../../services/prefs.ts";
 import { createTestApp, type TestApp } from "../../testing.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
-import { onLog } from "../../utils/log.ts";
+import { redirectLogTo } from "../../utils/log.ts";
 import { AwardsState } from "./awards_state.ts";
 
 let app: TestApp;
@@ -13,7 +13,7 @@ let loggedTexts: string[];
 let stopLogListener: () => void;
 beforeEach(async () => {
   loggedTexts = [];
-  stopLogListener = onLog(({ text }) => loggedTexts.push(text));
+  stopLogListener = redirectLogTo(({ text }) => loggedTexts.push(text));
   app = await createTestApp({ withLocalGame: true });
   Object.assign(the("UserController"), { apiKey: app.game.key, playerId: 1 });
 });
@@ -23,13 +23,13 @@ afterEach(async () => {
 });
 
 const parseAward = (json: object) =>
-  awardFromJson("12", "Crimes", readJsonObject(JSON.stringify({ awardType: "Honor", achieve: 0.5, ...json })));
+  honorOrMedalFromJson("12", "Crimes", readJsonObject(JSON.stringify({ awardType: "Honor", achieve: 0.5, ...json })));
 
 test("sends the API key to Ovik only after the player has agreed", async () => {
-  const fetchAwards = vi.spyOn(app.awards, "fetchAwards");
+  const fetchAwards = vi.spyOn(app.awards, "fetchAwardsJson");
   const state = new AwardsState();
   await state.onShown();
-  expect([state.hasConsent, fetchAwards.mock.calls.length]).toEqual([false, 0]);
+  expect([state.hasConsentOrNeedsNone, fetchAwards.mock.calls.length]).toEqual([false, 0]);
   await state.giveConsent();
   expect(state.isLoaded).toBe(true);
   const nextState = new AwardsState();
@@ -37,7 +37,7 @@ test("sends the API key to Ovik only after the player has agreed", async () => {
   expect([
     nextState.shownAwards.length > 500,
     nextState.shownGraphBars.length > 500,
-    nextState.getAwardCount("crimes").total,
+    nextState.getAchievedAndTotalCount("crimes").total,
   ]).toEqual([true, true, 40]);
   nextState.setAllCategoriesShown(false);
   expect([nextState.shownAwards, nextState.isFiltering]).toEqual([[], true]);
@@ -53,7 +53,7 @@ test("doesn't ask for consent again while the stored choice is being loaded a se
   await state.giveConsent();
   delayedConsent.resolve(false);
   await second;
-  expect(state.hasConsent).toBe(true);
+  expect(state.hasConsentOrNeedsNone).toBe(true);
 });
 
 test("keeps the site's order for an unknown sort setting", async () => {
@@ -115,8 +115,8 @@ test("keeps an award that is pinned while the list is being loaded", async () =>
   await state.giveConsent();
   const awards = the("AwardsProvider");
   const award = state.shownAwards.find(({ achieve }) => achieve < 1)!;
-  const olderResponse = await app.awards.fetchAwards(app.game.key);
-  vi.spyOn(app.awards, "fetchAwards").mockImplementationOnce(async () => {
+  const olderResponse = await app.awards.fetchAwardsJson(app.game.key);
+  vi.spyOn(app.awards, "fetchAwardsJson").mockImplementationOnce(async () => {
     await awards.addPinned(award);
     return olderResponse;
   });
@@ -135,18 +135,18 @@ test("waits for a running pin request before it loads the list", async () => {
   const { key } = app.game;
   await simulateFault({ on: "/awards/pin/", seconds: 0.3 });
   const pinRequest = app.awards.togglePin(key, "12");
-  expect(await app.awards.fetchAwards(key)).toContain('"pinnedAwards":["12"]');
+  expect(await app.awards.fetchAwardsJson(key)).toContain('"pinnedAwards":["12"]');
   await pinRequest;
 });
 
 test("starts a new session once when the site has ended the old one", async () => {
   const { key } = app.game;
-  await app.awards.fetchAwards(key);
+  await app.awards.fetchAwardsJson(key);
   const endSession = (times: number) => simulateFault({ on: "/awards/", answer: "nonsense", times });
   expect((await endSession(1)).ok).toBe(true);
-  expect(await app.awards.fetchAwards(key)).toContain("pinnedAwards");
+  expect(await app.awards.fetchAwardsJson(key)).toContain("pinnedAwards");
   await endSession(9);
-  await expect(app.awards.fetchAwards(key)).rejects.toThrow("can't be read");
+  await expect(app.awards.fetchAwardsJson(key)).rejects.toThrow("can't be read");
 });
 
 test.each([

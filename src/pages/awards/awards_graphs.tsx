@@ -5,11 +5,11 @@ import { formatInteger } from "../../utils/numbers.ts";
 import { getRemPixels } from "../../utils/rem.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { OvikInfoButton } from "./award_progress.tsx";
+import { AboutOvikButton } from "./award_progress.tsx";
 import type { AwardGraphBar } from "./awards_state.ts";
 
 /** Returns the width of the axis labels in px, which depends on the text size. */
-const getAxisWidth = () => Math.round(3 * getRemPixels());
+const getAxisLabelWidth = () => Math.round(3 * getRemPixels());
 const barColorsByState = { achieved: "#4caf50", missing: "#b04540", selected: "#ffc107" };
 const verticalMarginPx = 12;
 
@@ -20,7 +20,7 @@ const verticalMarginPx = 12;
 const getCirculationLog10 = ({ circulation }: AwardGraphBar) => (circulation > 1 ? Math.log10(circulation) : 0);
 const getMaxAxisExponent = (entries: readonly AwardGraphBar[]) =>
   Math.ceil(Math.max(1, ...entries.map(getCirculationLog10)));
-const formatAxisLabel = (power: number) =>
+const formatAxisLabelOfExponent = (power: number) =>
   power === 0 ? "0" : power > 2 ? `${10 ** (power - 3)}K` : String(10 ** power);
 
 interface ChartSize {
@@ -46,7 +46,7 @@ function drawBars(
   if (!context) return;
   context.scale(pixelRatio, pixelRatio);
   const maxPower = getMaxAxisExponent(entries);
-  const axisWidth = getAxisWidth();
+  const axisWidth = getAxisLabelWidth();
   const barDistance = (width - axisWidth) / entries.length;
   entries.forEach((entry, index) => {
     context.fillStyle =
@@ -79,7 +79,7 @@ export default function AwardsGraphs({ entries }: { entries: readonly AwardGraph
     resizeObserver.observe(element);
     return () => resizeObserver.disconnect();
   }, []);
-  const axisWidth = getAxisWidth();
+  const axisWidth = getAxisLabelWidth();
   const maxPower = getMaxAxisExponent(entries);
   // Reserves at least one pixel per award. On narrow screens, the chart scrolls sideways.
   const width = Math.max(size.width, axisWidth + entries.length);
@@ -114,7 +114,7 @@ export default function AwardsGraphs({ entries }: { entries: readonly AwardGraph
   return (
     <PageFrame
       title="Awards graph"
-      actions={<OvikInfoButton />}
+      actions={<AboutOvikButton />}
       isScrolledByFrame={false}
       fixedContent={
         <p className="aw-named">
@@ -135,8 +135,8 @@ export default function AwardsGraphs({ entries }: { entries: readonly AwardGraph
       <div ref={containerRef} className="aw-chart">
         {Array.from({ length: maxPower + 1 }, (_, power) => (
           <i
-            key={formatAxisLabel(power)}
-            data-label={formatAxisLabel(power)}
+            key={formatAxisLabelOfExponent(power)}
+            data-label={formatAxisLabelOfExponent(power)}
             style={{ top: getGridLineY(power, maxPower, size.height), left: axisWidth, width: width - axisWidth }}
             aria-hidden="true"
           />

@@ -1,14 +1,14 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
-import { awardFromJson } from "../../models/awards/award.ts";
+import { honorOrMedalFromJson } from "../../models/awards/award.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { createTestApp, type TestApp } from "../../testing.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { recordToasts } from "../../utils/testing.ts";
-import { AwardProgress } from "./award_progress.tsx";
+import { AwardProgressAndDate } from "./award_progress.tsx";
 import AwardsPage from "./awards_page.tsx";
 import { PinButton } from "./pin_button.tsx";
 
@@ -28,7 +28,7 @@ async function signIn(userApiKey: string) {
 }
 
 const createAward = (id: string, name: string) =>
-  awardFromJson(id, "Crimes", readJsonObject(`{"awardType":"Honor","achieve":0.5,"name":"${name}"}`))!;
+  honorOrMedalFromJson(id, "Crimes", readJsonObject(`{"awardType":"Honor","achieve":0.5,"name":"${name}"}`))!;
 
 async function openAwards() {
   await signIn(app.game.key);
@@ -39,7 +39,7 @@ async function openAwards() {
 }
 
 test("hides a player's awards from the next player, who is asked for their own consent", async () => {
-  const fetchAwards = vi.spyOn(app.awards, "fetchAwards");
+  const fetchAwards = vi.spyOn(app.awards, "fetchAwardsJson");
   await openAwards();
   act(() => the("DrawerPageState").openSection("settings"));
   await signIn("KuvoLocalPlayer2");
@@ -50,7 +50,7 @@ test("hides a player's awards from the next player, who is asked for their own c
 });
 
 test("replaces old awards with an explanation when the site no longer knows the player", async () => {
-  const fetchAwards = vi.spyOn(app.awards, "fetchAwards");
+  const fetchAwards = vi.spyOn(app.awards, "fetchAwardsJson");
   await openAwards();
   fetchAwards.mockRejectedValueOnce(new PlatformError("refused", "Who is that?"));
   act(() => the("DrawerPageState").openSection("settings"));
@@ -110,6 +110,6 @@ test.each([
   [0.999, "99%"],
   [1, "100%"],
 ])("shows progress %d as %s", (achieve, percent) => {
-  render(<AwardProgress award={{ ...createAward("12", "Thief"), achieve }} />);
+  render(<AwardProgressAndDate award={{ ...createAward("12", "Thief"), achieve }} />);
   expect(screen.getByRole("meter").textContent).toBe(`${percent} - 0/0`);
 });

@@ -45,9 +45,9 @@ import {
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { useRetries } from "../../widgets/common/use_retries.ts";
 import { FilterBar } from "../../widgets/list_sheet/filter_bar.tsx";
-import { FilterToggle } from "../../widgets/list_sheet/filter_toggle.tsx";
+import { ShowItemsToggle } from "../../widgets/list_sheet/filter_toggle.tsx";
 import { AwardCard } from "./award_card.tsx";
-import { AwardProgress, OvikInfoButton, showInfoToast } from "./award_progress.tsx";
+import { AboutOvikButton, AwardProgressAndDate, showInfoToast } from "./award_progress.tsx";
 import { AwardsState } from "./awards_state.ts";
 import { PinButton } from "./pin_button.tsx";
 
@@ -87,7 +87,7 @@ const PlayerAwards = observer(() => {
     analytics.logScreenView("awards");
     unawaited(state.onShown(), "awards");
   }, [isVisible, state]);
-  const { errorCause, hasConsent } = state;
+  const { errorCause, hasConsentOrNeedsNone } = state;
   useRetries(isVisible && errorCause === "site", state.load);
   // Shows the error instead of the last loaded awards if the Ovik site no longer knows the user.
   const isLoaded = state.isLoaded && errorCause !== "user";
@@ -97,7 +97,7 @@ const PlayerAwards = observer(() => {
       scrollRef={setScroller}
       actions={
         <>
-          <OvikInfoButton />
+          <AboutOvikButton />
           {isLoaded && <AwardsActions state={state} />}
         </>
       }
@@ -107,8 +107,8 @@ const PlayerAwards = observer(() => {
       footer={isLoaded && <AwardsFilter state={state} />}
     >
       {isLoaded ? (
-        scroller && <AwardsList state={state} scroller={scroller} />
-      ) : hasConsent === false ? (
+        scroller && <RarityScoreAndAwardLists state={state} scroller={scroller} />
+      ) : hasConsentOrNeedsNone === false ? (
         <ConsentRequest state={state} />
       ) : errorCause ? (
         <AwardsErrorMessage state={state} />
@@ -170,7 +170,7 @@ const AwardsActions = observer(({ state }: Props) => {
         <IconButton
           icon={mdiChartBar}
           label="Graph of the awards' rarity"
-          caption="Graph"
+          captionIfRoom="Graph"
           onTap={() =>
             unawaited(the("Navigation").open("AwardsGraphs", { entries: state.shownGraphBars }), "awards graph")
           }
@@ -179,7 +179,7 @@ const AwardsActions = observer(({ state }: Props) => {
       <MenuButton
         icon={mdiSortVariant}
         label="Sort awards"
-        caption="Sort"
+        captionIfRoom="Sort"
         actions={awardsSortTypes.map((type) => ({
           label: getAwardsSortLabel(type),
           isChosen: type === sort,
@@ -190,7 +190,7 @@ const AwardsActions = observer(({ state }: Props) => {
   );
 });
 
-const AwardsList = observer(({ state, scroller }: Props & { scroller: HTMLElement }) => {
+const RarityScoreAndAwardLists = observer(({ state, scroller }: Props & { scroller: HTMLElement }) => {
   const { shownAwards, setAllCategoriesShown, setAchievedAwardsShown } = state;
   return (
     <>
@@ -218,7 +218,7 @@ const AwardsList = observer(({ state, scroller }: Props & { scroller: HTMLElemen
 
 const RarityScore = observer(({ state }: Props) => {
   const [all, medals, honors] = ["AllAwards", "AllMedals", "AllHonors"].map((name) => {
-    const { achieved, total } = state.getAwardCount(name);
+    const { achieved, total } = state.getAchievedAndTotalCount(name);
     return `${achieved}/${total}`;
   });
   return (
@@ -252,7 +252,7 @@ const PinnedAwards = observer(() => {
                 onTap={() => showInfoToast(award.description)}
               />
             </h3>
-            <AwardProgress award={award} />
+            <AwardProgressAndDate award={award} />
           </div>
           <PinButton award={award} />
         </div>
@@ -270,26 +270,26 @@ const AwardsFilter = observer(({ state }: Props) => {
     setAchievedAwardsShown,
     setAllCategoriesShown,
     setCategoryShown,
-    getAwardCount,
+    getAchievedAndTotalCount,
   } = state;
   return (
     <FilterBar sheetLabel="Awards" isFiltering={isFiltering}>
       <SwitchRow label="Show achieved" value={areAchievedAwardsShown} onChange={setAchievedAwardsShown} />
       <div className="aw-picks">
-        <FilterToggle isOn={hiddenCategories.length === 0} onChange={setAllCategoriesShown}>
+        <ShowItemsToggle areItemsShown={hiddenCategories.length === 0} onChange={setAllCategoriesShown}>
           <Icon path={mdiSelectAll} />
           <small>ALL</small>
-        </FilterToggle>
+        </ShowItemsToggle>
         {categories.map((category) => (
-          <FilterToggle
+          <ShowItemsToggle
             key={category}
-            isOn={!hiddenCategories.includes(category)}
+            areItemsShown={!hiddenCategories.includes(category)}
             onChange={(on) => setCategoryShown(category, on)}
           >
             <Icon path={categoryIcons[category.toLowerCase()] ?? mdiMedal} />
-            {getAwardCount(category).achieved}/{getAwardCount(category).total}
+            {getAchievedAndTotalCount(category).achieved}/{getAchievedAndTotalCount(category).total}
             <small>{category || "Other"}</small>
-          </FilterToggle>
+          </ShowItemsToggle>
         ))}
       </div>
     </FilterBar>

@@ -1,6 +1,6 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { the } from "../../config/registry.ts";
-import { type Award, awardFromJson } from "../../models/awards/award.ts";
+import { type Award, honorOrMedalFromJson } from "../../models/awards/award.ts";
 import { type AwardsSortType, awardsSortTypes, sortAwards } from "../../models/awards/awards_sort.ts";
 import { platform } from "../../platform/platform.ts";
 import { hasErrorKind } from "../../platform/platform_error.ts";
@@ -39,7 +39,7 @@ interface AwardsData {
   /** The user's total score for the rarity of their awards: the value from the Ovik site, divided by 10,000. */
   rarityScore: number;
   /** Counts for each category, in lower case, and for "allawards", "allmedals" and "allhonors". */
-  countsByName: ReadonlyMap<string, AwardCount>;
+  countsByLowerCaseName: ReadonlyMap<string, AwardCount>;
   graphBars: readonly AwardGraphBar[];
 }
 
@@ -63,7 +63,7 @@ function parseAwards(response: JsonObject): Award[] {
   for (const [group, members] of response.object("awards")) {
     for (const [id, json] of objectOrUndefined(members) ?? []) {
       try {
-        const award = objectOrUndefined(json) && awardFromJson(id, group, objectOrUndefined(json)!);
+        const award = objectOrUndefined(json) && honorOrMedalFromJson(id, group, objectOrUndefined(json)!);
         if (award) parsedAwards.push(award);
       } catch (error) {
         log(`Award ${id} can't be read: ${errorText(error)}`);
@@ -83,7 +83,7 @@ function parseAwardsResponse(text: string): AwardsData & { pinnedIds: readonly s
   return {
     awards: parseAwards(response),
     rarityScore: response.object("player").number("awardsScor") / 10_000,
-    countsByName,
+    countsByLowerCaseName: countsByName,
     graphBars: response.list("graph", []).flatMap((json) => parseAwardGraphBar(json) ?? []),
     pinnedIds: response.list("pinnedAwards", []).map(String),
   };
@@ -95,7 +95,7 @@ export class AwardsState {
    * Whether the user has agreed to send their API key to the Ovik site, or needn't because no site is configured. Null
    * until the setting is loaded.
    */
-  hasConsent: boolean | null = null;
+  hasConsentOrNeedsNone: boolean | null = null;
   /**
    * Why the awards couldn't be loaded. "user": the Ovik site doesn't know the user. "site": the site is unavailable.
    * "off": no site is configured. Null after a success.
@@ -125,13 +125,13 @@ export class AwardsState {
   async onShown() {
     this._settingsPromise ??= this._loadSettings();
     await this._settingsPromise;
-    if (this.hasConsent) await this.load();
+    if (this.hasConsentOrNeedsNone) await this.load();
   }
 
   /** Stores the user's consent to send their API key to the Ovik site, then loads the awards. */
   async giveConsent() {
     runInAction(() => {
-      this.hasConsent = true;
+      this.hasConsentOrNeedsNone = true;
     });
     unawaited(prefs.setAwardsAllowed(true), "awards");
     await this.load();
@@ -148,7 +148,7 @@ export class AwardsState {
       if (sort !== "") this.sort = awardsSortTypes.find((type) => type === sort) ?? null;
       // Skips the request for consent if no awards site is configured, because the API key is then sent nowhere.
       Object.assign(this, {
-        hasConsent: isAllowed || !hasOvikAddress(),
+        hasConsentOrNeedsNone: isAllowed || !hasOvikAddress(),
         hiddenCategories: hidden,
         areAchievedAwardsShown: showsAchieved,
       });
@@ -171,7 +171,7 @@ export class AwardsState {
         this.errorCause = fault;
       });
     try {
-      const { pinnedIds, ...data } = parseAwardsResponse(await platform().awards.fetchAwards(alternativeOvikKey));
+      const { pinnedIds, ...data } = parseAwardsResponse(await platform().awards.fetchAwardsJson(alternativeOvikKey));
       if (playerId !== the("UserController").playerId) return;
       runInAction(() => {
         this._awardsData = data;
@@ -190,8 +190,8 @@ export class AwardsState {
     return this._awardsData?.rarityScore ?? 0;
   }
   /** Returns the number of achieved and of all awards in a category, "AllAwards", "AllMedals" or "AllHonors". */
-  getAwardCount(name: string): AwardCount {
-    return this._awardsData?.countsByName.get(name.toLowerCase()) ?? emptyAwardCount;
+  getAchievedAndTotalCount(name: string): AwardCount {
+    return this._awardsData?.countsByLowerCaseName.get(name.toLowerCase()) ?? emptyAwardCount;
   }
   /** Names of the awards' categories, in the order in which the Ovik site returns them. */
   get categories(): readonly string[] {

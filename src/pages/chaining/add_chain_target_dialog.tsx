@@ -15,7 +15,7 @@ import { usePageHandle } from "../../widgets/common/page_handle.ts";
 import { PlayerIdField } from "../../widgets/common/player_id_field.tsx";
 import { SortableList, useSortableRow } from "../../widgets/common/sortable_list.tsx";
 import { useRequestWithResultToast } from "../../widgets/common/use_request_with_toast.ts";
-import { addIdToList } from "../../widgets/player_lists/add_id_to_list.ts";
+import { addIdAndGetToast } from "../../widgets/player_lists/add_id_to_list.ts";
 
 /** Lets the user add, remove and sort the players that panic mode attacks. */
 const AddChainTargetDialog = observer(() => {
@@ -25,10 +25,10 @@ const AddChainTargetDialog = observer(() => {
   const [error, setError] = useState("");
   const [isBusy, run] = useRequestWithResultToast();
   const addTypedTarget = async () => {
-    const idError = getTargetIdError(id.trim(), panicTargets);
+    const idError = getAddTargetErrorOrEmpty(id.trim(), panicTargets);
     setError(idError);
     if (idError !== "") return;
-    if (await run(() => addIdToList("panic", id.trim()))) setId((typed) => (typed === id ? "" : typed));
+    if (await run(() => addIdAndGetToast("panic", id.trim()))) setId((typed) => (typed === id ? "" : typed));
   };
   return (
     <ListDialog
@@ -59,9 +59,9 @@ const AddChainTargetDialog = observer(() => {
             No targets yet: panic mode only sounds its alarm
           </p>
         )}
-        <SortableList ids={panicTargets.map(({ id }) => String(id))} onMove={reorderPanicTarget}>
+        <SortableList ids={panicTargets.map(({ id }) => String(id))} onRowIndexChange={reorderPanicTarget}>
           {panicTargets.map((target) => (
-            <PanicTargetRow key={target.id} target={target} />
+            <AddedPanicTargetRow key={target.id} target={target} />
           ))}
         </SortableList>
       </div>
@@ -69,7 +69,7 @@ const AddChainTargetDialog = observer(() => {
   );
 });
 
-function PanicTargetRow({ target }: { target: PanicTargetModel }) {
+function AddedPanicTargetRow({ target }: { target: PanicTargetModel }) {
   const { id, name, level, factionName } = target;
   const { handle, row } = useSortableRow(String(id), name ?? "");
   const factionText = factionName && factionName !== "None" ? `(${HtmlParser.fix(factionName)}) - ` : "";
@@ -94,7 +94,7 @@ function PanicTargetRow({ target }: { target: PanicTargetModel }) {
 }
 
 /** Returns why the typed id can't be added to the panic mode targets, or "" if it can. */
-function getTargetIdError(id: string, targets: readonly PanicTargetModel[]): string {
+function getAddTargetErrorOrEmpty(id: string, targets: readonly PanicTargetModel[]): string {
   if (id === "") return "Cannot be empty!";
   if (targets.length >= maxPanicTargets) return `Maximum ${maxPanicTargets} targets!`;
   if (targets.some((target) => String(target.id) === id)) return "Already in the list!";

@@ -41,7 +41,7 @@ const AlertBandRow = observer(({ name }: { name: AlertBandName }) => {
             {label}
           </span>
         }
-        labelButtons={alarm && <AlarmSampleButtons name={name} label={label} />}
+        labelButtons={alarm && <SampleNotificationAndSoundButtons name={name} label={label} />}
         value={enabled}
         onChange={(on) =>
           watcherSettings.changeBands((bands) => (on ? bands.enableBand(name) : bands.disableBand(name)))
@@ -72,7 +72,7 @@ const AlertBandRow = observer(({ name }: { name: AlertBandName }) => {
 });
 
 /** Buttons that show a sample notification and play the alarm sound, even if the alert level is off. */
-const AlarmSampleButtons = observer(({ name, label }: { name: AlertBandName; label: string }) => {
+const SampleNotificationAndSoundButtons = observer(({ name, label }: { name: AlertBandName; label: string }) => {
   const { watcherSettings } = the("ChainStatusController");
   const { enabled } = watcherSettings.alertBands.getBand(name);
   const showSampleNotification = () => showChainNotification("CHAIN ALERT!", "XX:XX time remaining!", watcherSettings);

@@ -71,7 +71,7 @@ export const ChainingTabs = observer(({ tabs, requestedTab }: { tabs: readonly C
             key: String(id),
             view: openedIds.includes(id) && (
               <IsSelectedTabContext value={id === currentTab?.id}>
-                <ErrorBoundary name={`${analyticsName} tab`} fallback={(fault) => <ErrorPage viewError={fault} />}>
+                <ErrorBoundary nameInLog={`${analyticsName} tab`} fallback={(fault) => <ErrorPage viewError={fault} />}>
                   <View />
                 </ErrorBoundary>
               </IsSelectedTabContext>

@@ -29,7 +29,7 @@ export const chainingFeature: Feature = {
   },
   onSignInOrOut() {
     the("ChainStatusController").deactivateWatcher();
-    the("ChainStatusController").resetChain();
+    the("ChainStatusController").discardPreviousFactionChain();
   },
-  onFactionChanged: () => the("ChainStatusController").resetChain(),
+  onFactionChanged: () => the("ChainStatusController").discardPreviousFactionChain(),
 };

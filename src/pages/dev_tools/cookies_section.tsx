@@ -13,7 +13,7 @@ import { SortHeader } from "./sort_header.tsx";
 import {
   CollapsibleSection,
   EditStorageEntryDialog,
-  ExpiryField,
+  ExpiryDateField,
   NewStorageEntryForm,
   StorageEntryDialog,
   StorageEntryRow,
@@ -24,69 +24,71 @@ const undeletableCookieText = "HttpOnly cookies cannot be deleted individually";
 
 export const CookiesSection = observer(({ state }: { state: WebPageStorageState }) => (
   <CollapsibleSection title="Cookies">
-    {state.cookies ? <CookieList state={state} cookies={state.cookies} /> : <LoadingMessage />}
+    {state.cookies ? <CookieListAndEditor state={state} cookies={state.cookies} /> : <LoadingMessage />}
   </CollapsibleSection>
 ));
 
-const CookieList = observer(({ state, cookies }: { state: WebPageStorageState; cookies: readonly Cookie[] }) => {
-  const [opened, setOpened] = useState<{ cookie: Cookie; isEdited: boolean } | null>(null);
-  // Closes only the dialog that sent the request: before its response arrives, the user may have opened another one.
-  const closeDialog = () => setOpened((now) => (now === opened ? null : now));
-  const deleteCookie = (cookie: Cookie) => state.deleteCookies([cookie]);
-  return (
-    <>
-      <SortHeader
-        sort={state.cookieTableSort}
-        columns={[
-          ["name", "Name"],
-          ["value", "Value"],
-        ]}
-        rowButtonsHeading="Del"
-      />
-      {cookies.length === 0 && <p className="dt-none">No cookies for this domain.</p>}
-      {state.cookieTableSort.sortRows(cookies).map((cookie) => (
-        <StorageEntryRow
-          key={`${cookie.name} ${cookie.domain} ${cookie.path} ${cookie.partition?.topLevelSite}`}
-          cells={[cookie.name, cookie.value]}
-          onOpen={() => setOpened({ cookie, isEdited: false })}
-        >
-          {cookie.httpOnly ? (
-            <span role="img" aria-label={undeletableCookieText} title={undeletableCookieText} className="k-quiet">
-              <Icon path={mdiLock} />
-            </span>
-          ) : (
-            <IconButton
-              icon={mdiDeleteOutline}
-              color="var(--red)"
-              label={`Delete ${cookie.name}`}
-              onTap={() => unawaited(deleteCookie(cookie), "delete cookie")}
-            />
-          )}
-        </StorageEntryRow>
-      ))}
-      <NewCookieForm state={state} />
-      <Button
-        fullWidth
-        color="error"
-        disabled={cookies.length === 0}
-        onClick={() => unawaited(state.deleteCookies(cookies), "clear cookies")}
-      >
-        Clear all cookies for this domain
-      </Button>
-      {opened && !opened.isEdited && (
-        <StorageEntryDialog
-          title={opened.cookie.name}
-          value={opened.cookie.value}
-          expiresMs={opened.cookie.expiresMs}
-          onEdit={() => setOpened({ ...opened, isEdited: true })}
-          onDelete={opened.cookie.httpOnly ? undefined : () => deleteCookie(opened.cookie)}
-          onClose={closeDialog}
+const CookieListAndEditor = observer(
+  ({ state, cookies }: { state: WebPageStorageState; cookies: readonly Cookie[] }) => {
+    const [opened, setOpened] = useState<{ cookie: Cookie; isEdited: boolean } | null>(null);
+    // Closes only the dialog that sent the request: before its response arrives, the user may have opened another one.
+    const closeDialog = () => setOpened((now) => (now === opened ? null : now));
+    const deleteCookie = (cookie: Cookie) => state.deleteCookies([cookie]);
+    return (
+      <>
+        <SortHeader
+          sort={state.cookieTableSort}
+          columns={[
+            ["name", "Name"],
+            ["value", "Value"],
+          ]}
+          rowButtonsHeading="Del"
         />
-      )}
-      {opened?.isEdited && <EditCookieDialog state={state} cookie={opened.cookie} onClose={closeDialog} />}
-    </>
-  );
-});
+        {cookies.length === 0 && <p className="dt-none">No cookies for this domain.</p>}
+        {state.cookieTableSort.sortRows(cookies).map((cookie) => (
+          <StorageEntryRow
+            key={`${cookie.name} ${cookie.domain} ${cookie.path} ${cookie.partition?.topLevelSite}`}
+            cells={[cookie.name, cookie.value]}
+            onOpen={() => setOpened({ cookie, isEdited: false })}
+          >
+            {cookie.httpOnly ? (
+              <span role="img" aria-label={undeletableCookieText} title={undeletableCookieText} className="k-quiet">
+                <Icon path={mdiLock} />
+              </span>
+            ) : (
+              <IconButton
+                icon={mdiDeleteOutline}
+                color="var(--red)"
+                label={`Delete ${cookie.name}`}
+                onTap={() => unawaited(deleteCookie(cookie), "delete cookie")}
+              />
+            )}
+          </StorageEntryRow>
+        ))}
+        <NewCookieForm state={state} />
+        <Button
+          fullWidth
+          color="error"
+          disabled={cookies.length === 0}
+          onClick={() => unawaited(state.deleteCookies(cookies), "clear cookies")}
+        >
+          Clear all cookies for this domain
+        </Button>
+        {opened && !opened.isEdited && (
+          <StorageEntryDialog
+            title={opened.cookie.name}
+            value={opened.cookie.value}
+            expiresMs={opened.cookie.expiresMs}
+            onEdit={() => setOpened({ ...opened, isEdited: true })}
+            onDelete={opened.cookie.httpOnly ? undefined : () => deleteCookie(opened.cookie)}
+            onClose={closeDialog}
+          />
+        )}
+        {opened?.isEdited && <EditCookieDialog state={state} cookie={opened.cookie} onClose={closeDialog} />}
+      </>
+    );
+  },
+);
 
 function EditCookieDialog({ state, cookie, onClose }: { state: WebPageStorageState; cookie: Cookie; onClose(): void }) {
   const [expiresMs, setExpiresMs] = useState(cookie.expiresMs);
@@ -100,7 +102,7 @@ function EditCookieDialog({ state, cookie, onClose }: { state: WebPageStorageSta
     (await state.editCookie(cookie, { value, expiresMs })) && latestExpiryMs.current === expiresMs;
   return (
     <EditStorageEntryDialog name={cookie.name} value={cookie.value} onSave={saveCookie} onClose={onClose}>
-      <ExpiryField label="Expires Date" expiresMs={expiresMs} onChange={changeExpiry} />
+      <ExpiryDateField label="Expires Date" expiresMs={expiresMs} onChange={changeExpiry} />
     </EditStorageEntryDialog>
   );
 }
@@ -133,7 +135,7 @@ function NewCookieForm({ state }: { state: WebPageStorageState }) {
       buttonLabel="Add Cookie"
       onAdd={addCookie}
     >
-      <ExpiryField label="Expires in:" expiresMs={expiresMs} onChange={setExpiresMs} />
+      <ExpiryDateField label="Expires in:" expiresMs={expiresMs} onChange={setExpiresMs} />
       <FormControlLabel
         label="Secure"
         labelPlacement="start"

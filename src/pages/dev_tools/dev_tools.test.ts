@@ -10,11 +10,11 @@ import { NetworkState } from "./network_state.ts";
 import {
   formatBytes,
   formatMilliseconds,
-  getFileInfo,
+  getFileNameHostAndType,
   getGridLineValues,
   getRequestPhaseDurations,
 } from "./resources.ts";
-import { compareScripts, findMatchingUrlPattern } from "./script_changes.ts";
+import { countScriptChanges, guessMatchingPatternForDisplay } from "./script_changes.ts";
 import { WebPageStorageState } from "./storage_state.ts";
 
 let app: TestApp;
@@ -57,7 +57,7 @@ test("formats sizes, times, file names and chart steps", () => {
     "1.0 m",
   ]);
   const parsedUrls = ["https://www.a.test/img/x.SVG?v=1", "https://www.a.test/", "no address"].map((name) =>
-    getFileInfo({ name }),
+    getFileNameHostAndType({ name }),
   );
   expect(parsedUrls).toEqual([
     { fileName: "x.SVG", host: "a.test", imageType: "image/svg+xml" },
@@ -149,7 +149,7 @@ test("shows the cookies of a web page that doesn't respond", async () => {
   );
   unawaited(state.load, "storage");
   await vi.waitFor(() => expect(state.cookies).toHaveLength(1));
-  expect(state.items.local).toBeUndefined();
+  expect(state.itemsByKind.local).toBeUndefined();
 });
 
 test("removes deleted entries from the list at once, and restores them after an error", async () => {
@@ -172,10 +172,10 @@ test("removes deleted entries from the list at once, and restores them after an 
   const earlierLoad = state.load();
   const deletions = [state.deleteHttpAuthLogins(logins.slice(0, 1)), state.removeItem("local", "a")];
   await earlierLoad;
-  expect([state.httpAuthLogins, state.items.local, state.items.session]).toEqual([[logins[1]], [], items]);
+  expect([state.httpAuthLogins, state.itemsByKind.local, state.itemsByKind.session]).toEqual([[logins[1]], [], items]);
   refuse(new Error("no"));
   expect(await Promise.all(deletions)).toEqual([false, false]);
-  await vi.waitFor(() => expect([state.httpAuthLogins, state.items.local]).toEqual([logins, items]));
+  await vi.waitFor(() => expect([state.httpAuthLogins, state.itemsByKind.local]).toEqual([logins, items]));
 });
 
 test("sets a cookie to expire at the end of the chosen day", () => {
@@ -194,9 +194,9 @@ test("counts changed and removed scripts by name and source", () => {
     ["changed", "2"],
     ["new", "1"],
   ]);
-  expect(compareScripts(previousScripts, currentScripts)).toEqual({ addedOrChangedCount: 2, removedCount: 1 });
+  expect(countScriptChanges(previousScripts, currentScripts)).toEqual({ addedOrChangedCount: 2, removedCount: 1 });
   const url = "https://a.test/city.php";
-  expect(findMatchingUrlPattern(["https://b.test/*", "*"], url)).toBe("*");
-  expect(findMatchingUrlPattern(["https://a.test/city*"], url)).toBe("https://a.test/city*");
-  expect(findMatchingUrlPattern(["https://*.test/*"], url)).toBe("Unknown");
+  expect(guessMatchingPatternForDisplay(["https://b.test/*", "*"], url)).toBe("*");
+  expect(guessMatchingPatternForDisplay(["https://a.test/city*"], url)).toBe("https://a.test/city*");
+  expect(guessMatchingPatternForDisplay(["https://*.test/*"], url)).toBe("Unknown");
 });

@@ -1,7 +1,7 @@
 import { useState } from "react";
 import {
   formatMilliseconds,
-  getFileInfo,
+  getFileNameHostAndType,
   getGridLineValues,
   getInitiatorColor,
   getNameForSorting,
@@ -9,8 +9,8 @@ import {
   type Resource,
 } from "./resources.ts";
 
-const getFileName = (resource: Resource) =>
-  getFileInfo(resource)?.fileName ?? getNameForSorting(resource).split("?")[0];
+const getResourceFileName = (resource: Resource) =>
+  getFileNameHostAndType(resource)?.fileName ?? getNameForSorting(resource).split("?")[0];
 
 /** Bar chart of the load times of a web page's files, in the table's order. A tap on a bar shows the file's name. */
 export function ResourceLoadTimesChart({ resources }: { resources: readonly Resource[] }) {
@@ -35,7 +35,7 @@ export function ResourceLoadTimesChart({ resources }: { resources: readonly Reso
             key={`${resource.name} ${index}`}
             type="button"
             className="k-tap"
-            aria-label={`${getFileName(resource)}, ${formatMilliseconds(getResourceLoadMs(resource))}`}
+            aria-label={`${getResourceFileName(resource)}, ${formatMilliseconds(getResourceLoadMs(resource))}`}
             onClick={() => setSelected(resource)}
             onPointerEnter={() => setSelected(resource)}
             onBlur={() => setSelected(null)}
@@ -55,7 +55,7 @@ export function ResourceLoadTimesChart({ resources }: { resources: readonly Reso
       </div>
       {selected && (
         <p className="dt-tip" role="status">
-          <b className="k-cut">{getFileName(selected)}</b>
+          <b className="k-cut">{getResourceFileName(selected)}</b>
           {formatMilliseconds(getResourceLoadMs(selected))}
         </p>
       )}

@@ -20,12 +20,12 @@ import { cutToRowLength } from "./expandable_text.tsx";
 import { ResourceLoadTimesChart } from "./load_time_chart.tsx";
 import { LoadedImage } from "./loaded_image.tsx";
 import { NetworkState } from "./network_state.ts";
-import { ResourceDetails } from "./resource_details.tsx";
+import { ResourceDetailsDialog } from "./resource_details.tsx";
 import {
   formatMilliseconds,
-  getFileInfo,
+  getFileNameHostAndType,
   getInitiatorColor,
-  getInitiatorType,
+  getInitiatorTypeOrOther,
   getResourceLoadMs,
   type Resource,
 } from "./resources.ts";
@@ -41,7 +41,7 @@ const initiatorIcons: Record<string, string> = {
   font: mdiFormatFont,
 };
 
-const tableColumns = [
+const columnNamesAndLabels = [
   ["name", "Name"],
   ["type", "Type"],
   ["start", "Start"],
@@ -70,7 +70,7 @@ export const NetworkTab = observer(({ page }: ToolTabProps) => {
   return (
     <div className="dt-network">
       <ResourceLoadTimesChart resources={sortedResources} />
-      <SortHeader sort={state.tableSort} columns={tableColumns} />
+      <SortHeader sort={state.tableSort} columns={columnNamesAndLabels} />
       <div className="dt-scroll" ref={scrollerRef}>
         <PullToRefresh scrollerRef={scrollerRef} onRefresh={() => unawaited(state.load, "network")} />
         {sortedResources.map((resource, index) => (
@@ -83,13 +83,13 @@ export const NetworkTab = observer(({ page }: ToolTabProps) => {
           />
         ))}
       </div>
-      {opened && <ResourceDetails resource={opened} page={page} onClose={() => setOpened(null)} />}
+      {opened && <ResourceDetailsDialog resource={opened} page={page} onClose={() => setOpened(null)} />}
     </div>
   );
 });
 
 function ResourceRow({ resource, page, open }: { resource: Resource; page: ToolTabProps["page"]; open(): void }) {
-  const file = getFileInfo(resource);
+  const file = getFileNameHostAndType(resource);
   if (!file) return null;
   return (
     <button type="button" className="k-tap dt-row" onClick={open}>
@@ -97,7 +97,7 @@ function ResourceRow({ resource, page, open }: { resource: Resource; page: ToolT
         {file.imageType ? (
           <LoadedImage page={page} url={resource.name!} mimeType={file.imageType} />
         ) : (
-          <Icon path={initiatorIcons[getInitiatorType(resource)] ?? mdiFileOutline} className="k-quiet" />
+          <Icon path={initiatorIcons[getInitiatorTypeOrOther(resource)] ?? mdiFileOutline} className="k-quiet" />
         )}
         <span className="k-grow">
           <b className="k-clamp">{cutToRowLength(file.fileName)}</b>
@@ -106,7 +106,7 @@ function ResourceRow({ resource, page, open }: { resource: Resource; page: ToolT
       </span>
       <span className="dt-type">
         <i style={{ background: getInitiatorColor(resource) }} />
-        <span className="k-cut">{getInitiatorType(resource)}</span>
+        <span className="k-cut">{getInitiatorTypeOrOther(resource)}</span>
       </span>
       <span>{formatMilliseconds(resource.startTime ?? 0)}</span>
       <b>{formatMilliseconds(getResourceLoadMs(resource))}</b>

@@ -9,7 +9,7 @@ import { LoadedImage } from "./loaded_image.tsx";
 import {
   formatBytes,
   formatMilliseconds,
-  getImageMimeType,
+  getImageMimeTypeOrEmpty,
   getRequestPhaseDurations,
   getResourceLoadMs,
   type Resource,
@@ -19,11 +19,19 @@ import { useZoom } from "./use_zoom.ts";
 const copyUrl = (url: string) => copyText(url, { text: "URL copied to clipboard", seconds: 4, isAboutBrowser: true });
 
 /** Shows the details of a file that the web page has loaded. */
-export function ResourceDetails({ resource, page, onClose }: { resource: Resource; page: TabPage; onClose(): void }) {
+export function ResourceDetailsDialog({
+  resource,
+  page,
+  onClose,
+}: {
+  resource: Resource;
+  page: TabPage;
+  onClose(): void;
+}) {
   const [isLarge, setIsLarge] = useState(false);
   const zoom = useZoom();
   const { name, entryType, initiatorType, startTime, transferSize, decodedBodySize } = resource;
-  const imageType = getImageMimeType(name ?? "");
+  const imageType = getImageMimeTypeOrEmpty(name ?? "");
   const requestPhases = getRequestPhaseDurations(resource);
   const loadTimeMs = getResourceLoadMs(resource);
   const detailRows = [

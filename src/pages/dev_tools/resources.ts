@@ -19,20 +19,22 @@ export interface Resource {
 }
 
 export const getResourceLoadMs = ({ duration }: Resource) => Math.max(0, duration ?? 0);
-export const getInitiatorType = ({ initiatorType }: Resource) => initiatorType ?? "other";
+export const getInitiatorTypeOrOther = ({ initiatorType }: Resource) => initiatorType ?? "other";
 const getTextAfterLastSlash = (text: string) => text.slice(text.lastIndexOf("/") + 1);
 /** Returns the end of the URL including its query, by which the table sorts names. */
 export const getNameForSorting = ({ name }: Resource) => getTextAfterLastSlash(name ?? "");
 
 /** Returns the file's name, host and image type ("" for other files), or null if the file's URL is invalid. */
-export function getFileInfo({ name }: Resource): { fileName: string; host: string; imageType: string } | null {
+export function getFileNameHostAndType({
+  name,
+}: Resource): { fileName: string; host: string; imageType: string } | null {
   if (!URL.canParse(name ?? "")) return null;
   const { pathname, hostname } = new URL(name!);
   const host = hostname.replace("www.", "");
-  return { fileName: getTextAfterLastSlash(pathname) || host, host, imageType: getImageMimeType(pathname) };
+  return { fileName: getTextAfterLastSlash(pathname) || host, host, imageType: getImageMimeTypeOrEmpty(pathname) };
 }
 
-const mimeTypesByExtension: Record<string, string> = {
+const imageMimeTypesByExtension: Record<string, string> = {
   apng: "image/apng",
   avif: "image/avif",
   bmp: "image/bmp",
@@ -45,8 +47,8 @@ const mimeTypesByExtension: Record<string, string> = {
   webp: "image/webp",
 };
 /** Returns the MIME type of an image by the URL's file extension, or "" for other files. */
-export const getImageMimeType = (address: string) =>
-  mimeTypesByExtension[/\.(\w+)$/.exec(address)?.[1]?.toLowerCase() ?? ""] ?? "";
+export const getImageMimeTypeOrEmpty = (address: string) =>
+  imageMimeTypesByExtension[/\.(\w+)$/.exec(address)?.[1]?.toLowerCase() ?? ""] ?? "";
 
 const initiatorColors: Record<string, string> = {
   script: "#FF9800",
@@ -56,7 +58,8 @@ const initiatorColors: Record<string, string> = {
   xmlhttprequest: "#4CAF50",
   link: "#26A69A",
 };
-export const getInitiatorColor = (resource: Resource) => initiatorColors[getInitiatorType(resource)] ?? "#9E9E9E";
+export const getInitiatorColor = (resource: Resource) =>
+  initiatorColors[getInitiatorTypeOrOther(resource)] ?? "#9E9E9E";
 
 export function formatMilliseconds(ms: number): string {
   if (ms < 1000) return `${Math.round(ms)} ms`;

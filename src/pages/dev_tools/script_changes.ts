@@ -2,17 +2,20 @@
  * Returns the URL pattern by which a userscript probably runs on the page, or "Unknown". For display only:
  * `UserScriptsProvider` decides which scripts run.
  */
-export const findMatchingUrlPattern = (patterns: readonly string[], url: string): string =>
+export const guessMatchingPatternForDisplay = (patterns: readonly string[], url: string): string =>
   patterns.find((pattern) => pattern === "*" || url.includes(pattern.replaceAll("*", ""))) ?? "Unknown";
 
-export interface ScriptChanges {
+export interface ScriptChangeCounts {
   /** Number of scripts that are new or have changed source code. */
   addedOrChangedCount: number;
   removedCount: number;
 }
 
 /** Compares two sets of userscripts. The maps contain the source code by script name. */
-export function compareScripts(before: ReadonlyMap<string, string>, after: ReadonlyMap<string, string>): ScriptChanges {
+export function countScriptChanges(
+  before: ReadonlyMap<string, string>,
+  after: ReadonlyMap<string, string>,
+): ScriptChangeCounts {
   return {
     addedOrChangedCount: [...after].filter(([name, source]) => before.get(name) !== source).length,
     removedCount: [...before.keys()].filter((name) => !after.has(name)).length,

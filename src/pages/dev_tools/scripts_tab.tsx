@@ -22,7 +22,7 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { EmptyMessage, LoadingMessage } from "../../widgets/common/status_messages.tsx";
 import { ExpandableText } from "./expandable_text.tsx";
-import { compareScripts, findMatchingUrlPattern, type ScriptChanges } from "./script_changes.ts";
+import { countScriptChanges, guessMatchingPatternForDisplay, type ScriptChangeCounts } from "./script_changes.ts";
 import type { ToolTabProps } from "./tool_tab_props.ts";
 
 const scriptRemovalNotes = [
@@ -32,7 +32,8 @@ const scriptRemovalNotes = [
 ];
 const scriptDisablingNotes = ["This will disable the script globally.", ...scriptRemovalNotes];
 
-type OpenedDialog = { is: "source" | "disable"; script: UserScriptModel } | { is: "changes"; changes: ScriptChanges };
+type OpenedDialog =
+  { is: "source" | "disable"; script: UserScriptModel } | { is: "changes"; changes: ScriptChangeCounts };
 
 /** Lists the userscripts that run in the web page. */
 export const ScriptsTab = observer(({ page, setToolsHidden }: ToolTabProps) => {
@@ -56,7 +57,7 @@ export const ScriptsTab = observer(({ page, setToolsHidden }: ToolTabProps) => {
     await the("Navigation").open("UserScriptsPage", { openedFromBrowser: true });
     // Shows the tools again before the next dialog, which would otherwise be hidden with them.
     flushSync(() => setToolsHidden(false));
-    const changes = compareScripts(sourcesBefore, getSourcesByName());
+    const changes = countScriptChanges(sourcesBefore, getSourcesByName());
     if (changes.addedOrChangedCount + changes.removedCount > 0) setOpened({ is: "changes", changes });
   };
   return (
@@ -135,7 +136,7 @@ function NotesList({ texts }: { texts: readonly string[] }) {
   );
 }
 
-const ScriptChangesText = ({ changes: { addedOrChangedCount, removedCount } }: { changes: ScriptChanges }) => (
+const ScriptChangesText = ({ changes: { addedOrChangedCount, removedCount } }: { changes: ScriptChangeCounts }) => (
   <div style={{ display: "grid", gap: 16 }}>
     {addedOrChangedCount > 0 && (
       <div>
@@ -181,7 +182,7 @@ const ScriptCard = observer(({ script, url, openDialog }: ScriptCardProps) => {
       <p className="k-line">
         <Icon path={mdiFilterVariant} size="s" className="k-quiet" />
         <span className="k-quiet">Match Rule: </span>
-        <code className="k-cut">{findMatchingUrlPattern([...matches, ...includes], url)}</code>
+        <code className="k-cut">{guessMatchingPatternForDisplay([...matches, ...includes], url)}</code>
       </p>
       <p className="k-line">
         <Icon path={runsAtDocumentStart ? mdiSkipPrevious : mdiSkipNext} size="s" className="k-quiet" />

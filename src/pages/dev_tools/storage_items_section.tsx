@@ -29,7 +29,7 @@ export const StorageItemsSection = observer(({ state, kind, kindName }: Props) =
   const [opened, setOpened] = useState<{ item: StorageItem; isEdited: boolean } | null>(null);
   // Closes only the dialog that sent the request: before its response arrives, the user may have opened another one.
   const closeDialog = () => setOpened((now) => (now === opened ? null : now));
-  const items = state.items[kind];
+  const items = state.itemsByKind[kind];
   const sort = state.itemTableSorts[kind];
   const origin = state.url === undefined ? "Loading..." : (state.origin ?? "N/A");
   const totalSize = formatBytes((items ?? []).reduce((sum, item) => sum + getItemSize(item), 0));

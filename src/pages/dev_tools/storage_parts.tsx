@@ -232,7 +232,7 @@ export function NewStorageEntryForm<F extends string>({
   );
 }
 
-interface ExpiryFieldProps {
+interface ExpiryDateFieldProps {
   label: string;
   /** Epoch milliseconds. Undefined: the cookie expires with the session. */
   expiresMs: number | undefined;
@@ -240,7 +240,7 @@ interface ExpiryFieldProps {
 }
 
 /** Selects the day on which a cookie expires. */
-export const ExpiryField = ({ label, expiresMs, onChange }: ExpiryFieldProps) => (
+export const ExpiryDateField = ({ label, expiresMs, onChange }: ExpiryDateFieldProps) => (
   <div className="dt-expiry">
     <label>
       <small>{label}</small>

@@ -27,7 +27,7 @@ export class WebPageStorageState {
   /** URL of the web page. Null if the page has no storage, e.g. an empty tab. */
   url: string | null | undefined = undefined;
   cookies: readonly Cookie[] | undefined = undefined;
-  items: Partial<Record<StorageKind, readonly StorageItem[]>> = {};
+  itemsByKind: Partial<Record<StorageKind, readonly StorageItem[]>> = {};
   httpAuthLogins: readonly HttpAuthLogin[] | undefined = undefined;
   /** How many bytes the website has stored, and how many it may store. Also undefined if loading failed. */
   diskUsageAndQuota: { usage: number; quota: number } | undefined = undefined;
@@ -105,7 +105,7 @@ export class WebPageStorageState {
     const url = currentUrl && /^https?:/.test(currentUrl) ? currentUrl : null;
     const applyIfLatest = (
       loadedData: Partial<
-        Pick<WebPageStorageState, "url" | "cookies" | "items" | "httpAuthLogins" | "diskUsageAndQuota">
+        Pick<WebPageStorageState, "url" | "cookies" | "itemsByKind" | "httpAuthLogins" | "diskUsageAndQuota">
       >,
     ) =>
       runInAction(() => {
@@ -127,10 +127,10 @@ export class WebPageStorageState {
       cookies,
       httpAuthLogins: logins,
       diskUsageAndQuota: disk,
-      items: url === this.url ? this.items : {},
+      itemsByKind: url === this.url ? this.itemsByKind : {},
     });
     const [local, session] = await itemsPromise;
-    applyIfLatest({ items: { local, session } });
+    applyIfLatest({ itemsByKind: { local, session } });
   }
 
   /** Makes a change, then reloads everything. After an error, shows a message and resolves to false. */
@@ -151,7 +151,7 @@ export class WebPageStorageState {
    * second tap could delete the next row, which moves into its place.
    */
   private _hideDeletedEntries(
-    remainingEntries: Partial<Pick<WebPageStorageState, "cookies" | "items" | "httpAuthLogins">>,
+    remainingEntries: Partial<Pick<WebPageStorageState, "cookies" | "itemsByKind" | "httpAuthLogins">>,
   ) {
     // Discards the results of a running load, which may still contain the deleted entries.
     this._loadCount++;
@@ -189,12 +189,12 @@ export class WebPageStorageState {
   }
   removeItem(kind: StorageKind, key: string) {
     this._hideDeletedEntries({
-      items: { ...this.items, [kind]: this.items[kind]?.filter((one) => one.key !== key) },
+      itemsByKind: { ...this.itemsByKind, [kind]: this.itemsByKind[kind]?.filter((one) => one.key !== key) },
     });
     return this._changeAndReload(async () => this._page.controller?.view.removeStorageItem(kind, key));
   }
   deleteNonCookieData() {
-    return this._changeAndReload(async () => this._page.controller?.view.deleteNonCookieData());
+    return this._changeAndReload(async () => this._page.controller?.view.deleteCurrentSiteNonCookieData());
   }
 
   deleteHttpAuthLogins(logins: readonly HttpAuthLogin[]) {

@@ -4,7 +4,7 @@ import FFScouterInfoPage from "./ffscouter_info_page.tsx";
 import type { FFScouterInfoPageProps } from "./ffscouter_info_page_state.ts";
 
 /** Shows the FFScouter info page as a full-screen dialog, for use above other open dialogs. */
-export default function FFScouterInfoDialog(props: FFScouterInfoPageProps) {
+export default function FFScouterInfoPageDialog(props: FFScouterInfoPageProps) {
   const { close } = usePageHandle();
   return (
     <Dialog

@@ -11,7 +11,7 @@ import "./ffscouter.css";
 import { type FFScouterInfoPageProps, FFScouterInfoPageState } from "./ffscouter_info_page_state.ts";
 import { FFScouterLink, KeySetup } from "./key_setup.tsx";
 
-const termsOfUse = [
+const termsOfUseParagraphs = [
   "FFScouter will make API requests to Zendra using your API key to obtain information about you and your attacks. These requests may be made up to 13 times per day.",
   "Your data will be used to make predictions about the battle stats of people who you attack, or who have attacked you. These estimates will then become public.",
   "The battle stat predictions of other people will be provided to other users of FFScouter (the general public). These estimates, once made, belong to FFScouter.",
@@ -19,7 +19,7 @@ const termsOfUse = [
   "You can remove your API key at any time by deleting or pausing it in the Zendra API Settings page. Your private information will be deleted at the next update attempt.",
 ];
 
-const dataPolicy = [
+const dataPolicyRows = [
   ["Player ID", "Stored forever, visible to general public"],
   ["Battle Stats", "Stored until account deletion, owners only"],
   ["BSS Private", "Stored until account deletion, owners only"],
@@ -104,7 +104,7 @@ const TermsAndFurtherInfo = () => (
     <FormSection title="Terms and conditions">
       <p>By using FFScouter you agree to the following:</p>
       <ul style={{ margin: 0, paddingLeft: 20 }}>
-        {termsOfUse.map((term) => (
+        {termsOfUseParagraphs.map((term) => (
           <li key={term} style={{ marginTop: 8 }}>
             {term}
           </li>
@@ -113,7 +113,7 @@ const TermsAndFurtherInfo = () => (
     </FormSection>
     <FormSection title="Data policy">
       <dl className="k-policy">
-        {dataPolicy.map(([dataKind, retention]) => [
+        {dataPolicyRows.map(([dataKind, retention]) => [
           <dt key={dataKind}>
             <b>{dataKind}</b>
           </dt>,

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { registerAndInit } from "../../config/registry.ts";
+import { registerAndInitInstance } from "../../config/registry.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
 import { FFScouterFlightsController } from "../../providers/ffscouter/ffscouter_flights_controller.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
@@ -40,8 +40,8 @@ beforeEach(async () => {
   Object.defineProperty(platform, "http", { value: { request: handleRequest } });
   toasts = recordToasts(({ text }) => text);
   closePage.mockClear();
-  settings = registerAndInit("SettingsProvider", new SettingsProvider());
-  userController = registerAndInit("UserController", new UserController());
+  settings = registerAndInitInstance("SettingsProvider", new SettingsProvider());
+  userController = registerAndInitInstance("UserController", new UserController());
   userController.setUserDetails({ ...userController.basic!, playerId: 7, userApiKey: mainKey } as never);
 });
 afterEach(async () => {
@@ -67,7 +67,7 @@ test("checks and registers a new key before the app saves and uses it", async ()
   expect(requestedEndpoints).toEqual(["check-key", "register"]);
 
   const reopenedPage = openPage();
-  expect([reopenedPage.isKeySetupExpanded, reopenedPage.typedKey, reopenedPage.storedKeyKind]).toEqual([
+  expect([reopenedPage.isKeySetupExpanded, reopenedPage.typedKey, reopenedPage.storedFFScouterKeyKind]).toEqual([
     false,
     dedicatedKey,
     "dedicated",

@@ -46,7 +46,7 @@ export class FFScouterInfoPageState {
       this.typedKey = user.alternativeFFScouterKey.trim();
       this.keyStatus.isRegistered = false;
     }
-    this.isKeySetupExpanded = openKeySetup || this.storedKeyKind !== "dedicated";
+    this.isKeySetupExpanded = openKeySetup || this.storedFFScouterKeyKind !== "dedicated";
     this._closePage = close;
     makeAutoObservable(this, {}, { autoBind: true });
   }
@@ -64,7 +64,7 @@ export class FFScouterInfoPageState {
     );
   }
   /** What kind of FFScouter key is stored, regardless of the text field. */
-  get storedKeyKind(): "none" | "dedicated" | "same as the main key" {
+  get storedFFScouterKeyKind(): "none" | "dedicated" | "same as the main key" {
     const {
       alternativeFFScouterKeyEnabled: isEnabled,
       enteredAlternativeKeys: enteredKeys,

@@ -24,7 +24,7 @@ import "./ffscouter.css";
 import { markLayoutPart } from "../../utils/layout_parts.ts";
 import { FFScouterPageState } from "./ffscouter_page_state.ts";
 import { FoundTargetCard } from "./found_target_card.tsx";
-import { TargetSearchFilters } from "./target_search_filters.tsx";
+import { TargetSearchForm } from "./target_search_filters.tsx";
 
 const openInfoPage = () => unawaited(the("Navigation").open("FFScouterInfoPage", {}), "FFScouter");
 
@@ -41,7 +41,7 @@ const FFScouterPage = observer(() => {
 export default FFScouterPage;
 
 const InfoButton = ({ open = openInfoPage }: { open?(): void }) => (
-  <IconButton icon={mdiInformationOutline} label="About FFScouter" caption="About" onTap={open} />
+  <IconButton icon={mdiInformationOutline} label="About FFScouter" captionIfRoom="About" onTap={open} />
 );
 
 /** Shown while the app's remote configuration disables FFScouter for everybody. */
@@ -80,7 +80,7 @@ const TargetFinder = observer(() => {
     >
       {state.isLoaded ? (
         <>
-          <TargetSearchFilters state={state} />
+          <TargetSearchForm state={state} />
           <SearchResults state={state} />
         </>
       ) : (
@@ -105,14 +105,19 @@ const RefreshAllButton = observer(({ state }: Props) => {
       <IconButton
         icon={mdiSync}
         label="Refresh all statuses"
-        caption="Refresh"
+        captionIfRoom="Refresh"
         onTap={() => unawaited(state.refreshAllTargets(), "found targets")}
       />
     );
   }
   return (
     <span className="k-counted">
-      <IconButton icon={mdiStop} label="Stop refreshing" caption="Stop" onTap={() => canStop && refreshRun.stop()} />
+      <IconButton
+        icon={mdiStop}
+        label="Stop refreshing"
+        captionIfRoom="Stop"
+        onTap={() => canStop && refreshRun.stop()}
+      />
       <span className="k-counter">
         {refreshRun.doneCount}/{refreshRun.totalCount}
       </span>
@@ -121,7 +126,7 @@ const RefreshAllButton = observer(({ state }: Props) => {
 });
 
 const SearchResults = observer(({ state }: Props) => {
-  const { isSearching, searchError, targets } = state;
+  const { isSearching, searchErrorWithCode, targets } = state;
   if (isSearching) return <LoadingMessage text="Searching..." />;
   const targetCards = targets.length > 0 && (
     <div className="pc-roster" {...markLayoutPart("movingItems")}>
@@ -130,11 +135,11 @@ const SearchResults = observer(({ state }: Props) => {
       ))}
     </div>
   );
-  if (searchError) {
+  if (searchErrorWithCode) {
     return (
       <>
-        <ErrorMessage icon={mdiAlertCircleOutline} title={searchError.message}>
-          {searchError.code === ffScouterErrorCodes.keyNotRegistered && (
+        <ErrorMessage icon={mdiAlertCircleOutline} title={searchErrorWithCode.message}>
+          {searchErrorWithCode.code === ffScouterErrorCodes.keyNotRegistered && (
             <>
               <p>Your API key is not registered with FFScouter. You can register it directly from Zendra Kuvo.</p>
               <Button

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { registerAndInit } from "../../config/registry.ts";
+import { registerAndInitInstance } from "../../config/registry.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
@@ -39,8 +39,8 @@ beforeEach(async () => {
   };
   Object.defineProperty(platform, "http", { value: { request: handleRequest } });
   toasts = recordToasts(({ text }) => text);
-  const settings = registerAndInit("SettingsProvider", new SettingsProvider());
-  userController = registerAndInit("UserController", new UserController());
+  const settings = registerAndInitInstance("SettingsProvider", new SettingsProvider());
+  userController = registerAndInitInstance("UserController", new UserController());
   signInAs(7);
   settings.ffScouterEnabledStatus = 1;
   const notesByPlayerId = new Map([["4", { note: "Hits back", color: "red" }]]);
@@ -105,7 +105,10 @@ test("keeps found targets after a reload and a failed search, but not for anothe
   expect([getTargetIds(page), page.areFiltersExpanded]).toEqual([[1, 2, 3, 4, 5], false]);
   response = { status: 401, body: { code: 6, error: "Unknown key" } };
   await page.searchTargets();
-  expect([getTargetIds(page), page.searchError]).toEqual([[1, 2, 3, 4, 5], { message: "Unknown key", code: 6 }]);
+  expect([getTargetIds(page), page.searchErrorWithCode]).toEqual([
+    [1, 2, 3, 4, 5],
+    { message: "Unknown key", code: 6 },
+  ]);
   expect(getTargetIds(await openPage())).toEqual([1, 2, 3, 4, 5]);
 
   signInAs(8);
@@ -125,7 +128,7 @@ test("shows a message and clears the old targets when a search finds nobody", as
   await page.searchTargets();
   response = { body: { targets: [] } };
   await page.searchTargets();
-  expect(page.searchError?.message).toMatch(/^No targets found/);
+  expect(page.searchErrorWithCode?.message).toMatch(/^No targets found/);
   expect(getTargetIds(await openPage())).toEqual([]);
 });
 

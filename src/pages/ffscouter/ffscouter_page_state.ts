@@ -55,7 +55,7 @@ const formatFilterTexts = ({
 const noTargetsText = "No targets found matching your criteria. Try adjusting the filters.";
 
 /** Parses saved JSON. Returns undefined for empty or unreadable text: the user can repeat the search. */
-function parseSavedJson<T>(savedText: string, parse: (text: string) => T): T | undefined {
+function parseSavedJsonIfReadable<T>(savedText: string, parse: (text: string) => T): T | undefined {
   try {
     return savedText === "" ? undefined : parse(savedText);
   } catch {
@@ -63,7 +63,7 @@ function parseSavedJson<T>(savedText: string, parse: (text: string) => T): T | u
   }
 }
 
-const updateTargetFromProfile = (
+const copyTargetWithNewProfile = (
   target: FFScouterTarget,
   { status, lastAction, faction, job }: TargetModel,
 ): FFScouterTarget => ({
@@ -105,7 +105,7 @@ export class FFScouterPageState {
   fieldTexts = formatFilterTexts(this.filters);
   areFiltersExpanded = true;
   isSearching = false;
-  searchError: { message: string; code: number | null } | null = null;
+  searchErrorWithCode: { message: string; code: number | null } | null = null;
   /** Search results, in the order in which FFScouter returns them. */
   targets: readonly FFScouterTarget[] = [];
   /** The running refresh of all targets; null when none is running. */
@@ -120,7 +120,7 @@ export class FFScouterPageState {
       this,
       {
         filters: observableRef,
-        searchError: observableRef,
+        searchErrorWithCode: observableRef,
         targets: observableRef,
         runningTargetsRefresh: observableRef,
         targetRefresher: false,
@@ -164,19 +164,19 @@ export class FFScouterPageState {
   async searchTargets() {
     if (this.isSearching || !canUseFFScouter()) return;
     this.isSearching = true;
-    this.searchError = null;
+    this.searchErrorWithCode = null;
     const { filters, fieldTexts } = this;
     const result = await FFScouterComm.getTargets(the("UserController").alternativeFFScouterKey, filters);
     if (this._isDisposed) return;
     runInAction(() => {
       this.isSearching = false;
       // Keeps the earlier results when a search fails.
-      if (!result.success) this.searchError = { message: result.errorMessage, code: result.errorCode };
-      else if (!result.data) this.searchError = { message: "Failed to fetch targets", code: null };
+      if (!result.success) this.searchErrorWithCode = { message: result.errorMessage, code: result.errorCode };
+      else if (!result.data) this.searchErrorWithCode = { message: "Failed to fetch targets", code: null };
       else {
         this.runningTargetsRefresh?.stop();
         this.targets = result.data;
-        if (result.data.length === 0) this.searchError = { message: noTargetsText, code: null };
+        if (result.data.length === 0) this.searchErrorWithCode = { message: noTargetsText, code: null };
         // Keeps the filters open if the user has changed them during the search.
         if (filters === this.filters && fieldTexts === this.fieldTexts) this.areFiltersExpanded = false;
         unawaited(this._saveTargets(), "found targets");
@@ -191,9 +191,9 @@ export class FFScouterPageState {
   /** Opens the info page. When the user comes back, the error about an unregistered key is removed. */
   async openInfoPage(props: FFScouterInfoPageProps = {}) {
     await the("Navigation").open("FFScouterInfoPage", props);
-    if (this.searchError?.code !== ffScouterErrorCodes.keyNotRegistered) return;
+    if (this.searchErrorWithCode?.code !== ffScouterErrorCodes.keyNotRegistered) return;
     runInAction(() => {
-      this.searchError = null;
+      this.searchErrorWithCode = null;
     });
   }
 
@@ -243,7 +243,7 @@ export class FFScouterPageState {
     if (!this.targets.some((one) => one.playerId === playerId)) return null;
     runInAction(() => {
       this.targets = this.targets.map((one) =>
-        one.playerId === playerId ? updateTargetFromProfile(one, profile) : one,
+        one.playerId === playerId ? copyTargetWithNewProfile(one, profile) : one,
       );
     });
     unawaited(this._saveTargets(), "found targets");
@@ -258,10 +258,10 @@ export class FFScouterPageState {
   }
 
   private async _load() {
-    const filters = parseSavedJson(await prefs.getFFScouterFilters(), (text) =>
+    const filters = parseSavedJsonIfReadable(await prefs.getFFScouterFilters(), (text) =>
       FFScouterFilters.fromJson(readJsonObject(text)),
     );
-    const targets = parseSavedJson(await prefs.getFFScouterTargetsCache(), (text) =>
+    const targets = parseSavedJsonIfReadable(await prefs.getFFScouterTargetsCache(), (text) =>
       ffScouterTargetListType.readValue(readJson(text)),
     );
     runInAction(() => {

@@ -22,7 +22,7 @@ import {
   formatBattleScoreEstimate,
   formatStatusAge,
   formatTimeAgo,
-  getFairFightColor,
+  getFairFightTone,
   getStatusTextAndTone,
 } from "./target_texts.ts";
 
@@ -50,7 +50,7 @@ export const FoundTargetCard = observer(({ state, target }: Props) => {
             <span className="k-t11 k-quiet">[{playerId}]</span>
           </span>
           <span className="pc-end pc-tight">
-            <FactionAndCompanyMarks target={target} name={name} />
+            <FactionAndSameCompanyMarks target={target} name={name} />
             <span className="pc-level">Lv {target.level ?? "?"}</span>
             <RefreshButton
               name={name}
@@ -77,7 +77,7 @@ export const FoundTargetCard = observer(({ state, target }: Props) => {
             {fairFight === null ? (
               <b className="k-quiet">N/A</b>
             ) : (
-              <b className={`k-${getFairFightColor(fairFight)}`}>{fairFight.toFixed(2)}</b>
+              <b className={`k-${getFairFightTone(fairFight)}`}>{fairFight.toFixed(2)}</b>
             )}
           </span>
           {lastAction !== null && <TimeSince eventSeconds={lastAction} format={formatTimeAgo} title="Last action" />}
@@ -90,7 +90,7 @@ export const FoundTargetCard = observer(({ state, target }: Props) => {
 });
 
 /** Marks factions, with the user's own in red, and members of the user's own company, as a warning before an attack. */
-const FactionAndCompanyMarks = observer(({ target, name }: { target: FFScouterTarget; name: string }) => {
+const FactionAndSameCompanyMarks = observer(({ target, name }: { target: FFScouterTarget; name: string }) => {
   const { factionId, factionName, companyId, companyName } = target;
   const companyLabel = HtmlParser.fix(companyName ?? "Company");
   return (
@@ -100,7 +100,7 @@ const FactionAndCompanyMarks = observer(({ target, name }: { target: FFScouterTa
       )}
       {Boolean(companyId) && companyId === the("UserController").companyId && (
         <span title={companyLabel}>
-          <Icon path={mdiBriefcase} className="k-red" label={companyLabel} />
+          <Icon path={mdiBriefcase} className="k-red" accessibleName={companyLabel} />
         </span>
       )}
     </>

@@ -23,7 +23,7 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { noAutoCorrectProps } from "../../widgets/common/no_auto_correct.ts";
 import type { FFScouterInfoPageState } from "./ffscouter_info_page_state.ts";
-import { getFFScouterSiteUrl, openWebPageDialog } from "./open_site.ts";
+import { getFFScouterHomeUrlOrEmpty, openWebPageDialog } from "./open_site.ts";
 
 /** Page of the game that offers a new API key with exactly the permissions that FFScouter needs. */
 const newApiKeyPagePath =
@@ -47,8 +47,8 @@ const bannersByStoredKeyKind = {
 
 /** Guides the user through creating, registering and saving an API key for FFScouter. */
 export const KeySetup = observer(({ state }: { state: FFScouterInfoPageState }) => {
-  const { isKeySetupExpanded: isExpanded, storedKeyKind } = state;
-  const { icon, tone, text } = bannersByStoredKeyKind[storedKeyKind];
+  const { isKeySetupExpanded: isExpanded, storedFFScouterKeyKind } = state;
+  const { icon, tone, text } = bannersByStoredKeyKind[storedFFScouterKeyKind];
   return (
     <div className="k-setup">
       <button type="button" className="k-tap" aria-expanded={isExpanded} onClick={state.toggleKeySetup}>
@@ -250,7 +250,7 @@ export function FFScouterLink({ title, children }: { title: string; children: Re
       type="button"
       className="k-tap k-hit k-blue"
       style={{ textDecoration: "underline" }}
-      onClick={() => openWebPageDialog(title, getFFScouterSiteUrl())}
+      onClick={() => openWebPageDialog(title, getFFScouterHomeUrlOrEmpty())}
     >
       {children}
     </button>

@@ -3,7 +3,7 @@ import { platform } from "../../platform/platform.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 /** Returns the URL of the FFScouter website, or "" if none is configured. */
-export const getFFScouterSiteUrl = (): string => platform().config.serviceUrls.ffscouter ?? "";
+export const getFFScouterHomeUrlOrEmpty = (): string => platform().config.serviceUrls.ffscouter ?? "";
 
 /** Opens a web page in a dialog above the current page, which keeps the text that the user has typed. */
 export const openWebPageDialog = (title: string, url: string) =>

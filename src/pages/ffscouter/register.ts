@@ -22,7 +22,7 @@ declare module "../../config/pages.ts" {
     /** Shows when a player's flight lands. */
     FFScouterFlightDialog: { flight: FFScouterFlight };
     /** Shows the FFScouter info page above an open dialog. */
-    FFScouterInfoDialog: FFScouterInfoPageProps;
+    FFScouterInfoPageDialog: FFScouterInfoPageProps;
     /** Explains FFScouter, asks for the user's consent, and sets up an API key for it. */
     FFScouterInfoPage: FFScouterInfoPageProps;
   }
@@ -33,7 +33,7 @@ export const ffscouterFeature: Feature = {
   pages: {
     FFScouterActivityDialog: () => import("../../widgets/ffscouter/ffscouter_activity_dialog.tsx"),
     FFScouterFlightDialog: () => import("../../widgets/ffscouter/ffscouter_flight_dialog.tsx"),
-    FFScouterInfoDialog: () => import("./ffscouter_info_dialog.tsx"),
+    FFScouterInfoPageDialog: () => import("./ffscouter_info_dialog.tsx"),
     FFScouterInfoPage: () => import("./ffscouter_info_page.tsx"),
   },
   controllers: {

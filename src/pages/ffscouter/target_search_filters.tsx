@@ -24,7 +24,7 @@ const searchModes = [
 ] as const;
 
 /** Collapsible form of the FFScouter search: mode, level, fair fight, number of results, and the search button. */
-export const TargetSearchFilters = observer(({ state }: Props) => {
+export const TargetSearchForm = observer(({ state }: Props) => {
   const { areFiltersExpanded, filters, updateFilters, isSearching } = state;
   const searchMode = filters.preset ?? "custom";
   const searchModeHelp = searchModes.find(([id]) => id === searchMode)?.[2];

@@ -10,7 +10,7 @@ export const formatBattleScoreEstimate = ({ bsEstimateHuman, bsEstimate }: FFSco
   bsEstimateHuman || (bsEstimate === null ? null : formatBigNumbers(bsEstimate));
 
 /** Returns the badge color for a fair-fight value. Higher values earn more respect per attack. */
-export const getFairFightColor = (fairFight: number): BadgeTone =>
+export const getFairFightTone = (fairFight: number): BadgeTone =>
   fairFight >= 2 ? "green" : fairFight >= 1.5 ? "orange" : "red";
 
 /** Formats an age in seconds, e.g. "5m ago", "3h ago", "12d ago" or "2mo ago". */

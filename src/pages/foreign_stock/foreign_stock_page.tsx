@@ -41,11 +41,11 @@ import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { useRetries } from "../../widgets/common/use_retries.ts";
 import { FilterBar } from "../../widgets/list_sheet/filter_bar.tsx";
 import { ForeignStockPageState } from "./foreign_stock_page_state.ts";
-import { HiddenStocksDialog } from "./hidden_stocks_dialog.tsx";
+import { HiddenStocksAndItemsDialog } from "./hidden_stocks_dialog.tsx";
 import { StockCard } from "./stock_card.tsx";
 import { StockFilters } from "./stock_filters.tsx";
 import { StocksOptionsDialog } from "./stocks_options_dialog.tsx";
-import { appendAgo, formatAge } from "./time_texts.ts";
+import { appendAgo, formatAgeOrEmpty } from "./time_texts.ts";
 
 const guidedTourDelayMs = 1000;
 const guidedTourSteps: readonly TourStep[] = [
@@ -91,7 +91,7 @@ const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?
   useEffect(() => {
     analytics.logScreenView("foreign_stock");
     unawaited(pageState.load, "foreign stocks");
-    unawaited(the("FirestoreHelper").refreshDocument, "restock alerts");
+    unawaited(the("FirestoreHelper").loadDocumentWithoutThrowing, "restock alerts");
     unawaited(the("DepartureReminders").reminders.loadReminders, "boarding calls");
     return pageState.dispose;
   }, [pageState]);
@@ -109,7 +109,7 @@ const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?
           <MenuButton
             icon={mdiSortVariant}
             label="Sort stocks"
-            caption="Sort"
+            captionIfRoom="Sort"
             actions={stockSortOptions.map(([sort, label]) => ({
               label,
               isChosen: sort === stockChoices.sort,
@@ -119,11 +119,11 @@ const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?
           <IconButton
             icon={mdiEye}
             label="Hidden stocks"
-            caption="Hidden"
+            captionIfRoom="Hidden"
             disabled={!hasHiddenStocks}
             onTap={() => setOpenedDialog("hidden")}
           />
-          <IconButton icon={mdiCog} label="Options" caption onTap={() => setOpenedDialog("options")} />
+          <IconButton icon={mdiCog} label="Options" captionIfRoom onTap={() => setOpenedDialog("options")} />
         </>
       }
       fixedContent={
@@ -164,7 +164,7 @@ const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?
         <LoadingMessage text="Fetching data..." />
       )}
       {openedDialog === "hidden" && (
-        <HiddenStocksDialog itemsById={pageState.itemsById} onClose={() => setOpenedDialog("")} />
+        <HiddenStocksAndItemsDialog itemsById={pageState.itemsById} onClose={() => setOpenedDialog("")} />
       )}
       {openedDialog === "options" && <StocksOptionsDialog onClose={() => setOpenedDialog("")} />}
     </PageFrame>
@@ -180,7 +180,7 @@ const staleDataTexts = {
 /** Shows the age and source of the stock data, and a refresh button. */
 const DataSourceLine = observer(({ pageState: { stockData, load, isLoading } }: Props) => {
   const { source, timestamp } = stockData!;
-  const dataAge = useClockValue((now) => formatAge(now - timestamp * 1000));
+  const dataAge = useClockValue((now) => formatAgeOrEmpty(now - timestamp * 1000));
   return (
     <div className="fs-source">
       <span>Last server update: {appendAgo(dataAge)}</span>
@@ -223,13 +223,13 @@ const TourismDayBanner = observer(({ pageState: { capacity } }: Props) => {
   );
 });
 
-const CountryFilterBanner = observer(({ pageState: { countryFilter, removeCountryFilter } }: Props) => {
-  if (!countryFilter) return null;
+const CountryFilterBanner = observer(({ pageState: { singleCountryFilter, removeCountryFilter } }: Props) => {
+  if (!singleCountryFilter) return null;
   return (
     <div className="fs-banner">
       <Icon path={mdiAirplaneLanding} className="k-orange" />
       <p className="k-grow">
-        Showing only {countryFilter.countryName} stocks {countryFilter.filterReason}
+        Showing only {singleCountryFilter.countryName} stocks {singleCountryFilter.filterReason}
       </p>
       <IconButton
         icon={mdiFilterOff}
@@ -267,7 +267,7 @@ const StockList = observer(({ pageState, scroller, onFlagTap }: StockListProps) 
 });
 
 /** Sums up the filters, and opens them unless the page is limited to one country. */
-const StockFilterBar = observer(({ pageState: { countryFilter } }: Props) => {
+const StockFilterBar = observer(({ pageState: { singleCountryFilter } }: Props) => {
   const {
     shownCountriesText: countriesText,
     shownKindsText: kindsText,
@@ -284,8 +284,8 @@ const StockFilterBar = observer(({ pageState: { countryFilter } }: Props) => {
   const filterSummary = (
     <>
       <p>
-        {countryFilter ? "Travel destination: " : "Countries: "}
-        <b>{countryFilter ? `${countryFilter.countryName} only` : countriesText}</b>
+        {singleCountryFilter ? "Travel destination: " : "Countries: "}
+        <b>{singleCountryFilter ? `${singleCountryFilter.countryName} only` : countriesText}</b>
       </p>
       <p>
         Items: <b>{kindsText}</b>{" "}
@@ -298,7 +298,7 @@ const StockFilterBar = observer(({ pageState: { countryFilter } }: Props) => {
       {hiddenCountTexts.length > 0 && <p className="k-orange">{hiddenCountTexts.join(", ")}</p>}
     </>
   );
-  if (countryFilter) {
+  if (singleCountryFilter) {
     return (
       <div className="ls-bar">
         <div>{filterSummary}</div>

@@ -112,7 +112,7 @@ test.each([
 ])("opened for %o by a player with %j, shows %s", async (destination, statusFields, visibleKeys, reason = "") => {
   const page = await openPage({ destination, userStatus: createUserStatus(statusFields) });
   expect(getVisibleKeys(page)).toBe(visibleKeys);
-  expect(page.countryFilter?.filterReason ?? "").toContain(reason);
+  expect(page.singleCountryFilter?.filterReason ?? "").toContain(reason);
   page.removeCountryFilter();
   expect(getVisibleKeys(page)).toBe("mex-5 mex-8 jap-5");
 });
@@ -176,7 +176,7 @@ test("loads the stock history of an open card, except for names that aren't vali
 test("loads the stock history once the cloud knows a new user", async () => {
   app.cloud.readDocument = () => Promise.reject(new PlatformError("refused", "PERMISSION_DENIED"));
   registerMock("AuthRecovery", {
-    async ensureCloudUser() {
+    async tryToEnsureCloudUser() {
       app.cloud.readDocument = async () => ({ restockElapsed: [60], lastEmpty: 5 });
     },
   });

@@ -1,13 +1,13 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { the } from "../../config/registry.ts";
-import { CountryHelper, type CountryName, countries } from "../../models/travel/country_name.ts";
+import { CountryHelper, type CountryName, countriesAndHomeCity } from "../../models/travel/country_name.ts";
 import { getStockAlertKey, type PricedStock, type ReportedStock } from "../../models/travel/foreign_stock_in.ts";
 import type { StockSortType } from "../../models/travel/foreign_stock_sort.ts";
 import { platform } from "../../platform/platform.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { readAsCloudUser } from "../../providers/cloud/read_as_cloud_user.ts";
 import "../../providers/foreign_stocks/stock_choices.ts";
-import { type ForeignStockData, fetchForeignStocks } from "../../providers/foreign_stocks/stock_sources.ts";
+import { type ForeignStockData, fetchForeignStocksWithToasts } from "../../providers/foreign_stocks/stock_sources.ts";
 import type { ItemsById } from "../../providers/items/item_catalogue.ts";
 import { countryCheck } from "../../services/player_location.ts";
 import { findEarliestTrip, type LatestFlight } from "../../services/travel/flights.ts";
@@ -23,7 +23,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 
 const retryDelaySeconds = 8;
 /** Pauses before each refresh of the user's money after a visit to a vault. The game reports changes late. */
-const moneyRefreshDelaysSeconds = [5, 10, 20];
+const pausesBeforeMoneyRefreshesSeconds = [5, 10, 20];
 /** Value for items whose circulation is unknown. Sorting by rarity puts them after all rare items. */
 const unknownCirculation = 999_999;
 
@@ -37,7 +37,7 @@ export interface CountryFilter {
   filterReason: string;
 }
 
-const countryFilterReasons: Record<string, string> = {
+const countryFilterReasonsByPlayerState: Record<string, string> = {
   Traveling: "(you are traveling there)",
   Abroad: "(you are currently there)",
   Hospital: "(you are hospitalised there)",
@@ -119,7 +119,7 @@ export class ForeignStockPageState {
     const settings = the("SettingsProvider");
     await settings.whenLoaded;
     const [data, items, isUserStatusKnown] = await Promise.all([
-      fetchForeignStocks(settings.foreignStocksDataProvider, this._abortController.signal, this.hasFailed),
+      fetchForeignStocksWithToasts(settings.foreignStocksDataProvider, this._abortController.signal, this.hasFailed),
       this._fetchWithRetry(() => the("ItemCatalogue").getItems()),
       this._fetchWithRetry(() => this._refreshUserStatus()),
       the("ForeignStockChoices").whenLoaded,
@@ -161,7 +161,7 @@ export class ForeignStockPageState {
       color: toastColors.orange,
       seconds: 5,
       subject: toastSubject,
-      isAboutWorkInProgress: true,
+      isObsoleteAfterReload: true,
     });
     await pauseForSeconds(retryDelaySeconds, signal);
     // Removes the "retrying" message, which otherwise stays until the user looks at the app again.
@@ -192,9 +192,9 @@ export class ForeignStockPageState {
     showToast({
       text: "Refreshing cash on hand, might take a few seconds...",
       seconds: 4,
-      isAboutWorkInProgress: true,
+      isObsoleteAfterReload: true,
     });
-    for (const seconds of moneyRefreshDelaysSeconds) {
+    for (const seconds of pausesBeforeMoneyRefreshesSeconds) {
       await pauseForSeconds(seconds, this._abortController.signal);
       if (this._abortController.signal.aborted) return;
       await the("OwnStatusController").fetchStatus();
@@ -202,7 +202,7 @@ export class ForeignStockPageState {
   }
 
   /** The only country whose stocks are shown, e.g. because the user is flying there; null for all countries. */
-  get countryFilter(): CountryFilter | null {
+  get singleCountryFilter(): CountryFilter | null {
     if (this.isCountryFilterRemoved) return null;
     const status = this.userStatus?.status;
     const isAutomatic = this._requestedCountry === "" && the("SettingsProvider").stockAutoFilterOnTravel && status;
@@ -210,7 +210,7 @@ export class ForeignStockPageState {
     const country = CountryHelper.fromName(countryName);
     if (country === "ZENDRA") return null;
     const filterReason = isAutomatic
-      ? (countryFilterReasons[status.state ?? ""] ?? "(you are traveling or abroad)")
+      ? (countryFilterReasonsByPlayerState[status.state ?? ""] ?? "(you are traveling or abroad)")
       : "from your travel tap";
     return { country, countryName, filterReason };
   }
@@ -234,7 +234,7 @@ export class ForeignStockPageState {
       return {
         ...stock,
         key: `${stock.countryCode}-${stock.id}`,
-        countryFullName: countries.find(([country]) => country === stock.country)![2],
+        countryFullName: countriesAndHomeCity.find(([country]) => country === stock.country)![2],
         itemType: item?.type ?? "OTHER",
         circulation: item?.circulation ?? unknownCirculation,
         value: profitPerItem,
@@ -248,19 +248,19 @@ export class ForeignStockPageState {
   /** Stocks that pass the user's filters, in the chosen order. */
   get visibleStocks(): readonly PricedStock[] {
     const stockChoices = the("ForeignStockChoices");
-    const onlyCountry = this.countryFilter?.country;
+    const onlyCountry = this.singleCountryFilter?.country;
     return this.stocks
       .filter((stock) => stockChoices.isStockShown(stock, onlyCountry))
       .sort(this._stockComparators[stockChoices.sort]);
   }
 
   private get _stockComparators(): Record<StockSortType, StockComparator> {
-    const getCountryIndex = ({ country }: PricedStock) => countries.findIndex(([name]) => name === country);
+    const getCountryIndex = ({ country }: PricedStock) => countriesAndHomeCity.findIndex(([name]) => name === country);
     const { travelTicket } = the("SettingsProvider");
     const now = clock.now();
     const flight = this.latestFlight ?? { destination: null, timestamp: null, departed: null };
     const arrivalTimes = new Map(
-      countries.map(([to]) => [to, findEarliestTrip(to, flight, travelTicket, now).arrivalAt]),
+      countriesAndHomeCity.map(([to]) => [to, findEarliestTrip(to, flight, travelTicket, now).arrivalAt]),
     );
     return {
       country: (one, other) => getCountryIndex(one) - getCountryIndex(other),

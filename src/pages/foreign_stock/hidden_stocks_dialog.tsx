@@ -3,7 +3,7 @@ import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useEffect } from "react";
 import { the } from "../../config/registry.ts";
-import { CountryHelper, countries } from "../../models/travel/country_name.ts";
+import { CountryHelper, countriesAndHomeCity } from "../../models/travel/country_name.ts";
 import { getShortCountryName } from "../../providers/foreign_stocks/stock_choices.ts";
 import type { ItemsById } from "../../providers/items/item_catalogue.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
@@ -16,7 +16,7 @@ interface Props {
 }
 
 /** Lists hidden stocks and blacklisted items, each with a button to show it again. */
-export const HiddenStocksDialog = observer(({ itemsById, onClose }: Props) => {
+export const HiddenStocksAndItemsDialog = observer(({ itemsById, onClose }: Props) => {
   const stockChoices = the("ForeignStockChoices");
   const { hiddenStocks, hiddenItemIds } = stockChoices;
   const isNothingHidden = hiddenStocks.length + hiddenItemIds.length === 0;
@@ -47,7 +47,7 @@ export const HiddenStocksDialog = observer(({ itemsById, onClose }: Props) => {
           <ul>
             {hiddenStocks.map((stock) => {
               const { id, name, countryCode } = stock;
-              const country = countries.find(([, code]) => code === countryCode?.toLowerCase())?.[2];
+              const country = countriesAndHomeCity.find(([, code]) => code === countryCode?.toLowerCase())?.[2];
               return renderHiddenRow(
                 `${countryCode}-${id}`,
                 name ?? `Item #${id}`,

@@ -35,7 +35,7 @@ export function getJourney(country: CountryName, flight: LatestFlight, now: numb
 }
 
 /** Returns when the user is back home or, if they start in the country itself, back there after a flight home. */
-const getRoundTripEnd = ({ positionAfterLanding, returnAt, oneWayFlightMs }: Journey) =>
+const getHomeReturnOrRevisitTime = ({ positionAfterLanding, returnAt, oneWayFlightMs }: Journey) =>
   positionAfterLanding === "here" ? returnAt + oneWayFlightMs : returnAt;
 
 /** Returns a text that explains the travel times to a stock. Returns "" if the user is at home. */
@@ -53,7 +53,7 @@ export function explainTravelTimes(
   const positionText = `You are ${isFlying ? "flying to" : "visiting"} ${flightDestination}`;
   if (positionAfterLanding === "here") {
     const [placeWord, leaveWord] = isFlying ? ["there", "quickly"] : ["here", "now"];
-    const returnText = `${formatClockTime(getRoundTripEnd(journey))} is your earliest possible return time if you leave ${leaveWord}`;
+    const returnText = `${formatClockTime(getHomeReturnOrRevisitTime(journey))} is your earliest possible return time if you leave ${leaveWord}`;
     return `${positionText}\n\nIf you like it ${placeWord} and would like to come back later, ${returnText}`;
   }
   const arrivalText = `${formatClockTime(arrival)} is your earliest possible arrival time to ${countryFullName}`;
@@ -147,4 +147,4 @@ export const checkBarsForImmediateDeparture = (
   userStatus: BarsStatusCooldownsModel,
   journey: Journey,
   now: number,
-): BarStatusAtReturn[] => checkBarsAndCooldowns(userStatus, getRoundTripEnd(journey), now);
+): BarStatusAtReturn[] => checkBarsAndCooldowns(userStatus, getHomeReturnOrRevisitTime(journey), now);

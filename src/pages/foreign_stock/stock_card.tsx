@@ -28,7 +28,7 @@ import { Flag } from "../../widgets/travel/flag.tsx";
 import type { ForeignStockPageState } from "./foreign_stock_page_state.ts";
 import { explainTravelTimes, getJourney } from "./journey.ts";
 import { hasRestockAlert, StockDetails } from "./stock_details.tsx";
-import { appendAgo, formatAge, formatClockTime } from "./time_texts.ts";
+import { appendAgo, formatAgeOrEmpty, formatClockTime } from "./time_texts.ts";
 
 export interface StockProps {
   pageState: ForeignStockPageState;
@@ -48,7 +48,7 @@ export const StockCard = observer(({ pageState, stock, onFlagTap }: Props) => {
   const { key, name, countryFullName, quantity, lastUpdated } = stock;
   const { latestFlight } = pageState;
   const { source } = pageState.stockData!;
-  const capacityCost = getFullCapacityCost(pageState, stock);
+  const capacityCost = getCapacityCostAndCash(pageState, stock);
   const cardTitle = `${name}, ${countryFullName}`;
   const hideActions = [
     { icon: mdiEyeOff, label: "Hide", color: "#1565C0", run: () => stockChoices.hideStock(stock) },
@@ -60,7 +60,10 @@ export const StockCard = observer(({ pageState, stock, onFlagTap }: Props) => {
     },
   ];
   const timeTexts = useClockValue((now) =>
-    [...getArrivalAndReturnTexts(stock, latestFlight, now), ...getAgeTextAndColor(now - lastUpdated * 1000)].join("|"),
+    [
+      ...getTravelTimeTextsAndClass(stock, latestFlight, now),
+      ...getAgeTextAndColorClass(now - lastUpdated * 1000),
+    ].join("|"),
   );
   const [arrivalText, returnLabel, returnTimeText, arrivalClass, ageText = "", ageClass] = timeTexts.split("|");
   const openTravelAgency = (shortTap: boolean) => {
@@ -94,7 +97,7 @@ export const StockCard = observer(({ pageState, stock, onFlagTap }: Props) => {
                         icon={mdiInformationOutline}
                         label="Why so late?"
                         className="k-orange"
-                        onTap={() => showTravelTimesExplanation(stock, latestFlight)}
+                        onTap={() => showTravelExplanationToast(stock, latestFlight)}
                       />
                     )}{" "}
                     {returnLabel} <b>{returnTimeText}</b>
@@ -126,7 +129,7 @@ export const StockCard = observer(({ pageState, stock, onFlagTap }: Props) => {
 });
 
 /** Returns the texts of the arrival time, the return's label and the return time, and the arrival time's CSS class. */
-function getArrivalAndReturnTexts({ country }: PricedStock, flight: LatestFlight | null, now: number): string[] {
+function getTravelTimeTextsAndClass({ country }: PricedStock, flight: LatestFlight | null, now: number): string[] {
   if (!flight) return ["", "", "", ""];
   const { positionAfterLanding, isFlying, arrivalAt: arrival, returnAt: back } = getJourney(country, flight, now);
   const arrivalClass =
@@ -141,7 +144,7 @@ function getArrivalAndReturnTexts({ country }: PricedStock, flight: LatestFlight
     arrivalClass,
   ];
 }
-const showTravelTimesExplanation = (stock: PricedStock, flight: LatestFlight) =>
+const showTravelExplanationToast = (stock: PricedStock, flight: LatestFlight) =>
   showToast({
     text: explainTravelTimes(getJourney(stock.country, flight, clock.now()), stock, flight.destination),
     seconds: 6,
@@ -150,9 +153,9 @@ const showTravelTimesExplanation = (stock: PricedStock, flight: LatestFlight) =>
 const halfHourMs = 1_800_000;
 
 /** Returns the age of a stock report as text, and its color class: green below half an hour, red from two hours on. */
-function getAgeTextAndColor(ms: number): [ageText: string, colorClass: string] {
+function getAgeTextAndColorClass(ms: number): [ageText: string, colorClass: string] {
   const halfHours = ms / halfHourMs;
-  return [formatAge(ms), halfHours >= 4 ? "k-red" : halfHours >= 1 ? "k-orange" : "k-green"];
+  return [formatAgeOrEmpty(ms), halfHours >= 4 ? "k-red" : halfHours >= 1 ? "k-orange" : "k-green"];
 }
 function showDataAgeToast(age: string, source: ForeignStockData["source"]) {
   const ago = appendAgo(age);
@@ -190,7 +193,7 @@ function TravelAgencyButton({ stock: { country, countryFullName }, onTap }: Trav
 }
 
 /** The price of as many items of a stock as the user can carry, compared with their cash. */
-interface FullCapacityCost {
+interface CapacityCostAndCash {
   cashOnHand: number;
   totalCost: number;
   missingMoney: number;
@@ -200,10 +203,10 @@ interface FullCapacityCost {
 }
 
 /** Compares the user's cash with the price of as many items as they can carry. Returns null if the cash is unknown. */
-function getFullCapacityCost(
+function getCapacityCostAndCash(
   { userStatus, capacity }: ForeignStockPageState,
   stock: PricedStock,
-): FullCapacityCost | null {
+): CapacityCostAndCash | null {
   const cashOnHand = userStatus?.moneyOnhand ?? null;
   if (cashOnHand === null) return null;
   const totalCost = capacity * stock.cost;
@@ -215,7 +218,7 @@ function getFullCapacityCost(
     itemCountAndName: `${formatInteger(capacity)} ${stock.name}`,
   };
 }
-function showCapacityCostToast({ totalCost, missingMoney, itemCountAndName }: FullCapacityCost) {
+function showCapacityCostToast({ totalCost, missingMoney, itemCountAndName }: CapacityCostAndCash) {
   const neededText = `${formatDollars(totalCost)} necessary to buy ${itemCountAndName}`;
   const text = missingMoney
     ? `You DO NOT HAVE the ${neededText}. Add another ${formatDollars(missingMoney)}`
@@ -228,7 +231,7 @@ function CashCheckButton({
   capacityCost,
 }: {
   pageState: ForeignStockPageState;
-  capacityCost: FullCapacityCost;
+  capacityCost: CapacityCostAndCash;
 }) {
   const { cashOnHand, totalCost, missingMoney, stock, itemCountAndName } = capacityCost;
   if (!missingMoney) {

@@ -57,13 +57,13 @@ export const StockDetails = observer(({ pageState, stock }: Props) => {
     <>
       <TravelAndRestockSection pageState={pageState} stock={stock} history={history} />
       <StockChart samples={history.samples} />
-      <DetailLine name="Depletion rate">{formatDepletionRate(history)}</DetailLine>
+      <DetailLine name="Depletion rate">{formatHourlyDepletionRate(history)}</DetailLine>
       <RestockAlertSwitch stock={stock} />
     </>
   );
 });
 
-function formatDepletionRate(history: StockHistory): string {
+function formatHourlyDepletionRate(history: StockHistory): string {
   const hourlyRate = Math.floor(getItemsSoldPerSecond(history) * 3600);
   return hourlyRate > 0 ? `${formatInteger(hourlyRate)}/hour` : "unknown";
 }

@@ -10,11 +10,11 @@ import {
 } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
-import { countries } from "../../models/travel/country_name.ts";
+import { countriesAndHomeCity } from "../../models/travel/country_name.ts";
 import { getShortCountryName, type StockKind, stockKinds } from "../../providers/foreign_stocks/stock_choices.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
-import { FilterToggle } from "../../widgets/list_sheet/filter_toggle.tsx";
+import { ShowItemsToggle } from "../../widgets/list_sheet/filter_toggle.tsx";
 import { Flag } from "../../widgets/travel/flag.tsx";
 
 const stockKindIcons: Record<StockKind, string> = {
@@ -24,7 +24,7 @@ const stockKindIcons: Record<StockKind, string> = {
   "OC Items": mdiTools,
   Others: mdiDotsHorizontal,
 };
-const countryNames = new Map(countries.map(([country, , name]) => [country, name]));
+const displayNamesByCountry = new Map(countriesAndHomeCity.map(([country, , name]) => [country, name]));
 
 /** Toggles that choose which countries and kinds of items the stock list shows. */
 export const StockFilters = observer(() => {
@@ -48,34 +48,34 @@ export const StockFilters = observer(() => {
       </div>
       <div className="fs-picks fs-flags">
         {stockChoices.countries.map((country) => (
-          <FilterToggle
+          <ShowItemsToggle
             key={country}
-            isOn={!hiddenCountries.includes(country)}
+            areItemsShown={!hiddenCountries.includes(country)}
             onChange={(isShown) => stockChoices.setCountryShown(country, isShown)}
           >
-            <Flag country={countryNames.get(country)!} width={26} />
+            <Flag country={displayNamesByCountry.get(country)!} width={26} />
             {getShortCountryName(country)}
-          </FilterToggle>
+          </ShowItemsToggle>
         ))}
-        <FilterToggle
-          isOn={hiddenCountries.length === 0}
+        <ShowItemsToggle
+          areItemsShown={hiddenCountries.length === 0}
           onChange={(isShown) => stockChoices.setCountryShown(null, isShown)}
         >
           <Icon path={mdiSelectAll} />
           ALL
-        </FilterToggle>
+        </ShowItemsToggle>
       </div>
       <h2>Items</h2>
       <div className="fs-picks">
         {stockKinds.map((kind) => (
-          <FilterToggle
+          <ShowItemsToggle
             key={kind}
-            isOn={!hiddenKinds.includes(kind)}
+            areItemsShown={!hiddenKinds.includes(kind)}
             onChange={(isShown) => stockChoices.setKindShown(kind, isShown)}
           >
             <Icon path={stockKindIcons[kind]} />
             {kind}
-          </FilterToggle>
+          </ShowItemsToggle>
         ))}
       </div>
     </div>

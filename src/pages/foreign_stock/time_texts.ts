@@ -1,21 +1,21 @@
-import { createFormatterForTime } from "../../providers/create_formatter_for_time.ts";
+import { createFormatterForSingleTime } from "../../providers/create_formatter_for_time.ts";
 import { clock } from "../../utils/clock.ts";
 import { formatCountWithUnit } from "../../utils/numbers.ts";
 
 const hourMs = 3_600_000;
 
 /** Formats a time as "14:05 LT". */
-export const formatClockTime = (ms: number): string => createFormatterForTime(ms).formatHour;
+export const formatClockTime = (ms: number): string => createFormatterForSingleTime(ms).formatHour;
 
 /** Formats a time as "14:05 LT", or "14:05 LT on Mar 07" if it is more than a day ahead. */
 export const formatTimeWithDateIfFar = (ms: number): string =>
   Math.floor((ms - clock.now()) / hourMs) > 24
-    ? `${formatClockTime(ms)} on ${createFormatterForTime(ms).formatMonthDay}`
+    ? `${formatClockTime(ms)} on ${createFormatterForSingleTime(ms).formatMonthDay}`
     : formatClockTime(ms);
 
 /** Formats a time with its day, e.g. "14:05 LT today". */
 export const formatClockTimeAndRelativeDay = (ms: number): string =>
-  createFormatterForTime(ms).formatHourWithDaysElapsed({ includeToday: true });
+  createFormatterForSingleTime(ms).formatHourWithDaysElapsed({ includeToday: true });
 
 const ageUnits = [
   [86_400_000, "day"],
@@ -24,9 +24,9 @@ const ageUnits = [
 ] as const;
 
 /** Formats a duration in its largest unit, e.g. "3 hours". Returns "" below a minute. */
-export function formatAge(ms: number): string {
+export function formatAgeOrEmpty(ms: number): string {
   const [size, name] = ageUnits.find(([size]) => ms >= size) ?? [];
   return size ? formatCountWithUnit(Math.floor(ms / size), name) : "";
 }
-/** Appends "ago" to the result of `formatAge`, e.g. "3 hours ago". Returns "seconds ago" for "". */
+/** Appends "ago" to the result of `formatAgeOrEmpty`, e.g. "3 hours ago". Returns "seconds ago" for "". */
 export const appendAgo = (age: string): string => (age === "" ? "seconds ago" : `${age} ago`);

@@ -1,7 +1,7 @@
 import { mdiCash100, mdiContentCopy, mdiDomain, mdiSafeSquareOutline, mdiShieldHomeOutline } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { copyText } from "../../services/copy_text.ts";
-import { openTappedLink, type TappedLink } from "../../services/open_link.ts";
+import { openLinkByTapSetting, type TappedLink } from "../../services/open_link.ts";
 import { formatProfit } from "../../services/travel/profit_formatter.ts";
 import { toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -26,7 +26,7 @@ export default function TravelMoneyDialog({ missingMoney, totalCost }: Props) {
   const { close } = usePageHandle<"TravelMoneyDialog">();
   const openVault = (link: TappedLink) => {
     close(true);
-    openTappedLink(link);
+    openLinkByTapSetting(link);
   };
   return (
     <KuvoDialog
@@ -37,7 +37,7 @@ export default function TravelMoneyDialog({ missingMoney, totalCost }: Props) {
       actions={<Button onClick={() => close()}>Cancel</Button>}
     >
       {vaultLinks.map(([icon, name, path]) => (
-        <GameLinkButton key={name} openLink={openVault} path={path} className="fs-vault">
+        <GameLinkButton key={name} openLink={openVault} gamePath={path} className="fs-vault">
           <Icon path={icon} size="l" />
           {name}
         </GameLinkButton>

@@ -12,7 +12,7 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { PlayerIdField, usePlayerIdField } from "../../widgets/common/player_id_field.tsx";
 import { useRequestWithResultToast } from "../../widgets/common/use_request_with_toast.ts";
-import { addIdToList, cancelFriendsImport } from "../../widgets/player_lists/add_id_to_list.ts";
+import { addIdAndGetToast, cancelFriendsImport } from "../../widgets/player_lists/add_id_to_list.ts";
 
 /** Adds one player or all members of a faction to the friends list. */
 export const AddFriendsDialog = observer(({ onClose }: { onClose(): void }) => {
@@ -23,7 +23,7 @@ export const AddFriendsDialog = observer(({ onClose }: { onClose(): void }) => {
     const id = idField.readValidId();
     if (id === null) return;
     // Waits for the end of the import and shows the result, even if the dialog has been closed meanwhile.
-    const resultToast = await addIdToList(usesMemberId ? "friendsByMember" : "friendsByFaction", id);
+    const resultToast = await addIdAndGetToast(usesMemberId ? "friendsByMember" : "friendsByFaction", id);
     showToast(resultToast);
     if (resultToast.color !== toastColors.red) idField.clearHandledId(id);
   };
@@ -82,7 +82,7 @@ function AddFriendForm() {
   const [isBusy, run] = useRequestWithResultToast();
   const addTypedFriend = async () => {
     const id = idField.readValidId();
-    if (id !== null && (await run(() => addIdToList("friends", id)))) idField.clearHandledId(id);
+    if (id !== null && (await run(() => addIdAndGetToast("friends", id)))) idField.clearHandledId(id);
   };
   const addFriendIfIdle = () => !isBusy && unawaited(addTypedFriend, "new friend");
   return (
@@ -105,7 +105,13 @@ const FactionImportProgress = observer(
     factionImport: FactionImport;
   }) => (
     <div className="fr-progress" role="status">
-      <FillBar fraction={current / total} color="#4CAF50" size="l" label="Import" className={total > 0 ? "" : "k-run"}>
+      <FillBar
+        fraction={current / total}
+        color="#4CAF50"
+        size="l"
+        accessibleName="Import"
+        className={total > 0 ? "" : "k-run"}
+      >
         {total > 0 && `${current} / ${total}`}
       </FillBar>
       <p className="k-cut">{progressMessage}</p>

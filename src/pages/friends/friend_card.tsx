@@ -17,7 +17,7 @@ import {
   FactionMark,
   GreyDataAge,
   LastActionMark,
-  NoteButton,
+  NoteTextButton,
   PlayerStatusLabel,
   RefreshButton,
   SameCompanyMark,
@@ -48,8 +48,8 @@ export const FriendCard = observer(({ friend }: { friend: FriendModel }) => {
     <SwipeCard name={name} startActions={[removeAction]}>
       <PlayerCard name={name} refreshResult={refreshResult}>
         <CardRow position="first">
-          <GameLinkButton path={`profiles.php?XID=${playerId}`} className="pc-name">
-            <Icon path={mdiEyeOutline} label="Profile of" />
+          <GameLinkButton gamePath={`profiles.php?XID=${playerId}`} className="pc-name">
+            <Icon path={mdiEyeOutline} accessibleName="Profile of" />
             <span className="k-cut">{name}</span>
           </GameLinkButton>
           <span className="pc-end pc-tight">
@@ -97,7 +97,7 @@ export const FriendCard = observer(({ friend }: { friend: FriendModel }) => {
           </span>
         </CardRow>
         <CardRow position="last">
-          <NoteButton playerId={playerId} name={name} />
+          <NoteTextButton playerId={playerId} name={name} />
           <span className="pc-end fr-low">
             <CardMenuForMouse name={name} actions={[removeAction]} />
           </span>

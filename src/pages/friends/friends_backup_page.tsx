@@ -8,7 +8,7 @@ export default function FriendsBackupPage() {
     <PlayersBackupPage
       list={list}
       jsonKey="friend_backup"
-      importPlayers={importFriends}
+      addOrReplacePlayers={importFriends}
       formatFailedCount={(count) => `there were ${count} friends that failed to import`}
       clearsFieldOnWrongIds
     />

@@ -44,18 +44,18 @@ const FriendsPage = observer(() => {
           <MenuButton
             icon={mdiSortVariant}
             label="Sort"
-            caption
+            captionIfRoom
             actions={friendSortOptions.map(([sort, label]) => ({
               label,
               isChosen: sort === currentSort,
               run: () => unawaited(sortTargets(sort), "sort friends"),
             }))}
           />
-          <IconButton icon={mdiDeleteOutline} label="Wipe" caption onTap={() => setOpenedDialog("wipe")} />
+          <IconButton icon={mdiDeleteOutline} label="Wipe" captionIfRoom onTap={() => setOpenedDialog("wipe")} />
           <IconButton
             icon={mdiContentSaveOutline}
             label="Backup"
-            caption
+            captionIfRoom
             onTap={() => unawaited(the("Navigation").open("FriendsBackupPage", {}), "friends backup")}
           />
         </>

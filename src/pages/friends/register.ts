@@ -1,7 +1,7 @@
 import type { Feature } from "../../config/features.ts";
 import { findCreatedInstance, the } from "../../config/registry.ts";
 import { FriendsProvider } from "../../providers/friends/friends_provider.ts";
-import { showInterruptedImportToast } from "../../providers/kept_players/interrupted_import.ts";
+import { showToastIfImportInterrupted } from "../../providers/kept_players/interrupted_import.ts";
 
 declare module "../../config/registry.ts" {
   interface SharedInstances {
@@ -24,6 +24,6 @@ export const friendsFeature: Feature = {
     FriendsBackupPage: () => import("./friends_backup_page.tsx"),
   },
   providers: { FriendsProvider: () => new FriendsProvider() },
-  onStarted: () => showInterruptedImportToast("friends", () => the("FriendsProvider").list),
+  onStarted: () => showToastIfImportInterrupted("friends", () => the("FriendsProvider").list),
   onSignInOrOut: () => findCreatedInstance("FriendsProvider")?.stopRefreshAndImport(),
 };

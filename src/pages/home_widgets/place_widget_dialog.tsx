@@ -43,7 +43,7 @@ export default function PlaceWidgetDialog({ widget }: { widget: WidgetName }) {
   const [path, setPath] = useState<WidgetPath>(isWarWidget ? "/widgets/war" : "/widgets");
   const [signInUrl, setSignInUrl] = useState<URL | null>();
   useEffect(() => {
-    const loadSignInUrl = async () => setSignInUrl(new URL(await platform().device.createSignInUrl()));
+    const loadSignInUrl = async () => setSignInUrl(new URL(await platform().hostComputer.createSignInUrl()));
     loadSignInUrl().catch(() => setSignInUrl(null));
   }, []);
   const widgetUrl = signInUrl && `${signInUrl.origin}${path}${signInUrl.hash}`;

@@ -37,13 +37,13 @@ function saveWidgetSettingsOnChange() {
  * Updates the widgets after an API key change. The host fetches their data with the stored key, so the key has to be
  * saved first.
  */
-async function syncWidgetsWithApiKey() {
+async function updateWidgetsAfterKeySaved() {
   await the("UserController").whenProfileSaved;
   await platform().widgets.startOrStopUpdates();
 }
 
 async function explainFirstWidget() {
-  if ((await prefs.getAppwidgetExplanationShown()) || !(await platform().widgets.isAnyWidgetInstalled())) return;
+  if ((await prefs.getAppwidgetExplanationShown()) || !(await platform().widgets.isWidgetInstalledOrOpen())) return;
   const showExplanation = async () => {
     await the("Navigation").openDialog("AppwidgetExplanationDialog", {});
     await prefs.setAppwidgetExplanationShown();
@@ -62,11 +62,11 @@ export const homeWidgetsFeature: Feature = {
     // Refreshes the widgets when the API key changes, since they may still show an error about the old key.
     reaction(
       () => the("UserController").apiKey,
-      () => unawaited(syncWidgetsWithApiKey, "widgets"),
+      () => unawaited(updateWidgetsAfterKeySaved, "widgets"),
     );
     await platform().widgets.startOrStopUpdates();
     await explainFirstWidget();
   },
   onResumed: () => platform().widgets.startOrStopUpdates(),
-  onSignInOrOut: syncWidgetsWithApiKey,
+  onSignInOrOut: updateWidgetsAfterKeySaved,
 };

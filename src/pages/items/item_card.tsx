@@ -61,14 +61,15 @@ function ItemSummary({ searchableItem: { id, name, type, item } }: { searchableI
           {sellPrice !== null && sellPrice > 0 && <small>(Sell @ {formatDollars(sellPrice)})</small>}
         </p>
         <p>
-          Circulation: <span>{formatBigNumbers(circulation ?? 0)}</span> <RarityMark circulation={circulation ?? 0} />
+          Circulation: <span>{formatBigNumbers(circulation ?? 0)}</span>{" "}
+          <RarityLabelButton circulation={circulation ?? 0} />
         </p>
       </div>
     </>
   );
 }
 
-function RarityMark({ circulation }: { circulation: number }) {
+function RarityLabelButton({ circulation }: { circulation: number }) {
   const rarity = getRarity(circulation);
   if (!rarity) return null;
   const { label, icon } = rarity;

@@ -1,7 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { useEffect } from "react";
 import type { Coverage, Item } from "../../models/items/items_model.ts";
-import { createFormatterForTime } from "../../providers/create_formatter_for_time.ts";
+import { createFormatterForSingleTime } from "../../providers/create_formatter_for_time.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { formatDollars, formatInteger } from "../../utils/numbers.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -40,7 +40,7 @@ export const ItemDetails = observer(
       <>
         {offers ? <OfferList itemOffers={offers} /> : <p className="it-quiet">non-tradeable</p>}
         {description}
-        <MainItemProperty item={item} />
+        <CoverageWeaponTypeOrEffect item={item} />
         {item.requirement && <p>Requirement: {HtmlParser.fix(item.requirement)}</p>}
       </>
     );
@@ -48,7 +48,7 @@ export const ItemDetails = observer(
 );
 
 const OfferList = observer(({ itemOffers: { offers, loadedAt, lastRequestError } }: { itemOffers: ItemOffers }) => {
-  const { formatHour } = createFormatterForTime(loadedAt);
+  const { formatHour } = createFormatterForSingleTime(loadedAt);
   const hasOffers = offers !== null && offers.length > 0;
   return (
     <>
@@ -73,10 +73,10 @@ const OfferList = observer(({ itemOffers: { offers, loadedAt, lastRequestError }
 });
 
 /** Formats a number with at least one decimal, e.g. "24.0". */
-const formatDecimal = (value: number) => (Number.isInteger(value) ? value.toFixed(1) : String(value));
+const formatWithAtLeastOneDecimal = (value: number) => (Number.isInteger(value) ? value.toFixed(1) : String(value));
 
 /** Shows an armour's body coverage, a weapon's type or, for other items, their effect. */
-function MainItemProperty({ item: { coverage, weaponType, effect } }: { item: Item }) {
+function CoverageWeaponTypeOrEffect({ item: { coverage, weaponType, effect } }: { item: Item }) {
   if (coverage) return <BodyCoverageList coverage={coverage} />;
   if (weaponType) return <p>Weapon type: {HtmlParser.fix(weaponType)}</p>;
   return effect && <p>Effect: {HtmlParser.fix(effect)}</p>;
@@ -84,11 +84,11 @@ function MainItemProperty({ item: { coverage, weaponType, effect } }: { item: It
 
 const BodyCoverageList = ({ coverage }: { coverage: Coverage }) => (
   <>
-    <p className="it-quiet">Full body coverage: {formatDecimal(coverage["Full Body Coverage"])}</p>
+    <p className="it-quiet">Full body coverage: {formatWithAtLeastOneDecimal(coverage["Full Body Coverage"])}</p>
     <ul className="it-coverage">
       {bodyParts.map((part) => (
         <li key={part}>
-          {part} coverage: {formatDecimal(coverage[`${part} Coverage`])}
+          {part} coverage: {formatWithAtLeastOneDecimal(coverage[`${part} Coverage`])}
         </li>
       ))}
     </ul>

@@ -5,7 +5,7 @@ import { clock } from "../../utils/clock.ts";
 import { intOrUndefined, type JsonValue, objectOrUndefined } from "../../utils/exact_json.ts";
 
 /** Minimum age in milliseconds of market offers before a reopened card refreshes them. */
-const minRefreshIntervalMs = 60_000;
+const minOffersAgeForRefreshMs = 60_000;
 
 export interface MarketOffer {
   amount: number;
@@ -49,7 +49,7 @@ export class ItemOffers {
    * Refreshes the offers if they are outdated or the last request failed. Called when the user looks at them again.
    */
   async refreshIfStale() {
-    if (this.lastRequestError || clock.getMsSince(this._requestedAt) >= minRefreshIntervalMs) await this.refresh();
+    if (this.lastRequestError || clock.getMsSince(this._requestedAt) >= minOffersAgeForRefreshMs) await this.refresh();
   }
 
   /** Loads the offers. Calls during a request share its result, e.g. when a card is closed and reopened. */

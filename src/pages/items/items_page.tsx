@@ -20,7 +20,7 @@ import {
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { useRetries } from "../../widgets/common/use_retries.ts";
 import { FilterBar } from "../../widgets/list_sheet/filter_bar.tsx";
-import { FilterToggle } from "../../widgets/list_sheet/filter_toggle.tsx";
+import { ShowItemsToggle } from "../../widgets/list_sheet/filter_toggle.tsx";
 import { ItemCard } from "./item_card.tsx";
 import { ItemsState } from "./items_state.ts";
 
@@ -76,7 +76,7 @@ const SortMenu = observer(({ pageState: { sort, sortBy } }: Props) => (
   <MenuButton
     icon={mdiSortVariant}
     label="Sort items"
-    caption="Sort"
+    captionIfRoom="Sort"
     actions={itemsSortTypes.map(
       (type): MenuAction => ({
         label: new ItemsSort(type).description,
@@ -146,17 +146,17 @@ const CategoryFilter = observer(
   ({ pageState: { hiddenCategories, categoryCounts, setAllCategoriesShown, setCategoryShown } }: Props) => (
     <FilterBar sheetLabel="Categories" isFiltering={hiddenCategories.length > 0}>
       <div className="ls-picks">
-        <FilterToggle isOn={hiddenCategories.length === 0} onChange={setAllCategoriesShown}>
+        <ShowItemsToggle areItemsShown={hiddenCategories.length === 0} onChange={setAllCategoriesShown}>
           ALL
-        </FilterToggle>
+        </ShowItemsToggle>
         {[...categoryCounts].map(([type, count]) => (
-          <FilterToggle
+          <ShowItemsToggle
             key={type}
-            isOn={!hiddenCategories.includes(type)}
+            areItemsShown={!hiddenCategories.includes(type)}
             onChange={(isShown) => setCategoryShown(type, isShown)}
           >
             {formatCategoryName(type)} ({count})
-          </FilterToggle>
+          </ShowItemsToggle>
         ))}
       </div>
     </FilterBar>

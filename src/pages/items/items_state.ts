@@ -63,19 +63,19 @@ export class ItemsState {
   searchText = "";
   sort: ItemsSortType = "nameAsc";
   hiddenCategories: readonly string[] = [];
-  private _items: ItemsById | null = null;
+  private _itemsById: ItemsById | null = null;
   private _pinnedIds: readonly string[] = [];
   private readonly _openCardIds = observable.set<string>();
   private readonly _offersByItemId = new Map<string, ItemOffers>();
   private _settingsPromise: Promise<void> | undefined;
 
   constructor() {
-    makeAutoObservable<this, "_items" | "_pinnedIds" | "_openCardIds" | "_offersByItemId" | "_settingsPromise">(
+    makeAutoObservable<this, "_itemsById" | "_pinnedIds" | "_openCardIds" | "_offersByItemId" | "_settingsPromise">(
       this,
       {
         lastRequestError: observableRef,
         hiddenCategories: observableRef,
-        _items: observableRef,
+        _itemsById: observableRef,
         _pinnedIds: observableRef,
         _openCardIds: false,
         _offersByItemId: false,
@@ -92,7 +92,7 @@ export class ItemsState {
     const catalogue = the("ItemCatalogue");
     const items = await catalogue.getItems();
     runInAction(() => {
-      if (!(items instanceof ApiError)) this._items = items;
+      if (!(items instanceof ApiError)) this._itemsById = items;
       this.lastRequestError = catalogue.lastRequestError;
     });
   }
@@ -111,12 +111,12 @@ export class ItemsState {
   }
 
   get isLoaded() {
-    return this._items !== null;
+    return this._itemsById !== null;
   }
 
   /** All items by name. Other sort orders start from this list, so items with equal values are sorted by name. */
   private get _itemsSortedByName(): readonly SearchableItem[] {
-    return sortItems([...(this._items ?? [])].map(createSearchableItem), "nameAsc");
+    return sortItems([...(this._itemsById ?? [])].map(createSearchableItem), "nameAsc");
   }
   private get _sortedItems(): readonly SearchableItem[] {
     return this.sort === "nameAsc" ? this._itemsSortedByName : sortItems(this._itemsSortedByName, this.sort);
@@ -138,7 +138,7 @@ export class ItemsState {
   /** Number of items in each category, in the game's order. */
   get categoryCounts(): ReadonlyMap<ItemType, number> {
     const itemCounts = new Map<ItemType, number>();
-    for (const item of this._items?.values() ?? []) {
+    for (const item of this._itemsById?.values() ?? []) {
       const type = item.type ?? "OTHER";
       itemCounts.set(type, (itemCounts.get(type) ?? 0) + 1);
     }

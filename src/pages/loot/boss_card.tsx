@@ -18,7 +18,7 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { ReminderButton } from "../../widgets/notifications/reminder_button.tsx";
 import { getLevelReminderId } from "./loot_reminders.ts";
-import { EventTime, formatClockTime } from "./loot_time.tsx";
+import { CountdownOrClockTime, formatClockTime } from "./loot_time.tsx";
 
 /** Lowest loot level that is highlighted as worth an attack. */
 const minHighlightedLevel = 4;
@@ -47,12 +47,12 @@ export const BossCard = observer(({ boss, reminders }: Props) => {
   return (
     <article className={`lt-npc ${isWorthAttacking ? "good" : ""}`} aria-label={name}>
       <div className="lt-side">
-        <GameLinkButton path={`profiles.php?XID=${id}`} label={`Profile of ${name}`} className="lt-face">
+        <GameLinkButton gamePath={`profiles.php?XID=${id}`} accessibleName={`Profile of ${name}`} className="lt-face">
           <Icon path={bossIcons[id] ?? mdiAccount} />
         </GameLinkButton>
         <GameLinkButton
-          path={`page.php?sid=attack&user2ID=${id}`}
-          label={`Attack ${name}`}
+          gamePath={`page.php?sid=attack&user2ID=${id}`}
+          accessibleName={`Attack ${name}`}
           className={`lt-attack ${isWorthAttacking ? "k-red" : ""}`}
         >
           <Icon path={mdiSwordCross} />
@@ -105,7 +105,7 @@ const UpcomingLevelRow = observer(({ boss, level, reminders }: Props & { level: 
     <div className={`lt-level ${isLevelNear && level >= minHighlightedLevel ? "k-orange" : ""}`}>
       <span className="k-grow">Level {level}</span>{" "}
       <span>
-        <EventTime moment={startsAt} />
+        <CountdownOrClockTime moment={startsAt} />
       </span>
       <ReminderButton
         reminders={reminders}

@@ -89,7 +89,7 @@ test("loads once the cloud knows a new user", async () => {
   const userReady = async () => {
     app.cloud.readRealtimeValue = async (path) => databaseValues[path] ?? null;
   };
-  registerMock("AuthRecovery", { ensureCloudUser: userReady });
+  registerMock("AuthRecovery", { tryToEnsureCloudUser: userReady });
   await pageState.load();
   expect(pageState).toMatchObject({ isLoaded: true, loadError: null });
 });

@@ -7,7 +7,7 @@ import { SelectRow } from "../../widgets/common/form.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { getChosenLeadTimeOption, leadTimeOptions, leadTimeSettingNames } from "./lead_times.ts";
 
-const reminderKinds = [
+const reminderKindOptions = [
   ["notification", "Notification"],
   ["alarm", "Alarm"],
   ["timer", "Timer"],
@@ -28,7 +28,7 @@ const LootNotificationsAndroid = observer(({ hasSchedule }: Pages["LootNotificat
         <SelectRow
           label="Loot"
           value={kind}
-          options={reminderKinds}
+          options={reminderKindOptions}
           onChange={(chosen) => {
             settings.lootNotificationType = chosen;
           }}

@@ -86,14 +86,14 @@ const LootPageActions = observer(({ pageState }: Props) => {
       <IconButton
         icon={mdiFilterVariant}
         label="Filter out NPCs"
-        caption="Filter"
+        captionIfRoom="Filter"
         color={areBossesHidden ? "var(--mui-fill-caution)" : undefined}
         onTap={() => setIsFiltering(true)}
       />
       <IconButton
         icon={mdiClockOutline}
         label={showsCountdowns ? "Show clock times" : "Show countdowns"}
-        caption={showsCountdowns ? "Times" : "Countdowns"}
+        captionIfRoom={showsCountdowns ? "Times" : "Countdowns"}
         onTap={() => {
           settings.lootTimerType = showsCountdowns ? "dateTime" : "timer";
         }}
@@ -101,7 +101,7 @@ const LootPageActions = observer(({ pageState }: Props) => {
       <IconButton
         icon={mdiAlarm}
         label="Loot alerts"
-        caption="Alerts"
+        captionIfRoom="Alerts"
         onTap={() => {
           const pageProps = { hasSchedule: pageState.shownSchedule !== null };
           unawaited(the("Navigation").open("LootNotificationsAndroid", pageProps), "loot options");

@@ -16,7 +16,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { createLootReminders } from "./loot_reminders.ts";
 
 /** Minimum age in milliseconds of the loaded bosses before a return to the page reloads them. */
-const minReloadIntervalMs = 10_000;
+const minBossAgeForReloadMs = 10_000;
 const scheduleTimeoutMs = 15_000;
 /** Interval in milliseconds at which the schedule is reloaded while it lists no future attack. */
 const scheduleRefreshIntervalMs = 60_000;
@@ -105,7 +105,7 @@ export class LootPageState {
   /** Loads the reminders, and the bosses unless they were loaded recently. Called when the user opens the page. */
   async loadRemindersAndStaleData() {
     unawaited(this.reminders.loadReminders(), "loot reminders");
-    if (clock.getMsSince(this._bossesLoadedAt) >= minReloadIntervalMs) await this.load();
+    if (clock.getMsSince(this._bossesLoadedAt) >= minBossAgeForReloadMs) await this.load();
   }
 
   /** Loads the bosses and the schedule, and moves the user's reminders to changed times. */
@@ -151,7 +151,7 @@ export class LootPageState {
 
   private async _fetchAndStoreBosses() {
     try {
-      const { npcIds, releaseTimeById, isScheduleActive } = await FirebaseRtdbHelper.getNpcReleaseTimes();
+      const { npcIds, releaseTimeById, isScheduleActive } = await FirebaseRtdbHelper.getNpcReleasesAndScheduleState();
       runInAction(() => {
         this._isScheduleEnabled = isScheduleActive;
       });

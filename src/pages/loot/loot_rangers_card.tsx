@@ -3,17 +3,17 @@ import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import type { LootSchedule } from "../../models/loot/loot_model.ts";
-import { startLootRangersAttack } from "../../providers/chain/attack_series.ts";
+import { startAttackWithLootRangers } from "../../providers/chain/attack_series.ts";
 import { clock } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { Card } from "../../widgets/common/card.tsx";
+import { TitledCard } from "../../widgets/common/card.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { ReminderButton } from "../../widgets/notifications/reminder_button.tsx";
 import { hasRangersAttackStarted, type LootPageState } from "./loot_page_state.ts";
 import { rangersAttackReminderId } from "./loot_reminders.ts";
-import { EventTime, formatEventTime } from "./loot_time.tsx";
+import { CountdownOrClockTime, formatEventTime } from "./loot_time.tsx";
 
 const minuteMs = 60_000;
 
@@ -23,7 +23,7 @@ function joinRangersAttack(schedule: LootSchedule) {
     ? "The attack is under way!"
     : `Attacks due to commence ${formatEventTime(schedule.nextAttackAt)}!`;
   const [ids, names] = [schedule.npcs.map(({ id }) => id), schedule.npcs.map(({ name }) => name)];
-  unawaited(startLootRangersAttack({ ids, names, note: attackNote }), "loot attack");
+  unawaited(startAttackWithLootRangers({ ids, names, note: attackNote }), "loot attack");
 }
 
 interface Props {
@@ -38,7 +38,7 @@ export const LootRangersCard = observer(({ schedule, pageState }: Props) => {
   const isAttackNear = useClockValue((now) => Math.floor((schedule.nextAttackAt - now) / minuteMs) === 1);
   const hasNextAttack = schedule.nextAttackAt > 0 || isAttackRunning;
   return (
-    <Card
+    <TitledCard
       title="Loot Rangers"
       hasCountdown={isAttackRunning}
       stateColor={isAttackRunning ? "var(--mui-fill-danger)" : undefined}
@@ -56,7 +56,7 @@ export const LootRangersCard = observer(({ schedule, pageState }: Props) => {
             <p className="lt-next k-red">ATTACK ONGOING NOW</p>
           ) : hasNextAttack ? (
             <p className="lt-next">
-              Next attack <EventTime moment={schedule.nextAttackAt} />
+              Next attack <CountdownOrClockTime moment={schedule.nextAttackAt} />
             </p>
           ) : (
             <>
@@ -87,6 +87,6 @@ export const LootRangersCard = observer(({ schedule, pageState }: Props) => {
           </div>
         )}
       </div>
-    </Card>
+    </TitledCard>
   );
 });

@@ -1,6 +1,6 @@
 import { the } from "../../config/registry.ts";
 import type { LootModel, LootSchedule } from "../../models/loot/loot_model.ts";
-import { createFormatterForTime } from "../../providers/create_formatter_for_time.ts";
+import { createFormatterForSingleTime } from "../../providers/create_formatter_for_time.ts";
 import { type ReminderContent, Reminders } from "../../providers/notifications/reminders.ts";
 import type { NotificationType } from "../../services/exact_alarms.ts";
 import { getLevelStartMs } from "../../services/loot_levels.ts";
@@ -32,8 +32,8 @@ const commonReminderContent = {
   discreetName: "L",
 } satisfies Partial<ReminderContent>;
 
-function getAttackReminderContent({ nextAttackAt, npcs }: LootSchedule): ReminderContent {
-  const attackTimeText = createFormatterForTime(nextAttackAt).formatHour;
+function getRangersAttackReminderFields({ nextAttackAt, npcs }: LootSchedule): ReminderContent {
+  const attackTimeText = createFormatterForSingleTime(nextAttackAt).formatHour;
   const bossNames = npcs.map(({ name }) => name);
   return {
     ...commonReminderContent,
@@ -51,7 +51,7 @@ function getAttackReminderContent({ nextAttackAt, npcs }: LootSchedule): Reminde
   };
 }
 
-function getLevelReminderContent({ id, name }: LootModel, level: number): ReminderContent {
+function getLootLevelReminderFields({ id, name }: LootModel, level: number): ReminderContent {
   return {
     ...commonReminderContent,
     name: `${name} loot level ${level}`,
@@ -87,9 +87,9 @@ export function createLootReminders(lootData: LootDataSource): Reminders {
     purpose: "loot",
     getEventTime,
     getContent(subject) {
-      if (subject === rangersAttackReminderId) return getAttackReminderContent(lootData.schedule!);
+      if (subject === rangersAttackReminderId) return getRangersAttackReminderFields(lootData.schedule!);
       const { id, level } = parseLevelReminderId(subject);
-      return getLevelReminderContent(lootData.getBoss(id)!, level);
+      return getLootLevelReminderFields(lootData.getBoss(id)!, level);
     },
     getPreferredKind: () => the("SettingsProvider").lootNotificationType,
     getSecondsAhead(subject, kind) {

@@ -1,13 +1,13 @@
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
-import { createFormatterForTime } from "../../providers/create_formatter_for_time.ts";
+import { createFormatterForSingleTime } from "../../providers/create_formatter_for_time.ts";
 import { clock } from "../../utils/clock.ts";
 import { padToTwoDigits } from "../../utils/numbers.ts";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 
 /** Formats a time as "14:05 LT". */
 export function formatClockTime(moment: number): string {
-  return createFormatterForTime(moment).formatHour;
+  return createFormatterForSingleTime(moment).formatHour;
 }
 
 /** Formats the time until `moment` as "01:05:09" or "100:00:00"; never below zero. */
@@ -23,7 +23,7 @@ export const formatEventTime = (moment: number): string =>
   areCountdownsShown() ? `in ${formatCountdown(moment, clock.now())}` : `at ${formatClockTime(moment)}`;
 
 /** Shows an event's time as a countdown or clock time. Only this small component renders every second. */
-export const EventTime = observer(({ moment }: { moment: number }) => {
+export const CountdownOrClockTime = observer(({ moment }: { moment: number }) => {
   const isCountdown = areCountdownsShown();
   const countdownText = useClockValue((now) => (isCountdown ? formatCountdown(moment, now) : ""));
   return (

@@ -1,7 +1,7 @@
 import { makeAutoObservable } from "mobx";
 import { the } from "../../config/registry.ts";
 import type { ChainingPayload } from "../../models/browser/chaining_payload.ts";
-import type { BrowsedPage } from "../../models/browser/web_view_page.ts";
+import type { PageOfAnyBrowser } from "../../models/browser/web_view_page.ts";
 import { platform } from "../../platform/platform.ts";
 import type { WebViewEvent } from "../../platform/web_views.ts";
 import { hideChatsScript, showChatsScript } from "../../providers/web_view/chat_scripts.ts";
@@ -11,7 +11,7 @@ import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ProfileCheckState } from "../../widgets/profile_check/profile_check_state.ts";
 import { AttackNavigator, type NavigablePage } from "../../widgets/webviews/chaining/attack_navigator.ts";
-import { WebPageState } from "../../widgets/webviews/dialogs/web_page_state.ts";
+import { WebPageOutsideTabsState } from "../../widgets/webviews/dialogs/web_page_state.ts";
 import { chatHighlightModule } from "../../widgets/webviews/page/chat_highlight.ts";
 import { parseTitleData } from "../../widgets/webviews/page/page_title.ts";
 
@@ -19,36 +19,36 @@ import { parseTitleData } from "../../widgets/webviews/page/page_title.ts";
  * State of the panic browser, a separate browser for attacks that save a chain. Targets that can't be attacked are
  * always skipped.
  */
-export class PanicBrowserState implements BrowsedPage, NavigablePage {
-  readonly webPageState: WebPageState;
+export class PanicBrowserState implements PageOfAnyBrowser, NavigablePage {
+  readonly webPageState: WebPageOutsideTabsState;
   readonly attackNavigator = new AttackNavigator(this, {
     areToastsShownOverBrowser: false,
-    getSkipSettings: () => ({ skipsAtStart: true, skipsLater: true }),
+    getWhenTargetsAreSkipped: () => ({ skipsAtStart: true, skipsLater: true }),
   });
   /** Whether the app bar's back button closes the browser. Otherwise it returns to the previous page. */
   backButtonClosesBrowser = true;
   readonly profileCheck: ProfileCheckState;
   private _documentTitle = "";
-  private readonly _chatHighlight = chatHighlightModule(this);
+  private readonly _chatHighlightModule = chatHighlightModule(this);
 
   constructor(series: ChainingPayload) {
-    this.webPageState = new WebPageState(getAttackUrl(series.attackIdList[0]!), {
+    this.webPageState = new WebPageOutsideTabsState(getAttackUrl(series.attackIdList[0]!), {
       onEvent: (event) => this._onEvent(event),
     });
-    makeAutoObservable<PanicBrowserState, "_chatHighlight">(
+    makeAutoObservable<PanicBrowserState, "_chatHighlightModule">(
       this,
-      { webPageState: false, attackNavigator: false, profileCheck: false, _chatHighlight: false },
+      { webPageState: false, attackNavigator: false, profileCheck: false, _chatHighlightModule: false },
       { autoBind: true },
     );
     this.profileCheck = new ProfileCheckState(this);
-    this.attackNavigator.startSeries({ ...series, skipUpdateAfterAttacks: true });
-    this.attackNavigator.skipFirstTargetIfUnavailable();
+    this.attackNavigator.startSeriesWithoutLoadingPage({ ...series, skipUpdateAfterAttacks: true });
+    this.attackNavigator.skipUnavailableTargetsAndShowNote();
   }
 
   dispose() {
-    this.attackNavigator.endSeries();
+    this.attackNavigator.endSeriesAndRefreshTargets();
     this.profileCheck.dispose();
-    this._chatHighlight.dispose?.();
+    this._chatHighlightModule.dispose?.();
     this.webPageState.dispose();
   }
 
@@ -59,7 +59,7 @@ export class PanicBrowserState implements BrowsedPage, NavigablePage {
     return this.webPageState.destinationUrl;
   }
   /** Loading progress of the web page, from 0 to 1. */
-  get progress(): number {
+  get loadedFraction(): number {
     return this.webPageState.progress;
   }
   get pageTitle(): string {
@@ -102,12 +102,12 @@ export class PanicBrowserState implements BrowsedPage, NavigablePage {
   goBack() {
     // Makes the next tap on the button close the browser, in case the step back fails.
     this.setBackButtonClosesBrowser(true);
-    if (!this.attackNavigator.returnToAttack()) unawaited(this._navigateHistory("Back"), "back");
+    if (!this.attackNavigator.returnToAttack()) unawaited(this._goBackOrForwardWithToast("Back"), "back");
   }
   goForward() {
-    unawaited(this._navigateHistory("Forward"), "forward");
+    unawaited(this._goBackOrForwardWithToast("Forward"), "forward");
   }
-  private async _navigateHistory(direction: "Back" | "Forward") {
+  private async _goBackOrForwardWithToast(direction: "Back" | "Forward") {
     const { view } = this.webPageState.controller;
     const hasNavigated = await (direction === "Back" ? view.goBack() : view.goForward());
     showToast({ text: hasNavigated ? direction : `Can't go ${direction.toLowerCase()}!`, seconds: 1 });
@@ -118,6 +118,6 @@ export class PanicBrowserState implements BrowsedPage, NavigablePage {
     if (event.is === "loadStart") this.profileCheck.refreshProfile();
     const isLoadEvent = event.is === "loadStart" || event.is === "progress" || event.is === "loadStop";
     if (isLoadEvent && this.isChatHidden) unawaited(this.runScript(hideChatsScript), "chat");
-    if (event.is === "loadStop") unawaited(() => this._chatHighlight.onLoadStop?.(event.url), "chat");
+    if (event.is === "loadStop") unawaited(() => this._chatHighlightModule.onLoadStop?.(event.url), "chat");
   }
 }

@@ -52,7 +52,7 @@ const WebViewPanic = observer((series: ChainingPayload) => {
           isShown={isVisible}
           getTargetNameByUrl={browserState.attackNavigator.getTargetNameByUrl}
           onRefresh={browserState.reload}
-          onLongPress={() => undefined}
+          onLinkOrImageLongPress={() => undefined}
         />
       ) : (
         <EmptyMessage icon={mdiWebOff} text="This page can't be shown">

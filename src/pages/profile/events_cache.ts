@@ -27,7 +27,7 @@ export async function loadSavedEvents(): Promise<Event[]> {
  * Fetches the events since the newest known one, and returns and saves them together with the known ones, newest first.
  * Returns the array `knownEvents` itself if there are no new events.
  */
-export async function fetchAndMergeEvents(knownEvents: Event[]): Promise<Event[] | ApiError> {
+export async function fetchMergeAndSaveEvents(knownEvents: Event[]): Promise<Event[] | ApiError> {
   const isSamePlayer = createSamePlayerCheck();
   const newestTimestamp = knownEvents[0]?.timestamp ?? null;
   const newEvents = await ApiCallsV1.getEvents(newestTimestamp);

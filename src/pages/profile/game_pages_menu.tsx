@@ -34,7 +34,7 @@ export function GamePagesMenu({ launchBrowser }: { launchBrowser: ProfilePageSta
       <IconButton
         icon={mdiNavigationVariantOutline}
         label="Pages of the game"
-        caption="Pages"
+        captionIfRoom="Pages"
         onTap={(event) => setMenuAnchor(event.currentTarget)}
       />
       <Menu

@@ -56,10 +56,10 @@ test("shows a crime that the player joins after the app's start", async () => {
   vi.spyOn(ApiCallsV1, "getFactionCrimes").mockResolvedValue(null);
   const getOrganizedCrime = vi.spyOn(ApiCallsV2, "getUserOC2Crime_v2").mockResolvedValue(createCrimeResponse(null));
   const resultBefore = await fetchCrime();
-  expect(resultBefore?.newSystemCrime).toBeUndefined();
+  expect(resultBefore?.newSystemCrimeResponse).toBeUndefined();
   const joinedCrimeReply = createCrimeResponse({ id: 5 });
   getOrganizedCrime.mockResolvedValue(joinedCrimeReply);
-  expect((await fetchCrime(resultBefore))?.newSystemCrime).toBe(joinedCrimeReply);
+  expect((await fetchCrime(resultBefore))?.newSystemCrimeResponse).toBe(joinedCrimeReply);
 });
 
 test("uses events that arrive while the faction's crimes are being fetched", async () => {

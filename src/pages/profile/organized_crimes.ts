@@ -25,7 +25,7 @@ export interface OldSystemCrimeStatus {
   ocStatusText: string;
   ocNameAndStatusText: string;
   /** Whether `ocTime` has passed according to the crime list. Participants may still be in hospital, for example. */
-  ocReady: boolean;
+  ocReadyInCrimeList: boolean;
   /** Whether `ocTime` has passed according to an estimate from events. */
   ocEventsReady: boolean;
 }
@@ -36,7 +36,7 @@ const createEmptyCrimeStatus = (now: number): OldSystemCrimeStatus => ({
   ocEventsText: "",
   ocStatusText: "",
   ocNameAndStatusText: "",
-  ocReady: false,
+  ocReadyInCrimeList: false,
   ocEventsReady: false,
 });
 
@@ -68,7 +68,7 @@ export function createCrimeStatusFromFaction(
   return {
     ...createEmptyCrimeStatus(now),
     ocTime: readyTime,
-    ocReady: isReady,
+    ocReadyInCrimeList: isReady,
     ocStatusText: statusText,
     ocNameAndStatusText: statusTextWithCrimeName,
   };
@@ -81,13 +81,13 @@ function formatParticipantReadiness(unreadyCount: number): string {
     : `OC is ready, but ${unreadyCount} participants are not!`;
 }
 
-type CrimeTimeEstimate = { dueAt: number } | "over" | null;
+type CrimeTimeEstimateOrOver = { dueAt: number } | "over" | null;
 
 /**
  * Finds the user's latest crime in their events. Returns when it is due in epoch milliseconds, "over", or null if no
  * event mentions a crime.
  */
-export function estimateCrimeTimeFromEvents(events: readonly Event[]): CrimeTimeEstimate {
+export function estimateCrimeTimeFromEvents(events: readonly Event[]): CrimeTimeEstimateOrOver {
   for (const { event, timestamp } of events) {
     if (event?.includes("You and your team") || event?.includes("canceled the")) return "over";
     const hours = event?.includes("You have been selected") ? /(\d+) hours/.exec(event)?.[1] : undefined;
@@ -97,7 +97,7 @@ export function estimateCrimeTimeFromEvents(events: readonly Event[]): CrimeTime
 }
 
 /** Creates the status texts from the estimated time, for users who may not see the faction's crime list. */
-function createCrimeStatusFromEvents(crimeAt: number, now: number, formatTime: FormatTime): OldSystemCrimeStatus {
+function createCrimeStatusFromEstimate(crimeAt: number, now: number, formatTime: FormatTime): OldSystemCrimeStatus {
   const isProbablyReady = crimeAt <= now;
   const readyTime = msToClampedDate(crimeAt);
   const estimateText = isProbablyReady
@@ -145,7 +145,7 @@ async function fetchOldSystemCrimeStatus(
   if (estimatedCrimeAt !== settings.oCrimeLastKnown) settings.oCrimeLastKnown = estimatedCrimeAt;
   return estimatedCrimeAt === 0 || estimatedCrimeAt === settings.oCrimeDisregarded
     ? createEmptyCrimeStatus(now)
-    : createCrimeStatusFromEvents(estimatedCrimeAt, now, formatTime);
+    : createCrimeStatusFromEstimate(estimatedCrimeAt, now, formatTime);
 }
 
 /** Hides the estimated crime that is due at this time, because the user says that the estimate is wrong. */
@@ -155,7 +155,7 @@ export const isCrimeDisregarded = ({ ocEventsKnown, ocTime }: OldSystemCrimeStat
 
 interface UserCrimeResult {
   /** The crime in the game's newer crime system. */
-  newSystemCrime?: UserOrganizedCrimeResponse;
+  newSystemCrimeResponse?: UserOrganizedCrimeResponse;
   /** Status of the crime in the game's older crime system. */
   oldSystemStatus?: OldSystemCrimeStatus;
   /** Whether the game has confirmed which of the two systems the faction uses. */
@@ -170,5 +170,5 @@ export const fetchUserCrime: CardQuery<UserCrimeResult> = async (page, lastResul
   if (!settings.playerInOCv2)
     return { oldSystemStatus: await fetchOldSystemCrimeStatus(page, lastResult?.oldSystemStatus), isCrimeSystemKnown };
   const organizedCrime = await ApiCallsV2.getUserOC2Crime_v2();
-  return organizedCrime ? { newSystemCrime: organizedCrime, isCrimeSystemKnown } : undefined;
+  return organizedCrime ? { newSystemCrimeResponse: organizedCrime, isCrimeSystemKnown } : undefined;
 };

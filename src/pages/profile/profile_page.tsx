@@ -6,7 +6,7 @@ import { the } from "../../config/registry.ts";
 import { analytics } from "../../services/analytics.ts";
 import { markLayoutPart } from "../../utils/layout_parts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { Card } from "../../widgets/common/card.tsx";
+import { TitledCard } from "../../widgets/common/card.tsx";
 import { ErrorBoundary } from "../../widgets/common/error_boundary.tsx";
 import { ErrorCard } from "../../widgets/common/error_views.tsx";
 import { showUnseenTourSteps, type TourStep } from "../../widgets/common/guided_tour.ts";
@@ -79,10 +79,10 @@ const Dashboard = observer(() => {
             <IconButton
               icon={mdiCog}
               label="Profile options"
-              caption="Options"
+              captionIfRoom="Options"
               onTap={() =>
                 unawaited(
-                  page.openProfileOptions(page.getCardQueryResult(fetchStatsHistoryForCards)?.chart ?? null),
+                  page.openProfileOptions(page.pollQueryAndGetResult(fetchStatsHistoryForCards)?.chart ?? null),
                   "profile options",
                 )
               }
@@ -92,7 +92,7 @@ const Dashboard = observer(() => {
         fixedContent={staleReason && isVisible && <StaleDataNotice page={page} reason={staleReason} />}
       >
         <PullToRefresh scrollerRef={scrollContainerRef} onRefresh={page.refreshOnPull} />
-        <CardColumns page={page} />
+        <HeaderAndCardColumns page={page} />
       </PageFrame>
     </div>
   );
@@ -131,9 +131,9 @@ function useDashboardRefreshes(page: ProfilePageState) {
 /** Name of the card that spans the full width above several columns. In a single column it is an ordinary card. */
 const fullWidthCardName = "Shortcuts";
 
-const CardColumns = observer(({ page }: CardProps) => {
+const HeaderAndCardColumns = observer(({ page }: CardProps) => {
   const containerRef = useRef<HTMLDivElement>(null);
-  const measuredColumnCount = useColumnCount(containerRef);
+  const measuredColumnCount = useColumnCountForElement(containerRef);
   const columnCount = measuredColumnCount ?? 1;
   const { profileSectionOrder, showHeaderWallet, showHeaderIcons } = the("SettingsProvider");
   const { hasFirstRequestEnded, hasValidData, canShowCards } = page;
@@ -188,7 +188,7 @@ const CardColumns = observer(({ page }: CardProps) => {
 });
 
 /** Returns how many columns fit the page's width, or null before the first measurement. */
-function useColumnCount(containerRef: RefObject<HTMLElement | null>): number | null {
+function useColumnCountForElement(containerRef: RefObject<HTMLElement | null>): number | null {
   const [columnCount, setColumnCount] = useState<number | null>(null);
   useLayoutEffect(() => {
     const container = containerRef.current!;
@@ -236,9 +236,9 @@ const CardOrPlaceholder = observer(
       <>
         {!isCardReady && (
           <div className="p-ghost" style={{ height: reservedHeight }}>
-            <Card title={name}>
+            <TitledCard title={name}>
               <LoadingSkeleton rows={Math.max(1, Math.floor((expectedHeight - 40) / 44))} />
-            </Card>
+            </TitledCard>
           </div>
         )}
         {(page.hasValidData || !estimateHeight) && (
@@ -249,7 +249,7 @@ const CardOrPlaceholder = observer(
             hidden={!isCardReady}
             style={{ minHeight: hasLateContent && !page.isAllDataLoaded ? reservedHeight : undefined }}
           >
-            <ErrorBoundary name={name} fallback={(fault) => <ErrorCard viewError={fault} name={name} />}>
+            <ErrorBoundary nameInLog={name} fallback={(fault) => <ErrorCard viewError={fault} name={name} />}>
               <View page={page} />
             </ErrorBoundary>
           </div>

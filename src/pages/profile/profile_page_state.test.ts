@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { type RunningSandbox, startSandbox } from "../../../sandbox/main.ts";
 import { registerFeatures } from "../../config/features.ts";
-import { registerAndInit, the } from "../../config/registry.ts";
+import { registerAndInitInstance, the } from "../../config/registry.ts";
 import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import type { HttpReply } from "../../platform/http.ts";
 import { ApiCallerController } from "../../providers/api/api_caller_controller.ts";
@@ -52,7 +52,7 @@ const createResponse = (body: string, status = 200): HttpReply => ({
 });
 
 function registerStatusController() {
-  statusController = registerAndInit("OwnStatusController", new OwnStatusController());
+  statusController = registerAndInitInstance("OwnStatusController", new OwnStatusController());
   statusController.ownReminders.rescheduleOnSettingsChange();
 }
 
@@ -73,11 +73,11 @@ beforeEach(async () => {
   };
   Object.defineProperty(platform, "http", { value: { request } });
   toasts = recordToasts(({ text }) => text);
-  registerAndInit("UserController", new UserController()).apiKey = localGame.key;
-  await registerAndInit("SettingsProvider", new SettingsProvider()).loadPreferences();
-  registerAndInit("ApiCallerController", new ApiCallerController());
+  registerAndInitInstance("UserController", new UserController()).apiKey = localGame.key;
+  await registerAndInitInstance("SettingsProvider", new SettingsProvider()).loadPreferences();
+  registerAndInitInstance("ApiCallerController", new ApiCallerController());
   registerStatusController();
-  registerAndInit("WebViewProvider", browser as never);
+  registerAndInitInstance("WebViewProvider", browser as never);
   page = new ProfilePageState();
 });
 afterEach(async () => {
@@ -215,7 +215,7 @@ test("keeps the old data for eight failures, shows the error after the ninth, an
 test("applies changed profile options immediately", async () => {
   await openPage();
   const cardQuery = vi.fn(async () => 1);
-  page.getCardQueryResult(cardQuery);
+  page.pollQueryAndGetResult(cardQuery);
   await vi.waitFor(() => expect(cardQuery).toHaveBeenCalledOnce());
   await waitUntilIdle();
   const settings = the("SettingsProvider");
@@ -251,10 +251,10 @@ test("runs a card's query once the card is shown, and keeps the newest result", 
       respondToQuery.push((answer) => done(answer && `${lastResult} ${answer}`)),
     );
   });
-  expect([page.getCardQueryResult(cardQuery), page.getCardQueryResult(cardQuery)]).toEqual([null, null]);
+  expect([page.pollQueryAndGetResult(cardQuery), page.pollQueryAndGetResult(cardQuery)]).toEqual([null, null]);
   await vi.waitFor(() => expect(cardQuery).toHaveBeenCalledTimes(1));
   respondToQuery[0]!("first");
-  await vi.waitFor(() => expect(page.getCardQueryResult(cardQuery)).toBe("null first"));
+  await vi.waitFor(() => expect(page.pollQueryAndGetResult(cardQuery)).toBe("null first"));
   await waitUntilIdle();
   advanceClock(60);
   await vi.waitFor(() => expect(cardQuery).toHaveBeenCalledTimes(2));
@@ -263,11 +263,11 @@ test("runs a card's query once the card is shown, and keeps the newest result", 
   await rerun;
   respondToQuery[1]!("second");
   await waitUntilIdle();
-  expect(page.getCardQueryResult(cardQuery)).toBe("null third");
+  expect(page.pollQueryAndGetResult(cardQuery)).toBe("null third");
   const failedRun = page.runCardQuery(cardQuery);
   respondToQuery[3]!();
   await failedRun;
-  expect(page.getCardQueryResult(cardQuery)).toBe("null third");
+  expect(page.pollQueryAndGetResult(cardQuery)).toBe("null third");
 });
 
 test("ignores an older response that arrives late, and any response after the page is disposed", async () => {
@@ -398,21 +398,23 @@ test("reports which data failed to load, and retries it", async () => {
   mockResponse = (url) =>
     failingSelections.some((part) => url.includes(part)) ? Promise.resolve(createResponse("", 502)) : undefined;
   page.initState();
-  await vi.waitFor(() => expect([page.miscError, page.eventsError]).toEqual([expect.anything(), expect.anything()]));
+  await vi.waitFor(() =>
+    expect([page.staleMiscError, page.staleEventsError]).toEqual([expect.anything(), expect.anything()]),
+  );
   expect([page.hasValidData, page.isMiscLoaded, page.areEventsFetched]).toEqual([true, false, false]);
   await waitUntilIdle();
   mockResponse = undefined;
   advanceClock(20);
   await vi.waitFor(() => expect([page.isMiscLoaded, page.areEventsFetched]).toEqual([true, true]));
-  expect([page.miscError, page.eventsError]).toEqual([null, null]);
+  expect([page.staleMiscError, page.staleEventsError]).toEqual([null, null]);
   await waitUntilIdle();
   // Data that is already loaded counts as stale only after 90 s.
   mockResponse = async () => createResponse("", 502);
   await page.refreshEvents();
-  expect(page.eventsError).toBeNull();
+  expect(page.staleEventsError).toBeNull();
   clock.step(91_000);
   await page.refreshEvents();
-  expect([page.eventsError, page.events.length > 0]).toEqual([expect.anything(), true]);
+  expect([page.staleEventsError, page.events.length > 0]).toEqual([expect.anything(), true]);
   mockResponse = undefined;
 
   const { chain } = page.chainModel!;
@@ -481,7 +483,7 @@ test("applies changed notification options to reminders that are already set", a
   const waitForReminders = (expected: string[]) =>
     vi.waitFor(async () => expect(await getAllReminders()).toEqual(expected));
   // Removes the status. Reminders then have to move according to the last known times of their events.
-  statusController.clearStatus();
+  statusController.clearPlayerData();
   settings.hospitalNotificationAhead = 60;
   settings.travelAlarmAhead = "1";
   await waitForReminders(["hospital notification 2940", "profile_travel alarm 2940", "travel notification 2980"]);
@@ -532,7 +534,7 @@ test("keeps the energy level for notifications when the bar's maximum is lower",
 test("removes a player's data and reminders when another player signs in", async () => {
   registerFeatures([
     notificationsFeature,
-    { onDifferentPlayerSignedIn: () => the("SettingsProvider").resetPlayerSettings() },
+    { onDifferentPlayerSignedIn: () => the("SettingsProvider").resetPlayerSettingsInMemory() },
   ]);
   the("UserController").setUserDetails({ ...OwnProfileBasic.createEmpty(), playerId: 1, userApiKey: localGame.key });
   the("SettingsProvider").drugNotificationType = "timer";
@@ -562,7 +564,9 @@ test("removes a player's data and reminders when another player signs in", async
   the("SettingsProvider").playerInOCv2 = true;
   await signInAs("TobiasFenn");
   await vi.waitFor(() =>
-    expect(page.getCardQueryResult(fetchUserCrime)?.oldSystemStatus?.ocNameAndStatusText).toContain("OC will be ready"),
+    expect(page.pollQueryAndGetResult(fetchUserCrime)?.oldSystemStatus?.ocNameAndStatusText).toContain(
+      "OC will be ready",
+    ),
   );
 });
 

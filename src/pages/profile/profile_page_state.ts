@@ -10,13 +10,13 @@ import type { StatsChartZendraStats } from "../../models/profile/stats_chart_mod
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import { createFormatterForTime } from "../../providers/create_formatter_for_time.ts";
-import { openTappedLink, type TappedLink } from "../../services/open_link.ts";
+import { createFormatterForSingleTime } from "../../providers/create_formatter_for_time.ts";
+import { openLinkByTapSetting, type TappedLink } from "../../services/open_link.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { withTimeout } from "../../utils/with_timeout.ts";
-import { fetchAndMergeEvents, loadSavedEvents } from "./events_cache.ts";
+import { fetchMergeAndSaveEvents, loadSavedEvents } from "./events_cache.ts";
 
 /** Interval for the user's profile, the faction's chain and the user's events. */
 const profileRefreshIntervalSeconds = 20;
@@ -46,7 +46,7 @@ const inactiveChain: ChainModel = {
 /** Fetches data that only one card needs. Returns undefined if the request failed; the last result then stays. */
 export type CardQuery<T> = (page: ProfilePageState, lastResult: T | null) => Promise<T | null | undefined>;
 
-/** The dashboard's state. Cards only read it. After a failed request, the last successful response stays. */
+/** The dashboard's state. Cards change it only through its methods. After a failed request, the last successful response stays. */
 export class ProfilePageState {
   /** The user's profile. Null until the first successful request. */
   profile: OwnProfileExtended | null = null;
@@ -60,14 +60,14 @@ export class ProfilePageState {
   /** When the events were last fetched, in epoch milliseconds. */
   eventsFetchedAt = 0;
   /** Why the events are missing or stale. */
-  eventsError: ApiError | null = null;
+  staleEventsError: ApiError | null = null;
   /** Slowly changing profile data, e.g. money, education, job points and properties. */
   miscProfile: OwnProfileMisc | null = null;
   isMiscLoaded = false;
   /** When `miscProfile` was last fetched, in epoch milliseconds. */
   miscFetchedAt = 0;
   /** Why `miscProfile` is missing or stale. */
-  miscError: ApiError | null = null;
+  staleMiscError: ApiError | null = null;
   virus: UserVirus | null = null;
   /** Whether the virus was fetched. `virus` is then null if the user programs none. */
   isVirusFetched = false;
@@ -104,13 +104,13 @@ export class ProfilePageState {
   private _lastStartedRequestNumber = 0;
   private _lastAppliedRequestNumber = 0;
   private _pendingProfileRequestCount = 0;
-  private _lastKnownChain = { model: inactiveChain, at: 0 };
+  private _lastChainAndFetchTime = { model: inactiveChain, at: 0 };
   private _runningMiscRefresh: Promise<void> | null = null;
   private _runningEventsRefresh: Promise<void> | null = null;
   private readonly _cardNames: readonly string[];
   private readonly _initialQueryPromises: Promise<void>[] = [];
-  private readonly _cardQueryRunCounts = new Map<CardQuery<unknown>, number>();
-  private readonly _cardQueryResults = observable.map<CardQuery<unknown>, unknown>([], { deep: false });
+  private readonly _runCountsByCardQuery = new Map<CardQuery<unknown>, number>();
+  private readonly _resultsByCardQuery = observable.map<CardQuery<unknown>, unknown>([], { deep: false });
   private _stopRefreshTimer: (() => void) | undefined;
   private _reactionDisposers: (() => void)[] = [];
 
@@ -121,9 +121,9 @@ export class ProfilePageState {
       profile: observableRef,
       chainModel: observableRef,
       events: observableRef,
-      eventsError: observableRef,
+      staleEventsError: observableRef,
       miscProfile: observableRef,
-      miscError: observableRef,
+      staleMiscError: observableRef,
       virus: observableRef,
       rankedWar: observableRef,
       loadError: observableRef,
@@ -137,14 +137,14 @@ export class ProfilePageState {
       _lastStartedRequestNumber: false,
       _lastAppliedRequestNumber: false,
       _pendingProfileRequestCount: false,
-      _lastKnownChain: false,
+      _lastChainAndFetchTime: false,
       _runningMiscRefresh: false,
       _runningEventsRefresh: false,
       _cardNames: false,
       _initialQueryPromises: false,
-      _cardQueryRunCounts: false,
-      _cardQueryResults: false,
-      getCardQueryResult: false,
+      _runCountsByCardQuery: false,
+      _resultsByCardQuery: false,
+      pollQueryAndGetResult: false,
       _stopRefreshTimer: false,
       _reactionDisposers: false,
     } as const;
@@ -193,7 +193,7 @@ export class ProfilePageState {
   }
 
   private _rerunCardQueries() {
-    for (const query of this._cardQueryRunCounts.keys())
+    for (const query of this._runCountsByCardQuery.keys())
       unawaited(this.runCardQuery(query, { ignoreLastResult: true }), "dashboard");
   }
 
@@ -275,7 +275,7 @@ export class ProfilePageState {
       () => this._pendingProfileRequestCount--,
     );
     const chainModel = await withTimeout(chainRequest, maxChainRequestWaitMs, new Error("late")).catch(() =>
-      this._getLastKnownChain(),
+      this._getUnexpiredChainOrInactive(),
     );
     if (!this._isPageMounted || requestNumber < this._lastAppliedRequestNumber) return;
     this._lastAppliedRequestNumber = requestNumber;
@@ -329,17 +329,17 @@ export class ProfilePageState {
     if (the("UserController").factionId === 0) return inactiveChain;
     const chainResponse = await ApiCallsV1.getChainStatus();
     if (!(chainResponse instanceof ApiError)) {
-      this._lastKnownChain = { model: chainResponse, at: clock.now() };
+      this._lastChainAndFetchTime = { model: chainResponse, at: clock.now() };
       // Updates the chain on the dashboard, which may already be visible because it waits at most a second for this
       // response.
       if (this.chainModel && this._isPageMounted) this._updateFields({ chainModel: chainResponse });
     }
-    return this._getLastKnownChain();
+    return this._getUnexpiredChainOrInactive();
   }
 
   /** Returns the last known chain until its timeout, and then an empty chain: further hits are unknown. */
-  private _getLastKnownChain(): ChainModel {
-    const { model, at } = this._lastKnownChain;
+  private _getUnexpiredChainOrInactive(): ChainModel {
+    const { model, at } = this._lastChainAndFetchTime;
     return clock.getMsSince(at) <= (model.chain.timeout ?? 0) * 1000 ? model : inactiveChain;
   }
 
@@ -369,17 +369,17 @@ export class ProfilePageState {
   }
 
   private async _fetchAndStoreEvents() {
-    const eventsResponse = await fetchAndMergeEvents(this.events);
+    const eventsResponse = await fetchMergeAndSaveEvents(this.events);
     if (!this._isPageMounted) return;
     if (!(eventsResponse instanceof ApiError))
       this._updateFields({
         events: eventsResponse,
         areEventsFetched: true,
         eventsFetchedAt: clock.now(),
-        eventsError: null,
+        staleEventsError: null,
       });
     else if (clock.getMsSince(this.eventsFetchedAt) > minDataAgeForErrorMs)
-      this._updateFields({ eventsError: eventsResponse });
+      this._updateFields({ staleEventsError: eventsResponse });
   }
 
   /**
@@ -390,7 +390,7 @@ export class ProfilePageState {
     this._runningMiscRefresh ??= Promise.allSettled([
       this.getMiscCardInfo(),
       this.getRankedWars(),
-      ...[...this._cardQueryRunCounts.keys()].map((query) => this.runCardQuery(query)),
+      ...[...this._runCountsByCardQuery.keys()].map((query) => this.runCardQuery(query)),
     ]).then((outcomes) => {
       this._runningMiscRefresh = null;
       for (const outcome of outcomes) {
@@ -406,7 +406,7 @@ export class ProfilePageState {
     if (!this._isPageMounted) return;
     const virus = this.isVirusFetched ? this.virus : undefined;
     const rankedWar = this.isRankedWarFetched ? this.rankedWar : undefined;
-    await the("OwnStatusController").setNonStatusEventData({ miscProfile: this.miscProfile, virus, rankedWar });
+    await the("OwnStatusController").setEventDataFromDashboard({ miscProfile: this.miscProfile, virus, rankedWar });
   }
 
   /** Fetches and stores the Misc card's data, e.g. money and education, and the virus that the user is programming. */
@@ -421,10 +421,10 @@ export class ProfilePageState {
         miscProfile: miscResponse,
         isMiscLoaded: true,
         miscFetchedAt: clock.now(),
-        miscError: null,
+        staleMiscError: null,
       });
     else if (clock.getMsSince(this.miscFetchedAt) > minDataAgeForErrorMs)
-      this._updateFields({ miscError: miscResponse });
+      this._updateFields({ staleMiscError: miscResponse });
     if (!(virusResponse instanceof ApiError)) this._updateFields({ virus: virusResponse, isVirusFetched: true });
   }
 
@@ -446,28 +446,28 @@ export class ProfilePageState {
    * Returns the last result of a card's query, or null. The first call registers the query, which then runs once a
    * minute.
    */
-  getCardQueryResult<T>(query: CardQuery<T>): T | null {
+  pollQueryAndGetResult<T>(query: CardQuery<T>): T | null {
     const key = query as CardQuery<unknown>;
-    if (!this._cardQueryRunCounts.has(key)) {
-      this._cardQueryRunCounts.set(key, 0);
+    if (!this._runCountsByCardQuery.has(key)) {
+      this._runCountsByCardQuery.set(key, 0);
       // Starts the query after rendering, because it changes observable state.
       const firstRun = Promise.resolve().then(() => this.runCardQuery(query));
       unawaited(firstRun, "dashboard");
       if (!this.canShowCards) this._initialQueryPromises.push(firstRun);
     }
-    return (this._cardQueryResults.get(key) as T | undefined) ?? null;
+    return (this._resultsByCardQuery.get(key) as T | undefined) ?? null;
   }
 
   /** Runs a card's query now. `ignoreLastResult`: without passing on the last result. */
   async runCardQuery<T>(query: CardQuery<T>, { ignoreLastResult = false } = {}) {
     if (!this._isPageMounted || !this.profile) return;
     const key = query as CardQuery<unknown>;
-    const runNumber = (this._cardQueryRunCounts.get(key) ?? 0) + 1;
-    this._cardQueryRunCounts.set(key, runNumber);
-    const result = await query(this, ignoreLastResult ? null : this.getCardQueryResult(query));
+    const runNumber = (this._runCountsByCardQuery.get(key) ?? 0) + 1;
+    this._runCountsByCardQuery.set(key, runNumber);
+    const result = await query(this, ignoreLastResult ? null : this.pollQueryAndGetResult(query));
     // Ignores a result that arrives after that of a newer run.
-    if (result === undefined || !this._isPageMounted || this._cardQueryRunCounts.get(key) !== runNumber) return;
-    runInAction(() => this._cardQueryResults.set(key, result));
+    if (result === undefined || !this._isPageMounted || this._runCountsByCardQuery.get(key) !== runNumber) return;
+    runInAction(() => this._resultsByCardQuery.set(key, result));
   }
 
   /**
@@ -516,12 +516,12 @@ export class ProfilePageState {
 
   /** Opens a link in the browser that the settings choose for this kind of tap. */
   launchBrowser(link: TappedLink) {
-    openTappedLink(link);
+    openLinkByTapSetting(link);
   }
 
   /** Formats a time in the user's time zone: "14:05 LT tomorrow". */
   formatTime(time: Date): string {
-    return createFormatterForTime(time).formatHourWithDaysElapsed();
+    return createFormatterForSingleTime(time).formatHourWithDaysElapsed();
   }
 
   private _updateFields(changedFields: Partial<ProfilePageState>) {

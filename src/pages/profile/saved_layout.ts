@@ -25,7 +25,7 @@ export function loadCardHeights(columnCount: number): Readonly<Record<string, nu
  * Returns whether the line with this `data-line` was visible when the layout was last saved. True when nothing is saved
  * yet.
  */
-export const wasLineShown = (lineId: string): boolean => loadLayout().visibleLineIds?.includes(lineId) ?? true;
+export const wasLineShownOrUnknown = (lineId: string): boolean => loadLayout().visibleLineIds?.includes(lineId) ?? true;
 
 export function saveLayout(columnCount: number, page: Element) {
   const cardElements = [...page.querySelectorAll<HTMLElement>("[data-card]")];

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { registerAndInit } from "../../config/registry.ts";
+import { registerAndInitInstance } from "../../config/registry.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { clock } from "../../utils/clock.ts";
@@ -21,8 +21,8 @@ beforeEach(async () => {
     return { status, reason: "", headers: {}, setCookieHeaders: [], body: new TextEncoder().encode(text) };
   };
   Object.defineProperty(platform, "http", { value: { request: mockRequest } });
-  registerAndInit("SettingsProvider", new SettingsProvider());
-  registerAndInit("UserController", { alternativeZendraStatsKey: "a/../key" } as never);
+  registerAndInitInstance("SettingsProvider", new SettingsProvider());
+  registerAndInitInstance("UserController", { alternativeZendraStatsKey: "a/../key" } as never);
 });
 afterEach(() => platform.end());
 
@@ -45,7 +45,7 @@ test("retries after an hour for a rejected key, after minutes for a server error
   clock.step(59 * 60_000);
   expect(await loadStatsHistory(keyErrorResult)).toBe(keyErrorResult);
   expect(requestedUrls).toHaveLength(1);
-  registerAndInit("UserController", { alternativeZendraStatsKey: "another" } as never);
+  registerAndInitInstance("UserController", { alternativeZendraStatsKey: "another" } as never);
   createResponse = () => {
     throw new PlatformError("network", "");
   };

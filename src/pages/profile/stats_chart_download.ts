@@ -11,14 +11,14 @@ import type { CardQuery } from "./profile_page_state.ts";
 const hourMs = 3_600_000;
 const statsHistoryLifetimeMs = 26 * hourMs;
 
-const userNotFoundMessage =
+const userNotFoundAdvice =
   "User not found. Please make sure you are using the same API key in Zendra Stats and Zendra Kuvo, or configure your " +
   "Zendra Stats API key in Zendra Kuvo Settings > Alternative API Keys";
 
 /** Formats an error message from Zendra Stats for the user. Adds advice if the service doesn't know the user. */
 export function formatZendraStatsErrorMessage(message: string | null, { prefix = "" } = {}): string {
   const text = (message ?? "").replace(/^\s*error:\s*/i, "").trim() || "Unknown error";
-  return prefix + (text.toLowerCase() === "user not found." ? userNotFoundMessage : text);
+  return prefix + (text.toLowerCase() === "user not found." ? userNotFoundAdvice : text);
 }
 
 const errorTextsByStatus: [statuses: number[], text: string][] = [

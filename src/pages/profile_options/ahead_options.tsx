@@ -1,48 +1,48 @@
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import {
+  type EventWithNumericAheadTime,
   getAheadSettingName,
-  type NotificationWithAheadTime,
 } from "../../providers/own_status/profile_notification.ts";
 import type { NotificationType } from "../../services/exact_alarms.ts";
 import { SelectRow } from "../../widgets/common/form.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 
-type LeadTimeOptions = readonly (readonly [value: number, label: string])[];
+type LeadTimeValuesAndLabels = readonly (readonly [value: number, label: string])[];
 
 interface LeadTimePageConfig {
-  event: NotificationWithAheadTime;
+  event: EventWithNumericAheadTime;
   title: string;
   /** Names the event at the end of the page's introduction: "before ...". */
   eventText: string;
   /** Lead times in seconds, for notifications and timers. */
-  notificationAndTimerOptions: LeadTimeOptions;
+  notificationAndTimerOptions: LeadTimeValuesAndLabels;
   /** Lead times in minutes, for alarms. */
-  alarmOptions: LeadTimeOptions;
+  alarmOptions: LeadTimeValuesAndLabels;
 }
 
-const shortLeadTimesInSeconds: LeadTimeOptions = [
+const shortLeadTimesInSeconds: LeadTimeValuesAndLabels = [
   [20, "20 seconds"],
   [40, "40 seconds"],
   [60, "1 minute"],
   [120, "2 minutes"],
   [300, "5 minutes"],
 ];
-const shortLeadTimesInMinutes: LeadTimeOptions = [
+const shortLeadTimesInMinutes: LeadTimeValuesAndLabels = [
   [0, "Same minute"],
   [1, "1 minute before"],
   [2, "2 minutes before"],
   [5, "5 minutes before"],
   [10, "10 minutes before"],
 ];
-const longLeadTimesInMinutes: LeadTimeOptions = [
+const longLeadTimesInMinutes: LeadTimeValuesAndLabels = [
   [1, "1 minute"],
   [10, "10 minutes"],
   [30, "30 minutes"],
   [60, "1 hour"],
   [360, "6 hours"],
 ];
-const convertOptionsToSeconds = (minutes: LeadTimeOptions): LeadTimeOptions =>
+const convertOptionsToSeconds = (minutes: LeadTimeValuesAndLabels): LeadTimeValuesAndLabels =>
   minutes.map(([value, label]) => [value * 60, label] as const);
 
 const hospitalPageConfig: LeadTimePageConfig = {
@@ -75,7 +75,11 @@ const warPageConfig: LeadTimePageConfig = {
 };
 
 /** Adds the stored value to the options if it is no longer one of them, so that the page still shows it. */
-const addStoredValueIfMissing = (options: LeadTimeOptions, storedValue: number, unit: string): LeadTimeOptions =>
+const addStoredValueIfMissing = (
+  options: LeadTimeValuesAndLabels,
+  storedValue: number,
+  unit: string,
+): LeadTimeValuesAndLabels =>
   options.some(([value]) => value === storedValue) ? options : [...options, [storedValue, `${storedValue} ${unit}`]];
 
 /** Creates a page with settings for how long before an event its notification, alarm or timer goes off. */
@@ -85,7 +89,7 @@ const createLeadTimePage = (pageConfig: LeadTimePageConfig) =>
     const renderRow = (
       label: string,
       notificationType: NotificationType,
-      timeOptions: LeadTimeOptions,
+      timeOptions: LeadTimeValuesAndLabels,
       unit: string,
     ) => {
       const settingKey = getAheadSettingName(pageConfig.event, notificationType);

@@ -37,7 +37,7 @@ const eventLabels: Record<ProfileNotification, string> = {
 const notificationEvents = Object.keys(eventLabels) as ProfileNotification[];
 
 /** Link below an event to the page with its notification times. */
-const notificationTimePages: Partial<Record<ProfileNotification, readonly [label: string, page: keyof Pages]>> = {
+const notificationTimePageLinks: Partial<Record<ProfileNotification, readonly [label: string, page: keyof Pages]>> = {
   travel: ["Travel timings & text", "TravelOptionsAndroid"],
   hospital: ["Hospital notification timings", "HospitalAheadOptions"],
   jail: ["Jail notification timings", "JailAheadOptions"],
@@ -87,7 +87,7 @@ const NotificationTypeRow = observer(({ event }: { event: ProfileNotification })
 });
 
 function NotificationTimesLink({ event }: { event: ProfileNotification }) {
-  const [label, page] = notificationTimePages[event] ?? [];
+  const [label, page] = notificationTimePageLinks[event] ?? [];
   if (!label || !page || !hasPage(page)) return null;
   return <NavigationRow isIndented label={label} openPage={() => the("Navigation").open(page, {} as never)} />;
 }

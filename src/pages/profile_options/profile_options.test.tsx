@@ -7,7 +7,7 @@ import { provide, the } from "../../config/registry.ts";
 import { Datum, StatsChartZendraStats } from "../../models/profile/stats_chart_model.ts";
 import { Navigation } from "../../providers/navigation.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
-import { onLog } from "../../utils/log.ts";
+import { redirectLogTo } from "../../utils/log.ts";
 import { OpenedPages } from "../../widgets/common/opened_pages.tsx";
 import { ProfilePageState } from "../profile/profile_page_state.ts";
 import { JailAheadOptions, WarAheadOptions } from "./ahead_options.tsx";
@@ -19,7 +19,7 @@ import { getAvailableChartRanges, moveCard } from "./profile_options_page_state.
 let platform: TestPlatform;
 let removeLogListener: () => void;
 beforeEach(async () => {
-  removeLogListener = onLog(() => undefined);
+  removeLogListener = redirectLogTo(() => undefined);
   platform = await createTestPlatform();
   provide("Navigation", () => new Navigation());
   provide("SettingsProvider", () => new SettingsProvider());

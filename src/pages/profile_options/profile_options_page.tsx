@@ -9,7 +9,7 @@ import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { SettingSwitchRow } from "../../widgets/common/setting_switch_row.tsx";
 import { SortableList, useSortableRow } from "../../widgets/common/sortable_list.tsx";
 import {
-  type ChartRange,
+  type ChartRangeOption,
   getAvailableChartRanges,
   moveCard,
   setStatsChartEnabled,
@@ -35,7 +35,7 @@ const ProfileOptionsPage = observer((props: Props) => {
         <ExpandablePanelsAndMiscSections />
         <hr />
         <FormSection title="CARDS ORDER">
-          <SortableList ids={[...profileSectionOrder]} onMove={moveCard}>
+          <SortableList ids={[...profileSectionOrder]} onRowIndexChange={moveCard}>
             {profileSectionOrder.map((name) => (
               <SortableCardName key={name} name={name} />
             ))}
@@ -209,7 +209,7 @@ const StatsChartSection = observer(({ chart }: { chart: Props["statsChart"] }) =
   );
 });
 
-const ChartRangeRow = observer(({ options, hasData }: { options: ChartRange[]; hasData: boolean }) => {
+const ChartRangeRow = observer(({ options, hasData }: { options: ChartRangeOption[]; hasData: boolean }) => {
   const settings = the("SettingsProvider");
   const storedRange = settings.zendraStatsChartRange;
   return (

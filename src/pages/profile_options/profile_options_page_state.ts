@@ -16,10 +16,10 @@ export function setStatsChartEnabled(on: boolean) {
 }
 
 /** Number of months and label. 0 months: all data. */
-export type ChartRange = readonly [months: number, label: string];
+export type ChartRangeOption = readonly [months: number, label: string];
 
 /** Each range with the number of months that the data must exceed for it. */
-const allChartRanges: readonly (readonly [...ChartRange, over: number])[] = [
+const allChartRanges: readonly (readonly [...ChartRangeOption, over: number])[] = [
   [3, "3 Months", Number.NEGATIVE_INFINITY],
   [6, "6 Months", 5],
   [12, "1 Year", 11],
@@ -31,7 +31,7 @@ const monthSeconds = 30 * 86_400;
 
 /** Returns the ranges that the user's data covers, or all ranges if there is no data. */
 export function getAvailableChartRanges(chart: StatsChartZendraStats | null): {
-  options: ChartRange[];
+  options: ChartRangeOption[];
   hasData: boolean;
 } {
   const timestamps = (chart?.data ?? []).flatMap(({ timestamp }) => timestamp ?? []);

@@ -5,16 +5,16 @@ import {
   canBeEquipped,
   getQuickItemKey,
   getQuickItemName,
-  isRefill,
+  isFactionRefill,
 } from "../../providers/quick_items/quick_item_lists.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { useSortableRow } from "../../widgets/common/sortable_list.tsx";
 import { getItemIcon } from "../../widgets/items/item_icon.ts";
 
-function getQuickItemIcon(item: QuickItem) {
+function getQuickItemIconPath(item: QuickItem) {
   if (item.isLoadout) return mdiBagPersonal;
-  if (isRefill(item)) return mdiLightningBoltCircle;
+  if (isFactionRefill(item)) return mdiLightningBoltCircle;
   return getItemIcon(item.itemType);
 }
 
@@ -39,7 +39,7 @@ export function ItemRow({ item, name, children }: ItemRowProps) {
   return (
     <div className={`qo-row k-opt ${item.isLoadout ? "qo-loadout" : ""}`}>
       <span>
-        <Icon path={getQuickItemIcon(item)} className={color} />
+        <Icon path={getQuickItemIconPath(item)} className={color} />
         <span>
           {name}
           {item.inventory !== null && item.isGrouped && <small className="k-quiet"> (inv: x{item.inventory})</small>}

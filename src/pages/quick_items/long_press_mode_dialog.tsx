@@ -47,7 +47,12 @@ export function LongPressModeDialog({ onConfirm, onClose }: Props) {
         to activate the item picker.
       </p>
       <p style={{ margin: "12px 0" }}>Once in add mode, tap or long-press anywhere to exit.</p>
-      <FillBar fraction={heldMs / requiredHoldMs} color="var(--mui-palette-warning-main)" size="thin" label="Held" />
+      <FillBar
+        fraction={heldMs / requiredHoldMs}
+        color="var(--mui-palette-warning-main)"
+        size="thin"
+        accessibleName="Held"
+      />
       <Button
         fullWidth
         variant="contained"

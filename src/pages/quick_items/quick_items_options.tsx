@@ -7,7 +7,7 @@ import { the } from "../../config/registry.ts";
 import { getQuickItemKey, type QuickItemOwner } from "../../providers/quick_items/quick_item_lists.ts";
 import { analytics } from "../../services/analytics.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { AddButton } from "../../widgets/common/add_button.tsx";
+import { AddToListAboveButton } from "../../widgets/common/add_button.tsx";
 import { ConfirmDialog } from "../../widgets/common/confirm_dialog.tsx";
 import { FormSection, SwitchRow } from "../../widgets/common/form.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
@@ -28,7 +28,7 @@ const QuickItemsOptions = observer(({ owner }: { owner: QuickItemOwner }) => {
   const [state] = useState(() => new QuickItemsOptionsState(owner));
   useEffect(() => {
     analytics.logScreenView("quick_items");
-    unawaited(state.loadItems(), "quick items");
+    unawaited(state.loadItemsForFactionList(), "quick items");
   }, [state]);
   const settings = the("SettingsProvider");
   const areQuickItemsEnabled = settings[enabledSettingKeys[owner]];
@@ -86,7 +86,7 @@ const PersonalItemOptions = observer(({ state }: Props) => {
 });
 
 const ActiveItems = observer(({ state }: Props) => {
-  const { quickItemsProvider, itemOwner, openDialog, removeItem } = state;
+  const { quickItemsProvider, itemOwner, openDialog, removeItemWithUndo } = state;
   const { quickItems, moveItem } = quickItemsProvider;
   const { quickItemsHoldToAdd } = the("SettingsProvider");
   return (
@@ -102,12 +102,12 @@ const ActiveItems = observer(({ state }: Props) => {
           LONG-PRESS TO SORT
         </p>
       )}
-      <SortableList ids={quickItems.map(getQuickItemKey)} onMove={moveItem}>
+      <SortableList ids={quickItems.map(getQuickItemKey)} onRowIndexChange={moveItem}>
         {quickItems.map((item) => (
           <ActiveItemRow
             key={getQuickItemKey(item)}
             item={item}
-            onRemove={() => removeItem(item)}
+            onRemove={() => removeItemWithUndo(item)}
             onRename={() => openDialog({ loadout: item })}
           />
         ))}
@@ -124,7 +124,7 @@ const AvailableItems = observer(({ state }: Props) => {
       {itemOwner === "faction" && <SearchField placeholder="Search" value={searchText} onChange={setSearchText} />}
       {availableItems.map((item) => (
         <ItemRow key={getQuickItemKey(item)} item={item} name={item.name}>
-          <AddButton
+          <AddToListAboveButton
             name={item.name ?? ""}
             isAdded={quickItemsProvider.hasItem(item)}
             onAdd={() => state.addItem(item)}
@@ -138,7 +138,7 @@ const AvailableItems = observer(({ state }: Props) => {
       {loadError !== null && (
         <>
           <CardErrorMessage text={`The game's items can't be loaded: ${loadError}`} />
-          <Button onClick={() => unawaited(state.loadItems(), "quick items")}>Try again</Button>
+          <Button onClick={() => unawaited(state.loadItemsForFactionList(), "quick items")}>Try again</Button>
         </>
       )}
     </FormSection>

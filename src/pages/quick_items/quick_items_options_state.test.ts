@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test } from "vitest";
 import { createTestPlatform } from "../../../host/testing.ts";
-import { registerAndInit } from "../../config/registry.ts";
+import { registerAndInitInstance } from "../../config/registry.ts";
 import { QuickItemsProvider } from "../../providers/quick_items/quick_items_provider.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import { QuickItemsOptionsState } from "./quick_items_options_state.ts";
@@ -8,7 +8,7 @@ import { QuickItemsOptionsState } from "./quick_items_options_state.ts";
 test("keeps added items in the list until the page is reopened, and restores removed items at their old position", async () => {
   const platform = await createTestPlatform();
   onTestFinished(() => platform.end());
-  const quickItemList = registerAndInit("QuickItemsProvider", new QuickItemsProvider("own"));
+  const quickItemList = registerAndInitInstance("QuickItemsProvider", new QuickItemsProvider("own"));
   await quickItemList.whenLoaded;
   const state = new QuickItemsOptionsState("own");
   const itemsBefore = state.availableItems;
@@ -21,7 +21,7 @@ test("keeps added items in the list until the page is reopened, and restores rem
   // Removes an item and restores it with the toast's Undo button.
   const toasts = recordToasts(({ action }) => action);
   const activeItems = quickItemList.quickItems;
-  state.removeItem(activeItems[0]!);
+  state.removeItemWithUndo(activeItems[0]!);
   expect(quickItemList.quickItems).toEqual(activeItems.slice(1));
   toasts[0]!.run();
   expect(quickItemList.quickItems).toEqual(activeItems);

@@ -22,18 +22,18 @@ export class QuickItemsOptionsState {
    * Keys of items added since the page was opened. They stay in the list of available items, so that rows don't move
    * under the finger.
    */
-  private _recentlyAddedItemKeys: readonly string[] = [];
-  private _catalogueItems: readonly QuickItem[] | null = null;
+  private _itemKeysAddedSinceOpening: readonly string[] = [];
+  private _quickItemsFromCatalogue: readonly QuickItem[] | null = null;
 
   constructor(owner: QuickItemOwner) {
     this.itemOwner = owner;
-    makeAutoObservable<this, "_recentlyAddedItemKeys" | "_catalogueItems">(
+    makeAutoObservable<this, "_itemKeysAddedSinceOpening" | "_quickItemsFromCatalogue">(
       this,
       {
         itemOwner: false,
         openedDialog: observableRef,
-        _recentlyAddedItemKeys: observableRef,
-        _catalogueItems: observableRef,
+        _itemKeysAddedSinceOpening: observableRef,
+        _quickItemsFromCatalogue: observableRef,
       },
       { autoBind: true },
     );
@@ -44,7 +44,7 @@ export class QuickItemsOptionsState {
   }
 
   get areItemsLoading() {
-    return this.itemOwner === "faction" && this._catalogueItems === null && this.loadError === null;
+    return this.itemOwner === "faction" && this._quickItemsFromCatalogue === null && this.loadError === null;
   }
 
   /**
@@ -53,20 +53,20 @@ export class QuickItemsOptionsState {
    */
   get availableItems(): readonly QuickItem[] {
     const searchText = this.searchText.trim().toLowerCase();
-    const allItems = [...quickItemListConfigs[this.itemOwner].extras, ...(this._catalogueItems ?? [])];
+    const allItems = [...quickItemListConfigs[this.itemOwner].extras, ...(this._quickItemsFromCatalogue ?? [])];
     const isItemOffered = (item: QuickItem) =>
-      !this.quickItemsProvider.hasItem(item) || this._recentlyAddedItemKeys.includes(getQuickItemKey(item));
+      !this.quickItemsProvider.hasItem(item) || this._itemKeysAddedSinceOpening.includes(getQuickItemKey(item));
     return allItems.filter((item) => isItemOffered(item) && item.name?.toLowerCase().includes(searchText));
   }
 
   /** Loads the game's items for the faction's list. Does nothing for the personal list, which doesn't offer them. */
-  async loadItems() {
+  async loadItemsForFactionList() {
     if (this.itemOwner === "own") return;
     this.loadError = null;
     const itemsResponse = await the("ItemCatalogue").getItems();
     runInAction(() => {
       if (itemsResponse instanceof ApiError) this.loadError = itemsResponse.zendraErrorDetails;
-      else this._catalogueItems = listAvailableQuickItems(this.itemOwner, itemsResponse);
+      else this._quickItemsFromCatalogue = listAvailableQuickItems(this.itemOwner, itemsResponse);
     });
   }
 
@@ -75,12 +75,12 @@ export class QuickItemsOptionsState {
   }
 
   addItem(item: QuickItem) {
-    this._recentlyAddedItemKeys = [...this._recentlyAddedItemKeys, getQuickItemKey(item)];
+    this._itemKeysAddedSinceOpening = [...this._itemKeysAddedSinceOpening, getQuickItemKey(item)];
     this.quickItemsProvider.addItem(item);
   }
 
   /** Removes an item, and shows a toast that offers to undo this. */
-  removeItem(item: QuickItem) {
+  removeItemWithUndo(item: QuickItem) {
     const index = this.quickItemsProvider.quickItems.findIndex(
       (quickItem) => getQuickItemKey(quickItem) === getQuickItemKey(item),
     );

@@ -32,5 +32,5 @@ test("doesn't remove a faction from the war roster when its add button is tapped
   const removeButton = await screen.findByRole<HTMLButtonElement>("button", { name: "Remove Fox from War page" });
   fireEvent.click(removeButton);
   await vi.waitFor(() => expect(removeButton.disabled).toBe(false));
-  expect(the("WarController").hasFaction(5)).toBe(true);
+  expect(the("WarController").isFactionAdded(5)).toBe(true);
 });

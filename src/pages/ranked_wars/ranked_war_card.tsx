@@ -3,7 +3,7 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { WarFaction } from "../../models/chaining/ranked_wars_model.ts";
-import { createFormatterForTime } from "../../providers/create_formatter_for_time.ts";
+import { createFormatterForSingleTime } from "../../providers/create_formatter_for_time.ts";
 import { getWarProgressFraction, type WarStatus, type WarWithId } from "../../providers/war/ranked_wars_state.ts";
 import { getGameUrl, openLink } from "../../services/open_link.ts";
 import { clock } from "../../utils/clock.ts";
@@ -16,7 +16,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { FillBar } from "../../widgets/common/fill_bar.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { useLongPress } from "../../widgets/common/use_long_press.ts";
-import { addIdToList } from "../../widgets/player_lists/add_id_to_list.ts";
+import { addIdAndGetToast } from "../../widgets/player_lists/add_id_to_list.ts";
 import { removeFactionWithUndo } from "../../widgets/war/remove_faction.ts";
 
 interface Props {
@@ -42,7 +42,7 @@ export const RankedWarCard = observer(({ war: [id, rankedWar], status }: Props) 
             key={factionId}
             id={factionId}
             faction={warFaction}
-            scoreLead={factionScores[index]! - (factionScores[1 - index] ?? 0)}
+            signedScoreLead={factionScores[index]! - (factionScores[1 - index] ?? 0)}
             isLeft={index === 0}
           />
         ))}
@@ -56,7 +56,7 @@ export const RankedWarCard = observer(({ war: [id, rankedWar], status }: Props) 
             className="rw-progress"
             fraction={getWarProgressFraction(rankedWar)}
             color="var(--mui-fill-okay)"
-            label="Progress"
+            accessibleName="Progress"
           >
             {(getWarProgressFraction(rankedWar) * 100).toFixed(0)}%
           </FillBar>
@@ -86,7 +86,7 @@ const maxDistanceForWeekdayMs = 6 * 86_400_000;
  */
 const WarTimeText = observer(({ epochSeconds }: { epochSeconds: number | null | undefined }) => {
   const warTime = msToClampedDate((epochSeconds ?? 0) * 1000);
-  const { formatDayWeek, formatDayMonth, formatHour } = createFormatterForTime(warTime);
+  const { formatDayWeek, formatDayMonth, formatHour } = createFormatterForSingleTime(warTime);
   const isWithinSixDays = Math.abs(warTime.getTime() - clock.now()) < maxDistanceForWeekdayMs;
   return `${isWithinSixDays ? formatDayWeek : `on ${formatDayMonth}`} @ ${formatHour}`;
 });
@@ -95,15 +95,15 @@ interface FactionSideProps {
   id: string;
   faction: WarFaction;
   /** This faction's score minus the opponent's. */
-  scoreLead: number;
+  signedScoreLead: number;
   isLeft: boolean;
 }
 
-const FactionSide = observer(({ id, faction, scoreLead, isLeft }: FactionSideProps) => {
+const FactionSide = observer(({ id, faction, signedScoreLead, isLeft }: FactionSideProps) => {
   const name = HtmlParser.fix(faction.name ?? "");
   const openFactionPage = (tap: "short" | "long") => openLink(getGameUrl(`factions.php?step=profile&ID=${id}`), tap);
   const longPressHandlers = useLongPress(() => openFactionPage("long"));
-  const leadColorClass = scoreLead > 0 ? "k-green" : scoreLead < 0 ? "k-red" : "";
+  const leadColorClass = signedScoreLead > 0 ? "k-green" : signedScoreLead < 0 ? "k-red" : "";
   const toggleButton = <ToggleWarFactionButton id={id} name={name} />;
   return (
     <>
@@ -126,7 +126,7 @@ const ToggleWarFactionButton = observer(({ id, name }: { id: string; name: strin
   const addToRoster = async () => {
     setIsAddingFaction(true);
     try {
-      showToast(await addIdToList("war", id));
+      showToast(await addIdAndGetToast("war", id));
       await pauseAfterButtonChange();
     } finally {
       setIsAddingFaction(false);

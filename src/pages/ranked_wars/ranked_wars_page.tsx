@@ -67,7 +67,7 @@ const RankedWarsPage = observer(() => {
             <IconButton
               icon={searchText === null ? mdiMagnify : mdiClose}
               label={searchText === null ? "Search" : "Close the search field"}
-              caption={searchText === null ? "Search" : "Close"}
+              captionIfRoom={searchText === null ? "Search" : "Close"}
               onTap={() => setSearchText(searchText === null ? "" : null)}
             />
             <SortMenu state={state} />
@@ -121,7 +121,7 @@ const SortMenu = observer(({ state: { selectedStatus, sortsByStatus, setSort } }
   <MenuButton
     icon={mdiSortVariant}
     label="Sort wars"
-    caption="Sort"
+    captionIfRoom="Sort"
     actions={getAvailableSorts(selectedStatus).map((sort) => ({
       icon: sortIcons[sort],
       label: rankedWarSortTitles[sort],
@@ -138,11 +138,11 @@ const warStatusTabs = [
 ] as const;
 
 const WarTabs = observer(({ state, scroller }: Props & { scroller: HTMLElement }) => {
-  const { selectedStatus, searchText, selectStatus, getOwnAndOtherWars, countWarsEverStarted } = state;
+  const { selectedStatus, searchText, selectStatus, getShownOwnAndOtherWars, countWarsEverStarted } = state;
   const swipeHandlers = useTabSwipe(warStatuses, selectedStatus, selectStatus);
   // Renders again when an upcoming war starts.
   useClockValue((now) => countWarsEverStarted(now / 1000));
-  const { ownWar, otherWars } = getOwnAndOtherWars(the("UserController").factionId, clock.epochSeconds());
+  const { ownWar, otherWars } = getShownOwnAndOtherWars(the("UserController").factionId, clock.epochSeconds());
   return (
     <>
       <div className="rw-tabs">

@@ -1,7 +1,7 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { registerAndInit } from "../../config/registry.ts";
+import { registerAndInitInstance } from "../../config/registry.ts";
 import { ChainStatusController } from "../../providers/chain/chain_status_controller.ts";
 import { PlayerNotesController } from "../../providers/notes/player_notes_controller.ts";
 import type { Retal } from "../../providers/retals/retals_controller.ts";
@@ -9,7 +9,7 @@ import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { TargetsProvider } from "../../providers/targets/targets_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { clock, ticker } from "../../utils/clock.ts";
-import { onLog } from "../../utils/log.ts";
+import { redirectLogTo } from "../../utils/log.ts";
 import { RetalCard } from "./retal_card.tsx";
 
 const now = 1_900_000_000;
@@ -17,15 +17,15 @@ const openBrowserPreference = vi.fn();
 let platform: TestPlatform;
 let removeLogListener: () => void;
 beforeEach(async () => {
-  removeLogListener = onLog(() => undefined);
+  removeLogListener = redirectLogTo(() => undefined);
   platform = await createTestPlatform();
   clock.stopAt(now * 1000);
-  registerAndInit("SettingsProvider", new SettingsProvider());
-  registerAndInit("UserController", new UserController());
-  registerAndInit("PlayerNotesController", new PlayerNotesController());
-  registerAndInit("ChainStatusController", new ChainStatusController());
-  registerAndInit("TargetsProvider", new TargetsProvider());
-  registerAndInit("WebViewProvider", { openBrowserPreference } as never);
+  registerAndInitInstance("SettingsProvider", new SettingsProvider());
+  registerAndInitInstance("UserController", new UserController());
+  registerAndInitInstance("PlayerNotesController", new PlayerNotesController());
+  registerAndInitInstance("ChainStatusController", new ChainStatusController());
+  registerAndInitInstance("TargetsProvider", new TargetsProvider());
+  registerAndInitInstance("WebViewProvider", { openBrowserPreference } as never);
 });
 afterEach(async () => {
   cleanup();
@@ -45,7 +45,7 @@ test.each([
   ["with the remaining targets", [7, 8, 9], ["8", "9"]],
   ["with nobody else if the target has just expired", [7, 9], ["8"]],
 ])("starts an attack series at the tapped player and continues %s", async (_, openRetalIds, attackIdList) => {
-  registerAndInit("RetalsController", {
+  registerAndInitInstance("RetalsController", {
     getOpenRetalsAt: () => openRetalIds.map((playerId) => createRetal(playerId, 100)),
   } as never);
   render(<RetalCard retal={createRetal(8, 100)} />);

@@ -5,7 +5,7 @@ import { unknownFightResults } from "../../models/chaining/fight_results.ts";
 import { OtherProfileKuvo } from "../../models/profile/other_profile_kuvo.ts";
 import { startAttackSeries } from "../../providers/chain/attack_series.ts";
 import type { Retal } from "../../providers/retals/retals_controller.ts";
-import { getFairFight } from "../../providers/strength/strength.ts";
+import { getFairFightOrEstimate } from "../../providers/strength/strength.ts";
 import { getReleaseEpochSeconds } from "../../providers/war/release_reminders.ts";
 import { clock } from "../../utils/clock.ts";
 import { padToTwoDigits } from "../../utils/numbers.ts";
@@ -18,9 +18,9 @@ import { isPanicTarget } from "../../widgets/player_card/panic_target_actions.ts
 import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
 import {
   AttackPlayerButton,
-  FactionInfoButton,
+  AttackRespectAndFairFight,
+  FactionNameButton,
   LastActionMark,
-  LastAttackRespect,
 } from "../../widgets/player_card/player_card_elements.tsx";
 import { ToggleTargetButton } from "../../widgets/player_card/toggle_target_button.tsx";
 import { StatsLine } from "../../widgets/stats/stats_line.tsx";
@@ -49,7 +49,7 @@ export const RetalCard = observer(({ retal }: { retal: Retal }) => {
           onAttack={(tap) => unawaited(startAttackSeriesFrom(retal, tap), "attack")}
         />
         {profile?.factionName && (
-          <FactionInfoButton name={name} factionName={profile.factionName} position={profile.factionPosition} />
+          <FactionNameButton name={name} factionName={profile.factionName} position={profile.factionPosition} />
         )}
         <span className="pc-end pc-tight">
           <span className="pc-level">{profile && `L${profile.level}`}</span>
@@ -57,11 +57,14 @@ export const RetalCard = observer(({ retal }: { retal: Retal }) => {
         </span>
       </CardRow>
       <CardRow>
-        <LastAttackRespect {...fightResults} fairFight={getFairFight(playerId, fightResults.fairFight)} />
+        <AttackRespectAndFairFight
+          {...fightResults}
+          fairFight={getFairFightOrEstimate(playerId, fightResults.fairFight)}
+        />
         <LifeBar
           currentLife={profile?.lifeCurrent}
           maximumLife={profile?.lifeMaximum}
-          releaseAt={playerStatus ? getReleaseEpochSeconds({ status: playerStatus }) : 0}
+          releaseEpochSeconds={playerStatus ? getReleaseEpochSeconds({ status: playerStatus }) : 0}
           isJailed={state === "Jail"}
           isAbroad={state === "Traveling" || state === "Abroad"}
         />

@@ -22,7 +22,7 @@ import { RetalCard } from "./retal_card.tsx";
 
 const retalsErrorText = "There was an issue fetching targets, there might be a connection error with the API.";
 
-async function refreshRetals() {
+async function refreshRetalsOrShowError() {
   const retalsController = the("RetalsController");
   const isSamePlayer = createSamePlayerCheck();
   if ((await retalsController.updateRetals()) || !isSamePlayer()) return;
@@ -50,11 +50,16 @@ const RetalsPage = observer(() => {
           <IconButton
             icon={mdiInformationOutline}
             label="About retaliation"
-            caption="About"
+            captionIfRoom="About"
             onTap={openRetalsInfoDialog}
           />
-          <IconButton icon={mdiRefresh} label="Refresh" caption onTap={() => unawaited(refreshRetals, "retaliation")} />
-          <MenuButton icon={mdiCog} label="Options" caption actions={[manageSpiesMenuAction]} />
+          <IconButton
+            icon={mdiRefresh}
+            label="Refresh"
+            captionIfRoom
+            onTap={() => unawaited(refreshRetalsOrShowError, "retaliation")}
+          />
+          <MenuButton icon={mdiCog} label="Options" captionIfRoom actions={[manageSpiesMenuAction]} />
         </>
       }
     >

@@ -10,9 +10,9 @@ const anotherBrowserSignInHelp =
   "Copies an address that lets one browser in, once and within ten minutes. Open it there; the app on an iPhone's home screen has a field for it. Give it to nobody: it opens all that you see here.";
 
 async function copySignInAddress() {
-  const { clientDevice, device } = platform();
+  const { clientDevice, hostComputer } = platform();
   try {
-    await clientDevice.copyText(device.createSignInUrl());
+    await clientDevice.copyText(hostComputer.createSignInUrl());
     showToast({ text: "Copied. It works once, within ten minutes.", color: toastColors.green, seconds: 5 });
   } catch {
     showToast({ text: "The address can't be copied here. Your computer's terminal prints one, too.", seconds: 5 });

@@ -2,12 +2,12 @@ import Button from "@mui/material/Button";
 import { the } from "../../config/registry.ts";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { usePageHandle } from "../../widgets/common/page_handle.ts";
-import { useStream } from "../../widgets/common/use_stream.ts";
+import { useStreamValue } from "../../widgets/common/use_stream.ts";
 
 /** Lists recent failed requests to the game's API, newest first. */
 export default function ApiErrorDialog() {
   const { close } = usePageHandle();
-  const errorEntries = useStream(the("ApiCallerController").apiErrorLog);
+  const errorEntries = useStreamValue(the("ApiCallerController").apiErrorLog);
   return (
     <KuvoDialog
       title="API Error Log"

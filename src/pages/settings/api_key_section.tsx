@@ -29,13 +29,13 @@ export const ApiKeySectionWidget = observer(({ state }: { state: SettingsPageSta
  * layout stays the same, so that no button moves under a finger.
  */
 const ApiKeyForm = observer(({ state }: { state: SettingsPageState }) => {
-  const { isLoadingPlayer, typedKey, keyError, loadError } = state;
+  const { isUserLoadingPlayer, typedKey, keyError, loadError } = state;
   const { usesLocalGame, localGameApiKey, gameApi } = platform().config;
   const hasTypedKey = typedKey.trim() !== "";
   const { isApiKeyValid: hasStoredKey, apiKey } = the("UserController");
   const getButtonProps = (isMainButton: boolean, text: string) => ({
     variant: isMainButton ? ("contained" as const) : ("outlined" as const),
-    children: isMainButton && isLoadingPlayer ? "Loading..." : text,
+    children: isMainButton && isUserLoadingPlayer ? "Loading..." : text,
   });
   return (
     <>
@@ -77,7 +77,7 @@ const ApiKeyForm = observer(({ state }: { state: SettingsPageState }) => {
         <>
           <Button
             {...getButtonProps(!hasTypedKey, "Use the local game's key")}
-            disabled={isLoadingPlayer}
+            disabled={isUserLoadingPlayer}
             onClick={() => unawaited(state.getApiDetails(localGameApiKey, true), "API key")}
           />
           <p className="k-t12 k-quiet">
@@ -90,7 +90,7 @@ const ApiKeyForm = observer(({ state }: { state: SettingsPageState }) => {
       <form
         onSubmit={(event) => {
           event.preventDefault();
-          unawaited(state.loadPlayerOfTypedKey(), "API key");
+          unawaited(state.signInWithTypedKey(), "API key");
         }}
       >
         <ApiKeyField
@@ -101,7 +101,7 @@ const ApiKeyForm = observer(({ state }: { state: SettingsPageState }) => {
           helperText={keyError}
           onChange={(event) => state.setTypedKey(event.target.value)}
         />
-        <Button type="submit" {...getButtonProps(hasTypedKey, "Load")} disabled={!hasTypedKey || isLoadingPlayer} />
+        <Button type="submit" {...getButtonProps(hasTypedKey, "Load")} disabled={!hasTypedKey || isUserLoadingPlayer} />
       </form>
       {!usesLocalGame && <p className="k-t12 k-quiet">Connected to {new URL(gameApi).host}</p>}
       <ApiKeyHelp />
@@ -128,7 +128,7 @@ const ApiKeyField = ({ isUnsent = false, ...props }: TextFieldProps & { isUnsent
 );
 
 const LoadedUserDetails = observer(({ state }: { state: SettingsPageState }) => {
-  const { profile, newestPlayerStatus, arePlayerDetailsOpen, isLoadingPlayer } = state;
+  const { profile, newestPlayerStatus, arePlayerDetailsOpen, isUserLoadingPlayer } = state;
   if (!profile) return null;
   const name = `${profile.name} [${profile.playerId}]`;
   return (
@@ -158,8 +158,8 @@ const LoadedUserDetails = observer(({ state }: { state: SettingsPageState }) => 
             </Button>
             <Button
               variant="outlined"
-              disabled={isLoadingPlayer}
-              onClick={() => unawaited(state.loadPlayerOfTypedKey(), "API key")}
+              disabled={isUserLoadingPlayer}
+              onClick={() => unawaited(state.signInWithTypedKey(), "API key")}
             >
               Reload
             </Button>

@@ -1,6 +1,6 @@
 import { the } from "../../config/registry.ts";
 import { NavigationRow, SwitchRow } from "../../widgets/common/form.tsx";
-import { useStream } from "../../widgets/common/use_stream.ts";
+import { useStreamValue } from "../../widgets/common/use_stream.ts";
 import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
 /** Link to the separate API keys for outside services. */
@@ -56,7 +56,7 @@ function ApiRateSwitch({
   help: string;
 }) {
   const apiCaller = the("ApiCallerController");
-  const value = useStream(apiCaller.apiSettingsStream)[name];
+  const value = useStreamValue(apiCaller.apiSettingsStream)[name];
   return (
     <SwitchRow
       label={label}

@@ -51,7 +51,7 @@ const backupDisabledText =
   "Online backup is temporarily disabled, please check in game or Discord for more information";
 
 /** Creates the section for backups on the server, or a notice if these are switched off for all users. */
-export function onlineBackupSection({ profile }: SettingsPageState): SearchableSection {
+export function createOnlineBackupSection({ profile }: SettingsPageState): SearchableSection {
   const title = "ONLINE BACKUP";
   if (!the("SettingsProvider").backupPrefsEnabledStatusRemoteConfig) {
     const view = (
@@ -78,7 +78,7 @@ export function onlineBackupSection({ profile }: SettingsPageState): SearchableS
 }
 
 /** Creates the section for backups in files on the user's device. */
-export function localBackupSection(): SearchableSection {
+export function createLocalBackupSection(): SearchableSection {
   const settings = the("SettingsProvider");
   return {
     title: "LOCAL BACKUP",

@@ -3,12 +3,12 @@ import { observer } from "mobx-react-lite";
 import { Fragment } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { registerAndInit } from "../../config/registry.ts";
+import { registerAndInitInstance } from "../../config/registry.ts";
 import { FFScouterCacheController } from "../../providers/ffscouter/ffscouter_cache_controller.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { prefs } from "../../services/prefs.ts";
-import { onLog } from "../../utils/log.ts";
+import { redirectLogTo } from "../../utils/log.ts";
 import { createBattleScoreRows } from "./battle_score_rows.tsx";
 
 const openPage = vi.fn();
@@ -21,12 +21,12 @@ const BattleScoreRows = observer(() =>
 );
 
 beforeEach(async () => {
-  removeLogListener = onLog(() => undefined);
+  removeLogListener = redirectLogTo(() => undefined);
   platform = await createTestPlatform();
-  settings = registerAndInit("SettingsProvider", new SettingsProvider());
-  registerAndInit("UserController", new UserController());
-  registerAndInit("Navigation", { open: openPage } as never);
-  registerAndInit("FFScouterCacheController", new FFScouterCacheController());
+  settings = registerAndInitInstance("SettingsProvider", new SettingsProvider());
+  registerAndInitInstance("UserController", new UserController());
+  registerAndInitInstance("Navigation", { open: openPage } as never);
+  registerAndInitInstance("FFScouterCacheController", new FFScouterCacheController());
   openPage.mockReset();
   render(<BattleScoreRows />);
 });

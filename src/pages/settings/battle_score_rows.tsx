@@ -13,7 +13,7 @@ export function createBattleScoreRows(): SearchableRow[] {
   const settings = the("SettingsProvider");
   const rows = [createFFScouterRow()];
   const isFFScouterEnabled = settings.ffScouterEnabledStatusRemoteConfig && settings.ffScouterEnabledStatus === 1;
-  if (isFFScouterEnabled) rows.push({ label: "Prefer FFScouter battle score", view: <FFScouterPreferenceRows /> });
+  if (isFFScouterEnabled) rows.push({ label: "Prefer FFScouter battle score", view: <PreferFFScouterRows /> });
   rows.push(createOvikRow());
   return rows;
 }
@@ -76,7 +76,7 @@ function createOvikRow(): SearchableRow {
   };
 }
 
-const FFScouterPreferenceRows = observer(() => {
+const PreferFFScouterRows = observer(() => {
   const settings = the("SettingsProvider");
   const { preferFFScouterOverEstimated: isFFScouterPreferred, ffsOverrideSpyMonths: storedMonths } = settings;
   const [sliderValue, setSliderValue] = useState<number | null>(null);

@@ -4,8 +4,12 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
-import { type DrawerSection, drawerSections } from "../../models/drawer_section.ts";
-import { alwaysVisibleSections, getOrderedSections, isSectionVisible } from "../../providers/drawer_page_state.ts";
+import { type DrawerSection, drawerSectionsAndDividers } from "../../models/drawer_section.ts";
+import {
+  alwaysVisibleSections,
+  getOrderedSections,
+  isSectionEnabledInSettings,
+} from "../../providers/drawer_page_state.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
@@ -15,7 +19,7 @@ import { labelAndIconBySection } from "../../widgets/drawer/section_labels.ts";
 
 function toggleDrawerSection(section: DrawerSection) {
   const settings = the("SettingsProvider");
-  const isVisible = isSectionVisible(section);
+  const isVisible = isSectionEnabledInSettings(section);
   if (section === "stockMarket") settings.changeStockExchangeInMenu(!isVisible);
   else if (section === "wiki") settings.showWikiInDrawer = !isVisible;
   else if (section === "rankedWars") settings.changeRankedWarsInMenu(!isVisible);
@@ -31,7 +35,7 @@ function toggleDrawerSection(section: DrawerSection) {
 
 function resetDrawerSections() {
   const settings = the("SettingsProvider");
-  settings.drawerSectionOrder = [...drawerSections];
+  settings.drawerSectionOrder = [...drawerSectionsAndDividers];
   settings.changeDisableTravelSection(false);
   settings.changeRankedWarsInMenu(false);
   settings.changeStockExchangeInMenu(false);
@@ -68,7 +72,7 @@ const DrawerSectionsPage = observer(() => {
       }
     >
       <div className="k-form">
-        <SortableList ids={availableSections} onMove={moveSection}>
+        <SortableList ids={availableSections} onRowIndexChange={moveSection}>
           {availableSections.map((section) => (
             <DrawerSectionRow key={section} section={section} />
           ))}
@@ -104,7 +108,7 @@ export default DrawerSectionsPage;
 const DrawerSectionRow = observer(({ section }: { section: DrawerSection }) => {
   const { label, icon } = labelAndIconBySection[section];
   const { row, handle } = useSortableRow(section, label);
-  const isVisible = isSectionVisible(section);
+  const isVisible = isSectionEnabledInSettings(section);
   return (
     <div
       {...row}

@@ -14,7 +14,7 @@ import { createSettingSwitchRow } from "../../widgets/settings/setting_rows.tsx"
 const placementCheckIntervalSeconds = 3;
 
 /** Places or removes a home screen widget. Also shows widgets placed on other devices. */
-const HomeWidgetRow = observer(({ widget, label }: { widget: WidgetName; label: string }) => {
+const PlaceOrRemoveWidgetRow = observer(({ widget, label }: { widget: WidgetName; label: string }) => {
   const [isWidgetPlaced, setIsWidgetPlaced] = useState(false);
   const isVisible = useIsPageVisible("settings");
   const updateIsPlaced = async () =>
@@ -25,7 +25,7 @@ const HomeWidgetRow = observer(({ widget, label }: { widget: WidgetName; label: 
     return ticker.everySeconds(placementCheckIntervalSeconds, updateIsPlaced);
   });
   const removeWidget = async () => {
-    await platform().widgets.removeWidget(widget);
+    await platform().widgets.markWidgetAsRemoved(widget);
     await updateIsPlaced();
   };
   const helpText = isWidgetPlaced
@@ -50,11 +50,14 @@ const HomeWidgetRow = observer(({ widget, label }: { widget: WidgetName; label: 
 });
 
 /** Places home screen widgets and sets their appearance and tap actions. */
-export function homeWidgetSection(): SearchableSection {
+export function createHomeWidgetSection(): SearchableSection {
   const settings = the("SettingsProvider");
   const rows: SearchableRow[] = [
-    { label: "Status widget", view: <HomeWidgetRow widget="HomeWidgetZendraKuvo" label="Status widget" /> },
-    { label: "Ranked war widget", view: <HomeWidgetRow widget="HomeWidgetRankedWar" label="Ranked war widget" /> },
+    { label: "Status widget", view: <PlaceOrRemoveWidgetRow widget="HomeWidgetZendraKuvo" label="Status widget" /> },
+    {
+      label: "Ranked war widget",
+      view: <PlaceOrRemoveWidgetRow widget="HomeWidgetRankedWar" label="Ranked war widget" />,
+    },
     createSettingSwitchRow("appwidgetDarkMode", "Dark mode"),
     createSettingSwitchRow(
       "appwidgetRemoveShortcutsOneRowLayout",

@@ -1,7 +1,7 @@
 import Button from "@mui/material/Button";
 import { hasPage } from "../../config/pages.ts";
 import { find, the } from "../../config/registry.ts";
-import { drawerSections } from "../../models/drawer_section.ts";
+import { drawerSectionsAndDividers } from "../../models/drawer_section.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { labelAndIconBySection } from "../../widgets/drawer/section_labels.ts";
@@ -28,7 +28,7 @@ export function miscSection(): SearchableSection {
       ),
     });
   }
-  const launchSections = drawerSections
+  const launchSections = drawerSectionsAndDividers
     .filter((section) => !section.startsWith("divider") && hasPage(`section:${section}`))
     .map((section) => [section as string, labelAndIconBySection[section].label] as const);
   const browserChoices = find("WebViewProvider")

@@ -18,7 +18,9 @@ const endSession = vi.fn(async () => undefined);
 beforeEach(async () => {
   app = await createTestApp({ withLocalGame: true });
   shownToasts = recordToasts(({ text }) => text);
-  Object.defineProperty(app, "webViews", { value: { endGameSession: endSession, getViewIds: async () => [] } });
+  Object.defineProperty(app, "webViews", {
+    value: { endAndForgetGameSession: endSession, getViewIds: async () => [] },
+  });
   await signIn(app.game.key);
   render(<NativeLoginWidget state={new NativeLoginWidgetState()} />);
   tapButton("Open the login");
@@ -124,7 +126,7 @@ test.each([
   ["offline", "Please check your Internet connection and try again!"],
   ["silent", "There was an error with the authentication, please try again!"],
 ])("keeps the typed login for a retry when the game is %s", async (state, text) => {
-  app.reachability.isGameReachable = async () => state !== "offline";
+  app.gameReachability.isGameReachable = async () => state !== "offline";
   app.gameLogin.logInWithPassword = () => Promise.reject(new PlatformError("network", state));
   submitLogin(email, "kuvo");
   await waitFor(() => expect(shownToasts).toEqual([text]));

@@ -15,7 +15,7 @@ import type { NativeLoginWidgetState } from "./native_login_widget_state.ts";
 
 type Props = { state: NativeLoginWidgetState };
 
-const loginMethodTexts = {
+const loggedInTextsByMethod = {
   password: "Logged in with Zendra user/pass",
   google: "Logged in with Google",
   apple: "Logged in with Apple",
@@ -40,7 +40,7 @@ export const NativeLoginWidget = observer(({ state }: Props) => {
             </div>
           ) : (
             <>
-              <b className="k-green">{loginMethodTexts[loginMethod]}</b>
+              <b className="k-green">{loggedInTextsByMethod[loginMethod]}</b>
               <RejectedLoginWarning />
             </>
           )}

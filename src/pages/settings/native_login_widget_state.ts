@@ -71,7 +71,7 @@ export class NativeLoginWidgetState {
     } catch (error) {
       logLoginError(error);
       const isOnline = await platform()
-        .reachability.isGameReachable()
+        .gameReachability.isGameReachable()
         .catch(() => true);
       this._showMessage(isOnline ? loginErrorMessage : offlineMessage);
     } finally {
@@ -82,7 +82,7 @@ export class NativeLoginWidgetState {
   private async _handleLoginRefusal({ refusalMessage, captchaRequired }: LoginRefusal, email: string) {
     if (captchaRequired) {
       this._showMessage("Too many failed attempts, please complete the captcha, then try again");
-      unawaited(this._solveCaptchaAndRetry(email), "captcha");
+      unawaited(this._showCaptchaThenRetryLogin(email), "captcha");
     } else if (refusalMessage === null) {
       this._showMessage(loginErrorMessage);
     } else if (refusalMessage === "Password check is failed") {
@@ -98,7 +98,7 @@ export class NativeLoginWidgetState {
   }
 
   /** Opens the game's captcha for the user, and logs in again once it is solved. */
-  private async _solveCaptchaAndRetry(email: string) {
+  private async _showCaptchaThenRetryLogin(email: string) {
     const url = getGameUrl(`mobileCaptcha.php?email=${encodeURIComponent(email.toLowerCase())}`);
     const isCaptchaSolved = await the("Navigation").openDialog("WebPageDialog", {
       url,

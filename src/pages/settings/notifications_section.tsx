@@ -49,7 +49,7 @@ export function notificationsSection(state: SettingsPageState): SearchableSectio
             ["medium", "Medium"],
             ["long", "Long"],
           ]}
-          onChange={state.changeVibration}
+          onChange={state.changeAndPlayVibration}
           help={
             <>
               {vibrationHelp}

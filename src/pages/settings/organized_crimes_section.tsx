@@ -9,7 +9,7 @@ const nerveBarSourceHelp =
   "Choose the source of the Natural Nerve Bar (NNB) that will be shown for each member of your faction available to plan an organized crime";
 
 /** Settings for the faction's organized crimes. */
-export function organizedCrimesSection(): SearchableSection {
+export function createOrganizedCrimesSection(): SearchableSection {
   const settings = the("SettingsProvider");
   const nerveBarSource = settings.naturalNerveBarSource;
   const isSourceAvailable = nerveBarSource === "off" || hasNerveSourceAddress(nerveBarSource);

@@ -61,13 +61,13 @@ export function screenConfigurationSection(): SearchableSection {
   }
   rows.push({
     label: "High refresh rate",
-    view: <RefreshRateRow help="Your browser chooses the display's refresh rate itself." />,
+    view: <CurrentRefreshRateRow help="Your browser chooses the display's refresh rate itself." />,
   });
   return { title: "SCREEN CONFIGURATION", rows };
 }
 
 /** Shows the display's refresh rate. There is no switch, because a browser chooses the rate itself. */
-const RefreshRateRow = observer(({ help }: { help: string }) => {
+const CurrentRefreshRateRow = observer(({ help }: { help: string }) => {
   const settings = the("SettingsProvider");
   const [refreshRate, setRefreshRate] = useState<number>();
   useEffect(() => {

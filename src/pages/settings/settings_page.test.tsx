@@ -2,7 +2,7 @@ import { act, cleanup, fireEvent, render, screen, waitFor, within } from "@testi
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { registerFeatures } from "../../config/features.ts";
-import { registerAndInit, the } from "../../config/registry.ts";
+import { registerAndInitInstance, the } from "../../config/registry.ts";
 import { BarsStatusCooldownsModel } from "../../models/chaining/bars_status_cooldowns_model.ts";
 import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import { ApiCallerController } from "../../providers/api/api_caller_controller.ts";
@@ -55,18 +55,18 @@ beforeEach(async () => {
     return { status: 200, headers: {}, setCookieHeaders: [], body: new TextEncoder().encode(await createResponse()) };
   };
   Object.defineProperty(platform, "http", { value: { request: mockRequest } });
-  registerAndInit("ApiCallerController", new ApiCallerController()).onClose();
-  registerAndInit("SettingsProvider", new SettingsProvider());
-  registerAndInit("ThemeProvider", new ThemeProvider());
-  registerAndInit("Navigation", new Navigation());
-  registerAndInit("DrawerPageState", new DrawerPageState());
-  registerAndInit("ShortcutsProvider", new ShortcutsProvider());
-  registerAndInit("SpiesController", new SpiesController());
-  registerAndInit("StatsController", new StatsController());
+  registerAndInitInstance("ApiCallerController", new ApiCallerController()).onClose();
+  registerAndInitInstance("SettingsProvider", new SettingsProvider());
+  registerAndInitInstance("ThemeProvider", new ThemeProvider());
+  registerAndInitInstance("Navigation", new Navigation());
+  registerAndInitInstance("DrawerPageState", new DrawerPageState());
+  registerAndInitInstance("ShortcutsProvider", new ShortcutsProvider());
+  registerAndInitInstance("SpiesController", new SpiesController());
+  registerAndInitInstance("StatsController", new StatsController());
   registerMock("AuthRecovery", authRecovery);
   registerMock("FirestoreHelper", cloudFunctions);
-  registerAndInit("NativeUserProvider", new NativeUserProvider());
-  userController = registerAndInit("UserController", new UserController());
+  registerAndInitInstance("NativeUserProvider", new NativeUserProvider());
+  userController = registerAndInitInstance("UserController", new UserController());
 });
 afterEach(async () => {
   cleanup();
@@ -118,7 +118,7 @@ test("cleans a pasted key, loads its player and saves both, even if the cloud is
 
 test("loads a stored key automatically without updating the cloud", async () => {
   signInPlayer();
-  const statusController = registerAndInit("OwnStatusController", new OwnStatusController());
+  const statusController = registerAndInitInstance("OwnStatusController", new OwnStatusController());
   render(<SettingsPage />);
   await screen.findByText("Otter [7]");
   expect(requestedApiKeys).toEqual([apiKey]);

@@ -11,20 +11,20 @@ import { SearchablePage } from "../../widgets/settings/searchable_page.tsx";
 import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 import { ApiKeySectionWidget } from "./api_key_section.tsx";
 import { apiRateSection, externalPartnersSection } from "./api_sections.tsx";
-import { localBackupSection, onlineBackupSection } from "./backup_sections.tsx";
+import { createLocalBackupSection, createOnlineBackupSection } from "./backup_sections.tsx";
 import { browserSection } from "./browser_section.tsx";
-import { homeWidgetSection } from "./home_widget_section.tsx";
+import { createHomeWidgetSection } from "./home_widget_section.tsx";
 import { miscSection } from "./misc_section.tsx";
 import { NativeLoginWidget } from "./native_login_widget.tsx";
 import { NativeLoginWidgetState } from "./native_login_widget_state.ts";
 import { notificationsSection } from "./notifications_section.tsx";
-import { organizedCrimesSection } from "./organized_crimes_section.tsx";
+import { createOrganizedCrimesSection } from "./organized_crimes_section.tsx";
 import { revivingServicesSection } from "./reviving_services_section.tsx";
 import { screenConfigurationSection } from "./screen_section.tsx";
 import { SettingsPageState } from "./settings_page_state.ts";
 import { shortcutsSection } from "./shortcuts_section.tsx";
 import { spiesSection } from "./spies_section.tsx";
-import { statsAndNotesSection } from "./stats_and_notes_section.tsx";
+import { createStatsAndNotesSection } from "./stats_and_notes_section.tsx";
 import { themeSection } from "./theme_section.tsx";
 import { timeSection } from "./time_section.tsx";
 import { troubleshootingSection } from "./troubleshooting_section.tsx";
@@ -34,18 +34,18 @@ const sectionFactories: ((state: SettingsPageState) => SearchableSection | null)
   shortcutsSection,
   timeSection,
   notificationsSection,
-  homeWidgetSection,
+  createHomeWidgetSection,
   spiesSection,
-  statsAndNotesSection,
-  organizedCrimesSection,
+  createStatsAndNotesSection,
+  createOrganizedCrimesSection,
   revivingServicesSection,
   screenConfigurationSection,
   themeSection,
   miscSection,
   externalPartnersSection,
   apiRateSection,
-  onlineBackupSection,
-  localBackupSection,
+  createOnlineBackupSection,
+  createLocalBackupSection,
   troubleshootingSection,
 ];
 

@@ -28,7 +28,7 @@ export class SettingsPageState {
   /** Validation error of the typed key, found without a request. */
   keyError = "";
   /** Whether a request that the user started is in progress. */
-  isLoadingPlayer = false;
+  isUserLoadingPlayer = false;
   /** The loaded player, or null. */
   profile: OwnProfileBasic | null = null;
   loadError: { reason: string; details: string } | null = null;
@@ -49,7 +49,7 @@ export class SettingsPageState {
       { profile: observableRef, _latestRequestNumber: false, _profileLoadedAt: false, _isCheckingKey: false },
       { autoBind: true },
     );
-    unawaited(this._showStoredPlayer(), "settings page");
+    unawaited(this._showAndCheckStoredPlayer(), "settings page");
   }
 
   setTypedKey(text: string) {
@@ -75,7 +75,7 @@ export class SettingsPageState {
   }
 
   /** Updates all notification channels to the chosen vibration and plays it once. */
-  changeVibration(name: string) {
+  changeAndPlayVibration(name: string) {
     the("SettingsProvider").changeVibration(name);
     this.channelsRebuildProgress = "being rebuilt";
     unawaited(this._applyVibration(name), "vibration");
@@ -91,7 +91,7 @@ export class SettingsPageState {
     this._updateFields({ channelsRebuildProgress: "rebuilt" });
   }
 
-  private async _showStoredPlayer() {
+  private async _showAndCheckStoredPlayer() {
     try {
       const userController = the("UserController");
       if (userController.isApiKeyValid) {
@@ -108,7 +108,7 @@ export class SettingsPageState {
   }
 
   /** Loads the player of the typed key. Called by "Load", "Reload" and the Enter key. */
-  async loadPlayerOfTypedKey() {
+  async signInWithTypedKey() {
     const key = sanitizeApiKey(this.typedKey);
     if (key === "") this._updateFields({ keyError: "The API Key is empty!" });
     else await this.getApiDetails(key, true);
@@ -122,7 +122,7 @@ export class SettingsPageState {
     const { apiKey } = the("UserController");
     const isRefreshDue =
       this.loadError || (areDetailsVisible && clock.getMsSince(this._profileLoadedAt) >= maxDetailsAgeMs);
-    if (isRefreshDue && apiKey !== "" && !this.isLoadingPlayer && this.typedKey === apiKey)
+    if (isRefreshDue && apiKey !== "" && !this.isUserLoadingPlayer && this.typedKey === apiKey)
       await this._checkStoredKey(apiKey);
   }
 
@@ -152,7 +152,7 @@ export class SettingsPageState {
 
   async removeApiKey() {
     this._latestRequestNumber++;
-    this.isLoadingPlayer = false;
+    this.isUserLoadingPlayer = false;
     this.typedKey = "";
     this.lastStoredKey = "";
     this.isKeyHidden = false;
@@ -168,24 +168,24 @@ export class SettingsPageState {
    * `isLoading`: whether to show the progress.
    */
   async getApiDetails(currentKey: string, userTriggered: boolean, isLoading = userTriggered) {
-    this._updateFields({ isLoadingPlayer: isLoading });
+    this._updateFields({ isUserLoadingPlayer: isLoading });
     const requestNumber = ++this._latestRequestNumber;
     try {
       const profileResponse = await ApiCallsV1.getOwnProfileBasic({ forcedApiKey: currentKey });
       if (requestNumber !== this._latestRequestNumber) return;
       if (!userTriggered && this.typedKey !== currentKey) {
         // Ignores the response, because the user has started to type another key.
-        this._updateFields({ isLoadingPlayer: false });
+        this._updateFields({ isUserLoadingPlayer: false });
         return;
       }
       if (profileResponse instanceof ApiError) {
         // Keeps the loaded profile after a temporary error in the background.
         if (!userTriggered && this.profile && this._profileLoadedAt > 0 && profileResponse.errorId !== 2) {
-          this._updateFields({ isLoadingPlayer: false });
+          this._updateFields({ isUserLoadingPlayer: false });
           return;
         }
         this._updateFields({
-          isLoadingPlayer: false,
+          isUserLoadingPlayer: false,
           profile: null,
           loadError: { reason: profileResponse.zendraErrorDetails, details: profileResponse.kuvoErrorDetails },
         });
@@ -201,7 +201,7 @@ export class SettingsPageState {
       if (userTriggered) unawaited(prefs.setNewToCloud(true), "new player");
       the("UserController").setUserDetails(profile);
       this._profileLoadedAt = clock.now();
-      this._updateFields({ isLoadingPlayer: false, loadError: null, profile });
+      this._updateFields({ isUserLoadingPlayer: false, loadError: null, profile });
       this._showStoredKey(currentKey);
       if (!userTriggered) return;
       this._updateFields({ arePlayerDetailsOpen: false });
@@ -209,7 +209,7 @@ export class SettingsPageState {
       unawaited(the("StatsController").logFirstLoginEver(), "usage");
       await this._registerPlayerInCloud(profile);
     } catch (error) {
-      this._updateFields({ isLoadingPlayer: false });
+      this._updateFields({ isUserLoadingPlayer: false });
       log(`KUVO Crash at LOAD API KEY. Error: ${errorText(error)}`);
       logErrorToCrashlytics("KUVO Crash at LOAD API KEY", error);
     }
@@ -236,7 +236,12 @@ export class SettingsPageState {
     changedFields: Partial<
       Pick<
         this,
-        "isLoadingPlayer" | "profile" | "loadError" | "arePlayerDetailsOpen" | "channelsRebuildProgress" | "keyError"
+        | "isUserLoadingPlayer"
+        | "profile"
+        | "loadError"
+        | "arePlayerDetailsOpen"
+        | "channelsRebuildProgress"
+        | "keyError"
       >
     >,
   ) {

@@ -6,7 +6,7 @@ import type { SearchableRow, SearchableSection } from "../../widgets/settings/se
 import { createBattleScoreRows } from "./battle_score_rows.tsx";
 
 /** Settings for estimates of other players' battle stats, and access to the user's notes. */
-export function statsAndNotesSection(): SearchableSection {
+export function createStatsAndNotesSection(): SearchableSection {
   return { title: "STATS and PLAYER NOTES", rows: [...createBattleScoreRows(), playerNotesRow] };
 }
 

@@ -102,7 +102,7 @@ export function troubleshootingSection(): SearchableSection {
         </FormRow>
       ),
     },
-    { label: "Reset Chaining Settings", view: <ResetChainingRow /> },
+    { label: "Reset Chaining Settings", view: <ResetChainingSettingsRow /> },
   );
   return { title: "TROUBLESHOOTING", rows };
 }
@@ -114,7 +114,7 @@ const LabelWithMemoryIcon = ({ text }: { text: string }) => (
   </span>
 );
 
-function ResetChainingRow() {
+function ResetChainingSettingsRow() {
   const [isDialogOpen, setIsDialogOpen] = useState(false);
   const resetChainingSettings = () => {
     setIsDialogOpen(false);
@@ -152,7 +152,7 @@ function ApiPingRow({ help }: { help: string }) {
     setIsPingRunning(true);
     showToast({ text: "Please wait...", color: toastColors.blue, seconds: 1 });
     try {
-      const roundTripsMs = await platform().device.measureApiPings();
+      const roundTripsMs = await platform().hostComputer.measureApiPings();
       const receivedMs = roundTripsMs.filter((ms) => ms !== null);
       const totalMs = receivedMs.reduce((sum, ms) => sum + ms, 0);
       const title = receivedMs.length === roundTripsMs.length ? "SUCCESS" : "CONNECTION PROBLEM";

@@ -15,7 +15,7 @@ import { LongText } from "../../widgets/common/long_text.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { EmptyMessage } from "../../widgets/common/status_messages.tsx";
 import { useRequestWithResultToast } from "../../widgets/common/use_request_with_toast.ts";
-import { addIdToList } from "../../widgets/player_lists/add_id_to_list.ts";
+import { addIdAndGetToast } from "../../widgets/player_lists/add_id_to_list.ts";
 
 function removeFriendlyFaction({ id, name }: FriendlyFaction) {
   const settings = the("SettingsProvider");
@@ -109,7 +109,9 @@ function AddFriendlyFactionDialog({ onClose }: { onClose(): void }) {
       setError("Enter a valid ID!");
       return;
     }
-    if (await runRequest((cancelled) => addIdToList(isPlayerId ? "alliesByPlayer" : "allies", String(id), cancelled)))
+    if (
+      await runRequest((cancelled) => addIdAndGetToast(isPlayerId ? "alliesByPlayer" : "allies", String(id), cancelled))
+    )
       onClose();
   };
   return (

@@ -14,7 +14,7 @@ import {
  * Switch for leaving full screen by a double tap on the game's header. Asks before switching it off, because the user
  * may then find no other way to leave.
  */
-const HeaderDoubleTapSwitch = observer((rowTexts: SettingRowProps) => {
+const ExitByDoubleTapSwitch = observer((rowTexts: SettingRowProps) => {
   const settings = the("SettingsProvider");
   const changeDoubleTap = async (on: boolean) => {
     if (on || (await the("Navigation").openDialog("FullScreenHeaderDoubleTapWarningDialog", {})) === true) {
@@ -60,7 +60,7 @@ export function createFullScreenSection(): SearchableSection {
     {
       label: "Exit full screen by header double tap",
       view: (
-        <HeaderDoubleTapSwitch
+        <ExitByDoubleTapSwitch
           label="Exit via header double tap"
           help="Allows exiting full screen mode by double-tapping on Zendra's top header bar (where the Zendra logo is shown). Defaults to ON."
         />

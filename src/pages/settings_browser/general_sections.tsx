@@ -27,11 +27,11 @@ function changeRefreshMethod(refreshMethod: BrowserRefreshSetting) {
 }
 
 /** Window width in px from which the navigation arrows always fit beside the page title. */
-const minWidthForArrowsPx = 500;
+const minWidthWhereArrowsFitPx = 500;
 
 function changeArrowVisibility(arrowVisibility: string) {
   the("SettingsProvider").browserShowNavArrowsAppbar = arrowVisibility;
-  if (arrowVisibility !== "narrow" || window.innerWidth >= minWidthForArrowsPx) return;
+  if (arrowVisibility !== "narrow" || window.innerWidth >= minWidthWhereArrowsFitPx) return;
   showToast({
     text: `Please note that your current screen configuration (${Math.round(window.innerWidth)} DPI) might not be wide enough to display the navigation arrows in all circumstances (e.g. when other icons are present, such as when chaining).\n\nRemember you can always swipe left or right in the page title to navigate.`,
     color: toastColors.blue,

@@ -1,7 +1,7 @@
 import { cleanup, fireEvent, render, screen, within } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { registerAndInit, the } from "../../config/registry.ts";
+import { registerAndInitInstance, the } from "../../config/registry.ts";
 import type { FactionModel } from "../../models/faction/faction_model.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
@@ -19,7 +19,7 @@ let toasts: string[];
 
 beforeEach(async () => {
   platform = await createTestPlatform();
-  settings = registerAndInit("SettingsProvider", new SettingsProvider());
+  settings = registerAndInitInstance("SettingsProvider", new SettingsProvider());
   await settings.whenLoaded;
   registerMock("UserController", { factionId: 5 });
   toasts = recordToasts(({ text }) => text);

@@ -55,7 +55,7 @@ const RemoveUnusedTabsRows = observer((rowTexts: SettingRowProps) => {
   );
 });
 
-const HideBarColorRow = observer(() => {
+const HiddenTabsLineColorRow = observer(() => {
   const settings = the("SettingsProvider");
   return (
     <ColorRow
@@ -132,7 +132,7 @@ export function createTabsSection(): SearchableSection {
       ),
     },
   );
-  if (useTabsHideFeature) rows.push({ label: "Select hide bar color", view: <HideBarColorRow /> });
+  if (useTabsHideFeature) rows.push({ label: "Select hide bar color", view: <HiddenTabsLineColorRow /> });
   rows.push(
     {
       label: "Tab locks: show tab lock warnings",

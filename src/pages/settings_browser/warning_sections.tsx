@@ -9,7 +9,7 @@ import type { SearchableRow, SearchableSection } from "../../widgets/settings/se
 import { createSettingSwitchRow } from "../../widgets/settings/setting_rows.tsx";
 import { formatBarThreshold, validateMinimumCash } from "./warning_texts.ts";
 
-const EnergyThresholdSlider = observer(() => {
+const GymEnergyWarningSlider = observer(() => {
   const settings = the("SettingsProvider");
   const energyThreshold = settings.warnAboutExcessEnergyThreshold;
   return (
@@ -28,7 +28,7 @@ const EnergyThresholdSlider = observer(() => {
 });
 
 /** Settings for warnings before the user uses energy in the gym that is needed for a chain or is being saved up. */
-export function createEnergyExpenditureSection(): SearchableSection {
+export function createGymEnergyWarningsSection(): SearchableSection {
   const settings = the("SettingsProvider");
   const rows = [
     createSettingSwitchRow(
@@ -47,7 +47,7 @@ export function createEnergyExpenditureSection(): SearchableSection {
         "If active, you'll be alerted when energy reaches or exceeds your selected threshold.",
       ),
     );
-    if (settings.warnAboutExcessEnergy) rows.push({ label: "Threshold", view: <EnergyThresholdSlider /> });
+    if (settings.warnAboutExcessEnergy) rows.push({ label: "Threshold", view: <GymEnergyWarningSlider /> });
   }
   return { title: "GYM ENERGY EXPENDITURE WARNING", rows };
 }
@@ -55,7 +55,7 @@ export function createEnergyExpenditureSection(): SearchableSection {
 /** Slider value in percent that stands for "above the bar's maximum". */
 const aboveMaximumPercent = 110;
 
-const EnergyRangeSlider = observer(() => {
+const TravelEnergyWarningSlider = observer(() => {
   const settings = the("SettingsProvider");
   const { start, end } = settings.travelEnergyRangeWarningThreshold;
   const maxEnergy = the("UserController").basic?.energy?.maximum;
@@ -84,7 +84,7 @@ const barThresholdSettings = {
   life: { field: "travelLifeExcessWarningThreshold", unit: "L" },
 } as const;
 
-const BarThresholdSlider = observer(({ bar }: { bar: keyof typeof barThresholdSettings }) => {
+const TravelBarWarningSlider = observer(({ bar }: { bar: keyof typeof barThresholdSettings }) => {
   const settings = the("SettingsProvider");
   const { field, unit } = barThresholdSettings[bar];
   const barThreshold = settings[field];
@@ -112,7 +112,7 @@ const cooldownThresholdSettings = {
   booster: "travelBoosterCooldownWarningThreshold",
 } as const;
 
-const CooldownThresholdSlider = observer(({ cooldown }: { cooldown: keyof typeof cooldownThresholdSettings }) => {
+const TravelCooldownWarningSlider = observer(({ cooldown }: { cooldown: keyof typeof cooldownThresholdSettings }) => {
   const settings = the("SettingsProvider");
   const hours = settings[cooldownThresholdSettings[cooldown]];
   return (
@@ -172,7 +172,7 @@ export function createTravelExpenditureSection(): SearchableSection | null {
       "Warns when your Energy Bar is between a set range to avoid waste before boarding.",
     ),
   ];
-  if (settings.travelEnergyExcessWarning) rows.push({ label: "Range", view: <EnergyRangeSlider /> });
+  if (settings.travelEnergyExcessWarning) rows.push({ label: "Range", view: <TravelEnergyWarningSlider /> });
   rows.push(
     createSettingSwitchRow(
       "travelNerveExcessWarning",
@@ -181,7 +181,7 @@ export function createTravelExpenditureSection(): SearchableSection | null {
     ),
   );
   if (settings.travelNerveExcessWarning)
-    rows.push({ label: "Threshold: nerve", view: <BarThresholdSlider bar="nerve" /> });
+    rows.push({ label: "Threshold: nerve", view: <TravelBarWarningSlider bar="nerve" /> });
   rows.push(
     createSettingSwitchRow(
       "travelLifeExcessWarning",
@@ -190,18 +190,18 @@ export function createTravelExpenditureSection(): SearchableSection | null {
     ),
   );
   if (settings.travelLifeExcessWarning)
-    rows.push({ label: "Threshold: life", view: <BarThresholdSlider bar="life" /> });
+    rows.push({ label: "Threshold: life", view: <TravelBarWarningSlider bar="life" /> });
   rows.push(createSettingSwitchRow("travelWalletMoneyWarning", "Low wallet money"));
   if (settings.travelWalletMoneyWarning) rows.push({ label: "Minimum cash", view: <MinimumCashField /> });
   rows.push(createSettingSwitchRow("travelDrugCooldownWarning", "Drug cooldown warning", formatCooldownHelp("drug")));
   if (settings.travelDrugCooldownWarning) {
-    rows.push({ label: "Threshold: drug cooldown", view: <CooldownThresholdSlider cooldown="drug" /> });
+    rows.push({ label: "Threshold: drug cooldown", view: <TravelCooldownWarningSlider cooldown="drug" /> });
   }
   rows.push(
     createSettingSwitchRow("travelBoosterCooldownWarning", "Booster cooldown warning", formatCooldownHelp("booster")),
   );
   if (settings.travelBoosterCooldownWarning) {
-    rows.push({ label: "Threshold: booster cooldown", view: <CooldownThresholdSlider cooldown="booster" /> });
+    rows.push({ label: "Threshold: booster cooldown", view: <TravelCooldownWarningSlider cooldown="booster" /> });
   }
   return { title: "TRAVEL EXPENDITURE WARNING", rows };
 }

@@ -6,13 +6,13 @@ import { Navigation } from "../../providers/navigation.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { ShortcutsProvider } from "../../providers/shortcuts_provider.ts";
 import { getGameUrl } from "../../services/open_link.ts";
-import { onLog } from "../../utils/log.ts";
+import { redirectLogTo } from "../../utils/log.ts";
 import ShortcutsPage from "./shortcuts_page.tsx";
 
 let platform: TestPlatform;
 let removeLogListener: () => void;
 beforeEach(async () => {
-  removeLogListener = onLog(() => undefined);
+  removeLogListener = redirectLogTo(() => undefined);
   platform = await createTestPlatform();
   provide("Navigation", () => new Navigation());
   provide("SettingsProvider", () => new SettingsProvider());

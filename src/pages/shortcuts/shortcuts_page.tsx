@@ -6,7 +6,7 @@ import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
 import { kuvoIconPath } from "../../models/shortcuts/shortcut_icon_option.ts";
 import { analytics } from "../../services/analytics.ts";
-import { AddButton } from "../../widgets/common/add_button.tsx";
+import { AddToListAboveButton } from "../../widgets/common/add_button.tsx";
 import { ConfirmDialog } from "../../widgets/common/confirm_dialog.tsx";
 import { FormSection } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
@@ -28,7 +28,9 @@ const ShortcutsPage = observer(() => {
   return (
     <PageFrame
       title="Shortcuts"
-      actions={<IconButton icon={mdiDelete} label="Reset all shortcuts" caption="Reset" onTap={state.openWipeDialog} />}
+      actions={
+        <IconButton icon={mdiDelete} label="Reset all shortcuts" captionIfRoom="Reset" onTap={state.openWipeDialog} />
+      }
     >
       <div className="k-form">
         <FormSection title="ACTIVE SHORTCUTS">
@@ -72,7 +74,7 @@ const ActiveShortcuts = observer(({ state }: Props) => {
       </p>
       <SortableList
         ids={activeShortcuts.map(getShortcutReactKey)}
-        onMove={(from, to) => reorderShortcut(activeShortcuts[from]!, from, to)}
+        onRowIndexChange={(from, to) => reorderShortcut(activeShortcuts[from]!, from, to)}
       >
         {activeShortcuts.map((shortcut) => (
           <ActiveShortcutRow key={getShortcutReactKey(shortcut)} state={state} shortcut={shortcut} />
@@ -83,9 +85,9 @@ const ActiveShortcuts = observer(({ state }: Props) => {
 });
 
 const AvailableShortcuts = observer(({ state }: Props) =>
-  state.availableShortcuts.map((shortcut) => (
+  state.inactiveOrNewlyAddedShortcuts.map((shortcut) => (
     <ShortcutRow key={shortcut.originalName} {...shortcut}>
-      <AddButton name={shortcut.name} isAdded={shortcut.active} onAdd={() => state.addShortcut(shortcut)} />
+      <AddToListAboveButton name={shortcut.name} isAdded={shortcut.active} onAdd={() => state.addShortcut(shortcut)} />
     </ShortcutRow>
   )),
 );

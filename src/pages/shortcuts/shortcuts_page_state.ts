@@ -21,13 +21,13 @@ export class ShortcutsPageState {
   openedDialog: OpenedShortcutsDialog | null = null;
   /** The shortcut whose row is swiped aside, and the side on which its button is visible. */
   swipedShortcutAndSide: { shortcut: Shortcut; side: SwipeSide } | null = null;
-  /** Activated since the page was opened. They stay in `availableShortcuts`, so that no row moves under the finger. */
-  private _recentlyAddedShortcuts: readonly Shortcut[] = [];
+  /** Activated since the page was opened. They stay in `inactiveOrNewlyAddedShortcuts`, so that no row moves under the finger. */
+  private _shortcutsAddedSinceOpening: readonly Shortcut[] = [];
 
   constructor() {
-    makeAutoObservable<this, "_recentlyAddedShortcuts">(
+    makeAutoObservable<this, "_shortcutsAddedSinceOpening">(
       this,
-      { openedDialog: observableRef, swipedShortcutAndSide: observableRef, _recentlyAddedShortcuts: observableRef },
+      { openedDialog: observableRef, swipedShortcutAndSide: observableRef, _shortcutsAddedSinceOpening: observableRef },
       { autoBind: true },
     );
   }
@@ -37,13 +37,13 @@ export class ShortcutsPageState {
   }
 
   /** Built-in shortcuts in the page's second list: all that aren't active, and those activated since it was opened. */
-  get availableShortcuts(): readonly Shortcut[] {
+  get inactiveOrNewlyAddedShortcuts(): readonly Shortcut[] {
     return the("ShortcutsProvider").allShortcuts.filter(
-      (shortcut) => !shortcut.active || this._recentlyAddedShortcuts.includes(shortcut),
+      (shortcut) => !shortcut.active || this._shortcutsAddedSinceOpening.includes(shortcut),
     );
   }
   addShortcut(shortcut: Shortcut) {
-    this._recentlyAddedShortcuts = [...this._recentlyAddedShortcuts, shortcut];
+    this._shortcutsAddedSinceOpening = [...this._shortcutsAddedSinceOpening, shortcut];
     the("ShortcutsProvider").activateShortcut(shortcut);
   }
 

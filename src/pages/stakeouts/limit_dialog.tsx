@@ -3,7 +3,7 @@ import type { MouseEvent } from "react";
 import { FormRow } from "../../widgets/common/form.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import type { ConditionLimitConfig } from "./condition_appearances.ts";
-import { LimitField, useLimitField } from "./limit_field.tsx";
+import { SubmitOnBlurLimitField, useLimitField } from "./limit_field.tsx";
 
 interface Props {
   icon: string;
@@ -39,7 +39,7 @@ export function ConditionLimitDialog({ icon, limitConfig, value, onSet, onClose 
       }
     >
       <FormRow label={limitConfig.dialogLabel}>
-        <LimitField label={limitConfig.dialogLabel} unit={limitConfig.unit} field={field} />
+        <SubmitOnBlurLimitField label={limitConfig.dialogLabel} unit={limitConfig.unit} field={field} />
       </FormRow>
     </KuvoDialog>
   );

@@ -41,7 +41,7 @@ interface Props {
 }
 
 /** Number field that submits on Enter and when it loses the focus. */
-export const LimitField = ({ label, unit, field: { text, error, maxLength, change, submit } }: Props) => (
+export const SubmitOnBlurLimitField = ({ label, unit, field: { text, error, maxLength, change, submit } }: Props) => (
   <TextField
     value={text}
     error={error !== ""}

@@ -26,7 +26,7 @@ export function showStakeoutAlert(props: Props) {
 }
 
 const formatConditionLine = (stakeout: Stakeout, kind: StakeoutKind) =>
-  `${stakeout.name} ${kind.getAlertText(stakeout)}`;
+  `${stakeout.name} ${kind.getAlertTextAfterName(stakeout)}`;
 
 function StakeoutAlert({ stakeout, metConditions, onClose }: Props & { onClose(): void }) {
   return (

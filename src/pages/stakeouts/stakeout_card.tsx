@@ -17,7 +17,7 @@ import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { removePlayerWithUndo } from "../../widgets/kept_players/remove_player.ts";
 import { LocationMark } from "../../widgets/player_card/location_mark.tsx";
 import { CardRow } from "../../widgets/player_card/player_card.tsx";
-import { LastActionMark, NoteButton } from "../../widgets/player_card/player_card_elements.tsx";
+import { LastActionMark, NoteTextButton } from "../../widgets/player_card/player_card_elements.tsx";
 import { conditionAppearances } from "./condition_appearances.ts";
 import { ConditionLimitDialog } from "./limit_dialog.tsx";
 
@@ -53,11 +53,11 @@ export const StakeoutCard = observer(({ stakeout, isOpen, onToggle }: Props) => 
           <div className="k-grow">
             <CardRow position="first">
               <GameLinkButton
-                path={`profiles.php?XID=${stakeout.id}`}
+                gamePath={`profiles.php?XID=${stakeout.id}`}
                 className="pc-name"
                 openLink={({ url }) => openLink(url)}
               >
-                <Icon path={mdiCctv} label="Profile of" />
+                <Icon path={mdiCctv} accessibleName="Profile of" />
                 <span className="k-cut">{name}</span>
               </GameLinkButton>
               <span className="pc-end">
@@ -78,7 +78,7 @@ export const StakeoutCard = observer(({ stakeout, isOpen, onToggle }: Props) => 
               {enabledKinds.length === 0 && <i className="k-orange">Nothing enabled, expand the card for options!</i>}
             </CardRow>
             <CardRow position="last">
-              <NoteButton playerId={Number(stakeout.id)} name={name} />
+              <NoteTextButton playerId={Number(stakeout.id)} name={name} />
               <CardMenuForMouse name={name} actions={[removeAction]} />
             </CardRow>
           </div>

@@ -2,20 +2,20 @@ import Button from "@mui/material/Button";
 import { the } from "../../config/registry.ts";
 import { FormRow } from "../../widgets/common/form.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
-import { LimitField, useLimitField } from "./limit_field.tsx";
+import { SubmitOnBlurLimitField, useLimitField } from "./limit_field.tsx";
 
-const alertDelayLimitRules = {
+const maxAlertedChangeAgeRules = {
   max: 2880,
   maxError: "Max 2 days (2880)!",
   minError: "Min 1 minute!",
   emptyError: "Cannot be empty!",
 };
-const alertDelayLabel = "Max alert delay (minutes)";
+const maxAlertedChangeAgeLabel = "Max alert delay (minutes)";
 
 /** Explains stakeouts, and sets the maximum age of a change that still triggers an alert. */
 export function StakeoutsInfoDialog({ onClose }: { onClose(): void }) {
   const settings = the("SettingsProvider");
-  const { field, submit } = useLimitField(settings.stakeoutsFetchDelayLimit, alertDelayLimitRules, (minutes) => {
+  const { field, submit } = useLimitField(settings.stakeoutsFetchDelayLimit, maxAlertedChangeAgeRules, (minutes) => {
     settings.stakeoutsFetchDelayLimit = minutes;
   });
   // Submits explicitly: the "back" button removes the dialog before its field receives a blur event.
@@ -52,8 +52,8 @@ export function StakeoutsInfoDialog({ onClose }: { onClose(): void }) {
           By default, changes that happened more than 60 minutes ago won't generate an alert, but you can change this
           setting here:
         </p>
-        <FormRow label={alertDelayLabel}>
-          <LimitField label={alertDelayLabel} field={field} />
+        <FormRow label={maxAlertedChangeAgeLabel}>
+          <SubmitOnBlurLimitField label={maxAlertedChangeAgeLabel} field={field} />
         </FormRow>
       </div>
     </KuvoDialog>

@@ -6,7 +6,7 @@ import Switch from "@mui/material/Switch";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../config/registry.ts";
-import { createFormatterForTime } from "../../providers/create_formatter_for_time.ts";
+import { createFormatterForSingleTime } from "../../providers/create_formatter_for_time.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { CardGrid } from "../../widgets/common/card_grid.tsx";
@@ -42,14 +42,14 @@ const StakeoutsPage = observer(() => {
           <IconButton
             icon={mdiAccountPlus}
             label="Add"
-            caption
+            captionIfRoom
             className={isListFull ? "st-full" : ""}
             onTap={openAddDialog}
           />
           <IconButton
             icon={mdiInformationOutline}
             label="About stakeouts"
-            caption="About"
+            captionIfRoom="About"
             onTap={() => setOpenedDialog("info")}
           />
           <StakeoutsSwitch />
@@ -98,7 +98,7 @@ const StakeoutsSilencedNotice = observer(() => {
   const { stakeoutsSleepTime } = the("SettingsProvider");
   const areStakeoutsSilenced = useClockValue((now) => stakeoutsSleepTime > now);
   if (!areStakeoutsSilenced) return null;
-  const { formatHour } = createFormatterForTime(stakeoutsSleepTime);
+  const { formatHour } = createFormatterForSingleTime(stakeoutsSleepTime);
   return (
     <div className="st-silence" role="status">
       <Icon path={mdiBellSleep} className="k-orange" />

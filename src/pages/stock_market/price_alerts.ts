@@ -5,15 +5,15 @@ export interface AlertPrices {
 }
 
 /** Formats a price with at least one decimal and without a currency sign: "25.0", "1234.56". */
-export const formatPriceWithDecimals = (price: number): string =>
+export const formatWithMinOneDecimal = (price: number): string =>
   Number.isInteger(price) ? price.toFixed(1) : String(price);
 export const roundToCents = (price: number): number => Math.round(price * 100) / 100;
 
-const alertPricePattern = "(\\d+\\.?\\d{0,2}|n)";
-const stockAlertEntryPattern = new RegExp(`^([A-Z]+)-G-${alertPricePattern}-L-${alertPricePattern}$`);
+const alertPriceRegexSource = "(\\d+\\.?\\d{0,2}|n)";
+const stockAlertEntryPattern = new RegExp(`^([A-Z]+)-G-${alertPriceRegexSource}-L-${alertPriceRegexSource}$`);
 const parseAlertPrice = (text: string) => (text === "n" ? null : Number(text));
 const formatAlertPrice = (price: number | null) =>
-  price === null ? "n" : formatPriceWithDecimals(roundToCents(price));
+  price === null ? "n" : formatWithMinOneDecimal(roundToCents(price));
 
 /** Parses a stock's alerts from the alert server, e.g. "ABC-G-25.0-L-n" (n: no alert). Returns null for invalid text. */
 export function parseStockAlertEntry(entry: string): [acronym: string, prices: AlertPrices] | null {

@@ -1,5 +1,5 @@
 import { makeAutoObservable } from "mobx";
-import { formatPriceWithDecimals, roundToCents } from "./price_alerts.ts";
+import { formatWithMinOneDecimal, roundToCents } from "./price_alerts.ts";
 
 /** Maximum length of the typed text, including a leading + or -. */
 export const maxPriceTextLength = 7;
@@ -107,10 +107,10 @@ export class PriceFieldState {
   validatePrice(): boolean {
     const { alertPrice, isOutOfRange } = this;
     if (alertPrice === null || !isOutOfRange) return true;
-    if (this.alertType === "gain") this.errorMessage = `Must be above ${formatPriceWithDecimals(this._currentPrice)}!`;
+    if (this.alertType === "gain") this.errorMessage = `Must be above ${formatWithMinOneDecimal(this._currentPrice)}!`;
     else
       this.errorMessage =
-        alertPrice <= 0 ? "Must be above $0!" : `Must be below ${formatPriceWithDecimals(this._currentPrice)}!`;
+        alertPrice <= 0 ? "Must be above $0!" : `Must be below ${formatWithMinOneDecimal(this._currentPrice)}!`;
     return false;
   }
 }

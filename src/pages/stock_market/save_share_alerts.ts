@@ -5,8 +5,8 @@ import { createSamePlayerCheck } from "../../providers/same_player_check.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { type AlertPrices, formatStockAlertEntry } from "./price_alerts.ts";
 
-/** Defines the main switch of all price alerts, for `switchAlert` and `showMainSwitchOffWarning`. */
-export function getPriceAlertsMainSwitch() {
+/** Defines the main switch of all price alerts, for `switchAlertAndShowToast` and `showMainSwitchOffWarning`. */
+export function getPriceAlertsSwitchDefinition() {
   const firestoreHelper = the("FirestoreHelper");
   return {
     name: "Stock Market",
@@ -17,7 +17,7 @@ export function getPriceAlertsMainSwitch() {
 }
 
 /** Saves a stock's price alerts and shows the result, with a warning if the main switch for price alerts is off. */
-export async function saveShareAlerts(acronym: string, prices: AlertPrices) {
+export async function saveAlertsAndShowResult(acronym: string, prices: AlertPrices) {
   const firestoreHelper = the("FirestoreHelper");
   const alertEntry = formatStockAlertEntry(acronym, prices);
   const toastSubject = "alerts";
@@ -34,7 +34,7 @@ export async function saveShareAlerts(acronym: string, prices: AlertPrices) {
     if (alertEntry === null || platform().config.usesLocalCloud) showToast(successToast);
     else showAlertConfirmationToast("notification", successToast);
   } else {
-    showMainSwitchOffWarning(getPriceAlertsMainSwitch(), {
+    showMainSwitchOffWarning(getPriceAlertsSwitchDefinition(), {
       text: `Saved ${acronym}!\nYour stock market notifications are OFF`,
       subject: toastSubject,
     });

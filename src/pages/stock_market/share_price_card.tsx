@@ -8,7 +8,7 @@ import { HtmlParser } from "../../utils/html_parser.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ExpandableCard } from "../../widgets/common/expandable_card.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
-import { formatPriceWithDecimals } from "./price_alerts.ts";
+import { formatWithMinOneDecimal } from "./price_alerts.ts";
 import { getOwnedSharesValue, type StockMarketState } from "./stock_market_state.ts";
 
 /** Card of a stock: its price, the user's shares and the price alerts. */
@@ -30,7 +30,7 @@ export const SharePriceCard = observer(({ state, stock }: { state: StockMarketSt
               <small>({acronym})</small> <span className="k-cut">{name}</span>
             </h3>
             <p>
-              Price: <b>${formatPriceWithDecimals(stock.currentPrice ?? 0)}</b>{" "}
+              Price: <b>${formatWithMinOneDecimal(stock.currentPrice ?? 0)}</b>{" "}
               {owned === 1 && <GainLabel stock={stock} />}
             </p>
           </div>

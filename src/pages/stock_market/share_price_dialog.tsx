@@ -11,9 +11,9 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { createEnterHandler } from "../../widgets/common/on_enter.ts";
 import { usePageHandle } from "../../widgets/common/page_handle.ts";
-import { formatPriceWithDecimals } from "./price_alerts.ts";
+import { formatWithMinOneDecimal } from "./price_alerts.ts";
 import { maxPriceTextLength, PriceFieldState } from "./price_field_state.ts";
-import { saveShareAlerts } from "./save_share_alerts.ts";
+import { saveAlertsAndShowResult } from "./save_share_alerts.ts";
 
 /** Sets the prices at which the user gets an alert for this stock. */
 const SharePriceDialog = observer(({ stock }: { stock: StockMarketStock }) => {
@@ -28,7 +28,7 @@ const SharePriceDialog = observer(({ stock }: { stock: StockMarketStock }) => {
     if (gainField.alertPrice !== null || lossField.alertPrice !== null) requestNotificationPermission();
     close();
     unawaited(
-      saveShareAlerts(acronym ?? "", { gain: gainField.alertPrice, loss: lossField.alertPrice }),
+      saveAlertsAndShowResult(acronym ?? "", { gain: gainField.alertPrice, loss: lossField.alertPrice }),
       "stock alert",
     );
   };
@@ -47,7 +47,7 @@ const SharePriceDialog = observer(({ stock }: { stock: StockMarketStock }) => {
     >
       <p>Configure your price alerts here. Use the red bin icon to the right to remove the current alert.</p>
       <p className="sm-price">
-        {acronym}'s price: <b>${formatPriceWithDecimals(price)}</b>
+        {acronym}'s price: <b>${formatWithMinOneDecimal(price)}</b>
       </p>
       <PriceFieldRow title="Gain alert price" field={gainField} onDone={saveAlerts} />
       <PriceFieldRow title="Loss price alert" field={lossField} onDone={saveAlerts} />

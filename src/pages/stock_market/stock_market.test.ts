@@ -4,7 +4,7 @@ import { createTestApp, registerMock } from "../../testing.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import { formatStockAlertEntry, parseStockAlertEntry } from "./price_alerts.ts";
 import { PriceFieldState } from "./price_field_state.ts";
-import { saveShareAlerts } from "./save_share_alerts.ts";
+import { saveAlertsAndShowResult } from "./save_share_alerts.ts";
 import { StockMarketState } from "./stock_market_state.ts";
 
 test.each([
@@ -59,9 +59,9 @@ test("lists owned shares first, with their profit and price alerts", async () =>
   registerMock("FirestoreHelper", { user: null, loadErrorCause: "away" });
   const state = new StockMarketState();
   await state.loadStocks();
-  expect([state.arePricesAndAlertsLoaded, state.loadError]).toEqual([false, null]);
+  expect([state.canShowStocks, state.stocksApiError]).toEqual([false, null]);
   registerMock("FirestoreHelper", { user: cloudUser });
-  expect(state.arePricesAndAlertsLoaded).toBe(true);
+  expect(state.canShowStocks).toBe(true);
   const { stocks, ownedStockCount } = state;
   expect(stocks.slice(0, 3).map(({ acronym }) => acronym)).toEqual(["SOU", "TEA", "BRS"]);
   expect(ownedStockCount).toBe(2);
@@ -87,12 +87,12 @@ test("warns when price alerts are switched off, and can switch them on from the 
       return true;
     },
   });
-  await saveShareAlerts("TEA", { gain: 300, loss: null });
+  await saveAlertsAndShowResult("TEA", { gain: 300, loss: null });
   toasts[0]!.action!.run();
   expect(cloudUser.stockMarketNotification).toBe(true);
-  await saveShareAlerts("TEA", { gain: 310, loss: null });
+  await saveAlertsAndShowResult("TEA", { gain: 310, loss: null });
   cloudUser.stockMarketNotification = false;
-  await saveShareAlerts("TEA", { gain: null, loss: null });
+  await saveAlertsAndShowResult("TEA", { gain: null, loss: null });
   expect(toasts.slice(1).map(({ text, action }) => [text, action])).toEqual([
     ["Saved TEA!", undefined],
     ["Saved TEA!", undefined],
@@ -109,6 +109,6 @@ test("doesn't show a save error to the next player", async () => {
       return false;
     },
   });
-  await saveShareAlerts("TEA", { gain: 300, loss: null });
+  await saveAlertsAndShowResult("TEA", { gain: 300, loss: null });
   expect(toasts).toEqual([]);
 });

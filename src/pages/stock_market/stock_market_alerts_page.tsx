@@ -3,7 +3,7 @@ import { mdiOpenInNew } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { useEffect, useMemo, useState } from "react";
 import { the } from "../../config/registry.ts";
-import { switchAlert } from "../../providers/notifications/alert_toasts.ts";
+import { switchAlertAndShowToast } from "../../providers/notifications/alert_toasts.ts";
 import { analytics } from "../../services/analytics.ts";
 import { getGameUrl, openLink } from "../../services/open_link.ts";
 import { formatProfit } from "../../services/travel/profit_formatter.ts";
@@ -19,8 +19,8 @@ import { PullToRefresh } from "../../widgets/common/pull_to_refresh.tsx";
 import { ErrorMessage, LoadingMessage, StaleNotice, TryAgainButton } from "../../widgets/common/status_messages.tsx";
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { useRetries } from "../../widgets/common/use_retries.ts";
-import { NotInLocalGameWarning } from "../../widgets/notifications/unsupported_alert_warning.tsx";
-import { getPriceAlertsMainSwitch } from "./save_share_alerts.ts";
+import { LocalGameLacksAlertWarning } from "../../widgets/notifications/unsupported_alert_warning.tsx";
+import { getPriceAlertsSwitchDefinition } from "./save_share_alerts.ts";
 import { SharePriceCard } from "./share_price_card.tsx";
 import { StockMarketState } from "./stock_market_state.ts";
 
@@ -28,10 +28,10 @@ import { StockMarketState } from "./stock_market_state.ts";
 const priceRefreshIntervalSeconds = 60;
 
 /** Lists all stocks with the user's shares and price alerts. The page's state is reset when another player signs in. */
-const StockMarketAlertsPage = observer(() => <StockMarketContent key={the("UserController").playerId} />);
+const StockMarketAlertsPage = observer(() => <StockMarketPageWithState key={the("UserController").playerId} />);
 export default StockMarketAlertsPage;
 
-const StockMarketContent = observer(() => {
+const StockMarketPageWithState = observer(() => {
   const [state] = useState(() => new StockMarketState());
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
   const scrollerRef = useMemo(() => ({ current: scroller }), [scroller]);
@@ -42,7 +42,7 @@ const StockMarketContent = observer(() => {
     unawaited(state.loadStocksAndAlerts, "stocks");
     return ticker.everySeconds(priceRefreshIntervalSeconds, state.loadStocks);
   }, [isVisible, state]);
-  const { arePricesAndAlertsLoaded, loadError, isCloudUnreachable } = state;
+  const { canShowStocks, stocksApiError, isCloudUnreachable } = state;
   useRetries(isVisible && isCloudUnreachable, state.loadStocksAndAlerts);
   const stockMarketUrl = getGameUrl("page.php?sid=stocks");
   const isDrawerSection = usePageHandle().id === undefined;
@@ -50,14 +50,14 @@ const StockMarketContent = observer(() => {
     <PageFrame
       title="Stock market alerts"
       scrollRef={setScroller}
-      fixedContent={arePricesAndAlertsLoaded && <StaleDataNotice state={state} />}
+      fixedContent={canShowStocks && <StaleDataNotice state={state} />}
       actions={
         <>
           {!isDrawerSection && <KuvoBrowserIcon />}
           <IconButton
             icon={mdiOpenInNew}
             label="Stock market in the game"
-            caption="Stock market"
+            captionIfRoom="Stock market"
             onTap={() => openLink(stockMarketUrl)}
             onLongPress={() => openLink(stockMarketUrl, "long")}
           />
@@ -67,12 +67,12 @@ const StockMarketContent = observer(() => {
       {scroller && (
         <PullToRefresh scrollerRef={scrollerRef} onRefresh={() => unawaited(state.loadStocksAndAlerts, "stocks")} />
       )}
-      {arePricesAndAlertsLoaded ? (
-        scroller && <StockList state={state} scroller={scroller} />
-      ) : loadError || isCloudUnreachable ? (
+      {canShowStocks ? (
+        scroller && <StockListWithSummary state={state} scroller={scroller} />
+      ) : stocksApiError || isCloudUnreachable ? (
         <ErrorMessage text="There was an error retrieving market share or alerts information.">
           <p>Please try again in a few minutes!</p>
-          {loadError && <p className="k-t12 k-quiet">{loadError.zendraErrorDetails}</p>}
+          {stocksApiError && <p className="k-t12 k-quiet">{stocksApiError.zendraErrorDetails}</p>}
           <TryAgainButton sendRequest={state.loadStocksAndAlerts} requestLogName="stocks" />
         </ErrorMessage>
       ) : (
@@ -84,9 +84,9 @@ const StockMarketContent = observer(() => {
 
 /** Warns that prices or alerts may be out of date. */
 const StaleDataNotice = observer(
-  ({ state: { loadError, isCloudUnreachable, loadStocksAndAlerts } }: { state: StockMarketState }) =>
-    loadError ? (
-      <StaleNotice text={`The prices may be older: ${loadError.zendraErrorDetails}`} />
+  ({ state: { stocksApiError, isCloudUnreachable, loadStocksAndAlerts } }: { state: StockMarketState }) =>
+    stocksApiError ? (
+      <StaleNotice text={`The prices may be older: ${stocksApiError.zendraErrorDetails}`} />
     ) : isCloudUnreachable ? (
       <StaleNotice text="The server doesn't answer. These are your last known alerts.">
         <TryAgainButton sendRequest={loadStocksAndAlerts} requestLogName="stocks" />
@@ -94,7 +94,7 @@ const StaleDataNotice = observer(
     ) : null,
 );
 
-const StockList = observer(({ state, scroller }: { state: StockMarketState; scroller: HTMLElement }) => {
+const StockListWithSummary = observer(({ state, scroller }: { state: StockMarketState; scroller: HTMLElement }) => {
   const { stocks, ownedStockCount } = state;
   return (
     <>
@@ -115,7 +115,7 @@ const StockList = observer(({ state, scroller }: { state: StockMarketState; scro
 const PriceAlertsSwitch = observer(() => {
   const firestoreHelper = the("FirestoreHelper");
   const isCloudOff = firestoreHelper.loadErrorCause === "off";
-  const priceAlertSwitch = getPriceAlertsMainSwitch();
+  const priceAlertSwitch = getPriceAlertsSwitchDefinition();
   return (
     <div className="sm-top">
       <SwitchRow
@@ -126,13 +126,13 @@ const PriceAlertsSwitch = observer(() => {
           ) : (
             <>
               Main toggle for the custom price alerts you set up below
-              <NotInLocalGameWarning />
+              <LocalGameLacksAlertWarning />
             </>
           )
         }
         disabled={isCloudOff}
         value={priceAlertSwitch.isAlertOn()}
-        onChange={(on) => unawaited(switchAlert(priceAlertSwitch, on), "stock alerts")}
+        onChange={(on) => unawaited(switchAlertAndShowToast(priceAlertSwitch, on), "stock alerts")}
       />
     </div>
   );

@@ -27,21 +27,21 @@ export const getOwnedSharesValue = ({ sharesOwned, currentPrice }: StockMarketSt
 /** State of the stock market page: all stocks, with the user's shares and price alerts. */
 export class StockMarketState {
   /** Error of the last request for prices and shares, or null if it succeeded. Earlier prices stay visible. */
-  loadError: ApiError | null = null;
+  stocksApiError: ApiError | null = null;
   private _allStocks: readonly StockMarketStock[] | null = null;
   private _ownedStocks: readonly Stock[] = [];
   private readonly _openAcronyms = observable.set<string>();
-  private _loadPromise: Promise<void> | null = null;
+  private _runningLoadPromise: Promise<void> | null = null;
 
   constructor() {
-    makeAutoObservable<this, "_allStocks" | "_ownedStocks" | "_openAcronyms" | "_loadPromise">(
+    makeAutoObservable<this, "_allStocks" | "_ownedStocks" | "_openAcronyms" | "_runningLoadPromise">(
       this,
       {
-        loadError: observableRef,
+        stocksApiError: observableRef,
         _allStocks: observableRef,
         _ownedStocks: observableRef,
         _openAcronyms: false,
-        _loadPromise: false,
+        _runningLoadPromise: false,
       },
       { autoBind: true },
     );
@@ -51,7 +51,7 @@ export class StockMarketState {
    * Whether prices and alerts are loaded, or only prices if the cloud is switched off. Without the alerts, stocks would
    * seem to have none, and a new alert would overwrite them.
    */
-  get arePricesAndAlertsLoaded() {
+  get canShowStocks() {
     const { user, loadErrorCause } = the("FirestoreHelper");
     return this._allStocks !== null && (user !== null || loadErrorCause === "off");
   }
@@ -62,15 +62,15 @@ export class StockMarketState {
 
   /** Reloads prices, the user's shares and the alerts. */
   async loadStocksAndAlerts() {
-    await Promise.all([the("FirestoreHelper").refreshDocument(), this.loadStocks()]);
+    await Promise.all([the("FirestoreHelper").loadDocumentWithoutThrowing(), this.loadStocks()]);
   }
 
   /** Loads the prices and the user's shares, but not the alerts. Calls during a load share its result. */
   loadStocks(): Promise<void> {
-    this._loadPromise ??= this._fetchStocks().finally(() => {
-      this._loadPromise = null;
+    this._runningLoadPromise ??= this._fetchStocks().finally(() => {
+      this._runningLoadPromise = null;
     });
-    return this._loadPromise;
+    return this._runningLoadPromise;
   }
 
   private async _fetchStocks(): Promise<void> {
@@ -82,7 +82,8 @@ export class StockMarketState {
     // Discards the shares of a player who has signed out meanwhile.
     if (playerId !== the("UserController").playerId) return;
     runInAction(() => {
-      this.loadError = [marketResponse, ownedStocksResponse].find((response) => response instanceof ApiError) ?? null;
+      this.stocksApiError =
+        [marketResponse, ownedStocksResponse].find((response) => response instanceof ApiError) ?? null;
       if (marketResponse instanceof ApiError || ownedStocksResponse instanceof ApiError) return;
       this._allStocks = [...(marketResponse.stocks?.values() ?? [])];
       this._ownedStocks = [...(ownedStocksResponse.stocks?.values() ?? [])];

@@ -90,7 +90,7 @@ function ProfileButton({ name, id }: { name: string; id: string }) {
   const longPressHandlers = useLongPress(() => openLink(url, "long"));
   return (
     <button type="button" className="k-tap pc-name" onClick={() => openLink(url)} {...longPressHandlers}>
-      <Icon path={mdiEyeOutline} label="Profile of" />
+      <Icon path={mdiEyeOutline} accessibleName="Profile of" />
       <span className="k-cut">{name}</span>
       <span className="k-quiet k-t12 t-id">[{id}]</span>
     </button>

@@ -24,7 +24,7 @@ import {
 import { useRetries } from "../../widgets/common/use_retries.ts";
 import { AttackCard } from "./attack_card.tsx";
 
-async function refreshAttacks() {
+async function refreshAttacksWithToast() {
   const attacksProvider = the("AttacksProvider");
   const isSamePlayer = createSamePlayerCheck();
   const wereAttacksFetched = await attacksProvider.refreshAttackList();
@@ -59,11 +59,16 @@ const AttacksPage = observer(() => {
       scrollRef={setScroller}
       actions={
         <>
-          <IconButton icon={mdiRefresh} label="Refresh" caption onTap={() => unawaited(refreshAttacks, "attacks")} />
+          <IconButton
+            icon={mdiRefresh}
+            label="Refresh"
+            captionIfRoom
+            onTap={() => unawaited(refreshAttacksWithToast, "attacks")}
+          />
           <IconButton
             icon={mdiAccount}
             label="Filter out existing targets"
-            caption="Filter"
+            captionIfRoom="Filter"
             isPressed={isHidingExistingTargets}
             className={isHidingExistingTargets ? "k-in-force" : ""}
             onTap={toggleTargetFilter}
@@ -92,7 +97,7 @@ const AttackList = observer(({ scroller }: { scroller: HTMLElement }) => {
   if (!isLoaded) {
     return apiErrorReason ? (
       <ErrorMessage title="API ERROR" text={apiErrorReason}>
-        <TryAgainButton sendRequest={refreshAttacks} requestLogName="attacks" />
+        <TryAgainButton sendRequest={refreshAttacksWithToast} requestLogName="attacks" />
       </ErrorMessage>
     ) : (
       <LoadingMessage text="Getting last attacks..." />
@@ -122,5 +127,5 @@ const SortMenu = observer(() => {
     isChosen: sort === currentSort,
     run: () => sortAttacks(sort),
   }));
-  return <MenuButton icon={mdiSortVariant} label="Sort" caption actions={sortActions} />;
+  return <MenuButton icon={mdiSortVariant} label="Sort" captionIfRoom actions={sortActions} />;
 });

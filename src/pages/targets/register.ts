@@ -1,9 +1,9 @@
 import type { Feature } from "../../config/features.ts";
 import { findCreatedInstance, the } from "../../config/registry.ts";
-import { showInterruptedImportToast } from "../../providers/kept_players/interrupted_import.ts";
+import { showToastIfImportInterrupted } from "../../providers/kept_players/interrupted_import.ts";
 import type { AttacksProvider } from "../../providers/targets/attacks_provider.ts";
 import type { TargetSyncRow } from "../../providers/targets/ovik_targets.ts";
-import { attackedTargetIdStore, TargetsProvider } from "../../providers/targets/targets_provider.ts";
+import { TargetsProvider, targetIdsToRefreshStore } from "../../providers/targets/targets_provider.ts";
 
 declare module "../../config/registry.ts" {
   interface SharedInstances {
@@ -31,8 +31,8 @@ export const targetsFeature: Feature = {
   },
   providers: { TargetsProvider: () => new TargetsProvider() },
   async onStarted() {
-    await showInterruptedImportToast("targets", () => the("TargetsProvider").list);
-    const attackedTargets = attackedTargetIdStore.getAll();
+    await showToastIfImportInterrupted("targets", () => the("TargetsProvider").list);
+    const attackedTargets = targetIdsToRefreshStore.getAll();
     if (attackedTargets.length > 0) await the("TargetsProvider").updateTargetsAfterAttacks(attackedTargets);
   },
   onSignInOrOut() {

@@ -31,7 +31,7 @@ export function SortSheet({ open, onClose }: { open: boolean; onClose(): void })
   };
   const swipeHandlers = useTabSwipe(["sorting", "filters"], selectedTab, selectTab);
   return (
-    <Sheet open={open} onClose={onClose} height="80%" label="Sorting and filters">
+    <Sheet open={open} onClose={onClose} height="80%" accessibleName="Sorting and filters">
       <SheetTabs value={selectedTab} tabs={sortSheetTabs} onChange={selectTab} />
       <div className="ls-pane" {...swipeHandlers}>
         {selectedTab === "sorting" ? <SortingTab /> : <FiltersTab />}
@@ -51,7 +51,7 @@ const SortingTab = observer(() => {
       favoriteSorts={targetSortOptions.map(([sort]) => sort).filter(listSettings.isFavoriteSort)}
       onChoose={sortBy}
       onToggleFavorite={listSettings.toggleFavoriteSort}
-      hospitalSortOptions={
+      elementBelowHospitalSort={
         <OkayPlayersSortOptions
           sorts={targetSortOptions}
           switchLabel="Show non-hospital at top"
@@ -64,7 +64,7 @@ const SortingTab = observer(() => {
             listSettings.setHospitalOkayAtTop(isAtTop);
             sortAgain();
           }}
-          onOkayPlayersOrderChange={(newOrder) => {
+          onSortWithinOkayPlayersChange={(newOrder) => {
             listSettings.setSecondarySortForOkay(newOrder);
             sortAgain();
           }}

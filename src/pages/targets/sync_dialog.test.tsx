@@ -1,14 +1,14 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { registerAndInit, the } from "../../config/registry.ts";
+import { registerAndInitInstance, the } from "../../config/registry.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
 import { PlayerNotesController } from "../../providers/notes/player_notes_controller.ts";
 import { TargetsProvider } from "../../providers/targets/targets_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
-import { onLog } from "../../utils/log.ts";
+import { redirectLogTo } from "../../utils/log.ts";
 import { SyncDialog } from "./sync_dialog.tsx";
 
 let platform: TestPlatform;
@@ -16,11 +16,11 @@ const toastTexts: string[] = [];
 let removeLogListener: () => void;
 beforeEach(async () => {
   toastTexts.length = 0;
-  removeLogListener = onLog(({ text }) => toastTexts.push(text));
+  removeLogListener = redirectLogTo(({ text }) => toastTexts.push(text));
   platform = await createTestPlatform();
-  registerAndInit("UserController", new UserController());
-  registerAndInit("PlayerNotesController", new PlayerNotesController());
-  registerAndInit("TargetsProvider", new TargetsProvider());
+  registerAndInitInstance("UserController", new UserController());
+  registerAndInitInstance("PlayerNotesController", new PlayerNotesController());
+  registerAndInitInstance("TargetsProvider", new TargetsProvider());
 });
 afterEach(async () => {
   cleanup();

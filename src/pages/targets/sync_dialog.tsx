@@ -40,11 +40,11 @@ interface GameImportResult {
   errorMessage: string;
 }
 /** Comparison with the targets on the Ovik site; undefined until the user starts it. */
-type OvikComparison = TargetSyncRow[] | { problem: string } | "loading" | undefined;
+type OvikComparisonState = TargetSyncRow[] | { problem: string } | "loading" | undefined;
 
 /** Syncs the target list with the game's own list and with the Ovik site. */
 export const SyncDialog = observer(({ onClose }: { onClose(): void }) => {
-  const [comparison, setComparison] = useState<OvikComparison>();
+  const [comparison, setComparison] = useState<OvikComparisonState>();
   const [importResult, setImportResult] = useState<GameImportResult>();
   const compareTargets = async () => {
     const newComparison = await compareTargetsWithOvik(the("TargetsProvider").targets);
@@ -137,7 +137,7 @@ function GameTargetsSection({ onDone }: { onDone(importResult: GameImportResult)
     };
   }, []);
   const importAll = async () => {
-    const replaceRequest = the("TargetsProvider").changeTargetList((targets) =>
+    const replaceRequest = the("TargetsProvider").changeAndSortTargets((targets) =>
       mergeGameTargetList(gameTargets!, targets),
     );
     onDone({ importedCount: gameTargets!.length, errorMessage: await replaceRequest.then(() => "", errorText) });
@@ -171,7 +171,7 @@ function GameTargetsSection({ onDone }: { onDone(importResult: GameImportResult)
  * Adds the site's targets and takes over its notes. Where the site has no note, the user's own note and its color stay.
  * Continues when the dialog is closed.
  */
-async function importFromOvik(rows: readonly TargetSyncRow[]): Promise<ToastRequest> {
+async function importOvikTargetsAndNotes(rows: readonly TargetSyncRow[]): Promise<ToastRequest> {
   const notesController = the("PlayerNotesController");
   const hasNoteToImport = ({ id, ovikNote }: TargetSyncRow) =>
     ovikNote !== null && (ovikNote.note !== "" || (ovikNote.ovikColor !== 0 && !notesController.getNoteForPlayer(id)));
@@ -217,7 +217,7 @@ const OvikSyncSection = observer(({ comparisonRows, refreshComparison, onDone }:
   if (runningImport) {
     return (
       <section className="t-sync" role="status">
-        <p>{runningImport.isWaitingForRequestLimit ? "Waiting for the game..." : "Importing targets from Ovik"}</p>
+        <p>{runningImport.isHoldingBackRequests ? "Waiting for the game..." : "Importing targets from Ovik"}</p>
         <FillBar fraction={runningImport.doneCount / runningImport.totalCount} color="#4CAF50" size="l">
           {runningImport.doneCount}/{runningImport.totalCount}
         </FillBar>
@@ -235,7 +235,7 @@ const OvikSyncSection = observer(({ comparisonRows, refreshComparison, onDone }:
     [mdiCellphone, countRows(({ ovikNote }) => !ovikNote), "only in Zendra Kuvo"],
   ] as const;
   const importTargets = async () => {
-    if (await runImport(() => importFromOvik(comparisonRows))) onDone();
+    if (await runImport(() => importOvikTargetsAndNotes(comparisonRows))) onDone();
   };
   const exportTargets = async () => {
     setIsExporting(true);

@@ -3,7 +3,7 @@ import { runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { registerPage } from "../../config/pages.ts";
-import { provide, registerAndInit, the } from "../../config/registry.ts";
+import { provide, registerAndInitInstance, the } from "../../config/registry.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
 import { FFScouterFlight } from "../../models/ffscouter/responses.ts";
 import { ChainStatusController } from "../../providers/chain/chain_status_controller.ts";
@@ -15,7 +15,7 @@ import { prefs } from "../../services/prefs.ts";
 import { registerMock } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { type JsonWritable, readJsonObject, writeJson } from "../../utils/exact_json.ts";
-import { onLog } from "../../utils/log.ts";
+import { redirectLogTo } from "../../utils/log.ts";
 import { TargetCard } from "./target_card.tsx";
 
 const now = 1_700_000_000;
@@ -26,14 +26,14 @@ const toastTexts: string[] = [];
 let removeLogListener: () => void;
 beforeEach(async () => {
   toastTexts.length = 0;
-  removeLogListener = onLog(({ text }) => toastTexts.push(text));
+  removeLogListener = redirectLogTo(({ text }) => toastTexts.push(text));
   platform = await createTestPlatform();
   clock.stopAt(now * 1000);
-  registerAndInit("SettingsProvider", new SettingsProvider());
-  registerAndInit("UserController", new UserController());
-  registerAndInit("PlayerNotesController", new PlayerNotesController());
-  registerAndInit("ChainStatusController", new ChainStatusController());
-  registerAndInit("WebViewProvider", { openBrowserPreference } as never);
+  registerAndInitInstance("SettingsProvider", new SettingsProvider());
+  registerAndInitInstance("UserController", new UserController());
+  registerAndInitInstance("PlayerNotesController", new PlayerNotesController());
+  registerAndInitInstance("ChainStatusController", new ChainStatusController());
+  registerAndInitInstance("WebViewProvider", { openBrowserPreference } as never);
   provide("TargetsProvider", () => new TargetsProvider());
   openBrowserPreference.mockReset();
 });
@@ -51,7 +51,7 @@ async function showTarget(targetIndex: number, ...targets: Record<string, JsonWr
   await prefs.setTargetsList(targetJsons);
   await the("TargetsProvider").whenLoaded;
   const target = the("TargetsProvider").targets[targetIndex]!;
-  return render(<TargetCard target={target} listPositionText="1/1" onRemove={onRemove} />);
+  return render(<TargetCard target={target} positionInFullListText="1/1" onRemove={onRemove} />);
 }
 const tapName = (name: string) => fireEvent.click(screen.getByText(name));
 
@@ -113,7 +113,7 @@ test("counts down a hospital stay, and restarts the countdown for a new one", as
   const updatedTarget = TargetModel.fromJson(
     readJsonObject(writeJson({ player_id: 1, ...createHospitalFields(clock.epochSeconds() + 90) })),
   );
-  rerender(<TargetCard target={updatedTarget} listPositionText="1/1" onRemove={onRemove} />);
+  rerender(<TargetCard target={updatedTarget} positionInFullListText="1/1" onRemove={onRemove} />);
   expect(getLifeText()).toBe("01m 30s");
   expect(screen.getByRole("meter", { name: "Life" }).getAttribute("aria-valuetext")).toBe("01m 30s");
 });
@@ -146,7 +146,7 @@ test("updates the landing time when the player starts another flight", async () 
   await screen.findByText("10m");
   const returnFlight = createFlightStatus("Returning to Zendra from Mexico");
   const target = TargetModel.fromJson(readJsonObject(writeJson({ player_id: 1, ...returnFlight })));
-  rerender(<TargetCard target={target} listPositionText="1/1" onRemove={onRemove} />);
+  rerender(<TargetCard target={target} positionInFullListText="1/1" onRemove={onRemove} />);
   await screen.findByText("2h 0m");
 });
 

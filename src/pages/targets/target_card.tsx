@@ -15,23 +15,23 @@ import { getPanicTargetActions, isPanicTarget } from "../../widgets/player_card/
 import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
 import {
   AttackPlayerButton,
+  AttackRespectAndFairFight,
   BountyMark,
   DataAge,
   FactionMark,
   LastActionMark,
-  LastAttackRespect,
-  NoteButton,
+  NoteTextButton,
   RefreshButton,
 } from "../../widgets/player_card/player_card_elements.tsx";
 
 interface Props {
   target: TargetModel;
   /** Position in the unfiltered list, e.g. "3/64". */
-  listPositionText: string;
+  positionInFullListText: string;
   onRemove(target: TargetModel): void;
 }
 
-export const TargetCard = observer(({ target, listPositionText, onRemove }: Props) => {
+export const TargetCard = observer(({ target, positionInFullListText, onRemove }: Props) => {
   const targetsProvider = the("TargetsProvider");
   const playerId = target.playerId!;
   const name = target.name ?? `[${playerId}]`;
@@ -70,12 +70,12 @@ export const TargetCard = observer(({ target, listPositionText, onRemove }: Prop
           </span>
         </CardRow>
         <CardRow>
-          <LastAttackRespect
+          <AttackRespectAndFairFight
             respectGain={target.respectGain}
             fairFight={targetsProvider.getEffectiveFairFight(target)}
             userWonOrDefended={target.userWonOrDefended}
           />
-          <LifeBar currentLife={life?.current} maximumLife={life?.maximum} releaseAt={target.hospitalSort} />
+          <LifeBar currentLife={life?.current} maximumLife={life?.maximum} releaseEpochSeconds={target.hospitalSort} />
         </CardRow>
         <CardRow>
           <FFScouterFlightInfo playerId={playerId} status={status} />
@@ -87,10 +87,10 @@ export const TargetCard = observer(({ target, listPositionText, onRemove }: Prop
           </span>
         </CardRow>
         <CardRow position="last">
-          <NoteButton playerId={playerId} name={name} />
+          <NoteTextButton playerId={playerId} name={name} />
           <span className="pc-end">
             <BountyMark bounty={basicicons?.icon13} />
-            <span className="k-t11 k-brown">{listPositionText}</span>
+            <span className="k-t11 k-brown">{positionInFullListText}</span>
             <CardMenuForMouse name={name} actions={[removeAction, ...panicActions]} />
           </span>
         </CardRow>

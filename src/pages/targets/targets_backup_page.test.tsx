@@ -1,7 +1,7 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { registerAndInit, the } from "../../config/registry.ts";
+import { registerAndInitInstance, the } from "../../config/registry.ts";
 import type { AttackModel } from "../../models/chaining/attack_model.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
@@ -18,10 +18,10 @@ import TargetsBackupPage from "./targets_backup_page.tsx";
 let platform: TestPlatform;
 beforeEach(async () => {
   platform = await createTestPlatform();
-  registerAndInit("SettingsProvider", new SettingsProvider());
-  registerAndInit("UserController", new UserController());
-  registerAndInit("PlayerNotesController", new PlayerNotesController());
-  registerAndInit("TargetsProvider", new TargetsProvider());
+  registerAndInitInstance("SettingsProvider", new SettingsProvider());
+  registerAndInitInstance("UserController", new UserController());
+  registerAndInitInstance("PlayerNotesController", new PlayerNotesController());
+  registerAndInitInstance("TargetsProvider", new TargetsProvider());
 });
 afterEach(async () => {
   cleanup();
@@ -98,7 +98,7 @@ test("reports an import interrupted by a page reload, and restores its text", as
   const reloadApp = async () => {
     cleanup();
     dispatchEvent(new Event("pagehide"));
-    registerAndInit("TargetsProvider", new TargetsProvider());
+    registerAndInitInstance("TargetsProvider", new TargetsProvider());
     await targetsFeature.onStarted!();
     render(<TargetsBackupPage />);
   };

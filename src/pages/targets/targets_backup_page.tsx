@@ -8,7 +8,7 @@ export default function TargetsBackupPage() {
     <PlayersBackupPage
       list={list}
       jsonKey="target_backup"
-      importPlayers={importTargets}
+      addOrReplacePlayers={importTargets}
       formatFailedCount={(count) => `${count} targets failed`}
     />
   );

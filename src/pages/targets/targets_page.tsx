@@ -64,21 +64,21 @@ const TargetsPage = observer(() => {
             <IconButton
               icon={mdiSwapHorizontal}
               label="Sync targets"
-              caption="Sync"
+              captionIfRoom="Sync"
               onTap={() => setOpenedDialog("sync")}
             />
           )}
           <IconButton
             icon={mdiSortVariant}
             label="Sort and filter"
-            caption="Sort"
+            captionIfRoom="Sort"
             className={getActiveClass(hasActiveTargetFilters(listSettings.filters))}
             onTap={() => setOpenedDialog("sort")}
           />
           <MenuButton
             icon={mdiCog}
             label="Options"
-            caption
+            captionIfRoom
             actions={[
               { icon: mdiCog, label: "Options", run: createPageOpener("TargetsOptionsPage") },
               { icon: mdiFilterVariant, label: "Filter Color", run: () => setOpenedDialog("colors") },
@@ -135,7 +135,7 @@ const TargetList = observer(({ scroller, onRemove }: TargetListProps) => {
       {(target) => (
         <TargetCard
           target={target}
-          listPositionText={`${targets.indexOf(target) + 1}/${targets.length}`}
+          positionInFullListText={`${targets.indexOf(target) + 1}/${targets.length}`}
           onRemove={onRemove}
         />
       )}

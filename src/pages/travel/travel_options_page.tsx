@@ -11,38 +11,38 @@ import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { TravelNotificationTextDialog } from "./travel_notification_text_dialog.tsx";
 
 /** How long before the landing a reminder may come, with the code under which each choice is stored. */
-type LeadTimeOptions = readonly (readonly [code: string, label: string])[];
+type LeadTimeCodesAndLabels = readonly (readonly [code: string, label: string])[];
 
 /** Lead times of a minute and more, for notifications and timers. */
-const longLeadTimeOptions: LeadTimeOptions = [
+const sharedMinuteLeadTimeOptions: LeadTimeCodesAndLabels = [
   ["2", "1 minute"],
   ["3", "2 minutes"],
   ["4", "5 minutes"],
 ];
-const notificationLeadTimeOptions: LeadTimeOptions = [
+const notificationLeadTimeOptions: LeadTimeCodesAndLabels = [
   ["exact", "On time"],
   ["0", "20 seconds"],
   ["1", "40 seconds"],
-  ...longLeadTimeOptions,
+  ...sharedMinuteLeadTimeOptions,
 ];
-const alarmLeadTimeOptions: LeadTimeOptions = [
+const alarmLeadTimeOptions: LeadTimeCodesAndLabels = [
   ["0", "Same minute"],
   ["1", "1 minute before"],
   ["2", "2 minutes before"],
   ["3", "5 minutes before"],
 ];
 /** Timers have slightly longer lead times than notifications, since they take longer to be noticed. */
-const timerLeadTimeOptions: LeadTimeOptions = [
+const timerLeadTimeOptions: LeadTimeCodesAndLabels = [
   ["exact", "On time"],
   ["0", "30 seconds"],
   ["1", "45 seconds"],
-  ...longLeadTimeOptions,
+  ...sharedMinuteLeadTimeOptions,
 ];
 
 interface LeadTimeRowProps {
   label: string;
   kind: NotificationType;
-  options: LeadTimeOptions;
+  options: LeadTimeCodesAndLabels;
 }
 
 const LeadTimeRow = observer(({ label, kind, options }: LeadTimeRowProps) => {
@@ -69,7 +69,7 @@ export default function TravelOptionsAndroid() {
     <PageFrame
       title="Travel notification"
       actions={
-        <IconButton icon={mdiFormatText} label="Title and body" caption onTap={() => setIsTextDialogOpen(true)} />
+        <IconButton icon={mdiFormatText} label="Title and body" captionIfRoom onTap={() => setIsTextDialogOpen(true)} />
       }
     >
       <div className="k-form">

@@ -140,7 +140,7 @@ test("lets the player cancel landing alerts while the game is unavailable, even 
   fireEvent.click(screen.getByRole("button", { name: "Cancel alarm" }));
   await screen.findByRole("button", { name: "Set alarm" });
 
-  act(() => the("OwnStatusController").clearStatus());
+  act(() => the("OwnStatusController").clearPlayerData());
   expect(screen.queryByRole("button", { name: "Set alarm" })).toBeNull();
   fireEvent.click(screen.getByRole("button", { name: "Cancel timer" }));
   await vi.waitFor(async () => expect(await app.alarms.getScheduledAlarms()).toEqual([]));

@@ -14,10 +14,10 @@ import { type ReactNode, useEffect, useState } from "react";
 import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import type { Travel } from "../../models/profile/shared_blocks.ts";
-import { createFormatterForTime } from "../../providers/create_formatter_for_time.ts";
+import { createFormatterForSingleTime } from "../../providers/create_formatter_for_time.ts";
 import { analytics } from "../../services/analytics.ts";
 import { type NotificationType, notificationTypes } from "../../services/exact_alarms.ts";
-import { openTappedLink } from "../../services/open_link.ts";
+import { openLinkByTapSetting } from "../../services/open_link.ts";
 import { homeCity } from "../../services/player_location.ts";
 import {
   approachDurationMs,
@@ -37,8 +37,8 @@ import { ErrorMessage, LoadingMessage } from "../../widgets/common/status_messag
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { Flag } from "../../widgets/travel/flag.tsx";
-import { FlightBar } from "../../widgets/travel/flight_bar.tsx";
-import { openForeignStocks } from "../../widgets/travel/foreign_stock_button.tsx";
+import { FlightBarWithGameLink } from "../../widgets/travel/flight_bar.tsx";
+import { openStocksThenTravelAgency } from "../../widgets/travel/foreign_stock_button.tsx";
 import { TravelReturnWidget } from "../../widgets/travel/travel_return.tsx";
 import "./travel.css";
 import { TravelPageState } from "./travel_page_state.ts";
@@ -77,11 +77,11 @@ const TravelContent = observer(() => {
       title="Travel"
       actions={
         <>
-          {hasApiKey && <IconButton icon={mdiRefresh} label="Refresh" caption onTap={refreshTravel} />}
+          {hasApiKey && <IconButton icon={mdiRefresh} label="Refresh" captionIfRoom onTap={refreshTravel} />}
           <IconButton
             icon={mdiAlarm}
             label="Travel alerts"
-            caption="Alerts"
+            captionIfRoom="Alerts"
             onTap={() => unawaited(the("Navigation").open("TravelOptionsAndroid", {}), "travel options")}
           />
         </>
@@ -101,24 +101,24 @@ const MissingKeyMessage = () => (
 );
 
 const TravelStageView = observer(({ state }: Props) => {
-  const { currentTravel, loadError } = state;
-  const travelStage = useClockValue((now) => currentTravel && getTravelStage(currentTravel, now));
-  if (loadError) return <LoadErrorMessage state={state} />;
-  if (!currentTravel) return <LoadingMessage />;
+  const { latestTravelStatus, shownApiError } = state;
+  const travelStage = useClockValue((now) => latestTravelStatus && getTravelStage(latestTravelStatus, now));
+  if (shownApiError) return <LoadErrorView state={state} />;
+  if (!latestTravelStatus) return <LoadingMessage />;
   if (travelStage === "home") return <AtHomeView state={state} />;
-  if (travelStage === "flying") return <InFlightView state={state} travel={currentTravel} />;
+  if (travelStage === "flying") return <InFlightView state={state} travel={latestTravelStatus} />;
   const hasArrived = travelStage === "arrived";
   return (
     <>
       {hasArrived ? (
-        <DestinationImage country={currentTravel.destination ?? ""} />
+        <DestinationFlagOrHomeIcon country={latestTravelStatus.destination ?? ""} />
       ) : (
         <Icon path={mdiAirplaneLanding} className="tr-sign" />
       )}
       <b className="tr-lead k-orange">
-        {hasArrived ? "Arrived in" : "Approaching"} {currentTravel.destination}!
+        {hasArrived ? "Arrived in" : "Approaching"} {latestTravelStatus.destination}!
       </b>
-      <TravelReturnWidget flight={currentTravel} />
+      <TravelReturnWidget flight={latestTravelStatus} />
       <GamePageButton icon={hasArrived ? mdiMapMarker : mdiAirport} isHighlighted>
         {hasArrived ? "Go visit!" : "Open Zendra"}
       </GamePageButton>
@@ -137,13 +137,13 @@ const AtHomeView = ({ state }: Props) => (
   </>
 );
 
-const LoadErrorMessage = observer(({ state }: Props) => (
+const LoadErrorView = observer(({ state }: Props) => (
   <>
-    <ErrorMessage title="ERROR CONTACTING ZENDRA" text={`Error: ${state.loadError?.zendraErrorDetails}`}>
+    <ErrorMessage title="ERROR CONTACTING ZENDRA" text={`Error: ${state.shownApiError?.zendraErrorDetails}`}>
       <p>You can still try to visit the website:</p>
       <TravelAgencyButton />
     </ErrorMessage>
-    <LandingReminderButtons travel={state.currentTravel} />
+    <LandingReminderButtons travel={state.latestTravelStatus} />
     <ForeignStocksButton state={state} />
   </>
 ));
@@ -155,16 +155,16 @@ const InFlightView = observer(({ state, travel }: Props & { travel: Travel }) =>
   const foreignCountry = isHomeward ? getReturnFlightOrigin(statusModel?.status?.description ?? "") : destination;
   return (
     <>
-      <DestinationImage country={destination} />
+      <DestinationFlagOrHomeIcon country={destination} />
       <b className="k-green">TRAVELING</b>
       <p className="tr-where">Arriving in {destination} at:</p>
-      <b className="tr-landing">{createFormatterForTime(getLandingMs(travel)).formatHour}</b>
+      <b className="tr-landing">{createFormatterForSingleTime(getLandingMs(travel)).formatHour}</b>
       <TravelReturnWidget flight={travel} />
       <div className="tr-way">
         <span className="tr-home">
           <Icon path={mdiHome} />
         </span>
-        <FlightBar flight={travel} />
+        <FlightBarWithGameLink flight={travel} />
         <Flag roundDiameter={32} country={foreignCountry} />
       </div>
       <LandingReminderButtons travel={travel} />
@@ -206,7 +206,7 @@ const LandingReminderButton = observer(({ kind }: { kind: NotificationType }) =>
   );
 });
 
-const DestinationImage = ({ country }: { country: string }) =>
+const DestinationFlagOrHomeIcon = ({ country }: { country: string }) =>
   country === homeCity ? (
     <span className="tr-home tr-picture">
       <Icon path={mdiHome} />
@@ -226,7 +226,7 @@ interface GameButtonProps {
 }
 
 const GamePageButton = ({ icon, isHighlighted, path = "", children }: GameButtonProps) => (
-  <GameLinkButton path={path} className={`tr-button ${isHighlighted ? "main" : ""}`}>
+  <GameLinkButton gamePath={path} className={`tr-button ${isHighlighted ? "main" : ""}`}>
     <Icon path={icon} />
     {children}
   </GameLinkButton>
@@ -241,12 +241,13 @@ const TravelAgencyButton = () => (
 function ForeignStocksButton({ state, isHighlighted }: Props & { isHighlighted?: boolean }) {
   if (!hasPage("ForeignStockPage")) return null;
   // Whether to offer the travel agency: only at home, or while the user's location is unknown.
-  const canOpenTravelAgency = () => !state.currentTravel || getTravelStage(state.currentTravel, clock.now()) === "home";
+  const canOpenTravelAgency = () =>
+    !state.latestTravelStatus || getTravelStage(state.latestTravelStatus, clock.now()) === "home";
   return (
     <button
       type="button"
       className={`k-tap tr-button ${isHighlighted ? "main" : ""}`}
-      onClick={() => unawaited(openForeignStocks(openTappedLink, canOpenTravelAgency), "foreign stocks")}
+      onClick={() => unawaited(openStocksThenTravelAgency(openLinkByTapSetting, canOpenTravelAgency), "foreign stocks")}
     >
       <Icon path={mdiPackageVariantClosed} />
       Foreign Stock

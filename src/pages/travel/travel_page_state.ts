@@ -13,24 +13,28 @@ const maxIgnoredFailures = 4;
  */
 export class TravelPageState {
   /** Error shown in place of the travel status; null if there is none, or while failed requests are still ignored. */
-  loadError: ApiError | null = null;
+  shownApiError: ApiError | null = null;
   private _ignoredFailureCount = 0;
 
   constructor() {
     makeAutoObservable<this, "_ignoredFailureCount">(
       this,
-      { loadError: observableRef, _ignoredFailureCount: false },
+      { shownApiError: observableRef, _ignoredFailureCount: false },
       { autoBind: true },
     );
   }
 
-  get currentTravel() {
+  get latestTravelStatus() {
     return the("OwnStatusController").statusModel?.travel ?? null;
   }
 
   /** Refreshes the status unless the user is in the middle of a flight, when nothing changes. */
   async refreshUnlessMidFlight() {
-    if (!this.currentTravel || this.loadError || clock.now() > getLandingMs(this.currentTravel) - approachDurationMs)
+    if (
+      !this.latestTravelStatus ||
+      this.shownApiError ||
+      clock.now() > getLandingMs(this.latestTravelStatus) - approachDurationMs
+    )
       await this.refreshStatus();
   }
 
@@ -43,7 +47,7 @@ export class TravelPageState {
 
   private _handleStatusError(error: ApiError) {
     const isFailureIgnored =
-      this.currentTravel !== null && !this.loadError && this._ignoredFailureCount < maxIgnoredFailures;
+      this.latestTravelStatus !== null && !this.shownApiError && this._ignoredFailureCount < maxIgnoredFailures;
     this._setErrorAndFailureCount(
       isFailureIgnored ? null : error,
       isFailureIgnored ? this._ignoredFailureCount + 1 : 0,
@@ -51,7 +55,7 @@ export class TravelPageState {
   }
 
   private _setErrorAndFailureCount(error: ApiError | null, failureCount: number) {
-    this.loadError = error;
+    this.shownApiError = error;
     this._ignoredFailureCount = failureCount;
   }
 }

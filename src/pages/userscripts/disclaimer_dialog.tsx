@@ -11,7 +11,7 @@ interface ServiceLinkProps {
    * Closes the dialog before the link opens in the in-app browser. Without this function, the link opens outside the
    * app.
    */
-  closeDialog?(): void;
+  closeBeforeOpeningInApp?(): void;
   /**
    * Whether the link is part of a sentence. If the service has no address, such a link becomes plain text; others are
    * hidden.
@@ -20,13 +20,13 @@ interface ServiceLinkProps {
   children: string;
 }
 
-function ServiceLink({ service, closeDialog, isInline, children }: ServiceLinkProps) {
+function ServiceLink({ service, closeBeforeOpeningInApp, isInline, children }: ServiceLinkProps) {
   const { clientDevice, config } = platform();
   const url = config.serviceUrls[service];
   if (!url) return isInline ? children : null;
   const openService = () => {
-    if (closeDialog) {
-      closeDialog();
+    if (closeBeforeOpeningInApp) {
+      closeBeforeOpeningInApp();
       openLink(url);
     } else if (clientDevice.canOpenUrl(url)) clientDevice.openUrlExternally(url);
   };
@@ -65,7 +65,7 @@ export function DisclaimerDialog({ onClose }: { onClose(): void }) {
             Discord server
           </ServiceLink>{" "}
           if you need help or are willing to contribute with new userscripts ideas or working code. There is a{" "}
-          <ServiceLink service="userscripts_list" closeDialog={onClose} isInline>
+          <ServiceLink service="userscripts_list" closeBeforeOpeningInApp={onClose} isInline>
             list of tested userscripts
           </ServiceLink>{" "}
           in our GitHub repository.
@@ -146,16 +146,16 @@ export function DisclaimerDialog({ onClose }: { onClose(): void }) {
           You can schedule native notifications (+ alarms and timers on Android) from JS code by using the notification
           handlers.
         </p>
-        <ServiceLink service="userscripts_notifications_docs" closeDialog={onClose}>
+        <ServiceLink service="userscripts_notifications_docs" closeBeforeOpeningInApp={onClose}>
           Notification Handlers wiki
         </ServiceLink>
-        <ServiceLink service="userscripts_notifications_test" closeDialog={onClose}>
+        <ServiceLink service="userscripts_notifications_test" closeBeforeOpeningInApp={onClose}>
           Notification Handlers test website
         </ServiceLink>
 
         <h3>OTHER HANDLERS AND FEATURES (ADVANCED)</h3>
         <p>There are more handlers and features for those who write scripts.</p>
-        <ServiceLink service="developer_docs" closeDialog={onClose}>
+        <ServiceLink service="developer_docs" closeBeforeOpeningInApp={onClose}>
           Zendra Kuvo developers docs
         </ServiceLink>
       </div>

@@ -20,7 +20,7 @@ declare module "../../config/pages.ts" {
     /** `openedFromBrowser`: leaving the page returns to the in-app browser. */
     UserScriptsPage: { openedFromBrowser?: boolean };
     /** Warns that the userscripts couldn't be loaded, or that changes aren't saved because of that. */
-    UserScriptsLoadErrorDialog: { problem: "load" | "locked" };
+    UserScriptsLoadErrorDialog: { problemKind: "load" | "locked" };
   }
   interface DialogResults {
     /** Result when the user chooses to reset the userscripts. */

@@ -78,7 +78,7 @@ export const ScriptCard = observer(({ script, state }: Props) => {
 
 const UpdateStatusButton = observer(({ script, state }: Props) => {
   const { updateStatus, isExample } = script;
-  const showStatus = () => state.showUpdateStatus(script);
+  const showStatus = () => state.showStatusOrOfferUpdate(script);
   if (updateStatus === "updating") {
     return (
       <button type="button" className="k-tap k-ib" aria-label="Checking for updates" onClick={showStatus}>

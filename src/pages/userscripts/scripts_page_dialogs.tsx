@@ -140,7 +140,7 @@ function UserscriptsCautionDialog({ state }: Props) {
       title="CAUTION"
       confirmLabel="Yes, I promise!"
       cancelLabel="What?!"
-      onConfirm={state.acceptCaution}
+      onConfirm={state.acceptCautionAndAddExamples}
       onCancel={state.refuseCaution}
     >
       <p>

@@ -26,12 +26,12 @@ import { usePageHandle } from "../../widgets/common/page_handle.ts";
 import { EmptyMessage } from "../../widgets/common/status_messages.tsx";
 import { ScriptCard } from "./script_card.tsx";
 import { ScriptsPageDialogs } from "./scripts_page_dialogs.tsx";
-import { closeScriptsPage, UserScriptsPageState } from "./user_scripts_page_state.ts";
+import { returnFromScriptsPage, UserScriptsPageState } from "./user_scripts_page_state.ts";
 
 /** Lists the user's scripts, which run in the in-app browser. */
 const UserScriptsPage = observer(({ openedFromBrowser = false }: Pages["UserScriptsPage"]) => {
   const { close } = usePageHandle();
-  const leavePage = () => closeScriptsPage(close, openedFromBrowser);
+  const leavePage = () => returnFromScriptsPage(close, openedFromBrowser);
   const scriptsProvider = the("UserScriptsProvider");
   // If the scripts couldn't be loaded, closes the page again and shows a warning.
   const [hasLoadingFailed] = useState(!scriptsProvider.scriptsLoadedCorrectly);
@@ -59,7 +59,7 @@ const UserScriptsContent = observer(
             <MenuButton
               icon={mdiSwapVertical}
               label="Export and import"
-              caption
+              captionIfRoom
               actions={[
                 {
                   icon: mdiFileUploadOutline,
@@ -72,14 +72,14 @@ const UserScriptsContent = observer(
             <IconButton
               icon={mdiBackupRestore}
               label="Restore the example scripts"
-              caption="Examples"
+              captionIfRoom="Examples"
               onTap={() => state.openDialog({ is: "examples" })}
             />
             <IconButton
               icon={mdiAlertCircle}
               color="#FF9800"
               label="Disclaimer"
-              caption
+              captionIfRoom
               onTap={() => state.openDialog({ is: "disclaimer" })}
             />
           </>

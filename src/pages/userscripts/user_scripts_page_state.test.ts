@@ -59,7 +59,7 @@ test("shows the caution until it is accepted, then adds example scripts to an em
   expect(leavePage).toBeCalledTimes(1);
   const secondState = new UserScriptsPageState(leavePage);
   expect(secondState.openedDialog).toEqual({ is: "caution" });
-  secondState.acceptCaution();
+  secondState.acceptCautionAndAddExamples();
   await vi.waitFor(() => expect(getScriptNames()).toHaveLength(5));
   expect(new UserScriptsPageState(leavePage).openedDialog).toBe(null);
 });
@@ -155,6 +155,6 @@ test("distinguishes scripts without an update URL from those added by hand", () 
   // Adds a script without updates, which authors mark by the URL "none".
   addScript("Three", { url: "none" });
   const state = createStateAfterCaution();
-  for (const script of scriptsProvider.userScriptList) state.showUpdateStatus(script);
+  for (const script of scriptsProvider.userScriptList) state.showStatusOrOfferUpdate(script);
   expect(toasts.map((text) => text.includes("without an update URL"))).toEqual([true, true, false]);
 });

@@ -1,6 +1,6 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { find, the } from "../../config/registry.ts";
-import { pickScriptFileText, shareScripts } from "../../providers/userscripts/script_files.ts";
+import { pickScriptFileText, shareOrSaveScriptsFile } from "../../providers/userscripts/script_files.ts";
 import { isSafeScriptUrl, type UserScriptModel } from "../../providers/userscripts/user_script_model.ts";
 import { parseScripts } from "../../providers/userscripts/user_scripts_provider.ts";
 import { errorText } from "../../utils/log.ts";
@@ -51,7 +51,7 @@ export class UserScriptsPageState {
   // First visit
 
   /** Remembers that the user has accepted the caution, and adds the example scripts to an empty list. */
-  acceptCaution() {
+  acceptCautionAndAddExamples() {
     const scriptsProvider = the("UserScriptsProvider");
     scriptsProvider.changeScriptsFirstTime(false);
     if (scriptsProvider.userScriptList.length === 0) unawaited(scriptsProvider.addDefaultScripts(), "example scripts");
@@ -136,7 +136,7 @@ export class UserScriptsPageState {
   }
 
   /** Explains the script's update status in a toast, and opens the dialog that installs an available update. */
-  showUpdateStatus(script: UserScriptModel) {
+  showStatusOrOfferUpdate(script: UserScriptModel) {
     const { updateStatus, isExample, version, url } = script;
     switch (updateStatus) {
       case "noRemote":
@@ -177,7 +177,7 @@ export class UserScriptsPageState {
   async exportScripts(scripts: readonly UserScriptModel[]) {
     this.openedDialog = null;
     try {
-      await shareScripts(scripts);
+      await shareOrSaveScriptsFile(scripts);
     } catch (error) {
       showErrorToast("Error exporting scripts", error);
     }
@@ -219,7 +219,7 @@ export class UserScriptsPageState {
 }
 
 /** Closes the userscripts page, and returns to the in-app browser if it was opened from there. */
-export function closeScriptsPage(closePage: () => void, openedFromBrowser: boolean) {
+export function returnFromScriptsPage(closePage: () => void, openedFromBrowser: boolean) {
   closePage();
   const browser = find("WebViewProvider");
   if (openedFromBrowser && browser) browser.browserShowInForeground = true;

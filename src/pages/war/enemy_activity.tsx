@@ -59,7 +59,7 @@ export const EnemyActivity = observer(() => {
             <section key={faction.ID}>
               <h3>{HtmlParser.fix(faction.name ?? "") || `Faction ${faction.ID}`}</h3>
               <FactionActiveHours factionId={faction.ID!} />
-              <MostActiveMembers faction={faction} />
+              <MostActiveStrongMembers faction={faction} />
             </section>
           ))}
           <p className="k-t11 k-quiet">Provided by FFScouter</p>
@@ -71,12 +71,14 @@ export const EnemyActivity = observer(() => {
 
 const getStrongestMembers = ({ members }: FactionModel): MemberData[] =>
   the("WarController")
-    .allMemberData.filter(({ member, totalStats }) => totalStats > 0 && members.has(String(member.memberId)))
-    .sort((a, b) => b.totalStats - a.totalStats)
+    .allMemberData.filter(
+      ({ member, spiedTotalOrBattleScore }) => spiedTotalOrBattleScore > 0 && members.has(String(member.memberId)),
+    )
+    .sort((a, b) => b.spiedTotalOrBattleScore - a.spiedTotalOrBattleScore)
     .slice(0, maxActivityRequestsPerFaction);
 
 /** Lists the most active among a faction's strongest members. */
-const MostActiveMembers = observer(({ faction }: { faction: FactionModel }) => {
+const MostActiveStrongMembers = observer(({ faction }: { faction: FactionModel }) => {
   const { playerActivityCache: activityCache } = the("FFScouterActivityController");
   // Keeps the members selected at first, so that refreshing the roster doesn't trigger more requests.
   const [strongestMembers] = useState(() => getStrongestMembers(faction));
@@ -100,15 +102,15 @@ const MostActiveMembers = observer(({ faction }: { faction: FactionModel }) => {
   return (
     <>
       <h4>Most active</h4>
-      {mostActiveMembers.map(({ member: { memberId, name }, totalStats, strengthSummary }) => (
+      {mostActiveMembers.map(({ member: { memberId, name }, spiedTotalOrBattleScore, strengthSummary }) => (
         <p key={memberId} className="k-row">
           <FFScouterActivityBadge
             playerId={memberId}
             name={name ?? undefined}
-            isStronger={totalStats > UserHelper.totalStats}
+            isStronger={spiedTotalOrBattleScore > UserHelper.totalStats}
           />
           <span className="k-grow k-cut">{name ?? memberId}</span>
-          <Badge tone={strengthSummary.tone ?? "quiet"}>{formatBigNumbers(totalStats)}</Badge>
+          <Badge tone={strengthSummary.tone ?? "quiet"}>{formatBigNumbers(spiedTotalOrBattleScore)}</Badge>
         </p>
       ))}
     </>

@@ -25,7 +25,7 @@ export const QuickFilters = observer(({ state }: { state: WarPageState }) => {
     setFilter: (value: FilterChoice) => void,
   ) => ({
     on: currentValue === toggleValue,
-    onToggle: () => state.applyFilter(() => setFilter(currentValue === toggleValue ? 0 : toggleValue)),
+    onToggle: () => state.changeFilterAndRefresh(() => setFilter(currentValue === toggleValue ? 0 : toggleValue)),
   });
   const createOnlineToggle = (toggleValue: FilterChoice) =>
     createToggle(warController.onlineFilterStatus, toggleValue, warController.setOnlineFilter);
@@ -40,37 +40,42 @@ export const QuickFilters = observer(({ state }: { state: WarPageState }) => {
     <div className="w-filters">
       <span>
         <FilterSwitch
-          iconPath={mdiCircle}
+          iconPathData={mdiCircle}
           colorClass="k-green"
           label="Only who is online or idle"
           {...createOnlineToggle(1)}
         />
         <FilterSwitch
-          iconPath={mdiMinusCircle}
+          iconPathData={mdiMinusCircle}
           colorClass="k-red"
           label="Only who is offline"
           {...createOnlineToggle(2)}
         />
       </span>
       <span>
-        <FilterSwitch iconPath={mdiCheckBold} colorClass="k-green" label="Only who is okay" {...createStateToggle(1)} />
         <FilterSwitch
-          iconPath={mdiHospital}
+          iconPathData={mdiCheckBold}
+          colorClass="k-green"
+          label="Only who is okay"
+          {...createStateToggle(1)}
+        />
+        <FilterSwitch
+          iconPathData={mdiHospital}
           colorClass="k-red"
           label="Only who is in hospital or jail"
           {...createStateToggle(2)}
         />
       </span>
       <span>
-        <FilterSwitch iconPath={mdiMapMarker} label="Only who is where you are" {...countryToggle} />
+        <FilterSwitch iconPathData={mdiMapMarker} label="Only who is where you are" {...countryToggle} />
       </span>
       <span>
-        <FilterSwitch iconPath={mdiAirplane} label="Only who is abroad or on the way" {...createTravelToggle(1)} />
-        <FilterSwitch iconPath={mdiAirplaneOff} label="Only who is at home" {...createTravelToggle(2)} />
+        <FilterSwitch iconPathData={mdiAirplane} label="Only who is abroad or on the way" {...createTravelToggle(1)} />
+        <FilterSwitch iconPathData={mdiAirplaneOff} label="Only who is at home" {...createTravelToggle(2)} />
       </span>
       <span>
         <FilterSwitch
-          iconPath={mdiLinkVariant}
+          iconPathData={mdiLinkVariant}
           label="Show the chain"
           on={warController.showChainWidget}
           onToggle={warController.toggleChainWidget}
@@ -81,18 +86,18 @@ export const QuickFilters = observer(({ state }: { state: WarPageState }) => {
 });
 
 interface FilterSwitchProps {
-  iconPath: string;
+  iconPathData: string;
   colorClass?: string;
   label: string;
   on: boolean;
   onToggle(): void;
 }
 
-const FilterSwitch = ({ iconPath, colorClass, label, on, onToggle }: FilterSwitchProps) => (
+const FilterSwitch = ({ iconPathData, colorClass, label, on, onToggle }: FilterSwitchProps) => (
   <button type="button" className="k-tap" aria-pressed={on} aria-label={label} title={label} onClick={onToggle}>
     <Icon
-      path={iconPath}
-      size={iconPath === mdiCircle || iconPath === mdiMinusCircle ? "s" : undefined}
+      path={iconPathData}
+      size={iconPathData === mdiCircle || iconPathData === mdiMinusCircle ? "s" : undefined}
       className={colorClass}
     />
   </button>

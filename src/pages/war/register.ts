@@ -35,5 +35,5 @@ export const warFeature: Feature = {
   },
   onResumed: () => the("WarController").memberUpdater.updateMembershipIfDue(),
   onSignInOrOut: () => the("WarController").memberUpdater.restartAfterUserChange(),
-  onDifferentPlayerSignedIn: () => the("WarController").clearFightResults(),
+  onDifferentPlayerSignedIn: () => the("WarController").clearFightResultsAndComparisons(),
 };

@@ -100,7 +100,7 @@ const ScoreRanking = memo(({ members, warSettings, attributeRanges, shouldApplyF
           #{index + 1} {memberData.member.name ?? "Unknown"}
         </b>
         <span>
-          Score: <b className="w-score">{formatScorePoints(scoresByMember.get(memberData)!.total)}</b>
+          Score: <b className="w-score">{formatScoreAsPoints(scoresByMember.get(memberData)!.total)}</b>
         </span>
       </p>
       <ScoreFactors
@@ -111,7 +111,7 @@ const ScoreRanking = memo(({ members, warSettings, attributeRanges, shouldApplyF
   ));
 });
 
-const formatScorePoints = (score: number) => (score * 100).toFixed(0);
+const formatScoreAsPoints = (score: number) => (score * 100).toFixed(0);
 
 function ScoreFactors({ factors, score }: { factors: readonly ScoreFactor[]; score: SmartScore }) {
   if (factors.length === 0) return <p className="k-t12 k-quiet">No smart scores selected (sorted by name)</p>;
@@ -123,7 +123,7 @@ function ScoreFactors({ factors, score }: { factors: readonly ScoreFactor[]; sco
           .toSorted((one, other) => scorePartNames.indexOf(one.partName) - scorePartNames.indexOf(other.partName))
           .map(({ partName, isValueKnown }) => (
             <span key={partName}>
-              {partName}: <b>{isValueKnown ? formatScorePoints(score[partName]) : "Unk"}</b>
+              {partName}: <b>{isValueKnown ? formatScoreAsPoints(score[partName]) : "Unk"}</b>
             </span>
           ))}
       </p>

@@ -18,7 +18,11 @@ const unknownValueText = "Unk";
 const formatIfKnown = (value = 0) => (value > 0 ? formatCompact(value) : unknownValueText);
 
 /** For each part of the smart score: its name, its label, and a function that formats the member's value. */
-const factorFormatters: readonly [ScorePartName, string, (memberData: MemberData, nowSeconds: number) => string][] = [
+const factorLabelsAndFormatters: readonly [
+  ScorePartName,
+  string,
+  (memberData: MemberData, nowSeconds: number) => string,
+][] = [
   [
     "Life",
     "Life",
@@ -32,7 +36,7 @@ const factorFormatters: readonly [ScorePartName, string, (memberData: MemberData
   ],
   ["Fair Fight", "FF", ({ fairFight }) => (fairFight < 0 ? unknownValueText : fairFight.toFixed(2))],
   ["Level", "Lvl", ({ member: { level } }) => String(level ?? unknownValueText)],
-  ["Stats", "Stats", ({ totalStats }) => formatIfKnown(totalStats)],
+  ["Stats", "Stats", ({ spiedTotalOrBattleScore }) => formatIfKnown(spiedTotalOrBattleScore)],
   [
     "Estimated Stats",
     "Est",
@@ -58,7 +62,7 @@ export const getScoreFactors = (
   weightedParts: readonly ScorePartName[],
   nowSeconds: number,
 ): ScoreFactor[] =>
-  factorFormatters
+  factorLabelsAndFormatters
     .filter(([part]) => weightedParts.includes(part))
     .map(([part, name, formatValue]) => {
       const value = formatValue(memberData, nowSeconds);

@@ -1,7 +1,7 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { registerAndInit } from "../../config/registry.ts";
+import { registerAndInitInstance } from "../../config/registry.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { clock } from "../../utils/clock.ts";
@@ -17,8 +17,8 @@ beforeEach(async () => {
   clock.stopAt(now * 1000);
   platform.clientDevice.copyText = copyText;
   platform.http.request = sendRequest;
-  settings = registerAndInit("SettingsProvider", new SettingsProvider());
-  registerAndInit("UserController", new UserController());
+  settings = registerAndInitInstance("SettingsProvider", new SettingsProvider());
+  registerAndInitInstance("UserController", new UserController());
 });
 afterEach(async () => {
   cleanup();
@@ -35,7 +35,7 @@ test("includes the selected details, and sends no request to services that aren'
     defense: unknownStat,
     dexterity: unknownStat,
   };
-  registerAndInit("SpiesController", { findSpy: () => ({ ...spy, updatedAt: now - 45 * 86_400 }) } as never);
+  registerAndInitInstance("SpiesController", { findSpy: () => ({ ...spy, updatedAt: now - 45 * 86_400 }) } as never);
   settings.shareOptions(["ffscouter", "estimates"]);
   render(<ShareAttackDialog playerId={7} name="Otter" estimate="2M - 25M" />);
   fireEvent.click(screen.getByLabelText("Spied: 1.5M (1 month ago)"));

@@ -2,7 +2,7 @@ import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { registerAndInit } from "../../config/registry.ts";
+import { registerAndInitInstance } from "../../config/registry.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { WarController } from "../../providers/war/war_controller.ts";
@@ -19,18 +19,18 @@ afterEach(async () => {
 });
 
 test("waits for pending battle scores before sharing", async () => {
-  registerAndInit("SettingsProvider", new SettingsProvider()).ffScouterEnabledStatus = 1;
-  const userController = registerAndInit("UserController", new UserController());
+  registerAndInitInstance("SettingsProvider", new SettingsProvider()).ffScouterEnabledStatus = 1;
+  const userController = registerAndInitInstance("UserController", new UserController());
   runInAction(() => Object.assign(userController, { apiKey: "key" }));
   const scoresResponse = Promise.withResolvers<number>();
   const storedEstimate = { lastUpdatedByFfscouter: null };
   let loadedScore: object | undefined;
-  registerAndInit("FFScouterCacheController", {
+  registerAndInitInstance("FFScouterCacheController", {
     get: () => loadedScore,
     ensureFresh: () => scoresResponse.promise,
   } as never);
   await prefs.setWarFactions(['{"ID":7,"name":"Foes","members":{"11":{"name":"Ann","last_action":{},"status":{}}}}']);
-  await registerAndInit("WarController", new WarController()).whenLoaded;
+  await registerAndInitInstance("WarController", new WarController()).whenLoaded;
 
   render(<ShareStatsDialog />);
   const shareButton = screen.getByRole<HTMLButtonElement>("button", { name: "Share" });

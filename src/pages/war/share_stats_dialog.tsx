@@ -25,7 +25,7 @@ import { SettingSwitchRow } from "../../widgets/common/setting_switch_row.tsx";
 /** Maximum wait for missing battle scores. Scores that arrive later aren't shared. */
 const maxBattleScoresWaitMs = 5_000;
 
-const getMembersToShare = () =>
+const getStatsShareCandidates = () =>
   the("WarController").getMembersToShare(the("SettingsProvider").statsShareIncludeHiddenTargets);
 
 /** Shares the members' stats as text, or copies the text if the browser can't share. */
@@ -44,8 +44,8 @@ async function shareStatsCsv(members: readonly SharedMember[]) {
 }
 
 /** Returns a tap handler that calls `shareMembers` with the enemy members, or shows a message if there are none. */
-const createShareHandler = (shareMembers: (members: readonly SharedMember[]) => Promise<void>) => async () => {
-  const sharedMembers = getSharedMembers(getMembersToShare(), the("SettingsProvider"));
+const createShareOrWarnHandler = (shareMembers: (members: readonly SharedMember[]) => Promise<void>) => async () => {
+  const sharedMembers = getSharedMembers(getStatsShareCandidates(), the("SettingsProvider"));
   if (sharedMembers.length === 0)
     showToast({ text: "No visible war targets with stats available.", color: toastColors.orange });
   else await shareMembers(sharedMembers);
@@ -71,7 +71,7 @@ const ShareStatsDialog = observer(() => {
           variant="outlined"
           startIcon={<Icon path={mdiShareVariant} />}
           loading={isWaitingForScores}
-          onClick={() => unawaited(createShareHandler(shareStats), "share stats")}
+          onClick={() => unawaited(createShareOrWarnHandler(shareStats), "share stats")}
         >
           Share
         </Button>
@@ -79,7 +79,7 @@ const ShareStatsDialog = observer(() => {
           variant="outlined"
           startIcon={<Icon path={mdiTable} />}
           loading={isWaitingForScores}
-          onClick={() => unawaited(createShareHandler(shareStatsCsv), "share stats")}
+          onClick={() => unawaited(createShareOrWarnHandler(shareStatsCsv), "share stats")}
         >
           Generate CSV
         </Button>

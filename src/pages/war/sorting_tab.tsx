@@ -26,10 +26,10 @@ export const SortingTab = observer(() => {
       sorts={warSortsWithTitles}
       selectedSort={currentSort}
       favoriteSorts={warSortTypes.filter((sort) => favoriteSorts.includes(getStoredSortName(sort)))}
-      help={statsSortHelpTexts}
+      helpBySort={statsSortHelpTexts}
       onChoose={sortTargets}
       onToggleFavorite={toggleFavorite}
-      hospitalSortOptions={
+      elementBelowHospitalSort={
         <OkayPlayersSortOptions
           sorts={warSortsWithTitles}
           switchLabel="Show 'Okay' targets at top"
@@ -39,7 +39,7 @@ export const SortingTab = observer(() => {
           areOkayPlayersFirst={okayTargetsAtTop}
           okayPlayersOrder={secondarySortForOkay}
           onOkayPlayersFirstChange={(isAtTop) => changeSettings({ okayTargetsAtTop: isAtTop })}
-          onOkayPlayersOrderChange={(order) => changeSettings({ secondarySortForOkay: order })}
+          onSortWithinOkayPlayersChange={(order) => changeSettings({ secondarySortForOkay: order })}
         />
       }
     />

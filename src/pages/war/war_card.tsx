@@ -3,7 +3,7 @@ import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import type { Member } from "../../models/faction/faction_model.ts";
 import { startAttackSeries } from "../../providers/chain/attack_series.ts";
-import { getFairFight, getPlayerStrength } from "../../providers/strength/strength.ts";
+import { getFairFightOrEstimate, getPlayerStrength } from "../../providers/strength/strength.ts";
 import { toProfileSummary } from "../../providers/war/member_data.ts";
 import { getReleaseEpochSeconds } from "../../providers/war/release_reminders.ts";
 import { UserHelper } from "../../services/user_helper.ts";
@@ -20,12 +20,12 @@ import { getPanicTargetActions, isPanicTarget } from "../../widgets/player_card/
 import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
 import {
   AttackPlayerButton,
+  AttackRespectAndFairFight,
   BountyMark,
   DataAge,
-  FactionInfoButton,
+  FactionNameButton,
   LastActionMark,
-  LastAttackRespect,
-  NoteButton,
+  NoteTextButton,
   RefreshButton,
 } from "../../widgets/player_card/player_card_elements.tsx";
 import { ProfileCheckAddButton } from "../../widgets/player_lists/profile_check_add_button.tsx";
@@ -67,7 +67,7 @@ export const WarCard = observer(({ member, listPositionText, showsFaction }: Pro
             onAttack={(tap) => unawaited(startAttackSeriesFrom(playerId, name, tap), "attack")}
           />
           {(showsFaction || leaderRole) && (
-            <FactionInfoButton
+            <FactionNameButton
               name={name}
               factionName={factionName}
               position={member.position}
@@ -90,15 +90,15 @@ export const WarCard = observer(({ member, listPositionText, showsFaction }: Pro
           </span>
         </CardRow>
         <CardRow>
-          <LastAttackRespect
+          <AttackRespectAndFairFight
             respectGain={respectGain}
-            fairFight={getFairFight(playerId, member.fairFight)}
+            fairFight={getFairFightOrEstimate(playerId, member.fairFight)}
             userWonOrDefended={member.userWonOrDefended}
           />
           <LifeBar
             currentLife={member.lifeCurrent === -1 ? null : member.lifeCurrent}
             maximumLife={member.lifeMaximum}
-            releaseAt={getReleaseEpochSeconds(member)}
+            releaseEpochSeconds={getReleaseEpochSeconds(member)}
             isJailed={status.state === "Jail"}
             isAbroad={status.state === "Traveling" || status.state === "Abroad"}
             isLifeUnknown={!member.overrideEasyLife}
@@ -132,7 +132,7 @@ export const WarCard = observer(({ member, listPositionText, showsFaction }: Pro
           </span>
         </CardRow>
         <CardRow position="last">
-          <NoteButton playerId={playerId} name={name} />
+          <NoteTextButton playerId={playerId} name={name} />
           <span className="pc-end">
             <BountyMark bounty={bounty} />
             <IconButton

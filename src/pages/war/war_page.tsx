@@ -13,7 +13,7 @@ import {
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
-import { hasActiveFiltersOrWeights } from "../../providers/war/war_filters.ts";
+import { hasActiveRangeFiltersOrWeights } from "../../providers/war/war_filters.ts";
 import { formatCountWithUnit } from "../../utils/numbers.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ChainWidget } from "../../widgets/chaining/chain_widget.tsx";
@@ -69,31 +69,38 @@ const WarPage = observer(() => {
   }, [isTabVisible, state]);
   useOnLeaveTab(warController.memberUpdater.stopVisibleRuns);
   const closeDialog = () => setOpenedDialog("");
-  const { lastError } = warController.memberUpdater;
+  const { lastQuickUpdateError } = warController.memberUpdater;
   return (
     <PageFrame
       title="War"
       scrollRef={setScroller}
       fixedContent={
-        lastError &&
+        lastQuickUpdateError &&
         warController.factions.length > 0 && (
-          <StaleNotice text={`Some data may be out of date: ${lastError.zendraErrorDetails}`} />
+          <StaleNotice text={`Some data may be out of date: ${lastQuickUpdateError.zendraErrorDetails}`} />
         )
       }
       actions={
         <span className="k-many">
           <span id="war-add">
-            <IconButton icon={mdiShieldPlus} label="Add faction" caption="Add" onTap={() => setOpenedDialog("add")} />
+            <IconButton
+              icon={mdiShieldPlus}
+              label="Add faction"
+              captionIfRoom="Add"
+              onTap={() => setOpenedDialog("add")}
+            />
           </span>
           <span id="war-update">
-            <UpdateRosterButton state={state} />
+            <UpdateOrStopButton state={state} />
           </span>
           <IconButton
             icon={mdiSortVariant}
             label="Sort and filter"
-            caption="Sort"
+            captionIfRoom="Sort"
             className={
-              hasActiveFiltersOrWeights(warController.effectiveSettings, warController.currentSort) ? "k-in-force" : ""
+              hasActiveRangeFiltersOrWeights(warController.effectiveSettings, warController.currentSort)
+                ? "k-in-force"
+                : ""
             }
             onTap={() => setOpenedDialog(openedDialog === "sheet" ? "" : "sheet")}
           />
@@ -101,7 +108,7 @@ const WarPage = observer(() => {
           <IconButton
             icon={mdiSwordCross}
             label="Ranked wars"
-            caption
+            captionIfRoom
             onTap={() => unawaited(the("Navigation").open("RankedWarsPage", {}), "ranked wars")}
           />
         </span>
@@ -117,7 +124,7 @@ const WarPage = observer(() => {
         <WarRoster
           scroller={scroller}
           onAddFaction={() => setOpenedDialog("add")}
-          onTurnOffFilters={() => state.applyFilter(warController.turnOffFilters)}
+          onTurnOffFilters={() => state.changeFilterAndRefresh(warController.turnOffFilters)}
         />
       ) : (
         <LoadingMessage />
@@ -133,7 +140,7 @@ const WarPage = observer(() => {
 export default WarPage;
 
 /** Updates the roster: a tap does a quick update, a long press a full one. A tap during a full update stops it. */
-const UpdateRosterButton = observer(({ state }: { state: WarPageState }) => {
+const UpdateOrStopButton = observer(({ state }: { state: WarPageState }) => {
   const { currentRefreshRun, isQuickUpdateRunning, stopVisibleRuns } = the("WarController").memberUpdater;
   if (currentRefreshRun) {
     return (
@@ -141,7 +148,7 @@ const UpdateRosterButton = observer(({ state }: { state: WarPageState }) => {
         <IconButton
           icon={mdiStop}
           label="Stop updating"
-          caption="Stop"
+          captionIfRoom="Stop"
           className="k-in-force"
           onTap={stopVisibleRuns}
         />
@@ -155,10 +162,10 @@ const UpdateRosterButton = observer(({ state }: { state: WarPageState }) => {
     <IconButton
       icon={mdiRefresh}
       label="Update"
-      caption
+      captionIfRoom
       className={isQuickUpdateRunning ? "pc-busy" : ""}
       onTap={() => !isQuickUpdateRunning && unawaited(state.updateQuickly, "war roster")}
-      onLongPress={() => unawaited(state.updateFully, "war roster")}
+      onLongPress={() => unawaited(state.updateVisibleMembersFully, "war roster")}
     />
   );
 });
@@ -169,7 +176,13 @@ const WarOptionsMenu = observer(({ state, open }: { state: WarPageState; open(di
     manageSpiesMenuAction,
     ...(memberUpdater.currentRefreshRun
       ? []
-      : [{ icon: mdiUpdate, label: "Full update", run: () => unawaited(state.updateFully, "war roster") }]),
+      : [
+          {
+            icon: mdiUpdate,
+            label: "Full update",
+            run: () => unawaited(state.updateVisibleMembersFully, "war roster"),
+          },
+        ]),
     {
       icon: mdiShareVariant,
       label: "Share stats",
@@ -178,7 +191,7 @@ const WarOptionsMenu = observer(({ state, open }: { state: WarPageState; open(di
     ...(hiddenMembers.length > 0 ? [{ icon: mdiUndo, label: "Hidden targets", run: () => open("hidden") }] : []),
     ...getEnabledReviveActions(null),
   ];
-  return <MenuButton icon={mdiCog} label="Options" caption actions={menuActions} />;
+  return <MenuButton icon={mdiCog} label="Options" captionIfRoom actions={menuActions} />;
 });
 
 /** Shows how many factions and members the user has hidden. */

@@ -62,7 +62,7 @@ export class WarPageState {
   async refreshOnShow() {
     const isFirstUpdate = this._lastUpdateStartSeconds === 0;
     // Loads battle scores even without a full refresh: the user may have enabled them in the settings meanwhile.
-    the("WarController").memberUpdater.fetchBattleScores();
+    the("WarController").memberUpdater.fetchBattleScoresIfPreferred();
     if (this._secondsSinceUpdateStart < minReturnRefreshIntervalSeconds) return;
     await this._updateInBackground();
     const fullUpdateHint = getFullUpdateHint();
@@ -79,7 +79,7 @@ export class WarPageState {
     const { factions, memberUpdater } = the("WarController");
     const isRefreshDue =
       this._secondsSinceUpdateStart >=
-        (memberUpdater.lastError ? refreshIntervalAfterErrorSeconds : autoRefreshIntervalSeconds) &&
+        (memberUpdater.lastQuickUpdateError ? refreshIntervalAfterErrorSeconds : autoRefreshIntervalSeconds) &&
       factions.length > 0;
     if (isRefreshDue) unawaited(this._updateInBackground(), "war roster");
   }
@@ -88,7 +88,7 @@ export class WarPageState {
     showToast({
       text: "Fetching information, please wait...",
       subject: updateToastSubject,
-      isAboutWorkInProgress: true,
+      isObsoleteAfterReload: true,
     });
     const isSamePlayer = createSamePlayerCheck();
     const { updatedCount, error } = await this._startUpdate(the("WarController").memberUpdater.updateQuickly);
@@ -114,7 +114,7 @@ export class WarPageState {
   }
 
   /** Runs a full update. Calls during an update share its result, so that only one message appears. */
-  updateFully(): Promise<void> {
+  updateVisibleMembersFully(): Promise<void> {
     this._fullUpdatePromise ??= this._runFullUpdate().finally(() => {
       this._fullUpdatePromise = null;
     });
@@ -130,7 +130,7 @@ export class WarPageState {
     }
     if (memberCount > slowUpdateMemberCount) {
       const text = `Updating ${memberCount} war targets, this might take a while.\n\nExtra time needed to avoid issues with API request limits!`;
-      showToast({ text, subject: updateToastSubject, color: toastColors.green, isAboutWorkInProgress: true });
+      showToast({ text, subject: updateToastSubject, color: toastColors.green, isObsoleteAfterReload: true });
     }
     this._lastUpdateStartSeconds = clock.epochSeconds();
     const isSamePlayer = createSamePlayerCheck();
@@ -146,7 +146,7 @@ export class WarPageState {
   }
 
   /** Changes a filter immediately, then refreshes the roster in the background. */
-  applyFilter(changeFilter: () => void) {
+  changeFilterAndRefresh(changeFilter: () => void) {
     changeFilter();
     const { activeFilters, effectiveSettings } = the("WarController");
     // Names the sheet's range filters if no switch is active: they may still hide members.
@@ -167,7 +167,7 @@ export class WarPageState {
   /** Runs a quick update, even during a full update, unless the full update is waiting for the game's request limit. */
   private async _updateInBackground() {
     const { currentRefreshRun, updateQuicklyInBackground } = the("WarController").memberUpdater;
-    if (!currentRefreshRun?.isPausedByRefusal) await this._startUpdate(updateQuicklyInBackground);
+    if (!currentRefreshRun?.isPausedByRequestLimit) await this._startUpdate(updateQuicklyInBackground);
   }
 
   private _startUpdate(runUpdate: WarMemberUpdater["updateQuickly"]) {

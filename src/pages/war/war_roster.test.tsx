@@ -2,7 +2,7 @@ import { act, cleanup, fireEvent, render, screen, within } from "@testing-librar
 import { runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { registerAndInit, the } from "../../config/registry.ts";
+import { registerAndInitInstance, the } from "../../config/registry.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
@@ -36,11 +36,11 @@ const createMember = (name: string, level: number, state: string) => ({
 beforeEach(async () => {
   platform = await createTestPlatform();
   clock.stopAt(now * 1000);
-  registerAndInit("SettingsProvider", new SettingsProvider());
-  registerAndInit("UserController", new UserController());
-  registerAndInit("PlayerNotesController", new PlayerNotesController());
-  registerAndInit("ChainStatusController", new ChainStatusController());
-  registerAndInit("WebViewProvider", { openBrowserPreference } as never);
+  registerAndInitInstance("SettingsProvider", new SettingsProvider());
+  registerAndInitInstance("UserController", new UserController());
+  registerAndInitInstance("PlayerNotesController", new PlayerNotesController());
+  registerAndInitInstance("ChainStatusController", new ChainStatusController());
+  registerAndInitInstance("WebViewProvider", { openBrowserPreference } as never);
   const members = new Map([
     ["11", createMember("Ada", 50, "Okay")],
     ["12", createMember("Bo", 40, "Hospital")],
@@ -48,7 +48,7 @@ beforeEach(async () => {
     ["14", createMember("Di", 20, "Okay")],
   ]);
   await prefs.setWarFactions([writeJson({ ID: 5, name: "Fox &amp; Thistle", leader: 13, members })]);
-  warController = registerAndInit("WarController", new WarController());
+  warController = registerAndInitInstance("WarController", new WarController());
   await warController.whenLoaded;
   toasts = recordToasts(({ text }) => text);
   openBrowserPreference.mockReset();
@@ -184,7 +184,7 @@ test("keeps refreshing the roster during a long full update", async () => {
     vi.spyOn(ApiCallsV1, apiCall).mockResolvedValue(new ApiError());
   vi.spyOn(ApiCallsV2, "getOtherUserProfile_v2").mockReturnValue(new Promise(() => undefined));
   const page = new WarPageState();
-  void page.updateFully();
+  void page.updateVisibleMembersFully();
   const stopAutoRefresh = page.startAutoRefresh();
   await vi.waitFor(() => expect(warController.memberUpdater.currentRefreshRun).not.toBeNull());
   clock.step(60_000);

@@ -1,7 +1,7 @@
 import { cleanup, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { provide, registerAndInit } from "../../config/registry.ts";
+import { provide, registerAndInitInstance } from "../../config/registry.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { WarController } from "../../providers/war/war_controller.ts";
@@ -13,7 +13,7 @@ let warController: WarController;
 beforeEach(async () => {
   platform = await createTestPlatform();
   provide("SettingsProvider", () => new SettingsProvider());
-  registerAndInit("UserController", new UserController());
+  registerAndInitInstance("UserController", new UserController());
   const createMemberJson = (name: string, level: number, life: number) =>
     `{"name":"${name}","level":${level},"lifeCurrent":${life},"lifeMaximum":100,"last_action":{},"status":{"state":"Okay"}}`;
   const members = `{"11":${createMemberJson("Ann", 90, 10)},"12":${createMemberJson("Bob", 10, 100)}}`;
@@ -27,8 +27,8 @@ beforeEach(async () => {
     dexterity: unknownStat,
     updatedAt: 1,
   };
-  registerAndInit("SpiesController", { findSpy: (id: string) => (id === "11" ? spy : undefined) } as never);
-  warController = registerAndInit("WarController", new WarController());
+  registerAndInitInstance("SpiesController", { findSpy: (id: string) => (id === "11" ? spy : undefined) } as never);
+  warController = registerAndInitInstance("WarController", new WarController());
   render(<WarSettingsSheet open onClose={() => undefined} />);
   await screen.findByText("Main sort criteria");
 });

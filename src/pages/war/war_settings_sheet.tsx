@@ -21,7 +21,7 @@ const tabViews = { sorting: SortingTab, score: SmartScoreTab, filters: FiltersTa
  * Sheet with the sort order, smart score and filters of the war roster. Changes apply at once, while the sheet is open.
  */
 export const WarSettingsSheet = ({ open, onClose }: { open: boolean; onClose(): void }) => (
-  <Sheet open={open} onClose={onClose} height="80%" label="Sorting, smart score and filters">
+  <Sheet open={open} onClose={onClose} height="80%" accessibleName="Sorting, smart score and filters">
     <SettingsSheetContent />
   </Sheet>
 );

@@ -15,7 +15,7 @@ import { type ApiCall_v2, launchApiCall_v2 } from "./launch_v2.ts";
 /**
  * Maximum number of calls per minute. The game refuses more than 100, and the user's other tools share that limit.
  */
-const maxCallsPerMinute = 95;
+const maxAppCallsPerMinute = 95;
 /**
  * Maximum number of calls per minute at which updates of many players continue. The rest is for what the user looks
  * at meanwhile.
@@ -47,7 +47,7 @@ interface ApiCallRequest {
 }
 
 /** Times of the last minute's calls. Kept over a reload, as the game still counts them. */
-const storedCallTimestamps = createSessionStorageValue<number[]>("kuvo_lastCalls");
+const callTimestampsInSessionStorage = createSessionStorageValue<number[]>("kuvo_lastCalls");
 
 const emptyQueueStats: QueueStats = { queueLength: 0, avgTime: 0 };
 const getSecondsBetween = (moment: number, now: number) => Math.trunc((now - moment) / 1000);
@@ -77,12 +77,12 @@ export class ApiCallerController {
   private _stopQueueTimer: (() => void) | undefined;
 
   onInit() {
-    this._callTimestamps = storedCallTimestamps.get() ?? [];
+    this._callTimestamps = callTimestampsInSessionStorage.get() ?? [];
     this._dropOldCallTimestamps(clock.now());
     this.callCountStream.set(this._callTimestamps.length);
     // Saves the call times only when the page closes: saving at each call would take the browser longer than the call
     // itself.
-    onClientHiddenOrClosed(() => storedCallTimestamps.set(this._callTimestamps));
+    onClientHiddenOrClosed(() => callTimestampsInSessionStorage.set(this._callTimestamps));
     this._stopQueueTimer = ticker.everySeconds(1, () => this._startNextQueuedCall());
     const loadApiSettings = async () => {
       const showApiRateInDrawer = await prefs.getShowApiRateInDrawer();
@@ -133,8 +133,8 @@ export class ApiCallerController {
     const now = clock.now();
     this._dropOldCallTimestamps(now);
     this._callTimestamps.push(now);
-    if (this.delayCalls && this._callTimestamps.length >= maxCallsPerMinute)
-      return this._queueApiCall(launch, call.hasQueuePriority);
+    if (this.delayCalls && this._callTimestamps.length >= maxAppCallsPerMinute)
+      return this._queueApiCall(launch, call.isQueuedAtFront);
     this.callCountStream.set(this._callTimestamps.length);
     return launch();
   }
@@ -202,7 +202,7 @@ export class ApiCallerController {
   private _startNextQueuedCall() {
     const now = clock.now();
     this._dropOldCallTimestamps(now);
-    if (this._callTimestamps.length < maxCallsPerMinute) {
+    if (this._callTimestamps.length < maxAppCallsPerMinute) {
       const nextCall = this._callQueue.shift();
       if (nextCall) {
         // Counts the call a second time, as it was also counted when it was queued. This keeps the app safely below the
@@ -226,7 +226,7 @@ export class ApiCallerController {
     const callCount = this._callTimestamps.length;
     if (
       !this.showApiMaxCallWarning ||
-      callCount < maxCallsPerMinute ||
+      callCount < maxAppCallsPerMinute ||
       now - this._lastRateWarningAt <= minWarningIntervalMs
     )
       return;

@@ -108,7 +108,7 @@ export const ApiCallsV1 = {
   getFriends: (playerId: string) => fetchRecord({ apiSelection: "friends", prefix: playerId }, FriendModel.fromJson),
   getAttacks: () =>
     fetchRecord({ apiSelection: "attacks" }, createParserRequiringField("attacks", AttackModel.fromJson)),
-  getChainStatus: () => fetchRecord({ apiSelection: "chainStatus", hasQueuePriority: true }, ChainModel.fromJson),
+  getChainStatus: () => fetchRecord({ apiSelection: "chainStatus", isQueuedAtFront: true }, ChainModel.fromJson),
   getBarsAndPlayerStatus: () =>
     fetchRecord(
       { apiSelection: "barsAndPlayerStatus" },

@@ -7,8 +7,8 @@ import { ApiError, unusableResponseMessage } from "./api_error.ts";
 import { createParserRequiringField, getRedactedErrorDetails } from "./failures.ts";
 import type { ZendraResponse, ZendraV2 } from "./zendra_v2.ts";
 
-const sendRequest = <T>(apiCall: (client: ZendraV2) => Promise<ZendraResponse<T>>, hasQueuePriority = false) =>
-  the("ApiCallerController").enqueueApiCall({ apiCall, hasQueuePriority });
+const sendRequest = <T>(apiCall: (client: ZendraV2) => Promise<ZendraResponse<T>>, isQueuedAtFront = false) =>
+  the("ApiCallerController").enqueueApiCall({ apiCall, isQueuedAtFront });
 
 /** Creates the error for a request that the game refused without giving a reason. */
 const createRefusalError = () => new ApiError({ zendraErrorDetails: unusableResponseMessage });
@@ -44,13 +44,13 @@ export const ApiCallsV2 = {
 
   async getOtherUserProfile_v2({
     id,
-    hasQueuePriority,
+    isQueuedAtFront,
   }: {
     id: string;
-    hasQueuePriority?: boolean;
+    isQueuedAtFront?: boolean;
   }): Promise<OtherProfileKuvo | ApiError> {
     const selections = "profile,personalstats,bazaar,faction,job,icons";
-    const reply = await sendRequest((client) => client.userGet({ selections, id, cat: "all" }), hasQueuePriority);
+    const reply = await sendRequest((client) => client.userGet({ selections, id, cat: "all" }), isQueuedAtFront);
     if (reply === null || reply instanceof ApiError) return reply ?? createRefusalError();
     return parseOrNull("OtherProfileKuvo", () => OtherProfileAdapter.fromJson(reply)) ?? new ApiError({ errorId: 101 });
   },

@@ -1,12 +1,12 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { find, registerAndInit } from "../../config/registry.ts";
+import { find, registerAndInitInstance } from "../../config/registry.ts";
 import type { HttpReply, HttpRequest } from "../../platform/http.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { currentRunInfo } from "../../utils/current_run_info.ts";
-import { onLog } from "../../utils/log.ts";
+import { redirectLogTo } from "../../utils/log.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import { ApiCallerController } from "./api_caller_controller.ts";
 import { ApiCallsV1 } from "./api_calls_v1.ts";
@@ -56,11 +56,11 @@ beforeEach(async () => {
       sendCrashReport: createReporter("crash report"),
     },
   });
-  removeLogListener = onLog(({ text }) => reports.push(`log ${text}`));
+  removeLogListener = redirectLogTo(({ text }) => reports.push(`log ${text}`));
   reports = recordToasts(({ text }) => `toast ${text}`);
   currentRunInfo.cloudServicesReady = true;
-  registerAndInit("UserController", { apiKey } as never);
-  controller = registerAndInit("ApiCallerController", new ApiCallerController());
+  registerAndInitInstance("UserController", { apiKey } as never);
+  controller = registerAndInitInstance("ApiCallerController", new ApiCallerController());
   // Waits until the settings have been read.
   await prefs.getDelayApiCalls();
 });
@@ -109,7 +109,7 @@ test("starts 94 of 100 calls at once if calls may be delayed, and the others one
 test("sends calls with priority before queued ones", async () => {
   controller.delayCalls = true;
   for (let n = 0; n < 99; n++) void ApiCallsV1.getTarget(String(n));
-  void ApiCallsV2.getOtherUserProfile_v2({ id: "7", hasQueuePriority: true });
+  void ApiCallsV2.getOtherUserProfile_v2({ id: "7", isQueuedAtFront: true });
   void ApiCallsV1.getChainStatus();
   await waitForPromises();
   clock.step(59_000);

@@ -26,7 +26,7 @@ export interface ApiCall_v1 {
   /** API key to use instead of the user's. */
   forcedApiKey?: string;
   /** Whether the call goes to the front of the queue, as the user is waiting for it or an alarm depends on it. */
-  hasQueuePriority?: boolean;
+  isQueuedAtFront?: boolean;
 }
 
 function createRequestUrl({ apiSelection, prefix = "", limit = 100, from = null }: ApiCall_v1, key: string) {
@@ -62,10 +62,15 @@ export async function launchApiCall_v1(
     try {
       value = readJson(text);
     } catch (error) {
-      return createUnreadableResponseError(error, redactSecrets(text), recordError);
+      return reportAndCreateParseError(error, redactSecrets(text), recordError);
     }
     if (isEmptyJson(value) || reply.status !== 200) {
-      return createStatusError(reply.status, redactSecrets(text), redactSecrets(writeJson(value)), recordError);
+      return reportAndCreateStatusError(
+        reply.status,
+        redactSecrets(text),
+        redactSecrets(writeJson(value)),
+        recordError,
+      );
     }
     if (!(value instanceof JsonObject && value.hasValue("error"))) return value;
     const error = value.object("error");
@@ -93,7 +98,7 @@ function isEmptyJson(value: JsonValue): boolean {
 }
 
 /** Reports and returns the error for a response that has no data or a status other than 200. */
-function createStatusError(status: number, body: string, value: string, recordError: ErrorRecorder): ApiError {
+function reportAndCreateStatusError(status: number, body: string, value: string, recordError: ErrorRecorder): ApiError {
   log(`Api code ${status}: ${body}`);
   analytics.logEvent("api_status_error", { status_code: status, response_body: truncateForAnalytics(value) });
   const code = /"code":\s*([^,}]*)/.exec(body)?.[1]?.trim() ?? "";
@@ -106,7 +111,7 @@ function createStatusError(status: number, body: string, value: string, recordEr
 }
 
 /** Reports and returns the error for a response that isn't valid JSON. */
-function createUnreadableResponseError(error: unknown, body: string, recordError: ErrorRecorder): ApiError {
+function reportAndCreateParseError(error: unknown, body: string, recordError: ErrorRecorder): ApiError {
   const { text, trace } = getRedactedErrorDetails(error);
   log(`API REPLY ERROR [${text}]`);
   analytics.logEvent("api_reply_error", { error: `${getAnalyticsAppVersion()} ${truncateForAnalytics(text)}` });

@@ -16,7 +16,7 @@ export interface ApiCall_v2<T> {
   /** Sends the request through this API client. */
   apiCall: (client: ZendraV2) => Promise<ZendraResponse<T>>;
   /** Whether the call goes to the front of the queue, as the user is waiting for it. */
-  hasQueuePriority?: boolean;
+  isQueuedAtFront?: boolean;
 }
 
 /**
@@ -37,16 +37,21 @@ export async function launchApiCall_v2<T>(
     const json = readJsonObject(reply.text);
     if (json.hasValue("error")) {
       const error = json.object("error");
-      return createGameError(error.int("code", 0), redactSecrets(error.text("error")), status, recordError);
+      return reportAndCreateGameError(error.int("code", 0), redactSecrets(error.text("error")), status, recordError);
     }
     return status >= 200 && status < 300 ? reply.parseRecord(json) : null;
   } catch (error) {
-    return createRequestError(error, status, recordError);
+    return reportAndCreateRequestError(error, status, recordError);
   }
 }
 
 /** Reports and returns the error that the game has sent as its response. */
-function createGameError(errorId: number, gameMessage: string, status: number, recordError: ErrorRecorder): ApiError {
+function reportAndCreateGameError(
+  errorId: number,
+  gameMessage: string,
+  status: number,
+  recordError: ErrorRecorder,
+): ApiError {
   log(`ZENDRA API v2 ERROR: [${gameMessage}]`);
   analytics.logEvent("api_status_error", { status_code: status, response_body: gameMessage });
   recordError(`Zendra Api Error: ${errorId}`, truncateForErrorLog(gameMessage));
@@ -55,7 +60,7 @@ function createGameError(errorId: number, gameMessage: string, status: number, r
 }
 
 /** Reports and returns the error for a failed request or an unreadable response. */
-function createRequestError(error: unknown, status: number | undefined, recordError: ErrorRecorder): ApiError {
+function reportAndCreateRequestError(error: unknown, status: number | undefined, recordError: ErrorRecorder): ApiError {
   const { text, trace } = getRedactedErrorDetails(error);
   if (hasErrorKind(error, "timeout")) {
     log(`ZENDRA API v2 TIMED OUT: ${text}, trace: ${trace}`);

@@ -4,11 +4,11 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { type RunningSandbox, startSandbox } from "../../../sandbox/main.ts";
-import { registerAndInit } from "../../config/registry.ts";
+import { registerAndInitInstance } from "../../config/registry.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { currentRunInfo } from "../../utils/current_run_info.ts";
-import { onLog } from "../../utils/log.ts";
+import { redirectLogTo } from "../../utils/log.ts";
 import { ApiCallerController } from "./api_caller_controller.ts";
 import { ApiCallsV1 } from "./api_calls_v1.ts";
 import { ApiCallsV2 } from "./api_calls_v2.ts";
@@ -23,13 +23,13 @@ let removeLogListener: () => void;
 
 beforeEach(async () => {
   logLines = [];
-  removeLogListener = onLog(({ text }) => logLines.push(text));
+  removeLogListener = redirectLogTo(({ text }) => logLines.push(text));
   folder = mkdtempSync(join(tmpdir(), "kuvo-game-"));
   game = await startSandbox({ stateFolder: folder });
   platform = await createTestPlatform({ localGame: game });
   clock.stopAt(Date.UTC(2026, 4, 4, 12));
-  registerAndInit("UserController", { apiKey: game.key } as never);
-  controller = registerAndInit("ApiCallerController", new ApiCallerController());
+  registerAndInitInstance("UserController", { apiKey: game.key } as never);
+  controller = registerAndInitInstance("ApiCallerController", new ApiCallerController());
   await prefs.getDelayApiCalls();
 });
 afterEach(async () => {

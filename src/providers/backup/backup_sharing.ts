@@ -1,6 +1,6 @@
 import { makeAutoObservable, observableRef } from "mobx";
 import type { JsonObject } from "../../utils/exact_json.ts";
-import { type BackupPrefs, backupGroups } from "./online_backup_groups.ts";
+import { type BackupPrefs, backupGroupNames } from "./online_backup_groups.ts";
 
 const passwordRules: readonly (readonly [RegExp, string])[] = [
   [/^.{6}/s, "Needs to be at least 6 characters long"],
@@ -31,7 +31,7 @@ export class BackupSharing {
     const storedGroups = configuration.texts("ownSharePrefs", null);
     this.isSharingEnabled = configuration.bool("ownShareEnabled", false);
     this.password = configuration.text("ownSharePassword", "");
-    if (storedGroups) this.sharedGroups = backupGroups.filter((group) => storedGroups.includes(group));
+    if (storedGroups) this.sharedGroups = backupGroupNames.filter((group) => storedGroups.includes(group));
     this._savedState = this._serializedState;
   }
   setSharingEnabled(isShared: boolean) {
@@ -41,7 +41,7 @@ export class BackupSharing {
     this.password = password;
   }
   setGroupShared(group: BackupPrefs, isChosen: boolean) {
-    this.sharedGroups = backupGroups.filter((one) => (one === group ? isChosen : this.sharedGroups.includes(one)));
+    this.sharedGroups = backupGroupNames.filter((one) => (one === group ? isChosen : this.sharedGroups.includes(one)));
   }
 
   /**

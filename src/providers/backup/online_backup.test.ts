@@ -129,7 +129,7 @@ test("reports an API key that belongs to another player", async () => {
 
 test("restores nothing if the player closes the dialog while the cloud is slow", async () => {
   const backup = await createFetchedBackup();
-  const closeDialog = backup.markDialogOpen();
+  const closeDialog = backup.markDialogOpenUntilCleanup();
   await backup.upload(["targets"]);
   await the("TargetsProvider").wipeAllTargets();
   const restoration = backup.restore(new ChosenBackupGroups());

@@ -6,13 +6,13 @@ import { errorText } from "../../utils/log.ts";
 import { logToUser } from "../../utils/log_to_user.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { firebaseFunctions } from "../cloud/firebase_functions.ts";
-import { type BackupPrefs, backupGroups, collectSettings, restoreSettings } from "./online_backup_groups.ts";
+import { type BackupPrefs, backupGroupNames, collectSettings, restoreSettings } from "./online_backup_groups.ts";
 
 const showBackupToast = (text: string, color: number, seconds: number) =>
   void showToast({ text, color, seconds, subject: "backup" });
 
 /** Shows the cloud's message in a toast, and returns whether the cloud reports success. */
-function showCloudMessage(reply: JsonObject, seconds: number): boolean {
+function showMessageAndReturnSuccess(reply: JsonObject, seconds: number): boolean {
   const success = reply.bool("success");
   showBackupToast(reply.text("message", ""), success ? toastColors.green : toastColors.red, seconds);
   return success;
@@ -45,9 +45,9 @@ function trackBackupChange(backupChange: Promise<void>) {
 export class ChosenBackupGroups {
   groups: readonly BackupPrefs[];
   /** Groups whose current list is replaced by the restored one. The lists of all other groups are merged. */
-  overwrittenGroups: readonly BackupPrefs[] = backupGroups;
+  overwrittenGroups: readonly BackupPrefs[] = backupGroupNames;
 
-  constructor(groups: readonly BackupPrefs[] = backupGroups) {
+  constructor(groups: readonly BackupPrefs[] = backupGroupNames) {
     this.groups = groups;
     makeAutoObservable(this, { groups: observableRef, overwrittenGroups: observableRef }, { autoBind: true });
   }
@@ -93,7 +93,7 @@ export class OnlineBackup {
   }
 
   /** Marks the dialog as open. Returns a function that marks it as closed. */
-  markDialogOpen() {
+  markDialogOpenUntilCleanup() {
     this._isDialogOpen = true;
     return () => {
       this._isDialogOpen = false;
@@ -109,27 +109,27 @@ export class OnlineBackup {
   }
 
   upload(groups: readonly BackupPrefs[]) {
-    const upload = this._runExclusively("Send Online Backup", async () => {
+    const upload = this._runExclusivelyShowingErrors("Send Online Backup", async () => {
       const prefs = await collectSettings(groups);
-      showCloudMessage(await firebaseFunctions.saveUserPrefs(this._apiKey, prefs, this._playerId), 10);
+      showMessageAndReturnSuccess(await firebaseFunctions.saveUserPrefs(this._apiKey, prefs, this._playerId), 10);
     });
     return trackBackupChange(upload);
   }
 
   restore({ groups, overwrittenGroups }: ChosenBackupGroups) {
-    return this._runExclusively("Restoring Online Backup", async () => {
+    return this._runExclusivelyShowingErrors("Restoring Online Backup", async () => {
       const reply = await firebaseFunctions.getUserPrefs(this._apiKey, this._playerId);
       // Stops if the user closed the dialog during the request and no longer expects a restore.
       if (!this._isDialogOpen) return;
       if (reply.bool("success"))
         await restoreSettings(reply.object("prefs", new JsonObject()), groups, overwrittenGroups, false);
-      showCloudMessage(reply, 10);
+      showMessageAndReturnSuccess(reply, 10);
     });
   }
 
   delete() {
-    const deletion = this._runExclusively("Deleting Online Backup", async () => {
-      showCloudMessage(await firebaseFunctions.deleteUserPrefs(this._apiKey, this._playerId), 4);
+    const deletion = this._runExclusivelyShowingErrors("Deleting Online Backup", async () => {
+      showMessageAndReturnSuccess(await firebaseFunctions.deleteUserPrefs(this._apiKey, this._playerId), 4);
     });
     return trackBackupChange(deletion);
   }
@@ -137,7 +137,7 @@ export class OnlineBackup {
   /** Saves whether and what the user shares. Returns true if the cloud has stored it. */
   async saveSharingSettings(isShared: boolean, password: string, groups: readonly BackupPrefs[]): Promise<boolean> {
     let isSaved = false;
-    const sharing = this._runExclusively("Sharing Online Backup", async () => {
+    const sharing = this._runExclusivelyShowingErrors("Sharing Online Backup", async () => {
       const replyPromise = firebaseFunctions.saveOwnBackupShare(
         this._apiKey,
         isShared,
@@ -145,7 +145,7 @@ export class OnlineBackup {
         [...groups],
         this._playerId,
       );
-      isSaved = showCloudMessage(await replyPromise, 4);
+      isSaved = showMessageAndReturnSuccess(await replyPromise, 4);
     });
     await trackBackupChange(sharing);
     return isSaved;
@@ -157,10 +157,10 @@ export class OnlineBackup {
    */
   async fetchSharedSettings(id: number, password: string): Promise<JsonObject | null> {
     let found: JsonObject | null = null;
-    await this._runExclusively("Fetching Shared Backup", async () => {
+    await this._runExclusivelyShowingErrors("Fetching Shared Backup", async () => {
       const reply = await firebaseFunctions.getImportShare(id, password);
       if (!reply.bool("success")) {
-        showCloudMessage(reply, 4);
+        showMessageAndReturnSuccess(reply, 4);
         return;
       }
       const foundSettings = reply.object("prefs", new JsonObject());
@@ -172,14 +172,14 @@ export class OnlineBackup {
   }
 
   importSharedSettings(sharedSettings: JsonObject, { groups, overwrittenGroups }: ChosenBackupGroups) {
-    return this._runExclusively("Importing Other User Settings", async () => {
+    return this._runExclusivelyShowingErrors("Importing Other User Settings", async () => {
       await restoreSettings(sharedSettings, groups, overwrittenGroups, true);
       showBackupToast("Settings imported successfully!", toastColors.green, 3);
     });
   }
 
   /** Runs an operation and shows its errors to the user. Does nothing while another operation is running. */
-  private async _runExclusively(operationName: string, operation: () => Promise<void>) {
+  private async _runExclusivelyShowingErrors(operationName: string, operation: () => Promise<void>) {
     if (this.isBusy) return;
     this._setBusy(true);
     try {

@@ -9,7 +9,7 @@ import {
   writeJson,
 } from "../../utils/exact_json.ts";
 import { copyNoteToRecord } from "../kept_players/players_backup.ts";
-import { toExportText } from "../userscripts/script_files.ts";
+import { toJsonTextWithoutApiKeys } from "../userscripts/script_files.ts";
 
 /**
  * The groups of settings that an online backup can contain, with the keys under which the settings are stored. The
@@ -23,7 +23,7 @@ const storageKeysByGroup = {
 
 /** Name of a group of settings in an online backup. */
 export type BackupPrefs = keyof typeof storageKeysByGroup;
-export const backupGroups = Object.keys(storageKeysByGroup) as BackupPrefs[];
+export const backupGroupNames = Object.keys(storageKeysByGroup) as BackupPrefs[];
 
 /** Whether the backup contains any setting of this group. */
 export const assessIncoming = (backup: JsonObject, group: BackupPrefs): boolean =>
@@ -51,7 +51,7 @@ const settingsCollectorsByGroup: Record<BackupPrefs, () => Promise<Record<string
   async userscripts() {
     const { scriptsLoadedCorrectly, userScriptList } = the("UserScriptsProvider");
     if (!scriptsLoadedCorrectly) throw new Error("Your user scripts can't be read");
-    return { kuvo_userScriptsList: toExportText(userScriptList) };
+    return { kuvo_userScriptsList: toJsonTextWithoutApiKeys(userScriptList) };
   },
   async targets() {
     const stored = new Map(await platform().settings.getAll()).get("kuvo_targetsList") ?? [];
@@ -72,7 +72,7 @@ export const countUnreadableLocalEntries = (group: BackupPrefs): number =>
 /** Returns the settings of these groups for an upload, without any API keys. */
 export async function collectSettings(groups: readonly BackupPrefs[]): Promise<Record<string, JsonWritable>> {
   const settingsByGroup = await Promise.all(
-    backupGroups.filter((group) => groups.includes(group)).map((group) => settingsCollectorsByGroup[group]()),
+    backupGroupNames.filter((group) => groups.includes(group)).map((group) => settingsCollectorsByGroup[group]()),
   );
   return Object.assign({}, ...settingsByGroup);
 }
@@ -115,7 +115,7 @@ export async function restoreSettings(
   overwrittenGroups: readonly BackupPrefs[],
   isFromOtherPlayer: boolean,
 ) {
-  for (const group of backupGroups) {
+  for (const group of backupGroupNames) {
     if (groups.includes(group) && canRestoreGroup(backup, group))
       await settingsRestorersByGroup[group](backup, overwrittenGroups.includes(group), isFromOtherPlayer);
   }

@@ -20,25 +20,25 @@ const createDefaultBands = (): AlertBand[] =>
 
 const isBandEnabled = ({ enabled }: AlertBand) => enabled;
 /** Whether the band could give `minBandWidthSeconds` to a neighbour and would still be that wide itself. */
-const canBandShrink = ({ enabled, min, max }: AlertBand) => enabled && max - min >= 2 * minBandWidthSeconds;
+const canBandMakeRoom = ({ enabled, min, max }: AlertBand) => enabled && max - min >= 2 * minBandWidthSeconds;
 
 /**
  * The chain watcher's five alert bands. While the user drags or switches them, the enabled bands start at 0, have no
  * gaps and keep a minimum width.
  */
 export class AlertBands {
-  private _bands = createDefaultBands();
+  private _orderedBands = createDefaultBands();
 
   constructor() {
     makeAutoObservable(this);
   }
 
   getBand(name: AlertBandName): AlertBand {
-    return this._bands[alertBandNames.indexOf(name)]!;
+    return this._orderedBands[alertBandNames.indexOf(name)]!;
   }
 
   /** Returns the enabled band that contains this number of seconds. */
-  findBandNameAt(seconds: number): AlertBandName | undefined {
+  findEnabledBandNameAt(seconds: number): AlertBandName | undefined {
     return alertBandNames.findLast((name) => {
       const { enabled, min, max } = this.getBand(name);
       return enabled && min < seconds && seconds <= max;
@@ -50,13 +50,13 @@ export class AlertBands {
   }
 
   resetBands() {
-    this._bands = createDefaultBands();
+    this._orderedBands = createDefaultBands();
   }
 
   /** Enables a band. A neighbour that is wide enough makes room for it; otherwise the bands above move up. */
   enableBand(name: AlertBandName) {
     const { band, below, above } = this._getBandAndAllOthers(name);
-    const shrinkableIndexBelow = below.findIndex(canBandShrink);
+    const shrinkableIndexBelow = below.findIndex(canBandMakeRoom);
     if (shrinkableIndexBelow >= 0) {
       below[shrinkableIndexBelow]!.max -= minBandWidthSeconds;
       for (const bandBetween of below.slice(0, shrinkableIndexBelow).filter(isBandEnabled))
@@ -65,7 +65,7 @@ export class AlertBands {
       Object.assign(band, { enabled: true, min, max: min + minBandWidthSeconds });
       return;
     }
-    const shrinkableIndexAbove = above.findIndex(canBandShrink);
+    const shrinkableIndexAbove = above.findIndex(canBandMakeRoom);
     if (shrinkableIndexAbove >= 0) above[shrinkableIndexAbove]!.min += minBandWidthSeconds;
     for (const bandBetween of above
       .slice(0, shrinkableIndexAbove < 0 ? undefined : shrinkableIndexAbove)
@@ -116,13 +116,13 @@ export class AlertBands {
     const bandIndex = alertBandNames.indexOf(name);
     return {
       band: this.getBand(name),
-      below: this._bands.slice(bandIndex + 1),
-      above: this._bands.slice(0, bandIndex).reverse(),
+      below: this._orderedBands.slice(bandIndex + 1),
+      above: this._orderedBands.slice(0, bandIndex).reverse(),
     };
   }
 
   private _getBandName(band: AlertBand): AlertBandName {
-    return alertBandNames[this._bands.indexOf(band)]!;
+    return alertBandNames[this._orderedBands.indexOf(band)]!;
   }
 }
 

@@ -53,7 +53,7 @@ export async function startAttackSeries(
  * Starts an attack series on the bosses that the Loot Rangers, a group of players, attack together at a fixed time. The
  * note is about the whole attack and is shown for the first boss.
  */
-export function startLootRangersAttack({ ids, names, note }: { ids: string[]; names: string[]; note: string }) {
+export function startAttackWithLootRangers({ ids, names, note }: { ids: string[]; names: string[]; note: string }) {
   const opponents = ids.map(
     (id, index): Opponent => ({
       playerId: Number(id),

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { registerFeatures } from "../../config/features.ts";
 import { registerPage } from "../../config/pages.ts";
-import { provide, registerAndInit, the } from "../../config/registry.ts";
+import { provide, registerAndInitInstance, the } from "../../config/registry.ts";
 import { ChainDetails, type ChainModel } from "../../models/chaining/chain_model.ts";
 import { PanicTargetModel } from "../../models/chaining/panic_target_model.ts";
 import { chainingFeature } from "../../pages/chaining/register.ts";
@@ -10,7 +10,7 @@ import type { ConnectionState } from "../../platform/host_connection.ts";
 import { prefs } from "../../services/prefs.ts";
 import { registerMock } from "../../testing.ts";
 import { ticker } from "../../utils/clock.ts";
-import { onLog } from "../../utils/log.ts";
+import { redirectLogTo } from "../../utils/log.ts";
 import { recordToasts, stubSessionStorage } from "../../utils/testing.ts";
 import { ValueStream } from "../../utils/value_stream.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
@@ -54,12 +54,12 @@ async function passSeconds(count: number, onSecondPassed: () => unknown = () => 
 const waitForPromises = () => new Promise((done) => setImmediate(done));
 
 function createController(): ChainStatusController {
-  registerAndInit("OwnStatusController", new OwnStatusController());
-  return registerAndInit("ChainStatusController", new ChainStatusController());
+  registerAndInitInstance("OwnStatusController", new OwnStatusController());
+  return registerAndInitInstance("ChainStatusController", new ChainStatusController());
 }
 
 beforeEach(async () => {
-  removeLogListener = onLog(() => undefined);
+  removeLogListener = redirectLogTo(() => undefined);
   platform = await createTestPlatform();
   vi.useFakeTimers({ toFake: ["Date"], now: startTimeMs });
   gameChain = { hits: 47, breaks: 250, cooledDown: 0, began: 1, isDown: false };
@@ -67,10 +67,10 @@ beforeEach(async () => {
   bringForwardCount = 0;
   vi.spyOn(ApiCallsV1, "getChainStatus").mockImplementation(async () => createChainResponse());
   vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockResolvedValue(new ApiError({ errorId: 9 }));
-  const user = registerAndInit("UserController", new UserController());
+  const user = registerAndInitInstance("UserController", new UserController());
   user.playerId = 7;
   user.factionId = 8;
-  registerAndInit("AudioController", new AudioController());
+  registerAndInitInstance("AudioController", new AudioController());
   provide("Navigation", () => new Navigation());
   provide("DeviceNotifications", () => ({ isOn: false, pageIsHidden: false }) as never);
   provide("DrawerPageState", () => ({ bringAppInFrontOfBrowser: () => bringForwardCount++ }) as never);

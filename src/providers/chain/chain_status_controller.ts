@@ -66,7 +66,7 @@ export class ChainStatusController {
   private _showsSecondColor = false;
   private readonly _chainCountdown = new ChainCountdown();
   /** Whether panic mode has attacked since the chain was last out of danger. */
-  private _hasPanicModeAttacked = false;
+  private _hasAttackedInCurrentDanger = false;
   /** Number of failed requests in a row. */
   private _failedRequestCount = 0;
   private _lastRequestNumber = 0;
@@ -323,9 +323,9 @@ export class ChainStatusController {
     const isApiFailure = level === "apiFail";
     if (alarm) raiseAlarm(alarm, this._getAlarmText(isApiFailure), this.watcherSettings);
     if (level === "panic" || (isApiFailure && this.panicModeActive && this.watcherSettings.apiFailurePanic)) {
-      unawaited(openPanicAttack(this.panicTargets, this._hasPanicModeAttacked), "panic attack");
-      this._hasPanicModeAttacked = true;
-    } else if (!this.apiFailed) this._hasPanicModeAttacked = false;
+      unawaited(openPanicAttack(this.panicTargets, this._hasAttackedInCurrentDanger), "panic attack");
+      this._hasAttackedInCurrentDanger = true;
+    } else if (!this.apiFailed) this._hasAttackedInCurrentDanger = false;
   }
 
   private _getAlarmText(isApiFailure: boolean): string {
@@ -339,11 +339,11 @@ export class ChainStatusController {
     if (this.chainModel?.chain.cooldown) return "cooldown";
     if (!this._isChainRunning) return "green1";
     if (this.panicModeActive) return this.secondsLeft > panicValue ? "green1" : "panic";
-    return bands.findBandNameAt(this.secondsLeft) ?? "green1";
+    return bands.findEnabledBandNameAt(this.secondsLeft) ?? "green1";
   }
 
   /** Discards the chain of the previous faction. Responses to earlier requests are ignored. */
-  resetChain() {
+  discardPreviousFactionChain() {
     this.chainModel = null;
     this.clockText = "";
     this._failedRequestCount = 0;

@@ -28,7 +28,7 @@ export async function restoreAndPersistWatcher() {
     sessionStorage.setItem(watcherStateStorageKey, `${now} ${getWatcherState()}`);
     unawaited(platform().keyValue.set(watcherStateStorageKey, [nextPageState, now]), "chain watcher");
   };
-  const previousState = await getPreviousWatcherState(sessionStorage.getItem(watcherStateStorageKey) ?? "");
+  const previousState = await findRecentWatcherState(sessionStorage.getItem(watcherStateStorageKey) ?? "");
   if (previousState) {
     await chainController.resumeWatcher(previousState === "panic");
     storeWatcherState();
@@ -60,7 +60,7 @@ export async function restoreAndPersistWatcher() {
  * Returns the previous page's chain watcher state if that page was open moments ago. `tabState` is the time and state
  * that this tab has stored.
  */
-async function getPreviousWatcherState(tabState: string): Promise<string | undefined> {
+async function findRecentWatcherState(tabState: string): Promise<string | undefined> {
   const [at, watcherState] = tabState.split(" ");
   const hostState = await platform().keyValue.get(watcherStateStorageKey);
   // Uses the tab's state if the host's state is older, because the host missed the last change. A newer state from the

@@ -6,10 +6,10 @@ import {
 } from "../../models/chaining/chain_watcher_settings.ts";
 import { PanicTargetModel } from "../../models/chaining/panic_target_model.ts";
 import { prefs } from "../../services/prefs.ts";
-import { readEntries, saveUnreadableText } from "../../services/stored_list.ts";
+import { readEntriesSavingUnreadable, saveUnreadableText } from "../../services/stored_list.ts";
 import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { deferChangesUntilLoaded } from "../defer_changes_until_loaded.ts";
+import { createChangeDeferrerUntilLoaded } from "../defer_changes_until_loaded.ts";
 import { AlertBands, alertBandNames } from "./alert_bands.ts";
 
 const defaultPanicSeconds = 40;
@@ -45,7 +45,7 @@ export class WatcherSettings {
       { autoBind: true },
     );
     this.whenLoaded = this._load();
-    this._runOnceLoaded = deferChangesUntilLoaded(this.whenLoaded, "chain watcher settings");
+    this._runOnceLoaded = createChangeDeferrerUntilLoaded(this.whenLoaded, "chain watcher settings");
   }
 
   changeSettings(values: Partial<Pick<this, ChangeableSettingName>>) {
@@ -95,7 +95,7 @@ export class WatcherSettings {
     const vibration = await prefs.getChainWatcherVibration();
     const notifications = await prefs.getChainWatcherNotificationsEnabled();
     const settings = await parseStoredSettings(await prefs.getChainWatcherSettings());
-    const targets = await readEntries(
+    const targets = await readEntriesSavingUnreadable(
       "chain_panic_targets_unreadable",
       await prefs.getChainWatcherPanicTargets(),
       (text) => PanicTargetModel.fromJson(readJsonObject(text)),

@@ -2,16 +2,16 @@ import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { startBackgroundWork } from "../../../host/background.ts";
-import { getSecureStore } from "../../../host/services/secure_store.ts";
+import { getUnencryptedSecretStore } from "../../../host/services/secure_store.ts";
 import { the } from "../../config/registry.ts";
 import type { ShownNotification } from "../../platform/notifications.ts";
-import { sendNewPushToken } from "../../services/background_push.ts";
+import { sendPushTokenToCloudAndChat } from "../../services/background_push.ts";
 import { chatNotificationPurpose, replyActionId } from "../../services/chat_notifications.ts";
 import { prefs } from "../../services/prefs.ts";
 import { createTestApp, registerMock, type TestApp } from "../../testing.ts";
 import { stopWaitingForResponses } from "../../utils/client_leave.ts";
 import { clock, ticker } from "../../utils/clock.ts";
-import { onLog } from "../../utils/log.ts";
+import { redirectLogTo } from "../../utils/log.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import type { ToastRequest } from "../../utils/toasts.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
@@ -69,7 +69,7 @@ const waitForBackgroundWork = () => new Promise((done) => setTimeout(done, 150))
 
 beforeEach(async () => {
   logLines = [];
-  removeLogListener = onLog(({ text }) => logLines.push(text));
+  removeLogListener = redirectLogTo(({ text }) => logLines.push(text));
   app = await createTestApp({ withLocalGame: true });
   toasts = recordToasts((toast) => toast);
   await signIn(app.game.key);
@@ -367,7 +367,7 @@ test("keeps a session for seven days and for one player, and stores it only in t
   expect(await countSessions()).toBe(2);
   await chatController.sendBirdNotificationsToggle(true);
   const readStoredSession = async () =>
-    JSON.parse((await getSecureStore(app.context).get("kuvo_sendbirdSessionToken")) ?? "null");
+    JSON.parse((await getUnencryptedSecretStore(app.context).get("kuvo_sendbirdSessionToken")) ?? "null");
   const { session } = await readStoredSession();
 
   await signIn("KuvoLocalPlayer5");
@@ -395,7 +395,7 @@ test("keeps a session for seven days and for one player, and stores it only in t
 test("delivers messages to the browser's new push token, even without an open page", async () => {
   await chatController.sendBirdNotificationsToggle(true);
   await app.push.deleteAllTokens();
-  await sendNewPushToken((await app.push.getToken())!);
+  await sendPushTokenToCloudAndChat((await app.push.getToken())!);
   await writeMessage("OdetteMarsh", "still there?");
   await vi.waitFor(async () => expect(await getMessageTexts()).toEqual(["OdetteMarsh (faction): still there?"]));
 });

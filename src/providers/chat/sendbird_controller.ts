@@ -89,7 +89,7 @@ export class SendbirdController {
   /** The push token under which the chat service knows this device. */
   private _registeredToken: string | null = null;
   private _lastChatTask: Promise<unknown> = Promise.resolve();
-  private readonly _registrationRetries = new Retries(() => this.register());
+  private readonly _registrationRetryScheduler = new Retries(() => this.register());
   /** Closes the toast that reports a failed activation. */
   private _closeErrorToast: () => void = () => undefined;
 
@@ -105,7 +105,7 @@ export class SendbirdController {
       | "_eliminationChannelUrl"
       | "_registeredToken"
       | "_lastChatTask"
-      | "_registrationRetries"
+      | "_registrationRetryScheduler"
       | "_closeErrorToast"
     >(
       this,
@@ -119,7 +119,7 @@ export class SendbirdController {
         _eliminationChannelUrl: false,
         _registeredToken: false,
         _lastChatTask: false,
-        _registrationRetries: false,
+        _registrationRetryScheduler: false,
         _closeErrorToast: false,
       },
       { autoBind: true },
@@ -183,9 +183,9 @@ export class SendbirdController {
    * doesn't want them.
    */
   register(): Promise<boolean> {
-    return this.isConfigured ? this._queueChatTask(this._registerNow) : Promise.resolve(false);
+    return this.isConfigured ? this._queueChatTask(this._signInAndUpdateRegistration) : Promise.resolve(false);
   }
-  private async _registerNow(): Promise<boolean> {
+  private async _signInAndUpdateRegistration(): Promise<boolean> {
     try {
       await this.init();
       // Waits until the previous player is signed out, which deletes that player's push token. The token must not be
@@ -213,11 +213,11 @@ export class SendbirdController {
 
   private _scheduleRetry() {
     this.isRetryingRegistration = true;
-    this._registrationRetries.scheduleRetry();
+    this._registrationRetryScheduler.scheduleRetry();
   }
   private _stopRetries() {
     this.isRetryingRegistration = false;
-    this._registrationRetries.cancelRetries();
+    this._registrationRetryScheduler.cancelRetries();
   }
 
   /**
@@ -257,7 +257,7 @@ export class SendbirdController {
     try {
       // Signs out of the chat service. Skipped if another player has signed in, because that sign-in has replaced the
       // previous one.
-      if (this.isConfigured && isSignedOut) await chat.disconnect();
+      if (this.isConfigured && isSignedOut) await chat.disconnectAndRemovePushToken();
     } finally {
       // Also removes notifications for messages that arrived during the sign-out.
       await notifications.cancel(chatNotificationPurpose);

@@ -12,7 +12,7 @@ let cloud: TestCloud;
 let device: TestPlatform;
 beforeEach(async () => {
   cloud = await startCloud();
-  device = await createTestPlatform({ localGame: cloud.localGame });
+  device = await createTestPlatform({ localGame: cloud.localGameForTestPlatform });
 });
 afterEach(async () => {
   await device.end();
@@ -46,7 +46,7 @@ test("sends a call for help to faction members who want such alerts, whatever fa
   /** Signs in player number `n` on a new device. From then on, the app's code runs for that device. */
   async function signInOnNewDevice(n: number, alertFields: CloudFields = {}) {
     const newDevice = await createTestPlatform({
-      localGame: cloud.localGame,
+      localGame: cloud.localGameForTestPlatform,
       ...(n === 1 && { folder: device.folder }),
     });
     newDevice.on("notification.shown", ({ channel, payload }) =>
@@ -55,7 +55,7 @@ test("sends a call for help to faction members who want such alerts, whatever fa
     const { uid } = await newDevice.cloud.signInAnonymously();
     const userApiKey = `KuvoLocalPlayer${n}`;
     registerMock("UserController", { apiKey: userApiKey });
-    registerMock("AuthRecovery", { ensureCloudUser: async () => undefined });
+    registerMock("AuthRecovery", { tryToEnsureCloudUser: async () => undefined });
     registerMock("SettingsProvider", { lastAppUse: 1 });
     const helper = new FirestoreHelper();
     await helper.uploadUsersProfileDetail({

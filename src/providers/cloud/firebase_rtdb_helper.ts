@@ -33,7 +33,7 @@ export const FirebaseRtdbHelper = {
    * Returns when each NPC who can be attacked for loot leaves hospital, in epoch seconds by the NPC's id, and whether
    * the Loot Rangers' attack schedule is in use.
    */
-  async getNpcReleaseTimes() {
+  async getNpcReleasesAndScheduleState() {
     const [npcIds, hospital, isActive] = await Promise.all([
       FirebaseRtdbHelper.getLootNpcIds(),
       readRealtimeValue("loot/hospital"),

@@ -28,7 +28,7 @@ const createProfile = (playerId: number): OwnProfileBasic => ({
 
 beforeEach(async () => {
   cloud = await startCloud();
-  device = await createTestApp({ localGame: cloud.localGame });
+  device = await createTestApp({ localGame: cloud.localGameForTestPlatform });
   toasts = recordToasts(({ text }) => text);
   the("UserController").setUserDetails(createProfile(7));
   ({ uid } = await device.cloud.signInAnonymously());
@@ -80,7 +80,7 @@ test("creates the document with profile and server fields, and keeps existing fi
 
 test("shows and stores the last of ten quick taps", async () => {
   await writeStoredFields({ energyNotification: false });
-  await firestoreHelper.refreshDocument();
+  await firestoreHelper.loadDocumentWithoutThrowing();
   const shown: boolean[] = [];
   const taps = Array.from({ length: 10 }, (_, i) => {
     const change = firestoreHelper.subscribeToEnergyNotification(i % 2 === 1);
@@ -94,9 +94,9 @@ test("shows and stores the last of ten quick taps", async () => {
 
 test("undoes a switch that the cloud refuses, tells the player, and keeps other switches", async () => {
   await writeStoredFields({ energyNotification: false });
-  await firestoreHelper.refreshDocument();
+  await firestoreHelper.loadDocumentWithoutThrowing();
   expect(await firestoreHelper.subscribeToLifeNotification(true)).toBe(true);
-  cloud.interceptRequest = refuseRequest;
+  cloud.requestInterceptor = refuseRequest;
   const change = firestoreHelper.subscribeToEnergyNotification(true);
   expect(firestoreHelper.user).toMatchObject({ energyNotification: true, lifeNotification: true });
   expect(await change).toBe(false);
@@ -110,20 +110,20 @@ test("shows this device's copy until the cloud responds, and changes lists in th
     foreignRestockNotification: true,
     restockActiveAlerts: { "jap-Tea": 5 },
   });
-  await firestoreHelper.refreshDocument();
+  await firestoreHelper.loadDocumentWithoutThrowing();
   await vi.waitFor(async () => expect(await prefs.getActiveRestocks()).toBe('{"jap-Tea":5}'));
   // Simulates a change by another device, then a reload of this page while the cloud is unavailable.
   await writeStoredFields({ eventsFilter: ["racing", "trades"], restockActiveAlerts: { "uni-Rose": 6 } });
-  firestoreHelper.discardDocument();
-  cloud.interceptRequest = refuseRequest;
-  await firestoreHelper.refreshDocument();
+  firestoreHelper.forgetDocumentAndChanges();
+  cloud.requestInterceptor = refuseRequest;
+  await firestoreHelper.loadDocumentWithoutThrowing();
   expect(firestoreHelper).toMatchObject({
     loadErrorCause: "away",
     isDocumentFromCloud: false,
     user: { eventsFilter: ["racing"] },
   });
   expect(await firestoreHelper.addToEventsFilter("crimes")).toBe(false);
-  cloud.interceptRequest = undefined;
+  cloud.requestInterceptor = undefined;
   const change = firestoreHelper.addToEventsFilter("crimes");
   expect(firestoreHelper.user!.eventsFilter).toEqual(["racing", "crimes"]);
   await change;
@@ -142,12 +142,12 @@ test("shows this device's copy until the cloud responds, and changes lists in th
 
 test("loads the cloud's document after a change has succeeded while only this device's copy was known", async () => {
   await writeStoredFields({ energyNotification: true });
-  await firestoreHelper.refreshDocument();
+  await firestoreHelper.loadDocumentWithoutThrowing();
   await writeStoredFields({ energyNotification: false });
-  cloud.interceptRequest = refuseRequest;
-  await firestoreHelper.refreshDocument();
+  cloud.requestInterceptor = refuseRequest;
+  await firestoreHelper.loadDocumentWithoutThrowing();
   expect(firestoreHelper).toMatchObject({ loadErrorCause: "away", user: { energyNotification: true } });
-  cloud.interceptRequest = undefined;
+  cloud.requestInterceptor = undefined;
   await firestoreHelper.subscribeToLifeNotification(true);
   await vi.waitFor(() => expect(firestoreHelper.loadErrorCause).toBeNull());
   expect(firestoreHelper.user).toMatchObject({ energyNotification: false, lifeNotification: true });
@@ -156,7 +156,7 @@ test("loads the cloud's document after a change has succeeded while only this de
 test("keeps list entries that another device has added while this page was open", async () => {
   clock.stopAt(1000);
   await writeStoredFields({ stockMarketShares: ["AAA-G-10"] });
-  await firestoreHelper.refreshDocument();
+  await firestoreHelper.loadDocumentWithoutThrowing();
   await writeStoredFields({ stockMarketShares: ["AAA-G-10", "BBB-G-20"] });
   clock.step(3_600_000);
   await firestoreHelper.addStockMarketShare("CCC", "CCC-G-30");
@@ -199,7 +199,7 @@ test("sends changes that wait for the cloud's list when the page closes", async 
   clock.stopAt(1000);
   await writeStoredFields({ abroadStayIntervals: [5], refillsTime: 22 });
   const closingHelper = new FirestoreHelper();
-  await closingHelper.refreshDocument();
+  await closingHelper.loadDocumentWithoutThrowing();
   clock.step(3_600_000);
   const originalReadDocument = device.cloud.readDocument;
   device.cloud.readDocument = () => new Promise(() => undefined);
@@ -212,7 +212,7 @@ test("sends changes that wait for the cloud's list when the page closes", async 
 });
 
 test("creates the document with the first switches, in their order", async () => {
-  await firestoreHelper.refreshDocument();
+  await firestoreHelper.loadDocumentWithoutThrowing();
   expect(firestoreHelper.user).toMatchObject({ energyNotification: false, factionAssistMessage: true });
   const taps = [true, false, true, false].map(firestoreHelper.subscribeToEnergyNotification);
   expect(await Promise.all([...taps, firestoreHelper.toggleRetaliationNotification(true)])).not.toContain(false);
@@ -244,7 +244,7 @@ test("uploads the player's data again before an alert if the first upload has fa
 test("sends changes in their order once the cloud user exists", async () => {
   await device.cloud.signOut();
   const cloudUserReady = Promise.withResolvers<void>();
-  registerMock("AuthRecovery", { ensureCloudUser: () => cloudUserReady.promise });
+  registerMock("AuthRecovery", { tryToEnsureCloudUser: () => cloudUserReady.promise });
   const taps = [firestoreHelper.subscribeToEnergyNotification(true), firestoreHelper.addToEventsFilter("crimes")];
   ({ uid } = await device.cloud.signInAnonymously());
   taps.push(firestoreHelper.subscribeToEnergyNotification(false));
@@ -256,7 +256,7 @@ test("sends changes in their order once the cloud user exists", async () => {
 
 test("deletes the document, the cloud user and all local copies with the API key, even while a change is waiting", async () => {
   await writeStoredFields({ energyNotification: true });
-  await firestoreHelper.refreshDocument();
+  await firestoreHelper.loadDocumentWithoutThrowing();
   await vi.waitFor(async () => expect(await prefs.getLocalUserModelSnapshot()).not.toBe(""));
   const waitingChange = firestoreHelper.subscribeToLifeNotification(true);
   await the("UserController").signOutEverywhere();
@@ -270,7 +270,7 @@ test("deletes the document, the cloud user and all local copies with the API key
 
 test("loads this device's copy only for the player to whom it belongs", async () => {
   await writeStoredFields({ energyNotification: true });
-  await firestoreHelper.refreshDocument();
+  await firestoreHelper.loadDocumentWithoutThrowing();
   await vi.waitFor(async () => expect((await firestoreHelper.loadLocalSnapshot())?.energyNotification).toBe(true));
   const copy = await prefs.getLocalUserModelSnapshot();
   await prefs.setLocalUserModelSnapshot(copy.replace('"playerId":7', '"playerId":8'));
@@ -290,7 +290,7 @@ test("recovers all alerts that the player chose, but no profile data", async () 
   };
   const earlierDocument = { ...chosenAlerts, name: "Old", apiKey: "old", restockActiveAlerts: { "jap-Tea": 5 } };
   clock.stopAt(1000);
-  await firestoreHelper.getCloudUserId();
+  await firestoreHelper.getCloudUserIdOrThrow();
   // Applies the alerts from a cloud document, then from a copy on this device.
   for (const payload of [earlierDocument, FirebaseUserModel.toMap(FirebaseUserModel.fromMap(earlierDocument))]) {
     await device.cloud.deleteDocument("players", uid);
@@ -321,6 +321,6 @@ test("drops empty restocks, and returns null without a usable response", async (
   expect(await FirebaseRtdbHelper.getZendraKuvoStocksData()).toEqual({ jap: { Tea: null, Rose: 5 } });
   await cloud.state.writeEditableFile("realtime", { stocks: { restocks: ["jap"] } });
   expect(await FirebaseRtdbHelper.getZendraKuvoStocksData()).toBeNull();
-  cloud.interceptRequest = refuseRequest;
+  cloud.requestInterceptor = refuseRequest;
   expect(await FirebaseRtdbHelper.getZendraKuvoStocksData()).toBeNull();
 });

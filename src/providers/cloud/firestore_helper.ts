@@ -85,12 +85,12 @@ interface DocumentChange {
   /** Returns the fields to write, based on the document's current content. */
   getFields(user: FirebaseUserModel): CloudFields;
   /** "entries" changes only the given entries of a map; "update" replaces the whole map. */
-  writeMode: "update" | "entries";
+  mapWriteMode: "update" | "entries";
 }
 
-function applyDocumentChange(user: FirebaseUserModel, { getFields, writeMode }: DocumentChange): FirebaseUserModel {
+function applyDocumentChange(user: FirebaseUserModel, { getFields, mapWriteMode }: DocumentChange): FirebaseUserModel {
   const newFields = getFields(user);
-  if (writeMode === "update") return { ...user, ...newFields };
+  if (mapWriteMode === "update") return { ...user, ...newFields };
   const restockAlerts = { ...user.restockActiveAlerts, ...(newFields.restockActiveAlerts as CloudFields) };
   const remainingAlerts = Object.entries(restockAlerts).filter(([, since]) => since !== null);
   return { ...user, ...newFields, restockActiveAlerts: Object.fromEntries(remainingAlerts) as Record<string, number> };
@@ -132,10 +132,10 @@ export class FirestoreHelper {
    */
   loadErrorCause: "off" | "away" | null = null;
   private _documentReadAt = 0;
-  /** The document without the changes in `_pendingChanges`, which `user` adds. */
-  private _lastKnownDocument: FirebaseUserModel | null = null;
+  /** The document without the changes in `_unconfirmedChanges`, which `user` adds. */
+  private _documentBeforeUnconfirmedChanges: FirebaseUserModel | null = null;
   /** Changes on their way to the cloud, in the order of the user's taps. The host keeps this order. */
-  private _pendingChanges: readonly DocumentChange[] = [];
+  private _unconfirmedChanges: readonly DocumentChange[] = [];
   private _uid = "";
   /**
    * Set while the user's profile is being uploaded for the alert server. Changes wait for this and are then sent in
@@ -146,7 +146,7 @@ export class FirestoreHelper {
    * Set while the document is read for a change that depends on its content. Later changes wait as well, to keep their
    * order.
    */
-  private _runningDocumentRead: Promise<unknown> | undefined;
+  private _documentReadDelayingChanges: Promise<unknown> | undefined;
   /**
    * Replaced when another player signs in. Work that was started for a previous player compares it and then changes
    * nothing.
@@ -157,21 +157,21 @@ export class FirestoreHelper {
     makeAutoObservable<
       this,
       | "_documentReadAt"
-      | "_lastKnownDocument"
-      | "_pendingChanges"
+      | "_documentBeforeUnconfirmedChanges"
+      | "_unconfirmedChanges"
       | "_uid"
       | "_runningProfileUpload"
-      | "_runningDocumentRead"
+      | "_documentReadDelayingChanges"
       | "_playerSession"
     >(
       this,
       {
         _documentReadAt: false,
-        _lastKnownDocument: observableRef,
-        _pendingChanges: observableRef,
+        _documentBeforeUnconfirmedChanges: observableRef,
+        _unconfirmedChanges: observableRef,
         _uid: false,
         _runningProfileUpload: false,
-        _runningDocumentRead: false,
+        _documentReadDelayingChanges: false,
         _playerSession: false,
       },
       { autoBind: true },
@@ -179,27 +179,30 @@ export class FirestoreHelper {
     platform().on("cloud.user", (user) => this.setUID(user?.uid ?? ""));
     // Finds out the cloud user's id early, so that changes can be sent without asking for it first. Skipped while lost
     // alerts are still being recovered.
-    unawaited(async () => (await prefs.getAlertsToRecover()) || this.getCloudUserId(), "cloud user");
+    unawaited(async () => (await prefs.getAlertsToRecover()) || this.getCloudUserIdOrThrow(), "cloud user");
     onClientHiddenOrClosed(this._sendPendingChangesOnLeave);
   }
 
   /** The document with all changes that are on their way. Null: nothing is known yet. */
   get user(): FirebaseUserModel | null {
-    return this._lastKnownDocument && this._pendingChanges.reduce(applyDocumentChange, this._lastKnownDocument);
+    return (
+      this._documentBeforeUnconfirmedChanges &&
+      this._unconfirmedChanges.reduce(applyDocumentChange, this._documentBeforeUnconfirmedChanges)
+    );
   }
 
   /** Whether a change by the user hasn't reached the cloud yet. */
-  get hasPendingChanges(): boolean {
-    return this._pendingChanges.length > 0;
+  get hasUnconfirmedChanges(): boolean {
+    return this._unconfirmedChanges.length > 0;
   }
 
   /**
    * Whether the cloud user exists and has all alerts. Changes sent earlier would be overwritten by the recovered
    * alerts.
    */
-  private get _isCloudUserReady(): boolean {
-    const { isCreatingUser, hasMissingAlerts } = the("AuthRecovery");
-    return this._uid !== "" && !isCreatingUser && !hasMissingAlerts;
+  private get _hasCloudUserWithAllAlerts(): boolean {
+    const { isSettingUpNewUser, hasUnfinishedAlertRecovery } = the("AuthRecovery");
+    return this._uid !== "" && !isSettingUpNewUser && !hasUnfinishedAlertRecovery;
   }
 
   /** Sets the id of the cloud user, which is also the name of the document. */
@@ -208,7 +211,7 @@ export class FirestoreHelper {
   }
 
   /** Returns the id of the cloud user. Rejects if there is none yet, and doesn't create one. */
-  async getCloudUserId(): Promise<string> {
+  async getCloudUserIdOrThrow(): Promise<string> {
     if (this._uid) return this._uid;
     const user = await platform().cloud.getCurrentUser();
     if (!user) throw new Error("Nobody is signed in to the cloud");
@@ -220,12 +223,12 @@ export class FirestoreHelper {
    * Removes the document and all waiting changes from memory, for example after another player has signed in. The
    * document in the cloud stays unchanged.
    */
-  discardDocument() {
+  forgetDocumentAndChanges() {
     this._playerSession = {};
-    this._runningDocumentRead = undefined;
+    this._documentReadDelayingChanges = undefined;
     this._runningProfileUpload = undefined;
-    this._lastKnownDocument = null;
-    this._pendingChanges = [];
+    this._documentBeforeUnconfirmedChanges = null;
+    this._unconfirmedChanges = [];
     this.isDocumentFromCloud = false;
     this.loadErrorCause = null;
   }
@@ -234,10 +237,10 @@ export class FirestoreHelper {
    * Loads the alerts for a view: first from this device's copy, then from the cloud once there is a cloud user. Never
    * throws; `loadErrorCause` says why it failed.
    */
-  async refreshDocument() {
+  async loadDocumentWithoutThrowing() {
     const session = this._playerSession;
     const documentRead = the("AuthRecovery")
-      .ensureCloudUser()
+      .tryToEnsureCloudUser()
       .then(() => this._readDocument());
     const errorCausePromise = documentRead.then(
       () => null,
@@ -246,13 +249,13 @@ export class FirestoreHelper {
         return hasErrorKind(error, "notConfigured") ? "off" : "away";
       },
     );
-    const localCopy = this._lastKnownDocument ?? (await this.loadLocalSnapshot());
+    const localCopy = this._documentBeforeUnconfirmedChanges ?? (await this.loadLocalSnapshot());
     const setIfSamePlayer = (
-      values: Partial<Pick<this, "loadErrorCause">> & { _lastKnownDocument?: FirebaseUserModel | null },
+      values: Partial<Pick<this, "loadErrorCause">> & { _documentBeforeUnconfirmedChanges?: FirebaseUserModel | null },
     ) => {
       if (session === this._playerSession) runInAction(() => Object.assign(this, values));
     };
-    if (!this._lastKnownDocument) setIfSamePlayer({ _lastKnownDocument: localCopy });
+    if (!this._documentBeforeUnconfirmedChanges) setIfSamePlayer({ _documentBeforeUnconfirmedChanges: localCopy });
     setIfSamePlayer({ loadErrorCause: await errorCausePromise });
   }
 
@@ -267,12 +270,12 @@ export class FirestoreHelper {
     const session = this._playerSession;
     const storedFields = await platform().cloud.readDocument(
       playersCollectionName,
-      this._uid || (await this.getCloudUserId()),
+      this._uid || (await this.getCloudUserIdOrThrow()),
     );
     const user = storedFields ? FirebaseUserModel.fromMap(storedFields) : FirebaseUserModel.createEmpty();
     if (session !== this._playerSession) return storedFields;
     runInAction(() => {
-      this._lastKnownDocument = user;
+      this._documentBeforeUnconfirmedChanges = user;
       this._documentReadAt = clock.now();
       this.isDocumentFromCloud = true;
       this.loadErrorCause = null;
@@ -315,13 +318,13 @@ export class FirestoreHelper {
     if (the("UserController").apiKey === apiKey) {
       await platform().cloud.writeDocument(playersCollectionName, this._uid, fields, "merge");
       runInAction(() => {
-        if (session !== this._playerSession || !this._lastKnownDocument) return;
-        this._lastKnownDocument = {
-          ...this._lastKnownDocument,
+        if (session !== this._playerSession || !this._documentBeforeUnconfirmedChanges) return;
+        this._documentBeforeUnconfirmedChanges = {
+          ...this._documentBeforeUnconfirmedChanges,
           name,
           level,
           playerId,
-          life: { ...this._lastKnownDocument.life, current: profileFields.life },
+          life: { ...this._documentBeforeUnconfirmedChanges.life, current: profileFields.life },
         };
         this._saveLocalCopy();
       });
@@ -339,7 +342,7 @@ export class FirestoreHelper {
       const fields = { lastActive: lastActiveMs, active: true, ...(apiKey && { apiKey }) };
       await platform().cloud.writeDocument(
         playersCollectionName,
-        this._uid || (await this.getCloudUserId()),
+        this._uid || (await this.getCloudUserIdOrThrow()),
         fields,
         "update",
       );
@@ -362,7 +365,7 @@ export class FirestoreHelper {
     }
   }
 
-  private _saveLocalCopy(user = this._lastKnownDocument) {
+  private _saveLocalCopy(user = this._documentBeforeUnconfirmedChanges) {
     const { playerId } = the("UserController");
     if (!user || !playerId) return;
     const { restockActiveAlerts, foreignRestockNotification } = user;
@@ -391,18 +394,18 @@ export class FirestoreHelper {
 
   /** Deletes the document in the cloud and this device's copy of it. */
   async deleteUserProfile() {
-    this.discardDocument();
+    this.forgetDocumentAndChanges();
     for (const key of keysDeletedWithDocument) unawaited(PrefsDatabase.remove(key), key);
-    await platform().cloud.deleteDocument(playersCollectionName, this._uid || (await this.getCloudUserId()));
+    await platform().cloud.deleteDocument(playersCollectionName, this._uid || (await this.getCloudUserIdOrThrow()));
   }
 
   /**
    * Changes fields of the document. Returns false if the cloud refused, in which case the change is undone and the user
    * is told.
    */
-  private _changeFields(fields: CloudFields, writeMode: DocumentChange["writeMode"] = "update") {
-    if (!this._isCloudUserReady) this._startDocumentRead();
-    return this._sendChange({ getFields: () => fields, writeMode });
+  private _changeFields(fields: CloudFields, writeMode: DocumentChange["mapWriteMode"] = "update") {
+    if (!this._hasCloudUserWithAllAlerts) this._delayChangesUntilDocumentRead();
+    return this._applyAndSendChange({ getFields: () => fields, mapWriteMode: writeMode });
   }
 
   /**
@@ -411,42 +414,45 @@ export class FirestoreHelper {
    */
   private _changeFieldsOfLatestDocument(
     getFields: DocumentChange["getFields"],
-    writeMode: DocumentChange["writeMode"] = "update",
+    writeMode: DocumentChange["mapWriteMode"] = "update",
   ) {
     const isFresh =
       this.isDocumentFromCloud &&
-      this._isCloudUserReady &&
+      this._hasCloudUserWithAllAlerts &&
       clock.getMsSince(this._documentReadAt) < maxDocumentAgeForChangeMs;
-    if (!isFresh) this._startDocumentRead();
-    return this._sendChange({ getFields, writeMode });
+    if (!isFresh) this._delayChangesUntilDocumentRead();
+    return this._applyAndSendChange({ getFields, mapWriteMode: writeMode });
   }
 
-  private _startDocumentRead() {
-    if (this._runningDocumentRead) return;
+  private _delayChangesUntilDocumentRead() {
+    if (this._documentReadDelayingChanges) return;
     const readDocument = async () => {
       // Waits for the cloud user, who doesn't exist yet right after the API key was entered.
-      await the("AuthRecovery").ensureCloudUser();
+      await the("AuthRecovery").tryToEnsureCloudUser();
       await this._readDocument();
     };
     const requiredRead = readDocument().finally(() => {
-      if (this._runningDocumentRead === requiredRead) this._runningDocumentRead = undefined;
+      if (this._documentReadDelayingChanges === requiredRead) this._documentReadDelayingChanges = undefined;
     });
-    this._runningDocumentRead = requiredRead;
+    this._documentReadDelayingChanges = requiredRead;
   }
 
-  private async _sendChange(change: DocumentChange): Promise<boolean> {
+  private async _applyAndSendChange(change: DocumentChange): Promise<boolean> {
     const session = this._playerSession;
-    this._pendingChanges = [...this._pendingChanges, change];
+    this._unconfirmedChanges = [...this._unconfirmedChanges, change];
     let isChangeWritten = false;
     try {
-      if (this._runningDocumentRead) await this._runningDocumentRead;
+      if (this._documentReadDelayingChanges) await this._documentReadDelayingChanges;
       if (session !== this._playerSession) return false;
-      const earlierChanges = this._pendingChanges.slice(0, this._pendingChanges.indexOf(change));
+      const earlierChanges = this._unconfirmedChanges.slice(0, this._unconfirmedChanges.indexOf(change));
       const fields = change.getFields(
-        earlierChanges.reduce(applyDocumentChange, this._lastKnownDocument ?? FirebaseUserModel.createEmpty()),
+        earlierChanges.reduce(
+          applyDocumentChange,
+          this._documentBeforeUnconfirmedChanges ?? FirebaseUserModel.createEmpty(),
+        ),
       );
       change.getFields = () => fields;
-      await this._writeAfterProfileUpload(fields, change.writeMode);
+      await this._ensureProfileUploadedThenWrite(fields, change.mapWriteMode);
       isChangeWritten = true;
     } catch (error) {
       log(`Alerts: ${errorText(error)}`);
@@ -454,12 +460,15 @@ export class FirestoreHelper {
     }
     runInAction(() => {
       if (session !== this._playerSession) return;
-      this._pendingChanges = this._pendingChanges.filter((one) => one !== change);
+      this._unconfirmedChanges = this._unconfirmedChanges.filter((one) => one !== change);
       if (!isChangeWritten) return;
-      this._lastKnownDocument = applyDocumentChange(this._lastKnownDocument ?? FirebaseUserModel.createEmpty(), change);
+      this._documentBeforeUnconfirmedChanges = applyDocumentChange(
+        this._documentBeforeUnconfirmedChanges ?? FirebaseUserModel.createEmpty(),
+        change,
+      );
       this._saveLocalCopy();
       // Replaces this device's copy by the cloud's document, as the cloud responds again.
-      if (this.loadErrorCause) unawaited(this.refreshDocument(), "alerts");
+      if (this.loadErrorCause) unawaited(this.loadDocumentWithoutThrowing(), "alerts");
     });
     return isChangeWritten;
   }
@@ -469,56 +478,59 @@ export class FirestoreHelper {
    * they are sent again based on the cloud's document.
    */
   private _sendPendingChangesOnLeave() {
-    let user = this._lastKnownDocument;
-    if (!(this._runningDocumentRead || this._runningProfileUpload) || !user) return;
-    for (const change of this._pendingChanges) {
+    let user = this._documentBeforeUnconfirmedChanges;
+    if (!(this._documentReadDelayingChanges || this._runningProfileUpload) || !user) return;
+    for (const change of this._unconfirmedChanges) {
       const fields = change.getFields(user);
-      if (this._isCloudUserReady)
-        unawaited(platform().cloud.writeDocument(playersCollectionName, this._uid, fields, change.writeMode), "alerts");
+      if (this._hasCloudUserWithAllAlerts)
+        unawaited(
+          platform().cloud.writeDocument(playersCollectionName, this._uid, fields, change.mapWriteMode),
+          "alerts",
+        );
       // Keeps the computed values for the later write. This device's copy already contains them, and a recovery may
       // upload that copy first: computed again, a list would get the same entry twice.
       else change.getFields = () => fields;
       user = applyDocumentChange(user, change);
     }
-    if (!this._isCloudUserReady) this._saveLocalCopy(user);
+    if (!this._hasCloudUserWithAllAlerts) this._saveLocalCopy(user);
   }
 
-  private async _writeAfterProfileUpload(fields: CloudFields, writeMode: DocumentChange["writeMode"]) {
+  private async _ensureProfileUploadedThenWrite(fields: CloudFields, writeMode: DocumentChange["mapWriteMode"]) {
     const session = this._playerSession;
     // Uploads the user's profile and push token first if the alert server lacks them. Without them, an alert that is
     // switched on would never arrive.
-    if (this._runningProfileUpload || !hasUploadedProfile()) await this._uploadProfile();
+    if (this._runningProfileUpload || !hasUploadedProfile()) await this._startOrJoinProfileUpload();
     if (session !== this._playerSession) throw new Error("Another player has signed in");
     try {
       await this._writeDocument(fields, writeMode);
     } catch (error) {
       if (!hasErrorKind(error, "missing") || session !== this._playerSession) throw error;
       the("SettingsProvider").updateLastUsed(0);
-      await this._uploadProfile();
+      await this._startOrJoinProfileUpload();
       if (session !== this._playerSession) throw error;
       await this._writeDocument(fields, writeMode);
     }
   }
 
-  private async _writeDocument(fields: CloudFields, writeMode: DocumentChange["writeMode"]) {
+  private async _writeDocument(fields: CloudFields, writeMode: DocumentChange["mapWriteMode"]) {
     await platform().cloud.writeDocument(
       playersCollectionName,
-      this._uid || (await this.getCloudUserId()),
+      this._uid || (await this.getCloudUserIdOrThrow()),
       fields,
       writeMode,
     );
   }
 
-  private _uploadProfile(): Promise<unknown> {
+  private _startOrJoinProfileUpload(): Promise<unknown> {
     if (this._runningProfileUpload) return this._runningProfileUpload;
-    const playerUpload = this._uploadProfileNow().finally(() => {
+    const playerUpload = this._uploadProfileOrThrow().finally(() => {
       if (this._runningProfileUpload === playerUpload) this._runningProfileUpload = undefined;
     });
     this._runningProfileUpload = playerUpload;
     return playerUpload;
   }
-  private async _uploadProfileNow() {
-    await the("AuthRecovery").ensureCloudUser();
+  private async _uploadProfileOrThrow() {
+    await the("AuthRecovery").tryToEnsureCloudUser();
     await find("DrawerPageState")?.uploadProfileIfDue();
     if (!hasUploadedProfile()) throw new Error("The alert server doesn't know yet who plays");
   }
@@ -533,7 +545,8 @@ export class FirestoreHelper {
   async setVibrationPattern(name: string) {
     await this._writeDocument({ vibration: name }, "update");
     runInAction(() => {
-      if (this._lastKnownDocument) this._lastKnownDocument = { ...this._lastKnownDocument, vibration: name };
+      if (this._documentBeforeUnconfirmedChanges)
+        this._documentBeforeUnconfirmedChanges = { ...this._documentBeforeUnconfirmedChanges, vibration: name };
     });
   }
   subscribeToTravelNotification = (on: boolean) => this._changeFields({ travelNotification: on });

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { registerAndInit } from "../../config/registry.ts";
+import { registerAndInitInstance } from "../../config/registry.ts";
 import { clock } from "../../utils/clock.ts";
 import { SettingsProvider } from "../settings_provider.ts";
 import { UserController } from "../user_controller.ts";
@@ -42,9 +42,9 @@ beforeEach(async () => {
     };
   };
   Object.defineProperty(platform, "http", { value: { request } });
-  settings = registerAndInit("SettingsProvider", new SettingsProvider());
+  settings = registerAndInitInstance("SettingsProvider", new SettingsProvider());
   settings.ffScouterEnabledStatus = 1;
-  registerAndInit("UserController", new UserController()).apiKey = "SecretKey1234567";
+  registerAndInitInstance("UserController", new UserController()).apiKey = "SecretKey1234567";
   controller = new FFScouterActivityController();
 });
 afterEach(() => platform.end());

@@ -2,8 +2,8 @@ import { autorun } from "mobx";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { registerFeatures } from "../../config/features.ts";
-import { registerAndInit } from "../../config/registry.ts";
-import { StoredEstimate } from "../../models/ffscouter/player_stats.ts";
+import { registerAndInitInstance } from "../../config/registry.ts";
+import { StoredBattleStatsEstimate } from "../../models/ffscouter/player_stats.ts";
 import { ffscouterFeature } from "../../pages/ffscouter/register.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
 import { prefs } from "../../services/prefs.ts";
@@ -38,18 +38,21 @@ beforeEach(async () => {
     };
   };
   Object.defineProperty(platform, "http", { value: { request } });
-  settings = registerAndInit("SettingsProvider", new SettingsProvider());
-  user = registerAndInit("UserController", new UserController());
+  settings = registerAndInitInstance("SettingsProvider", new SettingsProvider());
+  user = registerAndInitInstance("UserController", new UserController());
   settings.ffScouterEnabledStatus = 1;
   user.apiKey = "SecretKey1234567";
 });
 afterEach(() => platform.end());
 
 const createCache = () =>
-  registerAndInit("FFScouterCacheController", new FFScouterCacheController({ gatherMs: 0, pauseMs: requestPauseMs }));
+  registerAndInitInstance(
+    "FFScouterCacheController",
+    new FFScouterCacheController({ gatherMs: 0, pauseMs: requestPauseMs }),
+  );
 const createIds = (count: number, first = 1) => Array.from({ length: count }, (_, n) => first + n);
-const createEntry = (values: Partial<StoredEstimate>) =>
-  new FFScouterCacheEntry({ ...StoredEstimate.createEmpty(), ...values });
+const createEntry = (values: Partial<StoredBattleStatsEstimate>) =>
+  new FFScouterCacheEntry({ ...StoredBattleStatsEstimate.createEmpty(), ...values });
 
 test.each([
   ["the player hasn't decided", () => Object.assign(settings, { ffScouterEnabledStatus: -1 })],
@@ -120,7 +123,7 @@ test("keeps estimates over a restart, but drops damaged ones and those of anothe
   expect(await cache.ensureFresh([1, 2])).toBe(1);
   expect(requests.at(-1)?.ids).toEqual([1]);
 
-  registerFeatures([ffscouterFeature, { onDifferentPlayerSignedIn: () => settings.resetPlayerSettings() }]);
+  registerFeatures([ffscouterFeature, { onDifferentPlayerSignedIn: () => settings.resetPlayerSettingsInMemory() }]);
   const createProfile = (playerId: number, userApiKey: string) => ({ ...user.basic!, playerId, userApiKey }) as never;
   user.setUserDetails(createProfile(7, "SecretKey1234567"));
   expect([settings.ffScouterEnabledStatus, cache.get(2)?.estimatedTotalStats]).toEqual([1, 2000]);

@@ -1,6 +1,6 @@
 import { computed, observable, runInAction } from "mobx";
 import { the } from "../../config/registry.ts";
-import { type FFScouterPlayerStats, StoredEstimate } from "../../models/ffscouter/player_stats.ts";
+import { type FFScouterPlayerStats, StoredBattleStatsEstimate } from "../../models/ffscouter/player_stats.ts";
 import { prefs } from "../../services/prefs.ts";
 import { readStoredList } from "../../services/stored_list.ts";
 import { getTotalStatsTone, type StrengthTone } from "../../services/strength_tone.ts";
@@ -23,16 +23,16 @@ function formatBigNumber(value: number): string {
 
 /** The service's last response about a player, and when it was fetched. */
 export class FFScouterCacheEntry {
-  readonly storedEstimate: StoredEstimate;
+  readonly storedEstimate: StoredBattleStatsEstimate;
   private _cachedJson: string | undefined;
 
-  constructor(stored: StoredEstimate) {
+  constructor(stored: StoredBattleStatsEstimate) {
     this.storedEstimate = stored;
   }
 
   /** The entry as JSON. Cached, as all entries are written whenever one of them changes. */
   get json(): string {
-    this._cachedJson ??= writeJson(StoredEstimate.toJson(this.storedEstimate));
+    this._cachedJson ??= writeJson(StoredBattleStatsEstimate.toJson(this.storedEstimate));
     return this._cachedJson;
   }
   get fairFight() {
@@ -71,7 +71,7 @@ export class FFScouterCacheEntry {
  */
 export class FFScouterCacheController {
   private readonly _entries = observable.map<number, FFScouterCacheEntry>([], { deep: false });
-  private readonly _canUseFFScouter = computed(canUseFFScouter);
+  private readonly _canUseFFScouterComputed = computed(canUseFFScouter);
   /** Pending and running requests by player id. Each player is requested once, however many cards need them. */
   private readonly _requestsByPlayerId = new Map<number, PromiseWithResolvers<boolean>>();
   private _isRequesting = false;
@@ -89,22 +89,22 @@ export class FFScouterCacheController {
   /**
    * Loads the stored estimates when the first card needs one, not at start-up: thousands of them take a phone a moment.
    */
-  get whenLoaded(): Promise<void> {
+  get whenLazilyLoaded(): Promise<void> {
     this._loading ??= this._load().catch((error) => log(`The battle scores can't be read: ${errorText(error)}`));
     return this._loading;
   }
 
   /** Returns the last estimate, however old. Undefined: there is none, or the service is switched off. */
   get(playerId: number): FFScouterCacheEntry | undefined {
-    if (!this._canUseFFScouter.get()) return undefined;
-    void this.whenLoaded;
+    if (!this._canUseFFScouterComputed.get()) return undefined;
+    void this.whenLazilyLoaded;
     const entry = this._entries.get(playerId);
     return entry?.hasEstimate ? entry : undefined;
   }
 
   /** Whether the service was asked about this player within a day, even if it knew nothing. */
   hasFresh(playerId: number): boolean {
-    return this._canUseFFScouter.get() && this._entries.get(playerId)?.isFresh === true;
+    return this._canUseFFScouterComputed.get() && this._entries.get(playerId)?.isFresh === true;
   }
 
   /**
@@ -113,7 +113,7 @@ export class FFScouterCacheController {
    */
   async ensureFresh(playerIds: readonly number[]): Promise<number> {
     if (!canUseFFScouter()) return 0;
-    await this.whenLoaded;
+    await this.whenLazilyLoaded;
     const staleIds = new Set(playerIds.filter((id) => Number.isSafeInteger(id) && id > 0 && !this.hasFresh(id)));
     const requests = [...staleIds].map((id) => {
       const request = this._requestsByPlayerId.get(id) ?? Promise.withResolvers<boolean>();
@@ -125,7 +125,7 @@ export class FFScouterCacheController {
   }
 
   async clearCache() {
-    await this.whenLoaded;
+    await this.whenLazilyLoaded;
     runInAction(() => this._entries.clear());
     await this._save();
   }
@@ -172,7 +172,7 @@ export class FFScouterCacheController {
       for (const playerId of ids) {
         if (knownPlayerIds.has(playerId)) continue;
         this._setEntry({
-          ...(this._entries.get(playerId)?.storedEstimate ?? StoredEstimate.createEmpty()),
+          ...(this._entries.get(playerId)?.storedEstimate ?? StoredBattleStatsEstimate.createEmpty()),
           playerId,
           cachedAt,
         });
@@ -180,7 +180,7 @@ export class FFScouterCacheController {
     });
   }
 
-  private _setEntry(stored: StoredEstimate) {
+  private _setEntry(stored: StoredBattleStatsEstimate) {
     this._entries.set(stored.playerId, new FFScouterCacheEntry(stored));
   }
 
@@ -210,7 +210,7 @@ export class FFScouterCacheController {
     const stored = await readStoredList(
       "battle_scores_unreadable",
       await prefs.getFFScouterStatsCache(),
-      StoredEstimate,
+      StoredBattleStatsEstimate,
     );
     const entries = stored.map((one) => new FFScouterCacheEntry(one));
     runInAction(() => {

@@ -8,7 +8,7 @@ import { estimatedArrival } from "../../models/ffscouter/responses.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
 import { clock } from "../../utils/clock.ts";
 import { currentRunInfo } from "../../utils/current_run_info.ts";
-import { onLog } from "../../utils/log.ts";
+import { redirectLogTo } from "../../utils/log.ts";
 import { FFScouterComm } from "./ffscouter_comm.ts";
 
 let folder: string;
@@ -19,7 +19,7 @@ let removeLogListener: () => void;
 
 beforeEach(async () => {
   logLines = [];
-  removeLogListener = onLog(({ text }) => logLines.push(text));
+  removeLogListener = redirectLogTo(({ text }) => logLines.push(text));
   folder = mkdtempSync(join(tmpdir(), "kuvo-game-"));
   game = await startSandbox({ stateFolder: folder });
   platform = await createTestPlatform({ localGame: game });

@@ -24,7 +24,7 @@ export class FFScouterRequestCache<T> {
   /** Running requests, by the id of the player or faction and by the API key. */
   private readonly _runningRequests = new Map<string, Promise<T | null>>();
   /** Computed value, so that cards are redrawn only when the result changes, not after each change of a setting. */
-  private readonly _canUseFFScouter = computed(canUseFFScouter);
+  private readonly _canUseFFScouterComputed = computed(canUseFFScouter);
   private readonly _maxAgeSeconds: number;
   private readonly _sendRequest: (key: string, id: number) => Promise<FFScouterResult<T>>;
   private _lastKeyRefusal = { keyVersion: "", atMs: 0 };
@@ -38,7 +38,7 @@ export class FFScouterRequestCache<T> {
 
   /** Returns the cached response. Null: there is none, it is too old, or the service is switched off. */
   getCachedResponse(id: number): T | null {
-    if (!this._canUseFFScouter.get()) return null;
+    if (!this._canUseFFScouterComputed.get()) return null;
     const cachedEntry = this._responses.get(id);
     return cachedEntry && clock.getMsSince(cachedEntry.atMs) <= this._maxAgeSeconds * 1000
       ? cachedEntry.response

@@ -1,16 +1,16 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { provideOnImport } from "../../config/registry.ts";
 import type { ItemType } from "../../models/items/item_type.ts";
-import { type CountryName, countries } from "../../models/travel/country_name.ts";
+import { type CountryName, countriesAndHomeCity } from "../../models/travel/country_name.ts";
 import { ForeignStock, type ReportedStock } from "../../models/travel/foreign_stock_in.ts";
 import { type StockSortType, stockSortOptions } from "../../models/travel/foreign_stock_sort.ts";
 import { platform } from "../../platform/platform.ts";
 import { prefs } from "../../services/prefs.ts";
-import { readEntries } from "../../services/stored_list.ts";
+import { readEntriesSavingUnreadable } from "../../services/stored_list.ts";
 import { TravelTimes } from "../../services/travel/travel_times.ts";
 import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { deferChangesUntilLoaded } from "../defer_changes_until_loaded.ts";
+import { createChangeDeferrerUntilLoaded } from "../defer_changes_until_loaded.ts";
 
 /** Kinds of items in the order in which their filters are stored. */
 const stockKindsInStorageOrder = ["Flowers", "Plushies", "Drugs", "Others", "OC Items"] as const;
@@ -28,11 +28,11 @@ const stockKindByItemType: Partial<Record<ItemType, StockKind>> = {
 export const getStockKind = (type: ItemType): StockKind => stockKindByItemType[type] ?? "Others";
 
 /** All countries abroad in alphabetical order. */
-const foreignCountries = countries.map(([country]) => country).filter((country) => country !== "ZENDRA");
+const foreignCountryNames = countriesAndHomeCity.map(([country]) => country).filter((country) => country !== "ZENDRA");
 const getStandardFlightMinutes = (countryCode: CountryName) =>
   TravelTimes.travelTimeMinutesOneWay("standard", { countryCode });
 /** Countries by flight time. The order is the same for every kind of ticket. */
-const countriesSortedByFlightTime = foreignCountries.toSorted(
+const countriesSortedByFlightTime = foreignCountryNames.toSorted(
   (one, other) => getStandardFlightMinutes(one) - getStandardFlightMinutes(other),
 );
 
@@ -79,15 +79,15 @@ export class ForeignStockChoices {
       { autoBind: true },
     );
     this.whenLoaded = this._load();
-    this._runOnceLoaded = deferChangesUntilLoaded(this.whenLoaded, "choices of the foreign market");
+    this._runOnceLoaded = createChangeDeferrerUntilLoaded(this.whenLoaded, "choices of the foreign market");
   }
 
   get countries(): readonly CountryName[] {
-    return this.areCountriesAlphabetical ? foreignCountries : countriesSortedByFlightTime;
+    return this.areCountriesAlphabetical ? foreignCountryNames : countriesSortedByFlightTime;
   }
   get shownCountriesText(): string {
     const shownCountries = this.countries.filter((country) => !this.hiddenCountries.includes(country));
-    return summarizeShownNames(shownCountries.map(getShortCountryName), foreignCountries.length);
+    return summarizeShownNames(shownCountries.map(getShortCountryName), foreignCountryNames.length);
   }
   get shownKindsText(): string {
     return summarizeShownNames(
@@ -120,7 +120,7 @@ export class ForeignStockChoices {
   /** Shows or hides the stocks of a country. Null: of all countries. */
   setCountryShown(country: CountryName | null, isShown: boolean) {
     this._runOnceLoaded(() => {
-      const allOrNone = isShown ? [] : foreignCountries;
+      const allOrNone = isShown ? [] : foreignCountryNames;
       const others = this.hiddenCountries.filter((one) => one !== country);
       this._setCountryFilterAndOrder(
         country === null ? allOrNone : isShown ? others : [...others, country],
@@ -200,12 +200,14 @@ export class ForeignStockChoices {
       // Converts "inventoryQuantity", which older versions stored for the sort by country.
       sort:
         sort === "inventoryQuantity" ? "country" : (stockSortOptions.find(([name]) => name === sort)?.[0] ?? "name"),
-      hiddenCountries: (areCountriesAlphabetical ? foreignCountries : countriesSortedByFlightTime).filter(
+      hiddenCountries: (areCountriesAlphabetical ? foreignCountryNames : countriesSortedByFlightTime).filter(
         createHiddenCheck(countrySwitches),
       ),
       hiddenKinds: stockKindsInStorageOrder.filter(createHiddenCheck(kindSwitches)),
-      hiddenStocks: await readEntries("hidden_foreign_stocks", await prefs.getHiddenForeignStocks(), (text) =>
-        ForeignStock.fromJson(readJsonObject(text)),
+      hiddenStocks: await readEntriesSavingUnreadable(
+        "hidden_foreign_stocks",
+        await prefs.getHiddenForeignStocks(),
+        (text) => ForeignStock.fromJson(readJsonObject(text)),
       ),
       hiddenItemIds: (await prefs.getBlacklistedForeignStockItems()).filter((id) => /^\d+$/.test(id)).map(Number),
     };

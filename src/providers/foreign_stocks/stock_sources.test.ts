@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { createTestApp, type TestApp } from "../../testing.ts";
 import { recordToasts } from "../../utils/testing.ts";
-import { fetchForeignStocks } from "./stock_sources.ts";
+import { fetchForeignStocksWithToasts } from "./stock_sources.ts";
 
 let app: TestApp;
 let toasts: string[];
@@ -47,7 +47,7 @@ test.each([
   "with %s preferred and the responses %s and %s, uses the stocks of %s",
   async (first, ovik, prometheus, source, expectedToasts) => {
     setResponses({ ovik, prometheus });
-    expect(await fetchForeignStocks(first)).toEqual({ source, timestamp: 1000, stocks: [tea] });
+    expect(await fetchForeignStocksWithToasts(first)).toEqual({ source, timestamp: 1000, stocks: [tea] });
     expect(toasts).toEqual(expectedToasts);
   },
 );
@@ -55,12 +55,12 @@ test.each([
 test("leaves out unknown countries only", async () => {
   const stocks = { atl: { update: 1, stocks: [stock] }, jap: { update: 900, stocks: [stock] }, mex: {} };
   setResponses({ ovik: JSON.stringify({ stocks, timestamp: 1000 }), prometheus: 500 });
-  expect((await fetchForeignStocks("ovik"))?.stocks).toEqual([tea]);
+  expect((await fetchForeignStocksWithToasts("ovik"))?.stocks).toEqual([tea]);
 });
 
 test("uses the cloud's copy with its own times if no website responds, and tells the player if there is no copy", async () => {
   setResponses({ ovik: 500, prometheus: 500 });
-  expect(await fetchForeignStocks("ovik")).toBeNull();
+  expect(await fetchForeignStocksWithToasts("ovik")).toBeNull();
   const entry = { ...stock, country: "Japan", lastUpdated: 900 };
   app.cloud.readRealtimeValue = async () => ({
     a: entry,
@@ -71,10 +71,10 @@ test("uses the cloud's copy with its own times if no website responds, and tells
     f: "?",
   });
   const uk = { ...tea, countryCode: "uni", country: "UNITED_KINGDOM", lastUpdated: 400, quantity: 0 };
-  expect(await fetchForeignStocks("ovik")).toEqual({ source: "cloud", timestamp: 900, stocks: [tea, uk] });
+  expect(await fetchForeignStocksWithToasts("ovik")).toEqual({ source: "cloud", timestamp: 900, stocks: [tea, uk] });
   expect(toasts).toEqual(["ALL SOURCES UNAVAILABLE", "SHOWING CACHED DATA"]);
   setResponses({ ovik: createResponse("jap"), prometheus: 500 });
-  await fetchForeignStocks("ovik");
+  await fetchForeignStocksWithToasts("ovik");
   expect(toasts).not.toContain("SHOWING CACHED DATA");
 });
 
@@ -88,5 +88,9 @@ test("asks no further source and shows no message after the player has left", as
     cancellation.abort();
     return request(one);
   };
-  expect([await fetchForeignStocks("ovik", cancellation.signal), requestCount, toasts]).toEqual([null, 1, []]);
+  expect([await fetchForeignStocksWithToasts("ovik", cancellation.signal), requestCount, toasts]).toEqual([
+    null,
+    1,
+    [],
+  ]);
 });

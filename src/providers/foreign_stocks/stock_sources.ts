@@ -1,4 +1,4 @@
-import { CountryHelper, countries } from "../../models/travel/country_name.ts";
+import { CountryHelper, countriesAndHomeCity } from "../../models/travel/country_name.ts";
 import { foreignStockInModelFromJson, type ReportedStock } from "../../models/travel/foreign_stock_in.ts";
 import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
 import { hasServiceAddress, requestService } from "../../services/outside_service.ts";
@@ -40,7 +40,7 @@ const showSourceToast = (toast: ToastRequest) => {
  * after telling the user that no source responded. Once `cancelled` is aborted, no further source is asked and no
  * message shown. With `isRetry`, the message isn't shown again.
  */
-export async function fetchForeignStocks(
+export async function fetchForeignStocksWithToasts(
   preferredProvider: string,
   cancelled?: AbortSignal,
   isRetry = false,
@@ -92,7 +92,7 @@ async function fetchFromSite(source: StockWebsite): Promise<ForeignStockData | n
     const reportedStocks = [...(stocks ?? [])].flatMap(([code, details]) =>
       (details.stocks ?? []).flatMap(({ id, name, quantity, cost }) => {
         const countryCode = code.toLowerCase();
-        const country = countries.find(([, knownCode]) => knownCode === countryCode)?.[0];
+        const country = countriesAndHomeCity.find(([, knownCode]) => knownCode === countryCode)?.[0];
         if (!country || id === null || !name) return [];
         const lastUpdated = details.update ?? timestamp ?? 0;
         return [{ id, name, quantity: quantity ?? 0, cost: cost ?? 1, countryCode, country, lastUpdated }];

@@ -5,7 +5,7 @@ import { errorText } from "../../utils/log.ts";
 import { pauseForSeconds } from "../../utils/pause.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
-import type { FetchPlayer, StoredPlayerList } from "../kept_players/stored_player_list.ts";
+import type { FetchPlayerUpdater, StoredPlayerList } from "../kept_players/stored_player_list.ts";
 import { tooManyRequestsErrorId } from "../refresh/player_refresher.ts";
 
 export interface AddFriendsFromFactionResult {
@@ -42,18 +42,18 @@ export class FactionImport {
   /** Whether the import stops at its next step. */
   isCancelled = false;
   private readonly _friendList: StoredPlayerList<FriendModel>;
-  private readonly _fetchFriend: FetchPlayer<FriendModel>;
+  private readonly _fetchFriendUpdater: FetchPlayerUpdater<FriendModel>;
   /** Whether the game has refused a request for the current member because of its request limit. */
   private _hasHitRequestLimit = false;
   /** An API error that every other request would get too, for example for a paused API key. */
   private _errorForAllRequests: ApiError | null = null;
 
-  constructor(friends: StoredPlayerList<FriendModel>, fetchFriend: FetchPlayer<FriendModel>) {
+  constructor(friends: StoredPlayerList<FriendModel>, fetchFriend: FetchPlayerUpdater<FriendModel>) {
     this._friendList = friends;
-    this._fetchFriend = fetchFriend;
-    makeAutoObservable<this, "_friendList" | "_fetchFriend" | "_hasHitRequestLimit" | "_errorForAllRequests">(
+    this._fetchFriendUpdater = fetchFriend;
+    makeAutoObservable<this, "_friendList" | "_fetchFriendUpdater" | "_hasHitRequestLimit" | "_errorForAllRequests">(
       this,
-      { _friendList: false, _fetchFriend: false, _hasHitRequestLimit: false, _errorForAllRequests: false },
+      { _friendList: false, _fetchFriendUpdater: false, _hasHitRequestLimit: false, _errorForAllRequests: false },
       { autoBind: true },
     );
   }
@@ -69,7 +69,7 @@ export class FactionImport {
   /** Runs the import. Never throws; the result contains any error. */
   async runImport(isPlayerId: boolean, id: string): Promise<AddFriendsFromFactionResult> {
     try {
-      const factionId = isPlayerId ? await fetchFactionId(id) : { id };
+      const factionId = isPlayerId ? await fetchPlayerFactionIdOrProblem(id) : { id };
       return "id" in factionId ? await this._addAllMembers(factionId.id) : this._createResult(factionId.problem);
     } catch (error) {
       return this._createResult(`Unexpected error while importing: ${errorText(error)}`);
@@ -77,7 +77,7 @@ export class FactionImport {
   }
 
   private async _addAllMembers(id: string): Promise<AddFriendsFromFactionResult> {
-    const faction = await this._requestWithRetries(() => ApiCallsV1.getFaction(id));
+    const faction = await this._requestWithinApiLimit(() => ApiCallsV1.getFaction(id));
     const noMembersMessage = "No members could be added.";
     if (this.isCancelled) return this._createResult(noMembersMessage, id);
     if (faction instanceof ApiError) return this._createResult(faction.zendraErrorDetails, id);
@@ -101,8 +101,9 @@ export class FactionImport {
       return;
     }
     this._hasHitRequestLimit = false;
-    const fetchMember: FetchPlayer<FriendModel> = async (playerId) => {
-      const response = this._errorForAllRequests ?? (await this._requestWithRetries(() => this._fetchFriend(playerId)));
+    const fetchMember: FetchPlayerUpdater<FriendModel> = async (playerId) => {
+      const response =
+        this._errorForAllRequests ?? (await this._requestWithinApiLimit(() => this._fetchFriendUpdater(playerId)));
       if (response instanceof ApiError && response.affectsAllRequests) this._errorForAllRequests = response;
       return this.isCancelled ? new ApiError({ zendraErrorDetails: "The import was cancelled" }) : response;
     };
@@ -122,7 +123,7 @@ export class FactionImport {
    * Sends a request and repeats it after a pause if the game refuses it as one too many. Waits first if the remaining
    * calls are needed for what the user is looking at.
    */
-  private async _requestWithRetries<T>(sendRequest: () => Promise<T | ApiError>): Promise<T | ApiError> {
+  private async _requestWithinApiLimit<T>(sendRequest: () => Promise<T | ApiError>): Promise<T | ApiError> {
     while (!this.isCancelled && find("ApiCallerController")?.canSendBulkCall === false) {
       this._setProgress({ progressMessage: "API Limit: Waiting..." });
       await pauseForSeconds(1);
@@ -152,7 +153,7 @@ export class FactionImport {
   }
 }
 
-async function fetchFactionId(playerId: string): Promise<{ id: string } | { problem: string }> {
+async function fetchPlayerFactionIdOrProblem(playerId: string): Promise<{ id: string } | { problem: string }> {
   const player = await ApiCallsV1.getTarget(playerId);
   if (player instanceof ApiError) return { problem: player.zendraErrorDetails };
   const id = player.faction?.factionId;

@@ -9,7 +9,7 @@ import { clock, ticker } from "../../utils/clock.ts";
 import { type JsonWritable, readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
-import { createPlayerBackupText, parsePlayerBackups } from "../kept_players/players_backup.ts";
+import { parsePlayerBackups, saveNotesAndCreateBackupText } from "../kept_players/players_backup.ts";
 import type { AddFriendsFromFactionResult } from "./faction_import.ts";
 
 const createFriend = (id: number, more: Record<string, JsonWritable> = {}) =>
@@ -197,7 +197,7 @@ test("restores notes and colours from a backup, and keeps friends whom the game 
   const friends = await loadFriends(createStoredFriend(1), createStoredFriend(2), createStoredFriend(3));
   await notes.setPlayerNote("1", "Pays", "orange");
   await notes.setPlayerNote("2", "", "green");
-  const backup = createPlayerBackupText("friend_backup", friends.list);
+  const backup = saveNotesAndCreateBackupText("friend_backup", friends.list);
   for (const id of ["1", "2"]) await notes.removePlayerNote(id);
   const importedFriends = parsePlayerBackups("friend_backup", backup).map(({ id, notes, notesColor }) => ({
     id: id!,

@@ -34,7 +34,7 @@ export class FriendsProvider {
     writeRecord: createCachedSerializer(FriendModel),
     loadJsonRecords: prefs.getFriendsList,
     saveJsonRecords: prefs.setFriendsList,
-    createPlayerFetcher: () => fetchFriend,
+    createPlayerFetcher: () => fetchFriendUpdater,
     maxPlayersWithoutPacing: 90,
     prepareLoadedPlayers: async (friends) => {
       const sort = (await prefs.getFriendsSort()) || defaultSort;
@@ -59,7 +59,7 @@ export class FriendsProvider {
   }
 
   addFriend(playerId: string): Promise<AddPlayerResult> {
-    return this.list.addPlayer(playerId, fetchFriend);
+    return this.list.addPlayer(playerId, fetchFriendUpdater);
   }
 
   /** Imports friends from a backup. Existing friends stay unchanged, unless the backup replaces the whole list. */
@@ -67,7 +67,7 @@ export class FriendsProvider {
     importedFriends: readonly ImportedPlayer[],
     replacesWholeList: boolean,
   ): Promise<RefreshRun | ApiError> {
-    return this.list.importPlayers(importedFriends, async () => fetchFriend, {
+    return this.list.importPlayersUnlessRunning(importedFriends, async () => fetchFriendUpdater, {
       replacesWholeList,
       keepsExistingPlayers: !replacesWholeList,
     });
@@ -77,7 +77,7 @@ export class FriendsProvider {
    * Adds all members of a faction. `id` is the faction's id, or the id of one of its members if `isPlayerId` is true.
    */
   async addFriendsFromFaction(isPlayerId: boolean, id: string): Promise<AddFriendsFromFactionResult> {
-    const factionImport = new FactionImport(this.list, fetchFriend);
+    const factionImport = new FactionImport(this.list, fetchFriendUpdater);
     this._setImport(factionImport);
     try {
       return await factionImport.runImport(isPlayerId, id);
@@ -106,7 +106,7 @@ export class FriendsProvider {
   }
 }
 
-async function fetchFriend(playerId: number): Promise<CreateFromPreviousRecord<FriendModel> | ApiError> {
+async function fetchFriendUpdater(playerId: number): Promise<CreateFromPreviousRecord<FriendModel> | ApiError> {
   const response = await ApiCallsV1.getFriends(String(playerId));
   if (response instanceof ApiError) return response;
   // Rejects a response without this field, which the game sends for every player, even for those without a faction.

@@ -18,7 +18,7 @@ const getFactionName = ({ hasFaction, faction }: FriendModel) => (hasFaction && 
 export const sortFriends = (friends: readonly FriendModel[], sort: FriendSortType): FriendModel[] =>
   sortPlayers(friends, sort, {
     getName: ({ name }) => name,
-    criterionBySort: {
+    criterionBySortField: {
       level: { getValue: ({ level }) => level ?? 0 },
       name: { getValue: ({ name }) => (name ?? "").toLowerCase() },
       faction: { getValue: getFactionName, getGroup: (friend) => (getFactionName(friend) === "" ? 1 : 0) },

@@ -1,8 +1,8 @@
-import { createPendingIdStore } from "../../utils/session_storage_value.ts";
+import { createPendingIdsStore } from "../../utils/session_storage_value.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 
 /** Creates the store for the ids of the players whom a running import is adding to this list. It survives a reload. */
-export const createPendingImportIdStore = (listName: string) => createPendingIdStore(`kuvo_import_${listName}`);
+export const createRunningImportPlayerIdStore = (listName: string) => createPendingIdsStore(`kuvo_import_${listName}`);
 
 interface ImportDestinationList {
   readonly whenLoaded: Promise<void>;
@@ -13,10 +13,10 @@ interface ImportDestinationList {
  * Tells the user how many players were added by an import that a reload has stopped. The import isn't resumed:
  * another player may have signed in, and "Replace" would also remove players who were added since.
  */
-export async function showInterruptedImportToast(listName: string, getList: () => ImportDestinationList) {
-  const pendingIds = createPendingImportIdStore(listName).getAll();
+export async function showToastIfImportInterrupted(listName: string, getList: () => ImportDestinationList) {
+  const pendingIds = createRunningImportPlayerIdStore(listName).getAll();
   if (pendingIds.length === 0) return;
-  createPendingImportIdStore(listName).clear();
+  createRunningImportPlayerIdStore(listName).clear();
   const list = getList();
   await list.whenLoaded;
   const addedCount = pendingIds.filter((id) => list.getPlayer(Number(id))).length;

@@ -30,7 +30,7 @@ export function parsePlayerBackups(key: PlayerBackupKey, json: string): PlayerBa
 }
 
 /** A player whose record also contains the user's note from the last export. */
-export interface PlayerWithNoteBackup {
+export interface PlayerRecordWithNoteCopy {
   playerId: number | null;
   name: string | null;
   noteBackup: string | null;
@@ -38,7 +38,7 @@ export interface PlayerWithNoteBackup {
 }
 
 /** Returns the record with the user's current note. */
-export function copyNoteToRecord<P extends PlayerWithNoteBackup>(player: P): P {
+export function copyNoteToRecord<P extends PlayerRecordWithNoteCopy>(player: P): P {
   const currentNote = find("PlayerNotesController")?.getNoteForPlayer(String(player.playerId));
   return { ...player, noteBackup: currentNote?.note ?? "", colorBackup: currentNote?.color ?? "" };
 }
@@ -46,7 +46,7 @@ export function copyNoteToRecord<P extends PlayerWithNoteBackup>(player: P): P {
 /**
  * Returns the list's players and their notes as backup text. Also stores the current notes in the list's records.
  */
-export function createPlayerBackupText<P extends PlayerWithNoteBackup>(
+export function saveNotesAndCreateBackupText<P extends PlayerRecordWithNoteCopy>(
   key: PlayerBackupKey,
   list: StoredPlayerList<P>,
 ): string {

@@ -1,14 +1,14 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { find, the } from "../../config/registry.ts";
 import { ListSaver } from "../../services/list_saver.ts";
-import { readEntries } from "../../services/stored_list.ts";
+import { readEntriesSavingUnreadable } from "../../services/stored_list.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { isPlayerId } from "../../utils/player_id.ts";
 import { ApiError } from "../api/api_error.ts";
 import { getNoteCssColors } from "../notes/player_note.ts";
 import { PlayerRefresher, type RefreshPlayerFunction, type RefreshRun } from "../refresh/player_refresher.ts";
 import { createSamePlayerCheck } from "../same_player_check.ts";
-import { createPendingImportIdStore } from "./interrupted_import.ts";
+import { createRunningImportPlayerIdStore } from "./interrupted_import.ts";
 
 /**
  * Creates a player's record for the list from a response of the game. `previousRecord` is the record that the list has
@@ -16,7 +16,7 @@ import { createPendingImportIdStore } from "./interrupted_import.ts";
  */
 export type CreateFromPreviousRecord<P> = (previousRecord?: P) => P;
 /** Fetches one player from the game. Returns the function that creates the player's record from the response. */
-export type FetchPlayer<P> = (playerId: number) => Promise<CreateFromPreviousRecord<P> | ApiError>;
+export type FetchPlayerUpdater<P> = (playerId: number) => Promise<CreateFromPreviousRecord<P> | ApiError>;
 
 /** A player's record before and after it was fetched. */
 export interface PlayerRecordChange<P> {
@@ -39,7 +39,7 @@ export interface StoredPlayerListOptions<P> {
    * Returns the function that fetches each of these players. Data that all of them need is requested once, for all
    * players together.
    */
-  createPlayerFetcher(playerIds: readonly number[]): FetchPlayer<P>;
+  createPlayerFetcher(playerIds: readonly number[]): FetchPlayerUpdater<P>;
   /** A refresh of more players than this sends one request per second. */
   maxPlayersWithoutPacing: number;
   /** Changes the loaded list before it is shown for the first time. */
@@ -150,7 +150,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
 
   async addPlayer(
     playerId: string,
-    fetchPlayer: FetchPlayer<P>,
+    fetchPlayer: FetchPlayerUpdater<P>,
     options: AddPlayerOptions = {},
   ): Promise<AddPlayerResult> {
     const {
@@ -166,7 +166,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
     const wipeCountAtStart = this._wipeCount;
     await this.whenLoaded;
     if (isRejectedDuplicate()) return createAddFailure(this._options.alreadyAddedError);
-    const createRecord = await this._fetchPlayer(id, fetchPlayer);
+    const createRecord = await this._fetchPlayerUpdater(id, fetchPlayer);
     cancelSignal?.throwIfAborted();
     if (createRecord instanceof ApiError) return createAddFailure(createRecord);
     if (wipeCountAtStart !== this._wipeCount)
@@ -199,14 +199,14 @@ export class StoredPlayerList<P extends { name: string | null }> {
    * fetches a player, or an error, which leaves the list unchanged. Only one import runs at a time: a second call
    * returns the running one's result.
    */
-  importPlayers(
+  importPlayersUnlessRunning(
     importedPlayers: readonly ImportedPlayer[],
-    createPlayerFetcher: () => Promise<FetchPlayer<P> | ApiError>,
+    createPlayerFetcher: () => Promise<FetchPlayerUpdater<P> | ApiError>,
     options: ImportPlayersOptions = {},
   ): Promise<RefreshRun | ApiError> {
     const ids = importedPlayers.map(({ id }) => String(id));
     const runImport = () => this._runImport(importedPlayers, createPlayerFetcher, options);
-    this._runningImportResult ??= createPendingImportIdStore(this.name)
+    this._runningImportResult ??= createRunningImportPlayerIdStore(this.name)
       .keepUntilDone(ids, runImport)
       .finally(() => {
         this._runningImportResult = null;
@@ -241,7 +241,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
   }
 
   /** Sorts the whole list again, if it has a fixed order. */
-  async sortList() {
+  async sortListIfKeptSorted() {
     await this.whenLoaded;
     this._setPlayers(this._applyListOrder(this.players));
     await this.saveList();
@@ -261,7 +261,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
     playerId: number,
     fetchPlayer = this._options.createPlayerFetcher([playerId]),
   ): Promise<PlayerRecordChange<P> | ApiError | null> {
-    const createRecord = await this._fetchPlayer(playerId, fetchPlayer);
+    const createRecord = await this._fetchPlayerUpdater(playerId, fetchPlayer);
     if (createRecord instanceof ApiError) return createRecord;
     const previousRecord = this.getPlayer(playerId);
     if (!previousRecord) return null;
@@ -290,7 +290,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
     runInAction(() => {
       this.runningRefresh = null;
     });
-    if (refreshRun.failedCount === 0 && refreshRun.updatedCount > 0) await this.sortList();
+    if (refreshRun.failedCount === 0 && refreshRun.updatedCount > 0) await this.sortListIfKeptSorted();
     return refreshRun;
   }
 
@@ -317,12 +317,12 @@ export class StoredPlayerList<P extends { name: string | null }> {
       const player = this._options.parseRecord(text);
       return isPlayerId(String(this._options.getId(player))) ? player : undefined;
     };
-    return readEntries(unreadableFileName, texts, parseReadablePlayer);
+    return readEntriesSavingUnreadable(unreadableFileName, texts, parseReadablePlayer);
   }
 
   private async _runImport(
     importedPlayers: readonly ImportedPlayer[],
-    createPlayerFetcher: () => Promise<FetchPlayer<P> | ApiError>,
+    createPlayerFetcher: () => Promise<FetchPlayerUpdater<P> | ApiError>,
     { replacesWholeList = false, keepsExistingPlayers = false }: ImportPlayersOptions,
   ): Promise<RefreshRun | ApiError> {
     await this.whenLoaded;
@@ -382,9 +382,9 @@ export class StoredPlayerList<P extends { name: string | null }> {
     };
   }
 
-  private async _fetchPlayer(
+  private async _fetchPlayerUpdater(
     playerId: number,
-    fetchPlayer: FetchPlayer<P>,
+    fetchPlayer: FetchPlayerUpdater<P>,
   ): Promise<CreateFromPreviousRecord<P> | ApiError> {
     const createRecord = await fetchPlayer(playerId);
     if (createRecord instanceof ApiError || this.getId(createRecord()) === playerId) return createRecord;

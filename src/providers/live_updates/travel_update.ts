@@ -3,7 +3,7 @@ import { CountryHelper } from "../../models/travel/country_name.ts";
 import type { LiveUpdate } from "../../platform/live_updates.ts";
 import { getLandingMs, getReturnFlightOrigin } from "../../services/travel/flights.ts";
 import { clock } from "../../utils/clock.ts";
-import { createFormatterForTime } from "../create_formatter_for_time.ts";
+import { createFormatterForSingleTime } from "../create_formatter_for_time.ts";
 
 /** How long a landing is shown. */
 const landingShownMs = 900_000;
@@ -37,7 +37,10 @@ export function createTravelUpdate({
 }: Trip): LiveUpdate {
   const [flyingText, landedText] = titlePrefixesByDirection[direction];
   const to = getLandingMs({ timestamp: landingTimestamp });
-  const landingTexts = { title: `${landedText} ${destination}`, body: `At ${createFormatterForTime(to).formatHour}` };
+  const landingTexts = {
+    title: `${landedText} ${destination}`,
+    body: `At ${createFormatterForSingleTime(to).formatHour}`,
+  };
   const trip = {
     subject: CountryHelper.fromName(destination),
     to,
@@ -48,14 +51,14 @@ export function createTravelUpdate({
   return {
     ...trip,
     title: `${flyingText} ${destination}`,
-    body: `Landing at ${createFormatterForTime(to).formatHour}`,
+    body: `Landing at ${createFormatterForSingleTime(to).formatHour}`,
     from: departureTimestamp * 1000,
     afterwards: landingTexts,
   };
 }
 
 /** Whether the user is being flown home from a foreign hospital, which happens while they are still a patient. */
-function isFlownHomeAsPatient({ statusColor, barsAndStatusModel: model }: StatusObservable): boolean {
+function isBeingFlownHomeAsPatient({ statusColor, barsAndStatusModel: model }: StatusObservable): boolean {
   const { status, travel } = model ?? {};
   const isPatient = statusColor === "hospital" && (status?.until ?? 0) * 1000 > clock.now();
   // Excludes players who were taken to hospital at home, as they have already landed.
@@ -72,7 +75,7 @@ export function chooseTravelUpdate(status: StatusObservable, shownUpdate: LiveUp
   const isSameTrip = shownUpdate?.subject === country && shownUpdate.to === landingTime;
   // Keeps the live update after the landing, as the host shows the landing and later removes the live update by itself.
   if (isSameTrip && clock.now() >= landingTime) return shownUpdate;
-  const isPatient = isFlownHomeAsPatient(status);
+  const isPatient = isBeingFlownHomeAsPatient(status);
   if ((status.statusColor !== "travel" && !isPatient) || clock.now() >= landingTime + landingShownMs) return null;
   const isHomeward = country === "ZENDRA";
   const direction = isPatient ? "repatriation" : isHomeward ? "returnToZendra" : "outbound";

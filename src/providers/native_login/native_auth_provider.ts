@@ -21,7 +21,7 @@ export interface LoginAddressResult {
   authUrl: string;
 }
 
-const loginSettingFields = {
+const automaticLoginSettingFields = {
   /** Time of the last automatic login, in epoch milliseconds. After 0, the next page of the game logs in again. */
   lastAuthRedirect: createStoredField("kuvo_lastAuthRedirect"),
   /** Whether the browser logs the user in again when the game shows its login form. */
@@ -32,7 +32,7 @@ const isTransientError = (error: unknown) =>
   error instanceof PlatformError && ["timeout", "network", "gone", "cancelled"].includes(error.kind);
 
 /** Logs the user in to the game's website. */
-export class NativeAuthProvider extends createSettingsHolderClass(loginSettingFields) {
+export class NativeAuthProvider extends createSettingsHolderClass(automaticLoginSettingFields) {
   /** Number of refused logins in a row. */
   authErrorCount = 0;
   readonly whenLoaded = this._load();

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { registerFeatures } from "../../config/features.ts";
-import { registerAndInit } from "../../config/registry.ts";
+import { registerAndInitInstance } from "../../config/registry.ts";
 import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
 import { prefs } from "../../services/prefs.ts";
@@ -30,7 +30,7 @@ async function signInAs(playerId: number, factionId = 5) {
 beforeEach(async () => {
   platform = await createTestPlatform();
   registerFeatures([{ onFactionChanged: coreFeature.onFactionChanged }]);
-  user = registerAndInit("UserController", new UserController());
+  user = registerAndInitInstance("UserController", new UserController());
   await signInAs(7);
   requestCount = 0;
   vi.spyOn(platform.http, "request").mockImplementation(async () => {

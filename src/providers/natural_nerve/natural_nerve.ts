@@ -8,7 +8,7 @@ import { clock } from "../../utils/clock.ts";
 import { JsonError, readJsonObject } from "../../utils/exact_json.ts";
 import { redactSecrets } from "../../utils/log.ts";
 import type { NaturalNerveBarSource } from "../setting_fields.ts";
-import { findReplyError } from "../strength/ovik_estimate.ts";
+import { findErrorResultInReply } from "../strength/ovik_estimate.ts";
 
 export type NaturalNerveSource = Exclude<NaturalNerveBarSource, "off">;
 
@@ -33,7 +33,7 @@ interface NerveSite {
   service: OutsideServiceName;
   /** Path of the request below the site's address. It contains the user's API key. */
   getRequestPath(): string;
-  parseReply(reply: string): [id: string, nerve: number | null][];
+  parseMemberNerves(reply: string): [id: string, nerve: number | null][];
   loadReply(): Promise<string>;
   saveReply(reply: string): Promise<void>;
   getSavedAt(): Promise<number>;
@@ -45,9 +45,9 @@ const nerveSites: Record<NaturalNerveSource, NerveSite> = {
     service: "ovik",
     getRequestPath: () =>
       `/api/v1/faction/members/?key=${encodeURIComponent(the("UserController").alternativeOvikKey)}`,
-    parseReply(reply) {
+    parseMemberNerves(reply) {
       const json = readJsonObject(reply);
-      const errorReply = json.hasValue("members") ? undefined : findReplyError(json);
+      const errorReply = json.hasValue("members") ? undefined : findErrorResultInReply(json);
       if (errorReply) throw new SiteReportedError(errorReply.error);
       const { members } = OvikReply.fromJson(json);
       return Array.from(members, ([id, { nnb, nnbShare }]) => [id, nnbShare === 1 ? nnb : null]);
@@ -61,7 +61,7 @@ const nerveSites: Record<NaturalNerveSource, NerveSite> = {
     service: "zendrastats",
     getRequestPath: () =>
       `/api/v2/${encodeURIComponent(the("UserController").alternativeZendraStatsKey)}/faction/crimes`,
-    parseReply(reply) {
+    parseMemberNerves(reply) {
       const { status, message, members } = ZendraStatsReply.fromJson(readJsonObject(reply));
       if (!status) throw new SiteReportedError(message || "it gives no reason");
       return Array.from(members, ([id, { naturalNerve }]) => [id, naturalNerve]);
@@ -88,10 +88,11 @@ export const hasNerveSourceAddress = (source: NaturalNerveSource): boolean =>
  * two hours old. Rejects with the reason as the end of a sentence about the site, e.g. "it can't be reached".
  */
 export async function fetchNaturalNerves(source: NaturalNerveSource): Promise<NaturalNerveByPlayerId> {
-  const { service, getRequestPath, parseReply, loadReply, saveReply, getSavedAt, setSavedAt } = nerveSites[source];
+  const { service, getRequestPath, parseMemberNerves, loadReply, saveReply, getSavedAt, setSavedAt } =
+    nerveSites[source];
   if (clock.getMsSince(await getSavedAt()) < replyCacheMs) {
     try {
-      return toNaturalNerveByPlayerId(parseReply(await loadReply()));
+      return toNaturalNerveByPlayerId(parseMemberNerves(await loadReply()));
     } catch {
       // Ignores a damaged saved response. The next request replaces it.
     }
@@ -99,7 +100,7 @@ export async function fetchNaturalNerves(source: NaturalNerveSource): Promise<Na
   const requestPath = getRequestPath();
   try {
     const { text: reply } = await requestService(service, requestPath, { timeoutMs: requestTimeoutMs });
-    const members = parseReply(reply);
+    const members = parseMemberNerves(reply);
     // Saves the response only if the user's API key hasn't changed during the request.
     if (requestPath === getRequestPath()) {
       await saveReply(reply);

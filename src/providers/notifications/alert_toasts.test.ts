@@ -5,7 +5,7 @@ import type { DeviceNotifications, DeviceNotificationsState } from "../../platfo
 import { recordToasts } from "../../utils/testing.ts";
 import type { ToastRequest } from "../../utils/toasts.ts";
 import { ValueStream } from "../../utils/value_stream.ts";
-import { requestNotificationPermission, showAlertConfirmationToast, switchAlert } from "./alert_toasts.ts";
+import { requestNotificationPermission, showAlertConfirmationToast, switchAlertAndShowToast } from "./alert_toasts.ts";
 
 let platform: TestPlatform;
 let toasts: ToastRequest[];
@@ -26,7 +26,7 @@ function setUpDevice(initialState: DeviceNotificationsState, requestPermissionOn
   provide("DeviceNotifications", () => device as unknown as DeviceNotifications);
 }
 const setPushTargets = (key: string | null, atComputer: boolean) => {
-  platform.webPush.getPushDelivery = async () => ({ applicationServerKey: key, appearsOnHostComputer: atComputer });
+  platform.webPush.getPushDelivery = async () => ({ applicationServerKey: key, alsoAppearsOnHostComputer: atComputer });
 };
 
 const unavailableReason = "No push service";
@@ -114,16 +114,16 @@ test("says where a switched-on alert arrives, while the alert is on and a server
     return { name, isAlertOn: () => isOn, setAlertOn, ...more };
   };
   const energySwitch = createAlertSwitch("Energy full");
-  await switchAlert(energySwitch, true);
+  await switchAlertAndShowToast(energySwitch, true);
   await vi.waitFor(() => expect(shownToasts).toEqual(["Alert set: Energy full\nArrives on this device"]));
-  await switchAlert(energySwitch, false);
+  await switchAlertAndShowToast(energySwitch, false);
   expect(closedToasts).toEqual(shownToasts);
 
   // Switches the alert off before the app has found out where alerts arrive. No toast may follow.
-  await switchAlert(energySwitch, true);
-  await switchAlert(energySwitch, false);
-  await switchAlert(createAlertSwitch("Refused", { setAlertOn: async () => false }), true);
-  await switchAlert(createAlertSwitch("Refills", { needsRealCloud: true }), true);
+  await switchAlertAndShowToast(energySwitch, true);
+  await switchAlertAndShowToast(energySwitch, false);
+  await switchAlertAndShowToast(createAlertSwitch("Refused", { setAlertOn: async () => false }), true);
+  await switchAlertAndShowToast(createAlertSwitch("Refills", { needsRealCloud: true }), true);
   await new Promise((done) => setTimeout(done, 50));
   expect(shownToasts).toHaveLength(1);
 });

@@ -1,7 +1,7 @@
 /**
  * Toasts that confirm a new alert or reminder and say where it will arrive: on this device, at the host's computer, or
  * only in the app's tray. Code that sets an alert first calls `requestNotificationPermission`, and at the end
- * `showAlertConfirmationToast`. For an alert with a switch, `switchAlert` does both.
+ * `showAlertConfirmationToast`. For an alert with a switch, `switchAlertAndShowToast` does both.
  */
 import { when } from "mobx";
 import { find } from "../../config/registry.ts";
@@ -40,9 +40,9 @@ export const waitForPermissionResponse = (): Promise<unknown> =>
 async function findAlertDestination(device: DeviceNotifications | undefined): Promise<AlertDestination> {
   await whenPermissionAnswered;
   await device?.waitUntilStateSettled();
-  const { applicationServerKey, appearsOnHostComputer } = await platform().webPush.getPushDelivery();
+  const { applicationServerKey, alsoAppearsOnHostComputer } = await platform().webPush.getPushDelivery();
   if (device?.state.value.is === "on" || applicationServerKey === null) return "device";
-  return appearsOnHostComputer ? "computer" : "tray";
+  return alsoAppearsOnHostComputer ? "computer" : "tray";
 }
 
 function getDestinationText(
@@ -69,7 +69,7 @@ function replaceLatestToast(toast: ToastRequest, device?: DeviceNotifications): 
     // Offers the help button again, because the toast closed before the user could tap it.
     if (latestAlertToast.helpedDevice) devicesWithHelpShown.delete(latestAlertToast.helpedDevice);
   }
-  const action = device && createNotificationHelpAction(device);
+  const action = device && createNotificationHelpActionOnce(device);
   const closeToast = showToast({ ...toast, action });
   latestAlertToast = { close: closeToast, helpedDevice: action && device, closesAt: now + (toast.seconds ?? 3) * 1000 };
   return closeToast;
@@ -79,7 +79,7 @@ function replaceLatestToast(toast: ToastRequest, device?: DeviceNotifications): 
  * Returns a toast button that asks for permission to show notifications, or opens the tray, which explains why alerts
  * don't arrive on this device. Returns undefined if the device has had that button before.
  */
-function createNotificationHelpAction(device: DeviceNotifications): ToastRequest["action"] {
+function createNotificationHelpActionOnce(device: DeviceNotifications): ToastRequest["action"] {
   if (devicesWithHelpShown.has(device)) return undefined;
   devicesWithHelpShown.add(device);
   if (device.state.value.is === "ask")
@@ -128,7 +128,7 @@ interface AlertSwitch {
 let latestSwitchToast: { name: string; close(): void } | undefined;
 
 /** Handles the user's tap on an alert's switch, and shows where the alert will arrive if it is on. */
-export async function switchAlert(
+export async function switchAlertAndShowToast(
   { name, needsRealCloud, isAlertOn, setAlertOn }: AlertSwitch,
   shouldBeOn: boolean,
 ): Promise<boolean> {
@@ -148,7 +148,7 @@ export async function switchAlert(
  * switched on.
  */
 export function showMainSwitchOffWarning(mainSwitch: AlertSwitch, toast: ToastRequest) {
-  const activateMainSwitch = () => unawaited(switchAlert(mainSwitch, true), `alerts: ${mainSwitch.name}`);
+  const activateMainSwitch = () => unawaited(switchAlertAndShowToast(mainSwitch, true), `alerts: ${mainSwitch.name}`);
   const action = { text: "Activate", run: activateMainSwitch };
   const closeToast = showToast({ ...toast, color: toastColors.orange, seconds: 8, action });
   void when(mainSwitch.isAlertOn, closeToast);

@@ -2,7 +2,7 @@ import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { find, the } from "../../config/registry.ts";
 import {
   findReplyAction,
-  maxShownNotifications,
+  maxNonOngoingNotifications,
   type NotificationAction,
   type NotificationResponse,
   type ShownNotification,
@@ -14,8 +14,8 @@ import { unawaited } from "../../utils/unawaited.ts";
 
 const seenStorageKey = "kuvo_seenNotifications";
 
-type NotificationRef = Pick<ShownNotification, "purpose" | "id">;
-const createOtherNotificationFilter = (one: NotificationRef) => (other: NotificationRef) =>
+type NotificationPurposeAndId = Pick<ShownNotification, "purpose" | "id">;
+const createOtherNotificationFilter = (one: NotificationPurposeAndId) => (other: NotificationPurposeAndId) =>
   other.purpose !== one.purpose || other.id !== one.id;
 const getNotificationKey = ({ purpose, id, shownAt }: ShownNotification) => `${purpose} ${id} ${shownAt}`;
 
@@ -85,7 +85,7 @@ export class NotificationTray {
     // Closes device notifications that were cancelled while no client was open.
     unawaited(
       () =>
-        find("DeviceNotifications")?.closeAllExcept(
+        find("DeviceNotifications")?.closeAllNotMatching(
           (notification) => !this.notifications.every(createOtherNotificationFilter(notification)),
         ),
       "device notifications",
@@ -110,7 +110,7 @@ export class NotificationTray {
    * Opens the tray with the reply field of a notification. Resolves to false if the notification is gone or takes no
    * reply.
    */
-  async openReplyField(notification: NotificationRef): Promise<boolean> {
+  async openReplyField(notification: NotificationPurposeAndId): Promise<boolean> {
     await this._whenLoaded;
     const fullNotification = this.notifications.find((other) => !createOtherNotificationFilter(notification)(other));
     const action = fullNotification && findReplyAction(fullNotification);
@@ -128,20 +128,20 @@ export class NotificationTray {
    */
   async handleNotificationTap(response: NotificationResponse) {
     const isReplyFieldOpen = response.actionId === undefined && (await this.openReplyField(response));
-    if (!isReplyFieldOpen) await platform().notifications.handleResponse(response);
+    if (!isReplyFieldOpen) await platform().notifications.removeTappedAndEmitResponse(response);
   }
 
   /** Opens the page that belongs to a notification. */
-  async openNotification({ purpose, id }: NotificationRef) {
+  async openNotification({ purpose, id }: NotificationPurposeAndId) {
     this.close();
-    await platform().notifications.handleResponse({ purpose, id });
+    await platform().notifications.removeTappedAndEmitResponse({ purpose, id });
   }
   /** Runs an action of a notification, e.g. sends the reply that the user has typed. */
   async runNotificationAction(notification: ShownNotification, actionId: string, input?: string) {
     const { purpose, id, payload } = notification;
     const { notifications } = platform();
     if (purpose !== chatNotificationPurpose || !input) {
-      await notifications.handleResponse({ purpose, id, actionId, input });
+      await notifications.removeTappedAndEmitResponse({ purpose, id, actionId, input });
       return;
     }
     // Ignores a second tap on "Send" before the host has removed the notification.
@@ -151,7 +151,7 @@ export class NotificationTray {
     const sendingMessage = the("SendbirdController").sendMessage(getReplyChannelUrl(payload), input);
     await Promise.all([sendingMessage, notifications.dismiss(purpose, id)]);
   }
-  async dismissNotification({ purpose, id }: NotificationRef) {
+  async dismissNotification({ purpose, id }: NotificationPurposeAndId) {
     await platform().notifications.dismiss(purpose, id);
   }
   /** Removes all notifications except ongoing ones. */
@@ -167,7 +167,7 @@ export class NotificationTray {
    * Removes the notifications that the user has already seen from the tray, and closes all that the device shows,
    * except ongoing ones. Called on return to the app if the user has chosen that setting.
    */
-  async dismissSeen() {
+  async dismissSeenAndDeviceNotifications() {
     unawaited(() => find("DeviceNotifications")?.closeAllExceptOngoing(), "device notifications");
     // Keeps all notifications if the user came back by tapping one, which must stay until its page is open.
     if (await find("DeviceNotifications")?.hasPendingTap()) return;
@@ -185,7 +185,7 @@ export class NotificationTray {
     // to it.
     const shouldKeep = (notification: ShownNotification) =>
       notification.ongoing ||
-      keptCount++ < maxShownNotifications ||
+      keptCount++ < maxNonOngoingNotifications ||
       getNotificationTag(notification) === this.replyField?.notificationTag;
     this.notifications = newNotifications.filter(shouldKeep);
     if (this.isTrayOpen) this._markAllSeen();

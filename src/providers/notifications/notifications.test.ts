@@ -9,7 +9,7 @@ import { clock, ticker } from "../../utils/clock.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import { ValueStream } from "../../utils/value_stream.ts";
 import { Navigation } from "../navigation.ts";
-import { showNewNotification } from "./alert_signals.ts";
+import { showNotificationOnDeviceOrToast } from "./alert_signals.ts";
 import { NotificationTray } from "./notification_tray.ts";
 import { PushReceiver } from "./push_receiver.ts";
 import { RingingAlarms } from "./ringing_alarms.ts";
@@ -25,7 +25,7 @@ const device = {
     show: vi.fn(),
     close: vi.fn(),
     closeAllExceptOngoing: vi.fn(),
-    closeAllExcept: vi.fn(),
+    closeAllNotMatching: vi.fn(),
     setTapHandler: vi.fn(),
   },
   hasPendingTap: vi.fn(async () => false),
@@ -97,7 +97,7 @@ test("gives two alerts that arrive right after loading different ids", async () 
 test("ignores a push that the host has already shown while the client slept", async () => {
   new PushReceiver().startReceiving();
   const sendPush = (until: number) =>
-    platform.requestFromClient("handlePush", [createAlertPush("Full"), until], 0, false);
+    platform.callClientRequestHandler("handlePush", [createAlertPush("Full"), until], 0, false);
   expect([await sendPush(startTime), await sendPush(startTime + 5000)]).toEqual([false, true]);
   await vi.waitFor(async () => expect(await getShownBodies()).toEqual(["901 Full"]));
 });
@@ -114,7 +114,7 @@ test("opens the reply field after a tap on a notification that takes a reply, an
   await tapNotification({ purpose: "alert", id: 2 });
   expect(tray.isTrayOpen).toBe(false);
   await tapNotification({ purpose: "alert", id: 1 });
-  await tray.dismissSeen();
+  await tray.dismissSeenAndDeviceNotifications();
   expect([tray.isTrayOpen, tray.replyField]).toEqual([true, { notificationTag: "alert 1", action: replyAction }]);
   expect(await platform.notifications.getShownNotifications()).toMatchObject([{ id: 1 }]);
 });
@@ -168,7 +168,7 @@ test.each([
   (_, channelOptions, deviceState, canPlaySound, playedSounds, vibrations, isDeviceSilent) => {
     Object.assign(device, deviceState);
     platform.clientDevice.canPlaySound = () => canPlaySound;
-    showNewNotification(createNotification(channelOptions as Partial<NotificationChannel>));
+    showNotificationOnDeviceOrToast(createNotification(channelOptions as Partial<NotificationChannel>));
     expect(platform.deviceCalls).toMatchObject({ playedSounds, vibrationPatterns: vibrations });
     expect(device.show.mock.calls.map(([, isSilent]) => isSilent)).toEqual(
       isDeviceSilent === undefined ? [] : [isDeviceSilent],
@@ -186,8 +186,8 @@ test("explains once that the browser blocks sound, until a tap allows it", () =>
     (text) => closedToasts.push(text),
   );
   platform.clientDevice.canPlaySound = () => false;
-  showNewNotification(createNotification());
-  showNewNotification(createNotification());
+  showNotificationOnDeviceOrToast(createNotification());
+  showNotificationOnDeviceOrToast(createNotification());
   expect(toasts.filter((text) => text)).toEqual(["Tap for sound"]);
   expect(platform.deviceCalls.playedSounds).toEqual(["alerts/car_start.wav"]);
   platform.clientDevice.canPlaySound = () => true;
@@ -232,9 +232,9 @@ test("removes only seen notifications when the user returns to the app", async (
   expect(reloadedTray.unseenCount).toBe(1);
   // Simulates a return to the app by tapping a device notification whose page isn't open yet.
   device.hasPendingTap.mockResolvedValueOnce(true);
-  await reloadedTray.dismissSeen();
+  await reloadedTray.dismissSeenAndDeviceNotifications();
   expect(reloadedTray.notifications).toHaveLength(3);
-  await reloadedTray.dismissSeen();
+  await reloadedTray.dismissSeenAndDeviceNotifications();
   expect(reloadedTray.notifications.map(({ id }) => id)).toEqual([3, 2]);
   expect(device.closeAllExceptOngoing).toHaveBeenCalled();
 });

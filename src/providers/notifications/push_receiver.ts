@@ -29,7 +29,7 @@ export class PushReceiver {
    * The notification id that was used last before this client was loaded, from the notifications in the host. The host
    * is asked only once, so that simultaneous messages get different ids.
    */
-  private _lastIdBeforeReload: Promise<number> | undefined;
+  private _lastIdBeforeReloadPromise: Promise<number> | undefined;
 
   startReceiving() {
     platform().setRequestHandler("handlePush", async (push, expiresAt) => {
@@ -81,11 +81,11 @@ export class PushReceiver {
    * unread ones.
    */
   private async _getNextNotificationId() {
-    this._lastIdBeforeReload ??= this._findLastIdInHost().catch((error) => {
-      this._lastIdBeforeReload = undefined;
+    this._lastIdBeforeReloadPromise ??= this._findLastIdInHost().catch((error) => {
+      this._lastIdBeforeReloadPromise = undefined;
       throw error;
     });
-    const lastIdBeforeReload = await this._lastIdBeforeReload;
+    const lastIdBeforeReload = await this._lastIdBeforeReloadPromise;
     const lastNotificationId = this._lastNotificationId ?? lastIdBeforeReload;
     this._lastNotificationId = lastNotificationId >= maxNotificationId ? minNotificationId : lastNotificationId + 1;
     return this._lastNotificationId;

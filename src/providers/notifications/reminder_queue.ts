@@ -7,7 +7,7 @@ import { errorText } from "../../utils/log.ts";
 import { createSessionStorageValue } from "../../utils/session_storage_value.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { createFormatterForTime } from "../create_formatter_for_time.ts";
+import { createFormatterForSingleTime } from "../create_formatter_for_time.ts";
 import { showAlertConfirmationToast } from "./alert_toasts.ts";
 
 /** A reminder in the form in which the host stores it. */
@@ -23,8 +23,8 @@ interface QueuedReminder {
   isWanted: boolean;
 }
 
-const storedReminderQueue = createSessionStorageValue<QueuedReminder[]>("kuvo_queuedReminders");
-const getQueuedReminders = () => storedReminderQueue.get() ?? [];
+const reminderQueueInSessionStorage = createSessionStorageValue<QueuedReminder[]>("kuvo_queuedReminders");
+const getQueuedReminders = () => reminderQueueInSessionStorage.get() ?? [];
 
 const getHostReminderKey = (reminder: HostReminder) =>
   "kind" in reminder ? reminder.id : `${reminder.purpose} ${reminder.id}`;
@@ -41,7 +41,7 @@ const setOrCancelReminder = ({ hostReminder, isWanted }: QueuedReminder) =>
   isWanted ? setHostReminder(hostReminder) : cancelHostReminder(hostReminder);
 
 function addToQueue(queuedReminder: QueuedReminder) {
-  storedReminderQueue.set([
+  reminderQueueInSessionStorage.set([
     ...getQueuedReminders().filter(
       ({ hostReminder }) => getHostReminderKey(hostReminder) !== getHostReminderKey(queuedReminder.hostReminder),
     ),
@@ -52,14 +52,14 @@ function addToQueue(queuedReminder: QueuedReminder) {
 /** Removes a reminder from the queue, unless the user has changed it since. */
 function removeFromQueue(queuedReminder: QueuedReminder) {
   const queuedJson = JSON.stringify(queuedReminder);
-  storedReminderQueue.set(getQueuedReminders().filter((other) => JSON.stringify(other) !== queuedJson));
+  reminderQueueInSessionStorage.set(getQueuedReminders().filter((other) => JSON.stringify(other) !== queuedJson));
 }
 
 /**
  * Sets or cancels a reminder on the host. Keeps it in the queue until the host has responded, so that it is sent again
  * after a reload if the client closes first.
  */
-export async function sendReminderChange(queuedReminder: QueuedReminder) {
+export async function sendReminderChangeNow(queuedReminder: QueuedReminder) {
   addToQueue(queuedReminder);
   try {
     await setOrCancelReminder(queuedReminder);
@@ -75,7 +75,7 @@ export const isHostConnectionLost = () => find("HostConnection")?.state.value ==
  * Queues a reminder that the user sets or cancels while the connection to the host is lost, and tells the user so by a
  * toast. The queue survives a reload.
  */
-export function queueReminderChange(queuedReminder: QueuedReminder) {
+export function queueReminderChangeWithToast(queuedReminder: QueuedReminder) {
   addToQueue(queuedReminder);
   const actionText = queuedReminder.isWanted ? "set" : "cancelled";
   showToast({
@@ -97,7 +97,7 @@ export function startSendingQueuedReminders() {
 async function sendQueuedReminder(queuedReminder: QueuedReminder) {
   const { name, hostReminder, isWanted } = queuedReminder;
   const belongsToUser = hostReminder.reminder?.player === the("UserController").playerId;
-  const time = createFormatterForTime(hostReminder.at).formatHourWithDaysElapsed();
+  const time = createFormatterForSingleTime(hostReminder.at).formatHourWithDaysElapsed();
   let errorReason =
     isWanted && hostReminder.at <= clock.now() ? `it was due at ${time}, before your computer answered` : null;
   try {

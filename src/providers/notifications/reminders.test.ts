@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { registerAndInit } from "../../config/registry.ts";
+import { registerAndInitInstance } from "../../config/registry.ts";
 import type { ConnectionState } from "../../platform/host_connection.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
 import { getChannel } from "../../services/notification_channels.ts";
@@ -27,7 +27,7 @@ beforeEach(async () => {
   startTime = Date.UTC(2026, 0, 5, 12);
   clock.stopAt(startTime);
   toasts = recordToasts(({ text }) => text);
-  registerAndInit("SettingsProvider", new SettingsProvider());
+  registerAndInitInstance("SettingsProvider", new SettingsProvider());
   registerMock("UserController", { playerId: 7 });
   releaseTimes = new Map([[123, startTime + 30 * minuteMs]]);
   reminders = new Reminders({

@@ -24,13 +24,13 @@ import { clock } from "../../utils/clock.ts";
 import { errorText } from "../../utils/log.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { withTimeout } from "../../utils/with_timeout.ts";
-import { createFormatterForTime } from "../create_formatter_for_time.ts";
+import { createFormatterForSingleTime } from "../create_formatter_for_time.ts";
 import { requestNotificationPermission, showAlertConfirmationToast } from "./alert_toasts.ts";
 import {
   type HostReminder,
   isHostConnectionLost,
-  queueReminderChange,
-  sendReminderChange,
+  queueReminderChangeWithToast,
+  sendReminderChangeNow,
   setHostReminder,
 } from "./reminder_queue.ts";
 
@@ -140,7 +140,7 @@ export class Reminders {
   }
 
   /** Returns the kind of the reminder that is set, else the kind that the user prefers. */
-  getReminderKind(subject: number): NotificationType {
+  getCurrentOrPreferredReminderKind(subject: number): NotificationType {
     return this._findReminders(subject)[0]?.kind ?? this._eventSource.getPreferredKind?.(subject) ?? "notification";
   }
 
@@ -172,14 +172,15 @@ export class Reminders {
       const existingReminders = this._findReminders(subject, kind);
       if (isWanted === existingReminders.length > 0) return;
       for (const reminder of existingReminders) {
-        if (isHostConnectionLost()) await this._queueReminderChange(reminder, false, name);
+        if (isHostConnectionLost()) await this._queueAndShowReminderChange(reminder, false, name);
         else {
           const reminderName = `${name} ${reminder.kind}`;
-          await this._sendReminderChange(reminder, false, reminderName);
+          await this._sendReminderChangeWithoutToast(reminder, false, reminderName);
           showToast({ text: `${reminderName} cancelled!`, subject: reminderName, color: toastColors.orange });
         }
       }
-      if (isWanted) await this._setReminderWithToast(subject, kind ?? this.getReminderKind(subject), name);
+      if (isWanted)
+        await this._setReminderWithToast(subject, kind ?? this.getCurrentOrPreferredReminderKind(subject), name);
     });
   }
 
@@ -205,7 +206,7 @@ export class Reminders {
         await applyChange(name);
         if (!isHostConnectionLost()) await this.loadReminders();
       } catch (error) {
-        const text = `${name} ${kind ?? this.getReminderKind(subject)} not changed: ${describeError(error)}`;
+        const text = `${name} ${kind ?? this.getCurrentOrPreferredReminderKind(subject)} not changed: ${describeError(error)}`;
         showToast({ text, color: toastColors.red, seconds: 6 });
       }
     });
@@ -289,9 +290,9 @@ export class Reminders {
   }
 
   /** Queues a change until the host is available again, and shows it at once. */
-  private async _queueReminderChange(planned: PlannedReminder, isWanted: boolean, name: string) {
+  private async _queueAndShowReminderChange(planned: PlannedReminder, isWanted: boolean, name: string) {
     const reminder = await this._buildReminder(planned.subject, planned.kind, planned.eventTime);
-    queueReminderChange({ name: `${name} ${planned.kind}`, hostReminder: reminder, isWanted });
+    queueReminderChangeWithToast({ name: `${name} ${planned.kind}`, hostReminder: reminder, isWanted });
     const others = this.plannedReminders.filter(
       ({ subject, kind }) => subject !== planned.subject || kind !== planned.kind,
     );
@@ -303,16 +304,16 @@ export class Reminders {
     const eventTime = this.getEventTime(subject);
     if (eventTime === null) return;
     const at = eventTime - this._getMsAhead(subject, kind);
-    const time = createFormatterForTime(at).formatHourWithDaysElapsed();
+    const time = createFormatterForSingleTime(at).formatHourWithDaysElapsed();
     if (at <= clock.now()) {
       showToast({ text: `Too late for this ${kind}: it was due at ${time}`, color: toastColors.orange });
       return;
     }
-    if (isHostConnectionLost()) return this._queueReminderChange({ subject, kind, at, eventTime }, true, name);
+    if (isHostConnectionLost()) return this._queueAndShowReminderChange({ subject, kind, at, eventTime }, true, name);
     if (kind === "notification")
       await waitForResponseOrLeave(assessExactAlarmsPermissionsAndroid(the("SettingsProvider")));
     const reminderName = `${name} ${kind}`;
-    await this._sendReminderChange({ subject, kind, at, eventTime }, true, reminderName);
+    await this._sendReminderChangeWithoutToast({ subject, kind, at, eventTime }, true, reminderName);
     const toast = {
       text: `${reminderName} set for ${time}`,
       subject: reminderName,
@@ -326,9 +327,13 @@ export class Reminders {
   }
 
   /** Sets or cancels a reminder on the host after the user's tap. */
-  private async _sendReminderChange({ subject, kind, eventTime }: PlannedReminder, isWanted: boolean, name: string) {
+  private async _sendReminderChangeWithoutToast(
+    { subject, kind, eventTime }: PlannedReminder,
+    isWanted: boolean,
+    name: string,
+  ) {
     await waitForResponseOrLeave(
-      sendReminderChange({ name, hostReminder: await this._buildReminder(subject, kind, eventTime), isWanted }),
+      sendReminderChangeNow({ name, hostReminder: await this._buildReminder(subject, kind, eventTime), isWanted }),
     );
   }
 

@@ -33,7 +33,7 @@ export class RingingAlarms {
   }
 
   listenForAlarms() {
-    platform().on("notification.shown", this._startRinging);
+    platform().on("notification.shown", this._startRingingIfAlarm);
     platform().on("notification.gone", ({ purpose }) =>
       this._removeAlarms((alarm) => getAlarmNotificationPurpose(alarm.id) === purpose),
     );
@@ -44,7 +44,7 @@ export class RingingAlarms {
     );
     // Also rings alarms that came due while no client was open, and those that rang before a reload.
     unawaited(
-      async () => (await platform().notifications.getShownNotifications()).forEach(this._startRinging),
+      async () => (await platform().notifications.getShownNotifications()).forEach(this._startRingingIfAlarm),
       "alarm",
     );
   }
@@ -57,7 +57,7 @@ export class RingingAlarms {
   }
 
   /** Rings the alarm that a notification shows, if any, and opens the dialog that stops it. */
-  private _startRinging(notification: ShownNotification) {
+  private _startRingingIfAlarm(notification: ShownNotification) {
     const alarm = getAlarmToRing(notification);
     if (!alarm) return;
     this.ringingAlarms = [...this.ringingAlarms.filter(({ id }) => id !== alarm.id), alarm];

@@ -6,7 +6,7 @@ import { configureNotificationChannels, rebuildNotificationChannels } from "../.
 import { prefs } from "../../services/prefs.ts";
 import { currentRunInfo } from "../../utils/current_run_info.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { showNewNotification } from "./alert_signals.ts";
+import { showNotificationOnDeviceOrToast } from "./alert_signals.ts";
 import { PushReceiver } from "./push_receiver.ts";
 
 /**
@@ -16,7 +16,7 @@ import { PushReceiver } from "./push_receiver.ts";
 export function startNotificationHandling(device: DeviceNotifications) {
   provide("DeviceNotifications", () => device);
   device.setPushService(platform().webPush);
-  platform().on("notification.shown", showNewNotification);
+  platform().on("notification.shown", showNotificationOnDeviceOrToast);
   platform().setRequestHandler("getNotificationDisplayMode", async () =>
     device.isClientHidden ? (device.isOn ? "notifications" : null) : "page",
   );

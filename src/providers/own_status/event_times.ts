@@ -41,7 +41,7 @@ export function getNextReminderLevel(bar: PersonalBars, chosenLevel: number): nu
  */
 type SecondsOrUnknown = number | null | undefined;
 
-function getSecondsToBarLevel(bar: PersonalBars | null, chosenLevel: number): SecondsOrUnknown {
+function getSecondsToNextReminderLevel(bar: PersonalBars | null, chosenLevel: number): SecondsOrUnknown {
   if (!bar) return null;
   if ((bar.current ?? 0) >= (bar.maximum ?? 0)) return 0;
   const level = getNextReminderLevel(bar, chosenLevel);
@@ -78,9 +78,9 @@ export function getEventTime(
     fromTimestamp(status?.state && status.state !== state ? 0 : until);
   const times: Record<ProfileNotification, () => number | null | undefined> = {
     travel: () => fromTimestamp(travel?.timeLeft === 0 ? 0 : travel?.timestamp),
-    energy: () => fromDuration(getSecondsToBarLevel(profile.energy, reminderLevels.energy)),
-    nerve: () => fromDuration(getSecondsToBarLevel(profile.nerve, reminderLevels.nerve)),
-    life: () => fromDuration(getSecondsToBarLevel(profile.life, 0)),
+    energy: () => fromDuration(getSecondsToNextReminderLevel(profile.energy, reminderLevels.energy)),
+    nerve: () => fromDuration(getSecondsToNextReminderLevel(profile.nerve, reminderLevels.nerve)),
+    life: () => fromDuration(getSecondsToNextReminderLevel(profile.life, 0)),
     hospital: () => fromReleaseTime("Hospital", states?.hospitalTimestamp),
     jail: () => fromReleaseTime("Jail", states?.jailTimestamp),
     drugs: () => fromDuration(cooldowns?.drug),

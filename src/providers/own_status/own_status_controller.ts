@@ -21,8 +21,12 @@ import { OwnReminders } from "./own_reminders.ts";
 const pollIntervalSeconds = 20;
 
 /** Data for the user's events that isn't part of their status. Undefined values haven't been fetched yet. */
-type NonStatusEventData = Omit<OwnEventData, "profile" | "reminderLevels">;
-const emptyNonStatusEventData: NonStatusEventData = { miscProfile: null, virus: undefined, rankedWar: undefined };
+type EventDataFromDashboard = Omit<OwnEventData, "profile" | "reminderLevels">;
+const emptyEventDataFromDashboard: EventDataFromDashboard = {
+  miscProfile: null,
+  virus: undefined,
+  rankedWar: undefined,
+};
 
 /**
  * Holds the user's own status and the reminders for its events, and keeps the status up to date for the views that need
@@ -45,11 +49,11 @@ export class OwnStatusController {
    * data.
    */
   statusSource: "provider" | "profile" = "provider";
-  private _nonStatusEventData = emptyNonStatusEventData;
+  private _eventDataFromDashboard = emptyEventDataFromDashboard;
   private _runningRequest: Promise<BarsStatusCooldownsModel | null> | null = null;
-  private _isStatusCountdownShown = true;
+  private _isStatusCountdownEnabled = true;
   /** Number of status updates so far, from requests and from the dashboard. Numbers them by age. */
-  private _statusUpdateCount = 0;
+  private _lastUpdateNumber = 0;
   private _lastAppliedUpdateNumber = 0;
   private _lastRequestAt = 0;
   private _subscriberCount = 0;
@@ -59,7 +63,7 @@ export class OwnStatusController {
 
   constructor() {
     this.ownReminders = new OwnReminders(() => ({
-      ...this._nonStatusEventData,
+      ...this._eventDataFromDashboard,
       profile: this.statusModel,
       reminderLevels: {
         energy: the("SettingsProvider").energyNotificationValue,
@@ -68,13 +72,13 @@ export class OwnStatusController {
     }));
     type PrivateFields =
       | "_runningRequest"
-      | "_statusUpdateCount"
+      | "_lastUpdateNumber"
       | "_lastAppliedUpdateNumber"
       | "_lastRequestAt"
       | "_subscriberCount"
       | "_stopPolling"
       | "_isFetchingPaused"
-      | "_nonStatusEventData";
+      | "_eventDataFromDashboard";
     makeAutoObservable<this, PrivateFields>(
       this,
       {
@@ -82,9 +86,9 @@ export class OwnStatusController {
         statusModel: observableRef,
         statusObservable: observableRef,
         lastError: observableRef,
-        _nonStatusEventData: observableRef,
+        _eventDataFromDashboard: observableRef,
         _runningRequest: false,
-        _statusUpdateCount: false,
+        _lastUpdateNumber: false,
         _lastAppliedUpdateNumber: false,
         _lastRequestAt: false,
         _subscriberCount: false,
@@ -97,7 +101,7 @@ export class OwnStatusController {
 
   /** Loads the setting for the countdown. */
   onInit() {
-    unawaited(prefs.getStatusColorWidgetEnabled().then(this._setCountdownShown), "status counter");
+    unawaited(prefs.getStatusColorWidgetEnabled().then(this._setCountdownEnabledInMemory), "status counter");
   }
 
   /** Whether the user is in hospital, in jail or abroad. */
@@ -107,10 +111,10 @@ export class OwnStatusController {
 
   /** Whether the browser's quick menu shows a countdown to the end of the stay or flight. */
   get statusColorWidgetEnabled() {
-    return this._isStatusCountdownShown;
+    return this._isStatusCountdownEnabled;
   }
   set statusColorWidgetEnabled(isEnabled: boolean) {
-    this._isStatusCountdownShown = isEnabled;
+    this._isStatusCountdownEnabled = isEnabled;
     unawaited(prefs.setStatusColorWidgetEnabled(isEnabled), "status counter");
   }
 
@@ -120,7 +124,7 @@ export class OwnStatusController {
    */
   async getOrSetStatus({ externalStatusModel }: { externalStatusModel?: BarsStatusCooldownsModel } = {}) {
     if (this.statusSource === "provider") await this._fetchStatusOnce();
-    else if (externalStatusModel) this._applyStatus(externalStatusModel, ++this._statusUpdateCount);
+    else if (externalStatusModel) this._applyStatus(externalStatusModel, ++this._lastUpdateNumber);
     await this.ownReminders.syncWithEvents();
   }
 
@@ -137,13 +141,13 @@ export class OwnStatusController {
   private async _fetchStatusOnce() {
     // Sends no request while the API key is empty, as during the start of the app.
     if (the("UserController").apiKey === "") return null;
-    this._runningRequest ??= this._sendRequest();
+    this._runningRequest ??= this._fetchAndApplyStatus();
     return this._runningRequest;
   }
 
-  private async _sendRequest(): Promise<BarsStatusCooldownsModel | null> {
+  private async _fetchAndApplyStatus(): Promise<BarsStatusCooldownsModel | null> {
     const isSamePlayer = createSamePlayerCheck();
-    const updateNumber = ++this._statusUpdateCount;
+    const updateNumber = ++this._lastUpdateNumber;
     this._lastRequestAt = clock.now();
     const model = await ApiCallsV1.getBarsAndPlayerStatus();
     if (!isSamePlayer()) return null;
@@ -155,8 +159,8 @@ export class OwnStatusController {
   }
 
   /** Stores further data that the dashboard has fetched, such as ranked wars, and updates the reminders. */
-  async setNonStatusEventData(newData: Partial<NonStatusEventData>) {
-    this._nonStatusEventData = { ...this._nonStatusEventData, ...newData };
+  async setEventDataFromDashboard(newData: Partial<EventDataFromDashboard>) {
+    this._eventDataFromDashboard = { ...this._eventDataFromDashboard, ...newData };
     await this.ownReminders.syncWithEvents();
   }
 
@@ -189,9 +193,10 @@ export class OwnStatusController {
     this._lastAppliedUpdateNumber = updateNumber;
     this.statusModel = model;
     const { status, travel } = model;
-    if (status?.color === "green") this._setStatus("ok", 0);
-    else if (status?.color === "red") this._setStatus(status.state === "Jail" ? "jail" : "hospital", status.until ?? 0);
-    else if (status?.color === "blue") this._setStatus("travel", travel?.timestamp ?? 0);
+    if (status?.color === "green") this._setStatusColorAndUntil("ok", 0);
+    else if (status?.color === "red")
+      this._setStatusColorAndUntil(status.state === "Jail" ? "jail" : "hospital", status.until ?? 0);
+    else if (status?.color === "blue") this._setStatusColorAndUntil("travel", travel?.timestamp ?? 0);
     else return;
     this.statusObservable = { statusColor: this.statusColor, barsAndStatusModel: model };
   }
@@ -200,22 +205,22 @@ export class OwnStatusController {
     this.lastError = error;
   }
 
-  private _setStatus(color: PlayerStatusColor, until: number) {
+  private _setStatusColorAndUntil(color: PlayerStatusColor, until: number) {
     this.statusColor = color;
     this.statusUntil = until;
   }
 
   /** Clears everything after another player has signed in. */
-  clearStatus() {
+  clearPlayerData() {
     this.statusModel = null;
     this.statusObservable = null;
     this.lastError = null;
-    this._nonStatusEventData = emptyNonStatusEventData;
+    this._eventDataFromDashboard = emptyEventDataFromDashboard;
     this._runningRequest = null;
-    this._setStatus("ok", 0);
+    this._setStatusColorAndUntil("ok", 0);
   }
 
-  private _setCountdownShown(isEnabled: boolean) {
-    this._isStatusCountdownShown = isEnabled;
+  private _setCountdownEnabledInMemory(isEnabled: boolean) {
+    this._isStatusCountdownEnabled = isEnabled;
   }
 }

@@ -24,7 +24,7 @@ export const getKindSettingName = (event: ProfileNotification) =>
   `${event === "drugs" ? "drug" : event}NotificationType` as const;
 
 /** Events for which the user can choose how many seconds or minutes earlier the reminder comes. */
-export type NotificationWithAheadTime = "hospital" | "jail" | "rankedWar" | "raceStart";
+export type EventWithNumericAheadTime = "hospital" | "jail" | "rankedWar" | "raceStart";
 
 const notificationTypeSuffixes = { notification: "Notification", alarm: "Alarm", timer: "Timer" } as const;
 
@@ -32,5 +32,5 @@ const notificationTypeSuffixes = { notification: "Notification", alarm: "Alarm",
  * Returns the name of the setting for how early a reminder comes: in seconds, for an alarm in minutes. For travel the
  * setting is a code.
  */
-export const getAheadSettingName = <E extends NotificationWithAheadTime | "travel">(event: E, kind: NotificationType) =>
+export const getAheadSettingName = <E extends EventWithNumericAheadTime | "travel">(event: E, kind: NotificationType) =>
   `${event}${notificationTypeSuffixes[kind]}Ahead` as const;

@@ -19,5 +19,5 @@ export const ownStatusFeature: Feature = {
   },
   onPaused: () => the("OwnStatusController").setFetchingPaused(true),
   onResumed: () => the("OwnStatusController").setFetchingPaused(false),
-  onSignInOrOut: () => the("OwnStatusController").clearStatus(),
+  onSignInOrOut: () => the("OwnStatusController").clearPlayerData(),
 };

@@ -22,7 +22,7 @@ const loadoutItems = Array.from({ length: 9 }, (_, n) => {
   const description = `Activates loadout ${n + 1}`;
   return QuickItem.create({ name, description, isLoadout: true, loadoutNumber: n + 1, loadoutName: name });
 });
-const refillItems = [
+const factionRefillItems = [
   QuickItem.create({
     name: "Faction energy refill",
     description: "Refills energy with faction points",
@@ -45,7 +45,7 @@ export const quickItemListConfigs = {
     extras: loadoutItems,
     types: [...consumableTypes, ...weaponAndArmorTypes, "TEMPORARY"],
   },
-  faction: { key: "kuvo_quickItemsListFaction", extras: refillItems, types: [...consumableTypes, "SPECIAL"] },
+  faction: { key: "kuvo_quickItemsListFaction", extras: factionRefillItems, types: [...consumableTypes, "SPECIAL"] },
 } as const satisfies Record<string, { key: string; extras: readonly QuickItem[]; types: readonly ItemType[] }>;
 
 export type QuickItemOwner = keyof typeof quickItemListConfigs;
@@ -59,7 +59,8 @@ export const isWeaponOrArmor = ({ itemType }: QuickItem): boolean =>
 
 export const canBeEquipped = (item: QuickItem): boolean => isWeaponOrArmor(item) || item.itemType === "TEMPORARY";
 
-export const isRefill = ({ isEnergyPoints, isNervePoints }: QuickItem): boolean => isEnergyPoints || isNervePoints;
+export const isFactionRefill = ({ isEnergyPoints, isNervePoints }: QuickItem): boolean =>
+  isEnergyPoints || isNervePoints;
 
 /** Returns the name that the user gave to a loadout, else the item's name. */
 export const getQuickItemName = (item: QuickItem): string => (item.isLoadout && item.loadoutName) || (item.name ?? "");
@@ -67,12 +68,12 @@ export const getQuickItemName = (item: QuickItem): string => (item.isLoadout && 
 /** Returns a key that identifies the entry. A list never contains two entries with the same key. */
 export function getQuickItemKey(item: QuickItem): string {
   if (item.isLoadout) return `loadout ${item.loadoutNumber}`;
-  if (isRefill(item)) return item.isEnergyPoints ? "energy" : "nerve";
+  if (isFactionRefill(item)) return item.isEnergyPoints ? "energy" : "nerve";
   return isWeaponOrArmor(item) ? `${item.number} ${item.instanceId ?? ""}` : `${item.number}`;
 }
 
 /** Converts an item of the game to a quick item. Returns undefined if the list doesn't accept such items. */
-export function toQuickItem(owner: QuickItemOwner, id: string, item: Item | undefined): QuickItem | undefined {
+export function toQuickItemIfAllowed(owner: QuickItemOwner, id: string, item: Item | undefined): QuickItem | undefined {
   const types: readonly ItemType[] = quickItemListConfigs[owner].types;
   if (!item?.name || !item.type) return undefined;
   if (!types.includes(item.type) && !extraUsableItemNames.includes(item.name.toLowerCase())) return undefined;
@@ -88,5 +89,5 @@ export function toQuickItem(owner: QuickItemOwner, id: string, item: Item | unde
 /** Returns all items of the game that the list accepts, sorted by name. */
 export const listAvailableQuickItems = (owner: QuickItemOwner, items: ItemsById): QuickItem[] =>
   [...items]
-    .flatMap(([id, item]) => toQuickItem(owner, id, item) ?? [])
+    .flatMap(([id, item]) => toQuickItemIfAllowed(owner, id, item) ?? [])
     .sort((one, other) => (one.name! < other.name! ? -1 : 1));

@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { registerAndInit } from "../../config/registry.ts";
+import { registerAndInitInstance } from "../../config/registry.ts";
 import { Item } from "../../models/items/items_model.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
-import { onLog } from "../../utils/log.ts";
+import { redirectLogTo } from "../../utils/log.ts";
 import { ApiError } from "../api/api_error.ts";
 import type { ItemCatalogue, ItemsById } from "../items/item_catalogue.ts";
 import { listAvailableQuickItems, quickItemListConfigs } from "./quick_item_lists.ts";
@@ -23,10 +23,10 @@ let platform: TestPlatform;
 let stopLog: () => void;
 let catalogueResult: ItemsById | ApiError;
 beforeEach(async () => {
-  stopLog = onLog(() => undefined);
+  stopLog = redirectLogTo(() => undefined);
   platform = await createTestPlatform();
   catalogueResult = catalogue;
-  registerAndInit("ItemCatalogue", { getItems: async () => catalogueResult } as ItemCatalogue);
+  registerAndInitInstance("ItemCatalogue", { getItems: async () => catalogueResult } as ItemCatalogue);
 });
 afterEach(async () => {
   await platform.end();

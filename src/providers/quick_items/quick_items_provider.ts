@@ -2,17 +2,17 @@ import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { provideOnImport, the } from "../../config/registry.ts";
 import { QuickItem } from "../../models/items/quick_item.ts";
 import { getRawAccessors } from "../../services/prefs.ts";
-import { readEntries } from "../../services/stored_list.ts";
+import { readEntriesSavingUnreadable } from "../../services/stored_list.ts";
 import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiError } from "../api/api_error.ts";
 import {
   getQuickItemKey,
-  isRefill,
+  isFactionRefill,
   isWeaponOrArmor,
   type QuickItemOwner,
   quickItemListConfigs,
-  toQuickItem,
+  toQuickItemIfAllowed,
 } from "./quick_item_lists.ts";
 
 /** Details of an item that the user picked on the game's items page. */
@@ -33,14 +33,14 @@ export interface PickedItem {
 }
 
 /** Name of a former quick item, which separate refills for energy and nerve have replaced. */
-const formerRefillItemName = "Faction points refill";
+const obsoleteRefillItemName = "Faction points refill";
 
 function parseQuickItem(text: string): QuickItem | undefined {
   const item = QuickItem.fromJson(readJsonObject(text));
   const { number, loadoutNumber } = item;
   const isValidItem = item.isLoadout
     ? loadoutNumber && loadoutNumber > 0 && loadoutNumber < 10
-    : isRefill(item) || number;
+    : isFactionRefill(item) || number;
   return isValidItem ? { ...item, active: true, visible: true } : undefined;
 }
 
@@ -90,7 +90,7 @@ export class QuickItemsProvider {
     const items = await the("ItemCatalogue").getItems();
     if (items instanceof ApiError) return items;
     const id = String(pickedItem.itemId);
-    const catalogueItem = toQuickItem(this.owner, id, items.get(id));
+    const catalogueItem = toQuickItemIfAllowed(this.owner, id, items.get(id));
     if (!catalogueItem) return "missing";
 
     const { instanceId, armoryId, quantity, damage, accuracy, defense } = pickedItem;
@@ -131,9 +131,13 @@ export class QuickItemsProvider {
 
   private async _loadItems() {
     const storedTexts = await getRawAccessors(quickItemListConfigs[this.owner].key).read();
-    const items = await readEntries(`quick_items_${this.owner}_unreadable`, storedTexts, parseQuickItem);
+    const items = await readEntriesSavingUnreadable(
+      `quick_items_${this.owner}_unreadable`,
+      storedTexts,
+      parseQuickItem,
+    );
     const itemsByKey = new Map(
-      items.filter(({ name }) => name !== formerRefillItemName).map((item) => [getQuickItemKey(item), item]),
+      items.filter(({ name }) => name !== obsoleteRefillItemName).map((item) => [getQuickItemKey(item), item]),
     );
     runInAction(() => {
       this.quickItems = [...itemsByKey.values()];

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { clearRegistry, registerAndInit } from "../../config/registry.ts";
+import { clearRegistry, registerAndInitInstance } from "../../config/registry.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { pauseForSeconds } from "../../utils/pause.ts";
 import { ApiCallerController } from "../api/api_caller_controller.ts";
@@ -35,10 +35,10 @@ test("refreshes one player a second, and repeats a refused request after a pause
   );
   await waitForPromises();
   await passSeconds(2);
-  expect(run).toMatchObject({ isWaitingForRequestLimit: true, updatedCount: 1, doneCount: 1 });
+  expect(run).toMatchObject({ isHoldingBackRequests: true, updatedCount: 1, doneCount: 1 });
   await passSeconds(20);
   expect(requestLog).toEqual(["1 at 0", "2 at 1", "2 at 6", "2 at 16", "3 at 18"]);
-  expect(run).toMatchObject({ updatedCount: 3, failedCount: 0, isWaitingForRequestLimit: false });
+  expect(run).toMatchObject({ updatedCount: 3, failedCount: 0, isHoldingBackRequests: false });
 });
 
 test("refreshes several players at once until one fails, and repeats that one at the end", async () => {
@@ -97,8 +97,8 @@ test("shares one request between a card's refresh and the list's", async () => {
 });
 
 test("leaves part of the request limit to the page in front", async () => {
-  registerAndInit("UserController", { apiKey: "" } as never);
-  const apiCaller = registerAndInit("ApiCallerController", new ApiCallerController());
+  registerAndInitInstance("UserController", { apiKey: "" } as never);
+  const apiCaller = registerAndInitInstance("ApiCallerController", new ApiCallerController());
   const requestTimes: number[] = [];
   const fetchPlayer = async () => {
     requestTimes.push(clock.epochSeconds());
@@ -112,12 +112,12 @@ test("leaves part of the request limit to the page in front", async () => {
   );
   await waitForPromises();
   await passSeconds(30);
-  expect(run).toMatchObject({ doneCount: 75, isWaitingForRequestLimit: true, isPausedByRefusal: false });
+  expect(run).toMatchObject({ doneCount: 75, isHoldingBackRequests: true, isPausedByRequestLimit: false });
   expect(apiCaller.getMinSecondsForBulkCalls(75)).toBe(30);
   // Simulates requests by other pages of the app, which the user opens during the refresh.
   for (let n = 0; n < 20; n++) await fetchPlayer();
   await passSeconds(300);
-  expect(run).toMatchObject({ updatedCount: 150, failedCount: 0, isWaitingForRequestLimit: false });
+  expect(run).toMatchObject({ updatedCount: 150, failedCount: 0, isHoldingBackRequests: false });
   const maxRequestsPerMinute = Math.max(
     ...requestTimes.map((end) => requestTimes.filter((at) => at <= end && at > end - 60).length),
   );

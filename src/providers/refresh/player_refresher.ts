@@ -39,9 +39,9 @@ const maxTriesPerPlayer = 5;
 /** Minimum time between requests of a run that was slowed down after an error. */
 export const slowIntervalMs = 1_200;
 /** How long a player's card shows the result of a refresh. */
-const statusDisplayMs = { done: 5_000, failed: 15_000 };
+const displayMsByStatus = { done: 5_000, failed: 15_000 };
 /** How long a player's card shows that the player was updated by a request for a whole group. */
-const groupUpdateDisplayMs = 2_000;
+const batchRequestStatusDisplayMs = 2_000;
 
 /** Progress of a refresh of many players, which the user can stop. */
 export class RefreshRun {
@@ -50,7 +50,7 @@ export class RefreshRun {
   failedCount = 0;
   isStopped = false;
   /** Whether requests are sent one at a time and with pauses, because one has failed. */
-  isSlowedDown = false;
+  isSlowedDownAfterFailure = false;
   /** An API error that every other request would get too, e.g. for an invalid key. No more requests are sent then. */
   fatalError: ApiError | null = null;
   /** The most recent error of a single player. */
@@ -59,13 +59,13 @@ export class RefreshRun {
   whenFinished: Promise<void> = Promise.resolve();
   private readonly _requestGate: RequestGate;
   private readonly _options: RefreshOptions;
-  private readonly _stopSignal = Promise.withResolvers<void>();
+  private readonly _stopDeferred = Promise.withResolvers<void>();
 
   constructor(totalCount: number, options: RefreshOptions, gate: RequestGate) {
     this.totalCount = totalCount;
     this._options = options;
     this._requestGate = gate;
-    makeAutoObservable<this, "_requestGate" | "_options" | "_stopSignal">(
+    makeAutoObservable<this, "_requestGate" | "_options" | "_stopDeferred">(
       this,
       {
         totalCount: false,
@@ -74,7 +74,7 @@ export class RefreshRun {
         lastError: false,
         _requestGate: false,
         _options: false,
-        _stopSignal: false,
+        _stopDeferred: false,
       },
       { autoBind: true },
     );
@@ -84,18 +84,18 @@ export class RefreshRun {
     return this.updatedCount + this.failedCount;
   }
   /** Whether the run pauses because the game has refused a request as too many. */
-  get isPausedByRefusal() {
+  get isPausedByRequestLimit() {
     return this._requestGate.isBlocked && !this.isStopped;
   }
   /** Whether the run pauses, either for the game's request limit or to leave requests to the page in front. */
-  get isWaitingForRequestLimit() {
+  get isHoldingBackRequests() {
     return (this._requestGate.isBlocked || this._requestGate.isYieldingToVisiblePage) && !this.isStopped;
   }
   get allowsDuplicateRequests() {
     return this._options.allowsDuplicateRequests === true;
   }
   get maxParallel() {
-    return this.isSlowedDown ? 1 : (this._options.maxParallel ?? 1);
+    return this.isSlowedDownAfterFailure ? 1 : (this._options.maxParallel ?? 1);
   }
   /** Whether the run sends no more requests. */
   get isAborted() {
@@ -104,19 +104,19 @@ export class RefreshRun {
   get intervalMs() {
     const { intervalMs = 0 } = this._options;
     if (this.isAborted) return 0;
-    return this.isSlowedDown ? Math.max(slowIntervalMs, intervalMs) : intervalMs;
+    return this.isSlowedDownAfterFailure ? Math.max(slowIntervalMs, intervalMs) : intervalMs;
   }
   get whenStopped(): Promise<void> {
-    return this._stopSignal.promise;
+    return this._stopDeferred.promise;
   }
 
   /** Stops the run. Responses to requests that were already sent are still saved. */
   stop() {
     this.isStopped = true;
-    this._stopSignal.resolve();
+    this._stopDeferred.resolve();
   }
   slowDown() {
-    this.isSlowedDown = true;
+    this.isSlowedDownAfterFailure = true;
   }
   recordErrorIfFatal(error: ApiError | null) {
     if (error?.affectsAllRequests) this.fatalError = error;
@@ -162,7 +162,7 @@ export class PlayerRefresher {
   /** Marks players as updated for a moment, after a single request has fetched them together. */
   markPlayersUpdated(playerIds: readonly number[]) {
     const idlePlayerIds = playerIds.filter((playerId) => this.getStatus(playerId) !== "running");
-    this._setStatus(idlePlayerIds, "done", groupUpdateDisplayMs);
+    this._setStatus(idlePlayerIds, "done", batchRequestStatusDisplayMs);
   }
 
   private async _refreshPlayers(
@@ -243,7 +243,7 @@ export class PlayerRefresher {
   private _setStatus(
     playerIds: readonly number[],
     state: RefreshStatus | undefined,
-    ms = state && statusDisplayMs[state as "done"],
+    ms = state && displayMsByStatus[state as "done"],
   ) {
     const newStatus = state && { state };
     runInAction(() => {

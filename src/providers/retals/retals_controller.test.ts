@@ -1,13 +1,13 @@
 import { runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { registerAndInit, the } from "../../config/registry.ts";
+import { registerAndInitInstance, the } from "../../config/registry.ts";
 import { AttackModel } from "../../models/chaining/attack_model.ts";
 import { FactionAttacksModel } from "../../models/faction/faction_attacks_model.ts";
 import { OtherProfileAdapter } from "../../models/profile/other_profile_kuvo.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
-import { onLog } from "../../utils/log.ts";
+import { redirectLogTo } from "../../utils/log.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../api/api_calls_v2.ts";
 import { ApiError } from "../api/api_error.ts";
@@ -67,11 +67,11 @@ const signIn = (apiKey: string) =>
 const getFactionAttacks = vi.spyOn(ApiCallsV1, "getFactionAttacks");
 const getProfile = vi.spyOn(ApiCallsV2, "getOtherUserProfile_v2");
 beforeEach(async () => {
-  stopLog = onLog(() => undefined);
+  stopLog = redirectLogTo(() => undefined);
   platform = await createTestPlatform();
   clock.stopAt(now * 1000);
-  registerAndInit("SettingsProvider", new SettingsProvider());
-  registerAndInit("UserController", new UserController());
+  registerAndInitInstance("SettingsProvider", new SettingsProvider());
+  registerAndInitInstance("UserController", new UserController());
   signIn("first");
   retals = new RetalsController();
   getFactionAttacks.mockReset().mockResolvedValue(createAttacks("7 > 1, 1"));

@@ -1,6 +1,6 @@
 import { makeAutoObservable, observableRef, reaction, runInAction } from "mobx";
 import { find, the } from "../../config/registry.ts";
-import type { FightResults } from "../../models/chaining/fight_results.ts";
+import type { FightsSummary } from "../../models/chaining/fight_results.ts";
 import type { OtherProfileKuvo } from "../../models/profile/other_profile_kuvo.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -24,7 +24,7 @@ interface RetalDetails {
   profile: OtherProfileKuvo;
   profileSummary: ProfileSummary;
   /** Null if the user's own attacks couldn't be fetched. */
-  fightSummary: FightResults | null;
+  fightSummary: FightsSummary | null;
 }
 
 export interface Retal extends OpenRetal {
@@ -107,7 +107,7 @@ export class RetalsController {
    * the old list stays.
    */
   updateRetals(): Promise<boolean> {
-    this._runningUpdate ??= this._fetchAndStoreRetals().finally(() =>
+    this._runningUpdate ??= this._fetchAndSetRetals().finally(() =>
       runInAction(() => {
         this._runningUpdate = null;
       }),
@@ -115,12 +115,12 @@ export class RetalsController {
     return this._runningUpdate;
   }
 
-  private async _fetchAndStoreRetals(): Promise<boolean> {
+  private async _fetchAndSetRetals(): Promise<boolean> {
     const { apiKey, factionId } = the("UserController");
     const response = await ApiCallsV1.getFactionAttacks();
     // Discards the response and fetches again if the user has changed during the request.
     if (apiKey !== the("UserController").apiKey || factionId !== the("UserController").factionId)
-      return this._fetchAndStoreRetals();
+      return this._fetchAndSetRetals();
     runInAction(() => {
       this._lastFetchAt = clock.now();
       this.lastError = response instanceof ApiError ? response : null;

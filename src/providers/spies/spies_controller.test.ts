@@ -2,10 +2,10 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { type RunningSandbox, startSandbox } from "../../../sandbox/main.ts";
 import { registerFeatures } from "../../config/features.ts";
-import { registerAndInit } from "../../config/registry.ts";
+import { registerAndInitInstance } from "../../config/registry.ts";
 import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import { clock } from "../../utils/clock.ts";
-import { onLog } from "../../utils/log.ts";
+import { redirectLogTo } from "../../utils/log.ts";
 import { SettingsProvider } from "../settings_provider.ts";
 import { UserController } from "../user_controller.ts";
 import { spiesFeature as feature } from "./register.ts";
@@ -21,13 +21,13 @@ let stopLog: () => void;
 
 beforeEach(async () => {
   loggedTexts = [];
-  stopLog = onLog(({ text }) => loggedTexts.push(text));
+  stopLog = redirectLogTo(({ text }) => loggedTexts.push(text));
   platform = await createTestPlatform();
   game = await startSandbox({ stateFolder: platform.folder });
   await platform.end();
   platform = await createTestPlatform({ localGame: game });
-  settings = registerAndInit("SettingsProvider", new SettingsProvider());
-  user = registerAndInit("UserController", new UserController());
+  settings = registerAndInitInstance("SettingsProvider", new SettingsProvider());
+  user = registerAndInitInstance("UserController", new UserController());
   user.apiKey = game.key;
   spies = new SpiesController();
   await spies.whenLoaded;
@@ -96,9 +96,9 @@ test("ignores a cancelled fetch, and uses the result of the next one", async () 
   spies.cancelRequests();
   const secondFetch = spies.refreshSpyList();
   responders[0]!(createOvikResponse({ target_name: "Late" }));
-  expect([await firstFetch, spies.runningRequest === null, getSpyNames()]).toEqual([false, false, []]);
+  expect([await firstFetch, spies.runningRequestInfo === null, getSpyNames()]).toEqual([false, false, []]);
   responders[1]!(createOvikResponse({ target_name: "Otter" }));
-  expect([await secondFetch, spies.runningRequest, getSpyNames()]).toEqual([true, null, ["Otter"]]);
+  expect([await secondFetch, spies.runningRequestInfo, getSpyNames()]).toEqual([true, null, ["Otter"]]);
 });
 
 test.each([
@@ -142,7 +142,7 @@ test.each([
 });
 
 test("keeps the spies when the same player signs in again, and deletes them for another player", async () => {
-  registerAndInit("SpiesController", spies);
+  registerAndInitInstance("SpiesController", spies);
   registerFeatures([feature]);
   const signInAs = (playerId: number) =>
     user.setUserDetails({ ...OwnProfileBasic.createEmpty(), playerId, userApiKey: game.key, userApiKeyValid: true });

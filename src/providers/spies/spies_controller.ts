@@ -31,13 +31,13 @@ export const isOlderThanMonth = (seconds: number | null): boolean =>
 export class SpiesController {
   listsBySource: Record<SpiesSource, SpyList> = { ovik: new SpyList(), zendraStats: new SpyList() };
   /** Site and id of the running request for spies, or null. The request continues when its dialog is closed. */
-  runningRequest: { source: SpiesSource; id: string } | null = null;
+  runningRequestInfo: { source: SpiesSource; id: string } | null = null;
   private _loadPromise: Promise<void> | undefined;
 
   constructor() {
     makeAutoObservable<this, "_loadPromise">(
       this,
-      { listsBySource: observableRef, runningRequest: observableRef, whenLoaded: false, _loadPromise: false },
+      { listsBySource: observableRef, runningRequestInfo: observableRef, whenLoaded: false, _loadPromise: false },
       { autoBind: true },
     );
   }
@@ -81,7 +81,7 @@ export class SpiesController {
     const { name, service, getRequestPath, parseReply, saveFetchedAt } = spiesSites[source];
     const newFetch = { source, id: crypto.randomUUID() };
     this.cancelRequests();
-    this.runningRequest = newFetch;
+    this.runningRequestInfo = newFetch;
     try {
       const requestPath = getRequestPath();
       const reply = await requestService(service, requestPath, { timeoutMs: requestTimeoutMs, id: newFetch.id });
@@ -89,7 +89,7 @@ export class SpiesController {
       await this.whenLoaded;
       if (reply.status !== 200) throw new Error(`status ${reply.status}`);
       // Discards the response if the fetch was cancelled or another player has signed in.
-      if (this.runningRequest !== newFetch || getRequestPath() !== requestPath) return false;
+      if (this.runningRequestInfo !== newFetch || getRequestPath() !== requestPath) return false;
       const { spies, saveSpies } = parseReply(reply.text);
       const list = new SpyList(spies, clock.now());
       this._setSpyList(source, list);
@@ -97,19 +97,19 @@ export class SpiesController {
       unawaited(saveFetchedAt(list.fetchedAt), "spies");
       return true;
     } catch (error) {
-      if (this.runningRequest === newFetch) log(`Error fetching ${name} spies: ${errorText(error)}`);
+      if (this.runningRequestInfo === newFetch) log(`Error fetching ${name} spies: ${errorText(error)}`);
       return false;
     } finally {
       runInAction(() => {
-        if (this.runningRequest === newFetch) this.runningRequest = null;
+        if (this.runningRequestInfo === newFetch) this.runningRequestInfo = null;
       });
     }
   }
 
   /** Cancels the running fetch and closes its connection. */
   cancelRequests() {
-    if (this.runningRequest) unawaited(platform().http.cancel(this.runningRequest.id), "cancel spies");
-    this.runningRequest = null;
+    if (this.runningRequestInfo) unawaited(platform().http.cancel(this.runningRequestInfo.id), "cancel spies");
+    this.runningRequestInfo = null;
   }
 
   /** Deletes the spies of both sites, also from the store. */

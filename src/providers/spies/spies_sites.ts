@@ -2,7 +2,7 @@ import { the } from "../../config/registry.ts";
 import type { SpiesSource } from "../../models/spies_source.ts";
 import type { OutsideServiceName } from "../../platform/service_names.ts";
 import { prefs } from "../../services/prefs.ts";
-import { readEntries, saveUnreadableText } from "../../services/stored_list.ts";
+import { readEntriesSavingUnreadable, saveUnreadableText } from "../../services/stored_list.ts";
 import {
   JsonError,
   type JsonObject,
@@ -76,7 +76,7 @@ const ovikSite: SpiesSite = {
   },
   loadSpies: async () =>
     (
-      await readEntries(unreadableSpiesFileName, await prefs.getOvikSpies(), (entry) =>
+      await readEntriesSavingUnreadable(unreadableSpiesFileName, await prefs.getOvikSpies(), (entry) =>
         OvikSpyModel.fromJson(readJsonObject(entry)),
       )
     ).map(fromOvikSpy),
@@ -110,7 +110,9 @@ const zendraStatsSite: SpiesSite = {
     if (text === "") return [];
     try {
       const spies = listOrUndefined(readJsonObject(text).get("spies") ?? []) ?? [];
-      return (await readEntries(unreadableSpiesFileName, spies, SpyElement.readValue)).map(fromZendraStatsSpy);
+      return (await readEntriesSavingUnreadable(unreadableSpiesFileName, spies, SpyElement.readValue)).map(
+        fromZendraStatsSpy,
+      );
     } catch {
       await saveUnreadableText(unreadableSpiesFileName, text);
       return [];

@@ -27,9 +27,9 @@ export interface Spy extends Readonly<Record<BattleStatName | "total", SpiedValu
 
 const createSpiedValue = (value: number | null, at: number | null): SpiedValue => ({ value: value ?? -1, seenAt: at });
 /** Returns a player's name; empty for the placeholder "Player", which some spies have instead of a name. */
-const removePlaceholderName = (name: string | null) => (name === null || name === "Player" ? "" : name);
+const getPlayerNameOrEmptyText = (name: string | null) => (name === null || name === "Player" ? "" : name);
 /** Returns a player's id; empty if it is missing or invalid. */
-const toValidPlayerId = (id: string | null) => (id !== null && isPlayerId(id) ? id : "");
+const getPlayerIdOrEmptyText = (id: string | null) => (id !== null && isPlayerId(id) ? id : "");
 
 /** A spy in the format of the Ovik site, in which it is also stored. */
 export const OvikSpyModel = record({
@@ -53,8 +53,8 @@ export type OvikSpyModel = RecordOf<typeof OvikSpyModel>;
 
 export const fromOvikSpy = (model: OvikSpyModel): Spy => ({
   source: "ovik",
-  playerId: toValidPlayerId(model.targetId),
-  playerName: removePlaceholderName(model.targetName),
+  playerId: getPlayerIdOrEmptyText(model.targetId),
+  playerName: getPlayerNameOrEmptyText(model.targetName),
   factionName: model.targetFactionName ?? "",
   strength: createSpiedValue(model.strength, model.strengthTimestamp),
   speed: createSpiedValue(model.speed, model.speedTimestamp),
@@ -65,18 +65,18 @@ export const fromOvikSpy = (model: OvikSpyModel): Spy => ({
 });
 
 /** Reads 0 as -1, because the Zendra Stats site sends 0 for unknown values. */
-const intWithZeroAsUnknownType: ValueType<number> = {
+const intWithZeroAsMinusOneType: ValueType<number> = {
   ...int,
   readValue: (value) => (value === 0 ? -1 : int.readValue(value)),
 };
 
 /** A spy in the format of the Zendra Stats site, in which it is also stored. All values were seen at the same time. */
 export const SpyElement = record({
-  strength: nullable(intWithZeroAsUnknownType),
-  speed: nullable(intWithZeroAsUnknownType),
-  defense: nullable(intWithZeroAsUnknownType),
-  dexterity: nullable(intWithZeroAsUnknownType),
-  total: nullable(intWithZeroAsUnknownType),
+  strength: nullable(intWithZeroAsMinusOneType),
+  speed: nullable(intWithZeroAsMinusOneType),
+  defense: nullable(intWithZeroAsMinusOneType),
+  dexterity: nullable(intWithZeroAsMinusOneType),
+  total: nullable(intWithZeroAsMinusOneType),
   timestamp: nullable(int),
   player_name: nullable(text),
   player_id: nullable(text),
@@ -87,8 +87,8 @@ export type SpyElement = RecordOf<typeof SpyElement>;
 
 export const fromZendraStatsSpy = (model: SpyElement): Spy => ({
   source: "zendraStats",
-  playerId: toValidPlayerId(model.playerId),
-  playerName: removePlaceholderName(model.playerName),
+  playerId: getPlayerIdOrEmptyText(model.playerId),
+  playerName: getPlayerNameOrEmptyText(model.playerName),
   factionName: model.playerFaction ?? "",
   strength: createSpiedValue(model.strength, model.timestamp),
   speed: createSpiedValue(model.speed, model.timestamp),

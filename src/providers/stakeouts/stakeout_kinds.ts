@@ -14,10 +14,10 @@ export interface StakeoutKind {
   lastStateField: StakeoutFieldEndingWith<"Last">;
   isConditionMet(profile: BasicProfileModel, stakeout: Stakeout): boolean;
   /** Returns the text of the alert, to follow the player's name. */
-  getAlertText(stakeout: Stakeout): string;
+  getAlertTextAfterName(stakeout: Stakeout): string;
 }
 
-function getOfflineHours({ lastAction: { status, timestamp } }: BasicProfileModel): number {
+function getHoursOfflineOrZero({ lastAction: { status, timestamp } }: BasicProfileModel): number {
   return status === "Offline" && timestamp !== null ? Math.floor((clock.epochSeconds() - timestamp) / 3600) : 0;
 }
 
@@ -28,35 +28,35 @@ export const stakeoutKinds: readonly StakeoutKind[] = [
     enabledField: "okayEnabled",
     lastStateField: "okayLast",
     isConditionMet: ({ status }) => status.state === "Okay",
-    getAlertText: () => "is now OK!",
+    getAlertTextAfterName: () => "is now OK!",
   },
   {
     name: "hospital",
     enabledField: "hospitalEnabled",
     lastStateField: "hospitalLast",
     isConditionMet: ({ status }) => status.state === "Hospital",
-    getAlertText: () => "has been hospitalized!",
+    getAlertTextAfterName: () => "has been hospitalized!",
   },
   {
     name: "revivable",
     enabledField: "revivableEnabled",
     lastStateField: "revivableLast",
     isConditionMet: ({ revivable }) => revivable === 1,
-    getAlertText: () => "is now revivable!",
+    getAlertTextAfterName: () => "is now revivable!",
   },
   {
     name: "landed",
     enabledField: "landedEnabled",
     lastStateField: "landedLast",
     isConditionMet: ({ status }) => status.state !== "Traveling",
-    getAlertText: () => "has landed!",
+    getAlertTextAfterName: () => "has landed!",
   },
   {
     name: "online",
     enabledField: "onlineEnabled",
     lastStateField: "onlineLast",
     isConditionMet: ({ lastAction }) => lastAction.status === "Online",
-    getAlertText: () => "is online!",
+    getAlertTextAfterName: () => "is online!",
   },
   {
     name: "life",
@@ -64,14 +64,14 @@ export const stakeoutKinds: readonly StakeoutKind[] = [
     lastStateField: "lifeBelowPercentageLast",
     isConditionMet: ({ life: { current, maximum } }, { lifePercentageLimit }) =>
       current !== null && maximum !== null && current * 100 < lifePercentageLimit * maximum,
-    getAlertText: ({ lifePercentageLimit }) => `life is below ${lifePercentageLimit}%!`,
+    getAlertTextAfterName: ({ lifePercentageLimit }) => `life is below ${lifePercentageLimit}%!`,
   },
   {
     name: "offline",
     enabledField: "offlineTimeEnabled",
     lastStateField: "offlineTimeLast",
-    isConditionMet: (profile, { offlineTimeLimit }) => getOfflineHours(profile) > offlineTimeLimit,
-    getAlertText: ({ offlineTimeLimit }) => `offline for longer than ${offlineTimeLimit} hours!`,
+    isConditionMet: (profile, { offlineTimeLimit }) => getHoursOfflineOrZero(profile) > offlineTimeLimit,
+    getAlertTextAfterName: ({ offlineTimeLimit }) => `offline for longer than ${offlineTimeLimit} hours!`,
   },
 ];
 

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { registerAndInit, the } from "../../config/registry.ts";
+import { registerAndInitInstance, the } from "../../config/registry.ts";
 import { BasicProfileModel } from "../../models/profile/basic_profile_model.ts";
 import { Life } from "../../models/profile/shared_blocks.ts";
 import { Stakeout } from "../../models/stakeouts/stakeout.ts";
@@ -61,9 +61,9 @@ afterEach(async () => {
 async function startController(...texts: string[]) {
   await prefs.setStakeouts(texts);
   const showAlert = vi.fn<ConstructorParameters<typeof StakeoutsController>[0]>((stakeout, news) => {
-    shownAlerts.push(news.map((kind) => `${stakeout.name} ${kind.getAlertText(stakeout)}`).join(" "));
+    shownAlerts.push(news.map((kind) => `${stakeout.name} ${kind.getAlertTextAfterName(stakeout)}`).join(" "));
   });
-  const stakeouts = registerAndInit("StakeoutsController", new StakeoutsController(showAlert));
+  const stakeouts = registerAndInitInstance("StakeoutsController", new StakeoutsController(showAlert));
   await Promise.all([stakeouts.stakeoutList.whenLoaded, the("SettingsProvider").whenLoaded]);
   stakeouts.startTimer();
   return stakeouts;

@@ -47,14 +47,14 @@ export class StakeoutsController {
     writeRecord: createCachedSerializer(Stakeout),
     loadJsonRecords: prefs.getStakeouts,
     saveJsonRecords: prefs.setStakeouts,
-    createPlayerFetcher: () => this._fetchStakeoutUpdater,
+    createPlayerFetcher: () => this._createStakeoutUpdateFromGame,
     maxPlayersWithoutPacing: 90,
   });
   private readonly _showAlert: ShowStakeoutAlertFunction;
   /** When each player was last checked, in epoch milliseconds, by player id. */
   private readonly _lastCheckTimes = new Map<string, number>();
   /** Number of requests so far. Requests are numbered, so that a late response can't replace newer data. */
-  private _requestCount = 0;
+  private _lastRequestNumber = 0;
   private readonly _playerIdsBeingChecked = new Set<string>();
   /** Players who weren't watched before. Their next fetch only records their state, and triggers no alert. */
   private readonly _newlyWatchedIds = new Set<string>();
@@ -68,14 +68,14 @@ export class StakeoutsController {
       | "_playerIdsBeingChecked"
       | "_newlyWatchedIds"
       | "_stopCheckTimer"
-      | "_requestCount";
+      | "_lastRequestNumber";
     makeAutoObservable<this, PrivateFields>(
       this,
       {
         stakeoutList: false,
         _showAlert: false,
         _lastCheckTimes: false,
-        _requestCount: false,
+        _lastRequestNumber: false,
         _playerIdsBeingChecked: false,
         _newlyWatchedIds: false,
         _stopCheckTimer: false,
@@ -99,7 +99,7 @@ export class StakeoutsController {
   }
 
   addStakeout(playerId: string, options?: AddPlayerOptions): Promise<AddPlayerResult> {
-    return this.stakeoutList.addPlayer(playerId, this._fetchStakeoutUpdater, options);
+    return this.stakeoutList.addPlayer(playerId, this._createStakeoutUpdateFromGame, options);
   }
 
   /**
@@ -140,12 +140,12 @@ export class StakeoutsController {
   /** Silences all alerts for ten minutes. */
   sleepStakeouts() {
     the("SettingsProvider").stakeoutsSleepTime = clock.now() + manualSilenceMs;
-    showSilenceToast("Stakeouts silenced for 10 minutes!");
+    showSilenceChangeToast("Stakeouts silenced for 10 minutes!");
   }
   /** Ends the silence early. */
   disableSleepStakeouts() {
     the("SettingsProvider").stakeoutsSleepTime = 0;
-    showSilenceToast("Stakeouts alerts re-enabled!");
+    showSilenceChangeToast("Stakeouts alerts re-enabled!");
   }
 
   /** Turns one kind of alert on or off for a player. The first kind also fetches the player's present state. */
@@ -210,16 +210,18 @@ export class StakeoutsController {
     }
     const newEvents = findNewEvents(previousStakeout, newStakeout);
     if (newEvents.length === 0) return;
-    log(`[${newEvents.map((kind) => `${newStakeout.name} ${kind.getAlertText(newStakeout)}`).join(", ")}]`);
+    log(`[${newEvents.map((kind) => `${newStakeout.name} ${kind.getAlertTextAfterName(newStakeout)}`).join(", ")}]`);
     this._showAlert(newStakeout, newEvents);
     // Saves the new state, so that another client doesn't show the same alert again.
     unawaited(this.stakeoutList.saveList(), "stakeouts");
   }
 
   /** Fetches a player from the game. Resolves to a function that updates or creates the stakeout, or to an error. */
-  private async _fetchStakeoutUpdater(playerId: number): Promise<CreateFromPreviousRecord<Stakeout> | ApiError> {
+  private async _createStakeoutUpdateFromGame(
+    playerId: number,
+  ): Promise<CreateFromPreviousRecord<Stakeout> | ApiError> {
     const id = String(playerId);
-    const requestNumber = ++this._requestCount;
+    const requestNumber = ++this._lastRequestNumber;
     this._lastCheckTimes.set(id, clock.now());
     const profile = await ApiCallsV1.getOtherProfileBasic(id);
     if (profile instanceof ApiError) return profile;
@@ -239,5 +241,5 @@ export class StakeoutsController {
 }
 
 /** Shows that alerts are silenced or active again, in place of the previous such toast. */
-const showSilenceToast = (text: string) =>
+const showSilenceChangeToast = (text: string) =>
   showToast({ text, color: toastColors.blue, seconds: 2, subject: "silence of stakeouts" });

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { registerAndInit } from "../../config/registry.ts";
+import { registerAndInitInstance } from "../../config/registry.ts";
 import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
 import { UserController } from "../user_controller.ts";
@@ -10,7 +10,7 @@ let platform: TestPlatform;
 beforeEach(async () => {
   platform = await createTestPlatform();
   const userApiKey = "SecretKey1234567";
-  registerAndInit("UserController", new UserController()).setUserDetails({
+  registerAndInitInstance("UserController", new UserController()).setUserDetails({
     ...OwnProfileBasic.createEmpty(),
     userApiKey,
   });

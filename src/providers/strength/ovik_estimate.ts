@@ -29,13 +29,13 @@ export function canFetchOvikEstimates(): boolean {
   return ovikStatsEnabledStatus !== 0 && ovikStatsEnabledStatusRemoteConfig && ovik !== undefined;
 }
 
-const missingDataError = { error: "Error: missing data!" };
+const missingDataErrorResult = { error: "Error: missing data!" };
 
 /**
  * Returns the error that a response of the Ovik site reports, as `{ error: text }`, or undefined if there is none.
  * Removes the API key from the text, because the site may quote the request.
  */
-export function findReplyError(json: JsonObject) {
+export function findErrorResultInReply(json: JsonObject) {
   const error = json.get("error");
   const text = textOrUndefined(error) ?? textOrUndefined(objectOrUndefined(error)?.get("error"));
   return text === undefined ? undefined : { error: redactSecrets(text) };
@@ -60,9 +60,9 @@ export async function fetchOvikEstimate(playerId: number): Promise<OvikEstimate 
   try {
     const json = readJsonObject(responseText);
     if (status === 400 || json.hasValue("error"))
-      return findReplyError(json) ?? (status === 400 ? statusError : missingDataError);
+      return findErrorResultInReply(json) ?? (status === 400 ? statusError : missingDataErrorResult);
     const estimate = json.object(String(playerId), null);
-    return estimate ? OvikEstimate.fromJson(estimate) : missingDataError;
+    return estimate ? OvikEstimate.fromJson(estimate) : missingDataErrorResult;
   } catch (error) {
     log(`Ovik Stats: ${errorText(error)}`);
     return status === 400 ? statusError : { error: "Error decoding OVIK Stats response" };

@@ -37,7 +37,7 @@ export class ProfileCache {
   /** Id of the user for whom the cached data was fetched. */
   private _userId = 0;
 
-  async getProfile(playerId: number): Promise<ProfileWithSummary | ApiError> {
+  async getProfileWithSummary(playerId: number): Promise<ProfileWithSummary | ApiError> {
     const userId = the("UserController").playerId;
     if (userId !== this._userId) {
       this._profileRequests.clear();
@@ -45,9 +45,11 @@ export class ProfileCache {
       this._userId = userId;
     }
     const profileRequest = this._getOrFetchProfile(playerId);
-    const ownStatsRequest = withTimeout(this._getOrFetchOwnStats(), maxOwnPersonalStatsWaitMs, new Error("late")).catch(
-      () => null,
-    );
+    const ownStatsRequest = withTimeout(
+      this._getOrFetchOwnPersonalStats(),
+      maxOwnPersonalStatsWaitMs,
+      new Error("late"),
+    ).catch(() => null);
     const profile = await profileRequest;
     if (profile instanceof ApiError) return profile;
     if (profile.playerId !== playerId) return new ApiError({ errorId: 101 });
@@ -59,7 +61,7 @@ export class ProfileCache {
       if (!isRequestFresh(request, profileCacheMs)) this._profileRequests.delete(id);
     const cachedRequest = this._profileRequests.get(playerId);
     if (cachedRequest) return cachedRequest.response;
-    const response = ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId), hasQueuePriority: true });
+    const response = ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId), isQueuedAtFront: true });
     const newRequest = { sentAt: clock.now(), response };
     this._profileRequests.set(playerId, newRequest);
     unawaited(async () => {
@@ -70,7 +72,7 @@ export class ProfileCache {
     return newRequest.response;
   }
 
-  private _getOrFetchOwnStats(): Promise<OwnPersonalStatsModel | null> {
+  private _getOrFetchOwnPersonalStats(): Promise<OwnPersonalStatsModel | null> {
     if (this._ownPersonalStatsRequest && isRequestFresh(this._ownPersonalStatsRequest, ownPersonalStatsCacheMs))
       return this._ownPersonalStatsRequest.response;
     const request: CachedRequest<OwnPersonalStatsModel | null> = {

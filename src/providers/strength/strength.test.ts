@@ -3,7 +3,7 @@ import { clearRegistry } from "../../config/registry.ts";
 import { registerMock } from "../../testing.ts";
 import type { Spy } from "../spies/spy.ts";
 import { SpyList } from "../spies/spy_list.ts";
-import { getFairFight, getPlayerStrength, type StrengthContext } from "./strength.ts";
+import { getFairFightOrEstimate, getPlayerStrength, type StrengthContext } from "./strength.ts";
 
 afterEach(clearRegistry);
 
@@ -24,8 +24,8 @@ const createSpy = (statValue: number, total: number, days = 1, speed = statValue
 });
 const createContext = (more: Partial<StrengthContext> = {}): StrengthContext => ({
   ownTotalStats: 1_000_000,
-  prefersBattleScores: true,
-  maxSpyAgeMonths: 0,
+  prefersBattleScoresToEstimates: true,
+  spyReplacementAgeMonths: 0,
   nowSeconds: now,
   ...more,
 });
@@ -39,7 +39,7 @@ function provideData(spy?: Spy, estimate?: number) {
 }
 
 const player = { playerId: 7, playerName: "Otter", estimate: "2M - 25M" };
-const oldSpyContext = createContext({ maxSpyAgeMonths: 3 });
+const oldSpyContext = createContext({ spyReplacementAgeMonths: 3 });
 
 test.each([
   ["a spy", createSpy(5e5, 2e6), 9e6, createContext(), "spy 2.0M red"],
@@ -61,11 +61,17 @@ test.each([
     "a spy of 90 days, battle scores not preferred",
     createSpy(5e5, 2e6, 90),
     9e6,
-    createContext({ ...oldSpyContext, prefersBattleScores: false }),
+    createContext({ ...oldSpyContext, prefersBattleScoresToEstimates: false }),
     "spy 2.0M red",
   ],
   ["no spy", undefined, 9e6, createContext(), "battleScore ~9M red"],
-  ["no spy, scores not preferred", undefined, 9e6, createContext({ prefersBattleScores: false }), "estimate 2M - 25M"],
+  [
+    "no spy, scores not preferred",
+    undefined,
+    9e6,
+    createContext({ prefersBattleScoresToEstimates: false }),
+    "estimate 2M - 25M",
+  ],
   ["neither spy nor score", undefined, undefined, createContext(), "estimate 2M - 25M"],
 ] as const)("chooses the source of a player's strength: %s: %s", (_, spy, score, strengthContext, expected) => {
   provideData(spy, score);
@@ -82,11 +88,11 @@ test.each([
 
 test("takes a fight's fairness from the user's own attacks, else from the battle score", () => {
   provideData(undefined, 9e6);
-  const contextWithoutScores = createContext({ prefersBattleScores: false });
+  const contextWithoutScores = createContext({ prefersBattleScoresToEstimates: false });
   expect([
-    getFairFight(7, 1.5, createContext()),
-    getFairFight(7, -1, createContext()),
-    getFairFight(7, -1, contextWithoutScores),
-    getFairFight(8, -1, createContext()),
+    getFairFightOrEstimate(7, 1.5, createContext()),
+    getFairFightOrEstimate(7, -1, createContext()),
+    getFairFightOrEstimate(7, -1, contextWithoutScores),
+    getFairFightOrEstimate(8, -1, createContext()),
   ]).toEqual([1.5, 2.5, -1, -1]);
 });

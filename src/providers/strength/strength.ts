@@ -37,9 +37,9 @@ export interface PlayerStrength {
 export interface StrengthContext {
   ownTotalStats: number;
   /** Whether the user prefers FFScouter's battle scores to the app's own estimates. */
-  prefersBattleScores: boolean;
+  prefersBattleScoresToEstimates: boolean;
   /** A battle score replaces a spy that is at least this many months old; 0 means never. */
-  maxSpyAgeMonths: number;
+  spyReplacementAgeMonths: number;
   nowSeconds: number;
 }
 
@@ -47,8 +47,8 @@ export const getStrengthContext = (): StrengthContext => {
   const { preferFFScouterOverEstimated: prefersScores, ffsOverrideSpyMonths: overrideMonths } = the("SettingsProvider");
   return {
     ownTotalStats: UserHelper.totalStats,
-    prefersBattleScores: prefersScores,
-    maxSpyAgeMonths: overrideMonths,
+    prefersBattleScoresToEstimates: prefersScores,
+    spyReplacementAgeMonths: overrideMonths,
     nowSeconds: clock.epochSeconds(),
   };
 };
@@ -93,11 +93,13 @@ export function getPlayerStrength(
   { playerId, playerName, estimate = "" }: PlayerWithEstimate,
   context: StrengthContext = getStrengthContext(),
 ): PlayerStrength {
-  const battleScore = context.prefersBattleScores ? find("FFScouterCacheController")?.get(playerId) : undefined;
+  const battleScore = context.prefersBattleScoresToEstimates
+    ? find("FFScouterCacheController")?.get(playerId)
+    : undefined;
   const spy = find("SpiesController")?.findSpy(String(playerId), playerName ?? undefined);
   const spiedTotal = spy ? getSpiedTotal(spy) : 0;
   const spyAgeMonths = spy?.updatedAt ? Math.trunc((context.nowSeconds - spy.updatedAt) / monthSeconds) : 0;
-  const isOutdated = context.maxSpyAgeMonths > 0 && spyAgeMonths >= context.maxSpyAgeMonths;
+  const isOutdated = context.spyReplacementAgeMonths > 0 && spyAgeMonths >= context.spyReplacementAgeMonths;
 
   if (spy && spiedTotal > 0 && !(battleScore && isOutdated)) {
     const isPartial = battleStatNames.some((stat) => spy[stat].value === -1);
@@ -140,11 +142,11 @@ export const maxFairFight = 3;
  * Returns the fair fight bonus for attacking a player: the one from the user's last attacks (`fairFightOfAttacks`), or
  * else FFScouter's estimate if the user prefers that. -1 means unknown.
  */
-export function getFairFight(
+export function getFairFightOrEstimate(
   playerId: number,
   fairFightOfAttacks: number,
-  { prefersBattleScores } = getStrengthContext(),
+  { prefersBattleScoresToEstimates } = getStrengthContext(),
 ): number {
-  if (fairFightOfAttacks !== -1 || !prefersBattleScores) return fairFightOfAttacks;
+  if (fairFightOfAttacks !== -1 || !prefersBattleScoresToEstimates) return fairFightOfAttacks;
   return find("FFScouterCacheController")?.get(playerId)?.fairFight ?? -1;
 }

@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { clearRegistry, registerAndInit } from "../../config/registry.ts";
+import { clearRegistry, registerAndInitInstance } from "../../config/registry.ts";
 import type { PersonalStats } from "../../models/profile/other_profile_kuvo.ts";
 import { OwnPersonalStatsModel } from "../../models/profile/own_personal_stats_model.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
-import { compareTraining, getOwnUsedItemCounts, getUsedItemCounts } from "./training.ts";
+import { compareTraining, getOwnCountsForComparison, getUsedItemCounts } from "./training.ts";
 
-beforeEach(() => void registerAndInit("UserController", { basic: { awards: 40 } } as never));
+beforeEach(() => void registerAndInitInstance("UserController", { basic: { awards: 40 } } as never));
 afterEach(clearRegistry);
 
 const ownStats = OwnPersonalStatsModel.fromJson(
@@ -14,7 +14,7 @@ const ownStats = OwnPersonalStatsModel.fromJson(
 const compareTrainingWithOwn = (more: Partial<PersonalStats>) => {
   const noUses = { xanax: 0, ecstasy: 0, lsd: 0, statEnhancers: 0, energyDrinks: 0, energyRefills: 0 };
   const personalStats = { ...noUses, networth: 0, criminalOffenses: 0, ...more };
-  return compareTraining(getUsedItemCounts({ awards: 41, personalStats })!, getOwnUsedItemCounts(ownStats));
+  return compareTraining(getUsedItemCounts({ awards: 41, personalStats })!, getOwnCountsForComparison(ownStats));
 };
 
 test("ignores small differences in common drugs, but not in rare items", () => {

@@ -51,7 +51,7 @@ export function getUsedItemCounts({
 }
 
 /** Returns the user's counts. `ecstasy` and `lsd` are 0, because only the other player's matter. */
-export const getOwnUsedItemCounts = ({ personalstats: ownStats }: OwnPersonalStatsModel): UsedItemCounts => ({
+export const getOwnCountsForComparison = ({ personalstats: ownStats }: OwnPersonalStatsModel): UsedItemCounts => ({
   xanax: ownStats?.xantaken ?? 0,
   refills: ownStats?.refills ?? 0,
   statEnhancers: ownStats?.statenhancersused ?? 0,
@@ -102,6 +102,6 @@ export function summarizeProfile(profile: OtherProfileKuvo, ownStats: OwnPersona
     factionName: HtmlParser.fix(profile.factionName ?? ""),
     lastAction: profile.lastActionRelative ?? "",
     estimate: estimateStats(profile),
-    training: ownStats && otherUses && compareTraining(otherUses, getOwnUsedItemCounts(ownStats)),
+    training: ownStats && otherUses && compareTraining(otherUses, getOwnCountsForComparison(ownStats)),
   };
 }

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { registerAndInit, the } from "../../config/registry.ts";
+import { registerAndInitInstance, the } from "../../config/registry.ts";
 import { AttackModel } from "../../models/chaining/attack_model.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
@@ -71,7 +71,7 @@ let platform: TestPlatform;
 const getAttacks = vi.spyOn(ApiCallsV1, "getAttacks");
 beforeEach(async () => {
   platform = await createTestPlatform();
-  registerAndInit("UserController", new UserController()).playerId = 1;
+  registerAndInitInstance("UserController", new UserController()).playerId = 1;
 });
 afterEach(() => platform.end());
 

@@ -54,7 +54,7 @@ export class AttacksProvider {
    * stay.
    */
   refreshAttackList(): Promise<boolean> {
-    this._runningFetch ??= this._fetchAndStoreAttacks().finally(() => {
+    this._runningFetch ??= this._fetchAndSetAttacks().finally(() => {
       this._runningFetch = null;
     });
     return this._runningFetch;
@@ -79,13 +79,13 @@ export class AttacksProvider {
     this.apiErrorReason = "";
   }
 
-  private async _fetchAndStoreAttacks(): Promise<boolean> {
+  private async _fetchAndSetAttacks(): Promise<boolean> {
     const { playerId } = the("UserController");
     const response = await ApiCallsV1.getAttacks();
     // Loads the stored order only now, because the user may have changed it during the request.
     const storedSort = await prefs.getAttackSort();
     // Discards the response and fetches again if another player has signed in during the request.
-    if (playerId !== the("UserController").playerId) return this._fetchAndStoreAttacks();
+    if (playerId !== the("UserController").playerId) return this._fetchAndSetAttacks();
     runInAction(() => {
       this.currentSort = attackSortOptions.find(([sort]) => sort === storedSort)?.[0] ?? this.currentSort;
       if (response instanceof ApiError) {
@@ -121,7 +121,7 @@ function calculateOpponentLevel({ result, modifiers, respectGain }: Attack): num
 }
 
 /** Adds the opponent's name, id and level, and the attack's result from the user's point of view. */
-function addOpponentDetails(attack: Attack, userId: string): Attack {
+function addOpponentAndUserResult(attack: Attack, userId: string): Attack {
   const attackInitiated = String(attack.attackerId) === userId;
   const attackWon = attack.result !== "LOST" && attack.result !== "STALEMATE";
   const hasRespectGain = attackInitiated && attackWon;
@@ -142,7 +142,7 @@ export function groupAttacksByOpponent({ attacks }: AttackModel, userId: string)
   const groups: Attack[] = [];
   for (const rawAttack of attacks?.values() ?? []) {
     if (rawAttack.attackerName === null) continue;
-    const attack = addOpponentDetails(rawAttack, userId);
+    const attack = addOpponentAndUserResult(rawAttack, userId);
     const group = attack.targetId !== "" && groups.find(({ targetId }) => targetId === attack.targetId);
     if (group) group.seriesResults.push(...attack.seriesResults);
     else groups.push(attack);

@@ -1,6 +1,6 @@
 import { find } from "../../config/registry.ts";
 import type { AttackModel } from "../../models/chaining/attack_model.ts";
-import { type FightResults, unknownFightResults } from "../../models/chaining/fight_results.ts";
+import { type FightsSummary, unknownFightResults } from "../../models/chaining/fight_results.ts";
 
 interface Opponent {
   playerId: number | null;
@@ -16,8 +16,8 @@ const calculateRespect = (fairFight: number, level: number) => fairFight * 0.25 
 export function summarizeFights(
   { attacks }: AttackModel,
   { playerId, level }: Opponent,
-  earlierResults: FightResults = unknownFightResults,
-): FightResults {
+  earlierResults: FightsSummary = unknownFightResults,
+): FightsSummary {
   let [respectGain, fairFight] = [-1, -1];
   let isLatestWon: boolean | undefined;
   const userId = find("UserController")?.playerId;

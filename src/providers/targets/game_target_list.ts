@@ -26,7 +26,7 @@ export async function fetchGameTargetList(
   return entries;
 }
 
-const toInteger = (value: unknown): number => {
+const toIntegerOrZero = (value: unknown): number => {
   const number = Math.floor(Number(value));
   return Number.isFinite(number) ? number : 0;
 };
@@ -37,8 +37,8 @@ const toInteger = (value: unknown): number => {
  */
 function mergeListEntry(entry: UserList, timeAdded: number, knownTarget?: TargetModel): TargetModel {
   const { id, name, level, status, lastAction } = entry;
-  const factionId = toInteger(entry.factionId);
-  const until = toInteger(status.until);
+  const factionId = toIntegerOrZero(entry.factionId);
+  const until = toIntegerOrZero(status.until);
   const hasSameFaction = knownTarget?.faction?.factionId === factionId;
   return {
     ...(knownTarget ?? { ...TargetModel.createEmpty(), userWonOrDefended: true, timeAdded, lastUpdated: clock.date() }),

@@ -1,7 +1,7 @@
 import { runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { registerAndInit, the } from "../../config/registry.ts";
+import { registerAndInitInstance, the } from "../../config/registry.ts";
 import { UserListResponse } from "../../models/api_v2/user_responses.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
@@ -24,8 +24,8 @@ const getTarget = vi.spyOn(ApiCallsV1, "getTarget");
 beforeEach(async () => {
   platform = await createTestPlatform();
   platform.http.request = sendHttpRequest;
-  registerAndInit("UserController", new UserController()).apiKey = "a+b";
-  notes = registerAndInit("PlayerNotesController", new PlayerNotesController());
+  registerAndInitInstance("UserController", new UserController()).apiKey = "a+b";
+  notes = registerAndInitInstance("PlayerNotesController", new PlayerNotesController());
   getAttacks.mockResolvedValue({ attacks: null });
   getTarget.mockImplementation(async (id) => createTarget({ player_id: Number(id), name: `P${id}` }));
 });

@@ -5,7 +5,7 @@ import { hasServiceAddress, jsonHeaders, requestService } from "../../services/o
 import { readJsonObject, textOrUndefined, writeJson } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { isPlayerId } from "../../utils/player_id.ts";
-import { findReplyError } from "../strength/ovik_estimate.ts";
+import { findErrorResultInReply } from "../strength/ovik_estimate.ts";
 
 const OvikTarget = record({ name: nullable(text), note: nullable(text), color: nullable(int) });
 type OvikTarget = RecordOf<typeof OvikTarget>;
@@ -46,7 +46,7 @@ export const isOvikNoteUpToDate = ({ ovikNote, localNote }: TargetSyncRow): bool
 /** Returns whether the host's configuration contains an address of the Ovik site. */
 export const hasOvikAddress = () => hasServiceAddress("ovik");
 
-const sendOvikRequest = (path: string, request: { body?: string; timeoutMs: number }) =>
+const sendOvikTargetsRequest = (path: string, request: { body?: string; timeoutMs: number }) =>
   requestService("ovik", `/api/v1/targets/${path}`, { ...request, headers: jsonHeaders });
 
 /** Messages for the user. */
@@ -59,7 +59,7 @@ export async function compareTargetsWithOvik(
 ): Promise<TargetSyncRow[] | { problem: string }> {
   try {
     const key = encodeURIComponent(the("UserController").alternativeOvikKey);
-    const reply = await sendOvikRequest(`export/?key=${key}`, { timeoutMs: 30_000 });
+    const reply = await sendOvikTargetsRequest(`export/?key=${key}`, { timeoutMs: 30_000 });
     if (reply.status !== 200) {
       const isUnknownUser = reply.text.includes("Player not found");
       return { problem: isUnknownUser ? unknownUserError : `${ovikContactError}\n\nError code: ${reply.status}` };
@@ -103,10 +103,10 @@ export async function sendTargetsToOvik(rows: readonly TargetSyncRow[]): Promise
   );
   const body = writeJson({ targets, key: the("UserController").alternativeOvikKey });
   try {
-    const reply = await sendOvikRequest("import/", { body, timeoutMs: 15_000 });
+    const reply = await sendOvikTargetsRequest("import/", { body, timeoutMs: 15_000 });
     if (reply.status !== 200) return createFailure(`Error: ${reply.status}`);
     const json = readJsonObject(reply.text);
-    const errorReply = findReplyError(json);
+    const errorReply = findErrorResultInReply(json);
     if (errorReply) return createFailure(errorReply.error);
     const text = textOrUndefined([...json.entries.values()][0]);
     if (!text) return createFailure("Ovik sent no answer that can be read");

@@ -2,7 +2,7 @@ import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { prefs } from "../../services/prefs.ts";
 import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { deferChangesUntilLoaded } from "../defer_changes_until_loaded.ts";
+import { createChangeDeferrerUntilLoaded } from "../defer_changes_until_loaded.ts";
 import { TargetsFilters } from "./target_filters.ts";
 import { type TargetSortType, targetSortOptions } from "./target_order.ts";
 
@@ -42,7 +42,7 @@ export class TargetListSettings {
       { autoBind: true },
     );
     this.whenLoaded = this._loadSettings();
-    this._runOnceLoaded = deferChangesUntilLoaded(this.whenLoaded, "order of the targets");
+    this._runOnceLoaded = createChangeDeferrerUntilLoaded(this.whenLoaded, "order of the targets");
   }
 
   setCurrentSort(currentSort: TargetSortType) {

@@ -50,8 +50,8 @@ export function sortTargets(
     showsOkayPlayersFirst: okayAtTop,
     okayPlayersSort: okayOrder,
     getName: ({ name }) => name,
-    isPlayerOkay: ({ status }) => (status?.state ?? "Okay") === "Okay",
-    criterionBySort: {
+    isPlayerFreeToAttack: ({ status }) => (status?.state ?? "Okay") === "Okay",
+    criterionBySortField: {
       level: { getValue: ({ level }) => level ?? 0 },
       respect: { getValue: ({ respectGain }) => respectGain },
       ff: { getValue: getFairFight },

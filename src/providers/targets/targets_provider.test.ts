@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { observable, runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { registerAndInit } from "../../config/registry.ts";
+import { registerAndInitInstance } from "../../config/registry.ts";
 import type { AttackModel } from "../../models/chaining/attack_model.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
 import { FFScouterPlayerStats } from "../../models/ffscouter/player_stats.ts";
@@ -29,7 +29,7 @@ let notes: PlayerNotesController;
 const getTarget = vi.spyOn(ApiCallsV1, "getTarget");
 beforeEach(async () => {
   platform = await createTestPlatform();
-  notes = registerAndInit("PlayerNotesController", new PlayerNotesController());
+  notes = registerAndInitInstance("PlayerNotesController", new PlayerNotesController());
   vi.spyOn(ApiCallsV1, "getAttacks").mockResolvedValue(noAttacks);
   getTarget.mockReset().mockImplementation(async (id) => createTarget(Number(id), { rank: "fresh" }));
 });
@@ -46,7 +46,7 @@ const loadStoredIds = async () => (await prefs.getTargetsList()).map((text) => J
 
 test("stops an import when the user changes while the attacks are being fetched", async () => {
   const targets = await createProvider(createStoredTarget(1));
-  const user = registerAndInit("UserController", new UserController());
+  const user = registerAndInitInstance("UserController", new UserController());
   const attacks = Promise.withResolvers<AttackModel>();
   vi.spyOn(ApiCallsV1, "getAttacks").mockReturnValue(attacks.promise);
   const run = targets.importTargets([{ id: 2, notes: "", notesColor: "" }], true);
@@ -130,7 +130,7 @@ test("sorts by fair fight after a reload, and again when new scores arrive", asy
     cached_at: clock.epochSeconds(),
   }));
   await prefs.setFFScouterStatsCache(JSON.stringify(cachedScores));
-  registerAndInit("FFScouterCacheController", new FFScouterCacheController({ gatherMs: 0, pauseMs: 0 }));
+  registerAndInitInstance("FFScouterCacheController", new FFScouterCacheController({ gatherMs: 0, pauseMs: 0 }));
   await prefs.setTargetsSort("ffDes");
   const targets = await createProvider(
     createStoredTarget(1),

@@ -7,7 +7,7 @@ import { createCachedSerializer } from "../../models/record.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
 import { pauseForSeconds } from "../../utils/pause.ts";
-import { createPendingIdStore } from "../../utils/session_storage_value.ts";
+import { createPendingIdsStore } from "../../utils/session_storage_value.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
@@ -15,7 +15,7 @@ import { getFFScouterKeyVersion } from "../ffscouter/ffscouter_access.ts";
 import {
   type AddPlayerOptions,
   type AddPlayerResult,
-  type FetchPlayer,
+  type FetchPlayerUpdater,
   type ImportedPlayer,
   StoredPlayerList,
 } from "../kept_players/stored_player_list.ts";
@@ -34,7 +34,7 @@ const maxAttackedTargetsWithoutPacing = 40;
 /** Wait before refreshing attacked targets, because the game lists an attack only after a while. */
 const attackRefreshDelaySeconds = 15;
 /** Ids of attacked targets that are still to be refreshed. They survive a reload of the app. */
-export const attackedTargetIdStore = createPendingIdStore("kuvo_attackedTargets");
+export const targetIdsToRefreshStore = createPendingIdsStore("kuvo_attackedTargets");
 
 /** The user's list of players to attack, with the results of their fights. */
 export class TargetsProvider {
@@ -49,9 +49,9 @@ export class TargetsProvider {
     loadJsonRecords: prefs.getTargetsList,
     saveJsonRecords: prefs.setTargetsList,
     createPlayerFetcher: (playerIds) => {
-      this._fetchBattleScores(playerIds);
+      this._fetchBattleScoresIfPreferred(playerIds);
       const attacks = this.getAttacks();
-      return (playerId) => fetchTargetUpdater(playerId, attacks);
+      return (playerId) => createTargetUpdateFromGame(playerId, attacks);
     },
     maxPlayersWithoutPacing: 75,
     prepareLoadedPlayers: (targets) => this._sortLoadedTargets(targets),
@@ -69,7 +69,7 @@ export class TargetsProvider {
     // Fetches missing battle scores when the user starts to prefer them or FFScouter becomes available.
     reaction(
       () => find("SettingsProvider")?.preferFFScouterOverEstimated && getFFScouterKeyVersion(),
-      () => this._fetchBattleScores(this.targets.map(({ playerId }) => playerId!)),
+      () => this._fetchBattleScoresIfPreferred(this.targets.map(({ playerId }) => playerId!)),
     );
   }
 
@@ -109,7 +109,7 @@ export class TargetsProvider {
 
   async addTarget(attacks: AttacksOrError, targetId: string, options?: AddPlayerOptions): Promise<AddPlayerResult> {
     const added = await this.list.addPlayer(targetId, createTargetFetcher(attacks), options);
-    if (added.success) this._fetchBattleScores([Number(targetId)]);
+    if (added.success) this._fetchBattleScoresIfPreferred([Number(targetId)]);
     return added;
   }
 
@@ -122,8 +122,10 @@ export class TargetsProvider {
       const attacks = await this.getAttacks();
       return attacks instanceof ApiError ? attacks : createTargetFetcher(attacks);
     };
-    const refreshRun = await this.list.importPlayers(importedPlayers, startFetching, { replacesWholeList });
-    if (!(refreshRun instanceof ApiError)) this._fetchBattleScores(importedPlayers.map(({ id }) => id));
+    const refreshRun = await this.list.importPlayersUnlessRunning(importedPlayers, startFetching, {
+      replacesWholeList,
+    });
+    if (!(refreshRun instanceof ApiError)) this._fetchBattleScoresIfPreferred(importedPlayers.map(({ id }) => id));
     return refreshRun;
   }
 
@@ -153,7 +155,7 @@ export class TargetsProvider {
   async sortTargets(sort: TargetSortType) {
     await this.whenLoaded;
     this.listSettings.setCurrentSort(sort);
-    await this.list.sortList();
+    await this.list.sortListIfKeptSorted();
   }
 
   updateTarget(playerId: number): Promise<boolean> {
@@ -170,7 +172,7 @@ export class TargetsProvider {
    */
   updateTargetsAfterAttacks(targetIds: readonly string[]): Promise<void> {
     const attackedIds = new Set(targetIds.map(Number));
-    return attackedTargetIdStore.keepUntilDone([...targetIds], async () => {
+    return targetIdsToRefreshStore.keepUntilDone([...targetIds], async () => {
       await pauseForSeconds(attackRefreshDelaySeconds);
       await this.whenLoaded;
       const ids = this.targets.flatMap(({ playerId }) => (playerId && attackedIds.has(playerId) ? [playerId] : []));
@@ -205,13 +207,13 @@ export class TargetsProvider {
         playerName: name ?? "",
       })),
     );
-    if (this.listSettings.currentSort) await this.list.sortList();
+    if (this.listSettings.currentSort) await this.list.sortListIfKeptSorted();
   }
 
   /** Replaces the list by the result of `mergeTargets`, and sorts it. Used to merge the game's own target list. */
-  async changeTargetList(mergeTargets: (targets: readonly TargetModel[]) => TargetModel[]) {
+  async changeAndSortTargets(mergeTargets: (targets: readonly TargetModel[]) => TargetModel[]) {
     await this.list.changeList((targets) => this._sortTargets(mergeTargets(targets)));
-    this._fetchBattleScores(this.targets.map(({ playerId }) => playerId!));
+    this._fetchBattleScoresIfPreferred(this.targets.map(({ playerId }) => playerId!));
   }
 
   private _sortTargets(targets: readonly TargetModel[]): TargetModel[] {
@@ -229,17 +231,17 @@ export class TargetsProvider {
   /** Returns the loaded targets in their stored order, or sorted if the user has chosen an order. */
   private async _sortLoadedTargets(targets: readonly TargetModel[]): Promise<readonly TargetModel[]> {
     await this.listSettings.whenLoaded;
-    if (this._isSortedByFairFight) await find("FFScouterCacheController")?.whenLoaded;
-    this._fetchBattleScores(targets.map(({ playerId }) => playerId!));
+    if (this._isSortedByFairFight) await find("FFScouterCacheController")?.whenLazilyLoaded;
+    this._fetchBattleScoresIfPreferred(targets.map(({ playerId }) => playerId!));
     return this.listSettings.currentSort ? this._sortTargets(targets) : targets;
   }
 
   /** Fetches missing and old battle scores if the user prefers them. Sorts the list again if that affects its order. */
-  private _fetchBattleScores(playerIds: readonly number[]) {
+  private _fetchBattleScoresIfPreferred(playerIds: readonly number[]) {
     if (!find("SettingsProvider")?.preferFFScouterOverEstimated) return;
     unawaited(async () => {
       const newScoreCount = await find("FFScouterCacheController")?.ensureFresh([...playerIds]);
-      if (newScoreCount && this._isSortedByFairFight) await this.list.sortList();
+      if (newScoreCount && this._isSortedByFairFight) await this.list.sortListIfKeptSorted();
     }, "battle scores of targets");
   }
   /**
@@ -261,7 +263,7 @@ const getNote = ({ playerId }: TargetModel) => find("PlayerNotesController")?.ge
  * Fetches a player from the game. Resolves to a function that adds the app's own data from the old target, or to an
  * error. `attacksRequest` loads the user's own attacks, once for many players.
  */
-async function fetchTargetUpdater(playerId: number, attacksRequest: AttacksOrError | Promise<AttacksOrError>) {
+async function createTargetUpdateFromGame(playerId: number, attacksRequest: AttacksOrError | Promise<AttacksOrError>) {
   const [profile, attacks] = await Promise.all([ApiCallsV1.getTarget(String(playerId)), attacksRequest]);
   return profile instanceof ApiError
     ? profile
@@ -270,9 +272,9 @@ async function fetchTargetUpdater(playerId: number, attacksRequest: AttacksOrErr
 
 /** Returns a function that fetches new targets. It fails if the user's attacks couldn't be fetched. */
 const createTargetFetcher =
-  (attacks: AttacksOrError): FetchPlayer<TargetModel> =>
+  (attacks: AttacksOrError): FetchPlayerUpdater<TargetModel> =>
   async (playerId) =>
-    attacks instanceof ApiError ? attacks : fetchTargetUpdater(playerId, attacks);
+    attacks instanceof ApiError ? attacks : createTargetUpdateFromGame(playerId, attacks);
 
 /** Adds the app's own data to a fetched profile. Without the user's attacks, the earlier fight results stay. */
 function addLocalTargetData(profile: TargetModel, attacks: AttacksOrError, oldTarget?: TargetModel): TargetModel {

@@ -1,7 +1,7 @@
 import { observable, runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { registerAndInit, the } from "../../config/registry.ts";
+import { registerAndInitInstance, the } from "../../config/registry.ts";
 import { Item } from "../../models/items/items_model.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
 import { clock } from "../../utils/clock.ts";
@@ -18,9 +18,9 @@ beforeEach(async () => {
   platform = await createTestPlatform();
   platform.http.request = sendHttpRequest;
   Object.assign(platform.config.serviceUrls, { zendraexchange: "https://ze.test", zendraw3b: "https://w3b.test" });
-  registerAndInit("UserController", new UserController()).playerId = 7;
-  await registerAndInit("SettingsProvider", new SettingsProvider()).loadPreferences();
-  registerAndInit("ItemCatalogue", { getItems } as never);
+  registerAndInitInstance("UserController", new UserController()).playerId = 7;
+  await registerAndInitInstance("SettingsProvider", new SettingsProvider()).loadPreferences();
+  registerAndInitInstance("ItemCatalogue", { getItems } as never);
   getItems.mockResolvedValue(catalogue);
   sendHttpRequest.mockReset();
   // Fakes the timers, because the app waits for 0.7 seconds before it requests prices.
@@ -76,13 +76,13 @@ test("shows no total while market values are missing, until a retry succeeds", a
   // Shows a trade with only money, which needs no market values.
   const { left, right, sellerHeadingHtml } = createTradeTexts();
   show({ left: { ...left, money: ["$5"] }, right, sellerHeadingHtml });
-  expect([trade.totalsError, trade.tradeSides?.left.total]).toEqual(["", 5]);
+  expect([trade.totalsError, trade.tradeSides?.left.totalWithoutProperties]).toEqual(["", 5]);
   show(createTradeTexts("Teapot x2"));
   const retry = trade.refreshMarketValues();
   // Expects the error message to stay during the retry, so that the content below doesn't move twice.
-  expect([trade.totalsError === "", trade.isMissingMarketValues]).toEqual([false, true]);
+  expect([trade.totalsError === "", trade.hasFailedToLoadMarketValues]).toEqual([false, true]);
   await retry;
-  expect([trade.tradeSides?.right.total, trade.isMissingMarketValues]).toEqual([500, false]);
+  expect([trade.tradeSides?.right.totalWithoutProperties, trade.hasFailedToLoadMarketValues]).toEqual([500, false]);
   expect(sendHttpRequest).not.toHaveBeenCalled();
   trade.dispose();
 });
@@ -133,7 +133,7 @@ test.each([
   sendHttpRequest.mockResolvedValueOnce(answer);
   const { trade } = openTrade(createTradeTexts("Teapot x2"));
   await expectAfterDelay(() => expect(trade.sitePriceError).toContain(problem));
-  expect([trade.currentSitePrices, trade.tradeSides?.right.total]).toEqual([null, 500]);
+  expect([trade.currentSitePrices, trade.tradeSides?.right.totalWithoutProperties]).toEqual([null, 500]);
   trade.dispose();
 });
 
@@ -201,7 +201,7 @@ test("creates a receipt with the price list, and can change its prices", async (
     isSiteTotalIncomplete: true,
     matchedItems: [{ pricedItem: { quantity: 3, price: 333 } }],
   });
-  const changing = trade.editPrices(new Map([[1, 300]]));
+  const changing = trade.changeReceiptPrices(new Map([[1, 300]]));
   // Expects the flag right after the tap, so that a second tap is ignored.
   expect(trade.isChangingReceipt).toBe(true);
   expect(sendHttpRequest.mock.lastCall![0]).toMatchObject({
@@ -212,7 +212,7 @@ test("creates a receipt with the price list, and can change its prices", async (
   expect(trade.currentSitePrices?.sitePrices).toMatchObject({ total: 900, receipt: { url: "https://w3b.test/r/5" } });
 
   // Changes the trade during the request, so that the edited prices are rejected.
-  const editing = trade.editPrices(new Map([[1, 400]]));
+  const editing = trade.changeReceiptPrices(new Map([[1, 400]]));
   show(createTradeTexts("Teapot x3", "Riddle"));
   await expect(editing).rejects.toThrow("changed meanwhile");
   // Expects the user's prices to apply to added items, but not to other trades.
@@ -222,7 +222,7 @@ test("creates a receipt with the price list, and can change its prices", async (
   // Opens a new trade, which has no id yet.
   show(createTradeTexts("Teapot x3"), 0);
   await expectAfterDelay(() => expect(trade.currentSitePrices?.sitePrices.total).toBe(1000));
-  await trade.editPrices(new Map([[1, 300]]));
+  await trade.changeReceiptPrices(new Map([[1, 300]]));
   show({ ...createTradeTexts("Teapot x3", "Riddle"), sellerHeadingHtml: "<b>Bob</b>" }, 0);
   await expectAfterDelay(() => expect(trade.currentSitePrices?.sitePrices.total).toBe(1000));
   trade.dispose();
@@ -242,7 +242,7 @@ test("fetches market prices once per trade, again after a failure, and when they
   const expectTradeWorth = async (count: number, worth: number) => {
     show(createTradeTexts(`Teapot x${count}`));
     await expectAfterDelay(() => expect(trade.currentSitePrices?.sitePrices.total).toBe(count));
-    expect(trade.tradeSides?.right.total).toBe(worth);
+    expect(trade.tradeSides?.right.totalWithoutProperties).toBe(worth);
   };
   await expectTradeWorth(1, 250);
   await expectTradeWorth(2, 800);
@@ -272,7 +272,7 @@ test("keeps the receipt and the user's prices after a reload", async () => {
   });
   const firstTrade = openTrade(createTradeTexts("Teapot x2")).trade;
   await expectAfterDelay(() => expect(firstTrade.currentSitePrices?.sitePrices.total).toBe(200));
-  await firstTrade.editPrices(new Map([[1, 300]]));
+  await firstTrade.changeReceiptPrices(new Map([[1, 300]]));
   firstTrade.dispose();
 
   const { trade, show } = openTrade(createTradeTexts("Teapot x2"));
@@ -291,7 +291,7 @@ test("keeps the receipt and the user's prices after a reload", async () => {
   );
   // Simulates a trader who has changed their price list and reloads the trade's web page.
   listedPrice = 150;
-  trade.refetchAfterReload();
+  trade.refetchPricesAfterPageReload();
   await expectAfterDelay(() =>
     expect(trade.currentSitePrices?.sitePrices).toMatchObject({ total: 300, receipt: { id: "4" } }),
   );
@@ -318,11 +318,11 @@ test("keeps prices that were changed right before the app closed, but not reject
   };
   const firstTrade = await openTradeWithTotal(200);
   updateReceipt.mockResolvedValueOnce(createResponse("", 500, "Internal Server Error"));
-  await expect(firstTrade.editPrices(new Map([[1, 900]]))).rejects.toThrow("500");
+  await expect(firstTrade.changeReceiptPrices(new Map([[1, 900]]))).rejects.toThrow("500");
   firstTrade.dispose();
   const secondTrade = await openTradeWithTotal(200);
   updateReceipt.mockReturnValueOnce(new Promise(() => undefined));
-  void secondTrade.editPrices(new Map([[1, 300]]));
+  void secondTrade.changeReceiptPrices(new Map([[1, 300]]));
   secondTrade.dispose();
   updateReceipt.mockImplementation((price) => createResponse({ data: createPriceList(price) }));
   (await openTradeWithTotal(600)).dispose();

@@ -10,15 +10,15 @@ import {
   combineItemSets,
   isSiteTotalIncomplete,
   type MatchedItem,
-  matchPrices,
+  matchItemsAndCalculateProfits,
   type Receipt,
   type SitePrices,
 } from "./site_prices.ts";
 import {
   AmountTooLargeError,
-  getMarketValuesByName,
+  getItemIdsAndValuesByName,
   hasTradeItems,
-  type MarketValuesByName,
+  type ItemIdsAndValuesByName,
   parseTradeSide,
   requireExactAmount,
   sumAmounts,
@@ -76,8 +76,8 @@ type PrivateFields =
   | "_marketValues"
   | "_lastSiteRequest"
   | "_matchedPrices"
-  | "_userPrices"
-  | "_marketPricesRequest"
+  | "_userPricesWithTrade"
+  | "_cachedSiteMarketPrices"
   | "_hasPageReloaded"
   | "_disposers"
   | "_requestTimer";
@@ -90,7 +90,7 @@ const requestDelayMs = 700;
 /** Time for which the trading site's market prices are cached. */
 const marketPricesCacheMs = 600_000;
 
-const emptyMarketValues: MarketValuesByName = new Map();
+const emptyMarketValues: ItemIdsAndValuesByName = new Map();
 
 /**
  * The trade that is open in a browser tab: what both sides give, what it is worth, and the prices that the user's
@@ -99,7 +99,7 @@ const emptyMarketValues: MarketValuesByName = new Map();
 export class OpenTrade {
   private readonly _getTradeTexts: () => TradeTexts | null;
   private readonly _getTradeId: () => number | null;
-  private _marketValues: MarketValuesByName | null = null;
+  private _marketValues: ItemIdsAndValuesByName | null = null;
   /** Why market values are missing, as a message for the user; empty if they aren't. */
   private _marketValuesError = "";
   /** The latest request to the trading site, sent or about to be sent. Responses to earlier ones are ignored. */
@@ -115,8 +115,8 @@ export class OpenTrade {
    * The prices that the user has set for items of this trade, by item id. They also apply to items that are added
    * later.
    */
-  private _userPrices: { pricedTrade: TradeDetails; prices: ReadonlyMap<number, number> } | null = null;
-  private _marketPricesRequest: { sentAt: number; prices: Promise<SitePrices["marketPrices"]> } | null = null;
+  private _userPricesWithTrade: { pricedTrade: TradeDetails; prices: ReadonlyMap<number, number> } | null = null;
+  private _cachedSiteMarketPrices: { sentAt: number; prices: Promise<SitePrices["marketPrices"]> } | null = null;
   /** Whether the trade's web page was reloaded since the app was opened. Saved prices may then be stale. */
   private _hasPageReloaded = false;
   private readonly _disposers: readonly (() => void)[];
@@ -133,8 +133,8 @@ export class OpenTrade {
         _marketValues: observableRef,
         _lastSiteRequest: observableRef,
         _matchedPrices: observableRef,
-        _userPrices: false,
-        _marketPricesRequest: false,
+        _userPricesWithTrade: false,
+        _cachedSiteMarketPrices: false,
         _hasPageReloaded: false,
         _disposers: false,
         _requestTimer: false,
@@ -171,18 +171,18 @@ export class OpenTrade {
     runInAction(() => {
       const hasFailed = items instanceof ApiError;
       this._marketValuesError = hasFailed ? `Market values are missing: ${items.zendraErrorDetails}` : "";
-      if (!hasFailed) this._marketValues = getMarketValuesByName(items);
+      if (!hasFailed) this._marketValues = getItemIdsAndValuesByName(items);
     });
   }
   /** Whether the totals are missing because the market values couldn't be fetched. */
-  get isMissingMarketValues(): boolean {
-    return this.isTradeOpen && !this._requiredMarketValues && this._marketValuesError !== "";
+  get hasFailedToLoadMarketValues(): boolean {
+    return this.isTradeOpen && !this._sufficientMarketValues && this._marketValuesError !== "";
   }
 
   /**
    * Fetches prices again after a reload of the trade's web page, because the trader may have changed their price list.
    */
-  refetchAfterReload() {
+  refetchPricesAfterPageReload() {
     this._hasPageReloaded = true;
     if (this.isTradeOpen) unawaited(this.refreshMarketValues, "market values");
     if (this._lastSiteRequest) this.scheduleSiteRequest();
@@ -197,14 +197,14 @@ export class OpenTrade {
     if (this._getTradeTexts() === null) return "";
     return this._revaluedSidesOrError instanceof Error
       ? this._revaluedSidesOrError.message
-      : this._requiredMarketValues
+      : this._sufficientMarketValues
         ? ""
         : this._marketValuesError;
   }
 
   /** The trading site that prices the other side's items, or null if the user has chosen none or there are no items. */
   get tradeSite(): TradeSite | null {
-    const name = this._usableSiteName;
+    const name = this._chosenSiteNameIfUsable;
     const texts = this._getTradeTexts();
     return name && texts && hasTradeItems(texts.right) ? tradeSites[name] : null;
   }
@@ -259,13 +259,13 @@ export class OpenTrade {
     if (sitePrices.receipt) return sitePrices.receipt;
     if (!tradeSite.createReceipt) throw new Error(`${tradeSite.name} gave no receipt.`);
     const receipt = await this._runReceiptChange(() => tradeSite.createReceipt!(lastSiteRequest, sitePrices));
-    this._replacePrices(matchedPrices, { ...sitePrices, receipt });
+    this._replacePricesOrThrow(matchedPrices, { ...sitePrices, receipt });
     unawaited(this._saveTrade(), "kept trade");
     return receipt;
   }
 
   /** Changes prices on the trading site's receipt, and saves them. `changes` holds the new prices by item id. */
-  async editPrices(changes: ReadonlyMap<number, number>) {
+  async changeReceiptPrices(changes: ReadonlyMap<number, number>) {
     const { tradeSite, _matchedPrices: matchedPrices, _lastSiteRequest: lastSiteRequest } = this;
     if (!tradeSite?.editPrices || !matchedPrices || !lastSiteRequest)
       throw new Error("There is no receipt for this trade yet.");
@@ -273,7 +273,7 @@ export class OpenTrade {
     // applied after its restart.
     const saveChangedPrices = async () => {
       const userPrices = await this._getUserPrices(lastSiteRequest);
-      this._userPrices = { pricedTrade: lastSiteRequest, prices: userPrices };
+      this._userPricesWithTrade = { pricedTrade: lastSiteRequest, prices: userPrices };
       const newUserPrices = new Map([...userPrices, ...changes]);
       unawaited(saveTrade(lastSiteRequest, matchedPrices.sitePrices, [...newUserPrices]), "kept trade");
       return newUserPrices;
@@ -284,15 +284,15 @@ export class OpenTrade {
       const [prices, userPrices] = await this._runReceiptChange(() =>
         Promise.all([tradeSite.editPrices!(matchedPrices.sitePrices, changes), saveChangedPrices()]),
       );
-      this._replacePrices(matchedPrices, prices);
-      this._userPrices = { pricedTrade: lastSiteRequest, prices: userPrices };
+      this._replacePricesOrThrow(matchedPrices, prices);
+      this._userPricesWithTrade = { pricedTrade: lastSiteRequest, prices: userPrices };
     } finally {
       unawaited(this._saveTrade(), "kept trade");
     }
   }
 
   /** The trading site that the user has chosen, or null if it can't be used. */
-  private get _usableSiteName(): TradeSiteName | null {
+  private get _chosenSiteNameIfUsable(): TradeSiteName | null {
     const { tradePriceProvider: name, zendraExchangeEnabledStatusRemoteConfig: isExchangeEnabled } =
       the("SettingsProvider");
     if (name === "none" || !hasTradeSiteAddress(name) || (name === "zendraExchange" && !isExchangeEnabled)) return null;
@@ -301,7 +301,7 @@ export class OpenTrade {
   }
 
   /** Market values by item name. Empty if neither side has items, because money and shares need no market values. */
-  private get _requiredMarketValues(): MarketValuesByName | null {
+  private get _sufficientMarketValues(): ItemIdsAndValuesByName | null {
     const texts = this._getTradeTexts();
     const needsNoMarketValues = texts && !hasTradeItems(texts.left) && !hasTradeItems(texts.right);
     return this._marketValues ?? (needsNoMarketValues ? emptyMarketValues : null);
@@ -309,7 +309,7 @@ export class OpenTrade {
 
   /** Both sides with the game's market values. Null if no trade is open or the market values are missing. */
   private get _parsedSidesOrError(): TradeSides | AmountTooLargeError | null {
-    const { _requiredMarketValues: values } = this;
+    const { _sufficientMarketValues: values } = this;
     const texts = this._getTradeTexts();
     if (!texts || !values) return null;
     return catchAmountTooLarge(() => ({
@@ -342,10 +342,16 @@ export class OpenTrade {
    * is sent to the trading site.
    */
   private get _nextSiteRequest(): Omit<SitePriceRequest, "sellerHeadingHtml"> | null {
-    const { _usableSiteName: site, _parsedTradeSides: sides } = this;
+    const { _chosenSiteNameIfUsable: site, _parsedTradeSides: sides } = this;
     if (!site || !sides || sides.right.items.length === 0) return null;
     const { playerId, playerName } = the("UserController");
-    return { site, userId: playerId, userName: playerName, tradeId: this._getTradeId() ?? 0, items: sides.right.items };
+    return {
+      site,
+      userId: playerId,
+      userName: playerName,
+      tradeId: this._getTradeId() ?? 0,
+      sellerItems: sides.right.items,
+    };
   }
 
   /** Loads saved prices for the request, or asks the trading site. Then sets the prices or the error. */
@@ -398,21 +404,21 @@ export class OpenTrade {
    */
   private async _getOrFetchMarketPrices(site: TradeSite): Promise<SitePrices["marketPrices"]> {
     if (!site.fetchMarketPrices) return new Map();
-    if (!this._marketPricesRequest || clock.now() - this._marketPricesRequest.sentAt >= marketPricesCacheMs) {
-      this._marketPricesRequest = { sentAt: clock.now(), prices: site.fetchMarketPrices() };
+    if (!this._cachedSiteMarketPrices || clock.now() - this._cachedSiteMarketPrices.sentAt >= marketPricesCacheMs) {
+      this._cachedSiteMarketPrices = { sentAt: clock.now(), prices: site.fetchMarketPrices() };
     }
-    const pricesRequest = this._marketPricesRequest;
+    const pricesRequest = this._cachedSiteMarketPrices;
     try {
       return await pricesRequest.prices;
     } catch {
-      if (this._marketPricesRequest === pricesRequest) this._marketPricesRequest = null;
+      if (this._cachedSiteMarketPrices === pricesRequest) this._cachedSiteMarketPrices = null;
       return new Map();
     }
   }
 
   private async _getUserPrices(request: SitePriceRequest): Promise<ReadonlyMap<number, number>> {
     const { tradeId, userId, sellerHeadingHtml } = request;
-    const { pricedTrade, prices } = this._userPrices ?? {};
+    const { pricedTrade, prices } = this._userPricesWithTrade ?? {};
     if (!pricedTrade || !prices || pricedTrade.tradeId !== tradeId || pricedTrade.userId !== userId)
       return loadUserPrices(request);
     // Distinguishes trades without an id by the other player.
@@ -420,7 +426,7 @@ export class OpenTrade {
   }
 
   /** Replaces the prices after a change of the receipt. Throws if the trade has changed since `oldPrices`. */
-  private _replacePrices(oldPrices: MatchedPrices, prices: SitePrices) {
+  private _replacePricesOrThrow(oldPrices: MatchedPrices, prices: SitePrices) {
     if (this._matchedPrices !== oldPrices || !this._lastSiteRequest)
       throw new Error("The trade has changed meanwhile, try again.");
     this._matchedPrices = matchSitePrices(this._lastSiteRequest, prices);
@@ -451,14 +457,17 @@ function catchAmountTooLarge<T>(calculate: () => T): T | AmountTooLargeError {
 }
 
 /** Matches the trading site's prices with the items. Throws if they don't fit together. */
-function matchSitePrices({ site, items: requestedItems }: SitePriceRequest, sitePrices: SitePrices): MatchedPrices {
+function matchSitePrices(
+  { site, sellerItems: requestedItems }: SitePriceRequest,
+  sitePrices: SitePrices,
+): MatchedPrices {
   const items = applyMarketPrices(requestedItems, sitePrices.marketPrices);
   const pricedItems = tradeSites[site].editPrices ? combineItemSets(sitePrices.items) : sitePrices.items;
   return {
     sitePrices,
     requestedItems,
     itemsAtMarketPrices: items,
-    ...matchPrices(items, { ...sitePrices, items: pricedItems }),
+    ...matchItemsAndCalculateProfits(items, { ...sitePrices, items: pricedItems }),
   };
 }
 
@@ -468,5 +477,10 @@ function revalueTradeSide(side: TradeSide, items: readonly TradeItem[]): TradeSi
   const unvaluedItemNames = side.unvaluedItemNames.filter(
     (name) => !items.some((item) => item.name === name && item.total > 0),
   );
-  return { ...side, items, total: requireExactAmount(side.total + addedValue), unvaluedItemNames };
+  return {
+    ...side,
+    items,
+    totalWithoutProperties: requireExactAmount(side.totalWithoutProperties + addedValue),
+    unvaluedItemNames,
+  };
 }

@@ -33,7 +33,7 @@ const SavedPrices = record({
   missing: required(listOf(text)),
   receipt: nullable(record({ id: required(text), message: required(text), url: required(text) })),
 });
-const userPriceType: ValueType<[id: number, price: number]> = {
+const itemIdWithPriceType: ValueType<[id: number, price: number]> = {
   typeName: "an item id with its price",
   readValue(value) {
     const [id, price] = listOf(int).readValue(value) ?? [];
@@ -51,7 +51,7 @@ const SavedTrade = record({
   /** When the trading site sent the prices, in epoch milliseconds. */
   toldMs: required(truncatedInt),
   /** What the user pays for items, by item id. */
-  own: required(listOf(userPriceType)),
+  own: required(listOf(itemIdWithPriceType)),
 });
 type SavedTrade = RecordOf<typeof SavedTrade>;
 const savedTradesType = listOf(SavedTrade);
@@ -70,8 +70,8 @@ async function loadSavedTrades(): Promise<SavedTrade[]> {
 }
 const getTradeKey = ({ site, userId, tradeId }: TradeWithSite) => `${site} ${userId} ${tradeId}`;
 /** Returns the items as text, one per line, to recognise a trade whose items have changed. */
-const formatItemLines = ({ items }: TradeWithSite) =>
-  items.map(({ name, quantity }) => `${name} x${quantity}`).join("\n");
+const formatItemLines = ({ sellerItems }: TradeWithSite) =>
+  sellerItems.map(({ name, quantity }) => `${name} x${quantity}`).join("\n");
 
 type TradeWithSite = TradeDetails & { site: string };
 

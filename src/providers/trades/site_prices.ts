@@ -107,7 +107,10 @@ export interface MatchedItem {
  * Finds the market profit of each item that the trading site has priced. `unpricedItems` holds the rest of the trade's
  * items. Throws if the trading site has priced items that aren't in the trade.
  */
-export function matchPrices(tradeItems: readonly TradeItem[], prices: Pick<SitePrices, "items" | "marketPrices">) {
+export function matchItemsAndCalculateProfits(
+  tradeItems: readonly TradeItem[],
+  prices: Pick<SitePrices, "items" | "marketPrices">,
+) {
   const remainingItems = tradeItems.map((line) => ({ ...line }));
   /**
    * Removes a quantity of matching items from `remainingItems` and returns their market value: null if unknown,

@@ -26,7 +26,7 @@ export interface TradeSide {
   properties: readonly { name: string; happiness: string }[];
   shares: readonly TradeItem[];
   /** Total value without properties, which have no market value. */
-  total: number;
+  totalWithoutProperties: number;
   /** Names of items and shares whose value is unknown. */
   unvaluedItemNames: readonly string[];
 }
@@ -53,13 +53,13 @@ const removePlaceholders = (texts: readonly string[]) => texts.filter((text) => 
 export const hasTradeItems = ({ items }: TradeSideTexts): boolean => removePlaceholders(items).length > 0;
 
 /** Market values by the exact names of the items. */
-export type MarketValuesByName = ReadonlyMap<string, { id: number; value: number }>;
+export type ItemIdsAndValuesByName = ReadonlyMap<string, { id: number; value: number }>;
 
-export const getMarketValuesByName = (items: ItemsById): MarketValuesByName =>
+export const getItemIdsAndValuesByName = (items: ItemsById): ItemIdsAndValuesByName =>
   new Map([...items].map(([id, { name, marketValue }]) => [name ?? "", { id: Number(id), value: marketValue ?? 0 }]));
 
 /** Parses an item, e.g. "Teapot x1,250". */
-function parseItem(text: string, values: MarketValuesByName): TradeItem {
+function parseItem(text: string, values: ItemIdsAndValuesByName): TradeItem {
   const [, name = text, count = "1"] = /^(.*) x([\d,]+)$/.exec(text) ?? [];
   const { id = 0, value = 0 } = values.get(name.trim()) ?? {};
   const quantity = parseAmount(count);
@@ -85,7 +85,7 @@ const parseProperty = (text: string) => ({
   happiness: /[\d,]+ happiness/.exec(text)?.[0] ?? "",
 });
 
-export function parseTradeSide(texts: TradeSideTexts, values: MarketValuesByName): TradeSide {
+export function parseTradeSide(texts: TradeSideTexts, values: ItemIdsAndValuesByName): TradeSide {
   const money = sumAmounts(removePlaceholders(texts.money).map((text) => parseAmount(/\d[\d,]*/.exec(text)?.[0])));
   const items = removePlaceholders(texts.items).map((text) => parseItem(text, values));
   const shares = removePlaceholders(texts.shares).map(parseShares);
@@ -95,7 +95,7 @@ export function parseTradeSide(texts: TradeSideTexts, values: MarketValuesByName
     items,
     properties: removePlaceholders(texts.properties).map(parseProperty),
     shares,
-    total: sumAmounts([money, ...valuedItems.map(({ total }) => total)]),
+    totalWithoutProperties: sumAmounts([money, ...valuedItems.map(({ total }) => total)]),
     unvaluedItemNames: valuedItems.filter(({ total }) => total === 0).map(({ name }) => name),
   };
 }

@@ -38,7 +38,7 @@ export interface TradeDetails {
   sellerHeadingHtml: string;
   /** 0 if the address of the trade's page contains no id. */
   tradeId: number;
-  items: readonly TradeItem[];
+  sellerItems: readonly TradeItem[];
 }
 
 export interface TradeSite {
@@ -75,7 +75,7 @@ interface SiteRequest {
  * Sends a request and parses the response. Logs errors, reports them if the request has an `errorReportName`, and
  * rejects with a message for the user.
  */
-async function requestWithErrorReport<T>(request: SiteRequest, parseJson: (json: JsonObject) => T): Promise<T> {
+async function fetchReplyAndLogErrors<T>(request: SiteRequest, parseJson: (json: JsonObject) => T): Promise<T> {
   try {
     return await fetchAndParseReply(request, parseJson);
   } catch (error) {
@@ -145,10 +145,10 @@ const exchangeSite: TradeSite = {
   shortName: "ZE",
   color: "#d186cf",
   hasProfits: true,
-  async fetchPrices({ userName, sellerHeadingHtml, tradeId, items }) {
+  async fetchPrices({ userName, sellerHeadingHtml, tradeId, sellerItems }) {
     const body = {
-      items: items.map(({ name }) => name),
-      quantities: items.map(({ quantity }) => quantity),
+      items: sellerItems.map(({ name }) => name),
+      quantities: sellerItems.map(({ quantity }) => quantity),
       user_name: userName,
       seller_name: sellerHeadingHtml,
       trade_id: String(tradeId),
@@ -160,7 +160,7 @@ const exchangeSite: TradeSite = {
       path,
       body,
     } satisfies SiteRequest;
-    const response = await requestWithErrorReport(request, ExchangePricesResponse.fromJson);
+    const response = await fetchReplyAndLogErrors(request, ExchangePricesResponse.fromJson);
     const { quantities, prices, profitPerItem } = response;
     if ([quantities, prices, profitPerItem].some(({ length }) => length !== response.items.length)) {
       throw new Error("Its lists don't fit together");
@@ -199,7 +199,7 @@ const exchangeSite: TradeSite = {
       body,
       timeoutMs: 7_000,
     } satisfies SiteRequest;
-    const response = await requestWithErrorReport(request, ExchangeReceiptResponse.fromJson);
+    const response = await fetchReplyAndLogErrors(request, ExchangeReceiptResponse.fromJson);
     const { zendraexchange_web: publicAddress, zendraexchange: serviceAddress } = platform().config.serviceUrls;
     const url = `${publicAddress ?? serviceAddress}/receipt/${encodeURIComponent(response.receiptId)}`;
     const message = htmlEscapes.reduce(
@@ -213,7 +213,7 @@ const exchangeSite: TradeSite = {
 // Requests to the ZendraW3B site
 
 /** Parses numbers that the trading site sends either as numbers or as texts like "$1,234". Other values become 0. */
-const lenientNumberType: ValueType<number> = {
+const wholeNumberOrZeroType: ValueType<number> = {
   typeName: "a number",
   readValue(value) {
     if (value instanceof RealNumber) return Math.round(value.value);
@@ -226,34 +226,34 @@ const lenientNumberType: ValueType<number> = {
 };
 
 const ReceiptLine = record({
-  itemId: withDefault(lenientNumberType, 0),
+  itemId: withDefault(wholeNumberOrZeroType, 0),
   name: withDefault(text, ""),
-  quantity: withDefault(lenientNumberType, 0),
-  priceUsed: withDefault(lenientNumberType, 0),
-  totalValue: withDefault(lenientNumberType, 0),
+  quantity: withDefault(wholeNumberOrZeroType, 0),
+  priceUsed: withDefault(wholeNumberOrZeroType, 0),
+  totalValue: withDefault(wholeNumberOrZeroType, 0),
 });
-const SiteReceipt = record({
+const W3bReceipt = record({
   items: withDefault(listOf(ReceiptLine), () => []),
-  total_value: withDefault(lenientNumberType, 0),
+  total_value: withDefault(wholeNumberOrZeroType, 0),
 });
-const textListType = listOf({ ...text, readValue: (value) => textOrUndefined(value) ?? writeJson(value) });
+const textOrJsonListType = listOf({ ...text, readValue: (value) => textOrUndefined(value) ?? writeJson(value) });
 const UnpricedItemWarnings = record({
-  notFound: withDefault(textListType, () => []),
-  notPriced: withDefault(textListType, () => []),
+  notFound: withDefault(textOrJsonListType, () => []),
+  notPriced: withDefault(textOrJsonListType, () => []),
 });
-const PriceListResponse = record({
-  receipt: nullable(SiteReceipt),
+const W3bReceiptResponse = record({
+  receipt: nullable(W3bReceipt),
   receiptURL: withDefault(text, ""),
   warnings: nullable(UnpricedItemWarnings),
 });
-const PriceChangeResponse = record({ data: nullable(PriceListResponse) });
+const PriceChangeResponse = record({ data: nullable(W3bReceiptResponse) });
 
 const marketPriceEntryType: ValueType<[id: number, price: number]> = {
   typeName: "an item with its price",
   readValue(value) {
     if (!(value instanceof JsonObject)) return undefined;
     const readFirst = (...keys: string[]) =>
-      lenientNumberType.readValue(keys.map((key) => value.get(key)).find((one) => one != null) ?? 0)!;
+      wholeNumberOrZeroType.readValue(keys.map((key) => value.get(key)).find((one) => one != null) ?? 0)!;
     return [readFirst("item_id", "itemId", "itemID"), readFirst("market_price", "marketPrice")];
   },
   // Never called, because market prices are only received.
@@ -297,10 +297,10 @@ const w3bSite: TradeSite = {
   shortName: "W3B",
   color: "#4dd0e1",
   hasProfits: false,
-  async fetchPrices({ userId, userName, tradeId, items }) {
+  async fetchPrices({ userId, userName, tradeId, sellerItems }) {
     const service = "zendraw3b" as const;
     const body = {
-      items: items.map(({ id, name, quantity }) => (id >= 1 ? { itemID: id, quantity } : { name, quantity })),
+      items: sellerItems.map(({ id, name, quantity }) => (id >= 1 ? { itemID: id, quantity } : { name, quantity })),
       username: userName,
       tradeID: tradeId,
       includeMessage: true,
@@ -311,13 +311,13 @@ const w3bSite: TradeSite = {
       path: `/api/pricelist/${userId}`,
       body,
     } satisfies SiteRequest;
-    const { receipt, receiptURL, warnings } = await requestWithErrorReport(request, PriceListResponse.fromJson);
+    const { receipt, receiptURL, warnings } = await fetchReplyAndLogErrors(request, W3bReceiptResponse.fromJson);
     if (!receipt) throw new Error("Its answer has no prices");
     const findRequestedItem = (line: RecordOf<typeof ReceiptLine>, index: number) =>
-      items.find(({ id, name }) => (line.itemId >= 1 ? id === line.itemId : name === line.name)) ??
+      sellerItems.find(({ id, name }) => (line.itemId >= 1 ? id === line.itemId : name === line.name)) ??
       // If no item has the line's id or name, takes the one at the same position. With fewer lines than items, the
       // positions differ.
-      (receipt.items.length === items.length ? items[index] : undefined);
+      (receipt.items.length === sellerItems.length ? sellerItems[index] : undefined);
     const pricedItems = receipt.items.map((line, index) => toPricedItem(line, findRequestedItem(line, index)));
     return {
       total: requireMatchingTotal(receipt.totalValue, pricedItems),
@@ -333,7 +333,7 @@ const w3bSite: TradeSite = {
       service: "zendraw3b",
       path: "/api/marketplace",
     } satisfies SiteRequest;
-    const { items } = await requestWithErrorReport(request, MarketPricesResponse.fromJson);
+    const { items } = await fetchReplyAndLogErrors(request, MarketPricesResponse.fromJson);
     return new Map(items.filter(([id, price]) => id !== 0 && price > 0));
   },
   async editPrices(prices, changes) {
@@ -346,7 +346,7 @@ const w3bSite: TradeSite = {
       path,
       body: { items },
     } satisfies SiteRequest;
-    const { data } = await requestWithErrorReport(request, PriceChangeResponse.fromJson);
+    const { data } = await fetchReplyAndLogErrors(request, PriceChangeResponse.fromJson);
     if (!data?.receipt) throw new Error("Its answer has no prices");
     const lines = [...data.receipt.items];
     const changedItems = prices.items.map((item) => {

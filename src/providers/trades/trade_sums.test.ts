@@ -1,14 +1,20 @@
 import { expect, test } from "vitest";
-import { combineItemSets, isSiteTotalIncomplete, itemSets, matchPrices, type PricedItem } from "./site_prices.ts";
+import {
+  combineItemSets,
+  isSiteTotalIncomplete,
+  itemSets,
+  matchItemsAndCalculateProfits,
+  type PricedItem,
+} from "./site_prices.ts";
 import {
   AmountTooLargeError,
-  type MarketValuesByName,
+  type ItemIdsAndValuesByName,
   parseTradeSide,
   type TradeItem,
   type TradeSideTexts,
 } from "./trade_sides.ts";
 
-const marketValues: MarketValuesByName = new Map([
+const marketValues: ItemIdsAndValuesByName = new Map([
   ["Teapot", { id: 1, value: 250 }],
   ["Box x Two", { id: 2, value: 10 }],
   ["Golden Anchor", { id: 3, value: 9_000_000_000_000 }],
@@ -28,7 +34,7 @@ test.each<[string, Partial<TradeSideTexts>, number, string?]>([
   ["a home", { properties: ["Private Island (4,225 happiness)"] }, 0],
 ])("adds up a side with %s, and lists items without a value", (_, texts, total, unvalued = "") => {
   const tradeSide = parseSide(texts);
-  expect([tradeSide.total, tradeSide.unvaluedItemNames.join(", ")]).toEqual([total, unvalued]);
+  expect([tradeSide.totalWithoutProperties, tradeSide.unvaluedItemNames.join(", ")]).toEqual([total, unvalued]);
 });
 
 test("rejects amounts that a number can't hold exactly", () => {
@@ -43,7 +49,9 @@ test("adds up a hundred random trades", () => {
     const counts = Array.from({ length: getRandomInt(6) }, () => 1 + getRandomInt(5000));
     const texts = counts.map((count) => `Teapot x${count.toLocaleString("en-US")}`);
     const expected = money + counts.reduce((sum, count) => sum + count * 250, 0);
-    expect(parseSide({ money: [`$${money.toLocaleString("en-US")}`], items: texts }).total).toBe(expected);
+    expect(parseSide({ money: [`$${money.toLocaleString("en-US")}`], items: texts }).totalWithoutProperties).toBe(
+      expected,
+    );
   }
 });
 
@@ -63,7 +71,7 @@ const createTradeItem = (name: string, quantity: number, unitValue: number, id =
   unitValue,
   total: quantity * unitValue,
 });
-const formatResult = ({ matchedItems, unpricedItems }: ReturnType<typeof matchPrices>) => [
+const formatResult = ({ matchedItems, unpricedItems }: ReturnType<typeof matchItemsAndCalculateProfits>) => [
   matchedItems.map(
     ({ pricedItem: { name, quantity, total }, marketProfit }) => `${name} x${quantity} $${total} ${marketProfit}`,
   ),
@@ -73,16 +81,16 @@ const formatResult = ({ matchedItems, unpricedItems }: ReturnType<typeof matchPr
 test("combines complete collections into sets, and lists the remaining items separately", () => {
   const lines = flowers.map((name) => createTradeItem(name, name === "Dahlia" ? 3 : 2, 100));
   const items = combineItemSets(flowers.map((name) => createPricedItem(name, name === "Dahlia" ? 3 : 2, 90)));
-  expect(formatResult(matchPrices(lines, { items, marketPrices: new Map([[-1, 1200]]) }))).toEqual([
+  expect(formatResult(matchItemsAndCalculateProfits(lines, { items, marketPrices: new Map([[-1, 1200]]) }))).toEqual([
     ["Flower Set x2 $1980 420", "Dahlia x1 $90 10"],
     [],
   ]);
   const itemsWithUnpaidDahlia = combineItemSets(
     flowers.map((name) => createPricedItem(name, 2, name === "Dahlia" ? 0 : 90)),
   );
-  expect(formatResult(matchPrices(lines, { items: itemsWithUnpaidDahlia, marketPrices: new Map() }))[1]).toEqual([
-    "Dahlia x3 $300",
-  ]);
+  expect(
+    formatResult(matchItemsAndCalculateProfits(lines, { items: itemsWithUnpaidDahlia, marketPrices: new Map() }))[1],
+  ).toEqual(["Dahlia x3 $300"]);
 });
 
 test("lists items that the site doesn't pay for, and marks its total as incomplete", () => {
@@ -97,7 +105,7 @@ test("lists items that the site doesn't pay for, and marks its total as incomple
     createPricedItem("Box x Two", 2, 5),
     createPricedItem("Riddle", 1, 0),
   ];
-  const result = matchPrices(lines, { items, marketPrices: new Map() });
+  const result = matchItemsAndCalculateProfits(lines, { items, marketPrices: new Map() });
   expect(formatResult(result)).toEqual([
     ["TEAPOT x3 $600 150", "Box x Two x2 $10 10"],
     ["Teapot x2 $500", "Riddle x1 $0"],
@@ -106,7 +114,10 @@ test("lists items that the site doesn't pay for, and marks its total as incomple
   const separateTeapots = [createTradeItem("Teapot", 1, 250, 1), createTradeItem("Teapot", 1, 250, 1)];
   expect(
     formatResult(
-      matchPrices(separateTeapots, { items: [createPricedItem("Teapot", 2, 200, 1)], marketPrices: new Map() }),
+      matchItemsAndCalculateProfits(separateTeapots, {
+        items: [createPricedItem("Teapot", 2, 200, 1)],
+        marketPrices: new Map(),
+      }),
     ),
   ).toEqual([["Teapot x2 $400 100"], []]);
   const prices = { total: 610, profit: null, items, unpricedItemNames: [], marketPrices: new Map(), receipt: null };

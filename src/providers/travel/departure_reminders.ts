@@ -19,7 +19,7 @@ export class DepartureReminders {
     getContent: (reminderId) => this._getReminderContent(reminderId),
     // Returns the departure time only while the departure's dialog is open. Reminders that are set keep their time
     // afterwards.
-    getEventTime: (reminderId) => this._dialogDepartures.get(reminderId)?.at,
+    getEventTime: (reminderId) => this._dialogDeparturesByReminderId.get(reminderId)?.at,
     canHaveSeveralReminders: () => true,
     hasExactTimes: true,
   });
@@ -27,20 +27,21 @@ export class DepartureReminders {
    * The departures chosen in open dialogs, by reminder id. Several entries are possible: the next dialog may open while
    * a tap in the last one is still being handled.
    */
-  private readonly _dialogDepartures = new Map<number, { at: number; itemName: string }>();
+  private readonly _dialogDeparturesByReminderId = new Map<number, { at: number; itemName: string }>();
 
   /** Stores the departure that the user has chosen in the dialog: the suggested one, moved by `delayMinutes`. */
   setDialogDeparture(departure: DelayedDeparture, delayMinutes: number) {
     const at = departure.departureTime + delayMinutes * 60_000;
-    this._dialogDepartures.set(getDepartureReminderId(departure), { at, itemName: departure.itemName });
+    this._dialogDeparturesByReminderId.set(getDepartureReminderId(departure), { at, itemName: departure.itemName });
   }
 
   /** Forgets the departure of a dialog that has been closed. */
   async clearDialogDeparture(reminderId: number) {
-    const closedDeparture = this._dialogDepartures.get(reminderId);
+    const closedDeparture = this._dialogDeparturesByReminderId.get(reminderId);
     // Waits until a reminder is set that the user requested right before closing the dialog.
     await this.reminders.waitUntilIdle();
-    if (this._dialogDepartures.get(reminderId) === closedDeparture) this._dialogDepartures.delete(reminderId);
+    if (this._dialogDeparturesByReminderId.get(reminderId) === closedDeparture)
+      this._dialogDeparturesByReminderId.delete(reminderId);
   }
 
   /**
@@ -54,7 +55,7 @@ export class DepartureReminders {
 
   private async _getReminderContent(reminderId: number): Promise<ReminderContent> {
     const { countryName = "", itemId = "" } = parseDepartureReminderId(reminderId) ?? {};
-    const itemName = this._dialogDepartures.get(reminderId)?.itemName ?? (await getItemName(itemId));
+    const itemName = this._dialogDeparturesByReminderId.get(reminderId)?.itemName ?? (await getItemName(itemId));
     return {
       name: "Boarding call",
       title: `Your flight to ${countryName} is ready for boarding!`,

@@ -4,7 +4,7 @@ import { platform } from "../../platform/platform.ts";
  * File names of the example scripts. Old stored lists refer to the examples by their position here (from 1), so removed
  * ones leave a gap.
  */
-const exampleFileNames = [
+const exampleFileNamesWithoutExtension = [
   "bazaar_auto_pricing",
   null,
   "custom_race_presets",
@@ -20,5 +20,5 @@ const exampleFileNames = [
  */
 export function exampleScriptURLs(): (string | null)[] {
   const base = platform().config.serviceUrls.userscripts;
-  return exampleFileNames.map((file) => (base && file ? `${base}/${file}.user.js` : null));
+  return exampleFileNamesWithoutExtension.map((file) => (base && file ? `${base}/${file}.user.js` : null));
 }

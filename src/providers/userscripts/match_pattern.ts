@@ -68,7 +68,7 @@ export function matchesPattern(pattern: string, url: string): boolean {
  * Converts a pattern of "@include" or "@exclude": a regular expression between slashes, or a URL in which "*" matches
  * any text.
  */
-function includePatternToRegex(pattern: string): RegExp {
+function includeOrExcludeToRegex(pattern: string): RegExp {
   const regexSource = /^\/(.+)\/$/.exec(pattern)?.[1];
   if (regexSource !== undefined) {
     try {
@@ -85,10 +85,10 @@ function includePatternToRegex(pattern: string): RegExp {
  * authors mix the two.
  */
 const getExcludeRegexes = (patterns: readonly string[]): RegExp[] =>
-  patterns.flatMap((pattern) => [includePatternToRegex(pattern), getMatchRegex(pattern) ?? []].flat());
+  patterns.flatMap((pattern) => [includeOrExcludeToRegex(pattern), getMatchRegex(pattern) ?? []].flat());
 
 /** Matches URL patterns that contain a host and a path, e.g. "*.zendra.com/gym.php*". */
-const hasHostAndPathRegex = /^(?:[^/]*:\/\/)?[^/]+\/(?!\/)/;
+const patternWithHostAndPathRegex = /^(?:[^/]*:\/\/)?[^/]+\/(?!\/)/;
 
 /**
  * Returns the expressions for "@include" patterns. A pattern with a host matches only that host, because a foreign URL
@@ -96,7 +96,7 @@ const hasHostAndPathRegex = /^(?:[^/]*:\/\/)?[^/]+\/(?!\/)/;
  */
 const getIncludeRegexes = (patterns: readonly string[]): RegExp[] =>
   patterns.flatMap((pattern) => {
-    const expression = hasHostAndPathRegex.test(pattern) ? getMatchRegex(pattern) : null;
+    const expression = patternWithHostAndPathRegex.test(pattern) ? getMatchRegex(pattern) : null;
     // Ignores case, because URLs have their host in lower case.
     return expression ? [new RegExp(expression, "i")] : getExcludeRegexes([pattern]);
   });

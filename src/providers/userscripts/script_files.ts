@@ -6,13 +6,13 @@ import type { UserScriptModel } from "./user_script_model.ts";
 const exportFileName = "userscripts_export.json";
 
 /** Returns the scripts as JSON text for a file. The user's API keys are removed. */
-export const toExportText = (scripts: readonly UserScriptModel[]) =>
+export const toJsonTextWithoutApiKeys = (scripts: readonly UserScriptModel[]) =>
   writeJson(scripts.map((script) => ({ ...script.toJson(), customApiKey: "" })));
 
 /** Shares the scripts as a file, or saves the file if the browser can't share it. */
-export async function shareScripts(scripts: readonly UserScriptModel[]) {
+export async function shareOrSaveScriptsFile(scripts: readonly UserScriptModel[]) {
   const { clientDevice } = platform();
-  const text = toExportText(scripts);
+  const text = toJsonTextWithoutApiKeys(scripts);
   const type = "application/json";
   if ((await clientDevice.shareFile(exportFileName, text, type)) === "unavailable")
     await clientDevice.saveFile(exportFileName, text, type);

@@ -6,7 +6,7 @@ import { errorText, log } from "../../utils/log.ts";
 import { logToUser } from "../../utils/log_to_user.ts";
 import { decodeUtf8 } from "../../utils/utf8.ts";
 
-const backupFileName = "backup/userscripts_backup.json";
+const backupFilePath = "backup/userscripts_backup.json";
 
 export const logScriptMessage = (text: string) => log(text, "UserScriptsProvider");
 
@@ -41,7 +41,7 @@ export const scriptStorage = {
 
   async readBackup(): Promise<string | null> {
     try {
-      const bytes = await platform().files.read("documents", backupFileName);
+      const bytes = await platform().files.read("documents", backupFilePath);
       return bytes && decodeUtf8(bytes);
     } catch (error) {
       logScriptMessage(`📜❌ Error reading backup file: ${errorText(error)}`);
@@ -53,7 +53,7 @@ export const scriptStorage = {
   /** Saves the backup file. Errors are only reported; never rejects. */
   async writeBackup(text: string) {
     try {
-      await platform().files.write("documents", backupFileName, text);
+      await platform().files.write("documents", backupFilePath, text);
     } catch (error) {
       logScriptMessage(`📜❌ Error writing backup file: ${errorText(error)}`);
       logErrorToCrashlytics(`UserScriptsProvider: Kuvo error writing backup file. Error: ${errorText(error)}`, error);

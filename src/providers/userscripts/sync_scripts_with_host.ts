@@ -9,7 +9,7 @@ import { unawaited } from "../../utils/unawaited.ts";
  */
 export function startScriptSync() {
   autorun(() => {
-    const scripts = find("UserScriptsProvider")?.getScriptsForAllPages(the("UserController").apiKey) ?? [];
+    const scripts = find("UserScriptsProvider")?.getAppAndUserScripts(the("UserController").apiKey) ?? [];
     unawaited(platform().webViews.setTabScripts(scripts), "scripts in pages");
   });
 }

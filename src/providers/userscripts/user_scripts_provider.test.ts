@@ -6,15 +6,15 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { chooseValidSource } from "../../../host/web_view/client_scripts.ts";
 import { type RunningSandbox, startSandbox } from "../../../sandbox/main.ts";
-import { provide, registerAndInit } from "../../config/registry.ts";
+import { provide, registerAndInitInstance } from "../../config/registry.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
 import type { PageScript } from "../../platform/web_views.ts";
 import { prefs } from "../../services/prefs.ts";
 import { currentRunInfo } from "../../utils/current_run_info.ts";
-import { onLog } from "../../utils/log.ts";
+import { redirectLogTo } from "../../utils/log.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import type { UserController } from "../user_controller.ts";
-import { toExportText } from "./script_files.ts";
+import { toJsonTextWithoutApiKeys } from "./script_files.ts";
 import { ScriptUpdateNotifier } from "./script_update_notifier.ts";
 import { startScriptSync } from "./sync_scripts_with_host.ts";
 import { UserScriptModel } from "./user_script_model.ts";
@@ -33,7 +33,7 @@ beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), "kuvo-scripts-"));
   platform = await createTestPlatform({ folder });
   logLines = [];
-  stopLog = onLog(({ text }) => logLines.push(text));
+  stopLog = redirectLogTo(({ text }) => logLines.push(text));
   toasts = recordToasts(({ title = "", text }) => title + text);
 });
 afterEach(async () => {
@@ -280,7 +280,7 @@ test("exports scripts without API keys, and imports them beside or instead of th
   const scriptWithKey = createScript("Foo", "", 'use("###KUVO-APIKEY###");');
   scriptWithKey.customApiKey = "SecretKey1234567";
   scripts.addUserScriptByModel(scriptWithKey);
-  const exportText = toExportText(scripts.userScriptList);
+  const exportText = toJsonTextWithoutApiKeys(scripts.userScriptList);
   expect(exportText).not.toContain("SecretKey");
   await scripts.importScriptsFromList(false, [...parseScripts(exportText), ...parseScripts(exportText)]);
   expect(getNames(scripts)).toEqual(["Foo", "Foo (1)", "Foo (2)"]);
@@ -294,7 +294,7 @@ test("exports scripts without API keys, and imports them beside or instead of th
 test("merges a backup without changing existing scripts", async () => {
   const scripts = await createLoadedProvider();
   scripts.addUserScriptByModel(createScript("A"));
-  const text = toExportText([createScript("a"), createScript("B", "// @grant x")]);
+  const text = toJsonTextWithoutApiKeys([createScript("a"), createScript("B", "// @grant x")]);
   await scripts.restoreScriptsFromServerSave(false, `[{"broken":1},${text.slice(1)}`, true);
   expect(scripts.userScriptList.map(({ name, enabled }) => [name, enabled])).toEqual([
     ["A", true],
@@ -309,7 +309,7 @@ test("gives web pages the enabled scripts, each in its own function, with the cu
   vi.spyOn(platform, "webViews", "get").mockReturnValue({ setTabScripts: setScripts } as never);
   provide("UserScriptsProvider", () => scripts);
   const user = observable({ apiKey: "AppKey" });
-  registerAndInit("UserController", user as UserController);
+  registerAndInitInstance("UserController", user as UserController);
   const code = 'key = "###KUVO-APIKEY###" + ‘###KUVO-APIKEY###’; // end';
   scripts.addUserScriptByModel(createScript("Own", "// @match *.zendra.com/*", code));
   scripts.addUserScriptByModel(createScript("Start", "// @match *\n// @run-at document-start"));
@@ -346,7 +346,7 @@ test.each([
 ])("runs a script with typographic quotes: %s", async (code, expectedText) => {
   const scripts = await createLoadedProvider();
   scripts.addUserScriptByModel(createScript("Says", "", `said = ${code};`));
-  const [, script] = scripts.getScriptsForAllPages("AppKey");
+  const [, script] = scripts.getAppAndUserScripts("AppKey");
   expect(new Function(`let said; ${chooseValidSource(script!)}\n return said;`)()).toBe(expectedText);
   await waitUntilSaved(scripts);
 });

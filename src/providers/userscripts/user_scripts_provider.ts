@@ -20,7 +20,7 @@ import { apiKeyPlaceholder, UserScriptModel, type UserScriptTime } from "./user_
 const maxLoadAttempts = 5;
 
 /** An edit by the user, or an update from the script's URL. */
-export interface ScriptChange {
+export interface ScriptEditOrUpdate {
   name: string;
   time: UserScriptTime;
   source: string;
@@ -126,7 +126,7 @@ export class UserScriptsProvider {
   async loadPreferencesAndScripts() {
     try {
       await this._loadSettings();
-      await this._loadScripts();
+      await this._loadOrRecoverScripts();
     } catch (error) {
       this._showLoadError(error);
     } finally {
@@ -152,7 +152,7 @@ export class UserScriptsProvider {
     });
   }
 
-  private async _loadScripts() {
+  private async _loadOrRecoverScripts() {
     const text = await this._loadTextWithRetries();
     let loadError: unknown;
     if (text !== null) {
@@ -228,7 +228,7 @@ export class UserScriptsProvider {
     logScriptMessage(problem);
     logErrorToCrashlytics(`UserScriptsProvider: ${problem}`, error);
     if (hasPage("UserScriptsLoadErrorDialog")) {
-      unawaited(the("Navigation").openDialog("UserScriptsLoadErrorDialog", { problem: "load" }), "scripts warning");
+      unawaited(the("Navigation").openDialog("UserScriptsLoadErrorDialog", { problemKind: "load" }), "scripts warning");
       return;
     }
     const text = `⚠️\n\nThere was a problem retrieving userscripts: ${errorText(error)}\n\nConsider restarting the app to ensure that no data is lost!`;
@@ -301,7 +301,7 @@ export class UserScriptsProvider {
       showToast({ title: "⚠️ Error restoring scripts\n", text, color: toastColors.orange, seconds: 8 });
       return;
     }
-    this._warningDialogResult ??= the("Navigation").openDialog("UserScriptsLoadErrorDialog", { problem: "locked" });
+    this._warningDialogResult ??= the("Navigation").openDialog("UserScriptsLoadErrorDialog", { problemKind: "locked" });
     const choice = await this._warningDialogResult;
     // Several calls may wait for the same dialog. Only the first of them handles the user's choice.
     if (!this._warningDialogResult) return;
@@ -391,7 +391,7 @@ export class UserScriptsProvider {
    * Applies an edit or an update to a script. Returns false without changes if the script isn't in the list, or if the
    * user chose another script's name. An update with a taken name gets a number added.
    */
-  updateUserScript(editedScript: UserScriptModel, change: ScriptChange): boolean {
+  updateUserScript(editedScript: UserScriptModel, change: ScriptEditOrUpdate): boolean {
     const script = this.userScriptList.find((candidate) => candidate.name === editedScript.name);
     if (!script || (!change.fromRemote && this.isNameTaken(change.name, script))) return false;
     this._invalidateGlobalDisable();
@@ -468,14 +468,14 @@ export class UserScriptsProvider {
     const scripts = fetchResults.flatMap(({ script }) => script ?? []);
     // Keeps examples that couldn't be downloaded again.
     const failedUrls = urls.filter((_, n) => !fetchResults[n]!.script);
-    const removedCount = overwriteExisting ? this._removeExamples(failedUrls) : 0;
+    const removedCount = overwriteExisting ? this._removeExamplesExcept(failedUrls) : 0;
     const addedCount = this._addScriptsUnlessNamesTaken(scripts, "addDefaultScripts");
     // Without examples, saves the empty list, so that the next start doesn't search for a missing list.
     if (addedCount + removedCount > 0 || urls.length === 0) await this._queueSave();
     return { added: addedCount, failed: failedUrls.length, removed: removedCount };
   }
 
-  private _removeExamples(keptUrls: readonly string[]): number {
+  private _removeExamplesExcept(keptUrls: readonly string[]): number {
     const countBefore = this.userScriptList.length;
     const shouldKeep = ({ isExample, url }: UserScriptModel) => !isExample || (url !== null && keptUrls.includes(url));
     this.userScriptList = this.userScriptList.filter(shouldKeep);
@@ -586,7 +586,7 @@ export class UserScriptsProvider {
    * Returns the page scripts for all web pages: the app's own, and the enabled userscripts with the API key filled in.
    * Empty while userscripts are disabled.
    */
-  getScriptsForAllPages(apiKey: string): PageScript[] {
+  getAppAndUserScripts(apiKey: string): PageScript[] {
     if (!this.userScriptsEnabled) return [];
     const enabledScripts = this.userScriptList.filter(({ enabled }) => enabled);
     const scripts = enabledScripts.map((script) => {

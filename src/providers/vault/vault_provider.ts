@@ -11,17 +11,17 @@ import { type VaultShares, VaultStatusModel, type VaultTransaction } from "./vau
 export class VaultProvider {
   isLoaded = false;
   /** The game's list of transactions from which the shares were last calculated, newest first. */
-  lastTransactionList: readonly VaultTransaction[];
+  transactionsOfLastCalculation: readonly VaultTransaction[];
   private _shares: VaultShares | null = null;
   /** Id of the user who set the shares, or 0 if unknown. */
-  private _sharesUserId = 0;
+  private _sharesSetByUserId = 0;
   private readonly _transactionStorage = createSessionStorageValue<readonly VaultTransaction[]>("kuvo_vaultSeen");
 
   constructor() {
-    this.lastTransactionList = this._transactionStorage.get() ?? [];
+    this.transactionsOfLastCalculation = this._transactionStorage.get() ?? [];
     makeAutoObservable<VaultProvider, "_shares" | "_transactionStorage">(
       this,
-      { lastTransactionList: observableRef, _shares: observableRef, _transactionStorage: false },
+      { transactionsOfLastCalculation: observableRef, _shares: observableRef, _transactionStorage: false },
       { autoBind: true },
     );
     unawaited(this._loadShares(), "vault share");
@@ -32,20 +32,22 @@ export class VaultProvider {
    * own.
    */
   get shares(): VaultShares | null {
-    return this._sharesUserId === 0 || this._sharesUserId === the("UserController").playerId ? this._shares : null;
+    return this._sharesSetByUserId === 0 || this._sharesSetByUserId === the("UserController").playerId
+      ? this._shares
+      : null;
   }
 
   setShares(shares: VaultShares | null) {
     this._shares = shares;
-    this._sharesUserId = the("UserController").playerId;
+    this._sharesSetByUserId = the("UserController").playerId;
     const text = shares ? writeJson(VaultStatusModel.toJson({ ...shares, error: false })) : "";
     unawaited(prefs.setVaultShareCurrent(text), "vault share");
-    unawaited(prefs.setVaultSharePlayer(this._sharesUserId), "vault share");
+    unawaited(prefs.setVaultSharePlayer(this._sharesSetByUserId), "vault share");
   }
 
   /** Saves the shares that were calculated from these transactions. */
   saveCalculatedShares(shares: VaultShares, transactions: readonly VaultTransaction[]) {
-    this.lastTransactionList = transactions;
+    this.transactionsOfLastCalculation = transactions;
     this._transactionStorage.set(transactions);
     if (!compareStructural(shares, this.shares)) this.setShares(shares);
   }
@@ -55,7 +57,7 @@ export class VaultProvider {
     const playerId = await prefs.getVaultSharePlayer();
     runInAction(() => {
       this._shares = shares;
-      this._sharesUserId = playerId;
+      this._sharesSetByUserId = playerId;
       this.isLoaded = true;
     });
   }

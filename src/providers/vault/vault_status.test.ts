@@ -6,7 +6,7 @@ const startShares: VaultShares = { player: 600, spouse: 400, timestamp: Date.UTC
 const createRow = (day: number, who: number, change: string, balance: string): VaultRowTexts => ({
   date: `${day}/12/26`,
   time: "09:00:00",
-  who: `Somebody [${who}]`,
+  playerNameAndId: `Somebody [${who}]`,
   type: change.startsWith("-") ? "Withdrawal" : "Deposit",
   amount: `${change[0]}$${change.slice(1)}`,
   balance: `$${balance}`,
@@ -21,7 +21,11 @@ test.each<[string, VaultRowTexts[], [number, number] | null]>([
     [1600, 0],
   ],
   // Counts every player except the user as the spouse, even if their name contains the user's id.
-  ["a transaction by another player", [{ ...createRow(25, 77, "+5", "1,005"), who: "7 [77]" }, knownRow], [600, 405]],
+  [
+    "a transaction by another player",
+    [{ ...createRow(25, 77, "+5", "1,005"), playerNameAndId: "7 [77]" }, knownRow],
+    [600, 405],
+  ],
   ["a sum that doesn't fit", [createRow(25, 7, "+1,000", "2,001"), knownRow], null],
   ["an amount that can't be read", [createRow(25, 7, "+a lot", "2,000"), knownRow], null],
   ["the saved transaction is missing", [createRow(25, 7, "+1,000", "2,000")], null],

@@ -28,7 +28,7 @@ export interface VaultRowTexts {
   /** Time of day, e.g. "14:07:00". */
   time: string;
   /** Name and id of the player who made the transaction, e.g. "MaraQuill [12]". */
-  who: string;
+  playerNameAndId: string;
   type: string;
   amount: string;
   balance: string;
@@ -59,7 +59,7 @@ export function parseTransaction(row: VaultRowTexts, userId: number): VaultTrans
   const amount = parseAmount(row.amount);
   return {
     date,
-    isByUser: row.who.includes(`[${userId}]`),
+    isByUser: row.playerNameAndId.includes(`[${userId}]`),
     change: amount === null ? null : row.type.includes("Deposit") ? amount : -amount,
     balance: parseAmount(row.balance),
   };

@@ -7,7 +7,7 @@ import type { PlayerNote } from "../notes/player_note.ts";
 import type { Spy } from "../spies/spy.ts";
 import {
   getEstimateValue,
-  getFairFight,
+  getFairFightOrEstimate,
   getPlayerStrength,
   type PlayerStrength,
   type StrengthContext,
@@ -25,7 +25,7 @@ export interface MemberData {
    * Total of the battle stats from a spy, else FFScouter's battle score; 0 if unknown. A spy that saw only some of the
    * stats doesn't count.
    */
-  totalStats: number;
+  spiedTotalOrBattleScore: number;
   /** The app's own estimate of the total battle stats, else FFScouter's battle score; 0 if unknown. */
   estimatedTotalStats: number;
   spy: Spy | undefined;
@@ -33,25 +33,26 @@ export interface MemberData {
   fairFight: number;
   note: PlayerNote | undefined;
   /** The country where the member is or to which they travel; `homeCity` at home. */
-  location: string;
+  currentCountryOrDestination: string;
 }
 
 export function collectMemberData(member: Member, context: StrengthContext): MemberData {
   const { memberId: playerId, name: playerName, statsEstimated: estimate, status } = member;
   const strength = getPlayerStrength({ playerId, playerName, estimate }, context);
   const score =
-    (context.prefersBattleScores && find("FFScouterCacheController")?.get(playerId)?.estimatedTotalStats) || 0;
+    (context.prefersBattleScoresToEstimates && find("FFScouterCacheController")?.get(playerId)?.estimatedTotalStats) ||
+    0;
   const spy = find("SpiesController")?.findSpy(String(playerId), playerName ?? undefined);
   const hasReliableSpy = strength.source === "spy" && (!strength.isPartial || spy!.total.value > 0);
   return {
     member,
     strengthSummary: strength,
-    totalStats: hasReliableSpy ? strength.totalStats : score,
+    spiedTotalOrBattleScore: hasReliableSpy ? strength.totalStats : score,
     estimatedTotalStats: getEstimateValue(estimate) || score,
     spy,
-    fairFight: getFairFight(playerId, member.fairFight, context),
+    fairFight: getFairFightOrEstimate(playerId, member.fairFight, context),
     note: find("PlayerNotesController")?.getNoteForPlayer(String(playerId)),
-    location: countryCheck(status.description, status.state),
+    currentCountryOrDestination: countryCheck(status.description, status.state),
   };
 }
 
@@ -63,10 +64,11 @@ export const getHospitalSecondsLeft = ({ status: { state, until } }: Member, now
 const unknownFlightMinutes = 9999;
 
 /** Returns how many minutes a standard flight from home to the member's location takes; 0 if the member is at home. */
-export const getOneWayFlightMinutes = ({ location }: MemberData): number =>
-  location === homeCity
+export const getFlightMinutesToMember = ({ currentCountryOrDestination }: MemberData): number =>
+  currentCountryOrDestination === homeCity
     ? 0
-    : TravelTimes.travelTimeMinutesOneWay("standard", { countryName: location }) || unknownFlightMinutes;
+    : TravelTimes.travelTimeMinutesOneWay("standard", { countryName: currentCountryOrDestination }) ||
+      unknownFlightMinutes;
 
 /** Returns the profile data that a member's card shows, from the data of the faction, without another request. */
 export function toProfileSummary(member: Member): ProfileSummary {

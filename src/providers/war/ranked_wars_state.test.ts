@@ -43,7 +43,7 @@ test("lists wars by status, the user's own war separately, and finds factions by
   await state.fetchWars();
   const formatWarList = (status: WarStatus) => {
     state.selectStatus(status);
-    const { ownWar, otherWars } = state.getOwnAndOtherWars(31, now);
+    const { ownWar, otherWars } = state.getShownOwnAndOtherWars(31, now);
     return `${ownWar?.[0] ?? ""}|${otherWars.map(([id]) => id).join(" ")}`;
   };
   expect([formatWarList("active"), formatWarList("upcoming"), formatWarList("finished")]).toEqual([

@@ -125,7 +125,7 @@ export class RankedWarsState {
   }
 
   /** Returns the wars in the current tab that match the search: the user's own war, and the others in order. */
-  getOwnAndOtherWars(
+  getShownOwnAndOtherWars(
     ownFactionId: number,
     nowSeconds: number,
   ): { ownWar: WarWithId | undefined; otherWars: WarWithId[] } {

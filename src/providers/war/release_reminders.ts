@@ -22,12 +22,12 @@ export const getReleaseEpochSeconds = ({ status: { state, until } }: { status: S
   state === "Hospital" || state === "Jail" ? (until ?? 0) : 0;
 
 /** Time for which the game still keeps a player in hospital or jail after the announced end of the stay. */
-export const gameReleaseDelaySeconds = 5;
+export const playerReleaseDelaySeconds = 5;
 
 /** Returns whether a member has left hospital or jail, although the last data from the game still show them there. */
 export function isReleasedSinceUpdate(member: Member, nowSeconds: number): boolean {
   const releaseTime = getReleaseEpochSeconds(member);
-  return releaseTime > 0 && releaseTime + gameReleaseDelaySeconds <= nowSeconds;
+  return releaseTime > 0 && releaseTime + playerReleaseDelaySeconds <= nowSeconds;
 }
 
 /**

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { FactionModel, type Member } from "../../models/faction/faction_model.ts";
-import { StoredEstimate } from "../../models/ffscouter/player_stats.ts";
+import { StoredBattleStatsEstimate } from "../../models/ffscouter/player_stats.ts";
 import { registerMock } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
 import { formatCsv } from "../../utils/csv.ts";
@@ -27,7 +27,7 @@ beforeEach(async () => {
     updatedAt: seenAt,
   };
   const estimate = { bsEstimate: 12_500_000, fairFight: 1.5, lastUpdatedByFfscouter: clock.epochSeconds() };
-  const score = new FFScouterCacheEntry({ ...StoredEstimate.createEmpty(), ...estimate });
+  const score = new FFScouterCacheEntry({ ...StoredBattleStatsEstimate.createEmpty(), ...estimate });
   registerMock("SpiesController", { findSpy: (id: string) => (id === "1" ? spy : undefined) });
   registerMock("FFScouterCacheController", { get: (id: number) => (id === 3 ? score : undefined) });
 });
@@ -55,7 +55,7 @@ const createSharedMembers = (choices: Parameters<typeof getSharedMembers>[1]) =>
   ].map((memberFields: Partial<Member>, place) =>
     collectMemberData(
       { ...emptyMember, ...memberFields, memberId: place + 1 },
-      { ownTotalStats: 1, prefersBattleScores: false, maxSpyAgeMonths: 0, nowSeconds: 0 },
+      { ownTotalStats: 1, prefersBattleScoresToEstimates: false, spyReplacementAgeMonths: 0, nowSeconds: 0 },
     ),
   );
   return getSharedMembers(members, choices);

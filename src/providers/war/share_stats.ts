@@ -52,7 +52,7 @@ const hasStats = ({ spy, estimate, ffScouterEntry }: SharedMember) =>
 const formatStat = (value: number) => (value === -1 ? "?" : formatBigNumbers(value));
 const formatAgeSuffix = (seenAt: number | null) => (seenAt === null ? "" : ` (${statsOld(seenAt)})`);
 /** Returns when the spy saw a value, in epoch seconds. Returns null if the value is unknown, even if it has a time. */
-const getSeenAt = ({ value, seenAt: at }: SpiedValue) => (value === -1 ? null : at);
+const getStatSeenAt = ({ value, seenAt: at }: SpiedValue) => (value === -1 ? null : at);
 const formatFairFight = ({ ffScouterEntry }: SharedMember) => ffScouterEntry?.fairFight?.toFixed(2) ?? "";
 
 /**
@@ -73,7 +73,7 @@ function formatMemberLines(sharedMember: SharedMember, choices: ShareSettings): 
     if (!onlyTotals) {
       lines.push("* Spied stats *");
       for (const [title, stat] of battleStatsWithTitles)
-        lines.push(`${title}: ${formatStat(spy[stat].value)}${formatAgeSuffix(getSeenAt(spy[stat]))}`);
+        lines.push(`${title}: ${formatStat(spy[stat].value)}${formatAgeSuffix(getStatSeenAt(spy[stat]))}`);
     }
     lines.push(`Total: ${formatStat(spy.total.value)}${formatAgeSuffix(spy.updatedAt)}`);
   } else if (estimate && onlyTotals) {
@@ -113,7 +113,7 @@ type StatsColumn = readonly [title: string, value: (member: SharedMember) => str
 const formatAge = (seenAt: number | null | undefined) => (seenAt ? statsOld(seenAt) : "");
 const singleStatColumns = battleStatsWithTitles.flatMap(([title, stat]): StatsColumn[] => [
   [title, ({ spy }) => (spy && spy[stat].value !== -1 ? formatBigNumbers(spy[stat].value) : "")],
-  [`${title} Updated`, ({ spy }) => (spy ? formatAge(getSeenAt(spy[stat])) : "")],
+  [`${title} Updated`, ({ spy }) => (spy ? formatAge(getStatSeenAt(spy[stat])) : "")],
 ]);
 /** Creates a column about the items that members have used. It stays empty for members without an estimate. */
 const createUsedItemsColumn = (title: string, value: (member: Member) => string | number): StatsColumn => [

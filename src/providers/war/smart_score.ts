@@ -7,9 +7,9 @@ export type LogScaleAttribute = "Stats" | "Estimated" | "Str" | "Def" | "Spd" | 
 
 export interface AttributeRange {
   /** The lower end of the range on the logarithmic scale, in powers of ten. */
-  minLog: number;
+  logScaleStart: number;
   /** The upper end, at least `minLogRangeWidth` above the lower one. */
-  maxLog: number;
+  logScaleEnd: number;
   lowestValue: number;
   highestValue: number;
   /** Number of members whose value is known. */
@@ -24,12 +24,13 @@ const minLogRangeWidth = 2;
 
 function calculateRange(values: readonly number[]): AttributeRange {
   const knownValues = values.filter((value) => value > 0);
-  if (knownValues.length === 0) return { minLog: 0, maxLog: 10, lowestValue: 0, highestValue: 0, knownMemberCount: 0 };
+  if (knownValues.length === 0)
+    return { logScaleStart: 0, logScaleEnd: 10, lowestValue: 0, highestValue: 0, knownMemberCount: 0 };
   const [lowest, highest] = [Math.min(...knownValues), Math.max(...knownValues)];
   const min = toLogScale(lowest);
   return {
-    minLog: min,
-    maxLog: Math.max(min + minLogRangeWidth, toLogScale(highest)),
+    logScaleStart: min,
+    logScaleEnd: Math.max(min + minLogRangeWidth, toLogScale(highest)),
     lowestValue: lowest,
     highestValue: highest,
     knownMemberCount: knownValues.length,
@@ -42,22 +43,22 @@ const shortStatNames: Record<BattleStatName, "Str" | "Spd" | "Def" | "Dex"> = {
   defense: "Def",
   dexterity: "Dex",
 };
-const getSpiedValue = ({ spy }: MemberData, stat: BattleStatName) => spy?.[stat].value ?? -1;
+const getSpiedStatOrMinusOne = ({ spy }: MemberData, stat: BattleStatName) => spy?.[stat].value ?? -1;
 
 export function calculateAttributeRanges(members: readonly MemberData[]): AttributeRanges {
   const rangesByStat = Object.fromEntries(
     battleStatNames.map((stat) => [
       shortStatNames[stat],
-      calculateRange(members.map((member) => getSpiedValue(member, stat))),
+      calculateRange(members.map((member) => getSpiedStatOrMinusOne(member, stat))),
     ]),
   ) as Record<"Str" | "Spd" | "Def" | "Dex", AttributeRange>;
   return {
-    Stats: calculateRange(members.map(({ totalStats }) => totalStats)),
+    Stats: calculateRange(members.map(({ spiedTotalOrBattleScore }) => spiedTotalOrBattleScore)),
     Estimated: calculateRange(members.map(({ estimatedTotalStats }) => estimatedTotalStats)),
     ...rangesByStat,
     Hospital: {
-      minLog: 0,
-      maxLog: toLogScale(maxHospitalSeconds),
+      logScaleStart: 0,
+      logScaleEnd: toLogScale(maxHospitalSeconds),
       lowestValue: 0,
       highestValue: maxHospitalSeconds,
       knownMemberCount: members.length,
@@ -80,7 +81,7 @@ const createRangeScoreFunction =
   (attribute: LogScaleAttribute, value: (member: MemberData, now: number) => number): ScoreFunction =>
   (member, { ranges, nowSeconds }) => {
     const memberValue = value(member, nowSeconds);
-    const { minLog: min, maxLog: max } = ranges[attribute];
+    const { logScaleStart: min, logScaleEnd: max } = ranges[attribute];
     return memberValue > 0 ? (Math.min(max, Math.max(min, toLogScale(memberValue))) - min) / (max - min) : null;
   };
 
@@ -99,15 +100,15 @@ const weightKeysAndScoreFunctions: Record<ScorePartName, [WarWeightKey, ScoreFun
     (member, context) =>
       member.member.status.state === "Hospital" ? (calculateHospitalScore(member, context) ?? 0) : null,
   ],
-  Stats: ["weightStats", createRangeScoreFunction("Stats", ({ totalStats }) => totalStats)],
+  Stats: ["weightStats", createRangeScoreFunction("Stats", ({ spiedTotalOrBattleScore }) => spiedTotalOrBattleScore)],
   "Estimated Stats": [
     "weightEstimatedStats",
     createRangeScoreFunction("Estimated", ({ estimatedTotalStats }) => estimatedTotalStats),
   ],
-  Str: ["weightStrength", createRangeScoreFunction("Str", (member) => getSpiedValue(member, "strength"))],
-  Def: ["weightDefense", createRangeScoreFunction("Def", (member) => getSpiedValue(member, "defense"))],
-  Spd: ["weightSpeed", createRangeScoreFunction("Spd", (member) => getSpiedValue(member, "speed"))],
-  Dex: ["weightDexterity", createRangeScoreFunction("Dex", (member) => getSpiedValue(member, "dexterity"))],
+  Str: ["weightStrength", createRangeScoreFunction("Str", (member) => getSpiedStatOrMinusOne(member, "strength"))],
+  Def: ["weightDefense", createRangeScoreFunction("Def", (member) => getSpiedStatOrMinusOne(member, "defense"))],
+  Spd: ["weightSpeed", createRangeScoreFunction("Spd", (member) => getSpiedStatOrMinusOne(member, "speed"))],
+  Dex: ["weightDexterity", createRangeScoreFunction("Dex", (member) => getSpiedStatOrMinusOne(member, "dexterity"))],
 };
 const calculateHospitalScore = createRangeScoreFunction("Hospital", ({ member }, now) =>
   getHospitalSecondsLeft(member, now),

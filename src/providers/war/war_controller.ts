@@ -6,14 +6,14 @@ import { FactionModel, type Member } from "../../models/faction/faction_model.ts
 import { createCachedSerializer } from "../../models/record.ts";
 import { ListSaver } from "../../services/list_saver.ts";
 import { prefs } from "../../services/prefs.ts";
-import { readEntries } from "../../services/stored_list.ts";
+import { readEntriesSavingUnreadable } from "../../services/stored_list.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { log } from "../../utils/log.ts";
 import { isPlayerId } from "../../utils/player_id.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
-import { deferChangesUntilLoaded } from "../defer_changes_until_loaded.ts";
+import { createChangeDeferrerUntilLoaded } from "../defer_changes_until_loaded.ts";
 import { PlayerRefresher } from "../refresh/player_refresher.ts";
 import { getStrengthContext } from "../strength/strength.ts";
 import { collectMemberData, type MemberData } from "./member_data.ts";
@@ -21,7 +21,7 @@ import { createReleaseReminders, isReleasedSinceUpdate } from "./release_reminde
 import { type AttributeRanges, calculateAttributeRanges, calculateSmartScore, type SmartScore } from "./smart_score.ts";
 import { type FilterChoice, isMemberVisible, removeFiltersForUnknownStats } from "./war_filters.ts";
 import { WarMemberUpdater } from "./war_member_updater.ts";
-import { completeNewMember, convertMembersToList, copyFactionWithMembers, parseStoredFaction } from "./war_members.ts";
+import { completeNewMember, copyFactionWithMembers, listMembersWithIds, parseStoredFaction } from "./war_members.ts";
 import { sortMembers } from "./war_order.ts";
 
 export type AddFactionResult =
@@ -99,7 +99,7 @@ export class WarController {
       { autoBind: true },
     );
     this.whenLoaded = this._loadRosterAndSettings();
-    this._runOnceLoaded = deferChangesUntilLoaded(this.whenLoaded, "war settings");
+    this._runOnceLoaded = createChangeDeferrerUntilLoaded(this.whenLoaded, "war settings");
     ticker.everySeconds(1, this._updateCoarseNow);
   }
 
@@ -114,7 +114,7 @@ export class WarController {
   get hiddenMembers(): readonly Member[] {
     return this.members.filter(({ hidden }) => hidden);
   }
-  hasFaction(factionId: number): boolean {
+  isFactionAdded(factionId: number): boolean {
     return this.factions.some(({ ID }) => ID === factionId);
   }
 
@@ -180,19 +180,19 @@ export class WarController {
   }
   setOnlineFilter(status: FilterChoice) {
     this._setAndSave({ onlineFilterStatus: status }, () => prefs.setOnlineFilterInWars(status));
-    this._updateActiveFilters(["online/idle", "offline"], status);
+    this._replaceAndSaveActiveFilter(["online/idle", "offline"], status);
   }
   setOkayRedFilter(status: FilterChoice) {
     this._setAndSave({ okayRedFilterStatus: status }, () => prefs.setOkayRedFilterInWars(status));
-    this._updateActiveFilters(["okay", "red"], status);
+    this._replaceAndSaveActiveFilter(["okay", "red"], status);
   }
   setTravelingFilterStatus(status: FilterChoice) {
     this._setAndSave({ travelingFilterStatus: status }, () => prefs.setTravelingFilterInWars(status));
-    this._updateActiveFilters(["abroad", "not abroad"], status);
+    this._replaceAndSaveActiveFilter(["abroad", "not abroad"], status);
   }
   setCountryFilterActive(isActive: boolean) {
     this._setAndSave({ countryFilterActive: isActive }, () => prefs.setCountryFilterInWars(isActive));
-    this._updateActiveFilters(["same country"], isActive ? 1 : 0);
+    this._replaceAndSaveActiveFilter(["same country"], isActive ? 1 : 0);
   }
   toggleChainWidget() {
     const showChainWidget = !this.showChainWidget;
@@ -213,7 +213,7 @@ export class WarController {
   async filterFaction(factionId: number) {
     await this.whenLoaded;
     this.memberUpdater.stopVisibleRuns();
-    this._setFactions(
+    this._setFactionsWithoutSaving(
       this.factions.map((faction) => (faction.ID === factionId ? { ...faction, hidden: !faction.hidden } : faction)),
     );
     await this._rosterSaver.saveNow();
@@ -221,7 +221,7 @@ export class WarController {
 
   async addFaction(factionId: string): Promise<AddFactionResult> {
     await this.whenLoaded;
-    const isAlreadyAdded = () => this.hasFaction(Number(factionId));
+    const isAlreadyAdded = () => this.isFactionAdded(Number(factionId));
     if (isAlreadyAdded()) return { success: false };
     if (!isPlayerId(factionId)) return { success: false, error: new ApiError({ errorId: 6 }) };
     this.memberUpdater.stopVisibleRuns();
@@ -236,15 +236,15 @@ export class WarController {
     if (faction.ID !== Number(factionId)) return { success: false, error: new ApiError({ errorId: 6 }) };
     // Checks again, because the faction may have been added in another way during the requests.
     if (isAlreadyAdded()) return { success: false };
-    this._setFactions([
+    this._setFactionsWithoutSaving([
       ...this.factions,
       copyFactionWithMembers(
         faction,
-        convertMembersToList(faction).map((member) => completeNewMember(member, attacks)),
+        listMembersWithIds(faction).map((member) => completeNewMember(member, attacks)),
       ),
     ]);
     await this._rosterSaver.saveNow();
-    this.memberUpdater.fetchBattleScores();
+    this.memberUpdater.fetchBattleScoresIfPreferred();
     return { success: true, name: faction.name ?? factionId };
   }
 
@@ -256,13 +256,13 @@ export class WarController {
     const removedReminders = this.releaseReminders.plannedReminders.filter(({ subject }) =>
       removedFactions.some(({ members }) => members.has(String(subject))),
     );
-    this._setFactions(this.factions.filter(({ ID }) => ID !== factionId));
+    this._setFactionsWithoutSaving(this.factions.filter(({ ID }) => ID !== factionId));
     // Doesn't wait for the save, so that the user can undo the change at once.
     unawaited(this._rosterSaver.saveNow(), "war roster");
     unawaited(this.memberUpdater.updateMembershipIfDue(true), "war roster");
     return async () => {
-      if (this.hasFaction(factionId)) return;
-      this._setFactions([...this.factions, ...removedFactions]);
+      if (this.isFactionAdded(factionId)) return;
+      this._setFactionsWithoutSaving([...this.factions, ...removedFactions]);
       await Promise.all([
         this._rosterSaver.saveNow(),
         this.releaseReminders.restoreCancelledReminders(removedReminders),
@@ -286,7 +286,7 @@ export class WarController {
   }
 
   /** Clears the former user's fight results and comparisons with the members. The factions stay. */
-  async clearFightResults() {
+  async clearFightResultsAndComparisons() {
     await this.whenLoaded;
     const clearResults = (member: Member) => ({ ...member, ...unknownFightResults, statsComparisonSuccess: false });
     this.changeMembers(new Map(this.members.map(({ memberId }) => [String(memberId), clearResults])));
@@ -353,7 +353,7 @@ export class WarController {
     return membersById;
   }
 
-  private _updateActiveFilters(choiceTexts: readonly string[], status: FilterChoice) {
+  private _replaceAndSaveActiveFilter(choiceTexts: readonly string[], status: FilterChoice) {
     this._runOnceLoaded(() => {
       const filterText = choiceTexts[status - 1];
       const activeFilters = [
@@ -374,7 +374,7 @@ export class WarController {
       this._coarseNowSeconds = now;
   }
 
-  private _setFactions(factions: readonly FactionModel[]) {
+  private _setFactionsWithoutSaving(factions: readonly FactionModel[]) {
     this.factions = factions;
   }
 
@@ -386,7 +386,11 @@ export class WarController {
   }
 
   private async _loadRosterAndSettings() {
-    const factions = await readEntries("war_factions_unreadable", await prefs.getWarFactions(), parseStoredFaction);
+    const factions = await readEntriesSavingUnreadable(
+      "war_factions_unreadable",
+      await prefs.getWarFactions(),
+      parseStoredFaction,
+    );
     const sort = await prefs.getWarMembersSort();
     const values = {
       factions,

@@ -24,7 +24,7 @@ export interface QuickFilters {
 }
 
 function passesQuickFilters(
-  { member, location }: MemberData,
+  { member, currentCountryOrDestination }: MemberData,
   filters: QuickFilters,
   { playerLocation, now }: { playerLocation: string; now: number },
 ): boolean {
@@ -33,11 +33,11 @@ function passesQuickFilters(
   const isOffline = lastAction.status?.includes("Offline") ?? false;
   const isInHospitalOrJail = status.color === "red" && !isReleasedSinceUpdate(member, now);
   const isFlying = isTraveling(status.state);
-  const isAway = location !== homeCity || isFlying;
+  const isAway = currentCountryOrDestination !== homeCity || isFlying;
   return (
     (onlineFilterStatus === 0 || isOffline === (onlineFilterStatus === 2)) &&
     (okayRedFilterStatus === 0 || isInHospitalOrJail === (okayRedFilterStatus === 2)) &&
-    (!countryFilterActive || playerLocation === "" || (location === playerLocation && !isFlying)) &&
+    (!countryFilterActive || playerLocation === "" || (currentCountryOrDestination === playerLocation && !isFlying)) &&
     (travelingFilterStatus === 0 || isAway === (travelingFilterStatus === 1))
   );
 }
@@ -47,7 +47,7 @@ const toNullIfUnknown = (value: number | undefined) => (value === undefined || v
 
 export function passesRangeFilters(memberData: MemberData, settings: WarSettings, now: number): boolean {
   if (!settings.filtersEnabled) return true;
-  const { member, spy, totalStats, fairFight } = memberData;
+  const { member, spy, spiedTotalOrBattleScore, fairFight } = memberData;
   const { estimatedStatsRange: bands } = settings;
   return (
     matchesRangeFilter(settings.levelRange, member.level) &&
@@ -55,7 +55,7 @@ export function passesRangeFilters(memberData: MemberData, settings: WarSettings
     matchesRangeFilter(settings.respectRange, member.respectGain) &&
     matchesRangeFilter(settings.fairFightRange, toNullIfUnknown(Math.min(fairFight, maxFairFight))) &&
     matchesRangeFilter(settings.hospitalTimeRange, getHospitalSecondsLeft(member, now) / 60) &&
-    matchesRangeFilter(settings.statsRange, totalStats) &&
+    matchesRangeFilter(settings.statsRange, spiedTotalOrBattleScore) &&
     matchesRangeFilter(
       bands && { start: Math.round(bands.start), end: Math.round(bands.end) },
       toNullIfUnknown(getEstimateBandIndex(member.statsEstimated)),
@@ -77,7 +77,7 @@ export function countMembersHiddenAsUnknown(range: WarRangeKey, members: readonl
 
 /** For each filter by battle stats, a function that returns the filtered stat of a member; 0 or -1 if unknown. */
 const battleStatGetters = {
-  statsRange: ({ totalStats }: MemberData) => totalStats,
+  statsRange: ({ spiedTotalOrBattleScore }: MemberData) => spiedTotalOrBattleScore,
   strengthRange: ({ spy }: MemberData) => spy?.strength.value ?? 0,
   defenseRange: ({ spy }: MemberData) => spy?.defense.value ?? 0,
   speedRange: ({ spy }: MemberData) => spy?.speed.value ?? 0,
@@ -111,7 +111,7 @@ export const hasActiveRangeFilters = (settings: WarSettings): boolean =>
   settings.filtersEnabled && rangeFilterKeys.some((name) => settings[name]);
 
 /** Returns whether the settings change the list of members: by range filters, or by the weights of the smart score. */
-export const hasActiveFiltersOrWeights = (settings: WarSettings, sort: WarSortType): boolean =>
+export const hasActiveRangeFiltersOrWeights = (settings: WarSettings, sort: WarSortType): boolean =>
   (sort === "smartScore" && warWeightKeys.some((name) => settings[name] !== 0)) || hasActiveRangeFilters(settings);
 
 /** Returns whether the list shows a member: one who isn't hidden, can be attacked, and passes all filters. */

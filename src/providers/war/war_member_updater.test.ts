@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import type { LoggedRequest } from "../../../sandbox/control.ts";
 import { type RunningSandbox, startSandbox } from "../../../sandbox/main.ts";
-import { provide, registerAndInit } from "../../config/registry.ts";
+import { provide, registerAndInitInstance } from "../../config/registry.ts";
 import type { FactionModel } from "../../models/faction/faction_model.ts";
 import { warFeature as feature } from "../../pages/war/register.ts";
 import { prefs } from "../../services/prefs.ts";
@@ -33,8 +33,8 @@ beforeEach(async () => {
   platform = await createTestPlatform({ localGame: game });
   clock.stopAt(Date.UTC(2026, 4, 4, 12));
   registerMock("UserController", { apiKey: game.key, playerId: 7 });
-  registerAndInit("SettingsProvider", new SettingsProvider());
-  registerAndInit("ApiCallerController", new ApiCallerController());
+  registerAndInitInstance("SettingsProvider", new SettingsProvider());
+  registerAndInitInstance("ApiCallerController", new ApiCallerController());
   war = new WarController();
   expect(await war.addFaction(enemyFactionId)).toMatchObject({ success: true });
 });
@@ -91,9 +91,9 @@ test("moves, cancels and restores a release reminder together with the member's 
 test("restores a removed faction at once, even during a slow save", async () => {
   vi.spyOn(prefs, "setWarFactions").mockReturnValue(new Promise(() => undefined));
   const restoreFaction = await war.removeFaction(Number(enemyFactionId));
-  expect(war.hasFaction(Number(enemyFactionId))).toBe(false);
+  expect(war.isFactionAdded(Number(enemyFactionId))).toBe(false);
   void restoreFaction();
-  expect(war.hasFaction(Number(enemyFactionId))).toBe(true);
+  expect(war.isFactionAdded(Number(enemyFactionId))).toBe(true);
 });
 
 test("shows a new hospital time, and adds and removes members who joined or left", async () => {
@@ -164,12 +164,12 @@ test("names a faction that no longer exists, and keeps its members until the use
     id === enemyFactionId ? emptyFaction : getFaction(id),
   );
   await war.memberUpdater.updateQuickly();
-  expect(war.memberUpdater.lastError?.zendraErrorDetails).toBe(
+  expect(war.memberUpdater.lastQuickUpdateError?.zendraErrorDetails).toBe(
     "the game doesn't know the faction Fox & Thistle any more",
   );
   expect(war.members).toHaveLength(104);
   await war.removeFaction(Number(enemyFactionId));
-  await vi.waitFor(() => expect(war.memberUpdater.lastError).toBeNull());
+  await vi.waitFor(() => expect(war.memberUpdater.lastQuickUpdateError).toBeNull());
 });
 
 test("keeps details from a full update in background updates, until the member's state changes", async () => {
@@ -250,7 +250,7 @@ test("refreshes attacked members after a reload, but only once", async () => {
   void war.updateSomeMembersAfterAttack([String(memberId)]);
   const reloadApp = async () => {
     ticker.removeAllCallbacks();
-    war = registerAndInit("WarController", new WarController());
+    war = registerAndInitInstance("WarController", new WarController());
     await feature.onStarted!();
     clock.step(15_000);
     ticker.tick();
@@ -300,7 +300,7 @@ test(`continues a full update slowly after a "too many requests" error, and says
 test("stops a full update at once, even while requests are blocked", async () => {
   vi.spyOn(ApiCallsV2, "getOtherUserProfile_v2").mockResolvedValue(new ApiError({ errorId: 5 }));
   const fullUpdate = war.memberUpdater.updateVisibleMembersFully();
-  await vi.waitFor(() => expect(war.memberUpdater.currentRefreshRun?.isWaitingForRequestLimit).toBe(true));
+  await vi.waitFor(() => expect(war.memberUpdater.currentRefreshRun?.isHoldingBackRequests).toBe(true));
   war.memberUpdater.stopVisibleRuns();
   expect(await fullUpdate).toMatchObject({ isStopped: true, doneCount: 0 });
   expect(war.memberUpdater.currentRefreshRun).toBeNull();

@@ -8,7 +8,7 @@ import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { pauseForSeconds } from "../../utils/pause.ts";
-import { createPendingIdStore } from "../../utils/session_storage_value.ts";
+import { createPendingIdsStore } from "../../utils/session_storage_value.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
@@ -25,7 +25,7 @@ import {
 import type { MemberData } from "./member_data.ts";
 import {
   completeNewMember,
-  convertMembersToList,
+  listMembersWithIds,
   updateMemberFromFaction,
   updateMemberFromProfile,
 } from "./war_members.ts";
@@ -33,7 +33,7 @@ import {
 /** Wait before refreshing attacked members, because the game lists an attack only after a while. */
 const attackRefreshDelaySeconds = 15;
 /** Ids of attacked members who are still to be refreshed. They survive a reload of the app. */
-export const attackedMemberIdStore = createPendingIdStore("kuvo_attackedMembers");
+export const attackedMemberIdStore = createPendingIdsStore("kuvo_attackedMembers");
 /** Age of the last successful quick update at which `updateMembershipIfDue` starts another one. */
 const membershipCheckIntervalMs = 10 * 60_000;
 const bulkRefreshOptions: RefreshOptions = { maxParallel: 6, intervalMs: 400, shouldRetryFailed: true };
@@ -46,7 +46,7 @@ interface WarRoster {
   readonly playerRefresher: PlayerRefresher;
   readonly whenLoaded: Promise<void>;
   getMember(playerId: number): Member | undefined;
-  hasFaction(factionId: number): boolean;
+  isFactionAdded(factionId: number): boolean;
   changeMember(playerId: number, change: (member: Member) => Member): void;
   replaceFaction(newFaction: FactionModel, members: readonly Member[]): void;
   setUserLocation(location: string): void;
@@ -65,7 +65,7 @@ interface QuickUpdateResult {
  */
 export class WarMemberUpdater {
   /** Why the last quick update couldn't update all factions; null if it could, or if a full update has succeeded since. */
-  lastError: ApiError | null = null;
+  lastQuickUpdateError: ApiError | null = null;
   /** The running updates that the user can see and stop, for all members or for attacked ones. */
   private _visibleRuns: readonly RefreshRun[] = [];
   private _quickUpdate: Promise<QuickUpdateResult> | null = null;
@@ -73,7 +73,8 @@ export class WarMemberUpdater {
   /** The last full update of members who had just joined. Runs in the background. */
   private _newMembersRefreshRun: RefreshRun | null = null;
   /** The running request for the user's attacks and statistics, which all member updates share. */
-  private _userDataRequest: Promise<[AttackModel | ApiError, OwnPersonalStatsModel | ApiError]> | null = null;
+  private _userAttacksAndStatsRequest: Promise<[AttackModel | ApiError, OwnPersonalStatsModel | ApiError]> | null =
+    null;
   /** Number of requests so far. Requests are numbered, so that a late response can't replace newer data. */
   private _requestCount = 0;
   /** Responses to this request and earlier ones are discarded, because another user has signed in since. */
@@ -91,7 +92,7 @@ export class WarMemberUpdater {
       | "_quickUpdate"
       | "_fullUpdate"
       | "_newMembersRefreshRun"
-      | "_userDataRequest"
+      | "_userAttacksAndStatsRequest"
       | "_requestCount"
       | "_lastInvalidRequestNumber"
       | "_stopCount"
@@ -100,12 +101,12 @@ export class WarMemberUpdater {
     makeAutoObservable<WarMemberUpdater, PrivateFields>(
       this,
       {
-        lastError: observableRef,
+        lastQuickUpdateError: observableRef,
         _visibleRuns: observableRef,
         _quickUpdate: observableRef,
         _fullUpdate: observableRef,
         _newMembersRefreshRun: false,
-        _userDataRequest: false,
+        _userAttacksAndStatsRequest: false,
         _requestCount: false,
         _lastInvalidRequestNumber: false,
         _stopCount: false,
@@ -134,12 +135,12 @@ export class WarMemberUpdater {
    */
   updateQuickly(): Promise<QuickUpdateResult> {
     if (!this._quickUpdate) this.stopVisibleRuns();
-    return this._startQuickUpdate();
+    return this._startOrJoinQuickUpdate();
   }
 
   /** Does a quick update in the background: cards show no status, and details from full updates are kept. */
   updateQuicklyInBackground(): Promise<QuickUpdateResult> {
-    return this._startQuickUpdate(true);
+    return this._startOrJoinQuickUpdate(true);
   }
 
   /**
@@ -156,7 +157,7 @@ export class WarMemberUpdater {
   }
 
   updateMember(playerId: number): Promise<boolean> {
-    this.fetchBattleScores([playerId]);
+    this.fetchBattleScoresIfPreferred([playerId]);
     return this._roster.playerRefresher.refreshOne(playerId, this._createMemberRefreshFunction());
   }
 
@@ -166,7 +167,7 @@ export class WarMemberUpdater {
       await pauseForSeconds(attackRefreshDelaySeconds);
       await this._roster.whenLoaded;
       const members = ids.map(Number).filter((id) => this._roster.getMember(id));
-      this.fetchBattleScores(members);
+      this.fetchBattleScoresIfPreferred(members);
       await this._showRunUntilFinished(
         this._roster.playerRefresher.refreshAll(members, this._createMemberRefreshFunction(), bulkRefreshOptions),
       );
@@ -180,23 +181,23 @@ export class WarMemberUpdater {
   async updateMembershipIfDue(isForced = false) {
     await this._roster.whenLoaded;
     if (this._roster.factions.length === 0) {
-      this._clearLastError();
+      this._clearQuickUpdateError();
       return;
     }
     const isDue = isForced || clock.getMsSince(await prefs.getWarIntegrityCheckTime()) >= membershipCheckIntervalMs;
-    if (isDue && find("UserController")?.isApiKeyValid) await this._startQuickUpdate(true);
+    if (isDue && find("UserController")?.isApiKeyValid) await this._startOrJoinQuickUpdate(true);
   }
 
   /**
    * Fetches missing and outdated battle scores in the background, if the user prefers them to the app's own estimates of
    * battle stats.
    */
-  fetchBattleScores(playerIds = this._roster.members.map(({ memberId }) => memberId)) {
+  fetchBattleScoresIfPreferred(playerIds = this._roster.members.map(({ memberId }) => memberId)) {
     if (playerIds.length > 0 && find("SettingsProvider")?.preferFFScouterOverEstimated)
       unawaited(async () => find("FFScouterCacheController")?.ensureFresh(playerIds), "battle scores at war");
   }
 
-  private _startQuickUpdate(isInBackground = false): Promise<QuickUpdateResult> {
+  private _startOrJoinQuickUpdate(isInBackground = false): Promise<QuickUpdateResult> {
     if (this._quickUpdate) return this._quickUpdate;
     const quickUpdate = this._runQuickUpdate(isInBackground).finally(() =>
       runInAction(() => {
@@ -229,29 +230,29 @@ export class WarMemberUpdater {
         );
       factions.forEach(({ ID, name }, index) => {
         // Skips a faction that the user has removed meanwhile, whose members would all count as new.
-        if (!this._roster.hasFaction(ID!)) return;
+        if (!this._roster.isFactionAdded(ID!)) return;
         const response = factionResponses[index]!;
         if (response instanceof ApiError || response.ID !== ID || response.members.size === 0) {
           error ??=
             response instanceof ApiError ? response : createUnknownFactionError(HtmlParser.fix(name ?? String(ID)));
           return;
         }
-        const members = convertMembersToList(response).map((newMember) => {
+        const members = listMembersWithIds(response).map((newMember) => {
           const { memberId } = newMember;
           const oldMember = oldMembers.get(memberId);
           (oldMember ? updatedIds : newMemberIds).push(memberId);
           if (!oldMember) return completeNewMember(newMember, attacks);
-          return this._recordNumberIfNewest(memberId, requestNumber)
+          return this._recordResponseIfNewest(memberId, requestNumber)
             ? updateMemberFromFaction(oldMember, newMember, attacks, isInBackground)
             : oldMember;
         });
         this._roster.replaceFaction(response, members);
       });
-      this.lastError = error;
+      this.lastQuickUpdateError = error;
       if (!isInBackground) this._roster.playerRefresher.markPlayersUpdated(updatedIds);
     });
     if (!error) await prefs.setWarIntegrityCheckTime(clock.now());
-    this.fetchBattleScores();
+    this.fetchBattleScoresIfPreferred();
     if (newMemberIds.length > 0)
       this._newMembersRefreshRun = this._roster.playerRefresher.refreshAll(
         newMemberIds,
@@ -264,7 +265,7 @@ export class WarMemberUpdater {
   private async _runFullUpdate(): Promise<RefreshRun> {
     this.stopVisibleRuns();
     const oldStopCount = this._stopCount;
-    const { updatedCount, error } = await this._startQuickUpdate();
+    const { updatedCount, error } = await this._startOrJoinQuickUpdate();
     const ids = this._roster.visibleMembers.map(({ member }) => member.memberId);
     const hasFailedForAll = error !== null && updatedCount === 0 && error.errorId !== tooManyRequestsErrorId;
     const run = hasFailedForAll
@@ -272,12 +273,12 @@ export class WarMemberUpdater {
       : this._roster.playerRefresher.refreshAll(ids, this._createMemberRefreshFunction(), bulkRefreshOptions);
     if (oldStopCount !== this._stopCount) run.stop();
     const stopWatching = when(
-      () => run.isSlowedDown || run.isWaitingForRequestLimit,
+      () => run.isSlowedDownAfterFailure || run.isHoldingBackRequests,
       () => showThrottlingToast(run),
     );
     await this._showRunUntilFinished(run);
     stopWatching();
-    if (run.updatedCount > 0) this._clearLastError();
+    if (run.updatedCount > 0) this._clearQuickUpdateError();
     return run;
   }
 
@@ -292,12 +293,12 @@ export class WarMemberUpdater {
     this._visibleRuns = runs;
   }
 
-  private _clearLastError() {
-    this.lastError = null;
+  private _clearQuickUpdateError() {
+    this.lastQuickUpdateError = null;
   }
 
   /** Returns whether a response is the newest about a member, and remembers its number if so. */
-  private _recordNumberIfNewest(playerId: number, requestNumber: number): boolean {
+  private _recordResponseIfNewest(playerId: number, requestNumber: number): boolean {
     if (requestNumber <= Math.max(this._lastInvalidRequestNumber, this._lastRequestNumberByMemberId.get(playerId) ?? 0))
       return false;
     this._lastRequestNumberByMemberId.set(playerId, requestNumber);
@@ -312,9 +313,9 @@ export class WarMemberUpdater {
     this.stopVisibleRuns();
     this._newMembersRefreshRun?.stop();
     this._quickUpdate = null;
-    this._userDataRequest = null;
+    this._userAttacksAndStatsRequest = null;
     this._lastInvalidRequestNumber = this._requestCount;
-    this.lastError = null;
+    this.lastQuickUpdateError = null;
     this._roster.setUserLocation("");
     unawaited(this.updateMembershipIfDue, "war roster");
   }
@@ -324,10 +325,13 @@ export class WarMemberUpdater {
    * members.
    */
   private _createMemberRefreshFunction(): RefreshPlayerFunction {
-    this._userDataRequest ??= Promise.all([ApiCallsV1.getAttacks(), ApiCallsV1.getOwnPersonalStats()]).finally(() => {
-      this._userDataRequest = null;
+    this._userAttacksAndStatsRequest ??= Promise.all([
+      ApiCallsV1.getAttacks(),
+      ApiCallsV1.getOwnPersonalStats(),
+    ]).finally(() => {
+      this._userAttacksAndStatsRequest = null;
     });
-    const userDataRequest = this._userDataRequest;
+    const userDataRequest = this._userAttacksAndStatsRequest;
     const userId = find("UserController")?.playerId;
     return async (playerId) => {
       const [attacks, ownStats] = await userDataRequest;
@@ -337,7 +341,7 @@ export class WarMemberUpdater {
       if (profile.playerId !== playerId) return new ApiError({ errorId: 101 });
       // Discards the response if the user has changed, because the comparison belongs to the former user.
       if (userId !== find("UserController")?.playerId) return null;
-      const isNewest = this._recordNumberIfNewest(playerId, requestNumber);
+      const isNewest = this._recordResponseIfNewest(playerId, requestNumber);
       this._roster.changeMember(playerId, (member) => {
         const updatedMember = updateMemberFromProfile(member, profile, attacks, ownStats);
         // If a newer response about the faction has arrived, keeps the member's newer state and takes only the other
@@ -353,9 +357,10 @@ export class WarMemberUpdater {
 const createUnknownFactionError = (name: string) =>
   new ApiError({ zendraErrorDetails: `the game doesn't know the faction ${name} any more` });
 
-function showThrottlingToast({ totalCount, doneCount, isSlowedDown, isPausedByRefusal }: RefreshRun) {
+function showThrottlingToast({ totalCount, doneCount, isSlowedDownAfterFailure, isPausedByRequestLimit }: RefreshRun) {
   const remainingCount = totalCount - doneCount;
-  const secondsAtSlowRate = isSlowedDown || isPausedByRefusal ? Math.ceil((remainingCount * slowIntervalMs) / 1000) : 0;
+  const secondsAtSlowRate =
+    isSlowedDownAfterFailure || isPausedByRequestLimit ? Math.ceil((remainingCount * slowIntervalMs) / 1000) : 0;
   const seconds = Math.max(secondsAtSlowRate, the("ApiCallerController").getMinSecondsForBulkCalls(remainingCount));
   showToast({
     text: `Many targets to update. Throttling to avoid API limits. Remaining: ${remainingCount} targets (~${seconds}s).\n\nFailed updates will be retried automatically.`,

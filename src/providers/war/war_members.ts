@@ -8,7 +8,7 @@ import { readJsonObject } from "../../utils/exact_json.ts";
 import { isPlayerId } from "../../utils/player_id.ts";
 import { ApiError } from "../api/api_error.ts";
 import { getHospitalEndSeconds } from "../sort_players.ts";
-import { estimateStats, getOwnUsedItemCounts, getUsedItemCounts } from "../strength/training.ts";
+import { estimateStats, getOwnCountsForComparison, getUsedItemCounts } from "../strength/training.ts";
 import { parseBounty, summarizeFights } from "../targets/fights.ts";
 
 /**
@@ -30,11 +30,11 @@ export function copyFactionWithMembers(faction: FactionModel, members: readonly 
 /** Parses a stored faction. Returns undefined if the record has no faction id. */
 export function parseStoredFaction(text: string): FactionModel | undefined {
   const faction = FactionModel.fromJson(readJsonObject(text));
-  return faction.ID ? copyFactionWithMembers(faction, convertMembersToList(faction)) : undefined;
+  return faction.ID ? copyFactionWithMembers(faction, listMembersWithIds(faction)) : undefined;
 }
 
 /** Returns the members as a list, and sets their ids, which the game's response contains only as keys. */
-export const convertMembersToList = ({ members }: FactionModel): Member[] =>
+export const listMembersWithIds = ({ members }: FactionModel): Member[] =>
   [...members].filter(([id]) => isPlayerId(id)).map(([id, member]) => ({ ...member, memberId: Number(id) }));
 
 /**
@@ -99,7 +99,7 @@ export function updateMemberFromProfile(
 ): Member {
   const status = { ...OtherProfileKuvo.getStatus(profile), details: member.status.details };
   const memberItemCounts = getUsedItemCounts(profile);
-  const ownItemCounts = ownStats instanceof ApiError ? null : getOwnUsedItemCounts(ownStats);
+  const ownItemCounts = ownStats instanceof ApiError ? null : getOwnCountsForComparison(ownStats);
   return {
     ...member,
     name: profile.name,

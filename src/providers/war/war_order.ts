@@ -1,7 +1,7 @@
 import type { WarSettings, WarSortType } from "../../models/chaining/war_settings.ts";
 import { sortPlayers } from "../sort_players.ts";
 import { getStrengthSourceRank } from "../strength/strength.ts";
-import { getOneWayFlightMinutes, type MemberData } from "./member_data.ts";
+import { getFlightMinutesToMember, type MemberData } from "./member_data.ts";
 import { isReleasedSinceUpdate } from "./release_reminders.ts";
 
 /** The orders in which members can be sorted, each with its title in the menu. */
@@ -43,8 +43,9 @@ export function sortMembers(
     showsOkayPlayersFirst: okayAtTop,
     okayPlayersSort: okayOrder,
     getName: ({ member }) => member.name,
-    isPlayerOkay: ({ member }) => (member.status.state ?? "Okay") === "Okay" || isReleasedSinceUpdate(member, now),
-    criterionBySort: {
+    isPlayerFreeToAttack: ({ member }) =>
+      (member.status.state ?? "Okay") === "Okay" || isReleasedSinceUpdate(member, now),
+    criterionBySortField: {
       level: { getValue: ({ member }) => member.level ?? 0 },
       respect: { getValue: ({ member }) => member.respectGain },
       name: { getValue: ({ member }) => (member.name ?? "").toLowerCase() },
@@ -62,7 +63,7 @@ export function sortMembers(
       },
       notes: { getValue: getLowerCaseNote, getGroup: (member) => (getLowerCaseNote(member) === "" ? 1 : 0) },
       bounty: { getValue: ({ member }) => member.bountyAmount ?? 0 },
-      travelDistance: { getValue: getOneWayFlightMinutes },
+      travelDistance: { getValue: getFlightMinutesToMember },
       smartScore: { getValue: score },
     },
   });

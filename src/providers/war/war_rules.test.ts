@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { registerAndInit } from "../../config/registry.ts";
+import { registerAndInitInstance } from "../../config/registry.ts";
 import { WarSettings, type WarSortType } from "../../models/chaining/war_settings.ts";
 import { FactionModel, type Member } from "../../models/faction/faction_model.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
@@ -19,8 +19,8 @@ afterEach(() => platform.end());
 const now = 1_900_000_000;
 const context: StrengthContext = {
   ownTotalStats: 1_000_000,
-  prefersBattleScores: false,
-  maxSpyAgeMonths: 0,
+  prefersBattleScoresToEstimates: false,
+  spyReplacementAgeMonths: 0,
   nowSeconds: now,
 };
 
@@ -68,7 +68,7 @@ test.each<[WarSortType, string, Partial<WarSettings>?]>([
 ])("sorts members by %s: %s", (sort, expected, settings) => {
   const spy = { total: { value: 1000 }, strength: { value: 250 }, speed: { value: 250 } };
   const fullSpy = { ...spy, defense: { value: 250 }, dexterity: { value: 250 }, updatedAt: now };
-  registerAndInit("SpiesController", { findSpy: (id: string) => (id === "4" ? fullSpy : undefined) } as never);
+  registerAndInitInstance("SpiesController", { findSpy: (id: string) => (id === "4" ? fullSpy : undefined) } as never);
   expect(
     getNames(
       sortMembers(createMembers(), sort, { ...WarSettings.createEmpty(), ...settings }, { score: () => 0, now }),
@@ -105,7 +105,7 @@ test("doesn't count a member with one spied battle stat as weak", () => {
     dexterity: unknownValue,
     total: unknownValue,
   };
-  registerAndInit("SpiesController", { findSpy: () => spy } as never);
+  registerAndInitInstance("SpiesController", { findSpy: () => spy } as never);
   const member = createMember({ name: "ann" });
   const scoreContext = { ranges: calculateAttributeRanges([member]), nowSeconds: now };
   const getScore = (weights: Partial<WarSettings>) =>

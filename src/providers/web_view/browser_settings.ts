@@ -3,11 +3,11 @@ import { type TabsWipeTimeRange, tabsWipeDays } from "../../models/browser/tabs_
 import { type WebviewFabAction, webviewFabActions } from "../../models/browser/webview_fab_action.ts";
 import { prefs } from "../../services/prefs.ts";
 import {
-  type BooleanFieldName,
   createChoiceField,
   createCustomField,
   createSettingsHolderClass,
   createStoredField,
+  type SettableBooleanFieldName,
 } from "../settings_holder.ts";
 
 /** Side of the app on which the browser appears when the window is wide enough for both; "off" for no split screen. */
@@ -101,7 +101,7 @@ const settingFields = {
   hideTabs: createStoredField("kuvo_hideTabs"),
 };
 
-export type BooleanBrowserSetting = BooleanFieldName<typeof settingFields>;
+export type BooleanBrowserSetting = SettableBooleanFieldName<typeof settingFields>;
 
 /** The settings of the in-app browser. Each one is saved when it is set. */
 export class BrowserSettings extends createSettingsHolderClass(settingFields) {
@@ -130,7 +130,7 @@ export class BrowserSettings extends createSettingsHolderClass(settingFields) {
     this.hideTabs = !this.hideTabs;
   }
   /** Shows the tab strip without changing the saved setting. */
-  showTabsWithoutSaving() {
+  showTabStripWithoutSaving() {
     this._setInMemory("hideTabs", false);
   }
 }

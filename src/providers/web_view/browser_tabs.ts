@@ -167,17 +167,17 @@ export class BrowserTabs {
     tab.lastUsedTime = lastUsedTime || clock.now();
     this.tabList.splice(index, 0, tab);
     this._visibleTab ??= tab;
-    if (!sleepTab) this._createPage(tab, tab.pageProperties);
+    if (!sleepTab) this._createPage(tab, tab.webPageCreationOptions);
     return tab;
   }
 
   private _createPage(tab: TabDetails, pageProperties: WebViewFull) {
     tab.webView?.dispose();
-    tab.pageProperties = pageProperties;
+    tab.webPageCreationOptions = pageProperties;
     tab.initialLoadDone = false;
     tab.webViewUnresponsive = false;
     tab.webView = the("WebViewPageFactory").create(pageProperties);
-    tab.webView.chatRemovalOutsideFullScreen = pageProperties.chatRemovalActive;
+    tab.webView.wasChatRemovedBeforeFullScreen = pageProperties.chatRemovalActive;
   }
 
   /** Closes the tab at `position`, or with `calledFromTab` the visible tab. The main tab stays open. */
@@ -213,7 +213,8 @@ export class BrowserTabs {
       unawaited(() => previousTab.webView?.publishTabState({ isActiveTab: false, isWebViewVisible }), "tab state");
     }
     this._visibleTab = tab;
-    if (!tab.webView) this._createPage(tab, { ...tab.pageProperties, chatRemovalActive: tab.chatRemovalActive });
+    if (!tab.webView)
+      this._createPage(tab, { ...tab.webPageCreationOptions, chatRemovalActive: tab.chatRemovalActive });
     else if (tab.webViewUnresponsive) this._recreatePage(tab, tab.isChainingBrowser, tab.webView.chainingPayload);
     unawaited(async () => {
       await tab.webView?.resumeThisWebview({ publish: false });
@@ -254,7 +255,12 @@ export class BrowserTabs {
   private _recreatePage(tab: TabDetails, isChainingBrowser: boolean, chainingPayload: ChainingPayload | null) {
     const { url, chatRemovalActive } = tab;
     const changedProperties = { url, chatRemovalActive, isChainingBrowser, chainingPayload, key: createUuid() };
-    this._createPage(tab, { ...tab.pageProperties, ...changedProperties, allowDownloads: true, windowId: null });
+    this._createPage(tab, {
+      ...tab.webPageCreationOptions,
+      ...changedProperties,
+      allowDownloads: true,
+      windowId: null,
+    });
   }
 
   /**
@@ -278,8 +284,8 @@ export class BrowserTabs {
     // Removes an ended series of attacks, which would otherwise start again when the tab is loaded. A tab with a running
     // series is never unloaded.
     const noAttackSeries = { isChainingBrowser: false, chainingPayload: null };
-    tab.pageProperties = {
-      ...tab.pageProperties,
+    tab.webPageCreationOptions = {
+      ...tab.webPageCreationOptions,
       ...noAttackSeries,
       url,
       chatRemovalActive,

@@ -13,7 +13,7 @@ export async function deleteSavedSession() {
 /** Logs the browser out of the game's website, and reloads the open pages of the game. */
 export async function logOutOfGameSite() {
   const { webViews } = platform();
-  await webViews.endGameSession();
+  await webViews.endAndForgetGameSession();
   findCreatedInstance("WebViewProvider")?.reloadGamePages();
   // Also reloads web pages that an earlier run of the client left open in the host.
   const leftoverViews = (await webViews.getViewIds()).filter((view) => !hasControllerForView(view));

@@ -1,5 +1,5 @@
 import { TabsSave } from "../../models/browser/tab_save_model.ts";
-import { readEntries, saveUnreadableText } from "../../services/stored_list.ts";
+import { readEntriesSavingUnreadable, saveUnreadableText } from "../../services/stored_list.ts";
 import { type JsonValue, readJsonObject } from "../../utils/exact_json.ts";
 import type { TabDetails } from "./tab_details.ts";
 
@@ -44,5 +44,5 @@ export async function tabSaveModelFromJson(saved: string): Promise<TabsSave[]> {
     await saveUnreadableText(unreadableTabsFileName, saved);
     return [];
   }
-  return readEntries(unreadableTabsFileName, entries, TabsSave.readValue);
+  return readEntriesSavingUnreadable(unreadableTabsFileName, entries, TabsSave.readValue);
 }

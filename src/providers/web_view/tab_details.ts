@@ -8,7 +8,7 @@ import { RateLimiter } from "../../utils/rate_limiter.ts";
  */
 export class TabDetails {
   /** The properties with which the tab's web page was created, or will be. */
-  pageProperties: WebViewFull;
+  webPageCreationOptions: WebViewFull;
   webView: WebViewPage | null = null;
   /** Whether the tab's web page has reported a URL since it was created. */
   initialLoadDone = false;
@@ -42,22 +42,22 @@ export class TabDetails {
   webViewUnresponsive = false;
 
   constructor(pageProperties: WebViewFull) {
-    this.pageProperties = pageProperties;
+    this.webPageCreationOptions = pageProperties;
     this.url = pageProperties.url;
     this.chatRemovalActive = pageProperties.chatRemovalActive;
     this.isChainingBrowser = pageProperties.isChainingBrowser;
-    makeAutoObservable(this, { pageProperties: observableRef, webView: observableRef, rebuildLimiter: false });
+    makeAutoObservable(this, { webPageCreationOptions: observableRef, webView: observableRef, rebuildLimiter: false });
   }
 
   get tabUid() {
-    return this.pageProperties.tabUid;
+    return this.webPageCreationOptions.tabUid;
   }
   /**
    * Id with which the web page reports to its tab. Changes when the web page is replaced, e.g. after a crash, but not
    * when the tab is unloaded and loaded again.
    */
   get webViewKey() {
-    return this.pageProperties.key;
+    return this.webPageCreationOptions.key;
   }
   /** Whether the tab's web page isn't loaded. */
   get sleepTab() {

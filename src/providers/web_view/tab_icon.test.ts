@@ -1,11 +1,11 @@
 import * as mdi from "@mdi/js";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { registerAndInit } from "../../config/registry.ts";
+import { registerAndInitInstance } from "../../config/registry.ts";
 import { getGameUrl } from "../../services/open_link.ts";
 import { areUrlsEquivalent } from "./game_address.ts";
 import { TabDetails } from "./tab_details.ts";
-import { getDeveloperHighlightColor, getTabIcon } from "./tab_icon.ts";
+import { getDeveloperOrSupportColor, getTabIcon } from "./tab_icon.ts";
 
 let platform: TestPlatform;
 beforeAll(async () => {
@@ -18,7 +18,7 @@ beforeAll(async () => {
     { originalName: "Home", name: "Start", url: getGameUrl(""), iconUrl: "home.png" },
     { originalName: "Rules", url: getGameUrl("rules.php"), iconUrl: "rules.png" },
   ];
-  registerAndInit("ShortcutsProvider", { allShortcuts } as never);
+  registerAndInitInstance("ShortcutsProvider", { allShortcuts } as never);
 });
 afterAll(() => platform.end());
 
@@ -40,7 +40,7 @@ test.each([
   ["profiles.php?XID=665", { svgPathData: mdi.mdiAccount, color: "var(--pink)" }],
   ["index.php", { svgPathData: mdi.mdiHome }],
   ["", { svgPathData: mdi.mdiHome }],
-  ["rules.php?a=1", { svgPathData: mdi.mdiAlphaKCircle, iconUrl: "rules.png" }],
+  ["rules.php?a=1", { svgPathData: mdi.mdiAlphaKCircle, shortcutIconUrl: "rules.png" }],
   ["index.php?x=1", { svgPathData: mdi.mdiAlphaKCircle }],
   ["https://example.com/", { svgPathData: mdi.mdiEarth }],
   ["https://example.com/?from=zendra.localhost", { svgPathData: mdi.mdiEarth }],
@@ -63,8 +63,8 @@ test("highlights the pages of the app's developers and the app's forum thread", 
   const thread = platform.config.serviceUrls.support_thread!;
   const highlightedUrls = [getGameUrl("page.php?sid=getInAttack&user2ID=8"), thread, `${thread}&b=0`];
   const otherUrls = [getGameUrl("gym.php"), getGameUrl("profiles.php?XID=80"), `${thread}0`];
-  expect(highlightedUrls.map(getDeveloperHighlightColor)).toEqual(highlightedUrls.map(() => "var(--pink)"));
-  expect(otherUrls.map(getDeveloperHighlightColor)).toEqual(otherUrls.map(() => undefined));
+  expect(highlightedUrls.map(getDeveloperOrSupportColor)).toEqual(highlightedUrls.map(() => "var(--pink)"));
+  expect(otherUrls.map(getDeveloperOrSupportColor)).toEqual(otherUrls.map(() => undefined));
 });
 
 test.each([

@@ -11,10 +11,10 @@ export interface TabIcon {
   svgPathData: string;
   color?: string;
   /** URL of an image that is shown instead of `svgPathData`. It comes from the user's shortcut to the same page. */
-  iconUrl?: string;
+  shortcutIconUrl?: string;
 }
 
-const developerHighlightColor = "var(--pink)";
+const developerOrSupportColor = "var(--pink)";
 
 /** Icons for pages whose URL contains one of the texts. The first match is used. */
 const pageIcons: [icon: string, ...parts: string[]][] = [
@@ -72,7 +72,7 @@ const communitySiteIcons: [service: OutsideServiceName, icon: string, color: str
 const playerIdRegex = /(?:sid=(?:attack|getInAttack)&user2ID=|profiles\.php\?XID=)(\d+)/;
 
 /** Returns a highlight colour for profiles of the app's developers, attacks on them, and the app's forum thread. */
-export function getDeveloperHighlightColor(url: string): string | undefined {
+export function getDeveloperOrSupportColor(url: string): string | undefined {
   const { developerIds, serviceUrls } = platform().config;
   const supportThreadUrl = serviceUrls.support_thread;
   // Allows parameters after the thread's URL, but no further digit, which would belong to another thread.
@@ -81,7 +81,7 @@ export function getDeveloperHighlightColor(url: string): string | undefined {
     url.startsWith(supportThreadUrl) &&
     !/^\d/.test(url.slice(supportThreadUrl.length));
   return isSupportThread || developerIds.includes(Number(playerIdRegex.exec(url)?.[1]))
-    ? developerHighlightColor
+    ? developerOrSupportColor
     : undefined;
 }
 
@@ -94,7 +94,7 @@ export function getTabIcon(tab: TabDetails | undefined): TabIcon {
   const { url } = tab;
   if (tab.isChainingBrowser) return { svgPathData: mdi.mdiLinkVariant, color: "var(--red)" };
   const [pageIcon] = pageIcons.find(([, ...parts]) => parts.some((part) => url.includes(part))) ?? [];
-  if (pageIcon) return { svgPathData: pageIcon, color: getDeveloperHighlightColor(url) };
+  if (pageIcon) return { svgPathData: pageIcon, color: getDeveloperOrSupportColor(url) };
   if (isGameHome(url)) return { svgPathData: mdi.mdiHome };
   for (const [service, svgPathData, color] of communitySiteIcons) {
     const address = platform().config.serviceUrls[service]?.replace(/^https?:\/\//, "");
@@ -105,5 +105,5 @@ export function getTabIcon(tab: TabDetails | undefined): TabIcon {
   const shortcut = shortcuts.find(
     ({ originalName, url: shortcutUrl }) => originalName !== "Home" && shortcutUrl !== "" && url.includes(shortcutUrl),
   );
-  return { svgPathData: mdi.mdiAlphaKCircle, iconUrl: shortcut?.iconUrl };
+  return { svgPathData: mdi.mdiAlphaKCircle, shortcutIconUrl: shortcut?.iconUrl };
 }

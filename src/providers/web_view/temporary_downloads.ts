@@ -6,7 +6,7 @@ import { errorText, log } from "../../utils/log.ts";
 export async function clearTemporaryDownloadedFiles() {
   if (!the("SettingsProvider").downloadActionShare) return;
   try {
-    const files = await platform().files.list("temporary", "downloads");
+    const files = await platform().files.listFilesRecursively("temporary", "downloads");
     if (!files) log("No temporary files folder");
     for (const { name } of files ?? []) {
       log(`Deleting downloaded file: ${name}`);

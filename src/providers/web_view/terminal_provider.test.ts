@@ -22,8 +22,8 @@ test("lists the newest message first, marks each by its kind, and clears a singl
 test("keeps only the newest 5,000 lines", async () => {
   const terminal = new TerminalProvider();
   for (let line = 1; line <= 12_000; line++) terminal.addInstruction("a", `${line}`);
-  await vi.waitFor(() => expect(terminal.getLines("a").length).toBe(5000));
-  expect([terminal.getLines("a")[0]!.text, terminal.getLines("a").at(-1)!.text]).toEqual([
+  await vi.waitFor(() => expect(terminal.getLinesNewestFirst("a").length).toBe(5000));
+  expect([terminal.getLinesNewestFirst("a")[0]!.text, terminal.getLinesNewestFirst("a").at(-1)!.text]).toEqual([
     "[OUT] < 12000",
     "[OUT] < 7001",
   ]);

@@ -14,35 +14,35 @@ const messageKindRegex = /^\[(IN|OUT|ERR)\]/;
 /** Console output of one tab's web pages, and the code that the user ran there. */
 class Terminal {
   /** Lines to show, newest first. */
-  lines: readonly TerminalLine[] = [];
+  linesNewestFirst: readonly TerminalLine[] = [];
   /** All lines, oldest first, so that adding a line is fast. */
-  private _allLines: TerminalLine[] = [];
+  private _linesOldestFirst: TerminalLine[] = [];
   private _nextLineId = 0;
   private _timer: ReturnType<typeof setTimeout> | undefined;
 
   constructor() {
-    makeAutoObservable<Terminal, "_allLines" | "_nextLineId" | "_timer">(
+    makeAutoObservable<Terminal, "_linesOldestFirst" | "_nextLineId" | "_timer">(
       this,
-      { lines: observableRef, _allLines: false, _nextLineId: false, _timer: false },
+      { linesNewestFirst: observableRef, _linesOldestFirst: false, _nextLineId: false, _timer: false },
       { autoBind: true },
     );
   }
 
   addOutput(entry: string) {
     const paragraphs = entry.split("\n\n").filter((text) => text !== "");
-    for (const text of paragraphs.reverse()) this._allLines.push({ id: this._nextLineId++, text });
-    if (this._allLines.length > 2 * maxLines) this._allLines = this._allLines.slice(-maxLines);
+    for (const text of paragraphs.reverse()) this._linesOldestFirst.push({ id: this._nextLineId++, text });
+    if (this._linesOldestFirst.length > 2 * maxLines) this._linesOldestFirst = this._linesOldestFirst.slice(-maxLines);
     this._timer ??= setTimeout(this._showLines, showDelayMs);
   }
   private _showLines() {
     this._timer = undefined;
-    this._allLines = this._allLines.slice(-maxLines);
-    this.lines = this._allLines.toReversed();
+    this._linesOldestFirst = this._linesOldestFirst.slice(-maxLines);
+    this.linesNewestFirst = this._linesOldestFirst.toReversed();
   }
 
   clearOutput() {
     clearTimeout(this._timer);
-    this._allLines = [];
+    this._linesOldestFirst = [];
     this._showLines();
   }
 }
@@ -63,12 +63,12 @@ export class TerminalProvider {
     terminal.addOutput(prefix + text);
   }
 
-  getLines(tabUid: string): readonly TerminalLine[] {
-    return this._terminals.get(tabUid)?.lines ?? [];
+  getLinesNewestFirst(tabUid: string): readonly TerminalLine[] {
+    return this._terminals.get(tabUid)?.linesNewestFirst ?? [];
   }
   /** Returns the whole output as text, newest line first. */
   getTerminal(tabUid: string): string {
-    return this.getLines(tabUid)
+    return this.getLinesNewestFirst(tabUid)
       .map(({ text }) => text)
       .join("\n\n");
   }

@@ -73,17 +73,20 @@ function connectToPlatform() {
 /** Calls that load another web page in a view. */
 const pageChangeFunctionNames: readonly (keyof WebViews)[] = ["loadUrl", "loadHtml", "goBack", "goForward"];
 /** Navigation calls that the engine hasn't confirmed yet, by view id: their number, and the URL of the last one. */
-const pendingNavigations = observable.map<string, { count: number; url: string | null }>();
+const navigationStatesByViewId = observable.map<string, { count: number; url: string | null }>();
 /** Returns whether a view is about to load another web page. Until then, user input would still reach the old one. */
-export const isNavigationPending = (view: string): boolean => (pendingNavigations.get(view)?.count ?? 0) > 0;
-/** Returns the URL that a view is about to load, or null if there is none or it is unknown. */
-export const getPendingUrl = (view: string): string | null => pendingNavigations.get(view)?.url ?? null;
+export const isNavigationPending = (view: string): boolean => (navigationStatesByViewId.get(view)?.count ?? 0) > 0;
+/**
+ * Returns the URL that the app last told a view to load, even after it has loaded. Null: there was none, or it is
+ * unknown, as after going back.
+ */
+export const getLastRequestedUrl = (view: string): string | null => navigationStatesByViewId.get(view)?.url ?? null;
 
 function trackNavigation(view: string, navigation: Promise<unknown>, url: unknown) {
   const updateCount = (difference: 1 | -1, lastUrl?: string | null) =>
     runInAction(() => {
-      const { count: pendingCount = 0, url: pendingUrl = null } = pendingNavigations.get(view) ?? {};
-      pendingNavigations.set(view, {
+      const { count: pendingCount = 0, url: pendingUrl = null } = navigationStatesByViewId.get(view) ?? {};
+      navigationStatesByViewId.set(view, {
         count: pendingCount + difference,
         url: lastUrl === undefined ? pendingUrl : lastUrl,
       });
@@ -148,7 +151,7 @@ export class WebViewController {
     if (this._isDisposed) return;
     this._isDisposed = true;
     controllersByViewId.delete(this.id);
-    runInAction(() => pendingNavigations.delete(this.id));
+    runInAction(() => navigationStatesByViewId.delete(this.id));
     platform()
       .webViews.dispose(this.id)
       .catch((error) => log(`View ${this.id} was not closed: ${error}`));

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { provide, registerAndInit, the } from "../../config/registry.ts";
+import { provide, registerAndInitInstance, the } from "../../config/registry.ts";
 import type { BrowserTapType } from "../../models/browser/browser_tap_type.ts";
 import type { ChainingPayload } from "../../models/browser/chaining_payload.ts";
 import type { WebViewFull, WebViewPage } from "../../models/browser/web_view_page.ts";
@@ -33,7 +33,7 @@ function createFakePage(properties: WebViewFull) {
     currentUrl: properties.url,
     pageTitle: "",
     chatRemovalActive: properties.chatRemovalActive,
-    chatRemovalOutsideFullScreen: false,
+    wasChatRemovedBeforeFullScreen: false,
     state: "running" as "running" | "paused" | "gone",
     forbids: "",
     loadFromExterior: vi.fn((_omitHistory: boolean, url: string) => {
@@ -81,7 +81,7 @@ async function startApp(folder?: string) {
   engine = createFakeEngine();
   Object.defineProperty(platform, "webViews", { value: engine });
   provide("SettingsProvider", () => new SettingsProvider());
-  registerAndInit("PeriodicExecutionController", new PeriodicExecutionController());
+  registerAndInitInstance("PeriodicExecutionController", new PeriodicExecutionController());
   provide("WebViewPageFactory", () => ({
     create(properties) {
       const page = createFakePage(properties);
@@ -137,7 +137,7 @@ test("restores all tabs after the app was killed", async () => {
   browser.reportChatRemovalChange(true, false);
   const toComparableTab = (tab: typeof a) => ({
     ...tab,
-    pageProperties: 0,
+    webPageCreationOptions: 0,
     webView: 0,
     initialLoadDone: 0,
     tabUid: tab!.tabUid,
@@ -658,7 +658,7 @@ test("shows only one energy warning at a time", async () => {
 
 // Login sessions.
 
-test("moves an unencrypted session of an old version to the secure store, and restores it only if the user wants that", async () => {
+test("moves an unencrypted session of an old version to the secret store, and restores it only if the user wants that", async () => {
   await prefs.setWebViewSessionCookie("from an old backup");
   await browser.initialiseMain(viewOptions);
   expect(engine.restoreGameSession).not.toHaveBeenCalled();

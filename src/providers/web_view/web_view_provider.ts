@@ -31,7 +31,7 @@ import { hideChatsScript, showChatsScript } from "./chat_scripts.ts";
 export type UiMode = "window" | "fullScreen";
 
 /** Options with which the browser's view is created. Later changes have no effect. */
-export interface BrowserViewOptions {
+export interface InitialBrowserViewOptions {
   /** URL for the main tab, unless the last session is restored. */
   initUrl: string;
   recallLastSession: boolean;
@@ -46,10 +46,10 @@ interface OpenBrowserOptions {
 }
 
 /** A repeated request for the same URL within this time is ignored as an accidental double tap. */
-const repeatedOpenBlockMs = 1500;
+const repeatedUrlBlockMs = 1500;
 const energyWarningIntervalMs = 3000;
 
-const createLastSessionViewOptions = (): BrowserViewOptions => ({
+const createLastSessionViewOptions = (): InitialBrowserViewOptions => ({
   initUrl: getGameUrl(""),
   recallLastSession: true,
   isChainingBrowser: false,
@@ -75,7 +75,7 @@ export interface WebViewProvider extends PublicMembers<BrowserTabs>, PublicMembe
 // biome-ignore lint/suspicious/noUnsafeDeclarationMerging: the constructor adds them.
 export class WebViewProvider {
   /** The options of the browser's view. Null until the browser is shown for the first time. */
-  stackView: BrowserViewOptions | null = null;
+  stackView: InitialBrowserViewOptions | null = null;
   currentUiMode: UiMode = "window";
   private _isBrowserInFront = false;
   private _isSplitActive = false;
@@ -112,7 +112,7 @@ export class WebViewProvider {
    * Sets the app's theme, at the start and after each change. A change is passed on to the game's website if the user
    * wants that.
    */
-  setAppTheme(theme: "light" | "dark") {
+  passAppThemeToWebsite(theme: "light" | "dark") {
     const hasThemeChanged = this._appTheme !== null && this._appTheme !== theme;
     this._appTheme = theme;
     if (hasThemeChanged && the("SettingsProvider").syncZendraWebTheme) this.pendingWebThemeChange = theme;
@@ -132,7 +132,7 @@ export class WebViewProvider {
    */
   async openBrowserPreference(tap: BrowserTapType, url: string, options: OpenBrowserOptions = {}) {
     const lastRequest = this._lastBrowserOpenRequest;
-    if (lastRequest?.url === url && isWithinLast(repeatedOpenBlockMs, lastRequest.at)) return;
+    if (lastRequest?.url === url && isWithinLast(repeatedUrlBlockMs, lastRequest.at)) return;
     this._lastBrowserOpenRequest = { url, at: clock.now() };
     if ((await prefs.getDefaultBrowser()) !== "app") {
       if (platform().clientDevice.canOpenUrl(url)) platform().clientDevice.openUrlExternally(url);
@@ -144,7 +144,7 @@ export class WebViewProvider {
     unawaited(assessNativeAuth(url), "native login");
     const inNewTab = tap === "deeplink" && settings.newTabByDeepLinkTap && settings.useTabsFullBrowser;
     await this._openInApp(url, options, inNewTab);
-    this._hideChatsInFullScreen();
+    this._applyFullScreenChatSetting();
   }
 
   private async _openInApp(url: string, options: OpenBrowserOptions, inNewTab: boolean) {
@@ -183,7 +183,7 @@ export class WebViewProvider {
     const mode = (shortTap ? settings.fullScreenByShortTap : settings.fullScreenByLongTap) ? "fullScreen" : "window";
     if (mode === this.currentUiMode) return;
     this.setCurrentUiMode(mode);
-    this._hideChatsInFullScreen();
+    this._applyFullScreenChatSetting();
   }
 
   /** Checks the visible web page for login problems. Waits up to three seconds for the first tab. */
@@ -236,15 +236,15 @@ export class WebViewProvider {
   setCurrentUiMode(mode: UiMode) {
     this.currentUiMode = mode;
     const { fullScreenOverNotch, fullScreenOverBottom } = the("SettingsProvider");
-    platform().clientDevice.setFullScreen(mode === "fullScreen" && fullScreenOverNotch, !fullScreenOverBottom);
-    if (mode === "fullScreen") this._browserSettings.showTabsWithoutSaving();
+    platform().clientDevice.setFullScreenOnPhone(mode === "fullScreen" && fullScreenOverNotch, !fullScreenOverBottom);
+    if (mode === "fullScreen") this._browserSettings.showTabStripWithoutSaving();
     else if (this.fullScreenChatsRemoved) this.showAllChatsFullScreen();
   }
 
   /** Switches to full screen. Hides the game's chat if the user wants that. */
-  enterFullScreen() {
+  enterFullScreenWithChatSetting() {
     this.setCurrentUiMode("fullScreen");
-    this._hideChatsInFullScreen();
+    this._applyFullScreenChatSetting();
   }
 
   /** Sets the split screen position. "off" shows only the app. */
@@ -320,7 +320,7 @@ export class WebViewProvider {
   }
 
   /** Hides the chat on all web pages if the browser is in full screen and the user wants that. */
-  private _hideChatsInFullScreen() {
+  private _applyFullScreenChatSetting() {
     if (this.currentUiMode === "fullScreen" && the("SettingsProvider").fullScreenRemovesChat) {
       this.removeAllChatsFullScreen();
     }
@@ -330,7 +330,7 @@ export class WebViewProvider {
   removeAllChatsFullScreen() {
     this.fullScreenChatsRemoved = true;
     for (const page of this._browserTabs.loadedPages) {
-      page.chatRemovalOutsideFullScreen = page.chatRemovalActive;
+      page.wasChatRemovedBeforeFullScreen = page.chatRemovalActive;
       unawaited(page.runScript(hideChatsScript), "chats");
     }
   }
@@ -338,7 +338,7 @@ export class WebViewProvider {
   showAllChatsFullScreen() {
     this.fullScreenChatsRemoved = false;
     for (const page of this._browserTabs.loadedPages) {
-      page.chatRemovalActive = page.chatRemovalOutsideFullScreen;
+      page.chatRemovalActive = page.wasChatRemovedBeforeFullScreen;
       const staysHidden = this._browserSettings.chatRemovalEnabledGlobal && page.chatRemovalActive;
       if (!staysHidden) unawaited(page.runScript(showChatsScript), "chats");
     }
@@ -354,21 +354,21 @@ export class WebViewProvider {
   }
   /** Opens a page of the game with medical items in the main tab, during a series of attacks. */
   passHealingChoiceFromOutside(page: HealingPages) {
-    this._showMainTab()?.openHealingPage(page);
+    this._showMainTabAndGetPage()?.openHealingPage(page);
   }
   /** Opens or closes the chain panel of the main tab. */
   passOpenCloseChainWidgetFromOutside() {
-    this._showMainTab()?.openCloseChainWidgetFromOutside();
+    this._showMainTabAndGetPage()?.openCloseChainWidgetFromOutside();
   }
   /** Continues a series of attacks with the next opponent, in the main tab. */
   passNextChainAttackFromOutside() {
-    this._showMainTab()?.nextChainAttack();
+    this._showMainTabAndGetPage()?.nextChainAttack();
   }
   /**
    * Switches to the main tab and returns its web page. Only the main tab can run a series of attacks, but the menu for
    * it may be open in another tab.
    */
-  private _showMainTab() {
+  private _showMainTabAndGetPage() {
     this._browserTabs.activateTab(0);
     return this._browserTabs.currentPage;
   }

@@ -4,7 +4,7 @@ import { FactionModel } from "../../models/faction/faction_model.ts";
 import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { defaultSettings, playerSettings } from "../prefs_table.ts";
 import {
-  countEnabledScripts,
+  countScriptsRunningAfterRestore,
   createBackupText,
   getBackupFileName,
   hasKnownSettings,
@@ -50,7 +50,7 @@ test("writes a private backup as base64 of its JSON, with each byte XORed with t
     _backup_scope: "private",
   });
   expect(inspectBackup(backupText)).toEqual({ isProtected: true, mode: "private" });
-  const { settings: restoredSettings, entryCount, isUnencrypted } = readBackup(backupText, "Schlüssel  ");
+  const { settingsToRestore: restoredSettings, entryCount, isUnencrypted } = readBackup(backupText, "Schlüssel  ");
   const expectedSettings = new Map<string, unknown>([...Object.entries(defaultSettings), ...storedSettings]);
   expect(entryCount).toBe(expectedSettings.size + 4);
   expectedSettings.delete("kuvo_appVersion");
@@ -66,7 +66,7 @@ test("writes a private backup as base64 of its JSON, with each byte XORed with t
 
 test("keeps the device's theme after a restore if the user never chose one", () => {
   const backupText = createBackupText(new Map([["kuvo_defaultTimeFormat", "12"]]), "key", "private", 5);
-  const { settings: restoredSettings } = readBackup(backupText, "key");
+  const { settingsToRestore: restoredSettings } = readBackup(backupText, "key");
   expect([restoredSettings.get("kuvo_defaultTimeZone"), restoredSettings.get("kuvo_theme")]).toEqual([
     "local",
     undefined,
@@ -102,7 +102,7 @@ test.each([
     kuvo_showCases: { nested: true },
     kuvo_friendsList: "no list",
   };
-  const { settings: restoredSettings, isUnencrypted } = readBackup(JSON.stringify(hostileBackup), "any");
+  const { settingsToRestore: restoredSettings, isUnencrypted } = readBackup(JSON.stringify(hostileBackup), "any");
   const { kuvo_userScriptsList: scripts, ...otherSettings } = Object.fromEntries(restoredSettings);
   expect(isUnencrypted).toBe(true);
   expect(otherSettings).toEqual({
@@ -119,7 +119,7 @@ test.each([
   ]);
   for (const scriptList of ["[1]", "{}", "KUVO_B64:%", "["]) {
     const restoredBackup = readBackup(JSON.stringify({ kuvo_theme: "dark", kuvo_userScriptsList: scriptList }), "");
-    expect([...restoredBackup.settings.keys()]).toEqual(["kuvo_theme"]);
+    expect([...restoredBackup.settingsToRestore.keys()]).toEqual(["kuvo_theme"]);
   }
 });
 
@@ -134,7 +134,7 @@ test("removes the user's own fights from the lists of opponents, both when expor
     kuvo_warFactions: [writeJson(FactionModel.toJson(warFaction))],
   };
   expect(createBackupText(new Map(Object.entries(storedLists)), "", "shareable", 5)).not.toMatch(/5\.5|3\.5|987/);
-  const { settings: restoredSettings } = readBackup(JSON.stringify(storedLists), "");
+  const { settingsToRestore: restoredSettings } = readBackup(JSON.stringify(storedLists), "");
   const readRestoredRecord = (key: string) => readJsonObject((restoredSettings.get(key) as string[])[0]!);
   const neutralResults = { respectGain: -1, fairFight: -1, userWonOrDefended: true };
   expect(TargetModel.fromJson(readRestoredRecord("kuvo_targetsList"))).toEqual({ ...storedTarget, ...neutralResults });
@@ -149,7 +149,7 @@ test("removes the user's own fights from the lists of opponents, both when expor
 test("restores unknown settings, but skips and counts those above 1 MB", () => {
   const [long, tooLong] = ["x".repeat(999_000), ["x".repeat(600_000), "x".repeat(600_000)]];
   const backupText = JSON.stringify({ kuvo_targetsList: tooLong, long, tooLong });
-  const { settings: restoredSettings, oversizedEntryCount } = readBackup(backupText, "");
+  const { settingsToRestore: restoredSettings, oversizedEntryCount } = readBackup(backupText, "");
   expect([[...restoredSettings.keys()], oversizedEntryCount]).toEqual([["kuvo_targetsList", "long"], 1]);
 });
 
@@ -171,7 +171,7 @@ test.each([
       mode,
       5,
     );
-    expect(countEnabledScripts(readBackup(backupText, "key"))).toBe(expectedCount);
+    expect(countScriptsRunningAfterRestore(readBackup(backupText, "key"))).toBe(expectedCount);
   },
 );
 

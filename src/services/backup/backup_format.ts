@@ -110,7 +110,7 @@ function removeScriptApiKeysFromSettings<V>(storedSettings: Map<string, V>, disa
 }
 
 /** Returns how many userscripts run as soon as the backup is restored. */
-export function countEnabledScripts({ settings: restoredSettings }: BackupContent): number {
+export function countScriptsRunningAfterRestore({ settingsToRestore: restoredSettings }: BackupContent): number {
   const storedScripts = restoredSettings.get(userScriptsKey);
   if (
     typeof storedScripts !== "string" ||
@@ -137,7 +137,7 @@ const fightResultResetValues: readonly (readonly [string, JsonValue])[] = [
 /** Fields of a war opponent that hold the user's own numbers, which the app compares with the opponent's. */
 const ownStatFieldsOfComparison = ["myXanax", "myRefill", "myEnhancement", "myCans"];
 
-function resetFightResults(player: JsonValue) {
+function removeUserDataFromPlayer(player: JsonValue) {
   if (!(player instanceof JsonObject)) return;
   for (const [name, value] of fightResultResetValues) player.set(name, value);
   if (!player.hasValue("statsComparisonSuccess")) return;
@@ -146,14 +146,14 @@ function resetFightResults(player: JsonValue) {
 }
 
 /** Removes the user's own results from the lists of targets and war opponents. */
-function resetFightResultsInLists<V>(storedSettings: Map<string, V>) {
+function removeUserDataFromPlayerLists<V>(storedSettings: Map<string, V>) {
   const resetPlayersIn = (key: SettingKey, getPlayers: (record: JsonObject) => Iterable<JsonValue>) => {
     const storedPlayers = storedSettings.get(key);
     if (!Array.isArray(storedPlayers)) return;
     const sanitizedPlayers = storedPlayers.map((text) => {
       try {
         const record = readJsonObject(text);
-        for (const player of getPlayers(record)) resetFightResults(player);
+        for (const player of getPlayers(record)) removeUserDataFromPlayer(player);
         return writeJson(record);
       } catch {
         // Keeps unreadable entries unchanged. The code that loads the list handles them.
@@ -193,7 +193,7 @@ export function createBackupText(
   } else {
     for (const one of personalSettingKeys) backupEntries.delete(one);
     removeScriptApiKeysFromSettings(backupEntries, false);
-    resetFightResultsInLists(backupEntries);
+    removeUserDataFromPlayerLists(backupEntries);
   }
   backupEntries.set("_backup_version", currentBackupVersion);
   backupEntries.set("_backup_timestamp", now);
@@ -223,7 +223,7 @@ export function inspectBackup(text: string): BackupInspection {
   };
 }
 
-function decryptBackup(text: string, key: string): JsonObject {
+function decryptAndParseBackup(text: string, key: string): JsonObject {
   if (key.trim() === "") throw new Error("Missing decryption key");
   return readJsonObject(decodeUtf8(applyXor(fromBase64(text), key.trim())));
 }
@@ -245,7 +245,7 @@ const isOversizedUnknownSetting = (key: string, value: JsonValue) =>
 
 export interface BackupContent {
   /** The settings that a restore writes. */
-  settings: Map<string, SettingValue>;
+  settingsToRestore: Map<string, SettingValue>;
   /** Number of entries in the file, including those that aren't restored. */
   entryCount: number;
   /** Number of entries that aren't restored because they are unknown to this version and too long. */
@@ -258,7 +258,7 @@ export interface BackupContent {
 export function readBackup(text: string, key: string): BackupContent {
   const unencryptedBackup = parsePlainBackup(text);
   const isUnencrypted = unencryptedBackup !== null;
-  const { entries } = unencryptedBackup ?? decryptBackup(text, key);
+  const { entries } = unencryptedBackup ?? decryptAndParseBackup(text, key);
   const restoredSettings = new Map<string, SettingValue>();
   let skippedCount = 0;
   for (const [name, value] of entries) {
@@ -270,16 +270,21 @@ export function readBackup(text: string, key: string): BackupContent {
   if (isUnencrypted) {
     for (const name of personalSettingKeys) restoredSettings.delete(name);
     removeScriptApiKeysFromSettings(restoredSettings, true);
-    resetFightResultsInLists(restoredSettings);
+    removeUserDataFromPlayerLists(restoredSettings);
     // Clears the list of disabled userscripts, because the user's list doesn't apply to imported scripts, even if names
     // are the same.
     if (restoredSettings.has(userScriptsKey)) restoredSettings.set("kuvo_userScriptsGlobalDisableState", "");
   }
-  return { settings: restoredSettings, entryCount: entries.size, oversizedEntryCount: skippedCount, isUnencrypted };
+  return {
+    settingsToRestore: restoredSettings,
+    entryCount: entries.size,
+    oversizedEntryCount: skippedCount,
+    isUnencrypted,
+  };
 }
 
 /** Whether the backup would replace the user's userscripts by those of another player. */
-export const hasScriptsOfOthers = ({ isUnencrypted, settings: restoredSettings }: BackupContent) =>
+export const hasScriptsOfOthers = ({ isUnencrypted, settingsToRestore: restoredSettings }: BackupContent) =>
   isUnencrypted && restoredSettings.has(userScriptsKey);
 
 /** Whether the text looks like a backup file. An encrypted file can't be checked further without its key. */
@@ -293,7 +298,7 @@ export function looksLikeBackup(text: string): boolean {
 }
 
 /** Whether the file contains any setting of this app. Other programs write similar files. */
-export const hasKnownSettings = ({ settings: restoredSettings }: BackupContent) =>
+export const hasKnownSettings = ({ settingsToRestore: restoredSettings }: BackupContent) =>
   [...restoredSettings.keys()].some((key) => Object.hasOwn(defaultSettings, key));
 
 /** Returns a file name such as "kuvo_settings_private_20260314_090507.kuvo". */

@@ -25,7 +25,7 @@ const showOutcomeToast = (outcome: ImportOutcome) => void showToast({ ...outcome
 export const showImportFailure = () => showOutcomeToast("failed");
 
 /** Shows the result of an import that the host has just finished, if any. Returns whether a backup was restored. */
-export async function showStoredImportOutcome(): Promise<boolean> {
+export async function showStoredOutcomeAndGetSuccess(): Promise<boolean> {
   const { keyValue } = platform();
   const outcome = (await keyValue.get(importOutcomeKey)) as ImportOutcome | undefined;
   if (!outcome) return false;

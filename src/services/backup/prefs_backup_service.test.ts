@@ -3,7 +3,7 @@ import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts"
 import { clock, ticker } from "../../utils/clock.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import { prefs } from "../prefs.ts";
-import { importOutcomeKey, showStoredImportOutcome } from "./import_outcome.ts";
+import { importOutcomeKey, showStoredOutcomeAndGetSuccess } from "./import_outcome.ts";
 import { PrefsBackupService } from "./prefs_backup_service.ts";
 
 let testDevice: TestPlatform;
@@ -47,12 +47,12 @@ test("restores a scheduled backup once, and updates the copies for background wo
   expect(await PrefsBackupService.importIfScheduled(testDevice)).toBe(false);
   const toastTexts = recordToasts(({ text }) => text);
   // Simulates a reload of the client before the user has read the toast.
-  expect([await showStoredImportOutcome(), await showStoredImportOutcome()]).toEqual([true, true]);
+  expect([await showStoredOutcomeAndGetSuccess(), await showStoredOutcomeAndGetSuccess()]).toEqual([true, true]);
   const outcomeText = expect.stringContaining("User scripts of the file are switched off");
   expect(toastTexts).toEqual([outcomeText, outcomeText]);
   clock.step(8000);
   ticker.tick();
-  await vi.waitFor(async () => expect(await showStoredImportOutcome()).toBe(false));
+  await vi.waitFor(async () => expect(await showStoredOutcomeAndGetSuccess()).toBe(false));
 });
 
 test("restores all settings or none, whenever the host stops during an import", async () => {
@@ -86,7 +86,7 @@ test("restores all settings or none, whenever the host stops during an import", 
   expect(importedThemes).toEqual(["light", "dark", "dark", "dark", "dark", "dark"]);
   await PrefsBackupService.importIfScheduled(testDevice);
   expect(await getSettings()).toEqual(settingsAfter);
-  expect(await showStoredImportOutcome()).toBe(true);
+  expect(await showStoredOutcomeAndGetSuccess()).toBe(true);
 });
 
 test("drops a backup whose upload to the host was interrupted, and reports the failed import", async () => {
@@ -102,7 +102,7 @@ test("drops a backup whose upload to the host was interrupted, and reports the f
 test("ignores an unreadable backup and doesn't try it again", async () => {
   await scheduleTestImport("bm8gYmFja3Vw", "key");
   expect(await PrefsBackupService.importIfScheduled(testDevice)).toBe(false);
-  expect(await showStoredImportOutcome()).toBe(false);
+  expect(await showStoredOutcomeAndGetSuccess()).toBe(false);
   expect(await PrefsBackupService.importIfScheduled(testDevice)).toBe(false);
   expect(await getSettings()).toEqual(settingsBefore);
 });
@@ -123,7 +123,7 @@ test("signs out the previous player when another player's backup is restored", a
   vi.spyOn(testDevice.cloud, "getCurrentUser").mockResolvedValue({ uid: "second" });
   const deleteDocumentSpy = vi.spyOn(testDevice.cloud, "deleteDocument").mockResolvedValue();
   const signOutSpy = vi.spyOn(testDevice.cloud, "signOut").mockResolvedValue();
-  const endSessionSpy = vi.spyOn(testDevice.webViews, "endGameSession").mockResolvedValue();
+  const endSessionSpy = vi.spyOn(testDevice.webViews, "endAndForgetGameSession").mockResolvedValue();
   const reminder = { purpose: "energy", subject: 1, due: 1, player: 2 };
   const at = Date.now() + 60_000;
   await testDevice.alarms.setAlarm({

@@ -89,7 +89,7 @@ async function signOutPreviousPlayer(newPlayerId: number, host: HostServices) {
   const cloudUser = await cloud.getCurrentUser().catch(() => null);
   if (cloudUser) unawaited(cloud.deleteDocument("players", cloudUser.uid), "alert document");
   const logOutAndCloseTabs = async () => {
-    await webViews.endGameSession();
+    await webViews.endAndForgetGameSession();
     for (const view of await webViews.getViewIds()) await webViews.dispose(view);
   };
   const all = Promise.all([
@@ -104,7 +104,10 @@ async function signOutPreviousPlayer(newPlayerId: number, host: HostServices) {
   await logFailure(withTimeout(all, maxSignOutMs, new Error("It takes too long")), "things");
 }
 
-async function signOutOtherPlayerAndRestoreSettings({ settings: restoredSettings }: BackupContent, host: HostServices) {
+async function signOutOtherPlayerAndRestoreSettings(
+  { settingsToRestore: restoredSettings }: BackupContent,
+  host: HostServices,
+) {
   const { settings: database, keyValue } = host;
   const previousPlayerId = await database.get(playerIdSettingKey);
   const newPlayerId = restoredSettings.get(playerIdSettingKey);

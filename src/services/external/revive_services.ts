@@ -59,7 +59,7 @@ const getUnknownErrorText = (name: string) =>
  * Creates `parseOutcome` and `failureText` for services whose responses contain a message for the user. `fixedTexts`
  * replaces the message for some status codes.
  */
-function createMessageResponseParser(
+function createParserAndFailureText(
   name: string,
   fixedTexts: Record<number, string> = {},
 ): Pick<ReviveService, "parseOutcome" | "failureText"> {
@@ -76,7 +76,7 @@ function createMessageResponseParser(
 }
 
 /** Creates one of the two services that use the same request format and status codes. */
-function createVendorReviveService(name: string): ReviveService {
+function createSharedFormatReviveService(name: string): ReviveService {
   const unknownErrorText = getUnknownErrorText(name);
   const refusalTexts: Record<number, string> = {
     400: "Error: bad payload sent",
@@ -149,10 +149,10 @@ const reviveServices: Record<ReviveServiceName, ReviveService> = {
       Country: hospitalCountry,
       requestChannel: appNameWithVersion,
     }),
-    ...createMessageResponseParser(serviceLabels.wtf),
+    ...createParserAndFailureText(serviceLabels.wtf),
   },
-  midnight: createVendorReviveService(serviceLabels.midnight),
-  wolverines: createVendorReviveService(serviceLabels.wolverines),
+  midnight: createSharedFormatReviveService(serviceLabels.midnight),
+  wolverines: createSharedFormatReviveService(serviceLabels.wolverines),
   combat_ready: {
     path: "/",
     createRequestBody: ({ profile: { playerId, name, faction, travel } }) => ({
@@ -161,7 +161,7 @@ const reviveServices: Record<ReviveServiceName, ReviveService> = {
       faction: faction?.factionName,
       country: travel?.destination,
     }),
-    ...createMessageResponseParser(serviceLabels.combat_ready, {
+    ...createParserAndFailureText(serviceLabels.combat_ready, {
       403: "Your account is blacklisted from Combat Ready revive services. Contact CR leadership if you believe this is an error.",
     }),
   },
@@ -178,7 +178,7 @@ export const getNoResponseText = (name: ReviveServiceName) =>
   `${serviceLabels[name]} hasn't answered, but may have received your request. Please wait before you ask again.`;
 
 /** Whether the connection broke during the request, so that the service may have received it. */
-const isConnectionBroken = (error: unknown) =>
+const isBrokenConnectionError = (error: unknown) =>
   error instanceof PlatformError && ["ECONNRESET", "ECONNABORTED", "EPIPE"].includes(String(error.code));
 
 /**
@@ -197,7 +197,8 @@ export async function callMedic(name: ReviveServiceName, request: ReviveRequest)
   } catch (error) {
     log(`${name}: ${errorText(error)}`, "revive");
     if (name === "nuke") logErrorToCrashlytics("KUVO Crash at Nuke Revive Comm", error);
-    const mayHaveArrived = hasErrorKind(error, "timeout") || hasErrorKind(error, "gone") || isConnectionBroken(error);
+    const mayHaveArrived =
+      hasErrorKind(error, "timeout") || hasErrorKind(error, "gone") || isBrokenConnectionError(error);
     return { isAccepted: false, text: mayHaveArrived ? getNoResponseText(name) : service.failureText };
   }
 }

@@ -1,4 +1,4 @@
-import { type CountryName, countries } from "../../models/travel/country_name.ts";
+import { type CountryName, countriesAndHomeCity } from "../../models/travel/country_name.ts";
 
 /** A flight that the user delays until an item is expected back in stock. */
 export interface DelayedDeparture {
@@ -11,7 +11,7 @@ export interface DelayedDeparture {
 
 /** Returns the id of the reminder for a delayed departure. */
 export const getDepartureReminderId = ({ country, itemId }: Pick<DelayedDeparture, "country" | "itemId">): number =>
-  Number(`211${countries.findIndex(([name]) => name === country)}${itemId}`);
+  Number(`211${countriesAndHomeCity.findIndex(([name]) => name === country)}${itemId}`);
 
 /**
  * Returns the country and the item that a reminder's id stands for, or null if the reminder isn't for a delayed
@@ -19,7 +19,7 @@ export const getDepartureReminderId = ({ country, itemId }: Pick<DelayedDepartur
  */
 export function parseDepartureReminderId(reminderId: number): { countryName: string; itemId: string } | null {
   const [, country, itemId] = /^211(10|\d)([1-9]\d*)$/.exec(String(reminderId)) ?? [];
-  return itemId === undefined ? null : { countryName: countries[Number(country)]![2], itemId };
+  return itemId === undefined ? null : { countryName: countriesAndHomeCity[Number(country)]![2], itemId };
 }
 
 const delayChoicesInMinutes = [-30, -20, -10, -5, 0, 5, 10, 20, 30];

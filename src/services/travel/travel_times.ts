@@ -1,7 +1,7 @@
-import { CountryHelper, type CountryName, countries } from "../../models/travel/country_name.ts";
+import { CountryHelper, type CountryName, countriesAndHomeCity } from "../../models/travel/country_name.ts";
 import type { TravelTicket } from "../../models/travel/travel_ticket.ts";
 
-/** Minutes of a one-way flight by ticket, in the order of `countries`. */
+/** Minutes of a one-way flight by ticket, in the order of `countriesAndHomeCity`. */
 const flightMinutes: Record<TravelTicket, number[]> = {
   standard: [167, 41, 35, 242, 134, 225, 26, 297, 175, 271, 159],
   private: [117, 29, 25, 169, 94, 158, 18, 208, 123, 190, 111],
@@ -16,6 +16,6 @@ export const TravelTimes = {
     { countryCode = "ZENDRA", countryName = "" }: { countryCode?: CountryName; countryName?: string },
   ): number {
     const country = countryName === "" ? countryCode : CountryHelper.fromName(countryName);
-    return flightMinutes[ticket][countries.findIndex(([name]) => name === country)] ?? 0;
+    return flightMinutes[ticket][countriesAndHomeCity.findIndex(([name]) => name === country)] ?? 0;
   },
 };

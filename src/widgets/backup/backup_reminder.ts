@@ -8,7 +8,7 @@ import { errorText, log } from "../../utils/log.ts";
 const weekSeconds = 604_800;
 const dayMs = 86_400_000;
 /** Minimum time since the last backup and since the last reminder. */
-const minReminderIntervalMs = 90 * dayMs;
+const minMsSinceBackupAndReminder = 90 * dayMs;
 
 /** Returns the days since the last backup, or 0 if there is no backup. Null: no reminder is due. */
 export async function getDaysSinceBackupIfReminderDue(): Promise<number | null> {
@@ -19,7 +19,7 @@ export async function getDaysSinceBackupIfReminderDue(): Promise<number | null> 
     return appUseSeconds >= weekSeconds ? 0 : null;
   }
   const now = clock.now();
-  if (now - Math.max(reminderShownAt, backupCreatedAt) < minReminderIntervalMs) return null;
+  if (now - Math.max(reminderShownAt, backupCreatedAt) < minMsSinceBackupAndReminder) return null;
   return backupCreatedAt > 0 ? Math.floor((now - backupCreatedAt) / dayMs) : 0;
 }
 

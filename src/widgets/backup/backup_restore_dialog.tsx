@@ -31,7 +31,7 @@ const BackupRestoreDialog = observer(() => {
           backup={backup}
           backedUpSettings={backedUpSettings}
           chosenGroups={chosenGroups}
-          onRestore={restoreChosenGroups}
+          restoreChosenGroups={restoreChosenGroups}
         />
       }
     >

@@ -5,7 +5,7 @@ import { useState } from "react";
 import { ChosenBackupGroups } from "../../providers/backup/online_backup.ts";
 import {
   assessIncoming,
-  backupGroups,
+  backupGroupNames,
   countUnreadableLocalEntries,
 } from "../../providers/backup/online_backup_groups.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -35,9 +35,13 @@ const BackupSaveDialog = observer(() => {
         )
       }
     >
-      {backupGroups.map((group) => (
+      {backupGroupNames.map((group) => (
         <div key={group} className="bk-part">
-          <BackupGroupRow group={group} selectedGroups={chosenGroups.groups} onChange={chosenGroups.setGroupChosen}>
+          <BackupGroupRow
+            group={group}
+            selectedGroups={chosenGroups.groups}
+            onGroupToggle={chosenGroups.setGroupChosen}
+          >
             {assessIncoming(backup.backedUpSettings, group) && (
               <small className="k-red">EXISTING SAVE (OVERWRITE)</small>
             )}

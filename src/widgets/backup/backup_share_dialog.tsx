@@ -5,7 +5,7 @@ import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { BackupSharing, getPasswordProblems } from "../../providers/backup/backup_sharing.ts";
 import { ChosenBackupGroups, type OnlineBackup } from "../../providers/backup/online_backup.ts";
-import { type BackupPrefs, backupGroups } from "../../providers/backup/online_backup_groups.ts";
+import { type BackupPrefs, backupGroupNames } from "../../providers/backup/online_backup_groups.ts";
 import type { JsonObject } from "../../utils/exact_json.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -61,9 +61,9 @@ const SharingSettings = observer(({ sharing, passwordError, onPasswordChange }: 
       </p>
       <b>Select what you want to share:</b>
       <p className="k-help">This will be applicable only if you have any settings saved in the server</p>
-      {backupGroups.map((group) => (
+      {backupGroupNames.map((group) => (
         <div key={group} className="bk-part">
-          <BackupGroupRow group={group} selectedGroups={sharing.sharedGroups} onChange={onGroupToggle} />
+          <BackupGroupRow group={group} selectedGroups={sharing.sharedGroups} onGroupToggle={onGroupToggle} />
         </div>
       ))}
     </>
@@ -175,7 +175,7 @@ const BackupShareDialog = observer(() => {
               backup={backup}
               backedUpSettings={sharedBackup}
               chosenGroups={chosenGroups}
-              onRestore={importSharedBackup}
+              restoreChosenGroups={importSharedBackup}
             />
           )
         )

@@ -5,7 +5,11 @@ import "./backup.css";
 import type { BackupSummary } from "./local_backup.ts";
 
 /** Warnings about what a backup file would change, such as userscripts that will run. */
-export const BackupWarnings = ({ hasUntrustedScripts, runningScriptCount, oversizedEntryCount }: BackupSummary) => (
+export const BackupWarnings = ({
+  hasUntrustedScripts,
+  runningScriptCount,
+  skippedOversizedEntryCount,
+}: BackupSummary) => (
   <>
     {hasUntrustedScripts && (
       <p className="k-orange">
@@ -19,10 +23,10 @@ export const BackupWarnings = ({ hasUntrustedScripts, runningScriptCount, oversi
         yours. Restore only what you or somebody you trust has saved.
       </p>
     )}
-    {oversizedEntryCount > 0 && (
+    {skippedOversizedEntryCount > 0 && (
       <p className="k-orange">
-        {oversizedEntryCount === 1 ? "1 entry is" : `${oversizedEntryCount} entries are`} unknown to this app and larger
-        than 1 MB: {oversizedEntryCount === 1 ? "it stays" : "they stay"} out.
+        {skippedOversizedEntryCount === 1 ? "1 entry is" : `${skippedOversizedEntryCount} entries are`} unknown to this
+        app and larger than 1 MB: {skippedOversizedEntryCount === 1 ? "it stays" : "they stay"} out.
       </p>
     )}
   </>

@@ -3,7 +3,7 @@ import { platform } from "../../platform/platform.ts";
 import {
   type BackupContent,
   type BackupExportMode,
-  countEnabledScripts,
+  countScriptsRunningAfterRestore,
   getBackupFileName,
   hasKnownSettings,
   hasScriptsOfOthers,
@@ -90,7 +90,7 @@ export interface BackupSummary {
   /** Number of scripts in the file that will run after the import. */
   runningScriptCount: number;
   /** Number of entries that aren't restored, because this version doesn't know them and they are larger than 1 MB. */
-  oversizedEntryCount: number;
+  skippedOversizedEntryCount: number;
 }
 
 /** Returns what the user should know about a backup before importing it. */
@@ -98,8 +98,8 @@ export const summarizeBackup = (text: string, content: BackupContent): BackupSum
   settingCount: content.entryCount,
   isShareable: inspectBackup(text).mode === "shareable",
   hasUntrustedScripts: hasScriptsOfOthers(content),
-  runningScriptCount: countEnabledScripts(content),
-  oversizedEntryCount: content.oversizedEntryCount,
+  runningScriptCount: countScriptsRunningAfterRestore(content),
+  skippedOversizedEntryCount: content.oversizedEntryCount,
 });
 
 /** Decrypts and checks a backup. If it can't be restored, shows an error and returns null. */

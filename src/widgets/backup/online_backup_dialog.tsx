@@ -4,7 +4,7 @@ import FormControlLabel from "@mui/material/FormControlLabel";
 import { observer } from "mobx-react-lite";
 import { type ReactNode, useEffect, useState } from "react";
 import { type ChosenBackupGroups, OnlineBackup } from "../../providers/backup/online_backup.ts";
-import { type BackupPrefs, backupGroups, canRestoreGroup } from "../../providers/backup/online_backup_groups.ts";
+import { type BackupPrefs, backupGroupNames, canRestoreGroup } from "../../providers/backup/online_backup_groups.ts";
 import type { JsonObject } from "../../utils/exact_json.ts";
 import { showToast, toastColors } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -19,7 +19,7 @@ export function useOnlineBackup(): OnlineBackup {
   const [backup] = useState(() => new OnlineBackup());
   useEffect(() => {
     unawaited(backup.loadOwnBackup(), "online backup");
-    return backup.markDialogOpen();
+    return backup.markDialogOpenUntilCleanup();
   }, [backup]);
   return backup;
 }
@@ -73,17 +73,17 @@ const backupGroupTexts: Record<BackupPrefs, readonly [title: string, subtitle: s
 interface BackupGroupRowProps {
   group: BackupPrefs;
   selectedGroups: readonly BackupPrefs[];
-  onChange(group: BackupPrefs, isChosen: boolean): void;
+  onGroupToggle(group: BackupPrefs, isChosen: boolean): void;
   children?: ReactNode;
 }
 
-export function BackupGroupRow({ group, selectedGroups, onChange, children }: BackupGroupRowProps) {
+export function BackupGroupRow({ group, selectedGroups, onGroupToggle, children }: BackupGroupRowProps) {
   const [title, subtitle] = backupGroupTexts[group];
   return (
     <FormControlLabel
       className="bk-group"
       control={
-        <Checkbox checked={selectedGroups.includes(group)} onChange={(_, isChosen) => onChange(group, isChosen)} />
+        <Checkbox checked={selectedGroups.includes(group)} onChange={(_, isChosen) => onGroupToggle(group, isChosen)} />
       }
       label={
         <>
@@ -119,11 +119,11 @@ export const BackupImportWidget = observer(
     return (
       <>
         <p className="k-t12 k-quiet">Available parameters</p>
-        {backupGroups
+        {backupGroupNames
           .filter((group) => canRestoreGroup(backedUpSettings, group))
           .map((group) => (
             <div key={group} className="bk-part" role="group" aria-label={backupGroupTexts[group][0]}>
-              <BackupGroupRow group={group} selectedGroups={chosenGroups.groups} onChange={onGroupToggle} />
+              <BackupGroupRow group={group} selectedGroups={chosenGroups.groups} onGroupToggle={onGroupToggle} />
               {chosenGroups.groups.includes(group) && (
                 <SwitchRow
                   isIndented
@@ -144,14 +144,14 @@ interface BackupRestoreButtonProps {
   backup: OnlineBackup;
   backedUpSettings: JsonObject;
   chosenGroups: ChosenBackupGroups;
-  onRestore(): Promise<void>;
+  restoreChosenGroups(): Promise<void>;
 }
 
 /** Hidden while no group is selected that can be restored. */
 export const BackupRestoreButton = observer(
-  ({ backup, backedUpSettings, chosenGroups, onRestore }: BackupRestoreButtonProps) =>
+  ({ backup, backedUpSettings, chosenGroups, restoreChosenGroups }: BackupRestoreButtonProps) =>
     chosenGroups.groups.some((group) => canRestoreGroup(backedUpSettings, group)) ? (
-      <Button color="success" loading={backup.isBusy} onClick={() => unawaited(onRestore, "restore")}>
+      <Button color="success" loading={backup.isBusy} onClick={() => unawaited(restoreChosenGroups, "restore")}>
         Restore
       </Button>
     ) : null,

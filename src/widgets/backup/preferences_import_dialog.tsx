@@ -57,7 +57,7 @@ export default function PreferencesImportDialog({ bytes }: { bytes: Uint8Array }
     if (!decryptedSummary) return;
     // Whether decrypting the file has revealed scripts or skipped entries of which the user hasn't been warned yet.
     const hasNewWarnings =
-      !summary && (decryptedSummary.runningScriptCount > 0 || decryptedSummary.oversizedEntryCount > 0);
+      !summary && (decryptedSummary.runningScriptCount > 0 || decryptedSummary.skippedOversizedEntryCount > 0);
     if (hasNewWarnings && !(await the("Navigation").openDialog("ConfirmRestoreDialog", { ...decryptedSummary })))
       return;
     setIsBusy(true);

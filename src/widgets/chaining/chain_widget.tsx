@@ -50,13 +50,13 @@ export const ChainWidget = observer(() => {
             label="Panic mode"
             isPressed={panicModeActive}
             className={panicModeActive ? "k-orange" : ""}
-            onTap={() => (panicModeActive ? stopPanicMode() : unawaited(startPanicMode, "panic mode"))}
+            onTap={() => (panicModeActive ? stopPanicMode() : unawaited(startPanicModeAndWatcher, "panic mode"))}
           />
         )}
       </span>
       <div>
         <ChainTimerAndHits />
-        <EnergyBars />
+        <EnergyAndRegenerationBars />
       </div>
       <IconButton
         icon={mdiCogOutline}
@@ -120,7 +120,7 @@ const ChainTimerAndHits = observer(() => {
           {hits.toLocaleString("en")} hits
         </FillBar>
       ) : (
-        <FillBar fraction={max ? hits / max : 0} color="#90caf9" label="Hits">
+        <FillBar fraction={max ? hits / max : 0} color="#90caf9" accessibleName="Hits">
           {hits}/{max}
         </FillBar>
       )}
@@ -132,7 +132,7 @@ const ChainTimerAndHits = observer(() => {
 const maxEnergyAgeSeconds = 90;
 
 /** Shows the user's energy, and a thin bar that fills until they get more energy. */
-const EnergyBars = observer(() => {
+const EnergyAndRegenerationBars = observer(() => {
   const { statusModel } = the("OwnStatusController");
   const isEnergyOutdated = useClockValue((now) => now / 1000 - (statusModel?.serverTime ?? 0) > maxEnergyAgeSeconds);
   if (!statusModel) return null;
@@ -143,7 +143,7 @@ const EnergyBars = observer(() => {
       <FillBar
         fraction={isEnergyKnown && maximum ? current / maximum : 0}
         color="#4caf50"
-        label="Energy"
+        accessibleName="Energy"
         className="c-energy"
       >
         {isEnergyKnown ? `E: ${current}/${maximum}` : "E: unknown"}
@@ -151,7 +151,7 @@ const EnergyBars = observer(() => {
       <FillBar
         fraction={interval && ticktime != null ? 1 - ticktime / interval : 0}
         color="#81c784"
-        label="Until more energy"
+        accessibleName="Until more energy"
         className="c-tick"
       />
     </>
@@ -159,9 +159,9 @@ const EnergyBars = observer(() => {
 });
 
 const watcherToastSubject = "chain watcher";
-const showActivatedToast = (text: string) =>
+const showGreenChainToast = (text: string) =>
   showToast({ text, color: toastColors.green, seconds: 7, subject: watcherToastSubject });
-const showDeactivatedToast = (text: string) =>
+const showOrangeChainToast = (text: string) =>
   showToast({ text, color: toastColors.orange, seconds: 5, subject: watcherToastSubject });
 
 const getKeepAppOpenHint = (keepsScreenOn: boolean) =>
@@ -173,29 +173,30 @@ async function startWatcher() {
   requestNotificationPermission();
   const chainStatus = the("ChainStatusController");
   const keepsScreenOn = await chainStatus.activateWatcher();
-  if (chainStatus.watcherActive) showActivatedToast(`Chain watcher activated!\n\n${getKeepAppOpenHint(keepsScreenOn)}`);
+  if (chainStatus.watcherActive)
+    showGreenChainToast(`Chain watcher activated!\n\n${getKeepAppOpenHint(keepsScreenOn)}`);
 }
 
 function stopWatcher() {
   the("ChainStatusController").deactivateWatcher();
-  showDeactivatedToast("Chain watcher deactivated!");
+  showOrangeChainToast("Chain watcher deactivated!");
 }
 
 /** Starts the panic mode, and the chain watcher if it isn't active yet. */
-async function startPanicMode() {
+async function startPanicModeAndWatcher() {
   const chainStatus = the("ChainStatusController");
   chainStatus.activatePanicMode();
   if (chainStatus.watcherActive) {
-    showActivatedToast("Panic mode activated!");
+    showGreenChainToast("Panic mode activated!");
     return;
   }
   requestNotificationPermission();
   const keepsScreenOn = await chainStatus.activateWatcher();
   if (chainStatus.panicModeActive)
-    showActivatedToast(`Chain watcher and panic mode have been activated!\n\n${getKeepAppOpenHint(keepsScreenOn)}`);
+    showGreenChainToast(`Chain watcher and panic mode have been activated!\n\n${getKeepAppOpenHint(keepsScreenOn)}`);
 }
 
 function stopPanicMode() {
   the("ChainStatusController").deactivatePanicMode();
-  showDeactivatedToast("Panic mode deactivated!");
+  showOrangeChainToast("Panic mode deactivated!");
 }

@@ -1,6 +1,6 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
-import { Card } from "./card.tsx";
+import { TitledCard } from "./card.tsx";
 
 afterEach(() => {
   getSelection()?.removeAllRanges();
@@ -9,7 +9,7 @@ afterEach(() => {
 
 test("a tap on the title unfolds a card; a tap on a button beside it or the end of a text selection doesn't", () => {
   const onToggle = vi.fn();
-  render(<Card title="Events" isOpen={false} onToggle={onToggle} actions={<button type="button">All</button>} />);
+  render(<TitledCard title="Events" isOpen={false} onToggle={onToggle} actions={<button type="button">All</button>} />);
   const title = screen.getByRole("heading", { name: "Events" });
   fireEvent.click(title);
   expect(onToggle).toHaveBeenCalledTimes(1);

@@ -26,7 +26,7 @@ export const ReminderColumnHeading = () => (
 );
 
 /** A dashboard card with a title, which can be folded. */
-export function Card({
+export function TitledCard({
   title,
   actions,
   isSingleRow,

@@ -205,7 +205,7 @@ function animateCardMoves(list: HTMLElement, formerLayout: CardLayout, newLayout
   if (window.matchMedia("(prefers-reduced-motion: reduce)").matches) return;
   const cards = getCardAndDividerElements(list);
   const cardMoves = cards.flatMap((card) => {
-    const [from, to] = [formerLayout, newLayout].map((layout) => layout.getPositionById(card.dataset.id!));
+    const [from, to] = [formerLayout, newLayout].map((layout) => layout.getCardOrDividerPosition(card.dataset.id!));
     // Skips cards that come from more than a screen away.
     if (!from || !to || Math.abs(from.top + scrollShift - to.top) > window.innerHeight) return [];
     return [{ card, x: from.left - to.left, y: from.top + scrollShift - to.top }];

@@ -32,7 +32,7 @@ export class CardLayout {
   private readonly _topGroupSize: number;
   private readonly _cardTops: number[] = [];
   /** Where each card ends, including the gap below it. */
-  private readonly _cardBottoms: number[] = [];
+  private readonly _cardBottomsWithGap: number[] = [];
   private _indexById: ReadonlyMap<string, number> | undefined;
 
   constructor(ids: readonly string[], sizes: LayoutSizes, topGroupSize: number | null = null) {
@@ -58,7 +58,7 @@ export class CardLayout {
       const top = columnEnds[column]!;
       this._cardTops.push(top);
       columnEnds[column] = top + getHeight(this.cardIds[index]!) + cardGapPx;
-      this._cardBottoms.push(columnEnds[column]);
+      this._cardBottomsWithGap.push(columnEnds[column]);
     }
     return Math.max(...columnEnds);
   }
@@ -71,7 +71,7 @@ export class CardLayout {
   }
 
   /** Returns the position of a card or of the divider, or undefined if the list doesn't have this id. */
-  getPositionById(id: string): CardPosition | undefined {
+  getCardOrDividerPosition(id: string): CardPosition | undefined {
     if (id === dividerId) return this.dividerTop === null ? undefined : { top: this.dividerTop, left: 0 };
     this._indexById ??= new Map(this.cardIds.map((one, index) => [one, index]));
     const index = this._indexById.get(id);
@@ -86,7 +86,7 @@ export class CardLayout {
     let columnsBelowRange = 0;
     for (let index = 0; index < this._cardTops.length && columnsBelowRange < this._columnCount; index++) {
       columnsBelowRange = this._cardTops[index]! < to ? 0 : columnsBelowRange + 1;
-      if (columnsBelowRange === 0 && this._cardBottoms[index]! > from) overlappingIndexes.push(index);
+      if (columnsBelowRange === 0 && this._cardBottomsWithGap[index]! > from) overlappingIndexes.push(index);
     }
     return overlappingIndexes;
   }
@@ -122,8 +122,8 @@ export function getScrollShift(
   if (scrollOffset <= 0) return 0;
   const getShifts = (ids: readonly string[]) =>
     ids.flatMap((id) => {
-      const newPosition = newLayout.getPositionById(id);
-      return newPosition ? newPosition.top - formerLayout.getPositionById(id)!.top : [];
+      const newPosition = newLayout.getCardOrDividerPosition(id);
+      return newPosition ? newPosition.top - formerLayout.getCardOrDividerPosition(id)!.top : [];
     });
   const findCommonShift = (ids: readonly string[]) => {
     const allShifts = getShifts(ids);

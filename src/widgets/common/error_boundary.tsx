@@ -14,7 +14,7 @@ export interface ViewError {
 
 interface Props {
   /** What the boundary contains, for the log. */
-  name: string;
+  nameInLog: string;
   /** Rendered in place of the content after an error. */
   fallback(viewError: ViewError): ReactNode;
   children: ReactNode;
@@ -36,9 +36,9 @@ export class ErrorBoundary extends Component<Props, State> {
     return { caughtError: { error } };
   }
   override componentDidCatch(error: unknown) {
-    const { name } = this.props;
-    logToUser(`KUVO Crash at ${name}: ${errorText(error)}`);
-    logErrorToCrashlytics(`KUVO Crash at ${name}`, error);
+    const { nameInLog } = this.props;
+    logToUser(`KUVO Crash at ${nameInLog}: ${errorText(error)}`);
+    logErrorToCrashlytics(`KUVO Crash at ${nameInLog}`, error);
   }
 
   private readonly _retry = () =>

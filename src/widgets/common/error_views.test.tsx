@@ -1,6 +1,6 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { onLog } from "../../utils/log.ts";
+import { redirectLogTo } from "../../utils/log.ts";
 import { ErrorBoundary } from "./error_boundary.tsx";
 import { ViewErrorMessage } from "./error_views.tsx";
 import { lazyView } from "./lazy_view.tsx";
@@ -19,7 +19,7 @@ beforeEach(() => {
   // Silences the console, because React also prints errors there that an error boundary has caught.
   vi.spyOn(console, "error").mockImplementation(() => undefined);
   logLines = [];
-  stopListeningToLog = onLog(({ text }) => logLines.push(text));
+  stopListeningToLog = redirectLogTo(({ text }) => logLines.push(text));
 });
 
 afterEach(() => {
@@ -45,7 +45,7 @@ async function renderFailingView(failures: number) {
   });
   render(
     <>
-      <ErrorBoundary name="part" fallback={(viewError) => <ViewErrorMessage viewError={viewError} />}>
+      <ErrorBoundary nameInLog="part" fallback={(viewError) => <ViewErrorMessage viewError={viewError} />}>
         <View />
       </ErrorBoundary>
       <p>The rest</p>
@@ -81,7 +81,7 @@ test("loads a file by itself once the host can be reached again", async () => {
 
 test("offers a reload when a view fails again after a retry", async () => {
   render(
-    <ErrorBoundary name="part" fallback={(viewError) => <ViewErrorMessage viewError={viewError} />}>
+    <ErrorBoundary nameInLog="part" fallback={(viewError) => <ViewErrorMessage viewError={viewError} />}>
       <BrokenView />
     </ErrorBoundary>,
   );

@@ -9,7 +9,7 @@ import type { ViewError } from "./error_boundary.tsx";
 import { PageFrame } from "./page_frame.tsx";
 import { CardErrorMessage, ErrorMessage } from "./status_messages.tsx";
 
-const retryIntervalMs = 2000;
+const hostCheckIntervalMs = 2000;
 
 /**
  * Retries a file that failed to load because the host couldn't be reached, as soon as the host answers again. Returns
@@ -22,7 +22,7 @@ function useFileRetryOnReconnect({ error, needsReload, retry }: ViewError) {
     const retryIfReachable = async () => {
       if (await isHostReachable()) retry();
     };
-    const timer = window.setInterval(() => unawaited(retryIfReachable(), "missing file"), retryIntervalMs);
+    const timer = window.setInterval(() => unawaited(retryIfReachable(), "missing file"), hostCheckIntervalMs);
     return () => window.clearInterval(timer);
   }, [isWaitingForHost, retry]);
   return isWaitingForHost;

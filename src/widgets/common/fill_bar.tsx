@@ -7,18 +7,18 @@ interface Props {
   /** Text in the middle of the bar. */
   children?: ReactNode;
   size?: "s" | "l" | "thin";
-  label?: string;
+  accessibleName?: string;
   className?: string;
 }
 
-export function FillBar({ fraction, color, children, size, label, className }: Props) {
+export function FillBar({ fraction, color, children, size, accessibleName, className }: Props) {
   const p = Number.isFinite(fraction) ? Math.min(1, Math.max(0, fraction)) : 0;
   return (
     <span
       className={["k-fill", size, className].filter(Boolean).join(" ")}
       style={{ "--c": color, "--p": p } as CSSProperties}
       role="meter"
-      aria-label={label}
+      aria-label={accessibleName}
       aria-valuenow={Math.round(p * 100)}
       // Repeats the content as the meter's value, because screen readers announce only that.
       aria-valuetext={Children.toArray(children).join("") || undefined}

@@ -18,7 +18,7 @@ export interface TourStep {
  * Taps outside end the tour only when its first step has been visible for this time. Earlier taps were meant for what
  * the tour has just covered.
  */
-const ignoreOutsideTapsMs = 500;
+const ignoreOutsideTapsAtStartMs = 500;
 
 /** Returns whether the element exists and isn't hidden. It may be outside the scrolled area. */
 const isElementRendered = (target: string | Element) =>
@@ -87,7 +87,7 @@ export function showUnseenTourSteps(tourSteps: readonly TourStep[]) {
       },
       // Starts the time for ignored taps when the first step is visible, which takes a while on slow phones.
       onHighlighted: () => {
-        acceptTapsAfter = Math.min(acceptTapsAfter, performance.now() + ignoreOutsideTapsMs);
+        acceptTapsAfter = Math.min(acceptTapsAfter, performance.now() + ignoreOutsideTapsAtStartMs);
         refreshTimer = setInterval(tour.refresh, 200);
       },
       onDestroyed: () => {

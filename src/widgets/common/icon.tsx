@@ -6,15 +6,15 @@ interface Props {
   /** Only for icons that show a state. Other icons have the colour of the text around them. */
   color?: string;
   /** Text for screen readers. They skip icons without a label. */
-  label?: string;
+  accessibleName?: string;
   className?: string;
 }
 
-export function Icon({ path, size, color, label, className }: Props) {
+export function Icon({ path, size, color, accessibleName, className }: Props) {
   const classes = ["k-icon", size, className].filter(Boolean).join(" ");
   const style = color ? { color } : undefined;
-  return label ? (
-    <svg viewBox="0 0 24 24" className={classes} style={style} role="img" aria-label={label}>
+  return accessibleName ? (
+    <svg viewBox="0 0 24 24" className={classes} style={style} role="img" aria-label={accessibleName}>
       <path d={path} />
     </svg>
   ) : (

@@ -23,7 +23,7 @@ interface Props {
    * elsewhere. True shows the label. A string must be part of the label, because users of voice control say what they
    * see.
    */
-  caption?: boolean | string;
+  captionIfRoom?: boolean | string;
   className?: string;
   ref?: Ref<HTMLButtonElement>;
 }
@@ -35,7 +35,7 @@ export function IconButton(props: Props) {
     <button
       ref={props.ref}
       type="button"
-      className={["k-tap", props.isSmall ? "k-hit" : "k-ib", props.caption && "k-word", props.className]
+      className={["k-tap", props.isSmall ? "k-hit" : "k-ib", props.captionIfRoom && "k-word", props.className]
         .filter(Boolean)
         .join(" ")}
       aria-label={props.label}
@@ -46,7 +46,9 @@ export function IconButton(props: Props) {
       {...longPressHandlers}
     >
       <Icon path={props.icon} size={props.size} color={props.color} />
-      {props.caption && <b aria-hidden="true">{props.caption === true ? props.label : props.caption}</b>}
+      {props.captionIfRoom && (
+        <b aria-hidden="true">{props.captionIfRoom === true ? props.label : props.captionIfRoom}</b>
+      )}
     </button>
   );
 }

@@ -16,7 +16,7 @@ export const KuvoBrowserIcon = observer(() => {
       <IconButton
         icon={mdiWeb}
         label="Browser"
-        caption
+        captionIfRoom
         onTap={() => browser.kuvoIconActivation(true, true)}
         onLongPress={() => browser.kuvoIconActivation(true, false)}
       />

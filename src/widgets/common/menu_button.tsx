@@ -21,7 +21,7 @@ interface Props {
   actions: readonly MenuAction[];
   isSmall?: boolean;
   size?: "s" | "l";
-  caption?: boolean | string;
+  captionIfRoom?: boolean | string;
 }
 
 /** An icon button that opens a menu. */

@@ -1,7 +1,7 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
 import { registerPage } from "../../config/pages.ts";
-import { clearRegistry, registerAndInit } from "../../config/registry.ts";
+import { clearRegistry, registerAndInitInstance } from "../../config/registry.ts";
 import { Navigation } from "../../providers/navigation.ts";
 import { registerMock } from "../../testing.ts";
 import { Broadcast } from "../../utils/broadcast.ts";
@@ -42,7 +42,7 @@ test(`shows that a section and a page over it are loading; "back" closes the pag
       return { default: () => <p>The page</p> };
     });
   }
-  const navigation = registerAndInit("Navigation", new Navigation());
+  const navigation = registerAndInitInstance("Navigation", new Navigation());
   const Section = getPageComponent("section:about")!;
   render(
     <>
@@ -63,7 +63,7 @@ test(`shows that a section and a page over it are loading; "back" closes the pag
 test("moves the focus into an opened page and back to where it was, unless another field has the focus by then", async () => {
   createRegistry();
   registerPage("AlternativeKeysPage", async () => ({ default: () => <p>The page</p> }));
-  const navigation = registerAndInit("Navigation", new Navigation());
+  const navigation = registerAndInitInstance("Navigation", new Navigation());
   const openPage = () => void navigation.open("AlternativeKeysPage", {});
   render(
     <>
@@ -101,7 +101,7 @@ test("shows an urgent page over an open dialog, and the dialog's state is kept",
   registerPage("AlternativeKeysPage", async () => ({ default: () => dialog }));
   registerPage("WebViewPanic", async () => ({ default: () => <button type="button">Attack</button> }));
   registerPage("ShortcutsPage", async () => ({ default: () => <button type="button">Add</button> }));
-  const navigation = registerAndInit("Navigation", new Navigation());
+  const navigation = registerAndInitInstance("Navigation", new Navigation());
   render(
     <>
       <OpenedPages />
@@ -129,7 +129,7 @@ test("keeps the button that stops an alarm reachable when an urgent page opens",
     { id: "2", kind: "timer", message: "Hospital" },
   ] as const;
   const alarms = registerMock("RingingAlarms", { ringingAlarms, stopAllAlarms: vi.fn() });
-  const navigation = registerAndInit("Navigation", new Navigation());
+  const navigation = registerAndInitInstance("Navigation", new Navigation());
   render(
     <>
       <OpenedPages />

@@ -9,7 +9,7 @@ import { ErrorBoundary } from "./error_boundary.tsx";
 import { ErrorDialog, ErrorPage } from "./error_views.tsx";
 import { focusPageContent } from "./focus_page.ts";
 import { lazyView } from "./lazy_view.tsx";
-import { PageHandleContext, useBackHandler, usePageHandle } from "./page_handle.ts";
+import { PageHandleContext, useBackHandlerWhileOnTop, usePageHandle } from "./page_handle.ts";
 import { LoadingPage } from "./status_messages.tsx";
 
 type PageComponent = ComponentType<object>;
@@ -26,7 +26,7 @@ const componentByLoader = new WeakMap<object, PageComponent>();
  */
 function LoadingPageNotice() {
   const { id, close } = usePageHandle();
-  useBackHandler(id, close);
+  useBackHandlerWhileOnTop(id, close);
   return (
     <div className="k-late">
       <p className="k-lost" role="status">
@@ -140,7 +140,7 @@ const OpenedPageView = observer(({ page, close, isDialog }: OpenedPageViewProps)
   return (
     <PageHandleContext.Provider value={pageHandle}>
       <ErrorBoundary
-        name={page.name}
+        nameInLog={page.name}
         fallback={(viewError) =>
           isDialog ? (
             <ErrorDialog viewError={viewError} onClose={pageHandle.close} />

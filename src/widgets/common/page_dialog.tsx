@@ -8,7 +8,7 @@ import { markLayoutPart } from "../../utils/layout_parts.ts";
 import { IconButton } from "./icon_button.tsx";
 import { usePageHandle } from "./page_handle.ts";
 import { PageTitle } from "./page_title.tsx";
-import { StorageNotice } from "./storage_notice.tsx";
+import { StorageProblemsNotice } from "./storage_notice.tsx";
 
 interface Props {
   title: string;
@@ -64,8 +64,8 @@ export const PageDialog = observer(
             {children}
           </main>
         </div>
-        {/* Repeats the `StorageNotice`, because a full-screen dialog covers the app's own. */}
-        {isFullScreen && <StorageNotice />}
+        {/* Repeats the `StorageProblemsNotice`, because a full-screen dialog covers the app's own. */}
+        {isFullScreen && <StorageProblemsNotice />}
       </Dialog>
     );
   },

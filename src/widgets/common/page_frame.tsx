@@ -7,7 +7,7 @@ import { NotificationBell } from "../notifications/notification_bell.tsx";
 import { focusPageContent } from "./focus_page.ts";
 import { IconButton } from "./icon_button.tsx";
 import { KuvoBrowserIcon } from "./kuvo_browser_icon.tsx";
-import { useBackHandler, usePageHandle } from "./page_handle.ts";
+import { useBackHandlerWhileOnTop, usePageHandle } from "./page_handle.ts";
 import { PageTitle } from "./page_title.tsx";
 import { SplitScreenButton } from "./split_screen_button.tsx";
 
@@ -56,7 +56,7 @@ export const PageFrame = observer((props: Props) => {
     if (document.activeElement?.contains(pageRef.current)) focusPageContent(pageRef.current);
   }, []);
 
-  useBackHandler(id, goBack);
+  useBackHandlerWhileOnTop(id, goBack);
 
   return (
     <div ref={pageRef} className={`k-page ${settings.appBarTop ? "" : "k-low"}`}>

@@ -18,7 +18,7 @@ export const PageHandleContext = createContext<PageHandle<unknown>>({ id: undefi
 export const usePageHandle = <N = undefined>() => useContext(PageHandleContext) as PageHandle<DialogResult<N>>;
 
 /** Calls `onBack` on a "back" gesture or key while this page is the topmost one. */
-export function useBackHandler(id: number | undefined, onBack: () => void) {
+export function useBackHandlerWhileOnTop(id: number | undefined, onBack: () => void) {
   useEffect(() => {
     if (id === undefined) return;
     return the("SettingsProvider").goBackRequests.listen(() => {

@@ -7,7 +7,7 @@ afterEach(cleanup);
 test("renders a sheet inside its page even if it is open from the start", async () => {
   render(
     <main>
-      <Sheet isAboveFilterBar open label="Filter" onClose={() => undefined}>
+      <Sheet isAboveFilterBar open accessibleName="Filter" onClose={() => undefined}>
         All
       </Sheet>
     </main>,

@@ -12,7 +12,7 @@ interface Props {
   height?: string;
   /** Places the sheet above the page's filter bar. The list above the sheet can still be used. */
   isAboveFilterBar?: boolean;
-  label: string;
+  accessibleName: string;
   children: ReactNode;
 }
 
@@ -62,61 +62,63 @@ const updateToastPositions = () => void document.dispatchEvent(new Event("transi
  * beside its page. `src/widgets/list_sheet/` has the parts for sheets that sort and filter a list. `SheetTabs` go first
  * in the sheet.
  */
-export const Sheet = observer(({ open, onClose, height, isAboveFilterBar = false, label, children }: Props) => {
-  const isWide = useMediaQuery(wideWindowQuery);
-  // Whether the sheet stands beside the list. In split screen, the app's half is too narrow for both.
-  const isBesidePage = isWide && !(isAboveFilterBar && find("WebViewProvider")?.webViewSplitActive);
-  const isInsidePage = isBesidePage || isAboveFilterBar;
-  // After the closing animation only the content is removed. The sheet itself stays mounted.
-  const [isFullyClosed, setIsFullyClosed] = useState(!open);
-  /**
-   * The element that contains the sheet. The sheet opens only once this element exists, else it would be rendered
-   * outside of the page.
-   */
-  const [container, setContainer] = useState<HTMLElement | null>(null);
-  const paperStyle = isBesidePage ? sideSheetStyle : isAboveFilterBar ? aboveFilterBarSheetStyle : bottomSheetStyle;
-  return (
-    <div
-      ref={setContainer}
-      className="k-sheet"
-      {...markLayoutPart("sheet")}
-      data-stands={(isBesidePage && open) || undefined}
-    >
-      <SwipeableDrawer
-        anchor={isBesidePage ? "right" : "bottom"}
-        hideBackdrop={isInsidePage}
-        disableScrollLock
-        disableEnforceFocus={isInsidePage}
-        // Renders the sheet inside its page where possible, so that the sheet is hidden together with the page and
-        // doesn't hide the list from screen readers.
-        ModalProps={{ container: isInsidePage ? container : undefined }}
-        sx={isBesidePage ? { pointerEvents: "none" } : isAboveFilterBar ? aboveFilterBarBoxStyle : undefined}
-        open={open && container !== null}
-        onOpen={() => undefined}
-        onClose={onClose}
-        disableSwipeToOpen
-        slotProps={{
-          transition: {
-            onEnter: () => setIsFullyClosed(false),
-            onEntered: updateToastPositions,
-            onExited() {
-              setIsFullyClosed(true);
-              updateToastPositions();
-            },
-          },
-          paper: {
-            "aria-label": label,
-            ...(open && !isBesidePage && markLayoutPart("uncoveredButtons")),
-            sx: { height, bgcolor: "role.second", border: 1, borderColor: "divider", ...paperStyle },
-          },
-        }}
+export const Sheet = observer(
+  ({ open, onClose, height, isAboveFilterBar = false, accessibleName, children }: Props) => {
+    const isWide = useMediaQuery(wideWindowQuery);
+    // Whether the sheet stands beside the list. In split screen, the app's half is too narrow for both.
+    const isBesidePage = isWide && !(isAboveFilterBar && find("WebViewProvider")?.webViewSplitActive);
+    const isInsidePage = isBesidePage || isAboveFilterBar;
+    // After the closing animation only the content is removed. The sheet itself stays mounted.
+    const [isFullyClosed, setIsFullyClosed] = useState(!open);
+    /**
+     * The element that contains the sheet. The sheet opens only once this element exists, else it would be rendered
+     * outside of the page.
+     */
+    const [container, setContainer] = useState<HTMLElement | null>(null);
+    const paperStyle = isBesidePage ? sideSheetStyle : isAboveFilterBar ? aboveFilterBarSheetStyle : bottomSheetStyle;
+    return (
+      <div
+        ref={setContainer}
+        className="k-sheet"
+        {...markLayoutPart("sheet")}
+        data-stands={(isBesidePage && open) || undefined}
       >
-        {!isBesidePage && <i className="k-grip" aria-hidden="true" />}
-        {(open || !isFullyClosed) && children}
-      </SwipeableDrawer>
-    </div>
-  );
-});
+        <SwipeableDrawer
+          anchor={isBesidePage ? "right" : "bottom"}
+          hideBackdrop={isInsidePage}
+          disableScrollLock
+          disableEnforceFocus={isInsidePage}
+          // Renders the sheet inside its page where possible, so that the sheet is hidden together with the page and
+          // doesn't hide the list from screen readers.
+          ModalProps={{ container: isInsidePage ? container : undefined }}
+          sx={isBesidePage ? { pointerEvents: "none" } : isAboveFilterBar ? aboveFilterBarBoxStyle : undefined}
+          open={open && container !== null}
+          onOpen={() => undefined}
+          onClose={onClose}
+          disableSwipeToOpen
+          slotProps={{
+            transition: {
+              onEnter: () => setIsFullyClosed(false),
+              onEntered: updateToastPositions,
+              onExited() {
+                setIsFullyClosed(true);
+                updateToastPositions();
+              },
+            },
+            paper: {
+              "aria-label": accessibleName,
+              ...(open && !isBesidePage && markLayoutPart("uncoveredButtons")),
+              sx: { height, bgcolor: "role.second", border: 1, borderColor: "divider", ...paperStyle },
+            },
+          }}
+        >
+          {!isBesidePage && <i className="k-grip" aria-hidden="true" />}
+          {(open || !isFullyClosed) && children}
+        </SwipeableDrawer>
+      </div>
+    );
+  },
+);
 
 interface SheetTabsProps<T extends string> {
   value: T;

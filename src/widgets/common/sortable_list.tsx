@@ -23,12 +23,12 @@ interface Props {
   /** The ids of the rows, in their order. */
   ids: string[];
   /** Called after a row was dropped at another place, with its former and its new index. */
-  onMove(fromIndex: number, toIndex: number): void;
+  onRowIndexChange(fromIndex: number, toIndex: number): void;
   children: ReactNode;
 }
 
 /** List whose rows the user can reorder with a long press, the mouse or the keyboard. */
-export function SortableList({ ids, onMove, children }: Props) {
+export function SortableList({ ids, onRowIndexChange, children }: Props) {
   const sensors = useSensors(
     // Leaves sideways movements to the rows, which may use them for swiping.
     useSensor(MouseDragSensor, { activationConstraint: { distance: { y: 5 }, tolerance: { x: 10 } } }),
@@ -37,7 +37,7 @@ export function SortableList({ ids, onMove, children }: Props) {
   );
   const onDrop = (event: DragEndEvent) => {
     const [fromIndex, toIndex] = [event.active.id, getDropTargetId(event)].map((id) => ids.indexOf(String(id)));
-    if (toIndex !== -1 && fromIndex !== toIndex) onMove(fromIndex!, toIndex!);
+    if (toIndex !== -1 && fromIndex !== toIndex) onRowIndexChange(fromIndex!, toIndex!);
   };
   const describePosition = (active: Active, { id }: Pick<Active, "id">) =>
     `${active.data.current?.name}: place ${ids.indexOf(String(id)) + 1} of ${ids.length}`;
@@ -75,7 +75,7 @@ export function useSortableRow(id: string, name: string) {
     transition,
     position: "relative",
     zIndex: isDragging ? 1 : undefined,
-    boxShadow: isDragging ? "var(--mui-lift-float)" : undefined,
+    boxShadow: isDragging ? "var(--mui-boxShadow-float)" : undefined,
     touchAction: "pan-y",
     userSelect: "none",
     // Prevents text selection by a long press on iPhones, which support only this prefixed property.

@@ -17,7 +17,7 @@ export const SplitScreenButton = observer(() => {
     <IconButton
       icon={mdiViewSplitVertical}
       label="Split screen"
-      caption
+      captionIfRoom
       isPressed={webViewSplitActive}
       onTap={() => browser.setSplitScreenPosition(webViewSplitActive ? "off" : splitScreenSide)}
     />

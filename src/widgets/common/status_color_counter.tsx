@@ -30,7 +30,7 @@ export const StatusColorCounter = observer(() => {
   const minutesAndSeconds = `${padToTwoDigits(Math.floor(secondsLeft / 60) % 60)}:${padToTwoDigits(secondsLeft % 60)}`;
   return (
     <span className="k-counter k-stay" style={{ "--state": appearance.fill } as CSSProperties}>
-      <Icon path={appearance.icon} label={appearance.name} />
+      <Icon path={appearance.icon} accessibleName={appearance.name} />
       <b aria-hidden="true">{appearance.name}</b>
       {hours > 0 ? `${hours}:${minutesAndSeconds}` : minutesAndSeconds}
     </span>

@@ -13,7 +13,7 @@ const writeErrorMessages = {
 };
 
 /** Warns while the user's changes can't be stored. Otherwise lists stored files that were damaged. */
-export function StorageNotice() {
+export function StorageProblemsNotice() {
   const [state, setState] = useState<StorageState>({ writeErrorCause: null, damagedFiles: [] });
   useEffect(() => {
     const stopListening = platform().on("storage", setState);

@@ -13,13 +13,13 @@ declare module "@mui/material/styles" {
     /** Colours by their use, such as `bar` or `button`. */
     role: typeof tokens.colorSchemes.light.palette.role;
     /** Named colours that are readable on the background, for texts, icons and badges. */
-    tone: typeof tokens.colorSchemes.light.palette.tone;
+    namedColor: typeof tokens.colorSchemes.light.palette.namedColor;
   }
   interface ThemeVars {
     /** Background colours of states and bars, such as `hospital` or `energy`. */
     fill: typeof tokens.fill;
     /** Box shadows of raised elements. */
-    lift: typeof tokens.lift;
+    boxShadow: typeof tokens.boxShadow;
   }
 }
 

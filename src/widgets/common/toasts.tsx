@@ -20,7 +20,7 @@ interface Toast extends ToastRequest {
 /**
  * Maximum number of plain toasts at a time. Toasts with a button, a view of their own or no time limit don't count.
  */
-const maxPlainToasts = 3;
+const maxTimedTextToasts = 3;
 const closingAnimationMs = 200;
 
 class ToastList {
@@ -36,10 +36,11 @@ class ToastList {
   addToast(request: ToastRequest): () => void {
     const id = ++this._lastId;
     // Whether a toast already shows this text. The new toast then replaces it.
-    const isDuplicate = (one: Toast) => isPlainToast(one) && one.text === request.text && one.title === request.title;
+    const isDuplicate = (one: Toast) =>
+      isTimedTextToast(one) && one.text === request.text && one.title === request.title;
     const others = this.toasts.filter((one) => !isDuplicate(one) && !isReplacementFor(request, one));
     this.toasts = [...others, { ...request, id, isClosing: false }];
-    for (const old of this.toasts.filter(isPlainToast).slice(0, -maxPlainToasts)) this.closeToast(old.id);
+    for (const old of this.toasts.filter(isTimedTextToast).slice(0, -maxTimedTextToasts)) this.closeToast(old.id);
     if (request.seconds !== null) this._scheduleClosing(id, (request.seconds ?? 3) * 1000);
     return () => this.closeToast(id);
   }
@@ -71,7 +72,7 @@ class ToastList {
 }
 
 /** Returns whether a toast is only a text that disappears by itself. */
-const isPlainToast = ({ seconds, action, content, isClosing }: Toast) =>
+const isTimedTextToast = ({ seconds, action, content, isClosing }: Toast) =>
   seconds !== null && !action && !content && !isClosing;
 
 const toastList = new ToastList();
@@ -227,7 +228,7 @@ function ToastView(toast: Toast) {
   const swipeHandlers = useSwipeAway(closeOnTap);
   if (isValidElement(content)) {
     return (
-      <ErrorBoundary name="toast" fallback={() => <div className="k-toast">{text}</div>}>
+      <ErrorBoundary nameInLog="toast" fallback={() => <div className="k-toast">{text}</div>}>
         {content}
       </ErrorBoundary>
     );
@@ -240,7 +241,7 @@ function ToastView(toast: Toast) {
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: toasts disappear without a click, too
     <div
-      className={isPlainToast(toast) ? "k-toast k-passing" : "k-toast"}
+      className={isTimedTextToast(toast) ? "k-toast k-passing" : "k-toast"}
       role="status"
       style={style}
       onClick={closeOnTap}

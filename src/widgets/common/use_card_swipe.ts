@@ -13,7 +13,7 @@ const assumedGlideMs = 120;
 const maxPauseBeforeReleaseMs = 80;
 
 let isScrollPrevented = false;
-const preventScroll = (event: Event) => isScrollPrevented && event.preventDefault();
+const preventScrollIfSwiping = (event: Event) => isScrollPrevented && event.preventDefault();
 
 /**
  * Stops the browser from scrolling while a finger swipes a card sideways. With `onlySwipes`, for elements that don't
@@ -23,7 +23,7 @@ const preventScroll = (event: Event) => isScrollPrevented && event.preventDefaul
 export function preventScrollDuringSwipe({ currentTarget }: PointerEvent, onlySwipes: boolean) {
   isScrollPrevented = onlySwipes;
   // Registers the listener directly, because React's `touchmove` listeners are passive and can't prevent scrolling.
-  currentTarget.addEventListener("touchmove", preventScroll, { passive: false });
+  currentTarget.addEventListener("touchmove", preventScrollIfSwiping, { passive: false });
 }
 
 export type SwipeSide = "start" | "end";
@@ -66,7 +66,7 @@ export function useCardSwipe({
   const getShiftRange = ({ currentTarget: { clientWidth } }: PointerEvent) =>
     [-endActionsFraction * clientWidth, startActionsFraction * clientWidth] as const;
   const endSwipe = ({ currentTarget }: PointerEvent) => {
-    currentTarget.removeEventListener("touchmove", preventScroll);
+    currentTarget.removeEventListener("touchmove", preventScrollIfSwiping);
     isScrollPrevented = false;
     pressRef.current = null;
     setShift(null);

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { showToast, type ToastRequest, toastColors } from "../../utils/toasts.ts";
 
-type RunRequest = (sendRequest: (cancelSignal: AbortSignal) => Promise<ToastRequest>) => Promise<boolean>;
+type RunRequestAndShowToast = (sendRequest: (cancelSignal: AbortSignal) => Promise<ToastRequest>) => Promise<boolean>;
 
 /**
  * Runs requests for a dialog and shows the outcome as a toast. `runRequest` returns true if the request has succeeded
@@ -10,7 +10,7 @@ type RunRequest = (sendRequest: (cancelSignal: AbortSignal) => Promise<ToastRequ
  */
 export function useRequestWithResultToast(
   onCancel?: () => void,
-): [isBusy: boolean, runRequest: RunRequest, cancelRequest: () => void] {
+): [isBusy: boolean, runRequest: RunRequestAndShowToast, cancelRequest: () => void] {
   const [isBusy, setIsBusy] = useState(false);
   const [abortController] = useState(() => new AbortController());
   const isMounted = useRef(false);
@@ -20,7 +20,7 @@ export function useRequestWithResultToast(
       isMounted.current = false;
     };
   }, []);
-  const runRequest: RunRequest = async (sendRequest) => {
+  const runRequest: RunRequestAndShowToast = async (sendRequest) => {
     setIsBusy(true);
     try {
       const outcome = await sendRequest(abortController.signal);

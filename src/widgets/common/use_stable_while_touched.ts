@@ -1,6 +1,6 @@
 import { useEffect, useReducer, useRef } from "react";
 import { getLayoutPartSelector } from "../../utils/layout_parts.ts";
-import { addTouchedList, removeTouchedList } from "../../utils/moved_items.ts";
+import { addTouchedList, removeTouchedListBeforeReordering } from "../../utils/moved_items.ts";
 
 /** A list counts as still when it hasn't scrolled for this long. */
 const scrollIdleMs = 100;
@@ -28,7 +28,7 @@ export function useStableWhileTouched<T>(list: HTMLElement, value: T): T {
       isPointerDown = true;
     };
     const applyHeldChanges = () => {
-      removeTouchedList(list);
+      removeTouchedListBeforeReordering(list);
       isTouched.current = false;
       rerender();
     };
@@ -71,7 +71,7 @@ export function useStableWhileTouched<T>(list: HTMLElement, value: T): T {
     return () => {
       listenerController.abort();
       window.clearTimeout(idleTimer);
-      removeTouchedList(list);
+      removeTouchedListBeforeReordering(list);
       isTouched.current = false;
     };
   }, [list]);

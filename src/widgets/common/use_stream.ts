@@ -2,7 +2,7 @@ import { useSyncExternalStore } from "react";
 import type { ValueStream } from "../../utils/value_stream.ts";
 
 /** Returns the stream's current value. The view renders again when it changes. */
-export const useStream = <T>(stream: ValueStream<T>): T =>
+export const useStreamValue = <T>(stream: ValueStream<T>): T =>
   useSyncExternalStore(
     (onStoreChange) => stream.listen(onStoreChange),
     () => stream.value,

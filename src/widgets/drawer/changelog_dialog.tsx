@@ -6,7 +6,7 @@ import { usePageHandle } from "../common/page_handle.ts";
 import { latestChanges } from "./latest_changes.ts";
 
 /** Lists what is new in this version of the app. Opened once after an update. */
-export default function ChangelogDialog() {
+export default function LatestChangesDialog() {
   const { close } = usePageHandle();
   return (
     <KuvoDialog

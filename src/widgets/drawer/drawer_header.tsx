@@ -8,14 +8,14 @@ import { ticker } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FillBar } from "../common/fill_bar.tsx";
 import { IconButton } from "../common/icon_button.tsx";
-import { useStream } from "../common/use_stream.ts";
+import { useStreamValue } from "../common/use_stream.ts";
 import { ZctClock } from "../common/zct_clock.tsx";
 import { NotificationBell } from "../notifications/notification_bell.tsx";
 
 /** The app's own limit, at which the meter is full. The game's limit is 100, which the user's other tools share. */
 const appCallLimitPerMinute = 95;
 
-const themeButtons: [AppTheme, string, string][] = [
+const themeButtonDefinitions: [AppTheme, string, string][] = [
   ["light", mdiWhiteBalanceSunny, "Light"],
   ["dark", mdiWeatherNight, "Dark"],
   ["extraDark", mdiCircle, "Extra dark"],
@@ -25,7 +25,7 @@ const themeButtons: [AppTheme, string, string][] = [
 export const DrawerHeader = observer(() => {
   const theme = the("ThemeProvider");
   const user = the("UserController");
-  const { showApiRateInDrawer } = useStream(the("ApiCallerController").apiSettingsStream);
+  const { showApiRateInDrawer } = useStreamValue(the("ApiCallerController").apiSettingsStream);
   return (
     <div
       data-theme="extraDark"
@@ -37,7 +37,7 @@ export const DrawerHeader = observer(() => {
       <div className="k-line">
         <b className="k-grow k-cut">{user.isApiKeyValid ? user.playerName : "Zendra Kuvo"}</b>
         <span className="k-seg">
-          {themeButtons.map(([name, icon, label]) => (
+          {themeButtonDefinitions.map(([name, icon, label]) => (
             <IconButton
               key={name}
               icon={icon}
@@ -62,8 +62,8 @@ export const DrawerHeader = observer(() => {
 
 function ApiCallMeter() {
   const controller = the("ApiCallerController");
-  const callCount = useStream(controller.callCountStream);
-  const { queueLength, avgTime } = useStream(controller.queueStatsStream);
+  const callCount = useStreamValue(controller.callCountStream);
+  const { queueLength, avgTime } = useStreamValue(controller.queueStatsStream);
   return (
     <>
       <div className="k-line k-t11 k-quiet">
@@ -73,7 +73,7 @@ function ApiCallMeter() {
           size="thin"
           fraction={callCount / appCallLimitPerMinute}
           color="#90A4AE"
-          label="API calls"
+          accessibleName="API calls"
         />
         {callCount}/{appCallLimitPerMinute}
       </div>
@@ -107,7 +107,7 @@ function MemoryMeter() {
         size="thin"
         fraction={memoryUse.app / memoryUse.device}
         color="#90A4AE"
-        label="Memory of the app"
+        accessibleName="Memory of the app"
       />
       {Math.round(memoryUse.app / 2 ** 20)} MB
     </div>

@@ -14,7 +14,7 @@ declare module "../../config/pages.ts" {
   interface Pages {
     AnnouncementDialog: { text: string };
     /** Lists what is new in this version, without earlier ones. */
-    ChangelogDialog: object;
+    LatestChangesDialog: object;
     UpdateDialog: { details: string };
   }
 }
@@ -22,7 +22,7 @@ declare module "../../config/pages.ts" {
 export const drawerFeature: Feature = {
   pages: {
     AnnouncementDialog: () => import("./announcement_dialog.tsx"),
-    ChangelogDialog: () => import("./changelog_dialog.tsx"),
+    LatestChangesDialog: () => import("./changelog_dialog.tsx"),
     UpdateDialog: () => import("./update_dialog.tsx"),
   },
   providers: {

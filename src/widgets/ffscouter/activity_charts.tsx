@@ -7,16 +7,16 @@ const useCurrentGameHour = () => useClockValue((now) => new Date(now).getUTCHour
 
 interface Props {
   /** Activity in each of the 24 hours of the game's day, from 0 to 1. */
-  hourlyActivity: readonly number[];
+  activityByHourOfDay: readonly number[];
 }
 
 /** Bar chart of somebody's usual activity, with a bar for each hour. */
-export function HourlyActivityBars({ hourlyActivity }: Props) {
+export function HourlyActivityBars({ activityByHourOfDay }: Props) {
   const currentHour = useCurrentGameHour();
   return (
     <div aria-hidden="true">
       <div className="k-hours k-hours-bars">
-        {hourlyActivity.map((value, hour) => {
+        {activityByHourOfDay.map((value, hour) => {
           const barHeightPx = Math.max(2, Math.min(1, Math.max(0, value)) * 56);
           const style = { "--high": `${barHeightPx}px`, "--much": hour === currentHour ? 1 : 0.35 };
           return <i key={padToTwoDigits(hour)} style={style as CSSProperties} />;
@@ -34,13 +34,13 @@ export function HourlyActivityBars({ hourlyActivity }: Props) {
 /**
  * Row with a field for each hour of the day. The more active somebody usually is in an hour, the stronger its colour.
  */
-export function HourlyActivityColorStrip({ hourlyActivity }: Props) {
+export function HourlyActivityColorStrip({ activityByHourOfDay }: Props) {
   const currentHour = useCurrentGameHour();
-  const [minActivity, maxActivity] = [Math.min(...hourlyActivity), Math.max(...hourlyActivity)];
+  const [minActivity, maxActivity] = [Math.min(...activityByHourOfDay), Math.max(...activityByHourOfDay)];
   return (
     <div>
       <div className="k-hours k-hours-heat">
-        {hourlyActivity.map((value, hour) => {
+        {activityByHourOfDay.map((value, hour) => {
           const relativeActivity = maxActivity > minActivity ? (value - minActivity) / (maxActivity - minActivity) : 0;
           const style = { "--much": 0.08 + 0.92 * relativeActivity ** 1.5 } as CSSProperties;
           const text = `${padToTwoDigits(hour)}:00 ZCT: ${Math.round(value * 100)}% active`;

@@ -11,6 +11,6 @@ export const FactionActiveHours = observer(({ factionId }: { factionId: number }
     factionId,
   );
   if (isLoading) return <LoadingSkeleton rows={1} />;
-  if (pattern?.hasData) return <HourlyActivityColorStrip hourlyActivity={pattern.hourly()} />;
+  if (pattern?.hasData) return <HourlyActivityColorStrip activityByHourOfDay={pattern.hourly()} />;
   return <p className="k-t12 k-quiet">{pattern ? "No activity data" : "FFScouter sent no data"}</p>;
 });

@@ -21,16 +21,16 @@ interface Props {
  */
 export const FFScouterActivityBadge = observer(({ playerId, name, isStronger = false }: Props) => {
   const { data: pattern } = useFFScouterData(find("FFScouterActivityController")?.playerActivityCache, playerId);
-  return pattern?.hasData ? <ActivityLevelBadge pattern={pattern} name={name} isStronger={isStronger} /> : null;
+  return pattern?.hasData ? <OnlineLikelihoodBadge pattern={pattern} name={name} isStronger={isStronger} /> : null;
 });
 
-const appearanceByActivityLevel = {
+const appearanceByOnlineLikelihood = {
   usually: { tone: "red", text: "Usually online at this hour" },
   sometimes: { tone: "orange", text: "Sometimes online at this hour" },
   rarely: { tone: "green", text: "Rarely online at this hour" },
 } as const;
 
-function ActivityLevelBadge({
+function OnlineLikelihoodBadge({
   pattern,
   name,
   isStronger,
@@ -43,7 +43,7 @@ function ActivityLevelBadge({
     const onlineProbability = pattern.valueAt();
     return onlineProbability >= 0.6 ? "usually" : onlineProbability >= 0.3 ? "sometimes" : "rarely";
   });
-  const { tone, text } = appearanceByActivityLevel[activityLevel];
+  const { tone, text } = appearanceByOnlineLikelihood[activityLevel];
   const openActivityDialog = () =>
     unawaited(the("Navigation").openDialog("FFScouterActivityDialog", { pattern, name }), "activity");
   return (

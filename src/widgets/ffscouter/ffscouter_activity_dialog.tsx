@@ -26,7 +26,7 @@ export default function FFScouterActivityDialog({
     >
       <p>Now: ~{onlinePercent}% likely active</p>
       <p style={{ marginBottom: 12 }}>Most active around {padToTwoDigits(peakHour)}:00</p>
-      <HourlyActivityBars hourlyActivity={hours} />
+      <HourlyActivityBars activityByHourOfDay={hours} />
     </KuvoDialog>
   );
 }

@@ -5,7 +5,7 @@ import { useState } from "react";
 import {
   type FFScouterDistribution,
   type FFScouterPlayerStats,
-  hasDistribution,
+  hasDistributionValues,
 } from "../../models/ffscouter/player_stats.ts";
 import { ffScouterErrorCodes } from "../../providers/ffscouter/ffscouter_comm.ts";
 import { TimeFormatter } from "../../services/time_formatter.ts";
@@ -31,11 +31,11 @@ interface Props {
 export const FFScouterStatsDialog = ({ payload: { playerId }, onDisable }: Props) => (
   <section className="k-score">
     <h2>FFSCOUTER</h2>
-    <StatsOrLoadState key={playerId} playerId={playerId} onDisable={onDisable} />
+    <StatsOrLoadStateView key={playerId} playerId={playerId} onDisable={onDisable} />
   </section>
 );
 
-const StatsOrLoadState = observer(({ playerId, onDisable }: { playerId: number; onDisable(): void }) => {
+const StatsOrLoadStateView = observer(({ playerId, onDisable }: { playerId: number; onDisable(): void }) => {
   const [state] = useState(() => new FFScouterStatsState(playerId));
   const { loadState } = state;
   switch (loadState.is) {
@@ -148,7 +148,7 @@ function BattleScoreDetails({ stats }: { stats: FFScouterPlayerStats }) {
           </div>
         </>
       )}
-      {distribution && hasDistribution(distribution) && <StatDistribution distribution={distribution} />}
+      {distribution && hasDistributionValues(distribution) && <StatDistribution distribution={distribution} />}
     </>
   );
 }
@@ -182,7 +182,7 @@ function StatDistribution({
               size="thin"
               fraction={share / 100}
               color="var(--mui-palette-primary-main)"
-              label={getStatLabel(stat)}
+              accessibleName={getStatLabel(stat)}
             />
           </div>
         ))}

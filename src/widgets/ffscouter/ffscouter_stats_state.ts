@@ -46,8 +46,8 @@ export class FFScouterStatsState {
    * Opens the dialog about FFScouter. When the user has closed it, loads the estimate again, because they may have
    * changed the key or their consent there.
    */
-  async openInfoAndReloadStats(dialogProps: Pages["FFScouterInfoDialog"]) {
-    await the("Navigation").openDialog("FFScouterInfoDialog", dialogProps);
+  async openInfoAndReloadStats(dialogProps: Pages["FFScouterInfoPageDialog"]) {
+    await the("Navigation").openDialog("FFScouterInfoPageDialog", dialogProps);
     await this.fetchStats();
   }
 

@@ -1,7 +1,7 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { registerAndInit } from "../../config/registry.ts";
+import { registerAndInitInstance } from "../../config/registry.ts";
 import { forgetFFScouterKeyRefusal } from "../../providers/ffscouter/ffscouter_access.ts";
 import { FFScouterActivityController } from "../../providers/ffscouter/ffscouter_activity_controller.ts";
 import { FFScouterFlightsController } from "../../providers/ffscouter/ffscouter_flights_controller.ts";
@@ -9,7 +9,7 @@ import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { registerMock } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
-import { onLog } from "../../utils/log.ts";
+import { redirectLogTo } from "../../utils/log.ts";
 import { IsSelectedTabContext } from "../chaining/chaining_tab.ts";
 import { FFScouterActivityBadge } from "./ffscouter_activity_badge.tsx";
 import { FFScouterFlightInfo } from "./ffscouter_flight_info.tsx";
@@ -25,7 +25,7 @@ let stopListeningToLog: () => void;
 const openDialog = vi.fn();
 
 beforeEach(async () => {
-  stopListeningToLog = onLog(() => undefined);
+  stopListeningToLog = redirectLogTo(() => undefined);
   platform = await createTestPlatform();
   clock.stopAt(midnightMs);
   requestCount = 0;
@@ -41,12 +41,12 @@ beforeEach(async () => {
     };
   };
   Object.defineProperty(platform, "http", { value: { request } });
-  settings = registerAndInit("SettingsProvider", new SettingsProvider());
+  settings = registerAndInitInstance("SettingsProvider", new SettingsProvider());
   settings.ffScouterEnabledStatus = 1;
-  const user = registerAndInit("UserController", new UserController());
+  const user = registerAndInitInstance("UserController", new UserController());
   user.setUserDetails({ ...user.basic!, playerId: 7, userApiKey: "SecretKey1234567" } as never);
-  registerAndInit("FFScouterActivityController", new FFScouterActivityController());
-  registerAndInit("FFScouterFlightsController", new FFScouterFlightsController());
+  registerAndInitInstance("FFScouterActivityController", new FFScouterActivityController());
+  registerAndInitInstance("FFScouterFlightsController", new FFScouterFlightsController());
   registerMock("Navigation", { openDialog });
   openDialog.mockReset();
 });

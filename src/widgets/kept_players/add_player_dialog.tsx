@@ -3,7 +3,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { PlayerIdField, usePlayerIdField } from "../common/player_id_field.tsx";
 import { useRequestWithResultToast } from "../common/use_request_with_toast.ts";
-import { addIdToList } from "../player_lists/add_id_to_list.ts";
+import { addIdAndGetToast } from "../player_lists/add_id_to_list.ts";
 
 interface Props {
   /** Icon of the list. */
@@ -19,7 +19,7 @@ export function AddPlayerDialog({ icon, label, listName, onClose }: Props) {
   const [isBusy, runRequest, cancelRequest] = useRequestWithResultToast(onClose);
   const addTypedPlayer = async () => {
     const id = playerIdField.readValidId();
-    if (id !== null && (await runRequest((cancelSignal) => addIdToList(listName, id, cancelSignal)))) onClose();
+    if (id !== null && (await runRequest((cancelSignal) => addIdAndGetToast(listName, id, cancelSignal)))) onClose();
   };
   return (
     <KuvoDialog

@@ -36,12 +36,12 @@ export const AddAndRefreshButtons = ({ onAdd, ...refresh }: ListRefreshProps & {
     <Button variant="outlined" startIcon={<Icon path={mdiPlus} />} onClick={onAdd}>
       Add
     </Button>
-    <RefreshAllButton {...refresh} />
+    <RefreshAllOrStopButton {...refresh} />
   </div>
 );
 
 /** While the refresh is running, the button shows its progress, and a tap stops it. */
-const RefreshAllButton = observer((props: ListRefreshProps) => {
+const RefreshAllOrStopButton = observer((props: ListRefreshProps) => {
   const { list } = props;
   const runningRefresh = list.runningRefresh;
   const canStop = useCanCancelAfterDelay(runningRefresh);
@@ -49,7 +49,7 @@ const RefreshAllButton = observer((props: ListRefreshProps) => {
     const stopRefresh = () => canStop && runningRefresh.stop();
     return (
       <Button variant="outlined" startIcon={<Icon path={mdiStop} />} onClick={stopRefresh} aria-label="Stop refreshing">
-        {runningRefresh.isWaitingForRequestLimit ? "Waiting for the game: " : ""}
+        {runningRefresh.isHoldingBackRequests ? "Waiting for the game: " : ""}
         {runningRefresh.doneCount}/{runningRefresh.totalCount}
       </Button>
     );

@@ -7,11 +7,11 @@ import { useEffect, useRef, useState } from "react";
 import { platform } from "../../platform/platform.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import {
-  createPlayerBackupText,
   type PlayerBackup,
   type PlayerBackupKey,
-  type PlayerWithNoteBackup,
+  type PlayerRecordWithNoteCopy,
   parsePlayerBackups,
+  saveNotesAndCreateBackupText,
 } from "../../providers/kept_players/players_backup.ts";
 import type { ImportedPlayer, StoredPlayerList } from "../../providers/kept_players/stored_player_list.ts";
 import type { RefreshRun } from "../../providers/refresh/player_refresher.ts";
@@ -25,7 +25,7 @@ import { Icon } from "../common/icon.tsx";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { PageFrame } from "../common/page_frame.tsx";
 
-interface Props<P extends PlayerWithNoteBackup> {
+interface Props<P extends PlayerRecordWithNoteCopy> {
   list: StoredPlayerList<P>;
   /** Key in the exported text that tells this list's backups from those of other lists. */
   jsonKey: PlayerBackupKey;
@@ -33,7 +33,7 @@ interface Props<P extends PlayerWithNoteBackup> {
    * Loads the players from the game and adds them to the list. With `replacesAll`, everybody else is removed from the
    * list.
    */
-  importPlayers(players: ImportedPlayer[], replacesAll: boolean): Promise<RefreshRun | ApiError>;
+  addOrReplacePlayers(players: ImportedPlayer[], replacesAll: boolean): Promise<RefreshRun | ApiError>;
   /** Returns the message for players who couldn't be imported, such as "2 targets failed". */
   formatFailedCount(count: number): string;
   /** Whether the text field is emptied even if some ids were wrong. */
@@ -41,18 +41,18 @@ interface Props<P extends PlayerWithNoteBackup> {
 }
 
 /** Passes the list as text to `saveText`, or shows an error if the list is empty. */
-async function exportListTo<P extends PlayerWithNoteBackup>(
+async function exportListTo<P extends PlayerRecordWithNoteCopy>(
   { list, jsonKey }: Props<P>,
   saveText: (text: string) => Promise<unknown>,
 ) {
   await list.whenLoaded;
-  if (list.players.length > 0) await saveText(createPlayerBackupText(jsonKey, list));
+  if (list.players.length > 0) await saveText(saveNotesAndCreateBackupText(jsonKey, list));
   else showToast({ text: `No ${list.name} to export!`, color: toastColors.red });
 }
 
 const showSuccessToast = (text: string) => showToast({ text, color: toastColors.green });
 
-const shareOrSaveList = <P extends PlayerWithNoteBackup>(props: Props<P>) =>
+const shareOrSaveList = <P extends PlayerRecordWithNoteCopy>(props: Props<P>) =>
   exportListTo(props, async (text) => {
     const { clientDevice } = platform();
     if ((await clientDevice.shareText(text)) !== "unavailable") return;
@@ -62,7 +62,7 @@ const shareOrSaveList = <P extends PlayerWithNoteBackup>(props: Props<P>) =>
     showSuccessToast(`${players.length} ${name} saved to a file!`);
   });
 
-const copyList = <P extends PlayerWithNoteBackup>(props: Props<P>) =>
+const copyList = <P extends PlayerRecordWithNoteCopy>(props: Props<P>) =>
   exportListTo(props, async (text) => {
     const copiedMessage = `${props.list.players.length} ${props.list.name} copied to clipboard!`;
     await copyText(text, { text: copiedMessage, color: toastColors.green });
@@ -80,8 +80,8 @@ interface ImportOutcome {
 }
 
 /** Imports the players of a backup. The import continues if the user leaves the page. */
-async function importBackupPlayers<P extends PlayerWithNoteBackup>(
-  { list, importPlayers, formatFailedCount, clearsFieldOnWrongIds = false }: Props<P>,
+async function importBackupPlayers<P extends PlayerRecordWithNoteCopy>(
+  { list, addOrReplacePlayers, formatFailedCount, clearsFieldOnWrongIds = false }: Props<P>,
   backup: PlayerBackup[],
   replacesAll: boolean,
 ): Promise<ImportOutcome> {
@@ -89,7 +89,7 @@ async function importBackupPlayers<P extends PlayerWithNoteBackup>(
   const importedPlayers = backup.flatMap(({ id, notes, notesColor }) =>
     id === null ? [] : [{ id, notes: notes ?? "", notesColor }],
   );
-  const importRun = await importPlayers(importedPlayers, replacesAll);
+  const importRun = await addOrReplacePlayers(importedPlayers, replacesAll);
   const createFailureOutcome = (error: ApiError | null, message: string): ImportOutcome => ({
     message,
     tone: "red",
@@ -128,7 +128,7 @@ async function importBackupPlayers<P extends PlayerWithNoteBackup>(
 }
 
 /** Page to export a list of players as text, and to import such a text. */
-export const PlayersBackupPage = observer(<P extends PlayerWithNoteBackup>(props: Props<P>) => {
+export const PlayersBackupPage = observer(<P extends PlayerRecordWithNoteCopy>(props: Props<P>) => {
   const { list, jsonKey } = props;
   const { runningImport, name } = list;
   // Stores the text until it has been imported, because phones may unload the app in the background.
@@ -227,7 +227,7 @@ export const PlayersBackupPage = observer(<P extends PlayerWithNoteBackup>(props
               fraction={runningImport.updatedCount / runningImport.totalCount}
               color="#81C784"
               size="l"
-              label="Import"
+              accessibleName="Import"
             >
               {runningImport.updatedCount}/{runningImport.totalCount}
             </FillBar>

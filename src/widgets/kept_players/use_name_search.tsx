@@ -31,7 +31,7 @@ export function useNameSearch(title: string, { filterText, setFilterText }: Name
       <IconButton
         icon={isOpen ? mdiClose : mdiMagnify}
         label={isOpen ? "Close the search field" : "Search"}
-        caption={isOpen ? "Close" : "Search"}
+        captionIfRoom={isOpen ? "Close" : "Search"}
         className={filterText === "" ? "" : "k-in-force"}
         onTap={() => setIsOpen(!isOpen)}
       />

@@ -26,7 +26,7 @@ export function FilterBar({ sheetLabel, isFiltering, summary, children }: Props)
   return (
     <>
       {hasSheet && (
-        <Sheet isAboveFilterBar open={isOpen} onClose={() => setIsOpen(false)} label={sheetLabel}>
+        <Sheet isAboveFilterBar open={isOpen} onClose={() => setIsOpen(false)} accessibleName={sheetLabel}>
           <div className="ls-pane">{children}</div>
         </Sheet>
       )}

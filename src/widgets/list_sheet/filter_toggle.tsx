@@ -2,7 +2,7 @@ import "./list_sheet.css";
 import type { ReactNode } from "react";
 
 interface Props {
-  isOn: boolean;
+  areItemsShown: boolean;
   onChange(isOn: boolean): void;
   children: ReactNode;
 }
@@ -11,9 +11,14 @@ interface Props {
  * Toggle button for one kind of items that a list may show. Place several of them in an element with the class
  * `ls-picks`.
  */
-export function FilterToggle({ isOn, onChange, children }: Props) {
+export function ShowItemsToggle({ areItemsShown, onChange, children }: Props) {
   return (
-    <button type="button" className="k-tap ls-pick" aria-pressed={isOn} onClick={() => onChange(!isOn)}>
+    <button
+      type="button"
+      className="k-tap ls-pick"
+      aria-pressed={areItemsShown}
+      onClick={() => onChange(!areItemsShown)}
+    >
       {children}
     </button>
   );

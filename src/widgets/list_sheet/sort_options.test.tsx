@@ -22,8 +22,8 @@ test("shows both directions of a sort order side by side in wide windows, except
       sorts={sorts}
       selectedSort="hospitalDes"
       favoriteSorts={["nameAsc"]}
-      help={{ statsDes: "Spied first", statsAsc: "Spied first" }}
-      hospitalSortOptions={<p>Options</p>}
+      helpBySort={{ statsDes: "Spied first", statsAsc: "Spied first" }}
+      elementBelowHospitalSort={<p>Options</p>}
       onChoose={() => undefined}
       onToggleFavorite={() => undefined}
     />,

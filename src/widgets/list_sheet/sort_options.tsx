@@ -3,7 +3,7 @@ import FormControlLabel from "@mui/material/FormControlLabel";
 import Radio from "@mui/material/Radio";
 import useMediaQuery from "@mui/material/useMediaQuery";
 import { Fragment, type ReactNode } from "react";
-import { getSortForOkayPlayers, isHospitalSort } from "../../providers/sort_players.ts";
+import { isHospitalSort, toNonHospitalSort } from "../../providers/sort_players.ts";
 import { SelectRow, SwitchRow } from "../common/form.tsx";
 import { IconButton } from "../common/icon_button.tsx";
 
@@ -33,16 +33,17 @@ interface SortOptionsProps<T extends string> {
   selectedSort: T | null;
   favoriteSorts: readonly T[];
   /** Help texts below the labels. */
-  help?: Partial<Record<T, string>>;
+  helpBySort?: Partial<Record<T, string>>;
   /** Shown below an order by hospital time while that order is selected. */
-  hospitalSortOptions: ReactNode;
+  elementBelowHospitalSort: ReactNode;
   onChoose(sort: T): void;
   onToggleFavorite(sort: T): void;
 }
 
 /** Radio buttons for the sort orders of a list, with the user's favourites first. */
 export function SortOptions<T extends string>(props: SortOptionsProps<T>) {
-  const { sorts, selectedSort, favoriteSorts, help, hospitalSortOptions, onChoose, onToggleFavorite } = props;
+  const { sorts, selectedSort, favoriteSorts, helpBySort, elementBelowHospitalSort, onChoose, onToggleFavorite } =
+    props;
   const isWide = useMediaQuery("(min-width: 700px)", { noSsr: true });
   const renderOption = ([sort, label]: SortOption<T>) => {
     const isFavorite = favoriteSorts.includes(sort);
@@ -54,7 +55,7 @@ export function SortOptions<T extends string>(props: SortOptionsProps<T>) {
           label={
             <>
               {label}
-              {help?.[sort] && <small className="k-t11 k-quiet ls-more">{help[sort]}</small>}
+              {helpBySort?.[sort] && <small className="k-t11 k-quiet ls-more">{helpBySort[sort]}</small>}
             </>
           }
         />
@@ -71,14 +72,14 @@ export function SortOptions<T extends string>(props: SortOptionsProps<T>) {
   const renderSortRow = (sorts: SortOptionList<T>) => (
     <Fragment key={sorts[0]![0]}>
       {sorts.length > 1 ? <div className="ls-two">{sorts.map(renderOption)}</div> : sorts.map(renderOption)}
-      {sorts.some(([sort]) => sort === selectedSort && isHospitalSort(sort)) && hospitalSortOptions}
+      {sorts.some(([sort]) => sort === selectedSort && isHospitalSort(sort)) && elementBelowHospitalSort}
     </Fragment>
   );
   const renderSeparately = (sorts: SortOptionList<T>) => sorts.map((sort) => renderSortRow([sort]));
   const favoriteOptions = sorts.filter(([sort]) => favoriteSorts.includes(sort));
   const otherSorts = sorts.filter(([sort]) => !favoriteSorts.includes(sort));
   const otherOptions = isWide
-    ? groupSortDirections(otherSorts, (sort) => help?.[sort] !== undefined).map(renderSortRow)
+    ? groupSortDirections(otherSorts, (sort) => helpBySort?.[sort] !== undefined).map(renderSortRow)
     : renderSeparately(otherSorts);
   if (favoriteOptions.length === 0) {
     return (
@@ -108,7 +109,7 @@ interface OkayPlayersSortProps<T extends string> {
   areOkayPlayersFirst: boolean;
   okayPlayersOrder: T;
   onOkayPlayersFirstChange(isAtTop: boolean): void;
-  onOkayPlayersOrderChange(order: T): void;
+  onSortWithinOkayPlayersChange(order: T): void;
 }
 
 /**
@@ -124,7 +125,7 @@ export function OkayPlayersSortOptions<T extends string>(props: OkayPlayersSortP
     areOkayPlayersFirst,
     okayPlayersOrder,
     onOkayPlayersFirstChange,
-    onOkayPlayersOrderChange,
+    onSortWithinOkayPlayersChange,
   } = props;
   return (
     <section className="ls-box">
@@ -138,9 +139,9 @@ export function OkayPlayersSortOptions<T extends string>(props: OkayPlayersSortP
         <SelectRow
           label={orderLabel}
           help={orderHelp}
-          value={getSortForOkayPlayers(okayPlayersOrder) as T}
+          value={toNonHospitalSort(okayPlayersOrder) as T}
           options={sorts.filter(([sort]) => !isHospitalSort(sort))}
-          onChange={onOkayPlayersOrderChange}
+          onChange={onSortWithinOkayPlayersChange}
         />
       )}
     </section>

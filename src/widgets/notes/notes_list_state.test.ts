@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { registerAndInit } from "../../config/registry.ts";
+import { registerAndInitInstance } from "../../config/registry.ts";
 import { PlayerNotesController } from "../../providers/notes/player_notes_controller.ts";
 import { NotesListState } from "./notes_list_state.ts";
 
@@ -21,7 +21,7 @@ beforeEach(async () => {
     createNote("124", null, "green", 2),
   ];
   await platform.settings.put("kuvo_playerNotes", JSON.stringify(notes));
-  await registerAndInit("PlayerNotesController", new PlayerNotesController()).whenLoaded;
+  await registerAndInitInstance("PlayerNotesController", new PlayerNotesController()).whenLoaded;
 });
 afterEach(() => platform.end());
 
@@ -30,10 +30,10 @@ const getVisibleIds = (state: NotesListState) => state.visibleNotes.map(({ playe
 test("sorts notes in the stored order, reverses it on a second tap, and finds notes by name or id", async () => {
   const state = new NotesListState();
   expect(getVisibleIds(state)).toEqual(["124", "3", "12"]);
-  state.sortBy("color");
+  state.sortOrReverseAndSave("color");
   expect(getVisibleIds(state)).toEqual(["124", "12", "3"]);
-  state.sortBy("date");
-  state.sortBy("date");
+  state.sortOrReverseAndSave("date");
+  state.sortOrReverseAndSave("date");
   expect(getVisibleIds(state)).toEqual(["12", "124", "3"]);
   const restoredState = new NotesListState();
   await expect.poll(() => [restoredState.sort, restoredState.isAscending]).toEqual(["date", false]);

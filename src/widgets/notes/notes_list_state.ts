@@ -47,7 +47,7 @@ export class NotesListState {
   }
 
   /** Sorts the notes by this field, or reverses the order if they are already sorted by it. */
-  sortBy(sort: NoteSort) {
+  sortOrReverseAndSave(sort: NoteSort) {
     this._hasUserSorted = true;
     this.isAscending = sort !== this.sort || !this.isAscending;
     this.sort = sort;

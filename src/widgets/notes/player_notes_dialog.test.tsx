@@ -1,14 +1,14 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { registerAndInit, the } from "../../config/registry.ts";
+import { registerAndInitInstance, the } from "../../config/registry.ts";
 import { PlayerNotesController } from "../../providers/notes/player_notes_controller.ts";
 import PlayerNotesDialog from "./player_notes_dialog.tsx";
 
 let platform: TestPlatform;
 beforeEach(async () => {
   platform = await createTestPlatform();
-  await registerAndInit("PlayerNotesController", new PlayerNotesController()).whenLoaded;
+  await registerAndInitInstance("PlayerNotesController", new PlayerNotesController()).whenLoaded;
 });
 afterEach(async () => {
   cleanup();

@@ -30,7 +30,7 @@ import { CardMenuForMouse, SwipeCard } from "../common/swipe_card.tsx";
 import { StatsLine } from "../stats/stats_line.tsx";
 import { type NoteSort, NotesListState } from "./notes_list_state.ts";
 
-const sortButtons: Record<NoteSort, [text: string, icon: string]> = {
+const sortLabelsAndIcons: Record<NoteSort, [text: string, icon: string]> = {
   name: ["Name", mdiAccount],
   date: ["Date", mdiClockOutline],
   color: ["Color", mdiPalette],
@@ -45,13 +45,13 @@ const PlayerNotesListDialog = observer(() => {
     <ListDialog title="Player Notes" onClose={() => close()} actions={<Button onClick={() => close()}>Close</Button>}>
       <SearchField placeholder="Search by name or ID..." value={query} onChange={listState.setQuery} />
       <div className="n-sorts">
-        {Object.entries(sortButtons).map(([name, [text, icon]]) => (
+        {Object.entries(sortLabelsAndIcons).map(([name, [text, icon]]) => (
           <button
             key={name}
             type="button"
             className="k-tap"
             aria-pressed={sort === name}
-            onClick={() => listState.sortBy(name as NoteSort)}
+            onClick={() => listState.sortOrReverseAndSave(name as NoteSort)}
           >
             <Icon path={icon} size="s" />
             {text}
@@ -59,7 +59,7 @@ const PlayerNotesListDialog = observer(() => {
               <Icon
                 path={isAscending ? mdiArrowUp : mdiArrowDown}
                 size="s"
-                label={isAscending ? "ascending" : "descending"}
+                accessibleName={isAscending ? "ascending" : "descending"}
               />
             )}
           </button>

@@ -2,7 +2,7 @@ import Button from "@mui/material/Button";
 import { find, the } from "../../config/registry.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow } from "../common/form.tsx";
-import { useStream } from "../common/use_stream.ts";
+import { useStreamValue } from "../common/use_stream.ts";
 import "./notifications.css";
 
 export const deviceNotificationsLabel = "Show on this device";
@@ -21,7 +21,7 @@ const permissionLabels = {
 
 function DeviceNotificationsContent({ isHiddenWhenOn }: { isHiddenWhenOn: boolean }) {
   const deviceNotifications = the("DeviceNotifications");
-  const state = useStream(deviceNotifications.state);
+  const state = useStreamValue(deviceNotifications.state);
   if (state.is === "on" && isHiddenWhenOn) return null;
   const help =
     "why" in state

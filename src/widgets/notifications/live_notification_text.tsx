@@ -19,7 +19,7 @@ interface Props {
 export const LiveNotificationText = observer(({ body, live: { from, to, flight } }: Props) => {
   const isInProgress = useClockValue((now) => to !== undefined && now < to);
   if (!isInProgress) return body && <span className="k-words">{body}</span>;
-  if (!flight) return <NotificationCountdown body={body} from={from} to={to!} />;
+  if (!flight) return <TextWithCountdownBar body={body} from={from} to={to!} />;
   return (
     <>
       <span className="k-words">{body}</span>
@@ -34,7 +34,7 @@ export const LiveNotificationText = observer(({ body, live: { from, to, flight }
 });
 
 /** Shows the time until `to`. Without a start time, the progress bar stays empty. */
-function NotificationCountdown({ body, from, to }: { body: string; from?: number; to: number }) {
+function TextWithCountdownBar({ body, from, to }: { body: string; from?: number; to: number }) {
   const text = useClockValue((now) => formatHoursAndMinutes(to - now + 59_999));
   const progress = useClockValue((now) =>
     from === undefined ? 0 : Math.round((1000 * (now - from)) / (to - from)) / 1000,

@@ -22,7 +22,7 @@ import {
   mdiSwordCross,
 } from "@mdi/js";
 
-const iconByName: Record<string, string> = {
+const iconPathByName: Record<string, string> = {
   notification_assists: mdiAccountGroupOutline,
   notification_booster: mdiBottleTonicPlus,
   notification_chain: mdiLinkVariant,
@@ -46,4 +46,4 @@ const iconByName: Record<string, string> = {
 };
 
 /** Returns the icon for the icon name in a notification. */
-export const getNotificationIcon = (name = "") => iconByName[name] ?? mdiBellOutline;
+export const getNotificationIconPath = (name = "") => iconPathByName[name] ?? mdiBellOutline;

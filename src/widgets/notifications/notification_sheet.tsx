@@ -5,7 +5,7 @@ import { type FormEvent, useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { NotificationAction, ShownNotification } from "../../platform/notifications.ts";
 import { getNotificationTag } from "../../platform/web_notification.ts";
-import { createFormatterForTime } from "../../providers/create_formatter_for_time.ts";
+import { createFormatterForSingleTime } from "../../providers/create_formatter_for_time.ts";
 import { formatLateness } from "../../services/late_notifications.ts";
 import { getTimeParts } from "../../services/time_formatter.ts";
 import { clock } from "../../utils/clock.ts";
@@ -19,7 +19,7 @@ import { EmptyMessage } from "../common/status_messages.tsx";
 import { closeTimedToasts } from "../common/toasts.tsx";
 import { DeviceNotificationsRow } from "./device_notifications_row.tsx";
 import { LiveNotificationText } from "./live_notification_text.tsx";
-import { getNotificationIcon } from "./notification_icons.ts";
+import { getNotificationIconPath } from "./notification_icons.ts";
 import "./notifications.css";
 
 /** The app's list of received notifications. */
@@ -32,7 +32,7 @@ export const NotificationSheet = observer(() => {
     if (isTrayOpen) closeTimedToasts();
   }, [isTrayOpen]);
   return (
-    <Sheet open={isTrayOpen} onClose={tray.close} label="Notifications">
+    <Sheet open={isTrayOpen} onClose={tray.close} accessibleName="Notifications">
       <div className="k-line" style={{ padding: "0 12px", minHeight: 48 }}>
         <h2 className="k-grow" style={{ fontSize: "1rem" }}>
           Notifications
@@ -73,7 +73,7 @@ const NotificationItem = observer(({ notification }: { notification: ShownNotifi
           onClick={() => unawaited(tray.openNotification(notification), "notification")}
         >
           <span className="k-subject" style={color === undefined ? undefined : { borderColor: toCssColor(color) }}>
-            <Icon path={getNotificationIcon(icon)} />
+            <Icon path={getNotificationIconPath(icon)} />
           </span>
           <span className="k-grow">
             <b>{title || "Zendra Kuvo"}</b>
@@ -139,7 +139,7 @@ function ReplyForm({ notification, action }: { notification: ShownNotification; 
 
 function formatShownTime(ms: number): string {
   const { currentTimeZone } = the("SettingsProvider");
-  const timeFormatter = createFormatterForTime(ms);
+  const timeFormatter = createFormatterForSingleTime(ms);
   const getCalendarDay = (date: Date) => getTimeParts(date, currentTimeZone).calendarDay;
   return getCalendarDay(new Date(ms)) === getCalendarDay(clock.date())
     ? timeFormatter.formatHour

@@ -43,9 +43,9 @@ export const notificationsFeature: Feature = {
   },
   onStarted() {
     startSendingQueuedReminders();
-    return showStockAlertsAndDismissSeen();
+    return showStockAlertsAndCleanTray();
   },
-  onResumed: showStockAlertsAndDismissSeen,
+  onResumed: showStockAlertsAndCleanTray,
   async onDifferentPlayerSignedIn(id) {
     const { closeAllToasts } = await import("../common/toasts.tsx");
     // Toasts without a time limit, e.g. about a message that couldn't be sent, would otherwise stay for the new player.
@@ -58,7 +58,8 @@ export const notificationsFeature: Feature = {
  * Shows stock alerts that arrived while the app was closed. Removes notifications that the user has already seen, if
  * that is enabled in the settings.
  */
-async function showStockAlertsAndDismissSeen() {
+async function showStockAlertsAndCleanTray() {
   unawaited(the("StockAlertsDialogOpener").showMissedAlerts(), "stock alerts");
-  if (the("SettingsProvider").removeNotificationsOnLaunch) await the("NotificationTray").dismissSeen();
+  if (the("SettingsProvider").removeNotificationsOnLaunch)
+    await the("NotificationTray").dismissSeenAndDeviceNotifications();
 }

@@ -21,7 +21,7 @@ interface Props {
 export const ReminderButton = observer(({ reminders, eventId, eventName, kind, hasCaption }: Props) => {
   const isUpcoming = useClockValue((now) => (reminders.getEventTime(eventId) ?? 0) > now);
   if (!isUpcoming) return null;
-  const reminderKind = kind ?? reminders.getReminderKind(eventId);
+  const reminderKind = kind ?? reminders.getCurrentOrPreferredReminderKind(eventId);
   return (
     <ReminderToggle
       kind={reminderKind}

@@ -6,7 +6,7 @@ import "./notifications.css";
 /**
  * Says below an alert's switch that the local game never sends this alert. Hidden while the app uses the real cloud.
  */
-export const NotInLocalGameWarning = () =>
+export const LocalGameLacksAlertWarning = () =>
   platform().config.usesLocalCloud && (
     <span className="k-never-sent k-orange">
       <Icon path={mdiAlert} size="s" /> The local game never sends this alert.

@@ -1,6 +1,6 @@
 import { mdiExitRun, mdiExitToApp, mdiHandcuffs, mdiHospital } from "@mdi/js";
 import type { ReactNode } from "react";
-import { gameReleaseDelaySeconds } from "../../providers/war/release_reminders.ts";
+import { playerReleaseDelaySeconds } from "../../providers/war/release_reminders.ts";
 import { padToTwoDigits } from "../../utils/numbers.ts";
 import { FillBar } from "../common/fill_bar.tsx";
 import { Icon } from "../common/icon.tsx";
@@ -10,7 +10,7 @@ interface Props {
   currentLife: number | null | undefined;
   maximumLife: number | null | undefined;
   /** When the player is released from hospital or jail, in Unix seconds. 0: they are in neither. */
-  releaseAt: number;
+  releaseEpochSeconds: number;
   isJailed?: boolean;
   isAbroad?: boolean;
   /** Whether only the player's status is known, not their life. The bar of a free player then says "Okay". */
@@ -21,7 +21,7 @@ interface Props {
 
 /** Returns the time until the release as "2h 05m", "01m 01s" or "59 sec", or an empty string after it. */
 function formatTimeUntilRelease(seconds: number): string {
-  if (seconds <= -gameReleaseDelaySeconds) return "";
+  if (seconds <= -playerReleaseDelaySeconds) return "";
   const secondsLeft = Math.max(1, seconds);
   if (secondsLeft < 60) return `${padToTwoDigits(secondsLeft)} sec`;
   const minutes = padToTwoDigits((secondsLeft / 60) % 60);
@@ -49,16 +49,16 @@ const jailAppearance = {
 export function LifeBar({
   currentLife,
   maximumLife,
-  releaseAt,
+  releaseEpochSeconds,
   isJailed,
   isAbroad,
   isLifeUnknown,
   reminderButton,
 }: Props) {
   const releaseText = useClockValue((now) =>
-    releaseAt > 0 ? formatTimeUntilRelease(releaseAt - Math.floor(now / 1000)) : "",
+    releaseEpochSeconds > 0 ? formatTimeUntilRelease(releaseEpochSeconds - Math.floor(now / 1000)) : "",
   );
-  const isReleased = releaseAt > 0 && releaseText === "";
+  const isReleased = releaseEpochSeconds > 0 && releaseText === "";
   const confinement = isJailed ? jailAppearance : hospitalAppearance;
   const lifeText = isLifeUnknown ? "Okay" : (currentLife ?? "?");
   const lifeFraction = currentLife && maximumLife ? currentLife / maximumLife : 0;
@@ -67,14 +67,14 @@ export function LifeBar({
       {reminderButton === undefined && <span className="k-quiet">Life</span>}
       <span className="pc-slot">
         {releaseText !== "" && (
-          <Icon path={confinement.icon} size="s" className={confinement.tone} label={confinement.label} />
+          <Icon path={confinement.icon} size="s" className={confinement.tone} accessibleName={confinement.label} />
         )}
-        {isReleased && <Icon path={confinement.releasedIcon} size="s" className="k-green" label="Out" />}
+        {isReleased && <Icon path={confinement.releasedIcon} size="s" className="k-green" accessibleName="Out" />}
       </span>
       <FillBar
         fraction={isReleased || isLifeUnknown ? 1 : lifeFraction}
         color={releaseText !== "" ? confinement.color : isAbroad ? "#64B5F6" : "#4CAF50"}
-        label="Life"
+        accessibleName="Life"
       >
         {isReleased ? "OUT" : releaseText || lifeText}
       </FillBar>

@@ -53,7 +53,7 @@ export function AttackPlayerButton({ name, playerState, onAttack }: AttackPlayer
       onClick={() => attackOrExplain("chainShort")}
       {...longPressHandlers}
     >
-      <Icon path={icon} className="k-red" label="Attack" />
+      <Icon path={icon} className="k-red" accessibleName="Attack" />
       <span className="k-cut">{name}</span>
     </button>
   );
@@ -125,7 +125,7 @@ export function PlayerStatusLabel({ status }: { status: Status | null }) {
   ) : null;
 }
 
-interface FactionInfoProps {
+interface FactionNameButtonProps {
   name: string;
   /** As sent by the game, with HTML entities. */
   factionName: string;
@@ -137,7 +137,7 @@ interface FactionInfoProps {
  * Button with the name of a player's faction. Leaders and co-leaders have a solid frame. A tap shows the player's
  * position in the faction.
  */
-export function FactionInfoButton({ name, factionName, position, leaderRole }: FactionInfoProps) {
+export function FactionNameButton({ name, factionName, position, leaderRole }: FactionNameButtonProps) {
   const text = HtmlParser.fix(factionName);
   const role = position ? ` as ${HtmlParser.fix(position)}` : "";
   const showFactionToast = () =>
@@ -165,14 +165,18 @@ export const RefreshButton = ({ name, isRefreshing, onTap }: RefreshButtonProps)
   />
 );
 
-interface LastAttackRespectProps {
+interface AttackRespectAndFairFightProps {
   respectGain: number;
   fairFight: number;
   userWonOrDefended: boolean;
 }
 
 /** Shows how much respect the last attack on a player brought, and its "fair fight" factor. -1 means unknown. */
-export function LastAttackRespect({ respectGain, fairFight, userWonOrDefended }: LastAttackRespectProps) {
+export function AttackRespectAndFairFight({
+  respectGain,
+  fairFight,
+  userWonOrDefended,
+}: AttackRespectAndFairFightProps) {
   if (respectGain === 0) return <span>R: {userWonOrDefended ? <b>0 (def)</b> : <b className="k-red">Lost</b>}</span>;
   return (
     <span style={{ whiteSpace: "nowrap" }}>
@@ -186,17 +190,17 @@ export const FairFightValue = ({ value, text }: { value: number; text: string })
   <b className={value < 2.2 ? "k-red" : value < 2.8 ? "k-orange" : "k-green"}>{text}</b>
 );
 
-const onlineStatusIcons: Record<string, [icon: string, color: string]> = {
+const onlineAndIdleAppearances: Record<string, [icon: string, color: string]> = {
   Online: [mdiCircle, "k-green"],
   Idle: [mdiAdjust, "k-orange"],
 };
 
 /** Icon for a player's online status, followed by a text. */
 export function OnlineStatusMark({ status, children }: { status: string; children: ReactNode }) {
-  const [icon, color] = onlineStatusIcons[status] ?? [mdiMinusCircle, "k-quiet"];
+  const [icon, color] = onlineAndIdleAppearances[status] ?? [mdiMinusCircle, "k-quiet"];
   return (
     <span className={`pc-small ${color}`}>
-      <Icon path={icon} label={status} />
+      <Icon path={icon} accessibleName={status} />
       {children}
     </span>
   );
@@ -254,14 +258,14 @@ export function DataAge({ at, isBrief }: { at: Date; isBrief?: boolean }) {
   const age = isBrief ? shortenAge(formatAge(minutes)) : formatAge(minutes);
   return (
     <span className={`pc-small ${isStale ? "k-orange" : "k-quiet"}`} title="When this was read">
-      <Icon path={mdiRefresh} label="Updated" />
+      <Icon path={mdiRefresh} accessibleName="Updated" />
       {isStale ? <i>{age}</i> : age}
     </span>
   );
 }
 
 /** Shows the user's note on a player. A tap opens the note for editing. */
-export const NoteButton = observer(({ playerId, name }: { playerId: number; name: string }) => {
+export const NoteTextButton = observer(({ playerId, name }: { playerId: number; name: string }) => {
   const { note = "", color = "" } = the("PlayerNotesController").getNoteForPlayer(String(playerId)) ?? {};
   const tone = getNoteCssColors(color) ? `k-${color}` : "";
   const editNote = () =>

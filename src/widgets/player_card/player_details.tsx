@@ -64,8 +64,8 @@ export function PlayerDetails({ player, singularListName = "target" }: Props) {
       </h2>
       <p className="k-quiet">{player.rank}</p>
       <div className="k-line" style={{ padding: "8px 0" }}>
-        <LifeBar currentLife={life?.current} maximumLife={life?.maximum} releaseAt={0} />
-        {status?.state === "Hospital" && <Icon path={mdiHospital} className="k-red" label="In hospital" />}
+        <LifeBar currentLife={life?.current} maximumLife={life?.maximum} releaseEpochSeconds={0} />
+        {status?.state === "Hospital" && <Icon path={mdiHospital} className="k-red" accessibleName="In hospital" />}
       </div>
       <DetailList
         rows={[

@@ -3,8 +3,8 @@ import { the } from "../../config/registry.ts";
 import { createTestApp, type TestApp } from "../../testing.ts";
 import { recordToasts, stubSessionStorage } from "../../utils/testing.ts";
 import { isReplacementFor } from "../../utils/toasts.ts";
-import { addIdToList, addPendingIds, cancelFriendsImport, discardPendingIds } from "./add_id_to_list.ts";
-import { getListMemberships } from "./list_memberships.ts";
+import { addIdAndGetToast, addPendingIds, cancelFriendsImport, discardPendingIds } from "./add_id_to_list.ts";
+import { getMembershipStatusPerList } from "./list_memberships.ts";
 
 let app: TestApp;
 let toasts: string[];
@@ -22,7 +22,8 @@ function callWithoutResponse(sendRequest: () => Promise<unknown>) {
   void sendRequest();
   return vi.waitFor(() => expect(request).toHaveBeenCalled()).finally(() => request.mockRestore());
 }
-const addWithoutResponse = (...args: Parameters<typeof addIdToList>) => callWithoutResponse(() => addIdToList(...args));
+const addWithoutResponse = (...args: Parameters<typeof addIdAndGetToast>) =>
+  callWithoutResponse(() => addIdAndGetToast(...args));
 
 test.each([
   ["targets", "2431676", () => the("TargetsProvider").list.players],
@@ -46,9 +47,9 @@ test.each(["targets", "friends", "stakeouts", "panic"] as const)(
   "replaces the message about a failure when an id is added to %s",
   async (list) => {
     const request = vi.spyOn(app.http, "request").mockRejectedValue(new Error("no connection"));
-    const failureToast = await addIdToList(list, "2431676");
+    const failureToast = await addIdAndGetToast(list, "2431676");
     request.mockRestore();
-    const successToast = await addIdToList(list, "2431676");
+    const successToast = await addIdAndGetToast(list, "2431676");
     expect([failureToast.text, successToast.text]).toEqual([
       expect.not.stringMatching(/^Added/),
       expect.stringMatching(/^Added/),
@@ -68,7 +69,7 @@ test("doesn't add ids after a reload if they were cancelled or the user has sign
 });
 
 test("adds a player to all lists after a reload, if the ids were still pending", async () => {
-  const getLists = () => getListMemberships({ playerId: 2431676, playerName: "Otter", factionId: 9533 });
+  const getLists = () => getMembershipStatusPerList({ playerId: 2431676, playerName: "Otter", factionId: 9533 });
   for (const list of getLists()) await callWithoutResponse(list.addPlayer);
   expect(getLists().map(({ isListed }) => isListed)).toEqual([false, false, false, false]);
   await addPendingIds();

@@ -1,7 +1,7 @@
 import { the } from "../../config/registry.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import { createPendingIdStore } from "../../utils/session_storage_value.ts";
+import { createPendingIdsStore } from "../../utils/session_storage_value.ts";
 import { showToast, type ToastRequest, toastColors } from "../../utils/toasts.ts";
 import { addFactionOfPlayerToWar, addFactionToWar } from "../war/add_faction.ts";
 import { addFactionMembersToFriends } from "./add_faction_members_to_friends.ts";
@@ -50,20 +50,20 @@ const addFunctionByList = {
   friendsByFaction: (id: string) => addFactionMembersToFriends(false, id),
   friendsByMember: (id: string) => addFactionMembersToFriends(true, id),
 };
-type PlayerListKey = keyof typeof addFunctionByList;
+type AddFunctionKey = keyof typeof addFunctionByList;
 
 /**
  * Returns the store of the ids that are still being added to a list. The browser tab keeps them, so that the app can
  * add them after a reload.
  */
-export const getPendingIdStore = (list: PlayerListKey) => createPendingIdStore(`kuvo_asked_${list}`);
+export const getPendingIdStore = (list: AddFunctionKey) => createPendingIdsStore(`kuvo_asked_${list}`);
 
 /**
  * Adds an id to one of the user's lists. If the app reloads before the game has responded, it adds the id afterwards.
  * The toast's `subject` lets a success replace the message about an earlier failure.
  */
-export const addIdToList = async (
-  list: PlayerListKey,
+export const addIdAndGetToast = async (
+  list: AddFunctionKey,
   id: string,
   cancelSignal?: AbortSignal,
 ): Promise<ToastRequest> => ({
@@ -80,11 +80,11 @@ export function cancelFriendsImport() {
 
 /** Discards all pending ids, because another player has signed in. */
 export function discardPendingIds() {
-  for (const list of Object.keys(addFunctionByList) as PlayerListKey[]) getPendingIdStore(list).clear();
+  for (const list of Object.keys(addFunctionByList) as AddFunctionKey[]) getPendingIdStore(list).clear();
 }
 
 /** Adds the ids that were still pending when the app reloaded. */
 export async function addPendingIds() {
-  for (const list of Object.keys(addFunctionByList) as PlayerListKey[])
-    for (const id of getPendingIdStore(list).getAll()) showToast(await addIdToList(list, id));
+  for (const list of Object.keys(addFunctionByList) as AddFunctionKey[])
+    for (const id of getPendingIdStore(list).getAll()) showToast(await addIdAndGetToast(list, id));
 }

@@ -1,7 +1,7 @@
 import { cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { registerAndInit } from "../../config/registry.ts";
+import { registerAndInitInstance } from "../../config/registry.ts";
 import { targetModelFromJson } from "../../models/chaining/target_model.ts";
 import { BasicProfileModel } from "../../models/profile/basic_profile_model.ts";
 import { LastAction, Life, Status } from "../../models/profile/shared_blocks.ts";
@@ -22,11 +22,11 @@ let toasts: ToastRequest[];
 const otter = { playerId: 7, playerName: "Otter" };
 beforeEach(async () => {
   platform = await createTestPlatform();
-  registerAndInit("TargetsProvider", new TargetsProvider());
-  registerAndInit("UserController", new UserController());
-  registerAndInit("ChainStatusController", new ChainStatusController());
-  registerAndInit("WarController", new WarController());
-  registerAndInit("StakeoutsController", new StakeoutsController(() => undefined));
+  registerAndInitInstance("TargetsProvider", new TargetsProvider());
+  registerAndInitInstance("UserController", new UserController());
+  registerAndInitInstance("ChainStatusController", new ChainStatusController());
+  registerAndInitInstance("WarController", new WarController());
+  registerAndInitInstance("StakeoutsController", new StakeoutsController(() => undefined));
   vi.spyOn(ApiCallsV1, "getAttacks").mockResolvedValue({ attacks: [] } as never);
   vi.spyOn(ApiCallsV1, "getTarget").mockResolvedValue(targetModelFromJson('{"player_id":7,"name":"Otter","level":3}'));
   vi.spyOn(ApiCallsV1, "getOtherProfileBasic").mockResolvedValue({

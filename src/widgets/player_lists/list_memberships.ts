@@ -118,7 +118,7 @@ function createWarFactionMembership({ playerName, factionId }: PlayerReference):
   if (!war || !factionId) return undefined;
   return {
     singularListName: "war faction",
-    isListed: war.hasFaction(factionId),
+    isListed: war.isFactionAdded(factionId),
     async addPlayer() {
       const id = String(factionId);
       const addResult = await getPendingIdStore("war").keepUntilDone([id], () => war.addFaction(id));
@@ -143,5 +143,5 @@ const membershipFactories = [
 ];
 
 /** Returns a membership for each list that this player can be in, whether or not they are in it. */
-export const getListMemberships = (player: PlayerReference): ListMembership[] =>
+export const getMembershipStatusPerList = (player: PlayerReference): ListMembership[] =>
   membershipFactories.flatMap((createMembership) => createMembership(player) ?? []);

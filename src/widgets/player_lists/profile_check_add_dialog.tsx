@@ -10,7 +10,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { usePageHandle } from "../common/page_handle.ts";
-import { getListMemberships, type ListMembership, type PlayerReference } from "./list_memberships.ts";
+import { getMembershipStatusPerList, type ListMembership, type PlayerReference } from "./list_memberships.ts";
 
 /** Shows in which of the user's lists a player is, with buttons to add or remove them. */
 const ProfileCheckAddDialog = observer((player: PlayerReference) => {
@@ -25,7 +25,7 @@ const ProfileCheckAddDialog = observer((player: PlayerReference) => {
       <div style={{ display: "grid", gridTemplateColumns: "1fr 1fr", gap: 8 }}>
         <CopyButton copiedName="ID" text={String(playerId)} />
         <CopyButton copiedName="Link" text={getGameUrl(`profiles.php?XID=${playerId}`)} />
-        {getListMemberships(player).map((membership) => (
+        {getMembershipStatusPerList(player).map((membership) => (
           <AddOrRemoveButton key={membership.singularListName} membership={membership} playerId={playerId} />
         ))}
       </div>

@@ -12,8 +12,8 @@ import { Icon } from "../common/icon.tsx";
 import { KeepHeightWhileLoading } from "../common/keep_height_while_loading.tsx";
 import { ProfileCheckNotes } from "./profile_check_notes.tsx";
 import type { ProfileCheckState } from "./profile_check_state.ts";
-import { getRelationsToUser, type Relation } from "./relations.ts";
-import { StrengthRow } from "./strength_row.tsx";
+import { getRelationsAndBounty, type Relation } from "./relations.ts";
+import { StrengthAndOnlineStatusRow } from "./strength_row.tsx";
 
 /**
  * Card above a profile or attack page, with the player's strength and their relation to the user. Appears once all its
@@ -40,14 +40,14 @@ export const ProfileCheckCard = observer(({ check }: { check: ProfileCheckState 
 const ProfileCheckCardContent = observer(
   ({ playerData, isAttack }: { playerData: ProfileWithSummary; isAttack: boolean }) => {
     const { profile } = playerData;
-    const relations = getRelationsToUser(profile);
+    const relations = getRelationsAndBounty(profile);
     const needsWarning = ({ attackWarning }: Relation) => isAttack && attackWarning !== undefined;
     const warnings = relations.filter(needsWarning);
     return (
       <section aria-label={`About ${profile.name}`}>
-        <StrengthRow playerData={playerData} />
+        <StrengthAndOnlineStatusRow playerData={playerData} />
         <ProfileCheckNotes playerId={profile.playerId} name={profile.name} />
-        {the("SettingsProvider").extraPlayerNetworth && <NetworthRow profile={profile} />}
+        {the("SettingsProvider").extraPlayerNetworth && <NetworthAndBazaarRow profile={profile} />}
         {platform().config.developerIds.includes(profile.playerId) && (
           <p className="ck-line k-pink">
             <img src="/images/icon.svg" alt="" width={16} height={16} />
@@ -77,15 +77,15 @@ const ProfileCheckCardContent = observer(
   },
 );
 
-function NetworthRow({ profile: { personalStats, bazaar } }: { profile: OtherProfileKuvo }) {
+function NetworthAndBazaarRow({ profile: { personalStats, bazaar } }: { profile: OtherProfileKuvo }) {
   const bazaarValue = (bazaar ?? []).reduce((sum, { quantity, marketPrice }) => sum + quantity * marketPrice, 0);
   return (
     <p className="ck-line">
-      <Icon path={mdiCashMultiple} size="s" className="k-green" label="Networth" />
+      <Icon path={mdiCashMultiple} size="s" className="k-green" accessibleName="Networth" />
       {formatBigNumbers(personalStats?.networth ?? 0)}
       {bazaarValue > 0 && (
         <>
-          <Icon path={mdiStore} size="s" className="k-green ck-bazaar" label="Bazaar" />
+          <Icon path={mdiStore} size="s" className="k-green ck-bazaar" accessibleName="Bazaar" />
           {formatBigNumbers(bazaarValue)}
         </>
       )}

@@ -2,7 +2,7 @@ import { act, cleanup, render, screen } from "@testing-library/react";
 import { runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { registerAndInit, the } from "../../config/registry.ts";
+import { registerAndInitInstance, the } from "../../config/registry.ts";
 import { FriendModel } from "../../models/friends/friend_model.ts";
 import type { OtherProfileKuvo } from "../../models/profile/other_profile_kuvo.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
@@ -16,7 +16,7 @@ import { registerMock } from "../../testing.ts";
 import { clock, ticker } from "../../utils/clock.ts";
 import { createTestPage, runScriptInTestDocument } from "../webviews/page/testing.ts";
 import { profileCheckModule } from "./profile_check_module.tsx";
-import { getRelationsToUser } from "./relations.ts";
+import { getRelationsAndBounty } from "./relations.ts";
 
 let platform: TestPlatform;
 let settings: SettingsProvider;
@@ -38,12 +38,12 @@ const createProfile = (playerId: number, more: Partial<OtherProfileKuvo> = {}) =
 
 beforeEach(async () => {
   platform = await createTestPlatform();
-  settings = registerAndInit("SettingsProvider", new SettingsProvider());
+  settings = registerAndInitInstance("SettingsProvider", new SettingsProvider());
   await settings.whenLoaded;
-  user = registerAndInit("UserController", new UserController());
+  user = registerAndInitInstance("UserController", new UserController());
   Object.assign(user, { apiKey: "k", basic: { userApiKeyValid: true }, playerId: 1 });
-  registerAndInit("PlayerNotesController", new PlayerNotesController());
-  registerAndInit("ProfileCache", new ProfileCache());
+  registerAndInitInstance("PlayerNotesController", new PlayerNotesController());
+  registerAndInitInstance("ProfileCache", new ProfileCache());
   pendingResponses = new Map();
   vi.spyOn(ApiCallsV1, "getOwnPersonalStats").mockResolvedValue(new ApiError());
   vi.spyOn(ApiCallsV2, "getOtherUserProfile_v2").mockImplementation(({ id }) => {
@@ -129,7 +129,7 @@ test.each([
 
 test("loads the user's own figures again if that failed before, but not the other player's profile", async () => {
   const loadProfile = async () => {
-    const profileRequest = the("ProfileCache").getProfile(7);
+    const profileRequest = the("ProfileCache").getProfileWithSummary(7);
     pendingResponses.get(7)!.resolve(createProfile(7));
     await profileRequest;
     return vi.mocked(ApiCallsV1.getOwnPersonalStats).mock.calls.length;
@@ -164,7 +164,7 @@ test.each<[string, Partial<OtherProfileKuvo>, string[]]>([
   Object.assign(user, { factionId: 12, companyId: 3 });
   registerMock("FriendsProvider", { list: { getPlayer: (id) => (id === 8 ? FriendModel.createEmpty() : undefined) } });
   settings.setFriendlyFactions([9, 12].map((id) => ({ id, name: "" })));
-  expect(getRelationsToUser(createProfile(7, profile)).map(({ text, attackWarning = text }) => attackWarning)).toEqual(
-    cautions,
-  );
+  expect(
+    getRelationsAndBounty(createProfile(7, profile)).map(({ text, attackWarning = text }) => attackWarning),
+  ).toEqual(cautions);
 });

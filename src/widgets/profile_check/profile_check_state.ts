@@ -93,7 +93,7 @@ export class ProfileCheckState {
       unawaited(async () => find("FFScouterCacheController")?.ensureFresh([playerId]), "battle score");
     const userId = the("UserController").playerId;
     const [profileOrError] = await Promise.all([
-      the("ProfileCache").getProfile(playerId),
+      the("ProfileCache").getProfileWithSummary(playerId),
       find("FriendsProvider")?.list.whenLoaded,
     ]);
     if (playerId !== this.playerId || userId !== the("UserController").playerId) return;

@@ -12,7 +12,7 @@ export interface Relation {
   attackWarning?: string;
 }
 
-const spouseWords: Record<string, readonly [word: string, warningSuffix: string]> = {
+const spouseWordsAndWarningSuffixes: Record<string, readonly [word: string, warningSuffix: string]> = {
   Male: ["husband", " at him"],
   Female: ["wife", " at her"],
 };
@@ -34,12 +34,12 @@ function getFactionRelations(profile: OtherProfileKuvo): Relation[] {
   ];
 }
 
-export function getRelationsToUser(profile: OtherProfileKuvo): Relation[] {
+export function getRelationsAndBounty(profile: OtherProfileKuvo): Relation[] {
   const { playerId, companyId } = the("UserController");
   const isUser = profile.playerId === playerId;
   const relations: Relation[] = [];
   if (OtherProfileKuvo.isMySpouse(profile, playerId)) {
-    const [word, warningSuffix] = spouseWords[profile.gender] ?? ["partner", ""];
+    const [word, warningSuffix] = spouseWordsAndWarningSuffixes[profile.gender] ?? ["partner", ""];
     relations.push({
       icon: mdiHeart,
       tone: "green",

@@ -17,33 +17,35 @@ import { TrainingComparisonLine } from "../stats/training_comparison_line.tsx";
 const npcIds = [4, 10, 15, 17, 19, 20];
 
 /** Shows how strong a player is and whether they are online, with a button for the user's lists. */
-export const StrengthRow = observer(({ playerData: { profile, summary } }: { playerData: ProfileWithSummary }) => {
-  const { playerId, name: playerName, factionId, lastActionStatus: status, lastActionRelative: relative } = profile;
-  const strength = getPlayerStrength({ playerId, playerName, estimate: summary.estimate });
-  const spy = strength.source === "spy" ? find("SpiesController")?.findSpy(String(playerId), playerName) : undefined;
-  const isNpc = npcIds.includes(playerId) && !spy;
-  return (
-    <div className="ck-first">
-      <span className="ck-strength">
-        {isNpc ? "NPC!" : spy ? <SpiedStatsText spy={spy} /> : <StrengthText strength={strength} />}
-        {!isNpc && !spy && summary.training && <TrainingComparisonLine training={summary.training} />}
-      </span>
-      {!isNpc && (
-        <>
-          <FFScouterFlightInfo
-            playerId={playerId}
-            status={{ state: profile.statusState, description: profile.statusDescription }}
-          />
-          <LastActionMark isBrief lastAction={{ status, relative, timestamp: null }} />
-          <StatsButton playerId={playerId} playerName={playerName} profileSummary={summary} tone={strength.tone} />
-        </>
-      )}
-      <span data-tour="player-lists">
-        <ProfileCheckAddButton playerId={playerId} playerName={playerName} factionId={factionId} />
-      </span>
-    </div>
-  );
-});
+export const StrengthAndOnlineStatusRow = observer(
+  ({ playerData: { profile, summary } }: { playerData: ProfileWithSummary }) => {
+    const { playerId, name: playerName, factionId, lastActionStatus: status, lastActionRelative: relative } = profile;
+    const strength = getPlayerStrength({ playerId, playerName, estimate: summary.estimate });
+    const spy = strength.source === "spy" ? find("SpiesController")?.findSpy(String(playerId), playerName) : undefined;
+    const isNpc = npcIds.includes(playerId) && !spy;
+    return (
+      <div className="ck-first">
+        <span className="ck-strength">
+          {isNpc ? "NPC!" : spy ? <SpiedStatsText spy={spy} /> : <StrengthText strength={strength} />}
+          {!isNpc && !spy && summary.training && <TrainingComparisonLine training={summary.training} />}
+        </span>
+        {!isNpc && (
+          <>
+            <FFScouterFlightInfo
+              playerId={playerId}
+              status={{ state: profile.statusState, description: profile.statusDescription }}
+            />
+            <LastActionMark isBrief lastAction={{ status, relative, timestamp: null }} />
+            <StatsButton playerId={playerId} playerName={playerName} profileSummary={summary} tone={strength.tone} />
+          </>
+        )}
+        <span data-tour="player-lists">
+          <ProfileCheckAddButton playerId={playerId} playerName={playerName} factionId={factionId} />
+        </span>
+      </div>
+    );
+  },
+);
 
 const statAbbreviations = { strength: "STR", speed: "SPD", defense: "DEF", dexterity: "DEX" } as const;
 

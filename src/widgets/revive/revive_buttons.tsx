@@ -9,7 +9,7 @@ import {
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
 import { enablingSettingByReviveService } from "./revive_service_settings.ts";
-import { reviveTexts } from "./revive_texts.ts";
+import { reviveServiceIconsAndTexts } from "./revive_texts.ts";
 
 /**
  * Returns an action for each revive service that the user has enabled. Only for `observer` components. Without a
@@ -21,7 +21,7 @@ export function getEnabledReviveActions(profile: OwnProfileExtended | null) {
     (name) => settings[enablingSettingByReviveService[name]] && hasReviveServiceAddress(name),
   );
   return enabledServices.map((service) => ({
-    icon: reviveTexts[service].icon,
+    icon: reviveServiceIconsAndTexts[service].icon,
     label: `Request a revive (${getReviveServiceLabel(service)})`,
     run: () => unawaited(the("Navigation").openDialog("ReviveDialog", { service, profile }), "revive dialog"),
   }));

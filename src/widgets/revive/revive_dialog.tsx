@@ -10,7 +10,7 @@ import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { usePageHandle } from "../common/page_handle.ts";
 import { useLongPress } from "../common/use_long_press.ts";
 import { getRevivePrice, isReviveRequestPending, requestRevive } from "./revive_requests.ts";
-import { reviveTexts } from "./revive_texts.ts";
+import { reviveServiceIconsAndTexts } from "./revive_texts.ts";
 
 interface Props {
   service: ReviveServiceName;
@@ -29,7 +29,7 @@ const ReviveDialog = observer(({ service, profile }: Props) => {
       isOpenRef.current = false;
     };
   }, []);
-  const { icon, description, forumPath = "" } = reviveTexts[service];
+  const { icon, description, forumPath = "" } = reviveServiceIconsAndTexts[service];
   const chatUrl = platform().config.serviceUrls[`revive_${service}_chat`] ?? "";
   const isRequestPending = isReviveRequestPending(service);
 

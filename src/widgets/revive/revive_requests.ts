@@ -8,7 +8,7 @@ import {
   type ReviveServiceName,
 } from "../../services/external/revive_services.ts";
 import { countryCheck } from "../../services/player_location.ts";
-import { showToastIfReloadInterrupts } from "../../services/reload_client.ts";
+import { warnIfReloadInterruptsRequest } from "../../services/reload_client.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
@@ -74,7 +74,7 @@ export async function requestRevive({
   }
   const request = { profile, price, hospitalCountry: countryCheck(description, state) };
   unawaited(async () => {
-    const { text, isAccepted: isSuccess } = await showToastIfReloadInterrupts(
+    const { text, isAccepted: isSuccess } = await warnIfReloadInterruptsRequest(
       callMedic(serviceName, request),
       createOutcomeToast(getNoResponseText(serviceName), false),
     );

@@ -11,7 +11,7 @@ interface ReviveServiceText {
 
 const blacklistWarning = "Revives cost {price}, unless on contract. Refusal to pay will result in getting blacklisted.";
 
-export const reviveTexts: Record<ReviveServiceName, ReviveServiceText> = {
+export const reviveServiceIconsAndTexts: Record<ReviveServiceName, ReviveServiceText> = {
   nuke: {
     icon: mdiHospitalBox,
     description:

@@ -24,17 +24,21 @@ const initialSectionCount = 1;
 
 /** A settings page with a search through labels and help texts. */
 export const SearchablePage = observer(({ title, sectionFactories, header, alwaysVisibleContent, actions }: Props) => {
-  const [computedSections] = useState(() => sectionFactories.map((createSection) => computed(createSection)));
+  const [sectionComputedValues] = useState(() => sectionFactories.map((createSection) => computed(createSection)));
   const [renderedCount, setRenderedCount] = useState(initialSectionCount);
   /** Null while the search field is closed. */
   const [query, setQuery] = useState<string | null>(null);
   const searchButtonRef = useRef<HTMLButtonElement>(null);
   useEffect(() => {
-    if (renderedCount < computedSections.length) startTransition(() => setRenderedCount(renderedCount + 1));
-  }, [renderedCount, computedSections]);
+    if (renderedCount < sectionComputedValues.length) startTransition(() => setRenderedCount(renderedCount + 1));
+  }, [renderedCount, sectionComputedValues]);
 
   const searchField = query !== null && (
-    <PageSearchField placeholder={`Search ${title.toLowerCase()}`} setQuery={setQuery} openerRef={searchButtonRef} />
+    <PageSearchField
+      placeholder={`Search ${title.toLowerCase()}`}
+      setQueryOrClose={setQuery}
+      openerRef={searchButtonRef}
+    />
   );
   return (
     <PageFrame
@@ -44,14 +48,14 @@ export const SearchablePage = observer(({ title, sectionFactories, header, alway
       actions={
         <>
           {actions}
-          <IconButton ref={searchButtonRef} icon={mdiMagnify} label="Search" caption onTap={() => setQuery("")} />
+          <IconButton ref={searchButtonRef} icon={mdiMagnify} label="Search" captionIfRoom onTap={() => setQuery("")} />
         </>
       }
     >
       <div className="k-form">
         {query === null && header}
         {alwaysVisibleContent}
-        <SearchableSections computedSections={computedSections.slice(0, renderedCount)} query={query ?? ""} />
+        <SearchableSections sectionComputedValues={sectionComputedValues.slice(0, renderedCount)} query={query ?? ""} />
       </div>
     </PageFrame>
   );
@@ -60,7 +64,7 @@ export const SearchablePage = observer(({ title, sectionFactories, header, alway
 interface PageSearchFieldProps {
   placeholder: string;
   /** Null closes the search. */
-  setQuery(query: string | null): void;
+  setQueryOrClose(query: string | null): void;
   openerRef: RefObject<HTMLElement | null>;
 }
 
@@ -68,12 +72,12 @@ interface PageSearchFieldProps {
  * Search field in the app bar. Shows each typed letter at once and updates the results in a deferred render, because
  * slow phones can't do both before the next key press.
  */
-function PageSearchField({ placeholder, setQuery, openerRef }: PageSearchFieldProps) {
+function PageSearchField({ placeholder, setQueryOrClose, openerRef }: PageSearchFieldProps) {
   const [text, setText] = useState("");
   const inputRef = useRef<HTMLInputElement>(null);
   const updateQuery = (text: string) => {
     setText(text);
-    startTransition(() => setQuery(text));
+    startTransition(() => setQueryOrClose(text));
   };
   const clearQuery = () => {
     updateQuery("");
@@ -81,14 +85,14 @@ function PageSearchField({ placeholder, setQuery, openerRef }: PageSearchFieldPr
   };
   return (
     <>
-      <IconButton icon={mdiClose} label="End the search" onTap={() => setQuery(null)} />
+      <IconButton icon={mdiClose} label="End the search" onTap={() => setQueryOrClose(null)} />
       <AppBarSearchField
         ref={inputRef}
         label={placeholder}
         placeholder={`${placeholder}...`}
         value={text}
         onChange={updateQuery}
-        onEscape={() => setQuery(null)}
+        onEscape={() => setQueryOrClose(null)}
         openerRef={openerRef}
       />
       {text && <IconButton icon={mdiBackspaceOutline} label="Clear" onTap={clearQuery} />}

@@ -17,12 +17,12 @@ export interface SearchableSection {
 }
 
 /** Returns the texts inside a row's view, such as help texts, so that the search finds them, too. */
-function getNodeText(node: ReactNode): string {
+function getReactNodeText(node: ReactNode): string {
   if (typeof node === "string") return node;
-  if (Array.isArray(node)) return node.map(getNodeText).join("");
+  if (Array.isArray(node)) return node.map(getReactNodeText).join("");
   if (!isValidElement<{ help?: ReactNode; text?: ReactNode; children?: ReactNode }>(node)) return "";
   const { help, text, children } = node.props;
-  return getNodeText(help) + getNodeText(text) + getNodeText(children);
+  return getReactNodeText(help) + getReactNodeText(text) + getReactNodeText(children);
 }
 
 /** Returns for each row whether the search shows it. If the section's title matches, all its rows are shown. */
@@ -32,14 +32,15 @@ function getRowVisibilities({ rows, title }: SearchableSection, query: string): 
   let isRowAboveVisible = false;
   return rows.map(({ label, isSearchable = true, view }) => {
     if (query === "") return true;
-    if (isSearchable) isRowAboveVisible = matchesQuery(title) || matchesQuery(label) || matchesQuery(getNodeText(view));
+    if (isSearchable)
+      isRowAboveVisible = matchesQuery(title) || matchesQuery(label) || matchesQuery(getReactNodeText(view));
     return isRowAboveVisible;
   });
 }
 
 interface Props {
   /** Computed values, which create a section again only when its data has changed. */
-  computedSections: readonly { get(): SearchableSection | null }[];
+  sectionComputedValues: readonly { get(): SearchableSection | null }[];
   query: string;
 }
 
@@ -47,9 +48,9 @@ interface Props {
  * Shows the sections with lines between them. Rows that don't match the search are only hidden, because slow phones
  * can't render them again before the next key press.
  */
-export const SearchableSections = observer(({ computedSections, query }: Props) => {
+export const SearchableSections = observer(({ sectionComputedValues, query }: Props) => {
   let visibleSectionCount = 0;
-  const sectionViews = computedSections.map((computedSection) => {
+  const sectionViews = sectionComputedValues.map((computedSection) => {
     const section = computedSection.get();
     if (!section) return null;
     const areRowsVisible = getRowVisibilities(section, query);

@@ -1,7 +1,7 @@
 import { observer } from "mobx-react-lite";
 import type { ReactNode } from "react";
 import { the } from "../../config/registry.ts";
-import type { BooleanSettingName } from "../../providers/settings_provider.ts";
+import type { SettableBooleanSettingName } from "../../providers/settings_provider.ts";
 import type { BooleanBrowserSetting } from "../../providers/web_view/browser_settings.ts";
 import { SwitchRow } from "../common/form.tsx";
 import { SettingSwitchRow } from "../common/setting_switch_row.tsx";
@@ -23,7 +23,7 @@ const BrowserSettingSwitchRow = observer(({ field, ...row }: SettingRowProps & {
 });
 
 export const createSettingSwitchRow = (
-  field: BooleanSettingName,
+  field: SettableBooleanSettingName,
   label: string,
   help?: string,
   isIndented?: boolean,

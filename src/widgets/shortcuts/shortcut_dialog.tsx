@@ -3,7 +3,7 @@ import Button from "@mui/material/Button";
 import TextField from "@mui/material/TextField";
 import { type FormEvent, useId, useState } from "react";
 import type { EditableShortcutFields } from "../../models/shortcuts/shortcut.ts";
-import { readClipboard } from "../../services/read_clipboard.ts";
+import { readClipboardOrShowToast } from "../../services/read_clipboard.ts";
 import { completeTypedAddress, getAddressError, toSecureAddress } from "../../services/secure_address.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../common/icon_button.tsx";
@@ -14,13 +14,13 @@ import { ShortcutIconPicker } from "./shortcut_icon_picker.tsx";
 
 const isBlank = (text: string) => text.replaceAll(" ", "") === "";
 
-const getNameError = (name: string): string => (isBlank(name) ? "Cannot be empty!" : "");
+const getNameErrorOrEmpty = (name: string): string => (isBlank(name) ? "Cannot be empty!" : "");
 
 /**
  * Returns an error message if the URL is invalid or doesn't use HTTPS. Only a game server on this computer may use
  * HTTP.
  */
-function getUrlError(url: string): string {
+function getUrlErrorOrEmpty(url: string): string {
   const text = url.trim().toLowerCase();
   const isPlainHttp = text.includes("http://") && !text.includes("https://");
   return isPlainHttp && toSecureAddress(text) !== text ? "Invalid, HTTPS needed!" : getAddressError(url);
@@ -50,15 +50,15 @@ export function ShortcutDialog({ initialValues, submitLabel, maxNameLength, urlH
 
   const submitShortcut = (event: FormEvent) => {
     event.preventDefault();
-    const name = getNameError(fields.name);
-    const url = name ? "" : getUrlError(fields.url);
+    const name = getNameErrorOrEmpty(fields.name);
+    const url = name ? "" : getUrlErrorOrEmpty(fields.url);
     setErrors({ name, url });
     if (name || url) return;
     onSubmit({ ...fields, url: completeTypedAddress(fields.url) ?? "" });
     onClose();
   };
   const pasteUrl = async () => {
-    const text = await readClipboard();
+    const text = await readClipboardOrShowToast();
     if (text) updateFields({ url: text.slice(0, 300) });
   };
 
@@ -115,7 +115,7 @@ export function ShortcutDialog({ initialValues, submitLabel, maxNameLength, urlH
           selectedIconUrl={fields.iconUrl}
           iconColor={fields.iconColor}
           borderColor={fields.color}
-          onIconChange={({ path }) => updateFields({ iconUrl: path })}
+          onIconOptionChange={({ path }) => updateFields({ iconUrl: path })}
           onIconColorChange={(iconColor) => updateFields({ iconColor })}
           onBorderColorChange={(color) => updateFields({ color })}
         />

@@ -35,7 +35,7 @@ interface Props {
   iconColor: number | null;
   /** Colour of the tile's border as 32-bit ARGB. */
   borderColor: number;
-  onIconChange(option: ShortcutIconOption): void;
+  onIconOptionChange(option: ShortcutIconOption): void;
   onIconColorChange(color: number | null): void;
   onBorderColorChange(color: number): void;
 }
@@ -45,12 +45,12 @@ export function ShortcutIconPicker({
   selectedIconUrl,
   iconColor,
   borderColor,
-  onIconChange,
+  onIconOptionChange,
   onIconColorChange,
   onBorderColorChange,
 }: Props) {
   const selectIcon = (option: ShortcutIconOption) => {
-    onIconChange(option);
+    onIconOptionChange(option);
     if (option.isFullColor) onIconColorChange(null);
   };
   const renderIconTiles = (wantsFullColor: boolean) =>

@@ -19,7 +19,7 @@ import { EmptyMessage, LoadingMessage } from "../common/status_messages.tsx";
 import { SpiesSearch } from "./spies_search.ts";
 import { getOtherSpiesSource, SpiesSourceIcon, spiesSourceNames, TimeSinceSpiesUpdate } from "./spies_source.tsx";
 
-async function updateSpies() {
+async function updateSpiesWithToast() {
   const spies = the("SpiesController");
   // The source that is being loaded. The user may switch to the other one meanwhile.
   const { spiesSource } = the("SettingsProvider");
@@ -39,7 +39,7 @@ async function updateSpies() {
 /** Lets the user choose the source of spy reports, load the faction's reports from it, and search them. */
 const SpiesManagementDialog = observer(() => {
   const { close } = usePageHandle();
-  const { runningRequest, cancelRequests } = the("SpiesController");
+  const { runningRequestInfo, cancelRequests } = the("SpiesController");
   return (
     <ListDialog
       title="SPIES MANAGEMENT"
@@ -47,7 +47,7 @@ const SpiesManagementDialog = observer(() => {
       onClose={() => close()}
       actions={
         <>
-          {runningRequest && (
+          {runningRequestInfo && (
             <Button color="warning" onClick={cancelRequests}>
               Cancel
             </Button>
@@ -56,20 +56,20 @@ const SpiesManagementDialog = observer(() => {
         </>
       }
     >
-      {runningRequest ? (
+      {runningRequestInfo ? (
         <div className="k-grow s-fetching">
-          <LoadingMessage text={`Updating ${spiesSourceNames[runningRequest.source]}...`} />
+          <LoadingMessage text={`Updating ${spiesSourceNames[runningRequestInfo.source]}...`} />
           <p className="k-quiet">(time limit is 2 minutes)</p>
         </div>
       ) : (
-        <SpyList />
+        <SpySourceAndList />
       )}
     </ListDialog>
   );
 });
 export default SpiesManagementDialog;
 
-const SpyList = observer(() => {
+const SpySourceAndList = observer(() => {
   const settings = the("SettingsProvider");
   const { isSourceAddressConfigured, selectedList } = the("SpiesController");
   const [search] = useState(() => new SpiesSearch());
@@ -98,7 +98,7 @@ const SpyList = observer(() => {
         <Button
           variant="contained"
           disabled={!isSourceAddressConfigured}
-          onClick={() => unawaited(updateSpies(), "update spies")}
+          onClick={() => unawaited(updateSpiesWithToast(), "update spies")}
         >
           Update!
         </Button>

@@ -15,12 +15,12 @@ interface Props {
 
 /** Returns null if the game doesn't answer or has no player with this id. */
 async function fetchProfileSummary(playerId: number): Promise<ProfileSummary | null> {
-  const profileOrError = await the("ProfileCache").getProfile(playerId);
+  const profileOrError = await the("ProfileCache").getProfileWithSummary(playerId);
   return profileOrError instanceof ApiError ? null : profileOrError.summary;
 }
 
 /** Compares a player's public training figures with the user's own, and shows an estimate of the player's stats. */
-export function EstimatedStats({ playerId, loadedSummary }: Props) {
+export function TrainingComparisonAndEstimate({ playerId, loadedSummary }: Props) {
   const [summary, retry] = useRequest(async () =>
     loadedSummary?.training
       ? loadedSummary

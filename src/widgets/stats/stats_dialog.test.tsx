@@ -1,7 +1,7 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { registerAndInit } from "../../config/registry.ts";
+import { registerAndInitInstance } from "../../config/registry.ts";
 import { OtherProfileAdapter } from "../../models/profile/other_profile_kuvo.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
@@ -20,9 +20,9 @@ let settings: SettingsProvider;
 let toasts: string[];
 beforeEach(async () => {
   platform = await createTestPlatform();
-  settings = registerAndInit("SettingsProvider", new SettingsProvider());
-  registerAndInit("UserController", new UserController());
-  registerAndInit("ProfileCache", new ProfileCache());
+  settings = registerAndInitInstance("SettingsProvider", new SettingsProvider());
+  registerAndInitInstance("UserController", new UserController());
+  registerAndInitInstance("ProfileCache", new ProfileCache());
   toasts = recordToasts(({ text }) => text);
 });
 afterEach(async () => {
@@ -36,7 +36,7 @@ async function openStatsDialog(spies: object[] = [], profileSummary?: ProfileSum
     "kuvo_ovikSpies",
     spies.map((one) => JSON.stringify(one)),
   );
-  await registerAndInit("SpiesController", new SpiesController()).whenLoaded;
+  await registerAndInitInstance("SpiesController", new SpiesController()).whenLoaded;
   render(<StatsDialog playerId={7} playerName="Otter" profileSummary={profileSummary} />);
 }
 const getTab = (name: RegExp) => screen.getByRole("tab", { name });

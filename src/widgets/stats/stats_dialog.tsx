@@ -13,7 +13,7 @@ import { IconButton } from "../common/icon_button.tsx";
 import { usePageHandle } from "../common/page_handle.ts";
 import { FFScouterStatsDialog } from "../ffscouter/ffscouter_stats_dialog.tsx";
 import { SpiesSourceIcon } from "../spies/spies_source.tsx";
-import { EstimatedStats } from "./estimated_stats.tsx";
+import { TrainingComparisonAndEstimate } from "./estimated_stats.tsx";
 import { OvikStats } from "./ovik_stats.tsx";
 import { SpiedStats } from "./spied_stats.tsx";
 
@@ -95,7 +95,9 @@ const StatsDialog = observer(({ playerId, playerName, profileSummary }: Pages["S
           (tab === visibleTab || openedTabs.includes(tab)) && (
             <div key={tab} role="tabpanel" hidden={tab !== visibleTab}>
               {tab === "spied" && spy && <SpiedStats spy={spy} />}
-              {tab === "estimated" && <EstimatedStats playerId={playerId} loadedSummary={profileSummary} />}
+              {tab === "estimated" && (
+                <TrainingComparisonAndEstimate playerId={playerId} loadedSummary={profileSummary} />
+              )}
               {tab === "battleScore" && (
                 <FFScouterStatsDialog payload={{ playerId }} onDisable={() => setSelectedTab("estimated")} />
               )}

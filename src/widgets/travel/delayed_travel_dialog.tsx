@@ -3,7 +3,7 @@ import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
-import { createFormatterForTime } from "../../providers/create_formatter_for_time.ts";
+import { createFormatterForSingleTime } from "../../providers/create_formatter_for_time.ts";
 import { type NotificationType, notificationTypes } from "../../services/exact_alarms.ts";
 import {
   type DelayedDeparture,
@@ -48,7 +48,7 @@ const DelayedTravelDialog = observer((departure: DelayedDeparture) => {
     unawaited(reminders.loadReminders(), "planned departures");
     return () => unawaited(departureReminders.clearDialogDeparture(reminderId), "departure plan");
   }, [departureReminders, reminders, reminderId]);
-  const formatTime = (at: number) => createFormatterForTime(at).formatHour;
+  const formatTime = (at: number) => createFormatterForSingleTime(at).formatHour;
 
   const toggleReminder = async (kind: NotificationType) => {
     departureReminders.setDialogDeparture(departure, delayMinutes);

@@ -45,13 +45,13 @@ const FlightProgress = observer(({ flight }: Pick<Props, "flight">) => {
 const getClassName = ({ destination }: LatestFlight) => `fl-bar ${destination === homeCity ? "home" : ""}`;
 
 /** Shows the progress of a flight and the time left. The home city is at the left end. A tap opens the game. */
-export const FlightBar = observer(({ flight, openLink }: Props) => {
+export const FlightBarWithGameLink = observer(({ flight, openLink }: Props) => {
   const timeLeftText = useClockValue((now) => formatHoursAndMinutes(getLandingMs(flight) - now));
   return (
     <GameLinkButton
       openLink={openLink}
-      path=""
-      label={`${timeLeftText} to ${flight.destination}`}
+      gamePath=""
+      accessibleName={`${timeLeftText} to ${flight.destination}`}
       className={getClassName(flight)}
     >
       <FlightProgress flight={flight} />

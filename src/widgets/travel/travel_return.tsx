@@ -1,7 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import { CountryHelper } from "../../models/travel/country_name.ts";
-import { createFormatterForTime } from "../../providers/create_formatter_for_time.ts";
+import { createFormatterForSingleTime } from "../../providers/create_formatter_for_time.ts";
 import { homeCity } from "../../services/player_location.ts";
 import { findEarliestTrip, getLandingMs, type LatestFlight } from "../../services/travel/flights.ts";
 import { useClockValue } from "../common/use_clock_value.ts";
@@ -16,7 +16,7 @@ export const TravelReturnWidget = observer(({ flight }: Props) => {
   const country = CountryHelper.fromName(flight.destination);
   const returnTimeText = useClockValue((now) => {
     const { returnAt } = findEarliestTrip(country, flight, travelTicket, now);
-    return createFormatterForTime(returnAt).formatHour;
+    return createFormatterForSingleTime(returnAt).formatHour;
   });
   return <EarliestReturnTime flight={flight} text={returnTimeText} />;
 });
@@ -28,7 +28,9 @@ export const TravelReturnWidget = observer(({ flight }: Props) => {
 export const EarliestReturnAfterFlight = observer(({ flight }: Props) => {
   const landingAt = getLandingMs(flight);
   const flightDurationMs = landingAt - (flight.departed ?? 0) * 1000;
-  return <EarliestReturnTime flight={flight} text={createFormatterForTime(landingAt + flightDurationMs).formatHour} />;
+  return (
+    <EarliestReturnTime flight={flight} text={createFormatterForSingleTime(landingAt + flightDurationMs).formatHour} />
+  );
 });
 
 const EarliestReturnTime = ({ flight, text }: Props & { text: string }) =>

@@ -135,7 +135,7 @@ const ScriptUrlForm = observer(({ state }: Props) => (
       <Button disabled={state.isFetching} onClick={() => unawaited(state.fetchScript(), "fetch script")}>
         {state.script ? "Check for Update" : "Fetch"}
       </Button>
-      <Button disabled={state.url === ""} onClick={state.clearRemoteScript}>
+      <Button disabled={state.url === ""} onClick={state.clearUrlAndFetchedScript}>
         Clear
       </Button>
     </div>

@@ -189,7 +189,7 @@ test("updates a pasted script from its URL once it has one", async () => {
 });
 
 test.each<[string, string, (state: UserScriptsAddDialogState) => void]>([
-  ["a tap on Clear", "", (state) => state.clearRemoteScript()],
+  ["a tap on Clear", "", (state) => state.clearUrlAndFetchedScript()],
   [
     "a change of the URL",
     "https://scripts.test/near.js",

@@ -7,7 +7,7 @@ import {
   UserScriptModel,
   type UserScriptTime,
 } from "../../providers/userscripts/user_script_model.ts";
-import type { ScriptChange } from "../../providers/userscripts/user_scripts_provider.ts";
+import type { ScriptEditOrUpdate } from "../../providers/userscripts/user_scripts_provider.ts";
 import { clock } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { createSessionStorageValue } from "../../utils/session_storage_value.ts";
@@ -57,7 +57,7 @@ export class UserScriptsAddDialogState {
   isFetching = false;
   errors: Partial<Record<ScriptTextField, string>> = {};
   overlayDialog: OverlayDialog | null = null;
-  private readonly _closeDialog: () => void;
+  private readonly _deleteDraftAndClose: () => void;
   private readonly _initialInputJson: string;
   /** Tabs in which the user was warned that the script gets the app's API key, or has set another key. */
   private readonly _tabsWarnedAboutKey = new Set<ScriptDialogTab>();
@@ -65,7 +65,7 @@ export class UserScriptsAddDialogState {
   private _latestFetchNumber = 0;
   private _closeKeyWarning: (() => void) | undefined;
   /** Whether this dialog has written or restored the stored draft. Only then it deletes the draft on closing. */
-  private _hasStoredDraft = false;
+  private _hasWrittenOrRestoredDraft = false;
 
   constructor({ script, url, close }: { script?: UserScriptModel; url?: string; close(): void }) {
     this.script = script;
@@ -75,8 +75,8 @@ export class UserScriptsAddDialogState {
     this.time = script?.time ?? "end";
     this.url = url ?? script?.url ?? "";
     this.customApiKey = script?.customApiKey ?? "";
-    this._closeDialog = () => {
-      if (this._hasStoredDraft) storedScriptDraft.set(null);
+    this._deleteDraftAndClose = () => {
+      if (this._hasWrittenOrRestoredDraft) storedScriptDraft.set(null);
       close();
     };
     this._initialInputJson = this._currentInputJson;
@@ -84,30 +84,30 @@ export class UserScriptsAddDialogState {
     if (restoredDraft?.editedScriptName === this._editedScriptName) {
       const { editedScriptName, ...draftInput } = restoredDraft;
       Object.assign(this, draftInput);
-      this._hasStoredDraft = true;
+      this._hasWrittenOrRestoredDraft = true;
     }
     makeAutoObservable<
       this,
-      | "_closeDialog"
+      | "_deleteDraftAndClose"
       | "_initialInputJson"
       | "_tabsWarnedAboutKey"
       | "_keyWarningShownAt"
       | "_latestFetchNumber"
       | "_closeKeyWarning"
-      | "_hasStoredDraft"
+      | "_hasWrittenOrRestoredDraft"
     >(
       this,
       {
         script: false,
         fetchedScript: observableRef,
         overlayDialog: observableRef,
-        _closeDialog: false,
+        _deleteDraftAndClose: false,
         _initialInputJson: false,
         _tabsWarnedAboutKey: false,
         _keyWarningShownAt: false,
         _latestFetchNumber: false,
         _closeKeyWarning: false,
-        _hasStoredDraft: false,
+        _hasWrittenOrRestoredDraft: false,
       },
       { autoBind: true },
     );
@@ -166,7 +166,7 @@ export class UserScriptsAddDialogState {
     if (this._currentInputJson === this._initialInputJson) return;
     const { name, source, time, url } = this;
     storedScriptDraft.set({ name, source, time, url, editedScriptName: this._editedScriptName });
-    this._hasStoredDraft = true;
+    this._hasWrittenOrRestoredDraft = true;
   }
 
   /** Closes the dialog, but asks first if there are unsaved changes. */
@@ -176,7 +176,7 @@ export class UserScriptsAddDialogState {
   }
   closeWithoutSaving() {
     this._closeKeyWarning?.();
-    this._closeDialog();
+    this._deleteDraftAndClose();
   }
 
   setCustomApiKey(key: string) {
@@ -253,7 +253,7 @@ export class UserScriptsAddDialogState {
     const isSaved = newScript ? this._addScript(newScript) : this._saveChanges();
     if (!isSaved) return;
     if (!header) showToast({ text: noHeaderWarning, color: toastColors.orange, seconds: 4 });
-    this._closeDialog();
+    this._deleteDraftAndClose();
   }
 
   /** Returns a new script from the input, not stored yet. If its header is invalid, warns and returns undefined. */
@@ -290,7 +290,7 @@ export class UserScriptsAddDialogState {
     });
   }
 
-  private _updateStoredScript(change: ScriptChange): boolean {
+  private _updateStoredScript(change: ScriptEditOrUpdate): boolean {
     const isUpdated = the("UserScriptsProvider").updateUserScript(this.script!, change);
     if (!isUpdated) showWarningToast(`"${this.script!.name}" is no longer among your scripts.`);
     return isUpdated;
@@ -340,7 +340,7 @@ export class UserScriptsAddDialogState {
   }
 
   /** Empties the URL field and removes the fetched script from the dialog. Stored scripts don't change. */
-  clearRemoteScript() {
+  clearUrlAndFetchedScript() {
     this._cancelFetch();
     this.url = "";
     this.fetchedScript = null;
@@ -364,6 +364,6 @@ export class UserScriptsAddDialogState {
       if (!this._addScript(fetchedScript)) return;
       showSuccessToast("Script successfully added!");
     }
-    this._closeDialog();
+    this._deleteDraftAndClose();
   }
 }

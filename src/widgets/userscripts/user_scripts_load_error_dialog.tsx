@@ -14,11 +14,11 @@ const problemTexts = {
 };
 
 /** Shown when the stored userscripts can't be read. Closes with the result "reset" if the user wants to delete them. */
-export default function UserScriptsLoadErrorDialog({ problem }: { problem: keyof typeof problemTexts }) {
+export default function UserScriptsLoadErrorDialog({ problemKind }: { problemKind: keyof typeof problemTexts }) {
   const { close } = usePageHandle<"UserScriptsLoadErrorDialog">();
-  const { title, text } = problemTexts[problem];
+  const { title, text } = problemTexts[problemKind];
   const actions =
-    problem === "load" ? (
+    problemKind === "load" ? (
       <Button onClick={() => close()}>OK</Button>
     ) : (
       <>

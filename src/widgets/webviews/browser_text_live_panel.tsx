@@ -31,7 +31,7 @@ const BrowserTextLivePanel = observer(() => {
         border: "1px solid #ef6c00",
         borderRadius: 12,
         background: "var(--canvas)",
-        boxShadow: "var(--mui-lift-float)",
+        boxShadow: "var(--mui-boxShadow-float)",
       }}
     >
       <div className="k-line">

@@ -1,9 +1,9 @@
 import type { Feature } from "../../config/features.ts";
 import { findCreatedInstance, provide, the } from "../../config/registry.ts";
-import type { BrowsedPage, WebViewPage, WebViewPageFactory } from "../../models/browser/web_view_page.ts";
+import type { PageOfAnyBrowser, WebViewPage, WebViewPageFactory } from "../../models/browser/web_view_page.ts";
 import type { AttackAssistRequest } from "../../providers/cloud/firebase_functions.ts";
 import type { TabDetails } from "../../providers/web_view/tab_details.ts";
-import { type BrowserViewOptions, WebViewProvider } from "../../providers/web_view/web_view_provider.ts";
+import { type InitialBrowserViewOptions, WebViewProvider } from "../../providers/web_view/web_view_provider.ts";
 import { savedAttackSeries } from "./chaining/saved_series.ts";
 
 declare module "../../config/registry.ts" {
@@ -18,7 +18,7 @@ declare module "../../config/pages.ts" {
     /** A panel over the browser for changing the text size while the web pages stay visible and usable. */
     BrowserTextLivePanel: object;
     /** Shown when the user starts to report a bug in the game's forum. */
-    BugReportWarningDialog: { page: BrowsedPage };
+    BugReportWarningDialog: { page: PageOfAnyBrowser };
     CustomShortcutDialog: { name: string; url: string };
     EditTabDialog: { tab: TabDetails };
     FullScreenExplanationDialog: object;
@@ -31,7 +31,7 @@ declare module "../../config/pages.ts" {
     /** An alert, question or text prompt of a web page. */
     JavascriptDialog: {
       kind: "alert" | "confirm" | "prompt" | "beforeunload";
-      text: string;
+      message: string;
       initial: string;
       /** The website's host name; empty if unknown. */
       host: string;
@@ -47,11 +47,11 @@ declare module "../../config/pages.ts" {
      */
     WebPageDialog: { url: string; title?: string; closesOnSuccess?: boolean };
     /** The browser with its tabs. */
-    WebViewStackView: BrowserViewOptions;
+    WebViewStackView: InitialBrowserViewOptions;
     /** Lists the user's shortcuts, to open one in the given page, else in the current tab. */
-    WebviewShortcutsDialog: { page?: BrowsedPage };
+    WebviewShortcutsDialog: { page?: PageOfAnyBrowser };
     /** The menu of a web page: its address, shortcuts, search and more. */
-    WebviewUrlDialog: { page: BrowsedPage };
+    WebviewUrlDialog: { page: PageOfAnyBrowser };
   }
   interface DialogResults {
     FactionAssistDialog: AttackAssistRequest;
@@ -63,7 +63,7 @@ declare module "../../config/pages.ts" {
   }
 }
 
-async function loadBrowserScreen() {
+async function loadBrowserAndPageFactory() {
   const [screen, { TabPageFactory }] = await Promise.all([
     import("./web_view_stack_view.tsx"),
     import("./page/tab_page_factory.ts"),
@@ -90,7 +90,7 @@ export const browserFeature: Feature = {
     TabsLockDialog: () => import("./dialogs/tabs_lock_dialog.tsx"),
     TabsWipeDialog: () => import("./dialogs/tabs_wipe_dialog.tsx"),
     WebPageDialog: () => import("./dialogs/web_page_dialog.tsx"),
-    WebViewStackView: loadBrowserScreen,
+    WebViewStackView: loadBrowserAndPageFactory,
     WebviewShortcutsDialog: () => import("./dialogs/webview_shortcuts_dialog.tsx"),
     WebviewUrlDialog: () => import("./dialogs/webview_url_dialog.tsx"),
   },

@@ -1,18 +1,18 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { registerAndInit } from "../../config/registry.ts";
+import { registerAndInitInstance } from "../../config/registry.ts";
 import { Navigation } from "../../providers/navigation.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { WebViewProvider } from "../../providers/web_view/web_view_provider.ts";
 import { prefs } from "../../services/prefs.ts";
-import { onLog } from "../../utils/log.ts";
+import { redirectLogTo } from "../../utils/log.ts";
 import WebViewStackView from "./web_view_stack_view.tsx";
 
 let platform: TestPlatform;
 let removeLogListener: () => void;
 beforeEach(async () => {
-  removeLogListener = onLog(() => undefined);
+  removeLogListener = redirectLogTo(() => undefined);
   platform = await createTestPlatform();
 });
 afterEach(async () => {
@@ -23,11 +23,11 @@ afterEach(async () => {
 
 /** Renders the browser with a main tab and one other saved tab. */
 async function renderBrowser(lastActiveTabIndex: number) {
-  const settings = registerAndInit("SettingsProvider", new SettingsProvider());
-  const browser = registerAndInit("WebViewProvider", new WebViewProvider());
-  registerAndInit("Navigation", new Navigation());
+  const settings = registerAndInitInstance("SettingsProvider", new SettingsProvider());
+  const browser = registerAndInitInstance("WebViewProvider", new WebViewProvider());
+  registerAndInitInstance("Navigation", new Navigation());
   const inactivePage = new Proxy({}, { get: () => async () => undefined });
-  registerAndInit("WebViewPageFactory", {
+  registerAndInitInstance("WebViewPageFactory", {
     create: (properties) => Object.assign(Object.create(inactivePage), { properties }),
   });
   await prefs.setWebViewSecondaryTabs('{"tabsSave":[{"customName":"Mine"}]}');

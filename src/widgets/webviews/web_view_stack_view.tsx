@@ -3,7 +3,7 @@ import { observer } from "mobx-react-lite";
 import { type ReactNode, useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
 import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
-import type { BrowserViewOptions } from "../../providers/web_view/web_view_provider.ts";
+import type { InitialBrowserViewOptions } from "../../providers/web_view/web_view_provider.ts";
 import { prefs } from "../../services/prefs.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { toCssColor } from "../../utils/stored_color.ts";
@@ -21,10 +21,10 @@ import { BrowserErrorView, BrowserPlaceholder } from "./screen/empty_browser.tsx
 import { TabBar } from "./screen/tab_bar.tsx";
 import { useBrowserTours } from "./screen/tours.ts";
 
-const restoreTabsDelayMs = 1000;
+const maxTabRestoreDelayMs = 1000;
 
 /** The browser: one visible web page and the tab bar below. */
-const WebViewStackView = observer((options: BrowserViewOptions) => {
+const WebViewStackView = observer((options: InitialBrowserViewOptions) => {
   const browser = the("WebViewProvider");
   const [isReady, setIsReady] = useState(false);
 
@@ -44,7 +44,7 @@ const WebViewStackView = observer((options: BrowserViewOptions) => {
         setIsReady(true);
         // Lets the main tab load first. If the user opens a new tab meanwhile, the other tabs are restored at once, as the
         // new one can only be saved together with them.
-        await when(() => browser.tabList.length > 1, { timeout: restoreTabsDelayMs }).catch(() => undefined);
+        await when(() => browser.tabList.length > 1, { timeout: maxTabRestoreDelayMs }).catch(() => undefined);
       }
       if (isUnmounted) return;
       await browser.initialiseSecondary({ recallLastSession, useTabsFullBrowser });
@@ -64,17 +64,17 @@ const WebViewStackView = observer((options: BrowserViewOptions) => {
   }, []);
 
   return (
-    <BrowserFrame>
-      <ErrorBoundary name="StackView load" fallback={(viewError) => <BrowserErrorView viewError={viewError} />}>
+    <BrowserSafeArea>
+      <ErrorBoundary nameInLog="StackView load" fallback={(viewError) => <BrowserErrorView viewError={viewError} />}>
         {isReady ? (
-          <BrowserContent />
+          <WebPagesAndTabBar />
         ) : (
           <BrowserPlaceholder>
             <LoadingMessage text="" />
           </BrowserPlaceholder>
         )}
       </ErrorBoundary>
-    </BrowserFrame>
+    </BrowserSafeArea>
   );
 });
 export default WebViewStackView;
@@ -88,7 +88,7 @@ function closeBrowserWithError() {
  * The browser's area on the screen. It stays clear of the phone's notch, rounded corners and bars, depending on the
  * settings.
  */
-const BrowserFrame = observer(({ children }: { children: ReactNode }) => {
+const BrowserSafeArea = observer(({ children }: { children: ReactNode }) => {
   const browser = the("WebViewProvider");
   const { fullScreenOverNotch, fullScreenOverBottom, fullScreenOverSides } = the("SettingsProvider");
   const { currentUiMode, webViewSplitActive } = browser;
@@ -111,7 +111,7 @@ const BrowserFrame = observer(({ children }: { children: ReactNode }) => {
   );
 });
 
-const BrowserContent = observer(() => {
+const WebPagesAndTabBar = observer(() => {
   const browser = the("WebViewProvider");
   const { useTabsFullBrowser, tabsHideBarColor, androidFastKeyboard } = the("SettingsProvider");
   const { tabList, currentTab, isBrowserOnScreen: isVisible, currentUiMode } = browser;
@@ -160,7 +160,7 @@ const BrowserContent = observer(() => {
   const tabPages = tabList.map(({ tabUid, webView }, index) => ({
     key: webView?.properties.key ?? tabUid,
     view: webView && (
-      <ErrorBoundary name="tab" fallback={(viewError) => <BrowserErrorView viewError={viewError} />}>
+      <ErrorBoundary nameInLog="tab" fallback={(viewError) => <BrowserErrorView viewError={viewError} />}>
         <WebViewFullView page={webView} isShown={isVisible && isAppVisible && index === shownTabIndex} />
       </ErrorBoundary>
     ),

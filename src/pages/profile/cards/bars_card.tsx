@@ -6,7 +6,7 @@ import { the } from "../../../config/registry.ts";
 import type { PersonalBars } from "../../../models/profile/shared_blocks.ts";
 import { getGameUrl } from "../../../services/open_link.ts";
 import { msToClampedDate } from "../../../utils/days.ts";
-import { Card, ReminderColumnHeading } from "../../../widgets/common/card.tsx";
+import { ReminderColumnHeading, TitledCard } from "../../../widgets/common/card.tsx";
 import { FillBar } from "../../../widgets/common/fill_bar.tsx";
 import { Icon } from "../../../widgets/common/icon.tsx";
 import { IconButton } from "../../../widgets/common/icon_button.tsx";
@@ -18,9 +18,9 @@ import { DashboardReminderButton } from "./dashboard_reminder_button.tsx";
 const barNames = ["energy", "nerve", "happy", "life"] as const;
 type BarName = (typeof barNames)[number];
 
-const inventoryPath = "item.php#medical-items";
-const factionArmouryPath = "factions.php?step=your#/tab=armoury&start=0&sub=medical";
-const barPagePaths: Record<Exclude<BarName, "life">, string> = {
+const inventoryMedicalItemsPath = "item.php#medical-items";
+const armouryMedicalItemsPath = "factions.php?step=your#/tab=armoury&start=0&sub=medical";
+const barPagePathsExceptLife: Record<Exclude<BarName, "life">, string> = {
   energy: "gym.php",
   nerve: "crimes.php#/step=main",
   happy: "item.php#candy-items",
@@ -38,14 +38,15 @@ export const BarsCard = observer(({ page }: CardProps) => {
 
   const openBarPage = (bar: BarName, shortTap: boolean) => {
     const { lifeBarOption } = the("SettingsProvider");
-    if (bar !== "life") page.launchBrowser({ url: getGameUrl(barPagePaths[bar]), shortTap });
+    if (bar !== "life") page.launchBrowser({ url: getGameUrl(barPagePathsExceptLife[bar]), shortTap });
     else if (lifeBarOption === "ask") setPendingTap({ shortTap });
-    else if (lifeBarOption === "inventory") page.launchBrowser({ url: getGameUrl(inventoryPath), shortTap });
-    else if (lifeBarOption === "faction") page.launchBrowser({ url: getGameUrl(factionArmouryPath), shortTap });
+    else if (lifeBarOption === "inventory")
+      page.launchBrowser({ url: getGameUrl(inventoryMedicalItemsPath), shortTap });
+    else if (lifeBarOption === "faction") page.launchBrowser({ url: getGameUrl(armouryMedicalItemsPath), shortTap });
   };
 
   return (
-    <Card title="Bars" actions={<ReminderColumnHeading />}>
+    <TitledCard title="Bars" actions={<ReminderColumnHeading />}>
       {isChaining && (
         <p className="k-blue k-t12">
           <b>
@@ -70,7 +71,7 @@ export const BarsCard = observer(({ page }: CardProps) => {
                 />
               )}
               {bar === "life" && profile.status?.state === "Hospital" && (
-                <Icon path={mdiHospitalBox} label="In hospital" className="k-red p-mark" />
+                <Icon path={mdiHospitalBox} accessibleName="In hospital" className="k-red p-mark" />
               )}
               {bar !== "happy" && <DashboardReminderButton event={bar} />}
             </div>
@@ -82,7 +83,7 @@ export const BarsCard = observer(({ page }: CardProps) => {
           onChoose={(path) => page.launchBrowser({ url: getGameUrl(path), ...pendingTap })}
         />
       )}
-    </Card>
+    </TitledCard>
   );
 });
 
@@ -136,13 +137,17 @@ function MedicalItemsSourceDialog({ onClose, onChoose }: { onClose(): void; onCh
       actions={<Button onClick={onClose}>Cancel</Button>}
     >
       <div style={{ display: "grid", gap: 12 }}>
-        <Button variant="contained" startIcon={<Icon path={mdiAccount} />} onClick={createChoiceHandler(inventoryPath)}>
+        <Button
+          variant="contained"
+          startIcon={<Icon path={mdiAccount} />}
+          onClick={createChoiceHandler(inventoryMedicalItemsPath)}
+        >
           Inventory
         </Button>
         <Button
           variant="contained"
           startIcon={<Icon path={mdiAccountGroup} />}
-          onClick={createChoiceHandler(factionArmouryPath)}
+          onClick={createChoiceHandler(armouryMedicalItemsPath)}
         >
           Faction
         </Button>

@@ -3,7 +3,7 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { HtmlParser } from "../../../utils/html_parser.ts";
 import { formatCountWithUnit, formatInteger } from "../../../utils/numbers.ts";
-import { Card } from "../../../widgets/common/card.tsx";
+import { TitledCard } from "../../../widgets/common/card.tsx";
 import { IconButton } from "../../../widgets/common/icon_button.tsx";
 import type { ProfilePageState } from "../profile_page_state.ts";
 import { BattleStatsTable } from "./battle_stats.tsx";
@@ -26,7 +26,7 @@ export const BasicInfoCard = observer(({ page }: { page: ProfilePageState }) => 
   if (!profile) return null;
   const { name, playerId, level, rank, age, faction, married } = profile;
   return (
-    <Card title="Basic info" isOpen={isBasicInfoCardOpen} onToggle={() => page.toggleCard("isBasicInfoCardOpen")}>
+    <TitledCard title="Basic info" isOpen={isBasicInfoCardOpen} onToggle={() => page.toggleCard("isBasicInfoCardOpen")}>
       <LabeledRow label="Name:">
         <b>{name}</b> [{playerId}]
       </LabeledRow>
@@ -66,7 +66,7 @@ export const BasicInfoCard = observer(({ page }: { page: ProfilePageState }) => 
           </LabeledNumberGroup>
         </>
       )}
-    </Card>
+    </TitledCard>
   );
 });
 

@@ -99,12 +99,12 @@ test("doesn't report empty cooldowns or events before the game has responded", (
     unmount();
     return text;
   };
-  Object.assign(page, { isAllDataLoaded: true, eventsError: new ApiError({ errorId: 9 }) });
+  Object.assign(page, { isAllDataLoaded: true, staleEventsError: new ApiError({ errorId: 9 }) });
   expect(renderText()).toMatch(/so far.*Error: API disabled/);
   Object.assign(page, {
     miscProfile: { education: {} },
     isVirusFetched: true,
-    eventsError: null,
+    staleEventsError: null,
     areEventsFetched: true,
   });
   expect(renderText()).toMatch(/well done!.*Nothing has happened yet/);
@@ -208,7 +208,7 @@ test("shows each part of the dashboard only while its setting is on", async () =
     miscProfile: OwnProfileMisc.fromJson(readJsonObject(JSON.stringify(misc))),
     virus: { item: { id: 70, name: "Worm" }, until: inOneHour },
     serverTime: clock.date(),
-    getCardQueryResult: (query: unknown) =>
+    pollQueryAndGetResult: (query: unknown) =>
       query === fetchStatsHistoryForCards ? { chart: null, errorMessage: "No chart" } : null,
   });
   await vi.waitFor(() => expect(the("ShortcutsProvider").allShortcuts.length).toBeGreaterThan(0));

@@ -24,8 +24,9 @@ interface DashboardCard {
   shouldShowCard?(): boolean;
 }
 
-const collapsedCardHeightPx = 62;
-const estimateListCardHeight = (isOpen: boolean, count: number) => (isOpen ? 90 + count * 46 : collapsedCardHeightPx);
+const collapsedListCardHeightPx = 62;
+const estimateListCardHeight = (isOpen: boolean, count: number) =>
+  isOpen ? 90 + count * 46 : collapsedListCardHeightPx;
 
 /** The dashboard's cards in their default order. The keys are stored in the user's card order. */
 const dashboardCards = {

@@ -6,10 +6,10 @@ import type { TimeZoneSetting } from "../../../models/clock_settings.ts";
 import { getTimeParts } from "../../../services/time_formatter.ts";
 import { msToClampedDate } from "../../../utils/days.ts";
 import { padToTwoDigits } from "../../../utils/numbers.ts";
-import { Card, ReminderColumnHeading } from "../../../widgets/common/card.tsx";
+import { ReminderColumnHeading, TitledCard } from "../../../widgets/common/card.tsx";
 import { Icon } from "../../../widgets/common/icon.tsx";
 import { useClockValue } from "../../../widgets/common/use_clock_value.ts";
-import { IconWithLevel } from "../../../widgets/profile/icon_with_level.tsx";
+import { IconWithLevelTicks } from "../../../widgets/profile/icon_with_level.tsx";
 import type { CardProps } from "./card_props.ts";
 import { DashboardReminderButton } from "./dashboard_reminder_button.tsx";
 import { LinePlaceholder, useShouldReserveLine } from "./line_placeholder.tsx";
@@ -68,7 +68,7 @@ export const CooldownsCard = observer(({ page }: CardProps) => {
         event={event}
         name={name.charAt(0).toUpperCase() + name.slice(1)}
         endAt={endAt}
-        icon={<IconWithLevel path={icon} level={getCooldownIconStep(seconds, stepThresholds)} />}
+        icon={<IconWithLevelTicks path={icon} level={getCooldownIconStep(seconds, stepThresholds)} />}
       />,
     );
   }
@@ -100,9 +100,9 @@ export const CooldownsCard = observer(({ page }: CardProps) => {
     (!educationBarEnabled || miscProfile !== null) && (!virusBarEnabled || page.isVirusFetched);
   const emptyText = isEverythingLoaded ? "Nothing to report, well done!" : "Nothing to report so far";
   return (
-    <Card title="Cooldowns" actions={<ReminderColumnHeading />}>
+    <TitledCard title="Cooldowns" actions={<ReminderColumnHeading />}>
       {cooldownLines.length > 0 ? cooldownLines : emptyText}
-    </Card>
+    </TitledCard>
   );
 });
 

@@ -4,7 +4,7 @@ import { type MouseEvent, memo } from "react";
 import { the } from "../../../config/registry.ts";
 import { getGameUrl } from "../../../services/open_link.ts";
 import { formatCountWithUnit } from "../../../utils/numbers.ts";
-import { Card } from "../../../widgets/common/card.tsx";
+import { TitledCard } from "../../../widgets/common/card.tsx";
 import { IconButton } from "../../../widgets/common/icon_button.tsx";
 import { CardErrorMessage } from "../../../widgets/common/status_messages.tsx";
 import { useLongPress } from "../../../widgets/common/use_long_press.ts";
@@ -17,13 +17,17 @@ type LaunchBrowserFunction = ProfilePageState["launchBrowser"];
 
 /** Lists the user's latest events, newest first. */
 export const EventsCard = observer(({ page }: { page: ProfilePageState }) => {
-  const { events, isEventsCardOpen, eventsError, eventsFetchedAt, serverTime, launchBrowser } = page;
+  const { events, isEventsCardOpen, staleEventsError, eventsFetchedAt, serverTime, launchBrowser } = page;
   const { eventsShowNumber } = the("SettingsProvider");
   const ageText = eventsFetchedAt > 0 ? `As of ${page.formatTime(new Date(eventsFetchedAt))}. ` : "";
-  const errorMessage = eventsError && <CardErrorMessage text={`${ageText}Error: ${eventsError.zendraErrorDetails}`} />;
+  const errorMessage = staleEventsError && (
+    <CardErrorMessage text={`${ageText}Error: ${staleEventsError.zendraErrorDetails}`} />
+  );
   if (events.length === 0) {
     return (
-      <Card title="Events">{errorMessage ?? (page.areEventsFetched ? "Nothing has happened yet" : "Loading...")}</Card>
+      <TitledCard title="Events">
+        {errorMessage ?? (page.areEventsFetched ? "Nothing has happened yet" : "Loading...")}
+      </TitledCard>
     );
   }
   const unreadCount = page.profile?.notifications?.events ?? 0;
@@ -31,7 +35,7 @@ export const EventsCard = observer(({ page }: { page: ProfilePageState }) => {
   const openEventsPage = (shortTap: boolean) => launchBrowser({ url: getGameUrl("events.php#/step=all"), shortTap });
   const readableEvents = events.flatMap(({ event, timestamp }) => (event ? { event, timestamp: timestamp ?? 0 } : []));
   return (
-    <Card
+    <TitledCard
       title="Events"
       isOpen={isEventsCardOpen}
       onToggle={() => page.toggleCard("isEventsCardOpen")}
@@ -64,7 +68,7 @@ export const EventsCard = observer(({ page }: { page: ProfilePageState }) => {
           text={unreadCount === 0 ? "No unread events" : formatCountWithUnit(unreadCount, "unread event")}
         />
       )}
-    </Card>
+    </TitledCard>
   );
 });
 
@@ -94,7 +98,7 @@ const EventRow = memo(
 function buildEventMessageWidget(text: string, launchBrowser: LaunchBrowserFunction) {
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: the links inside support the keyboard
-    <p className="k-event" onClick={clickNearestLink}>
+    <p className="k-event" onClick={clickLinkNearTap}>
       {parseEventHtml(text).map(({ text: part, isBold, url }, runIndex) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the text runs never change their order
         <span key={runIndex} style={isBold ? { fontWeight: 700 } : undefined}>
@@ -123,7 +127,7 @@ function EventLink({ url, text, launchBrowser }: { url: string; text: string; la
 }
 
 /** Follows the nearest link within 16 px of a tap, because links in small text are hard to hit. */
-function clickNearestLink(event: MouseEvent<HTMLElement>) {
+function clickLinkNearTap(event: MouseEvent<HTMLElement>) {
   if ((event.target as Element).closest("a")) return;
   const distanceTo = (link: Element) =>
     Math.min(

@@ -38,7 +38,7 @@ export function parseEventHtml(html: string): TextRun[] {
   const parser = new Parser({
     onopentag(name, { href }) {
       if (name === "b") openBoldTags++;
-      if (name === "a") url = normalizeHref(href ?? "");
+      if (name === "a") url = getAbsoluteWebUrl(href ?? "");
       if (name === "br") addText("\n");
     },
     onclosetag(name) {
@@ -55,7 +55,7 @@ export function parseEventHtml(html: string): TextRun[] {
  * Returns the link's absolute URL, or undefined if it isn't a web page. Old events link to the game by http or by a
  * relative path.
  */
-function normalizeHref(href: string): string | undefined {
+function getAbsoluteWebUrl(href: string): string | undefined {
   const { gameSite } = platform().config;
   if (!href || !URL.canParse(href, gameSite)) return undefined;
   const url = new URL(href, gameSite);

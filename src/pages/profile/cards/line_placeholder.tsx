@@ -1,5 +1,5 @@
 import { useState } from "react";
-import { wasLineShown } from "../saved_layout.ts";
+import { wasLineShownOrUnknown } from "../saved_layout.ts";
 import type { CardProps } from "./card_props.ts";
 
 /**
@@ -7,7 +7,7 @@ import type { CardProps } from "./card_props.ts";
  * loading.
  */
 export function useShouldReserveLine({ isAllDataLoaded }: CardProps["page"], lineId: string): boolean {
-  const [wasLineVisible] = useState(() => wasLineShown(lineId));
+  const [wasLineVisible] = useState(() => wasLineShownOrUnknown(lineId));
   return wasLineVisible && !isAllDataLoaded;
 }
 

@@ -51,7 +51,7 @@ const fetchUserMarketListings: CardQuery<UserItemMarketResponse> = async () => {
 
 /** Summarizes the user's item market listings in a line of the status card. */
 export const MarketStatusCard = observer(({ page }: { page: ProfilePageState }) => {
-  const marketOffers = (page.getCardQueryResult(fetchUserMarketListings)?.itemmarket ?? []).map(
+  const marketOffers = (page.pollQueryAndGetResult(fetchUserMarketListings)?.itemmarket ?? []).map(
     ({ item, amount, price, averagePrice }) => ({
       name: item.name,
       amount,

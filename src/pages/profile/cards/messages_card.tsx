@@ -6,12 +6,18 @@ import { getGameUrl } from "../../../services/open_link.ts";
 import { clock } from "../../../utils/clock.ts";
 import { JsonObject, type JsonValue } from "../../../utils/exact_json.ts";
 import { HtmlParser } from "../../../utils/html_parser.ts";
-import { Card } from "../../../widgets/common/card.tsx";
+import { TitledCard } from "../../../widgets/common/card.tsx";
 import { Icon } from "../../../widgets/common/icon.tsx";
 import { IconButton } from "../../../widgets/common/icon_button.tsx";
 import type { ProfilePageState } from "../profile_page_state.ts";
 import { GameLogoLetter } from "./event_icons.tsx";
-import { CollapsedSummary, getTextColorClass, occurrenceTimeFormatted, Timeline, TimelineRow } from "./timeline.tsx";
+import {
+  CollapsedSummary,
+  getTextColorClassIfEnabled,
+  occurrenceTimeFormatted,
+  Timeline,
+  TimelineRow,
+} from "./timeline.tsx";
 
 /** Lists the user's latest messages in the order of the game's response. */
 export const MessagesCard = observer(({ page }: { page: ProfilePageState }) => {
@@ -20,9 +26,9 @@ export const MessagesCard = observer(({ page }: { page: ProfilePageState }) => {
   const messages = parseMessages(profile?.messages ?? null);
   if (messages.length === 0) {
     return (
-      <Card title="Messages">
-        <p className={getTextColorClass("green")}>You have no unread messages</p>
-      </Card>
+      <TitledCard title="Messages">
+        <p className={getTextColorClassIfEnabled("green")}>You have no unread messages</p>
+      </TitledCard>
     );
   }
   const createPageOpener = (path: string) => ({
@@ -31,7 +37,7 @@ export const MessagesCard = observer(({ page }: { page: ProfilePageState }) => {
   });
   const shownMessages = messages.slice(0, messagesShowNumber);
   return (
-    <Card
+    <TitledCard
       title="Messages"
       isOpen={isMessagesCardOpen}
       onToggle={() => page.toggleCard("isMessagesCardOpen")}
@@ -66,7 +72,7 @@ export const MessagesCard = observer(({ page }: { page: ProfilePageState }) => {
       ) : (
         <UnreadSummary messages={messages} shownCount={shownMessages.length} serverTime={serverTime} />
       )}
-    </Card>
+    </TitledCard>
   );
 });
 

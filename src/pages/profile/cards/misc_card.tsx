@@ -9,7 +9,7 @@ import { ApiError } from "../../../providers/api/api_error.ts";
 import { msToClampedDate } from "../../../utils/days.ts";
 import { HtmlParser } from "../../../utils/html_parser.ts";
 import { formatDollars, formatInteger } from "../../../utils/numbers.ts";
-import { Card } from "../../../widgets/common/card.tsx";
+import { TitledCard } from "../../../widgets/common/card.tsx";
 import { Icon } from "../../../widgets/common/icon.tsx";
 import { IconButton } from "../../../widgets/common/icon_button.tsx";
 import { CardErrorMessage } from "../../../widgets/common/status_messages.tsx";
@@ -22,7 +22,7 @@ import { LabeledNumber, LabeledNumberGroup, LabeledRow } from "./labeled_rows.ts
 import { MiscLoadingOrError, StaleMiscWarning } from "./misc_states.tsx";
 import { DisregardCrimeDialog, OrganizedCrimeWidget } from "./organized_crime.tsx";
 import { StatsChart } from "./stats_chart.tsx";
-import { getTextColorClass } from "./timeline.tsx";
+import { getTextColorClassIfEnabled } from "./timeline.tsx";
 
 const fetchCourses: CardQuery<ZendraEducationModel> = async (_, lastResponse) => {
   const coursesResponse = lastResponse ?? (await ApiCallsV1.getEducation());
@@ -37,11 +37,11 @@ export const MiscCard = observer(({ page }: { page: ProfilePageState }) => {
   const [isCardOpen, setIsCardOpen] = useState(false);
   const settings = the("SettingsProvider");
   const { miscProfile, profile } = page;
-  const companyAddiction = page.getCardQueryResult(fetchAddictionPenalty);
-  const statsHistory = page.getCardQueryResult(fetchStatsHistoryForCards);
+  const companyAddiction = page.pollQueryAndGetResult(fetchAddictionPenalty);
+  const statsHistory = page.pollQueryAndGetResult(fetchStatsHistoryForCards);
   const isChartShown = settings.zendraStatsChartEnabled && (isCardOpen || settings.zendraStatsChartInCollapsedMiscCard);
   return (
-    <Card title="Misc" isOpen={isCardOpen} onToggle={() => setIsCardOpen(!isCardOpen)}>
+    <TitledCard title="Misc" isOpen={isCardOpen} onToggle={() => setIsCardOpen(!isCardOpen)}>
       {settings.joblessWarningEnabled && profile?.job && isUnemployed(profile.job) && (
         <p className="k-line k-orange">
           <Icon path={mdiAlert} />
@@ -57,7 +57,7 @@ export const MiscCard = observer(({ page }: { page: ProfilePageState }) => {
           <VirusLine page={page} />
           {companyAddiction !== null && companyAddiction !== 0 && (
             <LabeledRow label="Addiction:">
-              <span className={getTextColorClass("red")}>{formatInteger(companyAddiction)}</span>{" "}
+              <span className={getTextColorClassIfEnabled("red")}>{formatInteger(companyAddiction)}</span>{" "}
               <span className="k-quiet">effectiveness at work</span>
             </LabeledRow>
           )}
@@ -69,26 +69,27 @@ export const MiscCard = observer(({ page }: { page: ProfilePageState }) => {
       )}
       {isChartShown && statsHistory?.chart && <StatsChart page={page} />}
       {isChartShown && statsHistory?.errorMessage && <CardErrorMessage text={statsHistory.errorMessage} />}
-    </Card>
+    </TitledCard>
   );
 });
 
 const OrganizedCrimeLine = observer(({ page }: { page: ProfilePageState }) => {
   const [isDialogOpen, setIsDialogOpen] = useState(false);
   const settings = the("SettingsProvider");
-  const { newSystemCrime, oldSystemStatus } = page.getCardQueryResult(fetchUserCrime) ?? {};
+  const { newSystemCrimeResponse, oldSystemStatus } = page.pollQueryAndGetResult(fetchUserCrime) ?? {};
   if (!settings.oCrimesEnabled) return null;
-  if (newSystemCrime) {
-    return <OrganizedCrimeWidget crimeResponse={newSystemCrime} playerId={the("UserController").playerId} />;
+  if (newSystemCrimeResponse) {
+    return <OrganizedCrimeWidget crimeResponse={newSystemCrimeResponse} playerId={the("UserController").playerId} />;
   }
   if (!oldSystemStatus || isCrimeDisregarded(oldSystemStatus)) return null;
-  const { ocTime, ocNameAndStatusText, ocEventsKnown, ocEventsText, ocReady, ocEventsReady } = oldSystemStatus;
+  const { ocTime, ocNameAndStatusText, ocEventsKnown, ocEventsText, ocReadyInCrimeList, ocEventsReady } =
+    oldSystemStatus;
   const text = ocNameAndStatusText || (ocEventsKnown && ocEventsText);
   if (!text) return null;
   return (
     <div className="k-line">
       <Icon path={mdiFingerprint} />
-      <span className={`k-grow ${ocReady || ocEventsReady ? "k-orange" : ""}`}>{text}</span>
+      <span className={`k-grow ${ocReadyInCrimeList || ocEventsReady ? "k-orange" : ""}`}>{text}</span>
       {!ocNameAndStatusText && (
         <IconButton icon={mdiClose} size="s" label="Disregard this crime" onTap={() => setIsDialogOpen(true)} />
       )}
@@ -112,7 +113,7 @@ const InvestmentLine = observer(({ page }: { page: ProfilePageState }) => {
       {cityBankInvestment.until > 0 && investmentEnd > page.serverTime ? (
         <span className="k-quiet">until {page.formatTime(investmentEnd)}</span>
       ) : (
-        <b className={getTextColorClass("green")}>ready to collect</b>
+        <b className={getTextColorClassIfEnabled("green")}>ready to collect</b>
       )}
     </LabeledRow>
   );
@@ -126,7 +127,7 @@ const CourseLine = observer(({ page }: { page: ProfilePageState }) => {
       {courseEnd && courseEnd > page.serverTime ? (
         <>
           {HtmlParser.fix(
-            page.getCardQueryResult(fetchCourses)?.education.get(String(currentCourse.id))?.name ?? "In progress",
+            page.pollQueryAndGetResult(fetchCourses)?.education.get(String(currentCourse.id))?.name ?? "In progress",
           )}{" "}
           <span className="k-quiet">until {page.formatTime(courseEnd)}</span>
         </>

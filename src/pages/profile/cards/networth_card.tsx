@@ -1,9 +1,9 @@
 import { observer } from "mobx-react-lite";
 import { formatDollars } from "../../../utils/numbers.ts";
-import { Card } from "../../../widgets/common/card.tsx";
+import { TitledCard } from "../../../widgets/common/card.tsx";
 import type { ProfilePageState } from "../profile_page_state.ts";
 import { LabeledNumber, LabeledNumberGroup } from "./labeled_rows.tsx";
-import { getTextColorClass } from "./timeline.tsx";
+import { getTextColorClassIfEnabled } from "./timeline.tsx";
 
 /** Labels for entries that the game's API writes as one word. */
 const networthEntryLabels: Record<string, string> = {
@@ -32,8 +32,8 @@ export const NetworthCard = observer(({ page }: { page: ProfilePageState }) => {
     .filter(([name, value]) => name !== "total" && name !== calculationDurationField && value !== 0)
     .sort(([, a], [, b]) => b - a);
   return (
-    <Card title="Networth" isOpen={isNetworthCardOpen} onToggle={() => page.toggleCard("isNetworthCardOpen")}>
-      <LabeledNumber label="Total" tone={getTextColorClass(total < 0 ? "red" : "green")}>
+    <TitledCard title="Networth" isOpen={isNetworthCardOpen} onToggle={() => page.toggleCard("isNetworthCardOpen")}>
+      <LabeledNumber label="Total" tone={getTextColorClassIfEnabled(total < 0 ? "red" : "green")}>
         <b>{formatDollars(total)}</b>
       </LabeledNumber>
       {isNetworthCardOpen && (
@@ -42,13 +42,13 @@ export const NetworthCard = observer(({ page }: { page: ProfilePageState }) => {
             <LabeledNumber
               key={name}
               label={getNetworthEntryLabel(name)}
-              tone={value < 0 ? getTextColorClass("red") : undefined}
+              tone={value < 0 ? getTextColorClassIfEnabled("red") : undefined}
             >
               {formatDollars(value)}
             </LabeledNumber>
           ))}
         </LabeledNumberGroup>
       )}
-    </Card>
+    </TitledCard>
   );
 });

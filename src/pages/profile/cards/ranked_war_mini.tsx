@@ -2,7 +2,7 @@ import { mdiSwordCross } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
 import { type RankedWar, WarFaction } from "../../../models/chaining/ranked_wars_model.ts";
-import { createFormatterForTime } from "../../../providers/create_formatter_for_time.ts";
+import { createFormatterForSingleTime } from "../../../providers/create_formatter_for_time.ts";
 import { HtmlParser } from "../../../utils/html_parser.ts";
 import { padToTwoDigits } from "../../../utils/numbers.ts";
 import { FillBar } from "../../../widgets/common/fill_bar.tsx";
@@ -56,12 +56,12 @@ const WarCountdown = observer(({ startAt }: { startAt: number }) => {
   const isWithinOneDay = useClockValue((now) => startAt - now < dayMs);
   return (
     <span className={`p-mini ${isWithinOneDay ? "near" : ""}`}>
-      <Icon path={mdiSwordCross} color="#F57C00" label="Ranked war" />
+      <Icon path={mdiSwordCross} color="#F57C00" accessibleName="Ranked war" />
       <span>
         <span className="p-count">
           <TickingText getText={(now) => formatCountdown(startAt - now, rankedWarsInProfileShowTotalHours)} />
         </span>
-        <small>{createFormatterForTime(startAt).formatHourAndDayMonth}</small>
+        <small>{createFormatterForSingleTime(startAt).formatHourAndDayMonth}</small>
       </span>
     </span>
   );
@@ -79,7 +79,7 @@ function WarScore({ war, factionName, factionTag }: Omit<Props, "phase">) {
   const getScoreColorClass = (score: number, otherScore: number) => (score < otherScore ? "k-red" : "k-green");
   return (
     <span className="p-mini">
-      <Icon path={mdiSwordCross} color="#F57C00" label="Ranked war" />
+      <Icon path={mdiSwordCross} color="#F57C00" accessibleName="Ranked war" />
       <span>
         <span className="p-score">
           <span>
@@ -93,7 +93,7 @@ function WarScore({ war, factionName, factionTag }: Omit<Props, "phase">) {
           className="p-lead"
           fraction={targetScore > 0 ? scoreLead / targetScore : 0}
           color="#2E7D32"
-          label="Lead"
+          accessibleName="Lead"
         >
           {scoreLead}/{targetScore}
         </FillBar>

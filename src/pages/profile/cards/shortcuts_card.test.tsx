@@ -1,12 +1,12 @@
 import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../../host/testing.ts";
-import { provide, registerAndInit, the } from "../../../config/registry.ts";
+import { provide, registerAndInitInstance, the } from "../../../config/registry.ts";
 import { createCustomShortcut } from "../../../models/shortcuts/shortcut.ts";
 import { SettingsProvider } from "../../../providers/settings_provider.ts";
 import { ShortcutsProvider } from "../../../providers/shortcuts_provider.ts";
 import { UserController } from "../../../providers/user_controller.ts";
-import { onLog } from "../../../utils/log.ts";
+import { redirectLogTo } from "../../../utils/log.ts";
 import type { ProfilePageState } from "../profile_page_state.ts";
 import { ShortcutsCard } from "./shortcuts_card.tsx";
 
@@ -14,9 +14,9 @@ const launchBrowser = vi.fn();
 let platform: TestPlatform;
 let removeLogListener: () => void;
 beforeEach(async () => {
-  removeLogListener = onLog(() => undefined);
+  removeLogListener = redirectLogTo(() => undefined);
   platform = await createTestPlatform();
-  registerAndInit("UserController", new UserController());
+  registerAndInitInstance("UserController", new UserController());
   provide("SettingsProvider", () => new SettingsProvider());
   provide("ShortcutsProvider", () => new ShortcutsProvider());
   launchBrowser.mockReset();

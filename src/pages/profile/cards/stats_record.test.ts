@@ -6,7 +6,7 @@ import { PlatformError } from "../../../platform/platform_error.ts";
 import { SettingsProvider } from "../../../providers/settings_provider.ts";
 import { UserController } from "../../../providers/user_controller.ts";
 import { loadStatsHistory } from "../stats_chart_download.ts";
-import { recordStats } from "./stats_record.ts";
+import { recordStatsAndGetResult } from "./stats_record.ts";
 
 const apiKey = "Geheim/Key?1";
 let platform: TestPlatform;
@@ -39,20 +39,20 @@ test.each([
   [404, "", false, "Error updating stats: Zendra Stats could not find this resource"],
 ])("reports the result of HTTP %d with body %s", async (status, body, isRecorded, message) => {
   sendRequest.mockResolvedValue(createResponse(status, body));
-  const recordingResult = await recordStats();
+  const recordingResult = await recordStatsAndGetResult();
   expect(recordingResult?.isRecorded).toBe(isRecorded);
   expect(recordingResult?.message).toContain(message);
 });
 
 test("encodes the key in the URL, keeps it out of messages, and sends one request at a time", async () => {
   sendRequest.mockRejectedValue(new Error(`no way to http://stats/api/v2/${apiKey}/battlestats/record`));
-  const [firstResult, secondResult] = await Promise.all([recordStats(), recordStats()]);
+  const [firstResult, secondResult] = await Promise.all([recordStatsAndGetResult(), recordStatsAndGetResult()]);
   expect(secondResult).toBeNull();
   expect(firstResult?.message).not.toContain("Geheim");
   expect(sendRequest).toHaveBeenCalledTimes(1);
   expect(sendRequest.mock.calls[0]![0].url).toMatch(/\/api\/v2\/Geheim%2FKey%3F1\/battlestats\/record$/);
   sendRequest.mockRejectedValue(new PlatformError("timeout", "slow"));
-  expect((await recordStats())?.message).toContain("did not respond");
+  expect((await recordStatsAndGetResult())?.message).toContain("did not respond");
 });
 
 test.each([200, 500])(
@@ -64,7 +64,7 @@ test.each([200, 500])(
       return createResponse(status, `{"status":true,"message":"Recorded for Mara: 492,907"}`);
     });
     userController.setUserDetails({ ...OwnProfileBasic.createEmpty(), playerId: 7, userApiKey: apiKey });
-    expect(await recordStats()).toBeNull();
+    expect(await recordStatsAndGetResult()).toBeNull();
   },
 );
 
@@ -75,6 +75,6 @@ test("reloads the chart after recording, however fresh the saved history is", as
     sendRequest.mockResolvedValueOnce(createResponse(200, body));
   }
   expect([await getShownStrength(), await getShownStrength()]).toEqual([1, 1]);
-  await recordStats();
+  await recordStatsAndGetResult();
   expect(await getShownStrength()).toBe(6);
 });

@@ -16,24 +16,24 @@ export interface RecordingResult {
 }
 
 const recordingErrorPrefix = "Error updating stats: ";
-const isRecordingBox = observable.box(false);
+const isRecordingObservable = observable.box(false);
 
 /** Whether a request to record the stats is in progress. */
-export const isRecordingStats = (): boolean => isRecordingBox.get();
+export const isRecordingStats = (): boolean => isRecordingObservable.get();
 
 /**
  * Asks Zendra Stats to record the user's current battle stats. Returns null if a request is already in progress, or
  * if a different player has signed in before the response.
  */
-export async function recordStats(): Promise<RecordingResult | null> {
-  if (isRecordingBox.get()) return null;
-  runInAction(() => isRecordingBox.set(true));
+export async function recordStatsAndGetResult(): Promise<RecordingResult | null> {
+  if (isRecordingObservable.get()) return null;
+  runInAction(() => isRecordingObservable.set(true));
   const isSamePlayer = createSamePlayerCheck();
   try {
     const recordingResult = await sendRecordRequestSafely();
     return isSamePlayer() ? recordingResult : null;
   } finally {
-    runInAction(() => isRecordingBox.set(false));
+    runInAction(() => isRecordingObservable.set(false));
   }
 }
 

@@ -3,7 +3,7 @@ import type { CSSProperties } from "react";
 import { the } from "../../../config/registry.ts";
 import { msToClampedDate } from "../../../utils/days.ts";
 import { HtmlParser } from "../../../utils/html_parser.ts";
-import { Card } from "../../../widgets/common/card.tsx";
+import { TitledCard } from "../../../widgets/common/card.tsx";
 import { GameLinkButton } from "../../../widgets/common/game_link_button.tsx";
 import { useClockValue } from "../../../widgets/common/use_clock_value.ts";
 import type { CardProps } from "./card_props.ts";
@@ -28,11 +28,11 @@ export const StatusCard = observer(({ page }: CardProps) => {
   const isInHospitalOrJail = color === "red";
   const isRepatriated = isInHospitalOrJail && (profile.travel?.timeLeft ?? 0) >= 1;
   return (
-    <Card
+    <TitledCard
       title="Status"
       stateColor={colorCodedStatusCard ? (cssColorsByGameColor[color ?? ""] ?? cssColorsByGameColor.blue) : undefined}
       hasCountdown={isInHospitalOrJail || (state === "Traveling" && !dedicatedTravelCard)}
-      actions={<RankedWarLink page={page} />}
+      actions={<RankedWarWithReminder page={page} />}
     >
       <div className="k-row">
         <span className="k-key">Status:</span>
@@ -66,7 +66,7 @@ export const StatusCard = observer(({ page }: CardProps) => {
         <DetailLine key={lineIndex} page={page} />
       ))}
       <NextRaceLine page={page} />
-    </Card>
+    </TitledCard>
   );
 });
 
@@ -76,7 +76,7 @@ const StatusDot = observer(({ color }: { color: string | null }) => {
   return <i className="k-dot" style={{ "--state": dotColor } as CSSProperties} />;
 });
 
-const RankedWarLink = observer(({ page }: CardProps) => {
+const RankedWarWithReminder = observer(({ page }: CardProps) => {
   const { rankedWar, profile, launchBrowser } = page;
   const isRankedWarEnabled = the("SettingsProvider").rankedWarsInProfile;
   const warPhase = useClockValue((now) => getWarPhase(rankedWar, now));
@@ -85,7 +85,7 @@ const RankedWarLink = observer(({ page }: CardProps) => {
   if (!rankedWar || warPhase === "over") return <span className="p-war" />;
   return (
     <span className="p-war">
-      <GameLinkButton openLink={launchBrowser} path="factions.php?step=your#/war/rank">
+      <GameLinkButton openLink={launchBrowser} gamePath="factions.php?step=your#/war/rank">
         <RankedWarMini
           war={rankedWar}
           phase={warPhase}
@@ -132,7 +132,11 @@ const StatusDetails = observer(({ page, isEmphasized }: CardProps & { isEmphasiz
     <div className="k-row p-details">
       <span className="k-key">Details:</span>
       {linkedPlayerId ? (
-        <GameLinkButton openLink={page.launchBrowser} path={`profiles.php?XID=${linkedPlayerId}`} className="k-grow">
+        <GameLinkButton
+          openLink={page.launchBrowser}
+          gamePath={`profiles.php?XID=${linkedPlayerId}`}
+          className="k-grow"
+        >
           {text} (<span className="k-blue">profile</span>)
         </GameLinkButton>
       ) : (

@@ -46,10 +46,10 @@ export function occurrenceTimeFormatted(seconds: number, serverTime: Date): stri
 }
 
 /** Returns the class for coloured text, or undefined if the user has switched off text colours. */
-export const getTextColorClass = (tone: "green" | "red"): string | undefined =>
+export const getTextColorClassIfEnabled = (tone: "green" | "red"): string | undefined =>
   the("ThemeProvider").accesibilityNoTextColors ? undefined : `k-${tone}`;
 
 /** Summary line of a collapsed card; bold and red if `count` is above 0. */
 export function CollapsedSummary({ count, text }: { count: number; text: string }) {
-  return <p className={getTextColorClass(count > 0 ? "red" : "green")}>{count > 0 ? <b>{text}</b> : text}</p>;
+  return <p className={getTextColorClassIfEnabled(count > 0 ? "red" : "green")}>{count > 0 ? <b>{text}</b> : text}</p>;
 }

@@ -4,7 +4,7 @@ import { useState } from "react";
 import { the } from "../../../config/registry.ts";
 import { notificationTypes } from "../../../services/exact_alarms.ts";
 import { getGameUrl } from "../../../services/open_link.ts";
-import { Card } from "../../../widgets/common/card.tsx";
+import { TitledCard } from "../../../widgets/common/card.tsx";
 import { GameLinkButton } from "../../../widgets/common/game_link_button.tsx";
 import { Icon } from "../../../widgets/common/icon.tsx";
 import { IconButton } from "../../../widgets/common/icon_button.tsx";
@@ -32,11 +32,15 @@ export const TravelCard = observer(({ page }: CardProps) => {
   if (state !== "Traveling" && !isRepatriated)
     return state === "Abroad" ? <AbroadCard page={page} /> : <AtHomeCard page={page} />;
   return (
-    <Card title="Travel" hasCountdown stateColor={colorCodedStatusCard ? "var(--mui-fill-travelling)" : undefined}>
+    <TitledCard
+      title="Travel"
+      hasCountdown
+      stateColor={colorCodedStatusCard ? "var(--mui-fill-travelling)" : undefined}
+    >
       {isRepatriated && <p className="k-red k-t11">REPATRIATED</p>}
       <TravelWidget page={page} repatriated={isRepatriated} />
       <FlightActions page={page} />
-    </Card>
+    </TitledCard>
   );
 });
 
@@ -66,7 +70,7 @@ const ArrivalButton = observer(({ page }: CardProps) => {
     <div className="k-row p-keys">
       <GameLinkButton
         openLink={({ shortTap }) => launchGameBrowser({ shortTap: !shortTap })}
-        path=""
+        gamePath=""
         className="k-raised p-arrival"
       >
         <Icon path={mdiAirplaneLanding} />
@@ -85,12 +89,12 @@ const AbroadCard = observer(({ page }: CardProps) => {
   const { profile, launchBrowser, updateCallback } = page;
   const destination = profile?.travel?.destination ?? "";
   return (
-    <Card
+    <TitledCard
       title="Travel"
       isSingleRow
       actions={
         <>
-          <GameLinkButton openLink={launchBrowser} path="" className="k-raised">
+          <GameLinkButton openLink={launchBrowser} gamePath="" className="k-raised">
             <Flag country={destination} />
             <span>
               Visit
@@ -103,22 +107,22 @@ const AbroadCard = observer(({ page }: CardProps) => {
       }
     >
       {profile?.travel && <TravelReturnWidget flight={profile.travel} />}
-    </Card>
+    </TitledCard>
   );
 });
 
 const AtHomeCard = observer(({ page }: CardProps) => {
   const { launchBrowser, updateCallback } = page;
   return (
-    <Card
+    <TitledCard
       title="Travel"
       isSingleRow
       actions={
         <>
           <GameLinkButton
             openLink={launchBrowser}
-            path="travelagency.php"
-            label="Open Travel Agency"
+            gamePath="travelagency.php"
+            accessibleName="Open Travel Agency"
             className="k-raised"
           >
             <Icon path={mdiAirplaneTakeoff} />
@@ -132,14 +136,14 @@ const AtHomeCard = observer(({ page }: CardProps) => {
         </>
       }
     >
-      <UpcomingCrimeWarning page={page} />
-    </Card>
+      <CrimeMissedByFlyingWarning page={page} />
+    </TitledCard>
   );
 });
 
 /** Warns players at home of an organized crime in the next ten hours, which they would miss by flying off. */
-const UpcomingCrimeWarning = observer(({ page }: CardProps) => {
-  const crimeStatus = page.getCardQueryResult(fetchUserCrime)?.oldSystemStatus;
+const CrimeMissedByFlyingWarning = observer(({ page }: CardProps) => {
+  const crimeStatus = page.pollQueryAndGetResult(fetchUserCrime)?.oldSystemStatus;
   const [isDialogOpen, setIsDialogOpen] = useState(false);
   const isCrimeSoon = useClockValue(
     (now) => crimeStatus !== undefined && crimeStatus.ocTime.getTime() - now < 10 * hourMs,

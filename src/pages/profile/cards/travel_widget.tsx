@@ -4,7 +4,7 @@ import { homeCity } from "../../../services/player_location.ts";
 import { getLandingMs, getReturnFlightOrigin } from "../../../services/travel/flights.ts";
 import { msToClampedDate } from "../../../utils/days.ts";
 import { Flag } from "../../../widgets/travel/flag.tsx";
-import { FlightBar } from "../../../widgets/travel/flight_bar.tsx";
+import { FlightBarWithGameLink } from "../../../widgets/travel/flight_bar.tsx";
 import { TravelReturnWidget } from "../../../widgets/travel/travel_return.tsx";
 import type { CardProps } from "./card_props.ts";
 import { DashboardReminderButton } from "./dashboard_reminder_button.tsx";
@@ -19,7 +19,7 @@ export const TravelWidget = observer(({ page, repatriated = false }: CardProps &
   return (
     <div className="p-flight-block">
       <div className="k-row">
-        <FlightBar flight={travel} openLink={launchBrowser} />
+        <FlightBarWithGameLink flight={travel} openLink={launchBrowser} />
         <Flag
           roundDiameter={32}
           country={destination === homeCity ? getReturnFlightOrigin(profile.status?.description ?? "") : destination}

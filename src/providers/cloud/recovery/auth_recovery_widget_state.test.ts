@@ -1,6 +1,6 @@
 import { autorun } from "mobx";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { getSecureStore } from "../../../../host/services/secure_store.ts";
+import { getUnencryptedSecretStore } from "../../../../host/services/secure_store.ts";
 import { startCloud, type TestCloud } from "../../../../sandbox/cloud/testing.ts";
 import { the } from "../../../config/registry.ts";
 import { OwnProfileBasic } from "../../../models/profile/own_profile_basic.ts";
@@ -31,13 +31,13 @@ const completeAuthGate = vi.spyOn(DialogQueue, "completeAuthGate");
 /** Restarts the app on the same device. */
 async function restartApp() {
   await app?.end();
-  app = await createTestApp({ localGame: cloud.localGame, folder: cloud.folder });
+  app = await createTestApp({ localGame: cloud.localGameForTestPlatform, folder: cloud.folder });
   the("UserController").setUserDetails(profile);
   clock.stopAt(1_700_000_000_000);
   completeAuthGate.mockClear();
 }
 async function loseUser() {
-  await getSecureStore(app.context).delete("cloudUser.kuvo-local");
+  await getUnencryptedSecretStore(app.context).delete("cloudUser.kuvo-local");
   await restartApp();
 }
 const deleteLocalAlerts = () => app.settings.remove("_local_user_model_snapshot");
@@ -64,8 +64,8 @@ async function measureWaitSeconds(): Promise<number> {
     await passSeconds(1);
     seconds++;
     // Waits in real time while a new cloud user is being created, because fake timers don't speed that up.
-    if (recovery.isCreatingUser)
-      await vi.waitFor(() => expect(recovery.isCreatingUser).toBe(false)).catch(() => undefined);
+    if (recovery.isSettingUpNewUser)
+      await vi.waitFor(() => expect(recovery.isSettingUpNewUser).toBe(false)).catch(() => undefined);
   }
   return seconds;
 }
@@ -193,8 +193,8 @@ test("shows the alerts once the cloud user exists if the player opens them right
   const alerts = the("FirestoreHelper");
   const loadErrors: unknown[] = [];
   const stopObserving = autorun(() => loadErrors.push(alerts.loadErrorCause));
-  const alertsLoad = alerts.refreshDocument();
-  await vi.waitFor(() => expect(the("AuthRecovery").isCreatingUser).toBe(true));
+  const alertsLoad = alerts.loadDocumentWithoutThrowing();
+  await vi.waitFor(() => expect(the("AuthRecovery").isSettingUpNewUser).toBe(true));
   delayedSignIn.resolve();
   await Promise.all([signedIn, alertsLoad]);
   stopObserving();
@@ -208,7 +208,7 @@ test("never shows one player's alerts to the next while a slow cloud deletes the
   app.cloud.signOut = () => delayedSignOut.promise.then(signOut);
   the("UserController").setUserDetails({ ...profile, playerId: 2, userApiKey: "KuvoLocalPlayer2" });
   const alerts = the("FirestoreHelper");
-  const alertsLoad = alerts.refreshDocument();
+  const alertsLoad = alerts.loadDocumentWithoutThrowing();
   await new Promise((done) => setTimeout(done, 100));
   expect(alerts.user).toBeNull();
   delayedSignOut.resolve();
@@ -218,7 +218,7 @@ test("never shows one player's alerts to the next while a slow cloud deletes the
 
 test("tells the player if the cloud can't be reached, and recovers the alerts at their next return", async () => {
   await loseUser();
-  cloud.interceptRequest = (_, response) => !!response.destroy();
+  cloud.requestInterceptor = (_, response) => !!response.destroy();
   const recovery = the("AuthRecovery");
   const finishedRecovery = recovery.startAuthRecovery();
   expect(await measureWaitSeconds()).toBe(8);
@@ -226,7 +226,7 @@ test("tells the player if the cloud can't be reached, and recovers the alerts at
   expect([recovery.recoveryScreen, completeAuthGate.mock.calls.length]).toEqual(["timedOut", 0]);
   recovery.closeRecoveryScreen();
   expect([recovery.recoveryScreen, completeAuthGate.mock.calls.length]).toEqual([null, 1]);
-  cloud.interceptRequest = undefined;
+  cloud.requestInterceptor = undefined;
   await recovery.onAppResumed();
   expect((await readCloudAlerts())?.energyNotification).toBe(true);
   expect(toasts).toEqual([]);
@@ -249,14 +249,14 @@ test.each([
     const { signInAnonymously } = app.cloud;
     app.cloud.signInAnonymously = async () => {
       const user = await signInAnonymously();
-      cloud.interceptRequest = (_, response) => !!response.destroy();
+      cloud.requestInterceptor = (_, response) => !!response.destroy();
       return user;
     };
     const recovery = the("AuthRecovery");
     await recovery.onAppResumed();
     expect([toasts, await prefs.getAlertsToRecover()]).toEqual([[], true]);
     Object.assign(app.cloud, { signInAnonymously });
-    cloud.interceptRequest = undefined;
+    cloud.requestInterceptor = undefined;
     await then();
     expect((await readCloudAlerts())?.energyNotification).toBe(true);
     expect([toasts, await prefs.getAlertsToRecover()]).toEqual([[], false]);
@@ -268,9 +268,9 @@ test.each(["startAuthRecovery", "onAppResumed"] as const)(
   async (then) => {
     await the("FirestoreHelper").deleteUserProfile();
     await loseUser();
-    cloud.interceptRequest = (_, response) => !!response.destroy();
+    cloud.requestInterceptor = (_, response) => !!response.destroy();
     await the("AuthRecovery").signInAfterKeyEntry();
-    cloud.interceptRequest = undefined;
+    cloud.requestInterceptor = undefined;
     await restartApp();
     await the("AuthRecovery")[then]();
     expect([await app.cloud.getCurrentUser(), toasts]).toEqual([{ uid: expect.any(String) }, []]);
@@ -300,7 +300,7 @@ test("neither makes a player wait nor reports lost alerts after they have replac
   void new SettingsPageState().getApiDetails(otherProfile.userApiKey, true);
   await vi.waitFor(() => expect(the("UserController").playerId).toBe(2));
   await app.end();
-  app = await createTestApp({ localGame: cloud.localGame, folder: cloud.folder });
+  app = await createTestApp({ localGame: cloud.localGameForTestPlatform, folder: cloud.folder });
   await the("UserController").loadPreferences();
   const recovery = the("AuthRecovery");
   void recovery.startAuthRecovery();
@@ -368,7 +368,7 @@ test("keeps the player's changes that are made during a recovery, and recovers a
     const cloudResponse = await callFunction(...sent);
     taps.push(alerts.subscribeToEnergyNotification(false), alerts.addToEventsFilter("crimes"));
     // Waits for a later request, so that all changes that were sent at once have reached the cloud.
-    await app.cloud.readDocument("players", await alerts.getCloudUserId());
+    await app.cloud.readDocument("players", await alerts.getCloudUserIdOrThrow());
     return cloudResponse;
   };
   await the("AuthRecovery").onAppResumed();
@@ -387,7 +387,7 @@ test("keeps changes made during a recovery, even if the page closes before the a
     return new Promise(() => undefined);
   };
   const alerts = the("FirestoreHelper");
-  void alerts.refreshDocument();
+  void alerts.loadDocumentWithoutThrowing();
   await vi.waitFor(() => expect(alerts.user?.energyNotification).toBe(true));
   await vi.waitFor(async () => expect(await app.cloud.getCurrentUser()).not.toBeNull());
   void alerts.subscribeToEnergyNotification(false);

@@ -35,7 +35,7 @@ const cloudUnreachableMessage =
  * Replaces this device's push token and sends the new one to the alert server and the chat. The earlier user's document
  * still contains the old token and can't be deleted any more, so every notification would otherwise arrive twice.
  */
-async function renewPushToken() {
+async function replaceAndUploadPushToken() {
   await platform().push.deleteAllTokens();
   await Promise.all([find("DrawerPageState")?.uploadProfileIfDue(), find("SendbirdController")?.register()]);
 }
@@ -44,7 +44,7 @@ async function renewPushToken() {
  * Makes sure that a player with an API key has a cloud user, by whom the alert server knows them. A player who has lost
  * their cloud user waits in front of the app while that user is searched for; otherwise a new user gets the earlier
  * one's alerts. Only this class creates cloud users. Creating one takes a moment: code that needs the cloud user first
- * awaits `ensureCloudUser`, and data that only cloud users may read is read by `readAsCloudUser`.
+ * awaits `tryToEnsureCloudUser`, and data that only cloud users may read is read by `readAsCloudUser`.
  */
 export class AuthRecoveryWidgetState {
   /**
@@ -54,12 +54,12 @@ export class AuthRecoveryWidgetState {
   /** Seconds until the player is let into the app at the latest. */
   remainingSeconds = maxRecoveryWaitSeconds;
   /** Whether a new cloud user is being created or is still getting the earlier user's alerts. */
-  isCreatingUser = false;
+  isSettingUpNewUser = false;
   /**
    * Whether the cloud became unreachable before the new user had their alerts. The player's changes wait until the
    * alerts are recovered.
    */
-  hasMissingAlerts = false;
+  hasUnfinishedAlertRecovery = false;
   private _runningRecovery: Promise<void> | undefined;
 
   constructor() {
@@ -72,7 +72,7 @@ export class AuthRecoveryWidgetState {
    */
   startAuthRecovery(): Promise<void> {
     return this._queueRecovery(async (trace) => {
-      const missingData = await this._findMissingCloudData(trace);
+      const missingData = await this._findMissingUserOrAlerts(trace);
       if (!missingData) return;
       // Shows no waiting screen to a player who has only just entered their API key, as there are no lost alerts to
       // wait for.
@@ -89,7 +89,7 @@ export class AuthRecoveryWidgetState {
     if (this.recoveryScreen === "timedOut") return;
     await (this._runningRecovery ??
       this._queueRecovery(async (trace) => {
-        if (await this._findMissingCloudData(trace)) await this._createAnonymousUserAndRecover(trace);
+        if (await this._findMissingUserOrAlerts(trace)) await this._createAnonymousUserAndRecover(trace);
       }));
   }
 
@@ -97,7 +97,7 @@ export class AuthRecoveryWidgetState {
    * Creates the cloud user if there is none. Resolves once the cloud user exists and has the player's alerts, or the
    * cloud can't be reached.
    */
-  async ensureCloudUser() {
+  async tryToEnsureCloudUser() {
     // Waits until the previous player is signed out, to whom the cloud user still belongs.
     await the("UserController").whenPreviousPlayerSignedOut;
     const [user, isRecovering] = await Promise.all([the("AuthService").getUID(), prefs.getAlertsToRecover()]);
@@ -157,7 +157,7 @@ export class AuthRecoveryWidgetState {
    * Returns "user" without a cloud user, and "alerts" if a new user was created but the page closed before the alerts
    * were recovered. Null: nothing is missing.
    */
-  private async _findMissingCloudData(trace: RecoveryTrace): Promise<"user" | "alerts" | null> {
+  private async _findMissingUserOrAlerts(trace: RecoveryTrace): Promise<"user" | "alerts" | null> {
     const player = the("UserController");
     trace.logStep("START", { appUpdated: currentRunInfo.appUpdatedThisRun, platform: "Android" });
     // Waits for the sign-out of a previous player, which would delete the new cloud user as well.
@@ -222,7 +222,7 @@ export class AuthRecoveryWidgetState {
     const recoveryDone = new AbortController();
     const searchDeadline = new AbortController();
     this._setRecoveryScreen("waiting");
-    unawaited(this._countDownWait(searchDeadline, recoveryDone.signal), "countdown");
+    unawaited(this._countDownThenLetPlayerIn(searchDeadline, recoveryDone.signal), "countdown");
     try {
       const isFound = missingData === "user" && (await this._retryUserRecovery(searchDeadline.signal, trace));
       if (isFound || (await this._createAnonymousUserAndRecover(trace))) return;
@@ -239,7 +239,7 @@ export class AuthRecoveryWidgetState {
    * Counts down the time that the player waits, and then lets them into the app. The recovery continues if it isn't
    * done yet. Aborts `searchDeadline` when the time left is needed to create a new cloud user.
    */
-  private async _countDownWait(searchDeadline: AbortController, recoveryDone: AbortSignal) {
+  private async _countDownThenLetPlayerIn(searchDeadline: AbortController, recoveryDone: AbortSignal) {
     for (let seconds = maxRecoveryWaitSeconds; seconds > 0; seconds--) {
       this._setRemainingSeconds(seconds);
       if (seconds === userCreationReserveSeconds) searchDeadline.abort();
@@ -291,11 +291,11 @@ export class AuthRecoveryWidgetState {
     trace.flushLogToCrashlytics("original_user_recovered", "original");
   }
 
-  private _setCreatingUser(isCreating: boolean) {
-    this.isCreatingUser = isCreating;
+  private _setIsSettingUpNewUser(isCreating: boolean) {
+    this.isSettingUpNewUser = isCreating;
   }
-  private _setHasMissingAlerts(lacksAlerts: boolean) {
-    this.hasMissingAlerts = lacksAlerts;
+  private _setHasUnfinishedAlertRecovery(lacksAlerts: boolean) {
+    this.hasUnfinishedAlertRecovery = lacksAlerts;
   }
 
   /**
@@ -304,7 +304,7 @@ export class AuthRecoveryWidgetState {
    */
   private async _createAnonymousUserAndRecover(trace: RecoveryTrace): Promise<boolean> {
     trace.logStep("ANON_CREATION_START");
-    this._setCreatingUser(true);
+    this._setIsSettingUpNewUser(true);
     const { apiKey } = the("UserController");
     const isAppUpdate = currentRunInfo.appUpdatedThisRun;
     const retries = isAppUpdate ? 5 : 3;
@@ -329,7 +329,7 @@ export class AuthRecoveryWidgetState {
       the("SettingsProvider").updateLastUsed(0);
       const { isCloudUnreachable, ...alerts } = await tryRecoverAlerts(user.uid, trace);
       if (hasPlayerChanged()) return true;
-      this._setHasMissingAlerts(isCloudUnreachable);
+      this._setHasUnfinishedAlertRecovery(isCloudUnreachable);
       if (isCloudUnreachable) {
         trace.logResults({
           ...results,
@@ -350,12 +350,12 @@ export class AuthRecoveryWidgetState {
       } else if (!isRestored && isReturningPlayer) {
         showToast({ text: alertsLostMessage, color: toastColors.orange, seconds: 10, closesOnTap: false });
       }
-      if (isRestored || isReturningPlayer) unawaited(renewPushToken(), "push address");
+      if (isRestored || isReturningPlayer) unawaited(replaceAndUploadPushToken(), "push address");
       const error = isRestored ? undefined : "alerts_not_recovered";
       trace.logResults({ ...results, ...alerts, restoredUser: true, timedOut: this.recoveryScreen === null, error });
       return true;
     } finally {
-      this._setCreatingUser(false);
+      this._setIsSettingUpNewUser(false);
     }
   }
 }

@@ -1,7 +1,7 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../../host/testing.ts";
-import { registerAndInit } from "../../../config/registry.ts";
+import { registerAndInitInstance } from "../../../config/registry.ts";
 import { OtherProfileAdapter } from "../../../models/profile/other_profile_kuvo.ts";
 import { ApiCallsV2 } from "../../../providers/api/api_calls_v2.ts";
 import { ApiError } from "../../../providers/api/api_error.ts";
@@ -10,20 +10,20 @@ import { SettingsProvider } from "../../../providers/settings_provider.ts";
 import { SpiesController } from "../../../providers/spies/spies_controller.ts";
 import { prefs } from "../../../services/prefs.ts";
 import { readJsonObject } from "../../../utils/exact_json.ts";
-import { onLog } from "../../../utils/log.ts";
+import { redirectLogTo } from "../../../utils/log.ts";
 import { recordToasts } from "../../../utils/testing.ts";
 import { PageHandleContext } from "../../common/page_handle.ts";
 import FactionAssistDialog from "./faction_assist_dialog.tsx";
-import { requestFactionAssist } from "./request_faction_assist.ts";
+import { requestFactionAssistAfterDialog } from "./request_faction_assist.ts";
 
 let platform: TestPlatform;
 let removeLogListener: () => void;
 const closeDialog = vi.fn();
 const getProfile = vi.spyOn(ApiCallsV2, "getOtherUserProfile_v2");
 beforeEach(async () => {
-  removeLogListener = onLog(() => undefined);
+  removeLogListener = redirectLogTo(() => undefined);
   platform = await createTestPlatform();
-  registerAndInit("SettingsProvider", new SettingsProvider());
+  registerAndInitInstance("SettingsProvider", new SettingsProvider());
   closeDialog.mockReset();
   getProfile.mockResolvedValue(
     OtherProfileAdapter.fromJson(
@@ -72,7 +72,7 @@ test("sends only the selected data and remembers the selection", async () => {
 
 test("includes spied stats in the first request after the start", async () => {
   await prefs.setOvikSpies(['{"target_id":"9","total":5000}']);
-  registerAndInit("SpiesController", new SpiesController());
+  registerAndInitInstance("SpiesController", new SpiesController());
   await openAssistDialog();
   screen.getByText(/^5\.0K \(STR \?/);
 });
@@ -87,17 +87,17 @@ test("can ask for help even if the opponent's profile can't be fetched", async (
 
 test("doesn't repeat a failed request after a change of the user", async () => {
   const user = { playerId: 1, basic: {} };
-  registerAndInit("UserController", user as never);
-  registerAndInit("Navigation", { openDialog: async () => ({ attackId: "9" }) } as never);
+  registerAndInitInstance("UserController", user as never);
+  registerAndInitInstance("Navigation", { openDialog: async () => ({ attackId: "9" }) } as never);
   const uploadUsersProfileDetail = vi.fn();
-  registerAndInit("FirestoreHelper", { uploadUsersProfileDetail } as never);
+  registerAndInitInstance("FirestoreHelper", { uploadUsersProfileDetail } as never);
   const toastTexts = recordToasts(({ text }) => text);
   const sendAssistMessage = vi.spyOn(firebaseFunctions, "sendAttackAssistMessage").mockImplementation(async () => {
     user.playerId = 2;
     return -2;
   });
   onTestFinished(() => sendAssistMessage.mockRestore());
-  await requestFactionAssist(9);
+  await requestFactionAssistAfterDialog(9);
   expect([sendAssistMessage.mock.calls.length, uploadUsersProfileDetail.mock.calls.length]).toEqual([1, 0]);
   expect(toastTexts).toEqual(["Requesting assistance from faction members!"]);
 });

@@ -93,7 +93,7 @@ export default function FactionAssistDialog({ playerId }: { playerId: number }) 
           <div className="k-line" style={{ minHeight: 44, gap: 12 }}>
             <Icon path={mdiAccount} className="k-quiet" />
             <FactText label="Name & Level" text={formatNameAndLevel(facts)} />
-            <Icon path={mdiLock} size="s" className="k-quiet" label="Always told" />
+            <Icon path={mdiLock} size="s" className="k-quiet" accessibleName="Always told" />
           </div>
           {factRows.map(([choice, label, icon]) => {
             const text = getFactText(facts, choice);

@@ -16,7 +16,7 @@ const maxFetchMs = 4_000;
 export const optionalFacts = ["life", "age", "estimatedStats", "exactStats", "ffsStats", "fairFight", "xanax"] as const;
 export type OptionalFact = (typeof optionalFacts)[number];
 
-const usageCountFields = ["xanax", "refills", "drinks"] as const;
+const usageCountFactNames = ["xanax", "refills", "drinks"] as const;
 /** Value of a count that is unknown or left out. */
 const unknownCountText = "unk";
 
@@ -105,7 +105,7 @@ export function getFactText(facts: AttackAssistRequest, choice: OptionalFact): s
       // Leaves out the numbers of used items, which have their own line.
       return facts.estimatedStats.split("\n- Xanax:")[0]!.trim();
     case "xanax":
-      return usageCountFields.every((count) => facts[count] === unknownCountText)
+      return usageCountFactNames.every((count) => facts[count] === unknownCountText)
         ? ""
         : `X:${facts.xanax}  R:${facts.refills}  D:${facts.drinks}`;
     default:

@@ -39,7 +39,7 @@ function getFailureTextAndColor(error: unknown): [text: string, color: number] {
 }
 
 /** Asks the user's faction for help against a player, after a dialog in which the user chooses what to include. */
-export async function requestFactionAssist(playerId: number) {
+export async function requestFactionAssistAfterDialog(playerId: number) {
   const facts = await the("Navigation").openDialog("FactionAssistDialog", { playerId });
   if (!facts) return;
   const isSamePlayer = createSamePlayerCheck();

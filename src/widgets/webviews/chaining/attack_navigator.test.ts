@@ -66,7 +66,7 @@ beforeEach(async () => {
     },
     setBackButtonClosesBrowser: () => undefined,
   });
-  navigator = new AttackNavigator(page, { areToastsShownOverBrowser: true, getSkipSettings: () => skipRules });
+  navigator = new AttackNavigator(page, { areToastsShownOverBrowser: true, getWhenTargetsAreSkipped: () => skipRules });
   Object.assign(skipRules, { skipsAtStart: true, skipsLater: true });
 });
 afterEach(async () => {
@@ -99,10 +99,10 @@ test("skips targets in hospital, and shows notes for and refreshes only the atta
   profilesById["14"] = { color: "red" };
   profilesById["13"] = { color: "green", seen: nowSeconds - 3 * secondsPerHour, faction: "Fox &amp; Thistle" };
   const series = createSeries(5, { attackNotesList: ["in bed", "weak", null, "in bed", "hits back"] });
-  navigator.startSeries(series);
+  navigator.startSeriesWithoutLoadingPage(series);
   // Changes the original list, which must not affect the series.
   series.attackNameList.reverse();
-  navigator.skipFirstTargetIfUnavailable();
+  navigator.skipUnavailableTargetsAndShowNote();
   await waitUntilIdle();
   const shownTitles = [navigator.visibleTargetName];
   for (let move = 0; move < 2; move++) {
@@ -127,8 +127,8 @@ test("skips targets in hospital, and shows notes for and refreshes only the atta
 test("stays on a healing page that the user opened during the search for a target", async () => {
   profilesById["11"] = { color: "red" };
   const healingPage = { description: "Personal", url: getGameUrl("item.php#medical-items") };
-  navigator.startSeries(createSeries(3));
-  navigator.skipFirstTargetIfUnavailable();
+  navigator.startSeriesWithoutLoadingPage(createSeries(3));
+  navigator.skipUnavailableTargetsAndShowNote();
   page.load(getAttackUrl(11));
   navigator.openHealingPage(healingPage);
   await waitUntilIdle();
@@ -144,7 +144,7 @@ test("stays on a healing page that the user opened during the search for a targe
 });
 
 test("stays on a page that the user opened by a link during the search for a target", async () => {
-  navigator.startSeries(createSeries(3));
+  navigator.startSeriesWithoutLoadingPage(createSeries(3));
   page.load(getAttackUrl(11));
   navigator.openNextTarget();
   page.requestedByPage = getGameUrl("gym.php");
@@ -157,7 +157,7 @@ test("stays on a page that the user opened by a link during the search for a tar
 
 test("returns from a healing page to the current target, and doesn't skip a target whose page hadn't loaded", async () => {
   const healingPage = { description: "Personal", url: getGameUrl("item.php#medical-items") };
-  navigator.startSeries(createSeries(4));
+  navigator.startSeriesWithoutLoadingPage(createSeries(4));
   await openNextTarget();
   const { load } = page;
   const requestedUrls: string[] = [];
@@ -176,7 +176,7 @@ test("returns from a healing page to the current target, and doesn't skip a targ
 test("opens and shows nothing after the browser was closed during the search, and continues later", async () => {
   profilesById["12"] = { color: "red" };
   profilesById["13"] = { color: "red" };
-  navigator.startSeries(createSeries(4, { skipUpdateAfterAttacks: true }));
+  navigator.startSeriesWithoutLoadingPage(createSeries(4, { skipUpdateAfterAttacks: true }));
   navigator.openNextTarget();
   navigator.onBrowserClosed();
   await waitUntilIdle();
@@ -200,7 +200,7 @@ test("doesn't refresh a target that isn't in the war's member list", async () =>
     getMember: (memberId) => (memberId === 12 ? { memberId } : undefined),
     updateSomeMembersAfterAttack: async (ids) => void refreshedIds.push([...ids]),
   });
-  navigator.startSeries(createSeries(2, { warMembers: true }));
+  navigator.startSeriesWithoutLoadingPage(createSeries(2, { warMembers: true }));
   navigator.refreshAttackedTargets();
   expect([refreshedIds, toastTexts]).toEqual([[], []]);
   await openNextTarget();
@@ -209,18 +209,18 @@ test("doesn't refresh a target that isn't in the war's member list", async () =>
 });
 
 test("refreshes targets that were attacked before a reload of the app", async () => {
-  navigator.startSeries(createSeries(5));
+  navigator.startSeriesWithoutLoadingPage(createSeries(5));
   await openNextTarget();
   await openNextTarget();
   const reloadedNavigator = new AttackNavigator(page, {
     areToastsShownOverBrowser: true,
-    getSkipSettings: () => skipRules,
+    getWhenTargetsAreSkipped: () => skipRules,
   });
-  reloadedNavigator.startSeries(structuredClone(navigator.remainingSeriesForReload!));
+  reloadedNavigator.startSeriesWithoutLoadingPage(structuredClone(navigator.remainingSeriesForReload!));
   expect(reloadedNavigator.visibleTargetName).toBe("C");
   reloadedNavigator.openNextTarget();
   await vi.waitFor(() => expect(reloadedNavigator.isLoadingTarget).toBe(false));
-  reloadedNavigator.endSeries();
+  reloadedNavigator.endSeriesAndRefreshTargets();
   // C isn't in the user's target list.
   expect(refreshedIds).toEqual([["11", "12", "14"]]);
 });
@@ -232,7 +232,7 @@ test.each([true, false])(
     registerMock("WebViewProvider", { webViewSplitActive: true });
     const series = createSeries(4);
     series.attackIdList = ["11", "12", "14", "15"];
-    navigator.startSeries(series);
+    navigator.startSeriesWithoutLoadingPage(series);
     for (let move = 0; move < 3; move++) await openNextTarget();
     expect(refreshedIds).toEqual([["11"], ["12"], ["14"]]);
   },
@@ -242,7 +242,7 @@ test("stays on the page when no target can be attacked, and allows another try",
   profilesById["12"] = { color: "red" };
   profilesById["13"] = { color: "blue", description: "In Japan" };
   profilesById["1"] = { color: "blue", description: "In Mexico" };
-  navigator.startSeries(createSeries(3));
+  navigator.startSeriesWithoutLoadingPage(createSeries(3));
   await openNextTarget();
   expect([page.openedPages, navigator.targetIndex, toastTexts[0]]).toEqual([
     [],
@@ -257,7 +257,7 @@ test("stays on the page when no target can be attacked, and allows another try",
 test("opens the next target unchecked after skipping three, without details of another one", async () => {
   for (const id of ["12", "13", "14"]) profilesById[id] = { color: "red" };
   profilesById["15"] = { color: "green", seen: nowSeconds };
-  navigator.startSeries(createSeries(6));
+  navigator.startSeriesWithoutLoadingPage(createSeries(6));
   await openNextTarget();
   expect([page.openedPages, toastTexts.length]).toEqual([["15"], 1]);
   profilesById["16"] = { color: "error" };
@@ -267,11 +267,11 @@ test("opens the next target unchecked after skipping three, without details of a
 
 test("stops the search of the previous series when another starts, and refreshes its attacked targets", async () => {
   let resolveProfile: (reply: ApiError) => void = () => undefined;
-  navigator.startSeries(createSeries(3));
+  navigator.startSeriesWithoutLoadingPage(createSeries(3));
   vi.mocked(ApiCallsV1.getTarget).mockReturnValueOnce(new Promise((done) => (resolveProfile = done)));
   navigator.openNextTarget();
   navigator.openNextTarget();
-  navigator.startSeries({ ...createSeries(1), attackIdList: ["99"], attackNameList: ["Z"] });
+  navigator.startSeriesWithoutLoadingPage({ ...createSeries(1), attackIdList: ["99"], attackNameList: ["Z"] });
   resolveProfile(new ApiError({ errorId: 5 }));
   await new Promise((done) => setTimeout(done));
   expect([page.openedPages, navigator.visibleTargetName, refreshedIds, navigator.isLoadingTarget]).toEqual([
@@ -287,7 +287,7 @@ test("doesn't skip a target after a second tap during loading, and keeps other p
   const { load } = page;
   runInAction(() => load(getAttackUrl(11)));
   page.load = () => undefined;
-  navigator.startSeries(createSeries(3));
+  navigator.startSeriesWithoutLoadingPage(createSeries(3));
   navigator.openNextTarget();
   navigator.openNextTarget();
   expect(navigator.targetIndex).toBe(1);

@@ -7,8 +7,8 @@ import { getGamePage } from "../../../services/game_page.ts";
 import { getAttackUrl } from "../../../services/open_link.ts";
 import { showToast, type ToastRequest } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
-import { fetchProfile, findNextTarget, getTargetName, type NextTarget } from "./next_target.ts";
-import { createTargetNoteToast } from "./target_note.ts";
+import { fetchProfileWithinTimeLimit, findNextTarget, getTargetName, type NextTarget } from "./next_target.ts";
+import { createTargetInfoToast } from "./target_note.ts";
 
 /** The parts of a browser's page that `AttackNavigator` uses. */
 export interface NavigablePage {
@@ -21,7 +21,7 @@ export interface NavigablePage {
 
 interface Options {
   /** Returns whether targets that can't be attacked are skipped: at the start of a series, and later. */
-  getSkipSettings: () => { skipsAtStart: boolean; skipsLater: boolean };
+  getWhenTargetsAreSkipped: () => { skipsAtStart: boolean; skipsLater: boolean };
   /** Text that explains how to end the series manually. */
   endSeriesInstructions?: string;
   /** Whether the toasts appear over the browser in split screen, not over the app. */
@@ -61,7 +61,7 @@ export class AttackNavigator {
    */
   private _hasOpenedHealingPage = false;
   /** Whether the user has closed the browser since the last search began. The search then ends without a message. */
-  private _hasClosedBrowser = false;
+  private _hasClosedBrowserDuringSearch = false;
   private readonly _page: NavigablePage;
   private readonly _options: Options;
 
@@ -128,8 +128,8 @@ export class AttackNavigator {
   }
 
   /** Starts a series and ends the previous one. The caller opens the first target's page. */
-  startSeries(series: ChainingPayload) {
-    this.endSeries();
+  startSeriesWithoutLoadingPage(series: ChainingPayload) {
+    this.endSeriesAndRefreshTargets();
     this.series = structuredClone(series);
     this.targetIndex = 0;
     this._attackedIdsToRefresh = [...new Set([...(series.attackedIdsToRefresh ?? []), series.attackIdList[0]!])];
@@ -138,7 +138,7 @@ export class AttackNavigator {
     this.isChainPanelShown = find("ChainStatusController")?.watcherActive ?? false;
   }
 
-  endSeries() {
+  endSeriesAndRefreshTargets() {
     this.refreshAttackedTargets();
     this._closeNoteToast?.();
     this.series = null;
@@ -147,13 +147,13 @@ export class AttackNavigator {
 
   /** Stops a running search. The series itself remains in its tab. */
   onBrowserClosed() {
-    this._hasClosedBrowser = true;
+    this._hasClosedBrowserDuringSearch = true;
     this._closeNoteToast?.();
     this.refreshAttackedTargets();
   }
 
   /** Marks the visible target as attacked again, as the user may fight them only after returning to the browser. */
-  markTargetAsAttacked() {
+  markVisibleTargetForRefresh() {
     const id = this.series?.attackIdList[this.targetIndex];
     const isTargetVisible = id !== undefined && this._visibleTargetIndex === this.targetIndex;
     if (isTargetVisible && !this._attackedIdsToRefresh.includes(id))
@@ -164,8 +164,8 @@ export class AttackNavigator {
    * Checks the first target while their page is loading. Opens the next one if they can't be attacked, then shows the
    * user's note about the target.
    */
-  skipFirstTargetIfUnavailable() {
-    const { skipsAtStart } = this._options.getSkipSettings();
+  skipUnavailableTargetsAndShowNote() {
+    const { skipsAtStart } = this._options.getWhenTargetsAreSkipped();
     unawaited(this._findAndOpenTarget(0, skipsAtStart ? maxSkippedAtStart : 0), "first attack");
   }
 
@@ -177,7 +177,7 @@ export class AttackNavigator {
     }
     // Refreshes the last target at once in split screen, where the target list is visible.
     if (find("WebViewProvider")?.webViewSplitActive) this.refreshAttackedTargets(true);
-    const { skipsLater } = this._options.getSkipSettings();
+    const { skipsLater } = this._options.getWhenTargetsAreSkipped();
     unawaited(this._findAndOpenTarget(this.targetIndex + 1, skipsLater ? maxSkippedLater : 0), "next attack");
   }
 
@@ -233,16 +233,16 @@ export class AttackNavigator {
     if (!series) return;
     const { destinationUrl: previousUrl } = this._page;
     this._hasOpenedHealingPage = false;
-    this._hasClosedBrowser = false;
+    this._hasClosedBrowserDuringSearch = false;
     let nextTarget: NextTarget | undefined;
     if (maxSkipped > 0) {
       this._setIsLoadingTarget(true);
-      nextTarget = await findNextTarget(series, startIndex, maxSkipped, () => this._hasClosedBrowser);
+      nextTarget = await findNextTarget(series, startIndex, maxSkipped, () => this._hasClosedBrowserDuringSearch);
       // Stops if the series has ended or been replaced during the search.
       if (this.series !== series) return;
       // Leaves the user on a page that they opened during the search, e.g. a healing page or a login.
       const hasOpenedOtherPage = this._hasOpenedHealingPage || this._hasLeftAttackPages(previousUrl);
-      if (this._hasClosedBrowser || (nextTarget.targetIndex && hasOpenedOtherPage)) {
+      if (this._hasClosedBrowserDuringSearch || (nextTarget.targetIndex && hasOpenedOtherPage)) {
         this._setIsLoadingTarget(false);
         return;
       }
@@ -250,7 +250,8 @@ export class AttackNavigator {
     }
     const nextIndex = nextTarget ? nextTarget.targetIndex : startIndex;
     if (nextIndex !== null) {
-      const pageLoad = nextIndex === this.targetIndex ? undefined : this._openTarget(series, startIndex, nextIndex);
+      const pageLoad =
+        nextIndex === this.targetIndex ? undefined : this._openTargetAndAwaitLoad(series, startIndex, nextIndex);
       unawaited(this._showTargetNote(series, nextIndex, nextTarget?.profile), "note");
       await pageLoad;
     }
@@ -269,7 +270,7 @@ export class AttackNavigator {
   /**
    * Opens a target's attack page and waits until it has loaded. Otherwise a second tap on "Next" would skip a target.
    */
-  private async _openTarget(series: ChainingPayload, startIndex: number, targetIndex: number) {
+  private async _openTargetAndAwaitLoad(series: ChainingPayload, startIndex: number, targetIndex: number) {
     const id = series.attackIdList[targetIndex]!;
     const previousState = { targetIndex: this.targetIndex, _attackedIdsToRefresh: this._attackedIdsToRefresh };
     this.isLoadingTarget = true;
@@ -307,9 +308,11 @@ export class AttackNavigator {
     if (!series.showNotes) return;
     const needsProfile = series.showOnlineFactionWarning && !series.warMembers;
     const targetProfile =
-      profile === undefined && needsProfile ? await fetchProfile(series.attackIdList[targetIndex]!) : profile;
-    if (this.series !== series || this.targetIndex !== targetIndex || this._hasClosedBrowser) return;
-    const note = createTargetNoteToast(series, targetIndex, (needsProfile && targetProfile) || null);
+      profile === undefined && needsProfile
+        ? await fetchProfileWithinTimeLimit(series.attackIdList[targetIndex]!)
+        : profile;
+    if (this.series !== series || this.targetIndex !== targetIndex || this._hasClosedBrowserDuringSearch) return;
+    const note = createTargetInfoToast(series, targetIndex, (needsProfile && targetProfile) || null);
     this._closeNoteToast = note ? this._showToast(note) : undefined;
   }
 

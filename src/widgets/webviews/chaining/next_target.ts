@@ -18,7 +18,7 @@ export interface NextTarget {
 }
 
 /** Fetches a player's profile. Resolves to null if that fails or takes too long. */
-export async function fetchProfile(id: string): Promise<TargetModel | null> {
+export async function fetchProfileWithinTimeLimit(id: string): Promise<TargetModel | null> {
   const profileResponse = await withTimeout(ApiCallsV1.getTarget(id), maxProfileWaitMs, new Error("late")).catch(
     () => null,
   );
@@ -44,12 +44,12 @@ export async function findNextTarget(
     if (index < startIndex) continue;
     if (isCancelled()) break;
     if (skippedNames.length === maxSkipped) return { targetIndex: index, skippedNames, profile: null };
-    const profile = await fetchProfile(id);
+    const profile = await fetchProfileWithinTimeLimit(id);
     const { color, description } = profile?.status ?? {};
     let isTargetUnavailable = color === "red";
     if (color === "blue") {
       // Compares the user's own country, as players in the same foreign country can attack each other.
-      userProfile ??= fetchProfile(String(the("UserController").playerId));
+      userProfile ??= fetchProfileWithinTimeLimit(String(the("UserController").playerId));
       const loadedUserProfile = await userProfile;
       isTargetUnavailable = loadedUserProfile !== null && loadedUserProfile.status?.description !== description;
     }

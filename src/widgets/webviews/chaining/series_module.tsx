@@ -19,11 +19,11 @@ export function attackSeriesModule(page: TabPage): PageModule {
   });
   const stopReaction = reaction(
     () => page.isVisible,
-    (isVisible) => isVisible && attackNavigator.markTargetAsAttacked(),
+    (isVisible) => isVisible && attackNavigator.markVisibleTargetForRefresh(),
   );
   const dispose = () => {
     stopReaction();
-    attackNavigator.endSeries();
+    attackNavigator.endSeriesAndRefreshTargets();
   };
   return { panel: { position: "top", View }, onBrowserClosed: attackNavigator.onBrowserClosed, dispose };
 }

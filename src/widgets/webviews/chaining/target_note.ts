@@ -12,7 +12,7 @@ const toastColorByNoteColor: Record<string, number> = {
 };
 
 /** Describes when a player was last online. Empty if that was a week ago or longer. */
-function describeLastOnline(timestamp: number): string {
+function describeLastOnlineIfRecent(timestamp: number): string {
   const hoursAgo = Math.floor((clock.now() / 1000 - timestamp) / 3600);
   const daysAgo = Math.floor(hoursAgo / 24);
   if (timestamp <= 0 || daysAgo >= 7) return "";
@@ -25,14 +25,14 @@ function describeLastOnline(timestamp: number): string {
 /**
  * Creates the toast for a target whose page opens: the user's note, when the target was last online, and their faction.
  */
-export function createTargetNoteToast(
+export function createTargetInfoToast(
   series: ChainingPayload,
   index: number,
   profile: TargetModel | null,
 ): ToastRequest | null {
   const note = series.attackNotesList[index] ?? "";
   const noteLines = note === "" ? [] : [note];
-  const lastOnlineText = series.warMembers ? "" : describeLastOnline(profile?.lastAction?.timestamp ?? 0);
+  const lastOnlineText = series.warMembers ? "" : describeLastOnlineIfRecent(profile?.lastAction?.timestamp ?? 0);
   if (lastOnlineText !== "") {
     const factionName = HtmlParser.fix(profile?.faction?.factionName ?? "");
     const isInFaction = factionName !== "" && factionName !== "None";

@@ -9,7 +9,7 @@ import { usePageHandle } from "../../common/page_handle.ts";
 const leavePageQuestion = "Leave this page? What you entered may be lost.";
 
 /** Shows an alert, question or text prompt of a web page, or asks before leaving the page. */
-export default function JavascriptDialog({ kind, text, initial, host }: Pages["JavascriptDialog"]) {
+export default function JavascriptDialog({ kind, message, initial, host }: Pages["JavascriptDialog"]) {
   const { close } = usePageHandle<"JavascriptDialog">();
   const [answer, setAnswer] = useState(initial);
   const acceptDialog = () => close({ accept: true, text: answer });
@@ -29,14 +29,14 @@ export default function JavascriptDialog({ kind, text, initial, host }: Pages["J
       }
     >
       <p style={{ whiteSpace: "pre-line", overflowWrap: "anywhere", maxHeight: "50vh", overflowY: "auto" }}>
-        {kind === "beforeunload" ? leavePageQuestion : text}
+        {kind === "beforeunload" ? leavePageQuestion : message}
       </p>
       {kind === "prompt" && (
         <TextField
           fullWidth
           margin="dense"
           autoFocus
-          slotProps={{ htmlInput: { "aria-label": text } }}
+          slotProps={{ htmlInput: { "aria-label": message } }}
           value={answer}
           onChange={(event) => setAnswer(event.target.value)}
           onKeyDown={createEnterHandler(acceptDialog)}

@@ -8,14 +8,16 @@ import { IconButton } from "../../common/icon_button.tsx";
 import { usePageHandle } from "../../common/page_handle.ts";
 import { EmptyMessage } from "../../common/status_messages.tsx";
 import { PictureView } from "../picture/picture_view.tsx";
-import { WebPageState } from "./web_page_state.ts";
+import { WebPageOutsideTabsState } from "./web_page_state.ts";
 
 const dialogStyle = { m: 0, width: "calc(100% - 24px)", height: "calc(100% - 32px)", maxWidth: 960, maxHeight: "none" };
 
 /** Shows a web page over the app. Only its button closes it, so that typed text isn't lost by a stray tap. */
 const WebPageDialog = observer(({ url, title, closesOnSuccess }: Pages["WebPageDialog"]) => {
   const { close } = usePageHandle<"WebPageDialog">();
-  const [page] = useState(() => new WebPageState(url, closesOnSuccess ? { onSuccess: () => close("success") } : {}));
+  const [page] = useState(
+    () => new WebPageOutsideTabsState(url, closesOnSuccess ? { onSuccessInHtml: () => close("success") } : {}),
+  );
   useEffect(() => page.dispose, [page]);
   const { controller, errorMessage, progress } = page;
   const hasHistoryButtons = !title || closesOnSuccess;
@@ -25,7 +27,7 @@ const WebPageDialog = observer(({ url, title, closesOnSuccess }: Pages["WebPageD
       <div className="k-load">{progress < 1 && <i style={{ transform: `scaleX(${progress})` }} />}</div>
       <div>
         {errorMessage === null ? (
-          <PictureView id={controller.id} isShown onRefresh={page.reload} onLongPress={() => undefined} />
+          <PictureView id={controller.id} isShown onRefresh={page.reload} onLinkOrImageLongPress={() => undefined} />
         ) : (
           <EmptyMessage icon={mdiWebOff} text="This page can't be shown">
             <span style={{ whiteSpace: "pre-line" }}>{errorMessage}</span>

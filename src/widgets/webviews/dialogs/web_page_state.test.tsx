@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../../host/testing.ts";
-import { registerAndInit } from "../../../config/registry.ts";
+import { registerAndInitInstance } from "../../../config/registry.ts";
 import type { WebViewEvent } from "../../../platform/web_views.ts";
 import { SettingsProvider } from "../../../providers/settings_provider.ts";
 import { ThemeProvider } from "../../../providers/theme_provider.ts";
 import { resetControllersForTest } from "../../../providers/web_view/web_view_controller.ts";
-import { WebPageState } from "./web_page_state.ts";
+import { WebPageOutsideTabsState } from "./web_page_state.ts";
 
 let platform: TestPlatform;
 const webViews = {
@@ -22,8 +22,8 @@ beforeEach(async () => {
   platform = await createTestPlatform();
   Object.defineProperty(platform, "webViews", { value: webViews });
   webViews.getInstallationAdvice.mockResolvedValue(null);
-  registerAndInit("SettingsProvider", new SettingsProvider());
-  registerAndInit("ThemeProvider", new ThemeProvider());
+  registerAndInitInstance("SettingsProvider", new SettingsProvider());
+  registerAndInitInstance("ThemeProvider", new ThemeProvider());
 });
 afterEach(async () => {
   resetControllersForTest();
@@ -32,7 +32,7 @@ afterEach(async () => {
 
 test("reports success only when a document contains the word in quotes", async () => {
   const onSuccess = vi.fn();
-  const page = new WebPageState("https://game.test/captcha", { onSuccess });
+  const page = new WebPageOutsideTabsState("https://game.test/captcha", { onSuccessInHtml: onSuccess });
   const loadDocument = async (html: string | null) => {
     webViews.getHtml.mockResolvedValueOnce(html);
     const event: WebViewEvent = { viewId: page.controller.id, is: "loadStop", url: "https://game.test/captcha" };
@@ -49,10 +49,10 @@ test("reports success only when a document contains the word in quotes", async (
 });
 
 test("creates no view after an early close, and shows how to install a missing engine", async () => {
-  new WebPageState("https://game.test/").dispose();
+  new WebPageOutsideTabsState("https://game.test/").dispose();
   webViews.getInstallationAdvice.mockResolvedValueOnce(null).mockResolvedValueOnce("Install Chromium");
-  const secondPage = new WebPageState("https://game.test/");
-  const thirdPage = new WebPageState("https://game.test/");
+  const secondPage = new WebPageOutsideTabsState("https://game.test/");
+  const thirdPage = new WebPageOutsideTabsState("https://game.test/");
   await expect.poll(() => thirdPage.errorMessage).toBe("Install Chromium");
   expect(webViews.create.mock.calls.map(([view]) => view)).toEqual([secondPage.controller.id]);
 });
@@ -60,7 +60,7 @@ test("creates no view after an early close, and shows how to install a missing e
 test("loads an address that is requested while the view is being created", async () => {
   const viewCreation = Promise.withResolvers<void>();
   webViews.create.mockReturnValueOnce(viewCreation.promise);
-  const page = new WebPageState("https://game.test/first");
+  const page = new WebPageOutsideTabsState("https://game.test/first");
   await expect.poll(() => webViews.create.mock.calls.length).toBe(1);
   page.load("https://game.test/second");
   await new Promise((done) => setTimeout(done));
@@ -71,7 +71,7 @@ test("loads an address that is requested while the view is being created", async
 });
 
 test("reloads a crashing web page at most twice", () => {
-  const page = new WebPageState("https://game.test/");
+  const page = new WebPageOutsideTabsState("https://game.test/");
   const emitEvent = (event: object) =>
     platform.context.emit("webView", { viewId: page.controller.id, ...event } as never);
   for (let crash = 0; crash < 3; crash++) emitEvent({ is: "rendererGone", didCrash: true });
@@ -83,7 +83,7 @@ test("reloads a crashing web page at most twice", () => {
 });
 
 test("requests the pending address again on a reload, not the previous one", async () => {
-  const page = new WebPageState("https://game.test/first");
+  const page = new WebPageOutsideTabsState("https://game.test/first");
   await expect.poll(() => webViews.create.mock.calls.length).toBe(1);
   page.load("https://game.test/second");
   page.reload();

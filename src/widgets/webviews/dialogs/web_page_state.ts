@@ -11,12 +11,12 @@ import { userPromptHandlers } from "../page/user_prompt_handlers.ts";
 
 interface Options {
   /** Called when a loaded document contains the word `"success"`, with its quotation marks. */
-  onSuccess?(): void;
+  onSuccessInHtml?(): void;
   onEvent?(event: WebViewEvent): void;
 }
 
 /** A web page outside the browser's tabs. Its view is closed when it is disposed or the app is reloaded. */
-export class WebPageState {
+export class WebPageOutsideTabsState {
   readonly controller = new WebViewController(`apart.${crypto.randomUUID()}`);
   /** Load progress, from 0 to 1. */
   progress = 0;
@@ -35,7 +35,7 @@ export class WebPageState {
   constructor(url: string, options: Options = {}) {
     this._options = options;
     makeAutoObservable<
-      WebPageState,
+      WebPageOutsideTabsState,
       "_options" | "_viewCreation" | "_reloadLimiter" | "_pendingUrlFromApp" | "_pendingUrlFromPage"
     >(
       this,
@@ -118,7 +118,7 @@ export class WebPageState {
   }
 
   private _onEvent(event: WebViewEvent) {
-    const { onSuccess, onEvent } = this._options;
+    const { onSuccessInHtml, onEvent } = this._options;
     if (event.is === "loadStart" || event.is === "address") this.currentUrl = event.url;
     if (event.is === "loadStart") {
       this.errorMessage = null;
@@ -129,7 +129,7 @@ export class WebPageState {
     if (event.is === "progress") this.progress = event.percent / 100;
     else if (event.is === "loadStop") {
       this.progress = 1;
-      if (onSuccess) unawaited(this._reportIfSuccessInHtml(onSuccess), "success");
+      if (onSuccessInHtml) unawaited(this._reportIfSuccessInHtml(onSuccessInHtml), "success");
     } else if (event.is === "rendererGone") {
       if (this._reloadLimiter.tryAcquire()) this.reload();
       else this.errorMessage = "It crashes each time it loads.";

@@ -16,7 +16,7 @@ type Props = Pages["WebviewShortcutsDialog"];
 const WebviewShortcutsDialog = observer(({ page }: Props) => {
   const { close } = usePageHandle();
   const { activeShortcuts } = the("ShortcutsProvider");
-  const canOpenTabs = the("SettingsProvider").useTabsFullBrowser && (!page || page.tabActions !== undefined);
+  const canOpenTabs = the("SettingsProvider").useTabsFullBrowser && (!page || page.tabOnlyActions !== undefined);
 
   const openShortcut = ({ url, shortTap }: { url: string; shortTap: boolean }) => {
     const browser = the("WebViewProvider");

@@ -19,7 +19,7 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import type { Pages } from "../../../config/pages.ts";
 import { find, the } from "../../../config/registry.ts";
-import type { BrowsedPage } from "../../../models/browser/web_view_page.ts";
+import type { PageOfAnyBrowser } from "../../../models/browser/web_view_page.ts";
 import { platform } from "../../../platform/platform.ts";
 import { copyText } from "../../../services/copy_text.ts";
 import { getGamePage } from "../../../services/game_page.ts";
@@ -33,12 +33,12 @@ import { IconButton } from "../../common/icon_button.tsx";
 import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
 import { createEnterHandler } from "../../common/on_enter.ts";
 import { usePageHandle } from "../../common/page_handle.ts";
-import { requestFactionAssist } from "../assist/request_faction_assist.ts";
+import { requestFactionAssistAfterDialog } from "../assist/request_faction_assist.ts";
 import { DevToolsCooldownButton } from "./dev_tools_cooldown_button.tsx";
 import { OptionRow } from "./option_row.tsx";
 
 /** The menu of a web page: its address, shortcuts, search, zoom and developer tools. */
-const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
+const WebviewUrlDialog = observer(({ page }: { page: PageOfAnyBrowser }) => {
   const { close } = usePageHandle();
   const [url] = useState(page.currentUrl);
   const [typedAddress, setTypedAddress] = useState("");
@@ -72,14 +72,14 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
     unawaited(copyText(url, copiedToast), "copy address");
   });
 
-  const { tabActions } = page;
+  const { tabOnlyActions } = page;
   const gamePage = getGamePage(url);
   const opponentId = gamePage?.name === "attack" ? gamePage.id : null;
   const findInPage = closeAndRun(() => {
     const browser = the("WebViewProvider");
     const isFullScreen = browser.currentUiMode === "fullScreen";
     if (isFullScreen) browser.setCurrentUiMode("window");
-    tabActions?.openFindBar(isFullScreen);
+    tabOnlyActions?.openFindBar(isFullScreen);
   });
 
   return (
@@ -95,7 +95,7 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
           variant="contained"
           color="error"
           startIcon={<Icon path={mdiAccountGroup} />}
-          onClick={closeAndRun(() => unawaited(requestFactionAssist(opponentId), "faction assistance"))}
+          onClick={closeAndRun(() => unawaited(requestFactionAssistAfterDialog(opponentId), "faction assistance"))}
         >
           Faction assistance
         </Button>
@@ -138,7 +138,7 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
         text="Save as shortcut"
         onTap={openDialog("CustomShortcutDialog", { name: page.pageTitle, url })}
       />
-      {tabActions && <OptionRow icon={mdiMagnify} text="Find in page" onTap={findInPage} />}
+      {tabOnlyActions && <OptionRow icon={mdiMagnify} text="Find in page" onTap={findInPage} />}
       <OptionRow
         icon={mdiOpenInNew}
         text="External browser"
@@ -146,8 +146,8 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
           () => platform().clientDevice.canOpenUrl(url) && platform().clientDevice.openUrlExternally(url),
         )}
       />
-      {tabActions && <ZoomRow onScaleChange={tabActions.setZoomPercent} />}
-      {tabActions && (
+      {tabOnlyActions && <ZoomRow onScaleChange={tabOnlyActions.setZoomPercent} />}
+      {tabOnlyActions && (
         <>
           <hr className="w-rule" />
           <SwitchRow
@@ -155,10 +155,10 @@ const WebviewUrlDialog = observer(({ page }: { page: BrowsedPage }) => {
             value={the("SettingsProvider").terminalEnabled}
             onChange={(on) => the("SettingsProvider").changeTerminalEnabled(on)}
           />
-          <DevToolsCooldownButton onTap={closeAndRun(tabActions.openDevTools)} />
+          <DevToolsCooldownButton onTap={closeAndRun(tabOnlyActions.openDevTools)} />
         </>
       )}
-      {tabActions && find("UserScriptsProvider") && (
+      {tabOnlyActions && find("UserScriptsProvider") && (
         <OptionRow
           icon={mdiScript}
           text="User Scripts"

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { getActionPositions, getFanOnScreenOffset, getLabelEndPosition, keepOnScreen } from "./fan_layout.ts";
+import { getActionOffsetsFromFab, getFanOnScreenOffset, getLabelEndPosition, keepOnScreen } from "./fan_layout.ts";
 
 const phoneSize = { width: 400, height: 800 };
 
@@ -21,7 +21,7 @@ test.each([
   ["right", 4, [15, -78], [15, 78]],
   ["left", 5, [-20, 87], [-20, -87]],
 ])("direction %s, %i actions: places the first and last one", (direction, count, first, last) => {
-  const positions = getActionPositions(count, direction);
+  const positions = getActionOffsetsFromFab(count, direction);
   expect(positions).toHaveLength(count);
   for (const [spot, [x, y]] of [
     [positions[0], first],
@@ -34,7 +34,7 @@ test.each([
 
 test("keeps all buttons and labels of the open fan on the screen", () => {
   for (const direction of ["center", "left", "right"]) {
-    const buttonPositions = getActionPositions(6, direction);
+    const buttonPositions = getActionOffsetsFromFab(6, direction);
     const positions = [...buttonPositions, ...buttonPositions.map((spot) => getLabelEndPosition(spot, direction, 80))];
     for (const x of [0, 180, 360]) {
       for (const y of [0, 360, 720]) {

@@ -12,7 +12,7 @@ const buttonSize = 40;
 /** Height of the tab bar at the bottom of the screen, which the button must not cover. */
 const tabBarHeight = 40;
 /** Height of an action's label, with its distance from the button. */
-const labelHeight = 30;
+const labelHeightWithGap = 30;
 
 /**
  * Angle in degrees over which the action buttons are spread, by their number: if they open upwards (`center`) or
@@ -34,7 +34,7 @@ function getFanRadius(count: number, direction: string): number {
  * Returns the positions of the action buttons relative to the floating button. They open above it ("center"), to its
  * right or to its left.
  */
-export function getActionPositions(count: number, direction: string): Position[] {
+export function getActionOffsetsFromFab(count: number, direction: string): Position[] {
   const { center, aside } = fanDegreesByActionCount[count] ?? defaultFanDegrees;
   const spreadDegrees = direction === "center" ? center : aside;
   const middleDegrees = direction === "center" ? 270 : direction === "right" ? 0 : 180;
@@ -80,6 +80,6 @@ export function getLabelSide({ x }: Position, direction: string): "left" | "righ
  */
 export function getLabelEndPosition(actionPosition: Position, direction: string, width: number): Position {
   const labelSide = getLabelSide(actionPosition, direction);
-  if (labelSide === "over") return { x: actionPosition.x, y: actionPosition.y - labelHeight };
+  if (labelSide === "over") return { x: actionPosition.x, y: actionPosition.y - labelHeightWithGap };
   return { x: actionPosition.x + (labelSide === "left" ? -width : width), y: actionPosition.y };
 }

@@ -1,6 +1,6 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test, vi } from "vitest";
-import { clearRegistry, registerAndInit } from "../../../config/registry.ts";
+import { clearRegistry, registerAndInitInstance } from "../../../config/registry.ts";
 import { WebviewFab } from "./webview_fab.tsx";
 
 afterEach(() => {
@@ -23,7 +23,7 @@ test("drags the floating button only while the mouse button is pressed, even wit
   vi.stubGlobal("ResizeObserver", FakeResizeObserver);
   const settings = { fabEnabled: true, fabShownNow: true, fabButtonCount: 2, fabButtonActions: ["back", "forward"] };
   const browser = { ...settings, fabDirection: "center", fabSavedPositionXY: [100, 100] };
-  registerAndInit("WebViewProvider", browser as never);
+  registerAndInitInstance("WebViewProvider", browser as never);
   render(<WebviewFab />);
   const fabButton = screen.getByRole("button", { name: "Browser actions" });
   const movePointer = (buttons: number, clientX: number) =>

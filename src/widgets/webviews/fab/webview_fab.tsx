@@ -8,7 +8,7 @@ import { useLongPress } from "../../common/use_long_press.ts";
 import { useTapCounter } from "../screen/use_tap_counter.ts";
 import { FabSettings, fabActionAppearances } from "./fab_settings.ts";
 import {
-  getActionPositions,
+  getActionOffsetsFromFab,
   getFanOnScreenOffset,
   getLabelEndPosition,
   getLabelSide,
@@ -135,7 +135,7 @@ const ExpandableFab = observer(({ size }: { size: Size }) => {
     fanElement.current?.querySelector<HTMLElement>(isOpen ? ".w-fab-close" : ".w-fab-main")?.focus();
   }, [isOpen]);
 
-  const actionPositions = getActionPositions(count, direction);
+  const actionPositions = getActionOffsetsFromFab(count, direction);
   const labelEnds = actionPositions.map((position, slot) =>
     getLabelEndPosition(position, direction, labelWidths[slot] ?? 0),
   );

@@ -15,7 +15,7 @@ import { SpiesSourceIcon, spiesSourceNames } from "../../spies/spies_source.tsx"
 import type { PageModule, TabPage } from "../page/page_module.ts";
 import { bindPageScriptHelpers } from "../page/page_script_helpers.ts";
 import { defineScriptModule } from "../page/script_module.ts";
-import { addNerveColumn } from "./nerve_column.ts";
+import { addNerveAndHighlightCrime } from "./nerve_column.ts";
 
 /** Minimum time after a failed request before a reload of the page repeats it. */
 const minRetryIntervalMs = 5000;
@@ -54,7 +54,7 @@ class NerveColumnState {
     this.naturalNerveByPlayerId = nerves;
   }
 
-  async fetchNaturalNerve() {
+  async fetchNerveOrShowError() {
     const { nerveDataSource: source, sourceAndApiKey } = this;
     this._setNaturalNerve(null);
     this._requestedAt = clock.now();
@@ -76,7 +76,7 @@ class NerveColumnState {
       !this.naturalNerveByPlayerId &&
       clock.getMsSince(this._requestedAt) > minRetryIntervalMs
     )
-      await this.fetchNaturalNerve();
+      await this.fetchNerveOrShowError();
   }
 }
 
@@ -84,15 +84,15 @@ class NerveColumnState {
 export function naturalNerveColumnModule(page: TabPage): PageModule {
   const nerveColumn = new NerveColumnState(page);
   const columnScript = defineScriptModule({
-    name: "nerveColumn",
+    uniqueScriptName: "nerveColumn",
     gamePages: ["factionCrimes"],
-    getArguments: () =>
+    getArgumentsIfEnabled: () =>
       nerveColumn.naturalNerveByPlayerId && [nerveColumn.naturalNerveByPlayerId, the("UserController").playerId],
-    script: bindPageScriptHelpers(addNerveColumn),
+    script: bindPageScriptHelpers(addNerveAndHighlightCrime),
   })(page);
   const stopReaction = reaction(
     () => nerveColumn.sourceAndApiKey,
-    () => unawaited(nerveColumn.fetchNaturalNerve(), "natural nerve"),
+    () => unawaited(nerveColumn.fetchNerveOrShowError(), "natural nerve"),
   );
   const View = observer(
     () =>

@@ -5,7 +5,11 @@ import type { PageScriptHelpers } from "../page/page_script_helpers.ts";
  * Runs in the faction's crimes page. Adds a column with each member's natural nerve, and highlights the user's own
  * crime.
  */
-export function addNerveColumn(helpers: PageScriptHelpers, nerves: NaturalNerveByPlayerId, playerId: number) {
+export function addNerveAndHighlightCrime(
+  helpers: PageScriptHelpers,
+  nerves: NaturalNerveByPlayerId,
+  playerId: number,
+) {
   helpers.addStyles(`.kuvo-highlight-row { background: #f0f7 !important }
     .kuvo-table-row > .kuvo-nnb { width: 40px }
     .kuvo-nnb-planning { width: 30px; padding-inline: 0 !important; font-size: 11px; text-align: center }

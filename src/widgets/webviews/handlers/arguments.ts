@@ -35,7 +35,7 @@ export type StatusReply = { status: "success" | "error"; message: string };
 export const createSuccessReply = (message: string): StatusReply => ({ status: "success", message });
 
 /** Creates a reply for a web page, and logs the error. */
-export function createErrorReply(message: string, name = "KUVO Handler"): StatusReply {
+export function createLoggedErrorReply(message: string, name = "KUVO Handler"): StatusReply {
   log(`[${name} Error] ${message}`);
   return { status: "error", message };
 }

@@ -3,7 +3,7 @@ import type { WebViewController } from "../../../providers/web_view/web_view_con
 import { clock } from "../../../utils/clock.ts";
 import { isPlainObject } from "../../../utils/is_plain_object.ts";
 import {
-  createErrorReply,
+  createLoggedErrorReply,
   createSuccessReply,
   isInt,
   readField,
@@ -29,7 +29,7 @@ function getFirstArgument(args: unknown[]): UncheckedFields | null {
 }
 
 async function scheduleNotification(assessPermissions: () => Promise<unknown>, args: unknown[]): Promise<StatusReply> {
-  const createRefusal = (message: string) => createErrorReply(message, "Notification");
+  const createRefusal = (message: string) => createLoggedErrorReply(message, "Notification");
   const fields = getFirstArgument(args);
   if (!fields) return createRefusal("No arguments provided for scheduleNotification");
   const missingFields = ["title", "id", "timestamp"].filter((name) => fields[name] == null);
@@ -65,14 +65,14 @@ export function addNotificationHandlers(
   /** Checks the `id` that a web page has passed and calls `handleId` with it, or returns an error for the page. */
   const withCheckedId = async (args: unknown[], handleId: (id: number) => Promise<StatusReply | object>) => {
     const fields = getFirstArgument(args);
-    if (fields?.id == null) return createErrorReply('Missing required parameter "id"', "Notification");
+    if (fields?.id == null) return createLoggedErrorReply('Missing required parameter "id"', "Notification");
     const id = readField(fields, "id", "int");
     if (!isValidPageNotificationId(id))
-      return createErrorReply('Parameter "id" must be between 0 and 9999', "Notification");
+      return createLoggedErrorReply('Parameter "id" must be between 0 and 9999', "Notification");
     return handleId(id);
   };
   const createUnknownIdReply = (id: number) =>
-    createErrorReply(`Notification with ID ${id} does not exist`, "Notification");
+    createLoggedErrorReply(`Notification with ID ${id} does not exist`, "Notification");
 
   return registerTrustedOrTestPageHandlers(controller, {
     scheduleNotification: (args) => scheduleNotification(assessPermissions, args),
@@ -92,7 +92,8 @@ export function addNotificationHandlers(
       }),
     setAlarm: async (args) => {
       const fields = getFirstArgument(args);
-      if (fields?.timestamp == null) return createErrorReply("Missing required parameter: timestamp", "Alarm Handler");
+      if (fields?.timestamp == null)
+        return createLoggedErrorReply("Missing required parameter: timestamp", "Alarm Handler");
       const message = readField(fields, "message", "text", "ZENDRA KUVO Alarm");
       const [sound, vibrate] = [readField(fields, "sound", "bool", true), readField(fields, "vibrate", "bool", true)];
       const timestamp = readField(fields, "timestamp", "int");
@@ -100,7 +101,8 @@ export function addNotificationHandlers(
     },
     setTimer: async (args) => {
       const fields = getFirstArgument(args);
-      if (fields?.seconds == null) return createErrorReply("Missing required parameter: seconds", "Timer Handler");
+      if (fields?.seconds == null)
+        return createLoggedErrorReply("Missing required parameter: seconds", "Timer Handler");
       const message = readField(fields, "message", "text", "ZENDRA KUVO Timer");
       return createSuccessReply(
         await WebviewNotificationsHelper.setAndroidTimer(message, readField(fields, "seconds", "int")),

@@ -81,7 +81,7 @@ export async function sendScriptRequest(
 const httpMethods = ["GET", "POST", "PUT", "PATCH", "DELETE", "HEAD", "OPTIONS"] as const;
 
 /** Sends a userscript's request with binary content. The bodies of the request and the response are base64. */
-export async function sendBinaryRequest(given: unknown) {
+export async function sendBase64ScriptRequest(given: unknown) {
   const fields = isPlainObject(given) ? given : {};
   const methodName = readField(fields, "method", "text");
   const method = httpMethods.find((one) => one === methodName);

@@ -7,7 +7,7 @@ import { UserScriptModel } from "../../../providers/userscripts/user_script_mode
 import { UserScriptsProvider } from "../../../providers/userscripts/user_scripts_provider.ts";
 import { resetControllersForTest, WebViewController } from "../../../providers/web_view/web_view_controller.ts";
 import { clock } from "../../../utils/clock.ts";
-import { onLog } from "../../../utils/log.ts";
+import { redirectLogTo } from "../../../utils/log.ts";
 import { recordToasts } from "../../../utils/testing.ts";
 import type { ToastRequest } from "../../../utils/toasts.ts";
 import { registerGameHandlers } from "./handler_permissions.ts";
@@ -26,7 +26,7 @@ let server: Server | undefined;
 
 /** Calls a handler as the engine does, with the caller's address. */
 const callHandlerFrom = (caller: typeof gamePageCaller, name: string, ...args: unknown[]) =>
-  platform.requestFromClient(
+  platform.callClientRequestHandler(
     "webView.handler",
     ["tab", { name, args, ...caller }] as never,
     1000,
@@ -37,7 +37,7 @@ const callHandler = (name: string, ...args: unknown[]) => callHandlerFrom(gamePa
 beforeEach(async () => {
   platform = await createTestPlatform();
   clock.stopAt(now);
-  removeLogListener = onLog(() => undefined);
+  removeLogListener = redirectLogTo(() => undefined);
   toasts = recordToasts((request) => request);
   provide("UserScriptsProvider", () => new UserScriptsProvider(() => [], { retryMs: 0, firstSaveDelayMs: 0 }));
   const origin = platform.config.gameSite;

@@ -6,10 +6,10 @@ import { fromBase64 } from "../../../utils/base64.ts";
 import { isPlainObject } from "../../../utils/is_plain_object.ts";
 import { errorText, log } from "../../../utils/log.ts";
 import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
-import { createErrorReply, createSuccessReply, isInt, type UncheckedFields } from "./arguments.ts";
+import { createLoggedErrorReply, createSuccessReply, isInt, type UncheckedFields } from "./arguments.ts";
 import { registerTrustedOrTestPageHandlers, registerTrustedPageHandlers } from "./handler_permissions.ts";
 import { addNotificationHandlers } from "./notification_handlers.ts";
-import { sendBinaryRequest, sendScriptRequest } from "./script_requests.ts";
+import { sendBase64ScriptRequest, sendScriptRequest } from "./script_requests.ts";
 
 interface TabVisibility {
   isTabUidActive(uid: string): boolean;
@@ -20,8 +20,8 @@ interface TabVisibility {
 const joinArguments = (args: unknown[]) =>
   args.map((one) => (typeof one === "string" ? one : JSON.stringify(one))).join(", ");
 
-/** Like `createErrorReply`, for handlers whose reply has the field `success` in place of `status`. */
-function createFailureReply(error: string) {
+/** Like `createLoggedErrorReply`, for handlers whose reply has the field `success` in place of `status`. */
+function createLoggedSuccessFalseReply(error: string) {
   log(`[KUVO Handler Error] ${error}`);
   return { success: false, error };
 }
@@ -41,8 +41,9 @@ const opaqueBlue = 0xff0000ff;
 const opaqueWhite = 0xffffffff;
 
 function openInOtherApp(url: unknown) {
-  if (typeof url !== "string" || url === "") return createFailureReply("A non-empty URL string must be provided");
-  if (!URL.canParse(url)) return createFailureReply("Invalid URL format");
+  if (typeof url !== "string" || url === "")
+    return createLoggedSuccessFalseReply("A non-empty URL string must be provided");
+  if (!URL.canParse(url)) return createLoggedSuccessFalseReply("Invalid URL format");
   const { clientDevice } = platform();
   let errorMessage = "The application could not be launched";
   try {
@@ -52,12 +53,12 @@ function openInOtherApp(url: unknown) {
     errorMessage = errorText(error);
   }
   showBrowserToast({ text: "There was an error launching native application!", color: toastColors.red, seconds: 10 });
-  return createFailureReply(errorMessage);
+  return createLoggedSuccessFalseReply(errorMessage);
 }
 
 async function shareFile({ base64Data, fileName }: UncheckedFields) {
   if (typeof base64Data !== "string" || typeof fileName !== "string")
-    return createErrorReply("Missing base64Data or fileName");
+    return createLoggedErrorReply("Missing base64Data or fileName");
   try {
     const name = fileName.split(/[/\\]/).at(-1) ?? "";
     if (/^\.*$/.test(name)) throw new Error("The file has no name");
@@ -69,7 +70,7 @@ async function shareFile({ base64Data, fileName }: UncheckedFields) {
     return createSuccessReply("File shared successfully");
   } catch (error) {
     showBrowserToast({ text: `Script share file error: ${errorText(error)}` });
-    return createErrorReply(errorText(error));
+    return createLoggedErrorReply(errorText(error));
   }
 }
 
@@ -140,7 +141,7 @@ export const WebviewHandlers = {
       KUVO_httpPut: ([url, headers, body]) => sendScriptRequest("PUT", url, headers, body),
       KUVO_httpDelete: ([url, headers]) => sendScriptRequest("DELETE", url, headers),
       KUVO_httpPatch: ([url, headers, body]) => sendScriptRequest("PATCH", url, headers, body),
-      KUVO_request: ([request]) => sendBinaryRequest(request),
+      KUVO_request: ([request]) => sendBase64ScriptRequest(request),
       KUVO_evaluateJavascript: async ([source], { origin }) => {
         if (typeof source !== "string") throw new Error("The source must be a text");
         // Runs the code only on the caller's origin, as the view may show another website by the time the engine runs
@@ -157,7 +158,7 @@ export const WebviewHandlers = {
       showToast: ([given]) => {
         const { text, clickClose, seconds, bgColor, textColor } = isPlainObject(given) ? given : {};
         if (typeof text !== "string" || text.trim() === "") {
-          return createErrorReply('Toast requires a non-empty "text" parameter');
+          return createLoggedErrorReply('Toast requires a non-empty "text" parameter');
         }
         showBrowserToast({
           text,
@@ -179,12 +180,12 @@ export const WebviewHandlers = {
   addExitFullScreenHandler(exitFullScreen: () => unknown, controller: WebViewController) {
     return registerTrustedPageHandlers(controller, {
       zendraKuvoExitFullScreen: async ([command]) => {
-        if (command !== "exit") return createFailureReply("Invalid command");
+        if (command !== "exit") return createLoggedSuccessFalseReply("Invalid command");
         try {
           await exitFullScreen();
           return { success: true };
         } catch (error) {
-          return createFailureReply(errorText(error));
+          return createLoggedSuccessFalseReply(errorText(error));
         }
       },
     });
@@ -192,7 +193,7 @@ export const WebviewHandlers = {
 
   addShareFileHandler(controller: WebViewController) {
     return registerTrustedPageHandlers(controller, {
-      shareFile: ([given]) => (isPlainObject(given) ? shareFile(given) : createErrorReply("Invalid arguments")),
+      shareFile: ([given]) => (isPlainObject(given) ? shareFile(given) : createLoggedErrorReply("Invalid arguments")),
     });
   },
 };

@@ -22,8 +22,8 @@ export function showAgeInWords(helpers: PageScriptHelpers) {
 }
 
 export const ageInWordsModule = defineScriptModule({
-  name: "ageInWords",
+  uniqueScriptName: "ageInWords",
   gamePages: ["profile"],
-  getArguments: () => [],
+  getArgumentsIfEnabled: () => [],
   script: bindPageScriptHelpers(showAgeInWords),
 });

@@ -4,7 +4,7 @@ import { type GamePageName, getGamePage } from "../../../services/game_page.ts";
 import type { PageModule, TabPage } from "./page_module.ts";
 
 /** Pages of the game from which the user fetches money and items for a trade. */
-const moneyAndItemPages: readonly (GamePageName | undefined)[] = [
+const tradeSupplyPages: readonly (GamePageName | undefined)[] = [
   "properties",
   "companies",
   "armoury",
@@ -12,7 +12,7 @@ const moneyAndItemPages: readonly (GamePageName | undefined)[] = [
   "faction",
   "items",
 ];
-const isMoneyOrItemPageUrl = (url: string) => moneyAndItemPages.includes(getGamePage(url)?.name);
+const isTradeSupplyPageUrl = (url: string) => tradeSupplyPages.includes(getGamePage(url)?.name);
 
 /**
  * Makes the app bar's back button return directly to the trade while the user fetches money or items for it on other
@@ -22,11 +22,11 @@ export function backButtonToTradeModule(page: TabPage): PageModule {
   const isFetchingForTrade = () => {
     const browser = the("WebViewProvider");
     const tab = browser.getTabByUid(page.properties.tabUid);
-    if (!tab || !isMoneyOrItemPageUrl(page.currentUrl)) return false;
+    if (!tab || !isTradeSupplyPageUrl(page.currentUrl)) return false;
     // For a moment after a new page has loaded, `tab.url` is still the previous page, which belongs to the history.
     const isTabUrlCurrent = browser.areUrlsEquivalent(tab.url, page.currentUrl);
     const previousUrls = isTabUrlCurrent ? tab.historyBack : [...tab.historyBack, tab.url];
-    const urlBeforeFetching = previousUrls.findLast((url) => !isMoneyOrItemPageUrl(url));
+    const urlBeforeFetching = previousUrls.findLast((url) => !isTradeSupplyPageUrl(url));
     return urlBeforeFetching !== undefined && getGamePage(urlBeforeFetching)?.name === "trade";
   };
   return {

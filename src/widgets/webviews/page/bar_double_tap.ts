@@ -12,8 +12,8 @@ export function openPageOnBarDoubleTap(signal: AbortSignal) {
 }
 
 export const barDoubleTapModule = defineScriptModule({
-  name: "barsRedirect",
-  getArguments: () => [],
+  uniqueScriptName: "barsRedirect",
+  getArgumentsIfEnabled: () => [],
   script: openPageOnBarDoubleTap,
   remoteSnippet: { id: "bars_double_click", version: "1.0.0" },
 });

@@ -1,9 +1,9 @@
 import { act, fireEvent, render, screen } from "@testing-library/react";
 import { observable, runInAction } from "mobx";
 import { beforeEach, expect, test } from "vitest";
-import { clearRegistry, registerAndInit } from "../../../config/registry.ts";
+import { clearRegistry, registerAndInitInstance } from "../../../config/registry.ts";
 import { hideChatsScript, showChatsScript } from "../../../providers/web_view/chat_scripts.ts";
-import { hideChatModule } from "./chat.tsx";
+import { chatVisibilityModule } from "./chat.tsx";
 import { createTestPage } from "./testing.ts";
 
 const browser = observable({ chatRemovalEnabledGlobal: true, fullScreenChatsRemoved: false, reports: [] as boolean[] });
@@ -12,7 +12,7 @@ beforeEach(() => {
   clearRegistry();
   Object.assign(browser, { chatRemovalEnabledGlobal: true, fullScreenChatsRemoved: false, reports: [] });
   const reportChatRemovalChange = (hidden: boolean) => browser.reports.push(hidden);
-  registerAndInit(
+  registerAndInitInstance(
     "WebViewProvider",
     Object.assign(browser, { reportChatRemovalChange, verticalMenuClose() {} }) as never,
   );
@@ -20,7 +20,7 @@ beforeEach(() => {
 
 test("hides the chat after a tap on the button and after each load, and shows it after another tap", async () => {
   const { page, executedScripts } = createTestPage();
-  const module = hideChatModule(page);
+  const module = chatVisibilityModule(page);
   const BarButton = module.BarButton!;
   render(<BarButton />);
   await module.onLoadStop?.("");
@@ -39,7 +39,7 @@ test("hides the chat after a tap on the button and after each load, and shows it
 
 test("shows a chat again that was hidden for full screen before the app was reloaded", () => {
   const { page, executedScripts } = createTestPage();
-  hideChatModule(page);
+  chatVisibilityModule(page);
   runInAction(() => Object.assign(page, { controller: {} }));
   expect(executedScripts).toEqual([showChatsScript]);
 });

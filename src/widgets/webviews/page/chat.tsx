@@ -9,7 +9,7 @@ import { IconButton } from "../../common/icon_button.tsx";
 import type { PageModule, TabPage } from "./page_module.ts";
 
 /** Hides the game's chat in a tab, again after each page load. The button in the tab's bar switches that on and off. */
-export function hideChatModule(page: TabPage): PageModule {
+export function chatVisibilityModule(page: TabPage): PageModule {
   const browser = the("WebViewProvider");
   const shouldHideChat = () =>
     (browser.chatRemovalEnabledGlobal && page.chatRemovalActive) || browser.fullScreenChatsRemoved;

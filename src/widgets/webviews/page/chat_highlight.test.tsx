@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { highlightChatMessages } from "./chat_highlight.ts";
+import { highlightChatMessagesWithWords } from "./chat_highlight.ts";
 import { createPageScriptHelpers } from "./page_script_helpers.ts";
 
 test("highlights messages with a chosen word and outlines the user's own, also later ones", async () => {
@@ -17,7 +17,7 @@ test("highlights messages with a chosen word and outlines the user's own, also l
   addMessage("Mara: hello");
   addMessage("Otter: hi mara, a CATastrophe");
   addMessage("Mara Otter: a dog: nothing");
-  highlightChatMessages(createPageScriptHelpers(abortController.signal), ["Mara", "cat"], "red", "red");
+  highlightChatMessagesWithWords(createPageScriptHelpers(abortController.signal), ["Mara", "cat"], "red", "red");
   expect(getHighlightClasses()).toEqual(["outline", "highlight", ""]);
   addMessage("Fox: cat?");
   await waitForUpdate();

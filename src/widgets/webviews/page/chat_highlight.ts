@@ -7,7 +7,7 @@ import { defineScriptModule } from "./script_module.ts";
  * Runs in the game's web pages. Highlights chat messages that contain one of the words. The first word is the user's
  * name; messages that the user has written get an outline.
  */
-export function highlightChatMessages(
+export function highlightChatMessagesWithWords(
   helpers: PageScriptHelpers,
   words: string[],
   backgroundColor: string,
@@ -39,13 +39,13 @@ export function highlightChatMessages(
 
 /** Highlights chat messages that contain the user's name or one of their chosen words. */
 export const chatHighlightModule = defineScriptModule({
-  name: "chatHighlight",
-  getArguments() {
+  uniqueScriptName: "chatHighlight",
+  getArgumentsIfEnabled() {
     const settings = the("SettingsProvider");
     const { playerName } = the("UserController");
     if (!settings.highlightChat || playerName === "") return null;
     const color = settings.highlightColor;
     return [[playerName, ...settings.highlightWordList], toCssColor(color), toCssColor((color | 0xff000000) >>> 0)];
   },
-  script: bindPageScriptHelpers(highlightChatMessages),
+  script: bindPageScriptHelpers(highlightChatMessagesWithWords),
 });

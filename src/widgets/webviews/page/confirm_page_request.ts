@@ -9,7 +9,7 @@ const questionEndTimesByPage = new WeakMap<object, number>();
  * Asks the user before a web page does something without a tap, such as opening a tab. Resolves to true if they agree.
  * The same page's further requests are refused for 15 seconds, even if the user has answered sooner.
  */
-export function confirmPageRequest(page: object, text: string, buttonText: string): Promise<boolean> {
+export function confirmPageRequestWithCooldown(page: object, text: string, buttonText: string): Promise<boolean> {
   const now = clock.now();
   if (now < (questionEndTimesByPage.get(page) ?? 0)) return Promise.resolve(false);
   questionEndTimesByPage.set(page, now + toastSeconds * 1000);

@@ -13,7 +13,7 @@ export const DownloadProgressToast = observer(({ download, onHide }: { download:
         fraction={completedFraction ?? 0}
         color="#4caf50"
         size="thin"
-        label="Downloaded"
+        accessibleName="Downloaded"
         className={completedFraction === null && !hasEnded ? "k-run" : undefined}
       />
       <div>

@@ -1,7 +1,7 @@
 import { reaction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../../host/testing.ts";
-import { provide, registerAndInit } from "../../../config/registry.ts";
+import { provide, registerAndInitInstance } from "../../../config/registry.ts";
 import type { WebViewEvent } from "../../../platform/web_views.ts";
 import { SettingsProvider } from "../../../providers/settings_provider.ts";
 import { ThemeProvider } from "../../../providers/theme_provider.ts";
@@ -37,7 +37,7 @@ beforeEach(async () => {
   provide("ThemeProvider", () => new ThemeProvider());
   openedTabs = [];
   const addTab = ({ url }: { url: string }) => openedTabs.push(url);
-  registerAndInit("WebViewProvider", {
+  registerAndInitInstance("WebViewProvider", {
     tabList: openedTabs,
     addTab,
     activateTab: vi.fn(),

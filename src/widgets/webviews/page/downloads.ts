@@ -2,13 +2,13 @@ import { createElement } from "react";
 import { the } from "../../../config/registry.ts";
 import type { WebViewPage } from "../../../models/browser/web_view_page.ts";
 import { platform } from "../../../platform/platform.ts";
-import { showToastIfReloadInterrupts } from "../../../services/reload_client.ts";
+import { warnIfReloadInterruptsRequest } from "../../../services/reload_client.ts";
 import { toSecureAddress } from "../../../services/secure_address.ts";
 import { clock } from "../../../utils/clock.ts";
 import { errorText, log } from "../../../utils/log.ts";
 import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
-import { confirmPageRequest } from "./confirm_page_request.ts";
+import { confirmPageRequestWithCooldown } from "./confirm_page_request.ts";
 import { DownloadProgressToast } from "./download_progress_toast.tsx";
 import { FileDownload } from "./file_download.ts";
 import type { PageModule, TabPage } from "./page_module.ts";
@@ -17,7 +17,7 @@ import type { PageModule, TabPage } from "./page_module.ts";
  * Time at which the user requested an image that only its web page can read, in epoch milliseconds. The download then
  * starts without a question.
  */
-let imageDownloadRequestedAt = Number.NEGATIVE_INFINITY;
+let nonHttpImageRequestedAt = Number.NEGATIVE_INFINITY;
 
 /** Downloads files that a web page offers. Images with an http address are shown in a tab instead. */
 export function downloadsModule(page: TabPage): PageModule {
@@ -28,14 +28,14 @@ export function downloadsModule(page: TabPage): PageModule {
       const url = toSecureAddress(event.url);
       const download = new FileDownload(name || "file");
       // Starts the download at once, so the file may be complete before the user has agreed.
-      const downloadedFileName = waitForEngineDownload(id, download);
+      const downloadedFileName = waitForDownloadedFileName(id, download);
       downloadedFileName.catch(() => undefined);
-      const isRequestedByUser = event.byTap || clock.getMsSince(imageDownloadRequestedAt) < 5000;
+      const isRequestedByUser = event.byTap || clock.getMsSince(nonHttpImageRequestedAt) < 5000;
       // Resets the time, as it allows only one download. The web page's next file needs a question again.
-      imageDownloadRequestedAt = Number.NEGATIVE_INFINITY;
+      nonHttpImageRequestedAt = Number.NEGATIVE_INFINITY;
       if (
         !isRequestedByUser &&
-        !(await confirmPageRequest(page, `This page wants to give you a file: ${download.name}`, "Take it"))
+        !(await confirmPageRequestWithCooldown(page, `This page wants to give you a file: ${download.name}`, "Take it"))
       ) {
         download.cancel();
         await downloadedFileName.then((path) => platform().files.delete("temporary", path)).catch(() => undefined);
@@ -60,7 +60,7 @@ export async function downloadImage(page: WebViewPage, address: string) {
   if (!/^https?:/i.test(address)) {
     // Lets a script in the web page start the download, as only the page can read addresses such as `blob:`.
     // `downloadsModule` receives the file.
-    imageDownloadRequestedAt = clock.now();
+    nonHttpImageRequestedAt = clock.now();
     const url = JSON.stringify(address);
     await page.runScript(
       `{ const link = document.createElement("a"); link.href = ${url}; link.download = "image"; link.click(); } 123;`,
@@ -89,7 +89,7 @@ function getFileNameFromUrl(url: string): string {
  * Waits until the engine has downloaded the file to the host, and returns its name among the host's temporary files.
  * Closing the tab doesn't stop the download.
  */
-function waitForEngineDownload(id: string, download: FileDownload): Promise<string> {
+function waitForDownloadedFileName(id: string, download: FileDownload): Promise<string> {
   download.signal.addEventListener("abort", () => unawaited(platform().webViews.cancelDownload(id), "cancel"));
   return new Promise((done, fail) => {
     const stopListening = platform().on("webView", (event) => {
@@ -130,7 +130,7 @@ async function runDownload(download: FileDownload, fetchFile: () => Promise<{ by
     content: createElement(DownloadProgressToast, { download, onHide: () => closeProgressToast() }),
     seconds: null,
     closesOnTap: false,
-    isAboutWorkInProgress: true,
+    isObsoleteAfterReload: true,
   });
   const cancellation = new Promise<never>((_, fail) => {
     download.signal.addEventListener("abort", () => fail(new Error("cancelled")));
@@ -138,7 +138,7 @@ async function runDownload(download: FileDownload, fetchFile: () => Promise<{ by
   const interruptedMessage = `Could not complete download: the app was reloaded before ${name} had arrived`;
   const interruptedToast = { text: interruptedMessage, color: toastColors.orange, seconds: 6 };
   try {
-    const { bytes, mime } = await showToastIfReloadInterrupts(
+    const { bytes, mime } = await warnIfReloadInterruptsRequest(
       Promise.race([fetchFile(), cancellation]),
       interruptedToast,
     ).finally(closeProgressToast);

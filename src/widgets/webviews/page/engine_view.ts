@@ -31,7 +31,7 @@ interface EngineViewOwner {
   setRequestedUrl(url: string): void;
   publishTabState(): Promise<void>;
   /** Continues with a view that was open before the app was reloaded, without loading its web page again. */
-  resumeViewAfterReload(controller: WebViewController): Promise<void>;
+  resumeViewAfterAppReload(controller: WebViewController): Promise<void>;
 }
 
 /** Returns the engine's settings for a tab, from the user's settings. */
@@ -108,7 +108,7 @@ export class EngineView {
 
     const existingId = await existingViewIdPromise;
     // Checks whether the first target can be attacked, unless a view from before the reload has already done so.
-    if (existingId === undefined && page.isStillInUse) page.attackNavigator.skipFirstTargetIfUnavailable();
+    if (existingId === undefined && page.isStillInUse) page.attackNavigator.skipUnavailableTargetsAndShowNote();
     const controller = new WebViewController(existingId ?? `${page.properties.tabUid}.${page.properties.key}`);
     page.connectHandlers(controller);
     // Resumes the view, which may have been paused while the app was reloading. A paused view sends no pictures.
@@ -137,7 +137,7 @@ export class EngineView {
       return;
     }
     this._onCreated(controller);
-    if (existingId !== undefined) await page.resumeViewAfterReload(controller);
+    if (existingId !== undefined) await page.resumeViewAfterAppReload(controller);
   }
 
   private async _createView(controller: WebViewController) {

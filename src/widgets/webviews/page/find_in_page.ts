@@ -39,7 +39,7 @@ export class FindInPage {
   }
 
   private async _searchPage(text: string) {
-    const hasMatch = await this._page.controller?.view.findAll(text);
+    const hasMatch = await this._page.controller?.view.highlightAllMatches(text);
     this._setSearchResult(text, hasMatch !== false);
   }
   private _setSearchResult(text: string, isFound: boolean) {
@@ -60,7 +60,7 @@ export class FindInPage {
     this.searchText = "";
     this.areArrowsShown = false;
     this.hasNoMatch = false;
-    if (fromAppBar && this._startedInFullScreen) the("WebViewProvider").enterFullScreen();
+    if (fromAppBar && this._startedInFullScreen) the("WebViewProvider").enterFullScreenWithChatSetting();
     this._startedInFullScreen = false;
     unawaited(async () => this._page.controller?.view.clearMatches(), "find");
   }

@@ -5,8 +5,8 @@ import { defineScriptModule } from "./script_module.ts";
 
 /** Leaves full screen after a double tap on the game's header. */
 export const exitFullScreenOnDoubleTapModule = defineScriptModule({
-  name: "headerTap",
-  getArguments() {
+  uniqueScriptName: "headerTap",
+  getArgumentsIfEnabled() {
     const isDoubleTapEnabled = the("SettingsProvider").fullScreenHeaderDoubleTap;
     return isDoubleTapEnabled && the("WebViewProvider").currentUiMode === "fullScreen"
       ? [platform().config.bridge.object]

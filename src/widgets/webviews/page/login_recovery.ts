@@ -66,7 +66,7 @@ export class LoginRecovery {
     if (!loginState.hasLoginForm) this._closeToast();
     if (loginState.isLoginRefused && !isNewLoginRequested)
       showBrowserToast({ text: wrongLoginMessage, color: toastColors.red, seconds: 6, subject: toastSubject });
-    else if (isNewLoginRequested || (loginState.hasLoginForm && auth.tryAutomaticLogins)) await this._logIn();
+    else if (isNewLoginRequested || (loginState.hasLoginForm && auth.tryAutomaticLogins)) await this._logInOnce();
   }
 
   /**
@@ -78,7 +78,7 @@ export class LoginRecovery {
     return (await this._page.runScript(readLoginStateScript)) as LoginState | null;
   }
 
-  private async _logIn() {
+  private async _logInOnce() {
     if (this._hasTriedLogin) return;
     this._hasTriedLogin = true;
     const auth = the("NativeAuthProvider");
@@ -98,7 +98,7 @@ export class LoginRecovery {
     } else if (loginReply.retryable) {
       // Allows another attempt on the next page, as the login wasn't refused.
       this._hasTriedLogin = false;
-      const retryAction = { text: "Retry", run: () => unawaited(this._logIn(), "game login") };
+      const retryAction = { text: "Retry", run: () => unawaited(this._logInOnce(), "game login") };
       showBrowserToast({
         text: temporaryErrorMessage,
         color: toastColors.orange,
@@ -116,7 +116,7 @@ export class LoginRecovery {
  */
 export function loginRecoveryModule(page: TabPage): PageModule {
   const stopReaction = reaction(
-    () => page.isVisible && page.progress === 1 && hasNativeLogin(),
+    () => page.isVisible && page.loadedFraction === 1 && hasNativeLogin(),
     (isDue) => isDue && unawaited(() => page.assessErrorCases?.(), "game login"),
   );
   return { dispose: stopReaction };

@@ -44,8 +44,8 @@ export function addOpenProfileInNewTabHandler(controller: WebViewController) {
 
 /** Opens profiles from a mini profile in a new tab, if the user has switched that on. */
 export const miniProfileNewTabModule = defineScriptModule({
-  name: "miniProfiles",
-  getArguments() {
+  uniqueScriptName: "miniProfiles",
+  getArgumentsIfEnabled() {
     const { hitInMiniProfileOpensNewTab, useTabsFullBrowser } = the("SettingsProvider");
     if (!hitInMiniProfileOpensNewTab || !useTabsFullBrowser) return null;
     return [platform().config.bridge.object, getGameUrl("profiles.php?"), getGameUrl("images/honors")];

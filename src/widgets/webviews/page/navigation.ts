@@ -6,7 +6,7 @@ import { toSecureAddress } from "../../../services/secure_address.ts";
 import { log } from "../../../utils/log.ts";
 import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
-import { confirmPageRequest } from "./confirm_page_request.ts";
+import { confirmPageRequestWithCooldown } from "./confirm_page_request.ts";
 import type { TabHistoryReporter } from "./tab_history_reporter.ts";
 import { userPromptHandlers } from "./user_prompt_handlers.ts";
 
@@ -40,7 +40,7 @@ export class PageNavigation {
     "webView.navigate": ({ url, isMainFrame, method, byTap }) => {
       if (!isMainFrame) return true;
       if (!/^(https?|zendrakuvo):/i.test(url)) {
-        unawaited(this._openInOtherApp(url, byTap), "open outside");
+        unawaited(this._openOrOfferOtherApp(url, byTap), "open outside");
         return false;
       }
       const isNavigationAllowed = this._handleNavigation(url, byTap);
@@ -71,7 +71,7 @@ export class PageNavigation {
       page.load(secureUrl);
       return false;
     }
-    const imageUrl = removeImageVersion(targetUrl);
+    const imageUrl = removeProfileImageVersion(targetUrl);
     if (imageUrl !== targetUrl) {
       page.load(imageUrl);
       return false;
@@ -79,7 +79,7 @@ export class PageNavigation {
     return true;
   }
 
-  private async _openInOtherApp(targetUrl: string, byTap: boolean) {
+  private async _openOrOfferOtherApp(targetUrl: string, byTap: boolean) {
     const { clientDevice } = platform();
     const urlScheme = /^[a-z][a-z0-9+.-]*:/i.exec(targetUrl)?.[0];
     const canOpenApp = clientDevice.canOpenUrl(targetUrl);
@@ -87,7 +87,7 @@ export class PageNavigation {
     if (
       canOpenApp &&
       !byTap &&
-      !(await confirmPageRequest(this._page, `This page wants to open another app: ${urlScheme}`, "Open"))
+      !(await confirmPageRequestWithCooldown(this._page, `This page wants to open another app: ${urlScheme}`, "Open"))
     )
       return;
     if (canOpenApp && clientDevice.openUrlExternally(targetUrl)) return;
@@ -106,7 +106,7 @@ export class PageNavigation {
     // Ignores requests while the dialog is open, as no tap can come from the web page behind it.
     if (the("Navigation").dialogs.some(({ name }) => name === "UserScriptsAddDialog")) return;
     const text = `This page wants to add a script: ${new URL(targetUrl).host}`;
-    if (byTap || (await confirmPageRequest(this._page, text, "Look"))) this._page.load(targetUrl);
+    if (byTap || (await confirmPageRequestWithCooldown(this._page, text, "Look"))) this._page.load(targetUrl);
   }
 
   /** Opens the dialog for new userscripts if the address is a userscript file. Returns false for other addresses. */
@@ -148,7 +148,7 @@ export class PageNavigation {
   }
 
   private async _offerNewTab(url: string) {
-    const isTabAccepted = await confirmPageRequest(
+    const isTabAccepted = await confirmPageRequestWithCooldown(
       this._page,
       `This page wants to open a tab: ${new URL(url).host}`,
       "Open",
@@ -173,7 +173,7 @@ export class PageNavigation {
     if (targetUrl === "" || this._isLockOverridden || !page.hasLoadedPage || page.currentUrl === "") return false;
     const settings = the("SettingsProvider");
     if (isAllowedException(settings.lockedTabsNavigationExceptions, page.currentUrl, targetUrl)) return false;
-    if (hasSamePath(page.currentUrl, targetUrl)) return false;
+    if (hasSameOriginAndPath(page.currentUrl, targetUrl)) return false;
 
     // Uses the machine's monotonic time, because the app's clock may be corrected in between.
     const now = performance.now();
@@ -211,7 +211,7 @@ export class PageNavigation {
 const isUserScriptUrl = (url: string) => url.endsWith(".user.js");
 
 /** Returns whether two addresses differ only in query or fragment, e.g. pages of one forum or list. */
-function hasSamePath(firstUrl: string, secondUrl: string): boolean {
+function hasSameOriginAndPath(firstUrl: string, secondUrl: string): boolean {
   const [from, to] = [firstUrl, secondUrl].map((url) => (URL.canParse(url) ? new URL(url) : null));
   return !!from && !!to && from.origin === to.origin && from.pathname === to.pathname;
 }
@@ -222,20 +222,20 @@ function isAllowedException(pairs: readonly (readonly string[])[], from: string,
     const [firstPattern = "", secondPattern = ""] = pair.map((pattern) => toSecureAddress(pattern.trim()));
     if (firstPattern === "" || secondPattern === "") return false;
     return (
-      (matchesPattern(firstPattern, from) && matchesPattern(secondPattern, to)) ||
-      (matchesPattern(secondPattern, from) && matchesPattern(firstPattern, to))
+      (matchesWildcardPattern(firstPattern, from) && matchesWildcardPattern(secondPattern, to)) ||
+      (matchesWildcardPattern(secondPattern, from) && matchesWildcardPattern(firstPattern, to))
     );
   });
 }
 
-function matchesPattern(pattern: string, url: string): boolean {
+function matchesWildcardPattern(pattern: string, url: string): boolean {
   if (!pattern.includes("*")) return url.includes(pattern);
   const escapedParts = pattern.split("*").map((part) => part.replace(/[.+?^${}()|[\]\\]/g, "\\$&"));
   return new RegExp(escapedParts.join(".*"), "i").test(url);
 }
 
 /** Removes the version from a profile picture's address, which otherwise doesn't open. */
-function removeImageVersion(targetUrl: string): string {
+function removeProfileImageVersion(targetUrl: string): string {
   if (!URL.canParse(targetUrl)) return targetUrl;
   const { hostname } = new URL(targetUrl);
   return hostname === getProfileImageHost() ? targetUrl.replaceAll(/\?v=\d+/g, "") : targetUrl;

@@ -137,8 +137,8 @@ test("scrolls only a field that still has the focus to the middle", () => {
 
 test("runs the server's newer script in place of the app's own, with the same variables", async () => {
   const createModule = defineScriptModule({
-    name: "replaced",
-    getArguments: () => ["a"],
+    uniqueScriptName: "replaced",
+    getArgumentsIfEnabled: () => ["a"],
     script: (_, mark: string) => {
       document.title = `own ${mark}`;
     },

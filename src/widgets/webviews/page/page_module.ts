@@ -16,7 +16,7 @@ export interface TabPage extends WebViewPage {
   /** The game's page that is open; null if the app has no tool for it. */
   readonly gamePage: GamePage | null;
   /** Load progress, from 0 to 1. */
-  readonly progress: number;
+  readonly loadedFraction: number;
   readonly attackNavigator: AttackNavigator;
   /** Reads a value from the web page, and again after each change of the page. */
   watchPageValue<A, G = undefined>(source: PageValueSource<A, G>): WatchedPageValue<A>;
@@ -47,7 +47,7 @@ export interface PageModule {
   /** Whether the button also stays during a series of attacks, which hides the other modules' buttons. */
   isButtonShownInAttackSeries?: boolean;
   /** Handlers by name. Only the game's own web pages can call them. */
-  handlers?: Readonly<Record<string, WebViewHandler>>;
+  gamePageHandlers?: Readonly<Record<string, WebViewHandler>>;
 
   /** Called when a new document starts loading. Its content is still the old one or empty. */
   onLoadStart?(url: string): void | Promise<void>;

@@ -18,7 +18,7 @@ import {
   hideForeignItemDetailsModule,
   preventAmountAutofocusModule,
 } from "../travel/foreign_shop.ts";
-import { gymWarningsModule } from "../travel/gym_warnings.ts";
+import { gymAndHuntingWarningsModule } from "../travel/gym_warnings.ts";
 import { stockUploadModule } from "../travel/stock_upload.ts";
 import { travelHomeModule } from "../travel/travel_home.tsx";
 import { hideTravelPlaneModule } from "../travel/travel_plane.ts";
@@ -27,7 +27,7 @@ import { ageInWordsModule } from "./age_in_words.ts";
 import { backButtonToTradeModule } from "./back_to_trade.ts";
 import { barDoubleTapModule } from "./bar_double_tap.ts";
 import { bugReportWarningModule } from "./bug_report_warning.ts";
-import { hideChatModule } from "./chat.tsx";
+import { chatVisibilityModule } from "./chat.tsx";
 import { chatHighlightModule } from "./chat_highlight.ts";
 import { downloadsModule } from "./downloads.ts";
 import { fileChooserModule } from "./file_chooser.ts";
@@ -40,7 +40,7 @@ import { sessionSavingModule, websiteThemeModule } from "./session.ts";
 import { centerFocusedFieldModule, roomForKeyboardModule } from "./text_fields.ts";
 import { vaultsMenuModule } from "./vaults_menu.tsx";
 
-export const pageModules: readonly CreatePageModule[] = [
+export const pageModuleCreators: readonly CreatePageModule[] = [
   profileCheckModule,
   attackSeriesModule,
   quickCrimesModule,
@@ -59,7 +59,7 @@ export const pageModules: readonly CreatePageModule[] = [
   quickBailAndBustModule,
   bountiesPanelModule,
   bountiesFilterModule,
-  hideChatModule,
+  chatVisibilityModule,
   chatHighlightModule,
   sessionSavingModule,
   websiteThemeModule,
@@ -77,7 +77,7 @@ export const pageModules: readonly CreatePageModule[] = [
   bugReportWarningModule,
   cityShopMaxButtonModule,
   bazaarMaxButtonModule,
-  gymWarningsModule,
+  gymAndHuntingWarningsModule,
   travelWarningsModule,
   hideTravelPlaneModule,
   hideForeignItemDetailsModule,

@@ -11,10 +11,10 @@ import type { WebViewFullState } from "./web_view_full_state.ts";
 /** The buttons in a tab's bar: those of the page's tools, "Reload" and the buttons for a series of attacks. */
 export const PageBarButtons = observer(({ page }: { page: WebViewFullState }) => (
   <>
-    {page.visibleTools.map(
+    {page.visibleButtonsAndPanels.map(
       ({ moduleIndex, BarButton }) =>
         BarButton && (
-          <ErrorBoundary key={moduleIndex} name="page tool" fallback={() => null}>
+          <ErrorBoundary key={moduleIndex} nameInLog="page tool" fallback={() => null}>
             <BarButton />
           </ErrorBoundary>
         ),
@@ -39,14 +39,14 @@ export const PagePanels = observer(
   ({ page, at: positions }: { page: WebViewFullState; at: readonly PagePanel["position"][] }) => {
     const isFullScreen = the("WebViewProvider").currentUiMode === "fullScreen";
     if (isFullScreen && the("SettingsProvider").fullScreenRemovesWidgets) return null;
-    const panels = page.visibleTools.filter(({ panel }) => panel && positions.includes(panel.position));
+    const panels = page.visibleButtonsAndPanels.filter(({ panel }) => panel && positions.includes(panel.position));
     if (panels.length === 0) return null;
     return (
       <div className="k-panels" data-theme="extraDark">
         {panels.map(({ moduleIndex, panel }) => {
           const View = panel!.View;
           return (
-            <ErrorBoundary key={moduleIndex} name="panel" fallback={() => null}>
+            <ErrorBoundary key={moduleIndex} nameInLog="panel" fallback={() => null}>
               <View />
             </ErrorBoundary>
           );

@@ -3,16 +3,16 @@ import { clock } from "../../../utils/clock.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import type { PageModule, TabPage } from "./page_module.ts";
 
-interface Options {
-  name: string;
+interface PageVisitModuleOptions {
+  logName: string;
   /** Whether the page on screen is one for which the action is meant. */
-  isOnPage(): boolean;
+  isActionPageOpen(): boolean;
   minIntervalMs: number;
   /**
    * Runs the action. Returns false if data for it couldn't be fetched. It is then tried again with growing pauses, and
    * at once when a page loads.
    */
-  runAction(): Promise<boolean>;
+  tryAction(): Promise<boolean>;
 }
 
 const minRetryDelayMs = 4000;
@@ -24,14 +24,14 @@ const maxRetryDelayMs = 60_000;
  */
 export function createPageVisitModule(
   page: TabPage,
-  { name, isOnPage, minIntervalMs, runAction }: Options,
+  { logName, isActionPageOpen, minIntervalMs, tryAction }: PageVisitModuleOptions,
 ): PageModule {
   let lastRunAt = Number.NEGATIVE_INFINITY;
   let retryDelayMs = minRetryDelayMs;
   let retryTimer: ReturnType<typeof setTimeout> | undefined;
-  const isActionPageVisible = () => page.isVisible && isOnPage();
+  const isActionPageVisible = () => page.isVisible && isActionPageOpen();
   const runAndScheduleRetry = async () => {
-    if (await runAction()) {
+    if (await tryAction()) {
       retryDelayMs = minRetryDelayMs;
       return;
     }
@@ -43,7 +43,7 @@ export function createPageVisitModule(
     if (!isActionPageVisible() || clock.getMsSince(lastRunAt) < minIntervalMs) return;
     clearTimeout(retryTimer);
     lastRunAt = clock.now();
-    unawaited(runAndScheduleRetry, name);
+    unawaited(runAndScheduleRetry, logName);
   };
   const stopReaction = reaction(isActionPageVisible, runIfDue);
   return {

@@ -4,13 +4,13 @@ import type { ConnectionState } from "../../../platform/host_connection.ts";
 import { registerMock } from "../../../testing.ts";
 import { recordToasts } from "../../../utils/testing.ts";
 import { ValueStream } from "../../../utils/value_stream.ts";
-import { runScriptWithoutQueueing } from "./run_without_queueing.ts";
+import { runScriptUnlessConnectionSlow } from "./run_without_queueing.ts";
 
 let connectionState: ValueStream<ConnectionState>;
 let resolveScripts: ((value: unknown) => void)[];
 let toasts: string[];
 const runScript = vi.fn(() => new Promise<unknown>((done) => resolveScripts.push(done)));
-const runTapScript = () => runScriptWithoutQueueing({ runScript }, "useItem()");
+const runTapScript = () => runScriptUnlessConnectionSlow({ runScript }, "useItem()");
 
 beforeEach(() => {
   vi.useFakeTimers();

@@ -13,7 +13,10 @@ const pendingScriptStartTimes = new Set<number>();
  * connection, repeated taps would queue up and all be carried out later. Returns `undefined`, after a message to the
  * user, if the script wasn't run or its result is unknown.
  */
-export async function runScriptWithoutQueueing(page: Pick<TabPage, "runScript">, source: string): Promise<unknown> {
+export async function runScriptUnlessConnectionSlow(
+  page: Pick<TabPage, "runScript">,
+  source: string,
+): Promise<unknown> {
   const startedAt = performance.now();
   if (isHostConnectionLost()) {
     const text = "Not done: your computer can't be reached. Tap again once it answers";
@@ -35,7 +38,7 @@ export async function runScriptWithoutQueueing(page: Pick<TabPage, "runScript">,
       text,
       subject: toastSubject,
       color: toastColors.blue,
-      isAboutWorkInProgress: true,
+      isObsoleteAfterReload: true,
     });
   };
   pendingScriptStartTimes.add(startedAt);

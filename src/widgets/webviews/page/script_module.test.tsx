@@ -10,8 +10,8 @@ test("runs a setting's script from each page load on, and applies changes of the
     runScript: async (source) => new Function(`return ${source.replace(/; 123;$/, "")}`)(),
   });
   const createModule = defineScriptModule({
-    name: "marks",
-    getArguments: () => (setting.mark ? [setting.mark] : null),
+    uniqueScriptName: "marks",
+    getArgumentsIfEnabled: () => (setting.mark ? [setting.mark] : null),
     script: (signal, mark: string) => {
       const appendMark = () => {
         document.title += mark;
@@ -35,7 +35,7 @@ test("runs a setting's script from each page load on, and applies changes of the
   setMark("");
   expect(getTitleAfterClick()).toBe("");
   // Simulates a document whose pictures are still loading.
-  runInAction(() => Object.assign(page, { progress: 0.8 }));
+  runInAction(() => Object.assign(page, { loadedFraction: 0.8 }));
   setMark("c");
   expect(getTitleAfterClick()).toBe("c");
   module.dispose?.();
@@ -46,9 +46,12 @@ test("runs a setting's script from each page load on, and applies changes of the
 test("runs a script for certain pages of the game before their pictures load, and on no other page", async () => {
   const { page, executedScripts } = createTestPage({ gamePage: { name: "jail", id: null } });
   const countScriptRuns = async (on: "jail" | "gym") => {
-    const module = defineScriptModule({ name: "marks", gamePages: [on], getArguments: () => [], script: () => {} })(
-      page,
-    );
+    const module = defineScriptModule({
+      uniqueScriptName: "marks",
+      gamePages: [on],
+      getArgumentsIfEnabled: () => [],
+      script: () => {},
+    })(page);
     for (const percent of [10, 90]) await module.onProgress?.(percent);
     module.dispose?.();
     return executedScripts.splice(0).length;

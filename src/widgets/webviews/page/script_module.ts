@@ -4,9 +4,9 @@ import type { GamePageName } from "../../../services/game_page.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import type { PageModule, TabPage } from "./page_module.ts";
 
-interface Options<A extends unknown[]> {
+interface ScriptModuleOptions<A extends unknown[]> {
   /** Names the running script in the web page: a JavaScript identifier that no other module uses. */
-  name: string;
+  uniqueScriptName: string;
   /** Whether the script runs only on the game's website. Default: true. */
   isGameOnly?: boolean;
   /**
@@ -15,7 +15,7 @@ interface Options<A extends unknown[]> {
    */
   gamePages?: readonly GamePageName[];
   /** Returns the script's arguments, or null while the feature is switched off. */
-  getArguments(): Readonly<NoInfer<A>> | null;
+  getArgumentsIfEnabled(): Readonly<NoInfer<A>> | null;
   /**
    * The script. Runs in the web page as text, so it can't use anything outside itself. `signal` aborts when the feature
    * is switched off.
@@ -28,25 +28,25 @@ interface Options<A extends unknown[]> {
 /** Load progress in percent from which on the document exists. */
 const documentReadyPercent = 80;
 
-type CreateScriptModule = (page: Pick<TabPage, "isOnGame" | "gamePage" | "progress" | "runScript">) => PageModule;
+type CreateScriptModule = (page: Pick<TabPage, "isOnGame" | "gamePage" | "loadedFraction" | "runScript">) => PageModule;
 
 /**
  * Defines a module that runs a script in web pages while a feature is switched on: after each load, and in open pages
  * after each change of the setting.
  */
-export function defineScriptModule<A extends unknown[]>(options: Options<A>): CreateScriptModule {
-  const { name, isGameOnly = true, gamePages, getArguments, script, remoteSnippet } = options;
+export function defineScriptModule<A extends unknown[]>(options: ScriptModuleOptions<A>): CreateScriptModule {
+  const { uniqueScriptName, isGameOnly = true, gamePages, getArgumentsIfEnabled, script, remoteSnippet } = options;
   const builtInScript = `(${script})(signal, ...given);`;
   if (remoteSnippet)
     RemoteSnippets.register(remoteSnippet.id, { version: remoteSnippet.version, getSource: () => builtInScript });
   const createStartScript = (scriptArguments: A) => `
-    const { signal } = (running.${name} = new AbortController());
+    const { signal } = (running.${uniqueScriptName} = new AbortController());
     const given = ${JSON.stringify(scriptArguments)};
     ${remoteSnippet ? RemoteSnippets.resolve(remoteSnippet.id) : builtInScript}
   `;
   const createScript = (scriptArguments: A | null) => `(() => {
     const running = ((window.__zendrakuvo ??= {}).running ??= {});
-    running.${name}?.abort();
+    running.${uniqueScriptName}?.abort();
     ${scriptArguments && createStartScript(scriptArguments)}
   })(); 123;`;
   return (page) => {
@@ -54,12 +54,13 @@ export function defineScriptModule<A extends unknown[]>(options: Options<A>): Cr
       if (page.isOnGame || !isGameOnly) await page.runScript(createScript(scriptArguments));
     };
     const getWantedArguments = () =>
-      gamePages && !(page.gamePage && gamePages.includes(page.gamePage.name)) ? null : getArguments();
+      gamePages && !(page.gamePage && gamePages.includes(page.gamePage.name)) ? null : getArgumentsIfEnabled();
     const stopReaction = reaction(
       getWantedArguments,
       (scriptArguments) => {
         // Runs the script only if the web page already has a document.
-        if (page.progress * 100 >= documentReadyPercent) unawaited(applyToPage(scriptArguments), name);
+        if (page.loadedFraction * 100 >= documentReadyPercent)
+          unawaited(applyToPage(scriptArguments), uniqueScriptName);
       },
       { equals: compareStructural },
     );

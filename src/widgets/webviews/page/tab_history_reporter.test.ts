@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { clearRegistry, registerAndInit } from "../../../config/registry.ts";
+import { clearRegistry, registerAndInitInstance } from "../../../config/registry.ts";
 import { TabHistoryReporter } from "./tab_history_reporter.ts";
 
 let visitReporter: TabHistoryReporter;
@@ -10,7 +10,7 @@ beforeEach(() => {
   vi.useFakeTimers();
   clearRegistry();
   reportedUrls = [];
-  registerAndInit("WebViewProvider", {
+  registerAndInitInstance("WebViewProvider", {
     areUrlsEquivalent: (one: string, other: string) => one === other,
     reportTabLoadUrl: (_: string, url: string) => void reportedUrls.push(url),
     reportTabHistoryStep: (_: string, url: string) => void reportedUrls.push(`(${url})`),

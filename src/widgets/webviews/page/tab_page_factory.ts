@@ -5,7 +5,7 @@ import { hasControllerForView } from "../../../providers/web_view/web_view_contr
 import { clock } from "../../../utils/clock.ts";
 import { log } from "../../../utils/log.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
-import { pageModules } from "./page_modules.ts";
+import { pageModuleCreators } from "./page_modules.ts";
 import { WebViewFullState } from "./web_view_full_state.ts";
 
 /** Time between two searches for views that no tab uses. */
@@ -33,7 +33,7 @@ export class TabPageFactory implements WebViewPageFactory {
   }
 
   create(properties: WebViewFull) {
-    return new WebViewFullState(properties, pageModules, this._takeLeftoverViewId(properties.tabUid));
+    return new WebViewFullState(properties, pageModuleCreators, this._takeLeftoverViewId(properties.tabUid));
   }
 
   private async _takeLeftoverViewId(tabUid: string): Promise<string | undefined> {

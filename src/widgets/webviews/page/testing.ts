@@ -16,7 +16,7 @@ export function createTestPage(overrides: Partial<TabPage> = {}) {
     {
       currentUrl: "",
       pageTitle: "",
-      progress: 1,
+      loadedFraction: 1,
       isOnGame: true,
       isVisible: true,
       get gamePage(): GamePage | null {

@@ -17,9 +17,9 @@ export function centerFieldsOnFocus(signal: AbortSignal) {
 
 /** Scrolls a field that is being edited to the middle, away from the keyboard. */
 export const centerFocusedFieldModule = defineScriptModule({
-  name: "centerFields",
+  uniqueScriptName: "centerFields",
   isGameOnly: false,
-  getArguments() {
+  getArgumentsIfEnabled() {
     const { browserCenterEditingTextField: on, browserCenterEditingTextFieldRemoteConfigAllowed: allowed } =
       the("SettingsProvider");
     return on && allowed ? [] : null;
@@ -29,9 +29,9 @@ export const centerFocusedFieldModule = defineScriptModule({
 
 /** Adds space below short pages, so that the keyboard doesn't cover their last fields. */
 export const roomForKeyboardModule = defineScriptModule({
-  name: "roomForKeyboard",
+  uniqueScriptName: "roomForKeyboard",
   isGameOnly: false,
-  getArguments() {
+  getArgumentsIfEnabled() {
     const { browserExtendHeightForKeyboard: on, browserExtendHeightForKeyboardRemoteConfigAllowed: allowed } =
       the("SettingsProvider");
     return on && allowed ? [] : null;

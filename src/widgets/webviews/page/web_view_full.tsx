@@ -53,7 +53,7 @@ export const WebViewFullView = observer(({ page, isShown }: Props) => {
       {loadBarBrowser && <ProgressBar page={page} />}
       <PagePanels page={page} at={appBarTop ? ["top", "bar"] : ["top"]} />
       <div style={{ flex: 1, minHeight: 0, position: "relative", background: "var(--canvas)" }}>
-        <LivePicture page={page} shown={isShown} />
+        <LivePictureOrMessage page={page} shown={isShown} />
       </div>
       <PagePanels page={page} at={appBarTop ? ["bottom"] : ["bar", "bottom"]} />
       {!appBarTop && appBar}
@@ -64,7 +64,7 @@ export const WebViewFullView = observer(({ page, isShown }: Props) => {
   );
 });
 
-const LivePicture = observer(({ page, shown }: { page: WebViewFullState; shown: boolean }) => {
+const LivePictureOrMessage = observer(({ page, shown }: { page: WebViewFullState; shown: boolean }) => {
   const [hasPicture, setHasPicture] = useState(false);
   const { browserRestoreWebViewFocusRemoteConfigAllowed } = the("SettingsProvider");
   if (page.engineView.unavailableReason !== null) {
@@ -100,7 +100,7 @@ const LivePicture = observer(({ page, shown }: { page: WebViewFullState; shown: 
           getTargetNameByUrl={page.attackNavigator.getTargetNameByUrl}
           onFirstPicture={() => setHasPicture(true)}
           onRefresh={() => unawaited(page.reload(), "reload")}
-          onLongPress={page.onLongPress}
+          onLinkOrImageLongPress={page.onLongPress}
         />
       )}
     </>
@@ -108,7 +108,9 @@ const LivePicture = observer(({ page, shown }: { page: WebViewFullState; shown: 
 });
 
 const ProgressBar = observer(({ page }: { page: WebViewFullState }) => (
-  <div className="k-load">{page.progress < 1 && <i style={{ transform: `scaleX(${page.progress})` }} />}</div>
+  <div className="k-load">
+    {page.loadedFraction < 1 && <i style={{ transform: `scaleX(${page.loadedFraction})` }} />}
+  </div>
 ));
 
 /** Shows or hides the tab bar after a swipe. The first time, a dialog explains how to get the tabs back. */
@@ -135,7 +137,7 @@ function useBarSwipes() {
 }
 
 /** Returns to the app. In split screen, the browser stays open. */
-function closeBrowser() {
+function closeBrowserUnlessSplitScreen() {
   const browser = the("WebViewProvider");
   browser.setCurrentUiMode("window");
   if (!browser.webViewSplitActive) browser.browserShowInForeground = false;
@@ -159,7 +161,7 @@ const AppBar = observer(({ page }: { page: WebViewFullState }) => {
   return (
     <header className="k-bar" {...markLayoutPart("titleBar")} {...swipeHandlers}>
       {!(isCloseButton && the("WebViewProvider").webViewSplitActive) && (
-        <BackOrCloseButton isCloseButton={isCloseButton} onBack={goBack} onClose={closeBrowser} />
+        <BackOrCloseButton isCloseButton={isCloseButton} onBack={goBack} onClose={closeBrowserUnlessSplitScreen} />
       )}
       {the("SettingsProvider").showMemoryInWebview && (
         <IconButton
@@ -258,7 +260,7 @@ const BottomBar = observer(({ page }: { page: WebViewFullState }) => {
           type="button"
           className="k-tap k-close"
           data-tour="close"
-          onClick={isSplitScreen ? page.openUrlDialog : closeBrowser}
+          onClick={isSplitScreen ? page.openUrlDialog : closeBrowserUnlessSplitScreen}
           {...longPressHandlers}
         >
           {!isSplitScreen && <u>CLOSE</u>}

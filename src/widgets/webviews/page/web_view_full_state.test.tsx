@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../../host/testing.ts";
-import { provide, registerAndInit, the } from "../../../config/registry.ts";
+import { provide, registerAndInitInstance, the } from "../../../config/registry.ts";
 import { PlatformError } from "../../../platform/platform_error.ts";
 import { QuickItemsProvider } from "../../../providers/quick_items/quick_items_provider.ts";
 import { SettingsProvider } from "../../../providers/settings_provider.ts";
@@ -12,7 +12,7 @@ import { resetControllersForTest } from "../../../providers/web_view/web_view_co
 import { WebViewProvider } from "../../../providers/web_view/web_view_provider.ts";
 import { getGameUrl } from "../../../services/open_link.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
-import { pageModules } from "./page_modules.ts";
+import { pageModuleCreators } from "./page_modules.ts";
 import { TabPageFactory } from "./tab_page_factory.ts";
 import { WebViewFullState } from "./web_view_full_state.ts";
 
@@ -59,11 +59,11 @@ beforeEach(async () => {
   provide("TerminalProvider", () => new TerminalProvider());
   provide("WebViewPageFactory", () => ({
     create(properties) {
-      page = new WebViewFullState(properties, pageModules);
+      page = new WebViewFullState(properties, pageModuleCreators);
       return page;
     },
   }));
-  registerAndInit("WebViewProvider", new WebViewProvider()).addTab({ url: getGameUrl(cityPath) });
+  registerAndInitInstance("WebViewProvider", new WebViewProvider()).addTab({ url: getGameUrl(cityPath) });
   await expect.poll(() => page.controller).not.toBeNull();
 });
 afterEach(async () => {
@@ -130,7 +130,7 @@ test("opens the requested page after a restart of the host", async () => {
 });
 
 test("resumes a view that was paused before the app was reloaded", async () => {
-  const adoptedPage = new WebViewFullState(page.properties, pageModules, Promise.resolve("a view of before"));
+  const adoptedPage = new WebViewFullState(page.properties, pageModuleCreators, Promise.resolve("a view of before"));
   // Simulates that the tab becomes visible while the view is still being connected.
   await adoptedPage.resumeThisWebview();
   await expect.poll(() => webViews.resume.mock.calls).toContainEqual(["a view of before"]);
@@ -139,7 +139,7 @@ test("resumes a view that was paused before the app was reloaded", async () => {
 
 test("continues with the page that a tab opened during a reload of the app, and keeps the previous one in its history", async () => {
   page.dispose();
-  page = new WebViewFullState(page.properties, pageModules, Promise.resolve("gone on"));
+  page = new WebViewFullState(page.properties, pageModuleCreators, Promise.resolve("gone on"));
   await expect.poll(() => page.currentUrl).toBe(getGameUrl(gymPath));
   emitLoadEvent("loadStop", gymPath);
   expect(webViews.clearMatches).toHaveBeenCalledWith("gone on");
@@ -153,7 +153,7 @@ test("applies settings that were changed during a reload of the app", async () =
   the("SettingsProvider").changeAndroidBrowserTextZoom(150);
   page.dispose();
   shownDocument.window = { __zendrakuvo: { isServed: true } };
-  page = new WebViewFullState(page.properties, pageModules, Promise.resolve("gone on"));
+  page = new WebViewFullState(page.properties, pageModuleCreators, Promise.resolve("gone on"));
   await expect.poll(() => scriptRuns.some(({ source }) => source.includes("running.barsRedirect"))).toBe(true);
   expect(webViews.setSettings).toHaveBeenCalledWith("gone on", expect.objectContaining({ textZoom: 150 }));
 });
@@ -166,7 +166,7 @@ test("keeps a sleeping tab's view after a reload of the app, and closes views wi
     const tabPages = new TabPageFactory();
     await vi.advanceTimersByTimeAsync(120_000);
     vi.useRealTimers();
-    const sleepingPage = tabPages.create({ ...tab.pageProperties, key: "now" });
+    const sleepingPage = tabPages.create({ ...tab.webPageCreationOptions, key: "now" });
     await expect.poll(() => sleepingPage.engineView.id).not.toBeNull();
     sleepingPage.dispose();
     return sleepingPage.engineView.id;
@@ -257,7 +257,7 @@ test("keeps a crashed page's console until its tab is closed", async () => {
 
 test("returns to full screen after a search that was started there", () => {
   const browser = the("WebViewProvider");
-  browser.enterFullScreen();
+  browser.enterFullScreenWithChatSetting();
   browser.setCurrentUiMode("window");
   page.textSearch.open(true);
   page.textSearch.close({ fromAppBar: true });

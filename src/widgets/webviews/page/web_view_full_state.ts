@@ -39,7 +39,7 @@ const progressBeforeResponse = 0.1;
  * app's scripts.
  * Returns false for a document that is still loading; the script runs again once it has loaded.
  */
-const markNewDocumentScript = `(() => {
+const markDocumentIfNewScript = `(() => {
   if (document.readyState !== "complete") return false;
   const app = (window.__zendrakuvo ??= {});
   const isFresh = !app.isServed;
@@ -49,11 +49,11 @@ const markNewDocumentScript = `(() => {
 
 type PrivateFields =
   | "_pageReader"
-  | "_modules"
+  | "_allModules"
   | "_stopReactions"
   | "_scrollPosition"
   | "_scrollRestoreUrl"
-  | "_requestedUrl"
+  | "_urlAwaitingLoadStart"
   | "_loadWhenCreatedTimer"
   | "_isDisposed";
 
@@ -62,9 +62,9 @@ export class WebViewFullState implements TabPage {
   readonly properties: WebViewFull;
   currentUrl = "";
   /** Load progress, from 0 to 1. */
-  progress = 0;
+  loadedFraction = 0;
   chatRemovalActive: boolean;
-  chatRemovalOutsideFullScreen = false;
+  wasChatRemovedBeforeFullScreen = false;
   canPullToRefresh: boolean;
   /** Whether the app bar's back button closes the browser. Otherwise it returns to the previous page. */
   backButtonClosesBrowser = true;
@@ -72,18 +72,18 @@ export class WebViewFullState implements TabPage {
   hasLoadedPage = false;
 
   readonly textSearch = new FindInPage(this);
-  readonly tabActions = {
+  readonly tabOnlyActions = {
     openFindBar: (wasFullScreen: boolean) => this.textSearch.open(wasFullScreen),
     setZoomPercent: (initialScale: number) =>
       unawaited(async () => this.controller?.view.setSettings({ initialScale }), "zoom"),
     openDevTools: () => unawaited(openDevTools(this.properties.tabUid), "developer tools"),
   };
-  readonly navigation = new PageNavigation(this);
+  readonly navigationPolicy = new PageNavigation(this);
   readonly loginRecovery = new LoginRecovery(this);
   readonly attackNavigator = new AttackNavigator(this, {
     areToastsShownOverBrowser: true,
     endSeriesInstructions: "Press and hold the play/pause button to stop the chaining mode",
-    getSkipSettings() {
+    getWhenTargetsAreSkipped() {
       const { targetSkippingAll, targetSkippingFirst } = the("SettingsProvider");
       return { skipsAtStart: targetSkippingAll && targetSkippingFirst, skipsLater: targetSkippingAll };
     },
@@ -91,7 +91,7 @@ export class WebViewFullState implements TabPage {
   readonly historyReporter: TabHistoryReporter;
   readonly engineView: EngineView;
   private readonly _pageReader: PageReader;
-  private readonly _modules: readonly PageModule[];
+  private readonly _allModules: readonly PageModule[];
   private readonly _stopReactions: readonly (() => void)[];
   private _isMemoryUseToggledOn = false;
   private _displayedTitle = "";
@@ -106,7 +106,7 @@ export class WebViewFullState implements TabPage {
    */
   private _scrollRestoreUrl: string | null = null;
   /** The address that was requested last and hasn't started to load; empty if there is none. */
-  private _requestedUrl = "";
+  private _urlAwaitingLoadStart = "";
   private _loadWhenCreatedTimer: ReturnType<typeof setTimeout> | undefined;
   private _isDisposed = false;
 
@@ -118,7 +118,7 @@ export class WebViewFullState implements TabPage {
     this.properties = properties;
     this.historyReporter = new TabHistoryReporter(properties.key);
     this.chatRemovalActive = properties.chatRemovalActive;
-    if (properties.chainingPayload) this.attackNavigator.startSeries(properties.chainingPayload);
+    if (properties.chainingPayload) this.attackNavigator.startSeriesWithoutLoadingPage(properties.chainingPayload);
     this.canPullToRefresh = the("SettingsProvider").browserRefreshMethod !== "icon";
     makeAutoObservable<WebViewFullState, PrivateFields>(
       this,
@@ -127,18 +127,18 @@ export class WebViewFullState implements TabPage {
         controller: false,
         engineView: false,
         textSearch: false,
-        tabActions: false,
-        navigation: false,
+        tabOnlyActions: false,
+        navigationPolicy: false,
         loginRecovery: false,
         historyReporter: false,
         attackNavigator: false,
         hasLoadedPage: false,
         _pageReader: false,
-        _modules: false,
+        _allModules: false,
         _stopReactions: false,
         _scrollPosition: false,
         _scrollRestoreUrl: false,
-        _requestedUrl: false,
+        _urlAwaitingLoadStart: false,
         _loadWhenCreatedTimer: false,
         _isDisposed: false,
       },
@@ -146,7 +146,7 @@ export class WebViewFullState implements TabPage {
     );
     this.engineView = new EngineView(this);
     this._pageReader = new PageReader(this);
-    this._modules = modules.map((createModule) => createModule(this));
+    this._allModules = modules.map((createModule) => createModule(this));
     const browser = the("WebViewProvider");
     this._stopReactions = [
       reaction(
@@ -162,8 +162,8 @@ export class WebViewFullState implements TabPage {
   }
 
   /** Returns the bar buttons and panels of the modules for the current page. */
-  get visibleTools() {
-    return this._modules.flatMap((module, index) => {
+  get visibleButtonsAndPanels() {
+    return this._allModules.flatMap((module, index) => {
       if (module.shownOnGamePages && !(this.gamePage && module.shownOnGamePages.includes(this.gamePage.name)))
         return [];
       const BarButton =
@@ -198,16 +198,16 @@ export class WebViewFullState implements TabPage {
 
   connectHandlers(controller: WebViewController) {
     controller.onEvent = this._onEvent;
-    controller.requestHandlers = this.navigation.requestHandlers;
+    controller.requestHandlers = this.navigationPolicy.requestHandlers;
     addPageHandlers(this.properties.tabUid, controller);
-    for (const { handlers = {} } of this._modules) registerGameHandlers(controller, handlers);
+    for (const { gamePageHandlers = {} } of this._allModules) registerGameHandlers(controller, gamePageHandlers);
   }
 
   /**
    * Continues with a view that was open before the app was reloaded. Its web page may have changed since then, while no
    * app was connected.
    */
-  async resumeViewAfterReload(controller: WebViewController) {
+  async resumeViewAfterAppReload(controller: WebViewController) {
     const url = await controller.view.getUrl();
     if (url === null || url === "about:blank") {
       await this._loadUrl(this.properties.url);
@@ -230,7 +230,7 @@ export class WebViewFullState implements TabPage {
     this._isDisposed = true;
     this.historyReporter.discardPendingUrl();
     for (const stop of this._stopReactions) stop();
-    for (const module of this._modules) module.dispose?.();
+    for (const module of this._allModules) module.dispose?.();
     this._pageReader.dispose();
     this.engineView.dispose();
   }
@@ -256,7 +256,7 @@ export class WebViewFullState implements TabPage {
   }
 
   private _forEachModule(callModule: (module: PageModule) => void | Promise<void>) {
-    for (const module of this._modules) {
+    for (const module of this._allModules) {
       try {
         const moduleResult = callModule(module);
         if (moduleResult) unawaited(moduleResult, "page");
@@ -272,10 +272,10 @@ export class WebViewFullState implements TabPage {
     // Doesn't close the browser's menu here, as the user may have opened it after requesting the page.
     the("WebViewProvider").updateLastTabUse();
     unawaited(this.publishTabState(), "tab state");
-    this.progress = 0;
+    this.loadedFraction = 0;
     this.currentUrl = url;
     this._pageHeading = "";
-    this._requestedUrl = "";
+    this._urlAwaitingLoadStart = "";
     this._forEachModule((module) => module.onLoadStart?.(url));
   }
 
@@ -284,11 +284,11 @@ export class WebViewFullState implements TabPage {
     // tap worked.
     const newProgress = percent / 100;
     if (
-      newProgress >= this.progress ||
+      newProgress >= this.loadedFraction ||
       newProgress <= progressBeforeResponse ||
-      this.progress <= progressBeforeResponse
+      this.loadedFraction <= progressBeforeResponse
     )
-      this.progress = newProgress;
+      this.loadedFraction = newProgress;
     this._forEachModule((module) => module.onProgress?.(percent));
   }
 
@@ -303,14 +303,14 @@ export class WebViewFullState implements TabPage {
     const { controller } = this;
     if (!controller) return;
     this.hasLoadedPage = true;
-    this.progress = 1;
+    this.loadedFraction = 1;
     this.currentUrl = url;
     this.historyReporter.onLoadStop(url);
     this.textSearch.onPageLoaded();
     try {
       this._pageReader.onPageChanged();
       await this._updateTitle();
-      if (await this.runScript(markNewDocumentScript)) this._forEachModule((module) => module.onLoadStop?.(url));
+      if (await this.runScript(markDocumentIfNewScript)) this._forEachModule((module) => module.onLoadStop?.(url));
       await this._restoreScroll(controller);
     } catch (error) {
       log(`Load stop: ${errorText(error)}`, "WEBVIEW FULL");
@@ -385,11 +385,11 @@ export class WebViewFullState implements TabPage {
       return;
     }
     const url = toSecureAddress(address === "" ? this.currentUrl : address);
-    if (!/^https?:/.test(url) || this.navigation.openDialogIfUserScript(url)) return;
+    if (!/^https?:/.test(url) || this.navigationPolicy.openDialogIfUserScript(url)) return;
     this.historyReporter.onAppNavigation(isHistoryStep, this.currentUrl, url);
     // Whether another page is loading. It may have replaced the current one by the time the engine gets this request,
     // so a reload could load the wrong page.
-    const isOtherPageLoading = this._requestedUrl !== "" && this._requestedUrl !== url;
+    const isOtherPageLoading = this._urlAwaitingLoadStart !== "" && this._urlAwaitingLoadStart !== url;
     this.setRequestedUrl(url);
     try {
       if (url === this.currentUrl && !isOtherPageLoading) await controller.view.reload();
@@ -416,20 +416,20 @@ export class WebViewFullState implements TabPage {
   }
 
   get destinationUrl(): string {
-    return (this.progress <= progressBeforeResponse && this._requestedUrl) || this.currentUrl;
+    return (this.loadedFraction <= progressBeforeResponse && this._urlAwaitingLoadStart) || this.currentUrl;
   }
   /**
    * Stores the address that is being requested. Empty if the page can't be requested again, e.g. the response to a
    * form.
    */
   setRequestedUrl(url: string) {
-    this._requestedUrl = url;
+    this._urlAwaitingLoadStart = url;
   }
 
   /** Reloads the web page. While another page is loading, that one is requested again. */
   async reload() {
-    const isOtherPageLoading = this.progress <= progressBeforeResponse && this._requestedUrl !== "";
-    if (isOtherPageLoading) await this.controller?.view.loadUrl(this._requestedUrl);
+    const isOtherPageLoading = this.loadedFraction <= progressBeforeResponse && this._urlAwaitingLoadStart !== "";
+    if (isOtherPageLoading) await this.controller?.view.loadUrl(this._urlAwaitingLoadStart);
     else await this.controller?.view.reload();
   }
 
@@ -442,8 +442,8 @@ export class WebViewFullState implements TabPage {
     const { controller } = this;
     if (!controller) return;
     // Reads the scroll position unless another page is loading, as scripts get no response then.
-    if (this.progress > progressBeforeResponse) {
-      const scrollPosition = await resolveNullOnTimeout(controller.view.getScrollOffset());
+    if (this.loadedFraction > progressBeforeResponse) {
+      const scrollPosition = await ignoreErrorOrTimeout(controller.view.getScrollOffset());
       if (scrollPosition) this._scrollPosition = scrollPosition;
       this._scrollRestoreUrl = scrollPosition && this.currentUrl;
     }
@@ -453,7 +453,7 @@ export class WebViewFullState implements TabPage {
 
   /** Clears the web page's local storage and opens the game's home page. */
   async clearLocalStorageAndOpenHomePage() {
-    await resolveNullOnTimeout(
+    await ignoreErrorOrTimeout(
       this.runScript('localStorage.clear(); console.log("Cleared cache and local storage!"); 123;'),
     );
     await this._loadUrl(`${platform().config.gameSite}/`);
@@ -520,7 +520,7 @@ export class WebViewFullState implements TabPage {
    * the user's settings.
    */
   lockedTabShouldCancelsNavigation(target: string) {
-    return this.navigation.refuseIfFullyLocked(target);
+    return this.navigationPolicy.refuseIfFullyLocked(target);
   }
 
   async closeBrowserFromOutside() {
@@ -550,7 +550,7 @@ export class WebViewFullState implements TabPage {
   }
 
   /** Closes the search field. Returns false if it wasn't open. */
-  closeFindBar() {
+  closeFindBarIfOpen() {
     if (!this.textSearch.isSearchActive) return false;
     this.textSearch.close({ fromAppBar: !the("WebViewProvider").bottomBarStyleEnabled });
     return true;
@@ -571,12 +571,12 @@ export class WebViewFullState implements TabPage {
   }
   /** Starts a series of attacks in this tab. */
   convertToChainingBrowser(payload: ChainingPayload) {
-    this.attackNavigator.startSeries(payload);
-    this.attackNavigator.skipFirstTargetIfUnavailable();
+    this.attackNavigator.startSeriesWithoutLoadingPage(payload);
+    this.attackNavigator.skipUnavailableTargetsAndShowNote();
   }
   /** Ends the series of attacks. The tab stays open. */
   async cancelChainingBrowser() {
-    this.attackNavigator.endSeries();
+    this.attackNavigator.endSeriesAndRefreshTargets();
     await this._updateTitle();
   }
   nextChainAttack() {
@@ -594,7 +594,7 @@ export class WebViewFullState implements TabPage {
 const ignoreError = () => undefined;
 
 /** Resolves to null after an error, or if the web page doesn't respond in time, e.g. because its scripts are stuck. */
-const resolveNullOnTimeout = <T>(response: Promise<T>) =>
+const ignoreErrorOrTimeout = <T>(response: Promise<T>) =>
   withTimeout(response, maxScriptResponseMs, new Error("The page doesn't answer")).catch(() => null);
 
 /** Frequent console messages of web pages that are of no use to the user. */

@@ -30,7 +30,7 @@ interface GmResponse {
   responseHeaders: string;
   finalUrl: string;
   /** The bytes as received. They are decoded only when a script reads the text. */
-  body: Uint8Array<ArrayBuffer>;
+  bodyBytes: Uint8Array<ArrayBuffer>;
 }
 
 /**
@@ -76,7 +76,7 @@ export function createGmRequestFunction(bridgeName: string) {
         statusText: reply.statusText,
         responseHeaders: [...reply.headers].map(([name, value]) => `${name}: ${value}`).join("\r\n"),
         finalUrl: reply.url,
-        body: new Uint8Array(await reply.arrayBuffer()),
+        bodyBytes: new Uint8Array(await reply.arrayBuffer()),
       };
     }
     const bridge = Reflect.get(window, bridgeName) as PageBridge;
@@ -87,12 +87,17 @@ export function createGmRequestFunction(bridgeName: string) {
       body: bodyBytes && toBase64(bodyBytes),
       timeout: details.timeout || undefined,
     };
-    const reply = (await bridge.callHandler("KUVO_request", request)) as Omit<GmResponse, "body"> & { body: string };
-    return { ...reply, body: Uint8Array.from(atob(reply.body), (character) => character.charCodeAt(0)) };
+    const { body, ...replyFields } = (await bridge.callHandler("KUVO_request", request)) as Omit<
+      GmResponse,
+      "bodyBytes"
+    > & {
+      body: string;
+    };
+    return { ...replyFields, bodyBytes: Uint8Array.from(atob(body), (character) => character.charCodeAt(0)) };
   };
 
   /** Builds the response object. Text and documents are decoded only when a script reads them. */
-  const createResponse = (details: RequestDetails, { body, ...responseFields }: GmResponse) => {
+  const createResponse = (details: RequestDetails, { bodyBytes, ...responseFields }: GmResponse) => {
     const contentTypeHeader = /^content-type: *(.*)$/im.exec(responseFields.responseHeaders)?.[1] ?? "";
     const contentType = details.overrideMimeType ?? contentTypeHeader;
     const mimeType = contentType.split(";")[0]!.trim().toLowerCase();
@@ -102,14 +107,14 @@ export function createGmRequestFunction(bridgeName: string) {
       readyState: 4,
       context: details.context,
       lengthComputable: true,
-      loaded: body.length,
-      total: body.length,
+      loaded: bodyBytes.length,
+      total: bodyBytes.length,
       get responseText(): string {
         if (text !== undefined) return text;
         try {
-          text = new TextDecoder(/charset="?([\w-]+)/i.exec(contentType)?.[1] ?? "utf-8").decode(body);
+          text = new TextDecoder(/charset="?([\w-]+)/i.exec(contentType)?.[1] ?? "utf-8").decode(bodyBytes);
         } catch {
-          text = new TextDecoder().decode(body);
+          text = new TextDecoder().decode(bodyBytes);
         }
         return text;
       },
@@ -118,8 +123,8 @@ export function createGmRequestFunction(bridgeName: string) {
         return new DOMParser().parseFromString(reply.responseText, documentType);
       },
       get response(): unknown {
-        if (details.responseType === "arraybuffer") return body.buffer;
-        if (details.responseType === "blob") return new Blob([body], { type: contentType });
+        if (details.responseType === "arraybuffer") return bodyBytes.buffer;
+        if (details.responseType === "blob") return new Blob([bodyBytes], { type: contentType });
         if (details.responseType === "document") return reply.responseXML;
         if (details.responseType !== "json") return reply.responseText;
         try {

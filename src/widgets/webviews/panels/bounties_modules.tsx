@@ -7,7 +7,7 @@ import { filterRows, type RowFilter } from "./filter_rows.ts";
 import { FoldingPanel } from "./folding_panel.tsx";
 import { PanelSlider, PanelSwitch } from "./panel_rows.tsx";
 
-const BountiesPanel = observer(() => {
+const BountyFilterPanel = observer(() => {
   const settings = the("SettingsProvider");
   const { levelMax, removeRed } = settings.bountiesFilter;
   const updateFilter = (part: Partial<typeof settings.bountiesFilter>) => {
@@ -16,12 +16,12 @@ const BountiesPanel = observer(() => {
   return (
     <FoldingPanel
       title="BOUNTIES"
-      leftSummary={
+      leftSummaryWhenClosed={
         <>
           Max level: <b>{levelMax}</b>
         </>
       }
-      rightSummary={
+      rightSummaryWhenClosed={
         <>
           Unavailable: <b>{removeRed ? "hide" : "show"}</b>
         </>
@@ -45,19 +45,19 @@ const BountiesPanel = observer(() => {
 
 export const bountiesPanelModule = (): PageModule => ({
   shownOnGamePages: ["bounties"],
-  panel: { position: "top", View: BountiesPanel },
+  panel: { position: "top", View: BountyFilterPanel },
 });
 
 export const bountiesFilterModule = defineScriptModule({
-  name: "bountiesFilter",
+  uniqueScriptName: "bountiesFilter",
   gamePages: ["bounties"],
-  getArguments(): [RowFilter] | null {
+  getArgumentsIfEnabled(): [RowFilter] | null {
     const { levelMax, removeRed } = the("SettingsProvider").bountiesFilter;
     return [
       {
         rowSelector: ".bounties-list > li:not(.clear)",
         levelRange: [0, levelMax],
-        exclusionSelector: removeRed ? ".user-red-status, .user-blue-status" : "",
+        disqualifyingContentSelector: removeRed ? ".user-red-status, .user-blue-status" : "",
       },
     ];
   },

@@ -4,7 +4,7 @@ import { useLongPress } from "../../common/use_long_press.ts";
 
 interface Props {
   /** The tooltip. */
-  title?: string;
+  tooltip?: string;
   hasBorder?: boolean;
   onTap(): void;
   onLongPress?(): void;
@@ -12,13 +12,13 @@ interface Props {
 }
 
 /** One of many small buttons in a panel's `.pp-chips`. Quick successive taps all count. */
-export function Chip({ title, hasBorder, onTap, onLongPress, children }: Props) {
+export function Chip({ tooltip, hasBorder, onTap, onLongPress, children }: Props) {
   const longPressHandlers = useLongPress(onLongPress);
   return (
     <button
       type="button"
       className={`k-tap pp-chip ${hasBorder ? "pp-edged" : ""}`}
-      title={title}
+      title={tooltip}
       onClick={onTap}
       {...longPressHandlers}
     >

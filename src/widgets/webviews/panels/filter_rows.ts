@@ -12,7 +12,7 @@ export interface RowFilter {
   /** A player name whose row is always shown. */
   alwaysShownName?: string;
   /** CSS selector: rows that contain a match are hidden. */
-  exclusionSelector?: string;
+  disqualifyingContentSelector?: string;
 }
 
 /**
@@ -21,7 +21,14 @@ export interface RowFilter {
  */
 export function filterRows(
   helpers: PageScriptHelpers,
-  { rowSelector, levelRange, remainingHoursRange, scoreRange, alwaysShownName, exclusionSelector }: RowFilter,
+  {
+    rowSelector,
+    levelRange,
+    remainingHoursRange,
+    scoreRange,
+    alwaysShownName,
+    disqualifyingContentSelector,
+  }: RowFilter,
 ) {
   const findRows = () => document.querySelectorAll<HTMLElement>(rowSelector);
   const isOutsideRange = (value: number, [min, max]: NumberRange = [0, Number.POSITIVE_INFINITY]) =>
@@ -40,7 +47,7 @@ export function filterRows(
       isOutsideRange((level * seconds) / 60, scoreRange)
     )
       return false;
-    return !exclusionSelector || !row.querySelector(exclusionSelector);
+    return !disqualifyingContentSelector || !row.querySelector(disqualifyingContentSelector);
   };
   const filterAllRows = () => {
     for (const row of findRows()) row.style.display = matchesFilter(row) ? "" : "none";

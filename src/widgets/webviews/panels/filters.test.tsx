@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../../host/testing.ts";
-import { provide, registerAndInit, the } from "../../../config/registry.ts";
+import { provide, registerAndInitInstance, the } from "../../../config/registry.ts";
 import { SettingsProvider } from "../../../providers/settings_provider.ts";
 import type { CreatePageModule } from "../page/page_module.ts";
 import { createTestPage, runScriptInTestDocument } from "../page/testing.ts";
@@ -11,7 +11,7 @@ let platform: TestPlatform;
 beforeEach(async () => {
   platform = await createTestPlatform();
   provide("SettingsProvider", () => new SettingsProvider());
-  registerAndInit("UserController", { playerName: "MaraQuill" } as never);
+  registerAndInitInstance("UserController", { playerName: "MaraQuill" } as never);
 });
 afterEach(() => platform.end());
 

@@ -6,8 +6,8 @@ interface Props {
   /** Shown below the title, whether the panel is open or not. */
   titleNote?: ReactNode;
   /** Shown next to the title while the panel is closed. */
-  leftSummary?: ReactNode;
-  rightSummary?: ReactNode;
+  leftSummaryWhenClosed?: ReactNode;
+  rightSummaryWhenClosed?: ReactNode;
   /** Shown next to the title, whether the panel is open or not. */
   status?: ReactNode;
   /** Shown below the header, whether the panel is open or not. */
@@ -16,12 +16,20 @@ interface Props {
 }
 
 /** A panel above a web page: one line that summarises the tool, and its details after a tap. */
-export function FoldingPanel({ title, titleNote, leftSummary, rightSummary, status, subheader, children }: Props) {
+export function FoldingPanel({
+  title,
+  titleNote,
+  leftSummaryWhenClosed,
+  rightSummaryWhenClosed,
+  status,
+  subheader,
+  children,
+}: Props) {
   const [isOpen, setIsOpen] = useState(false);
   return (
     <section className="pp" aria-label={title}>
       <button type="button" className="k-tap pp-head" aria-expanded={isOpen} onClick={() => setIsOpen(!isOpen)}>
-        <span className="pp-side">{!isOpen && leftSummary}</span>
+        <span className="pp-side">{!isOpen && leftSummaryWhenClosed}</span>
         <span className="pp-title">
           <b>{title}</b>
           <small>{isOpen ? "(tap to fold)" : "(tap to expand)"}</small>
@@ -29,7 +37,7 @@ export function FoldingPanel({ title, titleNote, leftSummary, rightSummary, stat
         </span>
         <span className="pp-side pp-right">
           {status}
-          {!isOpen && rightSummary}
+          {!isOpen && rightSummaryWhenClosed}
         </span>
       </button>
       {subheader}

@@ -18,7 +18,7 @@ const battleStatNames = [
  * Returns the gym gains from perks as text, e.g. "STR 10%, DEF 0%, SPD 5%, DEX 0%". Empty if there are none or if a
  * text can't be parsed.
  */
-export function formatGymGains(perks: readonly string[]): string {
+export function formatGymGainsFromPerks(perks: readonly string[]): string {
   const gainsByStat = battleStatNames.map(([short, stat]) => {
     const perk = perks.findLast((text) => text.includes(`${stat} gym gains`));
     return { short, gain: perk === undefined ? 0 : Number(/(\d+)%/.exec(perk)?.[1] ?? Number.NaN) };
@@ -40,7 +40,9 @@ export function gymGainsModule(page: TabPage): PageModule {
     if (requestedPlayerId !== getGymUserId()) return;
     hasRequestFailed = perks instanceof ApiError;
     if (!(perks instanceof ApiError))
-      runInAction(() => knownGains.set({ player: requestedPlayerId, gains: formatGymGains(perks.factionPerks ?? []) }));
+      runInAction(() =>
+        knownGains.set({ player: requestedPlayerId, gains: formatGymGainsFromPerks(perks.factionPerks ?? []) }),
+      );
   };
   const stopReaction = reaction(getGymUserId, (player) => {
     if (player !== 0) unawaited(fetchGains, "gym gains");

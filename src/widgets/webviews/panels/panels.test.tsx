@@ -20,7 +20,7 @@ import { commitCrime } from "./crimes/commit_crime.ts";
 import { quickCrimesModule } from "./crimes/crimes_module.tsx";
 import CrimesOptions from "./crimes/crimes_options.tsx";
 import { getQuickCrimes } from "./crimes/quick_crimes.ts";
-import { formatGymGains, gymGainsModule } from "./gym_module.tsx";
+import { formatGymGainsFromPerks, gymGainsModule } from "./gym_module.tsx";
 import { JailPanel } from "./jail/jail_panel.tsx";
 import { positionToScore, scoreToPosition } from "./jail/score_scale.ts";
 
@@ -159,7 +159,7 @@ test.each([
   ["+ 10% strength gym gains|+ 5% speed gym gains|+ 10% maximum life", "STR 10%, DEF 0%, SPD 5%, DEX 0%"],
   ["+ 10% maximum life", ""],
   ["+ 10% strength gym gains|More defense gym gains", ""],
-])("parses gym gains: %s", (perks, told) => expect(formatGymGains(perks.split("|"))).toBe(told));
+])("parses gym gains: %s", (perks, told) => expect(formatGymGainsFromPerks(perks.split("|"))).toBe(told));
 
 test("gym gains: repeats a failed request when the page is reloaded, and hides another player's gains", async () => {
   const userController = observable({ playerId: 7 });

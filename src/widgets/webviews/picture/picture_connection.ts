@@ -1,5 +1,5 @@
 import { find } from "../../../config/registry.ts";
-import type { LiveViewEvent, LiveViewRequest, Picture } from "../../../platform/live_view_protocol.ts";
+import type { LiveViewEvent, LiveViewRequest, PictureMetadata } from "../../../platform/live_view_protocol.ts";
 import { platform } from "../../../platform/platform.ts";
 import type { MessageFromWorker, MessageToWorker } from "./picture_worker.ts";
 
@@ -7,7 +7,7 @@ type WithoutAreaNumber<R> = R extends { view: number } ? Omit<R, "view"> : never
 /** A request without the number of its picture area, which `PictureArea` adds. */
 export type PictureAreaRequest = WithoutAreaNumber<LiveViewRequest>;
 
-export type DrawnPicture = Omit<Picture, "view">;
+export type DrawnPicture = Omit<PictureMetadata, "view">;
 
 interface PictureListener {
   onLiveViewEvent(event: LiveViewEvent): void;

@@ -37,7 +37,7 @@ function showWebView() {
     canPullToRefresh: false,
     acceptsUnhandledKeys: false,
     onRefresh: doNothing,
-    onLongPress: doNothing,
+    onLinkOrImageLongPress: doNothing,
   });
   onTestFinished(state.attachTo(element));
   state.setShown(true);

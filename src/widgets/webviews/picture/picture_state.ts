@@ -1,6 +1,6 @@
 import { makeAutoObservable, observableRef } from "mobx";
 import {
-  getFieldRect,
+  getFieldRectAfterScroll,
   type LiveViewEvent,
   type Rect,
   type SeenPicture,
@@ -9,8 +9,8 @@ import {
 } from "../../../platform/live_view_protocol.ts";
 import { platform } from "../../../platform/platform.ts";
 import type { HitResult } from "../../../platform/web_views.ts";
-import { getPendingUrl, isNavigationPending } from "../../../providers/web_view/web_view_controller.ts";
-import { readClipboard } from "../../../services/read_clipboard.ts";
+import { getLastRequestedUrl, isNavigationPending } from "../../../providers/web_view/web_view_controller.ts";
+import { readClipboardOrShowToast } from "../../../services/read_clipboard.ts";
 import { findTopLayer } from "../../../utils/back_gesture.ts";
 import { isResultOfUserAction } from "../../../utils/last_action.ts";
 import { showBrowserToast } from "../../../utils/toasts.ts";
@@ -30,7 +30,7 @@ interface PictureOptions {
   getTargetNameByUrl?(url: string): string | null;
   onRefresh(): void;
   /** Called after a long press on a link or an image. */
-  onLongPress(hit: HitResult, at: { x: number; y: number }): void;
+  onLinkOrImageLongPress(hit: HitResult, at: { x: number; y: number }): void;
 }
 
 type PrivateFields =
@@ -41,8 +41,8 @@ type PrivateFields =
   | "_isShown"
   | "_lastShowRequestJson"
   | "_visibleTextFields"
-  | "_lastPicture"
-  | "_seenPictureNumbers"
+  | "_lastDrawnPictureInfo"
+  | "_visiblePictureAndDocumentNumbers"
   | "_nextDocument"
   | "_missedPressToastAt"
   | "_distanceFromWindowTop"
@@ -95,9 +95,9 @@ export class PictureState {
     scrollX: 0,
     scrollY: 0,
   };
-  private _lastPicture: DrawnPicture | null = null;
+  private _lastDrawnPictureInfo: DrawnPicture | null = null;
   /** Numbers of the picture and the document that the user sees now. 0: none, or not known yet. */
-  private _seenPictureNumbers: SeenPicture = { picture: 0, document: 0 };
+  private _visiblePictureAndDocumentNumbers: SeenPicture = { picture: 0, document: 0 };
   /** The next document. It counts as shown once its first picture is drawn. */
   private _nextDocument: LiveViewEventOf<"document"> | null = null;
   private _missedPressToastAt = Number.NEGATIVE_INFINITY;
@@ -141,8 +141,8 @@ export class PictureState {
         _isShown: false,
         _lastShowRequestJson: false,
         _visibleTextFields: false,
-        _lastPicture: false,
-        _seenPictureNumbers: false,
+        _lastDrawnPictureInfo: false,
+        _visiblePictureAndDocumentNumbers: false,
         _nextDocument: false,
         _missedPressToastAt: false,
         _distanceFromWindowTop: false,
@@ -190,7 +190,7 @@ export class PictureState {
     addListener("keydown", this._onKeyDown, window);
 
     const observer = new ResizeObserver(() => {
-      this._trackPosition();
+      this._detectPictureMove();
       this._requestPictures();
     });
     observer.observe(element);
@@ -215,7 +215,7 @@ export class PictureState {
       this._canvas = null;
       this._textInputForwarder = null;
       this._pictureArea = null;
-      this._seenPictureNumbers = { picture: 0, document: 0 };
+      this._visiblePictureAndDocumentNumbers = { picture: 0, document: 0 };
       this._isNavigatedByApp = false;
       this.hasPicture = false;
     };
@@ -227,14 +227,14 @@ export class PictureState {
   }
   /** Name or address of the page that is loading. Null if the app isn't opening another page. */
   get nextPageName(): string | null {
-    const url = getPendingUrl(this.options.id);
+    const url = getLastRequestedUrl(this.options.id);
     // Removes the query and fragment, which may log the player in.
     return url && (this.options.getTargetNameByUrl?.(url) ?? url.replace(/^https?:\/\/(www\.)?|[?#].*$/g, ""));
   }
 
   /** Sends a request about this web view to the host. After "copy", also puts the copied text on the clipboard. */
   sendRequest(request: PictureAreaRequest) {
-    const { picture, document } = this._seenPictureNumbers;
+    const { picture, document } = this._visiblePictureAndDocumentNumbers;
     const isPictureOutdated =
       isNavigationPending(this.options.id) || performance.now() - this._pictureMovedByAppAt < minPressDelayAfterMoveMs;
     const seenPicture = { picture: isPictureOutdated ? 0 : picture, document };
@@ -278,7 +278,7 @@ export class PictureState {
     this.sendRequest(showRequest);
   }
 
-  private _trackPosition() {
+  private _detectPictureMove() {
     const { top = 0, height = 0 } = this._element?.getBoundingClientRect() ?? {};
     if (height === 0) return;
     if (this._distanceFromWindowTop !== undefined && this._distanceFromWindowTop !== top && !isResultOfUserAction())
@@ -303,23 +303,23 @@ export class PictureState {
     // Sets only the width. The height follows from the proportions of the picture, which the browser draws a little
     // later.
     if (this._canvas) this._canvas.style.width = `${picture.width}px`;
-    this._lastPicture = picture;
-    this._seenPictureNumbers.picture = picture.picture;
+    this._lastDrawnPictureInfo = picture;
+    this._visiblePictureAndDocumentNumbers.picture = picture.picture;
     this._updateShownDocument();
     this.hasPicture = true;
   }
 
   /** Resets the picture number, as each connection counts its pictures from the beginning. */
   private _onConnectionChanged() {
-    this._seenPictureNumbers.picture = 0;
+    this._visiblePictureAndDocumentNumbers.picture = 0;
     this._nextDocument = null;
   }
 
   private _updateShownDocument() {
-    const { _nextDocument, _seenPictureNumbers } = this;
-    if (!_nextDocument || _seenPictureNumbers.picture < _nextDocument.from) return;
+    const { _nextDocument, _visiblePictureAndDocumentNumbers } = this;
+    if (!_nextDocument || _visiblePictureAndDocumentNumbers.picture < _nextDocument.from) return;
     this._nextDocument = null;
-    _seenPictureNumbers.document = _nextDocument.document;
+    _visiblePictureAndDocumentNumbers.document = _nextDocument.document;
     this._isNavigatedByApp = _nextDocument.isLed;
   }
 
@@ -328,7 +328,7 @@ export class PictureState {
    * already loading.
    */
   private _onPressMissed({ isScrolling }: LiveViewEventOf<"missed">) {
-    this._textInputForwarder?.discardWaitingText();
+    this._textInputForwarder?.discardWaitingTextAndKeys();
     const now = performance.now();
     if (
       isScrolling ||
@@ -362,7 +362,7 @@ export class PictureState {
       this.visiblePicker = null;
     } else if (event.is === "held") {
       if (event.takes) platform().clientDevice.vibrate([0, 10]);
-      if (event.hit.type !== 0) this.options.onLongPress(event.hit, { x: event.x, y: event.y });
+      if (event.hit.type !== 0) this.options.onLinkOrImageLongPress(event.hit, { x: event.x, y: event.y });
     }
   }
 
@@ -373,8 +373,8 @@ export class PictureState {
 
   async pasteFromClipboard() {
     // Remembers which picture the user sees now, as the web page may change while the browser asks for permission.
-    const seenPicture = { ...this._seenPictureNumbers };
-    const text = await readClipboard();
+    const seenPicture = { ...this._visiblePictureAndDocumentNumbers };
+    const text = await readClipboardOrShowToast();
     if (text) this.sendRequest({ is: "paste", text, seen: seenPicture });
   }
 
@@ -414,7 +414,7 @@ export class PictureState {
     if (!this._isEventOnWebPage(event)) return;
     // Prevents the browser from scrolling the app and from sending the same touch again as a mouse event.
     event.preventDefault();
-    this._textInputForwarder?.flushTextBeforeTouch();
+    this._textInputForwarder?.flushTextAndAllowPageFocus();
     if (this._textInputForwarder) this._textInputForwarder.isUsingTouch = true;
     const isFirstFinger = this._touchPoints.size === 0;
     for (const touch of event.changedTouches) {
@@ -507,11 +507,11 @@ export class PictureState {
    * the app.
    */
   private _openKeyboardAt({ x, y }: { x: number; y: number }) {
-    if (!this._lastPicture) return;
+    if (!this._lastDrawnPictureInfo) return;
     const isTapInside = (rect: Rect) =>
       x >= rect.x && y >= rect.y && x <= rect.x + rect.width && y <= rect.y + rect.height;
     for (const field of this._visibleTextFields.fields) {
-      const fieldRect = getFieldRect(field, this._visibleTextFields, this._lastPicture);
+      const fieldRect = getFieldRectAfterScroll(field, this._visibleTextFields, this._lastDrawnPictureInfo);
       if (isTapInside(fieldRect)) {
         this._textInputForwarder?.openKeyboardFor(field, fieldRect);
         return;
@@ -555,7 +555,7 @@ export class PictureState {
     const isOnBrowserBar = target instanceof HTMLButtonElement && !target.closest(".k-panels");
     const isKeyForPage =
       target === document.body ? !/^(Tab|Escape|Shift)$/.test(key) : isOnBrowserBar && scrollingKeyPattern.test(key);
-    if (isKeyForPage) this._textInputForwarder?.forwardKey(event);
+    if (isKeyForPage) this._textInputForwarder?.captureKeysStartingWith(event);
   }
 
   // Mouse events
@@ -575,7 +575,7 @@ export class PictureState {
   private _onMouseDown(event: MouseEvent) {
     if (!this._isEventOnWebPage(event)) return;
     event.preventDefault();
-    this._textInputForwarder?.flushTextBeforeTouch();
+    this._textInputForwarder?.flushTextAndAllowPageFocus();
     if (this._textInputForwarder) this._textInputForwarder.isUsingTouch = false;
     this._textInputForwarder?.captureKeys();
     this._sendMouse("down", event);

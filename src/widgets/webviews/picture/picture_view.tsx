@@ -7,7 +7,7 @@ import { LoadingMessage } from "../../common/status_messages.tsx";
 import "./picture.css";
 import { DateOrColorPickerDialog, SelectListDialog } from "./field_dialogs.tsx";
 import { minRefreshPullDistance, PictureState } from "./picture_state.ts";
-import { getMenuPosition } from "./selection_menu.ts";
+import { getMenuPositionStyle } from "./selection_menu.ts";
 
 interface Props {
   /** Id of the web view. Later changes of this prop are ignored. */
@@ -22,7 +22,7 @@ interface Props {
   onFirstPicture?(): void;
   onRefresh(): void;
   /** Called after a long press on a link or an image. */
-  onLongPress(hit: HitResult, at: { x: number; y: number }): void;
+  onLinkOrImageLongPress(hit: HitResult, at: { x: number; y: number }): void;
 }
 
 /** Shows a web view that fills the surrounding element, and sends it touches, clicks and keys. */
@@ -35,10 +35,10 @@ export const PictureView = observer((props: Props) => {
     getTargetNameByUrl,
     onFirstPicture,
     onRefresh,
-    onLongPress,
+    onLinkOrImageLongPress,
   } = props;
   const containerRef = useRef<HTMLDivElement>(null);
-  const options = { id, canPullToRefresh, acceptsUnhandledKeys, getTargetNameByUrl, onRefresh, onLongPress };
+  const options = { id, canPullToRefresh, acceptsUnhandledKeys, getTargetNameByUrl, onRefresh, onLinkOrImageLongPress };
   const [state] = useState(() => new PictureState(options));
   state.options = options;
 
@@ -139,7 +139,7 @@ const SelectionControls = observer(({ state, picture }: { state: PictureState; p
       <div
         role="group"
         className="k-selection"
-        style={getMenuPosition(selection, pictureSize)}
+        style={getMenuPositionStyle(selection, pictureSize)}
         onMouseDown={preventFocusLoss}
       >
         {editable && !isEmpty && (

@@ -6,7 +6,7 @@ import {
   decodePicture,
   type LiveViewEvent,
   type LiveViewRequest,
-  type Picture,
+  type PictureMetadata,
 } from "../../../platform/live_view_protocol.ts";
 
 export type MessageToWorker =
@@ -17,7 +17,7 @@ export type MessageToWorker =
 
 export type MessageFromWorker =
   | { news: LiveViewEvent }
-  | { drawn: Picture }
+  | { drawn: PictureMetadata }
   | { connected: boolean }
   /** Reports that a server responds at the host's address again after the connection has closed. */
   | { answers: true };

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { getMenuPosition } from "./selection_menu.ts";
+import { getMenuPositionStyle } from "./selection_menu.ts";
 
 const pictureSize = { width: 400, height: 600 };
 const menuSize = { width: 270, height: 44 };
@@ -12,7 +12,7 @@ test.each([
   ["the first line", at(0, 5), at(400, 5)],
   ["the whole of a long page", at(10, -200), at(90, 5000)],
 ])("keeps the menu for selected text inside the picture and beside the text: %s", (_, start, end) => {
-  const { left, top, transform } = getMenuPosition({ start, end, editable: true }, pictureSize);
+  const { left, top, transform } = getMenuPositionStyle({ start, end, editable: true }, pictureSize);
   const menuOffset = (Number.parseFloat(transform.slice("translateX(".length)) / 100) * menuSize.width;
   const menuLeft = (Number.parseFloat(left) / 100) * pictureSize.width + menuOffset;
   expect(menuLeft).toBeGreaterThanOrEqual(0);

@@ -11,7 +11,7 @@ const selectionHandleHeight = 30;
  * Returns the position of the menu for selected text: above the text, or below it at the picture's upper edge. The menu
  * always stays inside the picture, even if the selection is longer than the screen.
  */
-export function getMenuPosition({ start, end }: Selection, pictureSize: { width: number; height: number }) {
+export function getMenuPositionStyle({ start, end }: Selection, pictureSize: { width: number; height: number }) {
   const selectionMiddle = (start.x + end.x) / 2;
   const leftPercent = `${Math.min(Math.max(selectionMiddle / pictureSize.width, 0), 1) * 100}%`;
   const top =

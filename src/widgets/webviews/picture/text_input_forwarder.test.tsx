@@ -52,7 +52,7 @@ test("sends typed text once, before a finger goes on to the next field", () => {
     [fieldRect, "Soup"],
     [nextRect, "Bread"],
   ] as const) {
-    typing.flushTextBeforeTouch();
+    typing.flushTextAndAllowPageFocus();
     typing.openKeyboardFor({ ...fieldType, ...at, fixed: false }, at);
     (document.activeElement as HTMLTextAreaElement).value = text;
   }
@@ -74,7 +74,7 @@ test("ends a composed word in its own field and sends it once when the user taps
   composeWord(hiddenField, "", "mara");
   // Ends the composition when the field loses the focus, as browsers do.
   hiddenField.addEventListener("blur", () => dispatchEvent(hiddenField, "compositionend", { data: "mara" }));
-  typing.flushTextBeforeTouch();
+  typing.flushTextAndAllowPageFocus();
   const expectedRequests = [
     { is: "compose", text: "mara" },
     { is: "insert", text: "mara" },
@@ -115,7 +115,7 @@ test("writes nothing into the former field after a tap without effect", () => {
   typing.openKeyboardFor({ ...fieldType, ...nextRect, fixed: false }, nextRect);
   const hiddenField = document.activeElement as HTMLTextAreaElement;
   hiddenField.value = "Hello";
-  typing.discardWaitingText();
+  typing.discardWaitingTextAndKeys();
   vi.advanceTimersByTime(10_000);
   expect([sentRequests, document.activeElement === hiddenField, hiddenField.value]).toEqual([[], false, "Mara"]);
 });
@@ -210,7 +210,7 @@ test("sends the page nothing that the user types in the app, until the user goes
 
   // Goes to the page by touch. The app's field still has the focus when the page focuses one of its own.
   appField.focus();
-  typing.flushTextBeforeTouch();
+  typing.flushTextAndAllowPageFocus();
   typing.syncWithPageField({ ...fieldType, ...fieldRect, ...focusedState, focus: 2 });
   expect(getFocusedName()).toBe("Page");
 });
@@ -219,7 +219,7 @@ test("sends keys that no element of the app needs to the page", () => {
   const sentRequests: PictureAreaRequest[] = [];
   const typing = new TextInputForwarder(document.body, (request) => sentRequests.push(request));
   onTestFinished(() => typing.dispose());
-  typing.forwardKey(new KeyboardEvent("keydown", { key: "PageDown" }));
+  typing.captureKeysStartingWith(new KeyboardEvent("keydown", { key: "PageDown" }));
   document.activeElement!.dispatchEvent(new KeyboardEvent("keydown", { key: "End", bubbles: true }));
   expect(sentRequests).toMatchObject([{ key: "PageDown" }, { key: "End" }]);
 });
@@ -297,7 +297,7 @@ test("doesn't begin the next message with the text of a sent one", async () => {
   expect(hiddenField.value).toBe("");
   // Simulates sending the message by a button that leaves the focus in the field.
   composeWord(hiddenField, "", "hello");
-  typing.flushTextBeforeTouch();
+  typing.flushTextAndAllowPageFocus();
   typing.syncWithPageField({ ...fieldType, ...fieldRect, ...focusedState });
   await vi.waitFor(() => expect(hiddenField.value).toBe(""));
 });

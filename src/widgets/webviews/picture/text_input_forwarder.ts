@@ -2,7 +2,7 @@ import type {
   FocusedTextField,
   ModifierKeys,
   Rect,
-  TextFieldAttributes,
+  TextFieldKeyboardAttributes,
   VisibleTextField,
 } from "../../../platform/live_view_protocol.ts";
 import { isTextField } from "../../../utils/text_field.ts";
@@ -20,7 +20,7 @@ const maxFocusWaitMs = 3000;
 
 /** Keys that belong to the user's browser and are never sent to the web page. */
 const browserKeyPattern = /^(F5|F11|F12)$/;
-const browserShortcutPattern = /^[rtwnl0-9+\-=[\]]$/i;
+const browserShortcutKeyPattern = /^[rtwnl0-9+\-=[\]]$/i;
 /**
  * Matches the arrow keys that, together with Alt, go back and forward in the user's browser. On a Mac, they move the
  * caret by a word in the hidden field, and the page's caret follows.
@@ -65,7 +65,7 @@ export class TextInputForwarder {
   private _focusTimer = 0;
   private _tappedFieldRect: Rect | null = null;
   /** Keys such as Enter that were pressed after the waiting text, and must follow it. */
-  private _waitingKeyPresses: (() => void)[] = [];
+  private _waitingKeyPressSenders: (() => void)[] = [];
   /** Whether the user pastes without formatting, by holding Shift with the shortcut. */
   private _isPlainPaste = false;
   /** Whether an accent key was pressed, which combines with the next letter. */
@@ -166,11 +166,11 @@ export class TextInputForwarder {
   private _focusHiddenField() {
     this._activeInput.focus({ preventScroll: true });
     if (this._pageField && !this._focusTimer)
-      this._setHiddenText(this._lastText, this._lastCaret.start, this._lastCaret.end);
+      this._setHiddenTextAndCaret(this._lastText, this._lastCaret.start, this._lastCaret.end);
   }
 
   /** Sends a key to the web page that was pressed while no element had the focus, and takes all further keys. */
-  forwardKey(event: KeyboardEvent) {
+  captureKeysStartingWith(event: KeyboardEvent) {
     this.captureKeys();
     this._onKeyDown(event);
   }
@@ -184,12 +184,12 @@ export class TextInputForwarder {
     // Keeps the typed text waiting for the page after a second tap on the same field.
     const isTextWaiting = this._focusTimer !== 0 && this._isTappedField(rect);
     if (!isTextWaiting && !(this._pageField && isSamePosition(this._pageField, rect))) {
-      this._setHiddenText("", 0, 0);
-      this._waitingKeyPresses = [];
+      this._setHiddenTextAndCaret("", 0, 0);
+      this._waitingKeyPressSenders = [];
       this._tappedFieldRect = rect;
       window.clearTimeout(this._focusTimer);
       this._focusTimer = window.setTimeout(() => {
-        if (this._pageField) this._sendWaitingText(this._pageField);
+        if (this._pageField) this._sendWaitingTextAndKeys(this._pageField);
         else this._activeInput.blur();
         this._focusTimer = 0;
       }, maxFocusWaitMs);
@@ -207,13 +207,13 @@ export class TextInputForwarder {
    * Discards text that was typed after a tap without effect, as it would otherwise go into the field that had the focus
    * before.
    */
-  discardWaitingText() {
+  discardWaitingTextAndKeys() {
     if (!this._focusTimer) return;
     window.clearTimeout(this._focusTimer);
     this._focusTimer = 0;
-    this._waitingKeyPresses = [];
+    this._waitingKeyPressSenders = [];
     this._activeInput.blur();
-    this._setHiddenText(this._pageField?.value ?? "", this._pageField?.start ?? 0, this._pageField?.end ?? 0);
+    this._setHiddenTextAndCaret(this._pageField?.value ?? "", this._pageField?.start ?? 0, this._pageField?.end ?? 0);
   }
 
   private _isTappedField(rect: Rect) {
@@ -221,7 +221,7 @@ export class TextInputForwarder {
   }
 
   /** Sends the text and keys that the user typed before the page's field had the focus. */
-  private _sendWaitingText(field: FocusedTextField) {
+  private _sendWaitingTextAndKeys(field: FocusedTextField) {
     window.clearTimeout(this._focusTimer);
     this._focusTimer = 0;
     const { value: typedText, selectionStart, selectionEnd } = this._activeInput;
@@ -230,21 +230,21 @@ export class TextInputForwarder {
       start: start + (selectionStart ?? typedText.length),
       end: start + (selectionEnd ?? typedText.length),
     };
-    if (typedText === "") this._setHiddenText(value, start, end);
+    if (typedText === "") this._setHiddenTextAndCaret(value, start, end);
     else {
-      this._setHiddenText(value.slice(0, start) + typedText + value.slice(end), caret.start, caret.end);
+      this._setHiddenTextAndCaret(value.slice(0, start) + typedText + value.slice(end), caret.start, caret.end);
       this._lastTypedAt = performance.now();
       this._sendTypedInput({ is: "insert", text: typedText });
       if (caret.start !== start + typedText.length) this._sendTypedInput({ is: "caret", ...caret });
     }
-    for (const press of this._waitingKeyPresses.splice(0)) press();
+    for (const press of this._waitingKeyPressSenders.splice(0)) press();
   }
 
   /**
    * Sends typed text before a touch that may hit another field or a button. The button would otherwise submit the form
    * without that text. Call this only for a touch or click on the web page, as the page may take the focus afterwards.
    */
-  flushTextBeforeTouch() {
+  flushTextAndAllowPageFocus() {
     this._focusedBeforeTouch = document.activeElement;
     this._lastTouchAt = performance.now();
     const { value } = this._activeInput;
@@ -252,10 +252,10 @@ export class TextInputForwarder {
     // next field.
     if (this._sentCompositionPosition) this._sendTypedInput({ is: "insert", text: this._composedText });
     this._sentCompositionPosition = null;
-    if (!this._focusTimer || (value === "" && this._waitingKeyPresses.length === 0)) return;
+    if (!this._focusTimer || (value === "" && this._waitingKeyPressSenders.length === 0)) return;
     if (value !== "") this._sendTypedInput({ is: "insert", text: value });
-    this._setHiddenText("", 0, 0);
-    for (const press of this._waitingKeyPresses.splice(0)) press();
+    this._setHiddenTextAndCaret("", 0, 0);
+    for (const press of this._waitingKeyPressSenders.splice(0)) press();
   }
 
   /** Removes the focus from the page's field, as the user has gone to a field of the app. */
@@ -274,7 +274,7 @@ export class TextInputForwarder {
     if (!field) {
       // Keeps the hidden field while a tapped field is about to get the page's focus.
       if (this._focusTimer) return;
-      this._setHiddenText("", 0, 0);
+      this._setHiddenTextAndCaret("", 0, 0);
       if (this.isUsingTouch && this._hasFocus) this._activeInput.blur();
       this._activateInput(this._textArea);
       this._activeInput.inputMode = "none";
@@ -282,13 +282,13 @@ export class TextInputForwarder {
     }
     if (this._focusTimer) {
       // Sends the waiting text only to the tapped field. The former field may still report a last change.
-      if (this._isTappedField(field) && !this._composedText) this._sendWaitingText(field);
+      if (this._isTappedField(field) && !this._composedText) this._sendWaitingTextAndKeys(field);
       return;
     }
     if (previousField?.focus !== field.focus) {
       const hadFocus = this._hasFocus;
       this._imitateField(field, field);
-      this._setHiddenText(field.value, field.start, field.end);
+      this._setHiddenTextAndCaret(field.value, field.start, field.end);
       const shouldFocus = !this._isTypingInApp && (!this.isUsingTouch || navigator.userActivation?.isActive);
       if (hadFocus || shouldFocus) this._focusHiddenField();
       return;
@@ -306,7 +306,7 @@ export class TextInputForwarder {
         Math.max(staleTextWaitMs, 50),
       );
     } else if (!isSameText || staleTextWaitMs <= 0) {
-      this._setHiddenText(field.value, field.start, field.end);
+      this._setHiddenTextAndCaret(field.value, field.start, field.end);
     }
   }
 
@@ -322,7 +322,7 @@ export class TextInputForwarder {
   }
 
   /** Makes the hidden field similar to the page's field, as phones choose their keyboard by it. */
-  private _imitateField(attributes: TextFieldAttributes, rect: Rect) {
+  private _imitateField(attributes: TextFieldKeyboardAttributes, rect: Rect) {
     const nextInput: HiddenInput = attributes.type === "password" ? this._passwordInput : this._textArea;
     this._activateInput(nextInput);
     const inputModes: Record<string, string> = {
@@ -352,7 +352,7 @@ export class TextInputForwarder {
     });
   }
 
-  private _setHiddenText(text: string, start: number, end: number) {
+  private _setHiddenTextAndCaret(text: string, start: number, end: number) {
     this._lastText = text;
     this._lastCaret = { start, end };
     // Ends the composition, as the page has another field or text now.
@@ -437,7 +437,7 @@ export class TextInputForwarder {
   private _onCompositionEnd(text: string) {
     if (this._focusTimer) {
       this._composedText = "";
-      if (this._pageField && this._isTappedField(this._pageField)) this._sendWaitingText(this._pageField);
+      if (this._pageField && this._isTappedField(this._pageField)) this._sendWaitingTextAndKeys(this._pageField);
       return;
     }
     // Skips an empty composition, which has already ended in the page.
@@ -476,7 +476,7 @@ export class TextInputForwarder {
     if (event.shiftKey && key === "Insert") return;
     if (key === "F6") {
       event.preventDefault();
-      this._focusNextAppElement(event.shiftKey ? -1 : 1);
+      this._focusNextOrPreviousAppElement(event.shiftKey ? -1 : 1);
       return;
     }
     // Treats characters written with AltGr as text, not as shortcuts. Some systems report AltGr as Ctrl and Alt.
@@ -484,7 +484,7 @@ export class TextInputForwarder {
     if (!isWrittenByAltGraph && (event.ctrlKey || event.metaKey)) {
       // Leaves the shortcut to the hidden field, as only that field has the text typed after the tap.
       if (this._focusTimer) return;
-      if (/^v$/i.test(key) || browserShortcutPattern.test(key)) return;
+      if (/^v$/i.test(key) || browserShortcutKeyPattern.test(key)) return;
       if (/^[cx]$/i.test(key)) {
         event.preventDefault();
         // Accepts the page's next text at once, as it results from cutting, not from typing.
@@ -495,7 +495,7 @@ export class TextInputForwarder {
     }
     event.preventDefault();
     if (this._focusTimer) {
-      this._waitingKeyPresses.push(() => this._sendKeyPress(key, event.code, event.keyCode));
+      this._waitingKeyPressSenders.push(() => this._sendKeyPress(key, event.code, event.keyCode));
       return;
     }
     // Accepts the page's next text at once. A chat empties its field after Enter, and the next message must not begin
@@ -514,7 +514,7 @@ export class TextInputForwarder {
   }
 
   /** Moves the focus to the next or previous element of the app after F6, as the Tab key belongs to the web page. */
-  private _focusNextAppElement(direction: 1 | -1) {
+  private _focusNextOrPreviousAppElement(direction: 1 | -1) {
     const focusableElements = [
       ...document.querySelectorAll<HTMLElement>("a[href], button:not(:disabled), input, textarea, [tabindex]"),
     ];

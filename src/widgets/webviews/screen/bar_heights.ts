@@ -5,7 +5,7 @@ export const tabBarHeight = 40;
 /** Height in pixels of the tab's own bar in the bottom-bar style. */
 export const bottomBarHeight = 38;
 /** Height in pixels of the tab's title bar in the default style. */
-const appBarHeight = 50;
+const titleBarHeight = 50;
 /** Height in pixels of the part of the app that stays visible below the browser in the dialog style. */
 const appHeightBelowBrowser = 49;
 
@@ -16,6 +16,6 @@ export function getBottomBarsHeight(): number {
   const { appBarTop, useTabsFullBrowser } = the("SettingsProvider");
   const tabBarSpace = useTabsFullBrowser && !browser.hideTabs ? tabBarHeight : 0;
   if (browser.currentUiMode === "fullScreen") return tabBarSpace;
-  if (!browser.bottomBarStyleEnabled) return tabBarSpace + (appBarTop ? 0 : appBarHeight);
+  if (!browser.bottomBarStyleEnabled) return tabBarSpace + (appBarTop ? 0 : titleBarHeight);
   return tabBarSpace + bottomBarHeight + (browser.bottomBarStyleType === 2 ? appHeightBelowBrowser : 0);
 }

@@ -35,7 +35,7 @@ import { firstNewTabStep } from "./tours.ts";
 
 const dangerColor = "#d32f2f";
 const highlightColor = "#ffa726";
-const customNameColor = "#dce775";
+const customNameIconColor = "#dce775";
 
 const getWebViewProvider = () => the("WebViewProvider");
 
@@ -54,7 +54,7 @@ const getAppNavigation = () => the("Navigation");
 
 const removeFalseItems = (items: (MenuItem | false)[]) => items.filter((item) => item !== false);
 
-const createNavigationItems = (): MenuItem[] => [
+const createHomeBackForwardItems = (): MenuItem[] => [
   {
     icon: mdiHome,
     label: "Home",
@@ -82,10 +82,10 @@ export function createTabMenuItems(tab: TabDetails, index: number): MenuItem[] {
       icon: mdiText,
       label: "Rename",
       onTap: createMenuAction(() => openDialog("EditTabDialog", { tab })),
-      iconColor: hasCustomName ? customNameColor : undefined,
-      glowColor: hasCustomName ? customNameColor : undefined,
+      iconColor: hasCustomName ? customNameIconColor : undefined,
+      glowColor: hasCustomName ? customNameIconColor : undefined,
     },
-    ...(isCurrent && !tab.isLockFull ? createNavigationItems() : []),
+    ...(isCurrent && !tab.isLockFull ? createHomeBackForwardItems() : []),
     {
       icon: mdiContentCopy,
       label: "Duplicate",
@@ -105,7 +105,7 @@ export function createMainTabMenuItems(tab: TabDetails): MenuItem[] {
   const isCurrent = getWebViewProvider().currentTab === 0;
   const isChaining = tab.isChainingBrowser;
   return removeFalseItems([
-    ...(isCurrent ? createNavigationItems() : []),
+    ...(isCurrent ? createHomeBackForwardItems() : []),
     ...(isChaining ? createAttackSeriesItems() : []),
     !isChaining && { icon: mdiContentCopy, label: "Duplicate", onTap: () => getWebViewProvider().duplicateTab(0) },
   ]);
@@ -185,11 +185,11 @@ export function createQuickMenuItems(): MenuItem[] {
       ),
     },
     { icon: mdiHeartOutline, label: "Shortcuts", onTap: openShortcuts },
-    createPlayerStatusItem(),
+    createUserStatusPageItem(),
   ]);
 }
 
-const menuItemsByPlayerStatus = {
+const menuItemsByUserStatus = {
   ok: null,
   hospital: { icon: mdiHospitalBox, label: "Hospital", backgroundColor: dangerColor, path: "hospitalview.php" },
   jail: { icon: mdiHandcuffs, label: "Jail", backgroundColor: "#795548", path: "jailview.php" },
@@ -197,8 +197,8 @@ const menuItemsByPlayerStatus = {
 };
 
 /** Returns an item that opens the hospital, jail or travel page while the user is there, or false at other times. */
-function createPlayerStatusItem(): MenuItem | false {
-  const item = menuItemsByPlayerStatus[find("OwnStatusController")?.statusColor ?? "ok"];
+function createUserStatusPageItem(): MenuItem | false {
+  const item = menuItemsByUserStatus[find("OwnStatusController")?.statusColor ?? "ok"];
   if (!item) return false;
   const { path, ...appearance } = item;
   return { ...appearance, onTap: createMenuAction(() => getWebViewProvider().loadCurrentTabUrl(getGameUrl(path))) };
@@ -214,7 +214,7 @@ function toggleFullScreen() {
     exitFullScreen();
     return;
   }
-  getWebViewProvider().enterFullScreen();
+  getWebViewProvider().enterFullScreenWithChatSetting();
   unawaited(async () => {
     if (await prefs.getFullScreenExplanationShown()) return;
     await prefs.setFullScreenExplanationShown();

@@ -15,7 +15,7 @@ import {
   openShortcuts,
 } from "./menu_items.ts";
 import { TabBarMenu, toggleMenu } from "./tab_bar_menu.tsx";
-import { TabTile } from "./tab_tile.tsx";
+import { TabTileContent } from "./tab_tile.tsx";
 import { TabsList } from "./tabs_list.tsx";
 import { useTapCounter } from "./use_tap_counter.ts";
 
@@ -94,7 +94,7 @@ const MainTab = observer(({ tab }: { tab: TabDetails }) => {
       data-menu={0}
       onClick={onTap}
     >
-      <TabTile tab={tab} />
+      <TabTileContent tab={tab} />
     </button>
   );
 });

@@ -2,13 +2,13 @@ import { mdiLock, mdiText } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
 import type { TabDetails } from "../../../providers/web_view/tab_details.ts";
-import { getDeveloperHighlightColor, getTabIcon } from "../../../providers/web_view/tab_icon.ts";
+import { getDeveloperOrSupportColor, getTabIcon } from "../../../providers/web_view/tab_icon.ts";
 import { Icon } from "../../common/icon.tsx";
 import { ResponsiveText } from "../../common/responsive_text.tsx";
 import { ShortcutIcon } from "../../shortcuts/shortcut_icon.tsx";
 
 /** The content of a tab's button: its custom name, icon or page title, with marks for a lock and a custom name. */
-export const TabTile = observer(({ tab }: { tab: TabDetails }) => (
+export const TabTileContent = observer(({ tab }: { tab: TabDetails }) => (
   <>
     <TabLabel tab={tab} />
     {tab.customName !== "" && <Icon path={mdiText} className="k-named" />}
@@ -26,11 +26,11 @@ const TabLabel = observer(({ tab }: { tab: TabDetails }) => {
   }
   if (the("WebViewProvider").useTabIcons) {
     const icon = getTabIcon(tab);
-    if (icon.iconUrl) return <ShortcutIcon iconUrl={icon.iconUrl} />;
+    if (icon.shortcutIconUrl) return <ShortcutIcon iconUrl={icon.shortcutIconUrl} />;
     return <Icon path={icon.svgPathData} color={icon.color} />;
   }
   return (
-    <span className="k-words" style={{ color: getDeveloperHighlightColor(tab.url) }}>
+    <span className="k-words" style={{ color: getDeveloperOrSupportColor(tab.url) }}>
       {tab.isChainingBrowser && <b style={{ display: "block", fontSize: 8, color: "var(--red)" }}>CHAIN</b>}
       {tab.pageTitle || "…"}
     </span>

@@ -7,7 +7,7 @@ import type { TabDetails } from "../../../providers/web_view/tab_details.ts";
 import { getDropTargetId, MouseDragSensor, TouchDragSensor } from "../../common/drag_sensors.ts";
 import { toggleMenu } from "./tab_bar_menu.tsx";
 import { showLockedTabWarning } from "./tab_lock.ts";
-import { TabTile } from "./tab_tile.tsx";
+import { TabTileContent } from "./tab_tile.tsx";
 import { useTapCounter } from "./use_tap_counter.ts";
 
 /** Width in pixels of a tab with an icon. */
@@ -108,7 +108,7 @@ const SortableTab = observer(({ tab, index }: { tab: TabDetails; index: number }
       onContextMenu={(event) => event.preventDefault()}
       {...listeners}
     >
-      <TabTile tab={tab} />
+      <TabTileContent tab={tab} />
     </button>
   );
 });

@@ -3,18 +3,18 @@ import { the } from "../../../config/registry.ts";
 import { showUnseenTourSteps, type TourStep } from "../../common/guided_tour.ts";
 
 /** Returns the selector for a part of the visible page. Hidden pages contain the same parts. */
-const getVisiblePartSelector = (part: string) => `:not([inert]) > .k-web [data-tour='${part}']`;
+const getSelectorInVisiblePage = (part: string) => `:not([inert]) > .k-web [data-tour='${part}']`;
 
 const titleBarStep: TourStep = {
   id: "webview_titleBar",
-  targetSelector: getVisiblePartSelector("title"),
+  targetSelector: getSelectorInVisiblePage("title"),
   title: "Options menu",
   text: "\nTap the page title to open a menu with additional options, including faction attack assists calls!\n\nSwipe left/right to browse back/forward\n\nSwipe down/up to hide or show your tab bar!",
 };
 
-const closeButtonStep: TourStep = {
+const bottomBarMenuStep: TourStep = {
   id: "webview_closeButton",
-  targetSelector: getVisiblePartSelector("close"),
+  targetSelector: getSelectorInVisiblePage("close"),
   title: "Options menu",
   text: "\nLong press the bottom bar of the quick browser to open a menu with additional options, including faction attack assists calls!\n\nSwipe down/up to hide or show your tab bar!",
 };
@@ -23,19 +23,19 @@ const closeButtonStep: TourStep = {
 const pageToolSteps: TourStep[] = [
   {
     id: "webview_playPauseChain",
-    targetSelector: getVisiblePartSelector("next-attack"),
+    targetSelector: getSelectorInVisiblePage("next-attack"),
     title: "Chain Forward/Stop!",
     text: "\nYou can now continue your chain even if you close the browser.\n\nIf you would like to stop your chain at some point, long-press this button to revert to a standard browser tab!",
   },
   {
     id: "webview_tradesOptions",
-    targetSelector: getVisiblePartSelector("trades"),
+    targetSelector: getSelectorInVisiblePage("trades"),
     title: "Trading options!",
     text: "\nIf you are a trader, you can manage the different trading providers available in Zendra Kuvo by tapping this icon (e.g.: Zendra Exchange)!\n\nThere's also additional options available, such as detailed profit information.\n\nIf you prefer, you can also deactivate the whole Trade Calculator widget to gain some space.",
   },
   {
     id: "profile_check_button",
-    targetSelector: getVisiblePartSelector("player-lists"),
+    targetSelector: getSelectorInVisiblePage("player-lists"),
     title: "Did you know?",
     text: "\nYou can tap this icon to add or remove this or any other player from several of your lists (including entire factions in War!).\n\nIt will also allow you to quickly copy the player's ID and the profile's page link.\n\nA green icon means the player is not in any of your lists, while an orange icon means he/she is at least associated with one of them.\n\nTry it out!",
   },
@@ -73,7 +73,7 @@ export function useBrowserTours(isVisible: boolean) {
     const tourTimer = window.setTimeout(() => {
       if (!the("WebViewProvider").browserShowInForeground) return;
       showUnseenTourSteps([
-        the("WebViewProvider").bottomBarStyleEnabled ? closeButtonStep : titleBarStep,
+        the("WebViewProvider").bottomBarStyleEnabled ? bottomBarMenuStep : titleBarStep,
         ...pageToolSteps,
         ...tabSteps,
       ]);

@@ -26,9 +26,9 @@ export function addFillButtons(helpers: PageScriptHelpers) {
 export function bazaarFillButtonModule(page: TabPage): PageModule {
   const fillState = observable({ isOn: false });
   const fillButtons = defineScriptModule({
-    name: "bazaarFill",
+    uniqueScriptName: "bazaarFill",
     gamePages: ["bazaarAdd"],
-    getArguments: () => (fillState.isOn ? [] : null),
+    getArgumentsIfEnabled: () => (fillState.isOn ? [] : null),
     script: bindPageScriptHelpers(addFillButtons),
   })(page);
   const toggleButtons = () =>

@@ -51,8 +51,8 @@ export function addMaxButtonsInBazaar(helpers: PageScriptHelpers) {
 }
 
 export const bazaarMaxButtonModule = defineScriptModule({
-  name: "bazaarMax",
+  uniqueScriptName: "bazaarMax",
   gamePages: ["bazaar"],
-  getArguments: () => [],
+  getArgumentsIfEnabled: () => [],
   script: bindPageScriptHelpers(addMaxButtonsInBazaar),
 });

@@ -56,9 +56,9 @@ export function addMaxButtonsInCityShops(helpers: PageScriptHelpers) {
 }
 
 export const cityShopMaxButtonModule = defineScriptModule({
-  name: "cityShops",
+  uniqueScriptName: "cityShops",
   gamePages: ["shops"],
-  getArguments: () => (the("SettingsProvider").cityShopsBuyMaxEnabled ? [] : null),
+  getArgumentsIfEnabled: () => (the("SettingsProvider").cityShopsBuyMaxEnabled ? [] : null),
   script: bindPageScriptHelpers(addMaxButtonsInCityShops),
   remoteSnippet: { id: "city_shops_max", version: "1.0.1" },
 });

@@ -24,7 +24,7 @@ const TerminalDialog = observer(({ page }: Pages["TerminalDialog"]) => {
   const [code, setCode] = useState("");
   const terminal = the("TerminalProvider");
   const { tabUid } = page.properties;
-  const isTerminalEmpty = terminal.getLines(tabUid).length === 0;
+  const isTerminalEmpty = terminal.getLinesNewestFirst(tabUid).length === 0;
   const runTypedCode = () => {
     if (code.trim() !== "") runCodeWithoutWaiting(page, replaceCurlyQuotes(code));
     setCode("");

@@ -5,7 +5,7 @@ import { Virtuoso, type VirtuosoHandle } from "react-virtuoso";
 import { the } from "../../../config/registry.ts";
 import type { TerminalLine } from "../../../providers/web_view/terminal_provider.ts";
 
-const lineKinds = {
+const signAndNameByLineKind = {
   in: { sign: "▶", name: "Command" },
   err: { sign: "!", name: "Error" },
   out: { sign: "◀", name: "Output" },
@@ -14,7 +14,7 @@ const getLineKind = (text: string) => (text.startsWith("[IN]") ? "in" : text.sta
 
 /** The lines of a tab's terminal, newest first. New lines are added only while the list is scrolled to the top. */
 export const TerminalLines = observer(({ tabUid, ref }: { tabUid: string; ref?: Ref<VirtuosoHandle> }) => {
-  const lines = the("TerminalProvider").getLines(tabUid);
+  const lines = the("TerminalProvider").getLinesNewestFirst(tabUid);
   const [frozenLines, setFrozenLines] = useState<readonly TerminalLine[]>([]);
   const canShowFrozenLines = (frozenLines[0]?.id ?? -1) >= (lines.at(-1)?.id ?? Number.POSITIVE_INFINITY);
   return (
@@ -36,8 +36,8 @@ function TerminalLineRow({ text }: { text: string }) {
   const lineKind = getLineKind(text);
   return (
     <div className={`k-term-line ${lineKind}`}>
-      <b role="img" aria-label={lineKinds[lineKind].name}>
-        {lineKinds[lineKind].sign}
+      <b role="img" aria-label={signAndNameByLineKind[lineKind].name}>
+        {signAndNameByLineKind[lineKind].sign}
       </b>
       <span>{text.replace(/^\[(IN|OUT|ERR)\]\s*[><!]\s*/, "")}</span>
     </div>

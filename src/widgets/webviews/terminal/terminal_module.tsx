@@ -32,7 +32,7 @@ const QuickTerminal = observer(({ page }: { page: TabPage }) => {
   const [isLarge, setIsLarge] = useState(false);
   const terminal = the("TerminalProvider");
   const { tabUid } = page.properties;
-  const isTerminalEmpty = terminal.getLines(tabUid).length === 0;
+  const isTerminalEmpty = terminal.getLinesNewestFirst(tabUid).length === 0;
   return (
     <section className="k-quick-term" aria-label="Terminal" style={{ height: isLarge ? 280 : 140 }}>
       <header>

@@ -4,9 +4,9 @@ import { defineScriptModule } from "../page/script_module.ts";
 
 /** Hides the item details in foreign shops: description, effect and owned amount. */
 export const hideForeignItemDetailsModule = defineScriptModule({
-  name: "foreignDetails",
+  uniqueScriptName: "foreignDetails",
   gamePages: ["travel"],
-  getArguments: () => (the("SettingsProvider").removeForeignItemsDetails ? [] : null),
+  getArgumentsIfEnabled: () => (the("SettingsProvider").removeForeignItemsDetails ? [] : null),
   script: bindPageScriptHelpers((helpers) =>
     helpers.addStyles("div.show-item-info, [id$='-itemInfoWrapper'] { display: none !important }"),
   ),
@@ -53,9 +53,9 @@ export function preventAmountAutofocus(signal: AbortSignal, isEnabled: boolean) 
 }
 
 export const preventAmountAutofocusModule = defineScriptModule({
-  name: "basketKeyboard",
+  uniqueScriptName: "basketKeyboard",
   gamePages: ["travel"],
-  getArguments: () => [the("SettingsProvider").preventBasketKeyboard],
+  getArgumentsIfEnabled: () => [the("SettingsProvider").preventBasketKeyboard],
   script: preventAmountAutofocus,
 });
 
@@ -117,9 +117,9 @@ export function addMaxButtonsInForeignShops(helpers: PageScriptHelpers) {
 }
 
 export const foreignShopMaxButtonModule = defineScriptModule({
-  name: "foreignMax",
+  uniqueScriptName: "foreignMax",
   gamePages: ["travel"],
-  getArguments: () => (the("SettingsProvider").foreignStocksBuyMaxEnabled ? [] : null),
+  getArgumentsIfEnabled: () => (the("SettingsProvider").foreignStocksBuyMaxEnabled ? [] : null),
   script: bindPageScriptHelpers(addMaxButtonsInForeignShops),
   remoteSnippet: { id: "travel_buy_max", version: "1.0.1" },
 });

@@ -15,15 +15,15 @@ export function getEnergyUseWarning({ chain, energy }: BarsStatusCooldownsModel)
 }
 
 /** Shows a warning in the gym and on the hunting page before the user spends energy. */
-export function gymWarningsModule(page: TabPage) {
+export function gymAndHuntingWarningsModule(page: TabPage) {
   const settings = the("SettingsProvider");
   return createPageVisitModule(page, {
-    name: "gym warning",
-    isOnPage: () =>
+    logName: "gym warning",
+    isActionPageOpen: () =>
       (page.gamePage?.name === "gym" || page.gamePage?.name === "hunting") &&
       (settings.warnAboutChains || settings.warnAboutExcessEnergy),
     minIntervalMs: 2000,
-    async runAction() {
+    async tryAction() {
       const status = await the("OwnStatusController").fetchStatus();
       const warningText = status && getEnergyUseWarning(status);
       if (warningText) the("WebViewProvider").showEnergyWarningMessage(warningText, page.properties.key);

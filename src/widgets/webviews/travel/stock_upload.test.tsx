@@ -72,8 +72,8 @@ test("uploads the stocks after each load to all sites, at most every three secon
   expect(JSON.parse(body)).toEqual({
     client: "Zendra Kuvo",
     version: app.config.version,
-    author_name: app.config.foreignStockAuthor.name,
-    author_id: app.config.foreignStockAuthor.id,
+    author_name: app.config.foreignStockUploadAuthor.name,
+    author_id: app.config.foreignStockUploadAuthor.id,
     country: "mex",
     items,
   });

@@ -1,6 +1,6 @@
 import { reaction } from "mobx";
 import { the } from "../../../config/registry.ts";
-import { countries } from "../../../models/travel/country_name.ts";
+import { countriesAndHomeCity } from "../../../models/travel/country_name.ts";
 import { logErrorToCrashlytics } from "../../../platform/crash_reports.ts";
 import { platform } from "../../../platform/platform.ts";
 import { hasServiceAddress, requestService } from "../../../services/outside_service.ts";
@@ -96,15 +96,15 @@ export function stockUploadModule(page: TabPage): PageModule {
     lastLoadedAt = foreignShop?.loadedAt ?? 0;
     if (!isNewShopPage || clock.getMsSince(lastUploadAt) < minUploadIntervalMs) return;
     // Skips unknown countries, as the page's heading may be something else.
-    if (!countries.some(([, code]) => code === foreignShop.countryCode)) return;
+    if (!countriesAndHomeCity.some(([, code]) => code === foreignShop.countryCode)) return;
     lastUploadAt = clock.now();
-    const { version, foreignStockAuthor } = platform().config;
+    const { version, foreignStockUploadAuthor } = platform().config;
     const { countryCode, items } = foreignShop;
     const uploadBody = {
       client: "Zendra Kuvo",
       version,
-      author_name: foreignStockAuthor.name,
-      author_id: foreignStockAuthor.id,
+      author_name: foreignStockUploadAuthor.name,
+      author_id: foreignStockUploadAuthor.id,
       country: countryCode,
       items,
     };

@@ -7,7 +7,7 @@ import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { IconButton } from "../../common/icon_button.tsx";
 import type { PageModule, TabPage } from "../page/page_module.ts";
-import { runScriptWithoutQueueing } from "../page/run_without_queueing.ts";
+import { runScriptUnlessConnectionSlow } from "../page/run_without_queueing.ts";
 import { readTravelPageType } from "./travel_page_type.ts";
 
 const maxSecondTapDelayMs = 3000;
@@ -48,7 +48,7 @@ export function travelHomeModule(page: TabPage): PageModule {
   const onIconTap = () => {
     const isSecondTap = confirmationState.isArmed;
     setArmed(!isSecondTap);
-    if (isSecondTap) unawaited(runScriptWithoutQueueing(page, createPageScript(flyHome)), "flight home");
+    if (isSecondTap) unawaited(runScriptUnlessConnectionSlow(page, createPageScript(flyHome)), "flight home");
     else closeHint = showBrowserToast({ text: "Tap again to travel back!", color: toastColors.orange, seconds: null });
   };
   const BarButton = observer(

@@ -4,9 +4,9 @@ import { defineScriptModule } from "../page/script_module.ts";
 
 /** Hides the animated plane that the game shows during flights, which slows down phones. */
 export const hideTravelPlaneModule = defineScriptModule({
-  name: "travelPlane",
+  uniqueScriptName: "travelPlane",
   gamePages: ["travel"],
-  getArguments: () => (the("SettingsProvider").removeAirplane ? [] : null),
+  getArgumentsIfEnabled: () => (the("SettingsProvider").removeAirplane ? [] : null),
   script: bindPageScriptHelpers((helpers) =>
     helpers.addStyles("[class*='airspaceScene___'], [class*='factWrapper___'] { display: none !important }"),
   ),

@@ -29,10 +29,10 @@ export function travelWarningsModule(page: TabPage) {
   });
   const isInTravelAgency = () => pageTypeQuery.value === "agency" && isAnyWarningOn();
   return createPageVisitModule(page, {
-    name: "travel warning",
-    isOnPage: isInTravelAgency,
+    logName: "travel warning",
+    isActionPageOpen: isInTravelAgency,
     minIntervalMs: 30_000,
-    async runAction() {
+    async tryAction() {
       const status = await the("OwnStatusController").fetchStatus();
       if (!status) return false;
       // Tries again later if the user has left the page meanwhile.
@@ -41,14 +41,14 @@ export function travelWarningsModule(page: TabPage) {
       if (status.travel?.timeLeft) return true;
       const warningGroups = getFlightWarningGroups(status).filter((rows) => rows.length > 0);
       if (warningGroups.length === 0) return true;
-      const stopWaiting = when(() => !isInTravelAgency(), showWarningsToast(page, warningGroups));
+      const stopWaiting = when(() => !isInTravelAgency(), showWarningsAndGetCloseFunction(page, warningGroups));
       setTimeout(stopWaiting, toastSeconds * 1000);
       return true;
     },
   });
 }
 
-function showWarningsToast(page: TabPage, groups: FlightWarning[][]) {
+function showWarningsAndGetCloseFunction(page: TabPage, groups: FlightWarning[][]) {
   const text = `This could be a waste! ${groups.flatMap((rows) => rows.map((row) => row.text)).join(" ")}`;
   const closeToast = showBrowserToast({
     text,

@@ -11,7 +11,7 @@ import { readJsonObject } from "../../../utils/exact_json.ts";
 import { getUnreadToasts } from "../../../utils/toasts.ts";
 import { createTestPage } from "../page/testing.ts";
 import { getFlightWarningGroups } from "./flight_warnings.ts";
-import { getEnergyUseWarning, gymWarningsModule } from "./gym_warnings.ts";
+import { getEnergyUseWarning, gymAndHuntingWarningsModule } from "./gym_warnings.ts";
 import { flyHome } from "./travel_home.tsx";
 import { travelWarningsModule } from "./travel_warnings.tsx";
 
@@ -92,7 +92,7 @@ function openTabOutsideGym(isVisible: boolean) {
   registerMock("WebViewProvider", { showEnergyWarningMessage });
   registerMock("UserController", { apiKey: "key" });
   const { page } = createTestPage({ isVisible, properties: { key: "tab" } as never });
-  const module = gymWarningsModule(page);
+  const module = gymAndHuntingWarningsModule(page);
   const updatePage = (change: Partial<typeof page>) => runInAction(() => Object.assign(page, change));
   return { warnings: module, updatePage, showEnergyWarningMessage, gym: `${platform.config.gameSite}/gym.php` };
 }

@@ -108,9 +108,9 @@ export class CityItemFinder {
   }
 
   fetchItemValues() {
-    unawaited(this._fetchItemValues(this._foundItemIdsQuery.value), "city finder");
+    unawaited(this._setItemsFromCatalogue(this._foundItemIdsQuery.value), "city finder");
   }
-  private async _fetchItemValues(ids: string[] | null) {
+  private async _setItemsFromCatalogue(ids: string[] | null) {
     const catalogue = ids?.length ? await the("ItemCatalogue").getItems() : new Map<string, Item>();
     if (ids !== this._foundItemIdsQuery.value) return;
     runInAction(() => {

@@ -22,7 +22,7 @@ export function cityFinderModule(page: TabPage): PageModule {
           page.isVisible && finder.hasValueRequestFailed && the("UserController").isApiKeyValid,
           finder.fetchItemValues,
         );
-        return <CityPanel finder={finder} />;
+        return <CityItemsPanel finder={finder} />;
       }),
     },
     BarButton: CityOptionsButton,
@@ -39,7 +39,7 @@ const CityOptionsButton = () => (
   />
 );
 
-const CityPanel = observer(({ finder }: { finder: CityItemFinder }) => {
+const CityItemsPanel = observer(({ finder }: { finder: CityItemFinder }) => {
   const { items, isEnabled: isOn } = finder;
   if (!isOn) return null;
   return (

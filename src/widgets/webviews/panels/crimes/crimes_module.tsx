@@ -9,7 +9,7 @@ import { unawaited } from "../../../../utils/unawaited.ts";
 import { Icon } from "../../../common/icon.tsx";
 import { IconButton } from "../../../common/icon_button.tsx";
 import type { PageModule, TabPage } from "../../page/page_module.ts";
-import { runScriptWithoutQueueing } from "../../page/run_without_queueing.ts";
+import { runScriptUnlessConnectionSlow } from "../../page/run_without_queueing.ts";
 import { Chip } from "../chip.tsx";
 import { commitCrime } from "./commit_crime.ts";
 import { getQuickCrimes } from "./quick_crimes.ts";
@@ -54,14 +54,14 @@ function CrimeChip({ crime: { nerve, fullName, action }, label, page }: ChipProp
   const title = `${crimesCategories[nerve]}: ${fullName}`;
   const nerveColor = nerve <= 10 ? "green" : nerve < 15 ? "orange" : "red";
   const commitThisCrime = async () => {
-    const isRequestSent = await runScriptWithoutQueueing(page, createPageScript(commitCrime, action, nerve));
-    // Shows no message for `undefined`: `runScriptWithoutQueueing` has already told the user what is wrong.
+    const isRequestSent = await runScriptUnlessConnectionSlow(page, createPageScript(commitCrime, action, nerve));
+    // Shows no message for `undefined`: `runScriptUnlessConnectionSlow` has already told the user what is wrong.
     if (isRequestSent || isRequestSent === undefined) return;
     showBrowserToast({ text: "The page isn't ready for crimes. Try again in a moment!", color: toastColors.orange });
   };
   return (
     <Chip
-      title={title}
+      tooltip={title}
       onTap={() => unawaited(commitThisCrime, "quick crime")}
       onLongPress={() => showBrowserToast({ text: title })}
     >

@@ -1,10 +1,10 @@
 import { the } from "../../../../config/registry.ts";
-import { type Crime, QuickCrime } from "../../../../models/page_tools/crimes.ts";
+import { type Crime, QuickCrimeConverter } from "../../../../models/page_tools/crimes.ts";
 import { readJsonObject, writeJson } from "../../../../utils/exact_json.ts";
 
 function parseCrime(text: string): Crime | undefined {
   try {
-    return QuickCrime.fromJson(readJsonObject(text));
+    return QuickCrimeConverter.fromJson(readJsonObject(text));
   } catch {
     return undefined;
   }
@@ -18,5 +18,8 @@ export function setQuickCrimes(chosen: readonly Crime[]) {
   const settings = the("SettingsProvider");
   // Keeps stored crimes that this version of the app doesn't know, as another version may.
   const unreadableTexts = settings.quickCrimeTexts.filter((text) => !parseCrime(text));
-  settings.quickCrimeTexts = [...chosen.map((crime) => writeJson(QuickCrime.toJson(crime))), ...unreadableTexts];
+  settings.quickCrimeTexts = [
+    ...chosen.map((crime) => writeJson(QuickCrimeConverter.toJson(crime))),
+    ...unreadableTexts,
+  ];
 }

@@ -12,9 +12,9 @@ export const jailPanelModule = (): PageModule => ({
 });
 
 export const jailFilterModule = defineScriptModule({
-  name: "jailFilter",
+  uniqueScriptName: "jailFilter",
   gamePages: ["jail"],
-  getArguments(): [RowFilter] | null {
+  getArgumentsIfEnabled(): [RowFilter] | null {
     const filter = the("SettingsProvider").jailFilter;
     if (!filter.enabled) return null;
     const { levelMin, levelMax, timeMin, timeMax, scoreMin, scoreMax, excludeSelf } = filter;
@@ -32,9 +32,9 @@ export const jailFilterModule = defineScriptModule({
 });
 
 export const quickBailAndBustModule = defineScriptModule({
-  name: "quickJail",
+  uniqueScriptName: "quickJail",
   gamePages: ["jail"],
-  getArguments() {
+  getArgumentsIfEnabled() {
     const { bailTicked, bustTicked } = the("SettingsProvider").jailFilter;
     const linkSelectors = [...(bailTicked ? [".buy", ".bye"] : []), ...(bustTicked ? [".bust"] : [])];
     return linkSelectors.length > 0 ? [`.users-list > li :is(${linkSelectors})`] : null;

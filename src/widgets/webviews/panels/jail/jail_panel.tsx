@@ -34,7 +34,7 @@ export const JailPanel = observer(() => {
     <FoldingPanel
       title="JAIL"
       titleNote={!enabled && <small className="k-red">FILTERS DISABLED</small>}
-      leftSummary={
+      leftSummaryWhenClosed={
         <>
           Quick bail: {formatOnOff(bailTicked)}
           <br />
@@ -43,7 +43,7 @@ export const JailPanel = observer(() => {
           Show oneself: <b>{excludeSelf ? "YES" : "NO"}</b>
         </>
       }
-      rightSummary={
+      rightSummaryWhenClosed={
         <>
           Time (h): <b>{`${timeMin}-${timeMax}`}</b>
           <br />

@@ -1,7 +1,11 @@
 import { mdiFlagVariant, mdiLightningBoltCircle } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import type { QuickItem } from "../../../../models/items/quick_item.ts";
-import { getQuickItemName, isRefill, type QuickItemOwner } from "../../../../providers/quick_items/quick_item_lists.ts";
+import {
+  getQuickItemName,
+  isFactionRefill,
+  type QuickItemOwner,
+} from "../../../../providers/quick_items/quick_item_lists.ts";
 import { showBrowserToast } from "../../../../utils/toasts.ts";
 import { Icon } from "../../../common/icon.tsx";
 import { Chip } from "../chip.tsx";
@@ -38,16 +42,18 @@ export const ItemChip = observer(({ item, owner, showsDescriptionOnLongPress, on
   const isCountKnown = canBeCounted(item) && item.inventory !== null && item.isGrouped !== false;
   return (
     <Chip
-      title={description}
-      hasBorder={item.isLoadout || isRefill(item)}
+      tooltip={description}
+      hasBorder={item.isLoadout || isFactionRefill(item)}
       onTap={onTap}
       onLongPress={showsDescriptionOnLongPress ? showDescription : undefined}
     >
       {owner === "own" && isCountKnown && areItemCountsEnabled() && (
         <b className={item.inventory ? "k-green" : "k-orange"}>{abbreviateCount(item.inventory!)}</b>
       )}
-      {isRefill(item) && <Icon path={mdiLightningBoltCircle} className={item.isEnergyPoints ? "k-green" : "k-red"} />}
-      {owner === "faction" && !isRefill(item) && <Icon path={mdiFlagVariant} size="s" />}
+      {isFactionRefill(item) && (
+        <Icon path={mdiLightningBoltCircle} className={item.isEnergyPoints ? "k-green" : "k-red"} />
+      )}
+      {owner === "faction" && !isFactionRefill(item) && <Icon path={mdiFlagVariant} size="s" />}
       <span className="qi-name">{formatChipName(item)}</span>
     </Chip>
   );

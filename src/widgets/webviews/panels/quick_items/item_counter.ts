@@ -12,7 +12,7 @@ const minCountAllIntervalMs = 10_000;
 /** Delay between the last tap on an item and counting that item again. */
 const recountDelayMs = 3000;
 /** Time of the last count of all items, in any tab. Measured by `performance.now()`, not in epoch milliseconds. */
-let lastCountedAllAt = Number.NEGATIVE_INFINITY;
+let lastFullCountMonotonicMs = Number.NEGATIVE_INFINITY;
 
 export const areItemCountsEnabled = (): boolean => {
   const { quickItemsInventoryCheckEnabled, quickItemsHideCount } = the("SettingsProvider");
@@ -68,11 +68,11 @@ export class ItemCounter {
 
   private _countAllIfDue() {
     const now = performance.now();
-    if (now - lastCountedAllAt < minCountAllIntervalMs) return;
+    if (now - lastFullCountMonotonicMs < minCountAllIntervalMs) return;
     const names = the("QuickItemsProvider")
       .quickItems.filter(canBeCounted)
       .map(({ name }) => name ?? "");
-    if (names.length > 0) lastCountedAllAt = now;
+    if (names.length > 0) lastFullCountMonotonicMs = now;
     this.requestCounts(names);
   }
 }

@@ -1,6 +1,10 @@
 import type { QuickItem } from "../../../../models/items/quick_item.ts";
 import { platform } from "../../../../platform/platform.ts";
-import { isRefill, isWeaponOrArmor, type QuickItemOwner } from "../../../../providers/quick_items/quick_item_lists.ts";
+import {
+  isFactionRefill,
+  isWeaponOrArmor,
+  type QuickItemOwner,
+} from "../../../../providers/quick_items/quick_item_lists.ts";
 import { changeLoadout } from "./in_page/change_loadout.ts";
 import { createItemIdFinder } from "./in_page/id_finder.ts";
 import { createItemTools, type ItemTools } from "./in_page/item_tools.ts";
@@ -24,7 +28,7 @@ export function createItemScript<A extends unknown[]>(script: (tools: ItemTools,
 /** Returns the request that a tap on a quick item sends, or null if the item's id is unknown. */
 function createItemRequest(item: QuickItem, owner: QuickItemOwner): ItemRequest | null {
   const number = String(item.number);
-  if (isRefill(item)) {
+  if (isFactionRefill(item)) {
     return { path: "factions.php", formFields: { step: `armouryRefill${item.isEnergyPoints ? "Energy" : "Nerve"}` } };
   }
   if (owner === "faction") return { path: "item.php", formFields: { step: "useItem", itemID: number, fac: "1" } };

@@ -3,31 +3,31 @@ import { ApiError } from "../../../../providers/api/api_error.ts";
 import type { WebViewHandler } from "../../../../providers/web_view/web_view_controller.ts";
 import { isPlainObject } from "../../../../utils/is_plain_object.ts";
 import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
-import { createErrorReply, type UncheckedFields } from "../../handlers/arguments.ts";
+import { createLoggedErrorReply, type UncheckedFields } from "../../handlers/arguments.ts";
 
-interface ItemCounter {
+interface ItemCountRequester {
   /** Whether the amounts of the quick items are shown. */
   readonly areCountsEnabled: boolean;
   requestCounts(names: readonly string[]): void;
 }
 
-const toText = (value: unknown) => (typeof value === "string" || typeof value === "number" ? String(value) : "");
+const toTextOrEmpty = (value: unknown) => (typeof value === "string" || typeof value === "number" ? String(value) : "");
 const toNumberOrNull = (value: unknown) => (typeof value === "number" ? value : null);
-function toNonNegativeInteger(value: unknown): number | null {
-  const integer = Number.parseInt(toText(value), 10);
+function toUnsignedIntegerOrNull(value: unknown): number | null {
+  const integer = Number.parseInt(toTextOrEmpty(value), 10);
   return Number.isSafeInteger(integer) && integer >= 0 ? integer : null;
 }
 
-async function addPickedItem(fields: UncheckedFields, itemCounter: ItemCounter) {
-  const number = toNonNegativeInteger(fields.item);
-  if (!number) return createErrorReply("Missing item number");
-  const name = toText(fields.name) || "Item";
-  const quantity = toNonNegativeInteger(fields.qty);
-  const rowKey = toText(fields.rowKey);
+async function addPickedItem(fields: UncheckedFields, itemCounter: ItemCountRequester) {
+  const number = toUnsignedIntegerOrNull(fields.item);
+  if (!number) return createLoggedErrorReply("Missing item number");
+  const name = toTextOrEmpty(fields.name) || "Item";
+  const quantity = toUnsignedIntegerOrNull(fields.qty);
+  const rowKey = toTextOrEmpty(fields.rowKey);
   const result = await the("QuickItemsProvider").addPickedItem({
     itemId: number,
-    instanceId: toText(fields.instanceId),
-    armoryId: toText(fields.armoryId) || null,
+    instanceId: toTextOrEmpty(fields.instanceId),
+    armoryId: toTextOrEmpty(fields.armoryId) || null,
     rowKey,
     quantity,
     damage: toNumberOrNull(fields.damage),
@@ -37,7 +37,7 @@ async function addPickedItem(fields: UncheckedFields, itemCounter: ItemCounter) 
   if (result instanceof ApiError) {
     const text = `${name} was not added: the game's list of items can't be read (${result.zendraErrorDetails})`;
     showBrowserToast({ text, color: toastColors.red, seconds: 5 });
-    return createErrorReply(text);
+    return createLoggedErrorReply(text);
   }
   if (result === "missing") {
     showBrowserToast({ text: "Item not in Zendra catalog, not added", color: toastColors.red });
@@ -53,29 +53,30 @@ async function addPickedItem(fields: UncheckedFields, itemCounter: ItemCounter) 
 }
 
 /** Handlers that the quick item scripts in the game's web pages call. */
-export const createQuickItemHandlers = (picker: { storePickerState(isOn: boolean): void }, itemCounter: ItemCounter) =>
+export const createQuickItemPageHandlers = (
+  picker: { storePickerState(isOn: boolean): void },
+  itemCounter: ItemCountRequester,
+) =>
   ({
     quickItemPicker: ([given]) =>
-      isPlainObject(given) ? addPickedItem(given, itemCounter) : createErrorReply("Invalid arguments"),
+      isPlainObject(given) ? addPickedItem(given, itemCounter) : createLoggedErrorReply("Invalid arguments"),
     quickItemPickerCleanup() {
       picker.storePickerState(false);
       return { status: "ok" };
     },
     async quickItemMassUpdate([given]) {
       if (!isPlainObject(given) || !itemCounter.areCountsEnabled) return;
-      const [requestedName, foundName, rowKey] = [given.originalName, given.foundName, given.rowKey].map(toText) as [
-        string,
-        string,
-        string,
-      ];
+      const [requestedName, foundName, rowKey] = [given.originalName, given.foundName, given.rowKey].map(
+        toTextOrEmpty,
+      ) as [string, string, string];
       if (requestedName === "" || requestedName.trim().toLowerCase() !== foundName.trim().toLowerCase()) return;
-      const quantity = toNonNegativeInteger(given.qty);
+      const quantity = toUnsignedIntegerOrNull(given.qty);
       if (quantity === null) return;
       const isGrouped = rowKey.startsWith("g") || (rowKey.startsWith("u") ? false : null);
       await the("QuickItemsProvider").updateQuantity(requestedName, quantity, isGrouped);
     },
     async updateQuickItemInstanceId([item, id]) {
-      const [number, instanceId] = [toNonNegativeInteger(item), toText(id)];
+      const [number, instanceId] = [toUnsignedIntegerOrNull(item), toTextOrEmpty(id)];
       if (number && instanceId !== "") await the("QuickItemsProvider").updateInstanceId(number, instanceId);
     },
   }) satisfies Record<string, WebViewHandler>;

@@ -7,7 +7,7 @@ import { QuickItem } from "../../../../models/items/quick_item.ts";
 import type { ItemCatalogue } from "../../../../providers/items/item_catalogue.ts";
 import { QuickItemsProvider } from "../../../../providers/quick_items/quick_items_provider.ts";
 import { SettingsProvider } from "../../../../providers/settings_provider.ts";
-import { onLog } from "../../../../utils/log.ts";
+import { redirectLogTo } from "../../../../utils/log.ts";
 import { recordToasts } from "../../../../utils/testing.ts";
 import { createTestPage, runScriptInTestDocument } from "../../page/testing.ts";
 import { ItemPicker } from "./item_picker.ts";
@@ -26,7 +26,7 @@ let toastTexts: string[];
 
 beforeEach(async () => {
   platform = await createTestPlatform();
-  cleanups = [onLog(() => undefined)];
+  cleanups = [redirectLogTo(() => undefined)];
   sentRequests = [];
   responsesByStep = {};
   toastTexts = recordToasts(({ text }) => text);
@@ -65,7 +65,7 @@ async function openPanel(make: typeof quickItemsModule, path: string, html = "")
   const module = make(page);
   const { object } = platform.config.bridge;
   const handlerCall = { origin: "", url: "", isMainFrame: true };
-  const callHandler = async (name: string, ...args: unknown[]) => module.handlers?.[name]?.(args, handlerCall);
+  const callHandler = async (name: string, ...args: unknown[]) => module.gamePageHandlers?.[name]?.(args, handlerCall);
   Reflect.set(window, object, { callHandler });
   cleanups.push(() => module.dispose?.());
   const quickItems = the(path.startsWith("item") ? "QuickItemsProvider" : "QuickItemsProviderFaction");

@@ -8,16 +8,16 @@ import "../../../../providers/quick_items/quick_items_provider.ts";
 import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import type { PageModule, TabPage } from "../../page/page_module.ts";
-import { runScriptWithoutQueueing } from "../../page/run_without_queueing.ts";
+import { runScriptUnlessConnectionSlow } from "../../page/run_without_queueing.ts";
 import { ItemCounter } from "./item_counter.ts";
 import { ItemPicker } from "./item_picker.ts";
 import { createUseItemScript } from "./item_scripts.ts";
-import { createQuickItemHandlers } from "./quick_item_handlers.ts";
+import { createQuickItemPageHandlers } from "./quick_item_handlers.ts";
 import { ArmouryQuickItemsPanel, QuickItemsOptionsButton, UserQuickItemsPanel } from "./quick_items_panel.tsx";
 
 function applyQuickItem(page: TabPage, item: QuickItem, owner: QuickItemOwner) {
   const script = createUseItemScript(item, owner);
-  if (script) return unawaited(runScriptWithoutQueueing(page, script), "quick item");
+  if (script) return unawaited(runScriptUnlessConnectionSlow(page, script), "quick item");
   const text = `The app can't identify your ${item.name}. Remove it and add it again from your item list`;
   showBrowserToast({ text, color: toastColors.orange, seconds: 4 });
 }
@@ -32,7 +32,7 @@ export function quickItemsModule(page: TabPage): PageModule {
   const picker = new ItemPicker(page);
   const isPanelVisible = () =>
     page.gamePage?.name === "items" &&
-    page.progress === 1 &&
+    page.loadedFraction === 1 &&
     page.isVisible &&
     settings.quickItemsEnabled &&
     quickItemsProvider.isLoaded;
@@ -50,9 +50,9 @@ export function quickItemsModule(page: TabPage): PageModule {
     BarButton: UserItemsOptionsButton,
     panel: {
       position: "bar",
-      View: observer(() => <UserQuickItemsPanel picker={picker} onUseItem={applyAndRecount} />),
+      View: observer(() => <UserQuickItemsPanel picker={picker} onItemTap={applyAndRecount} />),
     },
-    handlers: createQuickItemHandlers(picker, itemCounter),
+    gamePageHandlers: createQuickItemPageHandlers(picker, itemCounter),
     onLoadStart: () => picker.storePickerState(false),
     // Switches the picker off in full screen, where its button may be hidden.
     onFullScreenEntered: () => (picker.isPickerOn ? picker.switchPicker(false) : undefined),
@@ -70,6 +70,6 @@ export const armouryQuickItemsModule = (page: TabPage): PageModule => ({
   BarButton: ArmouryItemsOptionsButton,
   panel: {
     position: "bar",
-    View: observer(() => <ArmouryQuickItemsPanel onUseItem={(item) => applyQuickItem(page, item, "faction")} />),
+    View: observer(() => <ArmouryQuickItemsPanel onItemTap={(item) => applyQuickItem(page, item, "faction")} />),
   },
 });

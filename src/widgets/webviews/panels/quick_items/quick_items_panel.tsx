@@ -15,11 +15,11 @@ const switchPicker = (picker: ItemPicker, on: boolean) => unawaited(picker.switc
 
 interface UserQuickItemsProps {
   picker: ItemPicker;
-  onUseItem(item: QuickItem): void;
+  onItemTap(item: QuickItem): void;
 }
 
 /** The panel with the user's quick items. */
-export const UserQuickItemsPanel = observer(({ picker, onUseItem }: UserQuickItemsProps) => {
+export const UserQuickItemsPanel = observer(({ picker, onItemTap }: UserQuickItemsProps) => {
   const { quickItemsEnabled, quickItemsHoldToAdd } = the("SettingsProvider");
   const { quickItems, isLoaded } = the("QuickItemsProvider");
   const { isPickerOn } = picker;
@@ -43,7 +43,7 @@ export const UserQuickItemsPanel = observer(({ picker, onUseItem }: UserQuickIte
             item={item}
             owner="own"
             showsDescriptionOnLongPress={!quickItemsHoldToAdd}
-            onTap={() => onUseItem(item)}
+            onTap={() => onItemTap(item)}
           />
         ))}
       </div>
@@ -87,7 +87,7 @@ const PickerButton = observer(
 );
 
 /** The panel with the faction's quick items. */
-export const ArmouryQuickItemsPanel = observer(({ onUseItem }: { onUseItem(item: QuickItem): void }) => {
+export const ArmouryQuickItemsPanel = observer(({ onItemTap }: { onItemTap(item: QuickItem): void }) => {
   const { quickItems, isLoaded } = the("QuickItemsProviderFaction");
   if (!the("SettingsProvider").quickItemsFactionEnabled || !isLoaded) return null;
   return (
@@ -105,7 +105,7 @@ export const ArmouryQuickItemsPanel = observer(({ onUseItem }: { onUseItem(item:
             item={item}
             owner="faction"
             showsDescriptionOnLongPress
-            onTap={() => onUseItem(item)}
+            onTap={() => onItemTap(item)}
           />
         ))}
       </div>

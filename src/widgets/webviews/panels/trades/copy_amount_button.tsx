@@ -29,7 +29,7 @@ export const CopyAmountButton = ({ amount, caption }: Props) => (
   <IconButton
     icon={mdiContentCopy}
     label={amount === undefined ? "Copy" : `Copy ${formatInteger(amount)}`}
-    caption={caption}
+    captionIfRoom={caption}
     className="k-quiet"
     disabled={amount === undefined}
     onTap={() => amount !== undefined && copyAmount(amount)}

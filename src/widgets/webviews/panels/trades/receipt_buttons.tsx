@@ -31,7 +31,7 @@ export const ReceiptButtons = observer(({ trade, site }: Props) => {
     }, "receipt");
   const openPriceEditor = () => {
     if (trade.currentSitePrices?.sitePrices.receipt?.id) {
-      return unawaited(the("Navigation").openDialog("TradeReceiptDialog", { trade }), "receipt");
+      return unawaited(the("Navigation").openDialog("EditReceiptPricesDialog", { trade }), "receipt");
     }
     const text = "Receipt ID not available, unable to edit prices.";
     showBrowserToast({ text, color: toastColors.red, seconds: 5 });
@@ -40,7 +40,7 @@ export const ReceiptButtons = observer(({ trade, site }: Props) => {
     <IconButton
       icon={path}
       label={label}
-      caption={caption}
+      captionIfRoom={caption}
       color={site.color}
       disabled={!trade.currentSitePrices || trade.isChangingReceipt}
       onTap={onTap}

@@ -24,7 +24,7 @@ export function tradeCalculatorModule(page: TabPage): PageModule {
     panel: {
       position: "top",
       View: observer(() => {
-        useRetries(page.isVisible && trade.isMissingMarketValues, trade.refreshMarketValues);
+        useRetries(page.isVisible && trade.hasFailedToLoadMarketValues, trade.refreshMarketValues);
         useRetries(page.isVisible && trade.isSiteUnavailable, trade.retrySiteRequest);
         const isTradeLoading = isCalculatorEnabled() && !tradeTextsQuery.isValueKnown;
         if (!trade.isTradeOpen && !isTradeLoading) return null;
@@ -32,7 +32,7 @@ export function tradeCalculatorModule(page: TabPage): PageModule {
       }),
     },
     BarButton: TradeOptionsButton,
-    onLoadStart: trade.refetchAfterReload,
+    onLoadStart: trade.refetchPricesAfterPageReload,
     dispose: trade.dispose,
   };
 }

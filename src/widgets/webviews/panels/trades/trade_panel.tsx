@@ -30,7 +30,7 @@ export const TradePanel = observer(({ trade }: Props) => {
       {totalsError === "" && tradeSides && (
         <div className="td-sides">
           <SideDetails side={tradeSides.left} />
-          <RightSideDetails side={tradeSides.right} trade={trade} />
+          <SideDetailsWithSitePrices side={tradeSides.right} trade={trade} />
         </div>
       )}
     </FoldingPanel>
@@ -87,8 +87,8 @@ interface TotalProps {
 const SideTotal = ({ side }: TotalProps) => (
   <div>
     <span className="td-total">
-      <CopyAmountButton amount={side?.total} />
-      <b className="k-green">{side ? formatDollars(side.total) : "..."}</b>
+      <CopyAmountButton amount={side?.totalWithoutProperties} />
+      <b className="k-green">{side ? formatDollars(side.totalWithoutProperties) : "..."}</b>
       <UnvaluedPropertiesMark side={side} />
     </span>
     <ItemsWithoutValue side={side} />
@@ -100,7 +100,7 @@ const UnvaluedPropertiesMark = ({ side }: TotalProps) =>
   side &&
   side.properties.length > 0 && (
     <span className="k-green td-property" title="and property">
-      (+ <Icon path={mdiHomeOutline} size="s" label="property" />)
+      (+ <Icon path={mdiHomeOutline} size="s" accessibleName="property" />)
     </span>
   );
 
@@ -117,7 +117,7 @@ interface SiteProps extends TotalProps, Props {
 
 const TradeSiteTotal = observer(({ side, trade: { currentSitePrices, sitePriceError }, site }: SiteProps) => {
   const { tradeProfitsShown } = the("SettingsProvider");
-  const marketValue = side ? formatDollars(side.total) : "...";
+  const marketValue = side ? formatDollars(side.totalWithoutProperties) : "...";
   const sitePrice = currentSitePrices?.sitePrices.total;
   return (
     <div>
@@ -136,7 +136,7 @@ const TradeSiteTotal = observer(({ side, trade: { currentSitePrices, sitePriceEr
       {sitePriceError ? (
         <i className="k-orange">no prices by {site.name}</i>
       ) : (
-        <i className={sitePrice === undefined || sitePrice < side!.total ? "k-green" : "k-orange"}>
+        <i className={sitePrice === undefined || sitePrice < side!.totalWithoutProperties ? "k-green" : "k-orange"}>
           {marketValue} market price
         </i>
       )}
@@ -157,7 +157,11 @@ function TradeSiteProfits({ side, prices, site }: { side: TradeSide; prices: Cur
   return (
     <>
       {profit !== null && <i>{`${formatDollars(profit)} profit (${site.shortName})`}</i>}
-      {side.unvaluedItemNames.length > 0 ? unknownProfit : <i>{formatDollars(side.total - total)} profit (market)</i>}
+      {side.unvaluedItemNames.length > 0 ? (
+        unknownProfit
+      ) : (
+        <i>{formatDollars(side.totalWithoutProperties - total)} profit (market)</i>
+      )}
     </>
   );
 }
@@ -173,7 +177,10 @@ const TradeSiteButtonsRow = observer(({ side, trade, site }: SiteProps) => {
         </span>
       )}
       <span className="td-buttons">
-        <CopyAmountButton amount={sitePriceError ? side?.total : currentSitePrices?.sitePrices.total} caption="Copy" />
+        <CopyAmountButton
+          amount={sitePriceError ? side?.totalWithoutProperties : currentSitePrices?.sitePrices.total}
+          caption="Copy"
+        />
         {sitePriceError ? <SiteErrorButtons trade={trade} site={site} /> : <ReceiptButtons trade={trade} site={site} />}
       </span>
     </div>
@@ -190,55 +197,57 @@ const SiteErrorButtons = ({ trade, site }: Props & { site: TradeSite }) => {
       <IconButton
         icon={mdiInformationOutline}
         label="Details of what went wrong"
-        caption="Details"
+        captionIfRoom="Details"
         className="k-orange"
         onTap={showErrorDetails}
       />
       <IconButton
         icon={mdiRefresh}
         label={`Try again to ask ${site.name}`}
-        caption="Try again"
+        captionIfRoom="Try again"
         onTap={trade.scheduleSiteRequest}
       />
     </>
   );
 };
 
-const RightSideDetails = observer(({ side, trade: { tradeSite, currentSitePrices } }: Props & { side: TradeSide }) => {
-  if (!tradeSite || !currentSitePrices) return <SideDetails side={side} />;
-  const { matchedItems, unpricedItems, isSiteTotalIncomplete } = currentSitePrices;
-  const unmatchedSide = { ...side, items: unpricedItems };
-  const unmatchedValue = sumAmounts([
-    side.money,
-    ...unpricedItems.map(({ total }) => total),
-    ...side.shares.map(({ total }) => total),
-  ]);
-  const hasUnpricedParts =
-    isSiteTotalIncomplete &&
-    (unpricedItems.length > 0 || side.money > 0 || side.shares.length + side.properties.length > 0);
-  return (
-    <div>
-      {matchedItems.length > 0 && (
-        <small style={{ color: tradeSite.color }}>
-          <b>PRICED ITEMS</b>
-        </small>
-      )}
-      {matchedItems.map((one, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: the list may contain an item twice
-        <PricedItemLine key={index} {...one} site={tradeSite} />
-      ))}
-      {hasUnpricedParts && (
-        <p className="k-orange td-missing">
-          <b>
-            <Icon path={mdiAlert} size="s" /> ITEMS NOT CONFIGURED IN {tradeSite.name.toUpperCase()}
-          </b>
-          (additional {formatDollars(unmatchedValue)} market value)
-        </p>
-      )}
-      {(hasUnpricedParts || matchedItems.length === 0) && <SideDetails side={unmatchedSide} />}
-    </div>
-  );
-});
+const SideDetailsWithSitePrices = observer(
+  ({ side, trade: { tradeSite, currentSitePrices } }: Props & { side: TradeSide }) => {
+    if (!tradeSite || !currentSitePrices) return <SideDetails side={side} />;
+    const { matchedItems, unpricedItems, isSiteTotalIncomplete } = currentSitePrices;
+    const unmatchedSide = { ...side, items: unpricedItems };
+    const unmatchedValue = sumAmounts([
+      side.money,
+      ...unpricedItems.map(({ total }) => total),
+      ...side.shares.map(({ total }) => total),
+    ]);
+    const hasUnpricedParts =
+      isSiteTotalIncomplete &&
+      (unpricedItems.length > 0 || side.money > 0 || side.shares.length + side.properties.length > 0);
+    return (
+      <div>
+        {matchedItems.length > 0 && (
+          <small style={{ color: tradeSite.color }}>
+            <b>PRICED ITEMS</b>
+          </small>
+        )}
+        {matchedItems.map((one, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: the list may contain an item twice
+          <PricedItemLine key={index} {...one} site={tradeSite} />
+        ))}
+        {hasUnpricedParts && (
+          <p className="k-orange td-missing">
+            <b>
+              <Icon path={mdiAlert} size="s" /> ITEMS NOT CONFIGURED IN {tradeSite.name.toUpperCase()}
+            </b>
+            (additional {formatDollars(unmatchedValue)} market value)
+          </p>
+        )}
+        {(hasUnpricedParts || matchedItems.length === 0) && <SideDetails side={unmatchedSide} />}
+      </div>
+    );
+  },
+);
 
 const PricedItemLine = observer(({ pricedItem, marketProfit, site }: MatchedItem & { site: TradeSite }) => {
   const { name, quantity, price, total, profit } = pricedItem;

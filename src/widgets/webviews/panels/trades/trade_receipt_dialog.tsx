@@ -11,7 +11,7 @@ import { KuvoDialog } from "../../../common/kuvo_dialog.tsx";
 import { usePageHandle } from "../../../common/page_handle.ts";
 
 /** Edits the prices of the items in a trading site's receipt. */
-const TradeReceiptDialog = observer(({ trade }: { trade: OpenTrade }) => {
+const EditReceiptPricesDialog = observer(({ trade }: { trade: OpenTrade }) => {
   const { close } = usePageHandle();
   const [typedPrices, setTypedPrices] = useState<ReadonlyMap<number, string>>(new Map());
   const [errorMessage, setErrorMessage] = useState("");
@@ -34,7 +34,7 @@ const TradeReceiptDialog = observer(({ trade }: { trade: OpenTrade }) => {
     if (changedPrices.size === 0) return close();
     setErrorMessage("");
     try {
-      await trade.editPrices(changedPrices);
+      await trade.changeReceiptPrices(changedPrices);
       showBrowserToast({ text: `${siteName} receipt updated successfully!`, color: toastColors.green, seconds: 4 });
       close();
     } catch (error) {
@@ -82,4 +82,4 @@ const TradeReceiptDialog = observer(({ trade }: { trade: OpenTrade }) => {
     </KuvoDialog>
   );
 });
-export default TradeReceiptDialog;
+export default EditReceiptPricesDialog;

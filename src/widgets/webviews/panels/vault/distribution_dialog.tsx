@@ -6,7 +6,7 @@ import { the } from "../../../../config/registry.ts";
 import type { VaultShares } from "../../../../providers/vault/vault_status.ts";
 import { formatDollars, formatInteger } from "../../../../utils/numbers.ts";
 import { KuvoDialog } from "../../../common/kuvo_dialog.tsx";
-import { getSpouseName } from "./vault_tracker.ts";
+import { getSpouseNameOrPlaceholder } from "./vault_tracker.ts";
 
 interface Props {
   /** The money in the vault now, in dollars. */
@@ -17,7 +17,7 @@ interface Props {
 }
 
 /** Returns the amount in a typed text, or null if it isn't a valid amount. */
-const parseAmount = (text: string): number | null => {
+const parseAmountOrNull = (text: string): number | null => {
   const amount = Number(text.replace(/[$,]/g, ""));
   return /\d/.test(text) && Number.isSafeInteger(amount) ? amount : null;
 };
@@ -25,13 +25,13 @@ const parseAmount = (text: string): number | null => {
 /** Asks how the vault's money is divided between the user and their spouse. Typing one share calculates the other. */
 export function DistributionDialog({ total, savedShares, onPlayerShareSet, onClose }: Props) {
   const [typedShare, setTypedShare] = useState({ shareIndex: 0, text: "" });
-  const typedAmount = parseAmount(typedShare.text);
+  const typedAmount = parseAmountOrNull(typedShare.text);
   const isShareTooLarge = typedAmount !== null && typedAmount > total;
   const playerShare =
     typedAmount === null || isShareTooLarge ? null : typedShare.shareIndex === 0 ? typedAmount : total - typedAmount;
   const updateShare = (text: string, shareIndex: number) => {
     if (!/^-?[\d,]{0,19}$/.test(text)) return;
-    const newAmount = parseAmount(text);
+    const newAmount = parseAmountOrNull(text);
     setTypedShare({ shareIndex, text: newAmount === null ? text : formatInteger(newAmount) });
   };
   const createField = (label: string, shareIndex: 0 | 1, savedShare: number | undefined) => (
@@ -68,7 +68,7 @@ export function DistributionDialog({ total, savedShares, onPlayerShareSet, onClo
       }
     >
       {createField(`${the("UserController").playerName || "Player"}'s share`, 0, savedShares?.player)}
-      {createField(`${getSpouseName()}'s share`, 1, savedShares?.spouse)}
+      {createField(`${getSpouseNameOrPlaceholder()}'s share`, 1, savedShares?.spouse)}
       {isShareTooLarge && <p className="k-red">Not enough money!</p>}
     </KuvoDialog>
   );

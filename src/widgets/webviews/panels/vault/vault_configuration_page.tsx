@@ -2,14 +2,14 @@ import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../../../config/registry.ts";
-import { createFormatterForTime } from "../../../../providers/create_formatter_for_time.ts";
+import { createFormatterForSingleTime } from "../../../../providers/create_formatter_for_time.ts";
 import type { VaultShares } from "../../../../providers/vault/vault_status.ts";
 import { formatDollars } from "../../../../utils/numbers.ts";
 import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
 import { ConfirmDialog } from "../../../common/confirm_dialog.tsx";
 import { PageDialog } from "../../../common/page_dialog.tsx";
 import { DistributionDialog } from "./distribution_dialog.tsx";
-import { getSpouseName, type VaultTracker } from "./vault_tracker.ts";
+import { getSpouseNameOrPlaceholder, type VaultTracker } from "./vault_tracker.ts";
 
 /** Shows how a shared vault's money is divided, and lets the user set, change or delete that. */
 const VaultConfigurationPage = observer(({ vault }: { vault: VaultTracker }) => {
@@ -106,12 +106,12 @@ export default VaultConfigurationPage;
 const UnknownShareAmounts = observer(() => (
   <>
     <p>{the("UserController").playerName}: ?</p>
-    <p>{getSpouseName()}: ?</p>
+    <p>{getSpouseNameOrPlaceholder()}: ?</p>
   </>
 ));
 
 const VaultShareAmounts = observer(({ shares, heading }: { shares: VaultShares; heading: string }) => {
-  const timeFormatter = createFormatterForTime(shares.timestamp);
+  const timeFormatter = createFormatterForSingleTime(shares.timestamp);
   return (
     <>
       <h2>
@@ -122,7 +122,7 @@ const VaultShareAmounts = observer(({ shares, heading }: { shares: VaultShares; 
         {the("UserController").playerName}: {formatDollars(shares.player)}
       </p>
       <p>
-        {getSpouseName()}: {formatDollars(shares.spouse)}
+        {getSpouseNameOrPlaceholder()}: {formatDollars(shares.spouse)}
       </p>
     </>
   );

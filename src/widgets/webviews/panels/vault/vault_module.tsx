@@ -5,7 +5,7 @@ import { formatDollars } from "../../../../utils/numbers.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import { IconButton, TappableTextWithButton } from "../../../common/icon_button.tsx";
 import type { PageModule, TabPage } from "../../page/page_module.ts";
-import { getSpouseName, readVaultRowTexts, VaultTracker } from "./vault_tracker.ts";
+import { getSpouseNameOrPlaceholder, readVaultRowTexts, VaultTracker } from "./vault_tracker.ts";
 import "./vault.css";
 
 /** Shows how much of the money in a couple's shared vault belongs to whom. */
@@ -72,7 +72,7 @@ const VaultPanel = observer(({ vault }: { vault: VaultTracker }) => {
         <div className="vs-shares">
           <ShareAmount name={the("UserController").playerName} amount={state.shares.player} />
           <b>{formatDollars(state.shares.total)}</b>
-          <ShareAmount name={getSpouseName()} amount={state.shares.spouse} />
+          <ShareAmount name={getSpouseNameOrPlaceholder()} amount={state.shares.spouse} />
         </div>
       )}
     </section>

@@ -1,7 +1,7 @@
 import { observable, runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../../../host/testing.ts";
-import { registerAndInit, the } from "../../../../config/registry.ts";
+import { registerAndInitInstance, the } from "../../../../config/registry.ts";
 import { UserController } from "../../../../providers/user_controller.ts";
 import { VaultProvider } from "../../../../providers/vault/vault_provider.ts";
 import type { VaultRowTexts } from "../../../../providers/vault/vault_status.ts";
@@ -10,8 +10,8 @@ import { VaultTracker } from "./vault_tracker.ts";
 let platform: TestPlatform;
 beforeEach(async () => {
   platform = await createTestPlatform();
-  registerAndInit("UserController", new UserController()).playerId = 7;
-  registerAndInit("VaultProvider", new VaultProvider());
+  registerAndInitInstance("UserController", new UserController()).playerId = 7;
+  registerAndInitInstance("VaultProvider", new VaultProvider());
   await vi.waitFor(() => expect(the("VaultProvider").isLoaded).toBe(true));
 });
 afterEach(() => platform.end());
@@ -19,7 +19,7 @@ afterEach(() => platform.end());
 const createRow = (day: number, who: number, amount: number, balance: number): VaultRowTexts => ({
   date: `${day}/12/26`,
   time: "09:00:00",
-  who: `Somebody [${who}]`,
+  playerNameAndId: `Somebody [${who}]`,
   type: "Deposit",
   amount: `+$${amount}`,
   balance: `$${balance}`,
@@ -54,6 +54,6 @@ test("keeps the shares of each user apart, and doesn't update them while nobody 
   expect([openVaultTab(...rows).shown(), openVaultTab(createRow(23, 7, 5, 50)).shown()]).toEqual([[700, 400], "lost"]);
 
   await vi.waitFor(async () => expect(await platform.settings.get("kuvo_vaultSharePlayer")).toBe(7));
-  const reloadedProvider = registerAndInit("VaultProvider", new VaultProvider());
+  const reloadedProvider = registerAndInitInstance("VaultProvider", new VaultProvider());
   await vi.waitFor(() => expect(reloadedProvider.shares).toMatchObject({ player: 700, spouse: 400, total: 1100 }));
 });

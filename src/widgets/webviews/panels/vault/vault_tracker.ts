@@ -10,7 +10,8 @@ import {
 } from "../../../../providers/vault/vault_status.ts";
 import { UserHelper } from "../../../../services/user_helper.ts";
 
-export const getSpouseName = (): string => (UserHelper.spouseId !== 0 && UserHelper.spouseName) || "Spouse";
+export const getSpouseNameOrPlaceholder = (): string =>
+  (UserHelper.spouseId !== 0 && UserHelper.spouseName) || "Spouse";
 
 /**
  * Runs in the page of a property. Returns the texts of the vault's transactions, or `undefined` if there are none yet.
@@ -23,7 +24,7 @@ export function readVaultRowTexts(): VaultRowTexts[] | undefined {
     return {
       date: readText(".date .transaction-date"),
       time: readText(".date .transaction-time"),
-      who: row.querySelector(".user.t-overflow > .d-hide > .user.name")?.getAttribute("title") ?? "",
+      playerNameAndId: row.querySelector(".user.t-overflow > .d-hide > .user.name")?.getAttribute("title") ?? "",
       type: readText(".type"),
       amount: readText("li.amount"),
       balance: readText("li.balance"),
@@ -75,13 +76,13 @@ export class VaultTracker {
   }
 
   get state(): VaultState {
-    const { isLoaded, shares, lastTransactionList } = the("VaultProvider");
+    const { isLoaded, shares, transactionsOfLastCalculation } = the("VaultProvider");
     // Waits for a signed-in player, as all transactions would otherwise count as the spouse's.
     if (!isLoaded || !this.hasTransactions || the("UserController").playerId === 0) return { is: "loading" };
     if (!this._transactions || !this.newestTransaction || this.newestTransaction.balance === null)
       return { is: "unreadable" };
     if (!shares) return { is: "unset" };
-    const currentShares = calculateShares(shares, this._transactions, lastTransactionList);
+    const currentShares = calculateShares(shares, this._transactions, transactionsOfLastCalculation);
     if (currentShares) return { is: "known", shares: currentShares };
     return { is: "lost", last: shares, isEarlier: this.newestTransaction.date < shares.timestamp };
   }

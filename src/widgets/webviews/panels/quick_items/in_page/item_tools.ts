@@ -1,5 +1,5 @@
 import type { PageBridge } from "../../../handlers/page_bridge.ts";
-import type { createQuickItemHandlers } from "../quick_item_handlers.ts";
+import type { createQuickItemPageHandlers } from "../quick_item_handlers.ts";
 
 export type ItemTools = ReturnType<typeof createItemTools>;
 
@@ -8,7 +8,7 @@ export type ItemTools = ReturnType<typeof createItemTools>;
  * send requests to the game. All these scripts run as text, so they can't use anything outside themselves.
  */
 export function createItemTools(bridgeName: string) {
-  type Bridge = PageBridge<ReturnType<typeof createQuickItemHandlers>>;
+  type Bridge = PageBridge<ReturnType<typeof createQuickItemPageHandlers>>;
   const equipButtonSelector = "[data-action='equip'], [data-action='unequip'], [name='equip'], [name='unequip']";
   const findItemRows = (root: ParentNode = document) => [...root.querySelectorAll<HTMLElement>("li[data-item]")];
 
