@@ -1316,8 +1316,11 @@ describe("live pictures and input", () => {
     ])(
       "taps the button that the user sees after a change that isn't one of the document: %s",
       async (_, html, change) => {
-        const { id, tap } = await openWithButtons("/moved", html);
+        const { id, screen, tap } = await openWithButtons("/moved", html);
+        const pictureCount = screen.pictures.length;
         await views.callAsyncFunction(id, change, {});
+        // Until a picture shows the change, the user still sees the old order.
+        await vi.waitFor(() => expect(screen.pictures.length).toBeGreaterThan(pictureCount));
         await waitUntilSettled();
         tap(90);
         await waitForResult(id, "pressed", ["Anna"]);
