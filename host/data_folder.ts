@@ -87,7 +87,7 @@ export function tryLockDataFolder(folder: string): boolean {
 const heldLocks: DatabaseSync[] = [];
 
 /** What a second start requests from the host that is already running. */
-export interface StartRequest {
+export interface SecondStartRequest {
   /** Whether to open the app in the browser. */
   open: boolean;
   /** Whether to sign out all browsers first. */
@@ -104,7 +104,7 @@ const getDefaultSocketPath = (folder: string) => join(folder, "host", "door");
  */
 export async function openControlSocket(
   folder: string,
-  createLink: (startRequest: StartRequest) => Promise<SignInLink>,
+  createLink: (startRequest: SecondStartRequest) => Promise<SignInLink>,
 ): Promise<() => Promise<void>> {
   let path = isWindows ? `\\\\.\\pipe\\kuvo-${process.pid}` : getDefaultSocketPath(folder);
   // Uses a temporary folder if the path is too long, as operating systems limit the length of a socket's path.
@@ -139,7 +139,10 @@ export async function openControlSocket(
  * Requests a sign-in link from the host that holds the lock on the data folder, and retries while that host is
  * starting. Returns null if the other host has ended and this process holds the lock now.
  */
-export async function requestLinkOrLockFolder(folder: string, startRequest: StartRequest): Promise<SignInLink | null> {
+export async function requestLinkOrLockFolder(
+  folder: string,
+  startRequest: SecondStartRequest,
+): Promise<SignInLink | null> {
   for (const deadline = Date.now() + runningHostTimeoutMs; Date.now() < deadline; ) {
     const link = await sendStartRequest(folder, startRequest);
     if (link) return link;
@@ -157,7 +160,7 @@ function readSocketPath(folder: string): string {
   }
 }
 
-function sendStartRequest(folder: string, startRequest: StartRequest): Promise<SignInLink | undefined> {
+function sendStartRequest(folder: string, startRequest: SecondStartRequest): Promise<SignInLink | undefined> {
   return new Promise((done) => {
     const socket = connect(readSocketPath(folder), () => socket.write(`${JSON.stringify(startRequest)}\n`));
     let text = "";

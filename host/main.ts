@@ -14,7 +14,7 @@ import {
   createDataFolder,
   openControlSocket,
   requestLinkOrLockFolder,
-  type StartRequest,
+  type SecondStartRequest,
   tryLockDataFolder,
 } from "./data_folder.ts";
 import { HostEvents } from "./events.ts";
@@ -28,7 +28,7 @@ import { getThemeAttribute } from "./page_theme.ts";
 import { printQrCode } from "./qr_code.ts";
 import { ServerAddress } from "./server_address.ts";
 import { getBrowserPushReceiver } from "./services/browser_pushes.ts";
-import { restoreTimeZone } from "./services/device.ts";
+import { applyTimeZoneOfLastRun } from "./services/device.ts";
 import { getWebPushSender } from "./services/web_push.ts";
 import { getHomeWidgetStore } from "./services/widgets.ts";
 import { createLazyServices } from "./services.ts";
@@ -139,7 +139,7 @@ async function main() {
 
   process.on("unhandledRejection", (error) => log(`unhandled: ${errorText(error)}`, "host"));
   process.on("uncaughtException", (error) => log(`uncaught: ${errorText(error)}`, "host"));
-  await catchAndLog("time zone", restoreTimeZone(context));
+  await catchAndLog("time zone", applyTimeZoneOfLastRun(context));
   if (localGame) {
     clock.setOffset(localGame.getClockOffsetMs());
     localGame.onClockChange((offset) => setAndEmitClockOffset(context, offset));
@@ -149,7 +149,7 @@ async function main() {
   const tickTimer = setInterval(() => ticker.tick(), 1000);
   const signInLinks = new SignInLinks(folder, access, () => serverAddress.getBaseUrl(port));
   shutdownSteps.unshift(() => access.cancelOneTimeCodes());
-  const createSignInLink = async ({ open }: StartRequest): Promise<SignInLink> => {
+  const createSignInLink = async ({ open }: SecondStartRequest): Promise<SignInLink> => {
     const link = open ? await signInLinks.createWithRedirectFile() : signInLinks.create();
     // Leaves out the link for phones if no other device can reach the host.
     if (!serverAddress.certificateAndKey || serverAddress.linkHostName === "localhost") return link;
@@ -215,7 +215,7 @@ function installChromium() {
 }
 
 /** Prints the links for this computer and for phones. Opens the app in the browser if `open` is set. */
-function printLinkAndMaybeOpen(state: string, link: SignInLink, { open }: StartRequest) {
+function printLinkAndMaybeOpen(state: string, link: SignInLink, { open }: SecondStartRequest) {
   printLine(`${state}: ${link.address}`);
   if (open) {
     openSignInLink(link);

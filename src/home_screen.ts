@@ -31,7 +31,7 @@ const widgetName = isWarWidget ? "HomeWidgetRankedWar" : "HomeWidgetZendraKuvo";
 const widgetElement = document.querySelector("main")!;
 
 let socket: WebSocket | undefined;
-let connectionAttempt = 0;
+let connectionAttemptNumber = 0;
 /** Consecutive WebSockets that failed to open although the host responded to requests. */
 let failedSocketCount = 0;
 let latestUpdate: WidgetUpdate | undefined;
@@ -63,9 +63,9 @@ function setConnectionState(newState: typeof connectionState) {
 async function reconnectIfVisible() {
   disconnect();
   if (document.hidden) return;
-  const currentAttempt = connectionAttempt;
+  const currentAttempt = connectionAttemptNumber;
   const token = await getConnectionToken().catch(() => undefined);
-  if (currentAttempt !== connectionAttempt) return;
+  if (currentAttempt !== connectionAttemptNumber) return;
   if (token === undefined) return onConnectionLost();
   if (token === null) return setConnectionState("refused");
   connectionTimer = setTimeout(onConnectionLost, maxSilenceMs);
@@ -91,7 +91,7 @@ async function reconnectIfVisible() {
 }
 
 function disconnect() {
-  connectionAttempt++;
+  connectionAttemptNumber++;
   clearTimeout(connectionTimer);
   const oldSocket = socket;
   socket = undefined;

@@ -39,7 +39,7 @@ export function createAlarmService(context: HostContext): Alarms {
       icon: "notification_icon",
       reminder,
     };
-    await notificationTray.showWithLateness({ ...notification, channel: getAlarmChannel(alarm), alarm }, lateMs);
+    await notificationTray.showWithLateness({ ...notification, channel: getAlarmChannel(alarm), rings: alarm }, lateMs);
   });
   return {
     async setAlarm(alarm) {

@@ -91,7 +91,7 @@ function applyTimeZone(zone: string): boolean {
 /**
  * Restores the user's time zone from the last run, so that background work uses local times before a client connects.
  */
-export async function restoreTimeZone(context: HostContext) {
+export async function applyTimeZoneOfLastRun(context: HostContext) {
   const storedTimeZone = await readFileIfExists(getTimeZonePath(context));
   if (storedTimeZone) applyTimeZone(Buffer.from(storedTimeZone).toString());
 }

@@ -180,7 +180,7 @@ test("shows an alarm as a ringing notification and removes it when the alarm is 
   clock.step(minute);
   await vi.waitFor(async () => {
     expect(await device.notifications.getShownNotifications()).toMatchObject([
-      { title: "Alarm", alarm: { id: "loot_alarm_4_3" } },
+      { title: "Alarm", rings: { id: "loot_alarm_4_3" } },
     ]);
   });
   await device.alarms.cancelAlarm("loot_alarm_4_3");

@@ -19,7 +19,7 @@ import { SentPictures } from "./sent_pictures.ts";
 
 /** Time after user input or scrolling in which pictures come at full speed. */
 const fullFrameRateDurationMs = 500;
-/** Interval between pictures of a page at rest. */
+/** Minimum interval between pictures while the user neither touches nor scrolls the page. */
 const idlePictureIntervalMs = 1000 / 12;
 /** Time after the last scrolling at which a sharp picture is made. */
 const sharpPictureAfterScrollMs = 120;

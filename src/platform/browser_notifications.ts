@@ -125,7 +125,10 @@ export class BrowserNotifications implements DeviceNotifications {
     await (await caches.open(tapCacheName)).delete(tapCacheKey);
   }
 
-  /** Updates the state. Calls run one after the other, so that the last one decides. */
+  /**
+   * Updates whether this browser can show notifications, and subscribes to pushes if it can. Calls run one after the
+   * other, so that the last one decides.
+   */
   private _updateStateAndSubscribe(): Promise<void> {
     const updateState = async () => {
       const state = await this._checkPermissionAndRegisterWorker();

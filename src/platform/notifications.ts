@@ -69,7 +69,7 @@ export interface Notification {
   /** Id of the push that this notification shows. Each push is shown only once. */
   pushId?: string;
   /** The due alarm that this notification shows. An open client rings until the notification is removed. */
-  alarm?: Alarm;
+  rings?: Alarm;
   /** Countdown of a live update. The user can dismiss such a notification although it is `ongoing`. */
   live?: Pick<LiveUpdate, "from" | "to" | "flight">;
 }
@@ -148,7 +148,7 @@ export interface Alarm {
   reminder?: ReminderEvent;
 }
 
-/** Alarms and timers of the device. A due alarm is shown as a notification with the field `alarm`. */
+/** Alarms and timers of the device. A due alarm is shown as a notification with the field `rings`. */
 export interface Alarms {
   /** Rejects with "refused" if the time has passed. */
   setAlarm(alarm: Alarm): Promise<void>;

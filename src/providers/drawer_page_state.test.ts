@@ -123,7 +123,7 @@ test("offers only Settings and About without an API key, and opens Settings", as
 
 test("returns to the browser after a reload while the player is getting an API key", async () => {
   player.isApiKeyValid = false;
-  shell.locationBeforeReload = { section: "settings", isBrowserOpen: true };
+  shell.locationBeforeReload = { section: "settings", isInBrowser: true };
   await shell.loadAppAndOpenStartSection();
   expect([shell.currentSection, browser.browserShowInForeground]).toEqual(["settings", true]);
 });

@@ -233,7 +233,7 @@ export class DrawerPageState {
   private async _openStartSection() {
     const browser = find("WebViewProvider");
     // Also opens the browser without an API key: the user may be copying theirs from the game's website.
-    if (browser && this.locationBeforeReload?.isBrowserOpen) browser.browserShowInForeground = true;
+    if (browser && this.locationBeforeReload?.isInBrowser) browser.browserShowInForeground = true;
     if (!the("UserController").isApiKeyValid) {
       this.openSection("settings");
       return;

@@ -7,7 +7,7 @@ import { getUnreadToasts, type ToastRequest } from "../utils/toasts.ts";
 export interface PageToReopen {
   section: DrawerSection;
   /** Whether the in-app browser was open in front of the page. */
-  isBrowserOpen: boolean;
+  isInBrowser: boolean;
 }
 
 const pageToReopenStorage = createSessionStorageValue<PageToReopen>("kuvo_place");
@@ -18,7 +18,7 @@ export function reloadClient() {
   const shell = find("DrawerPageState");
   if (shell?.isAppLoaded) {
     const isBrowserOpen = find("WebViewProvider")?.browserShowInForeground ?? false;
-    pageToReopenStorage.set({ section: shell.currentSection, isBrowserOpen });
+    pageToReopenStorage.set({ section: shell.currentSection, isInBrowser: isBrowserOpen });
   }
   // Saves unread toasts only at the last moment. Code that waits for the host fails during the reload, and may then
   // show another toast.

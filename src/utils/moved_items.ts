@@ -44,7 +44,7 @@ function isOnScreen(item: HTMLElement): boolean {
 const touchedLists = new Set<Element>();
 let checkMovedItems = () => {};
 
-export const addTouchedList = (list: Element) => void touchedLists.add(list);
+export const addListUnderFinger = (list: Element) => void touchedLists.add(list);
 /** Lets changes inside this list block taps again. Must be called before the order of the list changes. */
 export function removeTouchedListBeforeReordering(list: Element) {
   if (touchedLists.has(list)) checkMovedItems();

@@ -2,8 +2,8 @@ import type { PageScriptFunctions } from "../page_script_messages.ts";
 import type { PageTools } from "./tools.ts";
 
 /**
- * Changes the styles of the document. Adds them as style sheet objects, as a site's content security policy could block
- * a style element.
+ * Outlines light text while a word is being composed, and returns the function that sets the text zoom. Adds the styles
+ * as style sheet objects, as a site's content security policy could block a style element.
  */
 export function createTextStyleFunctions({ listen, unclobber }: PageTools): Pick<PageScriptFunctions, "setTextZoom"> {
   const addStyleSheet = (css: string) => {

@@ -8,7 +8,7 @@ export interface ChainingPayload {
   /** Colours of the notes: "red", "orange" or "green"; "z" or null means none. */
   attackNotesColorList: (string | null)[];
   /** Ids of targets that were attacked in this series and whose cards haven't been refreshed since. */
-  attackedIdsToRefresh?: readonly string[];
+  previouslyAttackedIds?: readonly string[];
   /**
    * Whether the targets come from the war page's list of faction members. After the attacks, that list is refreshed
    * instead of the user's target list.

@@ -1,7 +1,7 @@
 import type { Feature } from "../../config/features.ts";
 import { the } from "../../config/registry.ts";
 import { WarController } from "../../providers/war/war_controller.ts";
-import { attackedMemberIdStore } from "../../providers/war/war_member_updater.ts";
+import { attackedMemberIdsStore } from "../../providers/war/war_member_updater.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 declare module "../../config/registry.ts" {
@@ -29,7 +29,7 @@ export const warFeature: Feature = {
   controllers: { WarController: () => new WarController() },
   async onStarted() {
     const { memberUpdater } = the("WarController");
-    const attackedMembers = attackedMemberIdStore.getAll();
+    const attackedMembers = attackedMemberIdsStore.getAll();
     if (attackedMembers.length > 0) unawaited(memberUpdater.updateAfterAttacks(attackedMembers), "attacked members");
     await memberUpdater.updateMembershipIfDue();
   },

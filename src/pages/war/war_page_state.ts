@@ -45,14 +45,14 @@ export class WarPageState {
   constructor() {
     makeAutoObservable<
       WarPageState,
-      "_lastUpdateStartSeconds" | "_closeFilterToast" | "_fullUpdatePromise" | "_secondsSinceUpdateStart"
+      "_lastUpdateStartSeconds" | "_closeFilterToast" | "_fullUpdatePromise" | "_secondsSinceLastUpdateStart"
     >(
       this,
       {
         _lastUpdateStartSeconds: false,
         _closeFilterToast: false,
         _fullUpdatePromise: false,
-        _secondsSinceUpdateStart: false,
+        _secondsSinceLastUpdateStart: false,
       },
       { autoBind: true },
     );
@@ -63,7 +63,7 @@ export class WarPageState {
     const isFirstUpdate = this._lastUpdateStartSeconds === 0;
     // Loads battle scores even without a full refresh: the user may have enabled them in the settings meanwhile.
     the("WarController").memberUpdater.fetchBattleScoresIfPreferred();
-    if (this._secondsSinceUpdateStart < minReturnRefreshIntervalSeconds) return;
+    if (this._secondsSinceLastUpdateStart < minReturnRefreshIntervalSeconds) return;
     await this._updateInBackground();
     const fullUpdateHint = getFullUpdateHint();
     if (isFirstUpdate && fullUpdateHint !== "" && the("WarController").members.length > 0)
@@ -78,7 +78,7 @@ export class WarPageState {
   private _refreshIfDue() {
     const { factions, memberUpdater } = the("WarController");
     const isRefreshDue =
-      this._secondsSinceUpdateStart >=
+      this._secondsSinceLastUpdateStart >=
         (memberUpdater.lastQuickUpdateError ? refreshIntervalAfterErrorSeconds : autoRefreshIntervalSeconds) &&
       factions.length > 0;
     if (isRefreshDue) unawaited(this._updateInBackground(), "war roster");
@@ -155,12 +155,12 @@ export class WarPageState {
     const text = filterNames.length === 0 ? "Showing all targets" : `Filters: ${filterNames.join(", ")}`;
     this._closeFilterToast();
     this._closeFilterToast = showToast({ text });
-    if (this._secondsSinceUpdateStart >= minFilterRefreshIntervalSeconds)
+    if (this._secondsSinceLastUpdateStart >= minFilterRefreshIntervalSeconds)
       unawaited(this._updateInBackground(), "war roster");
   }
 
   /** Seconds since the last update started. Never negative, so that a clock that was set back doesn't block updates. */
-  private get _secondsSinceUpdateStart(): number {
+  private get _secondsSinceLastUpdateStart(): number {
     return Math.abs(clock.epochSeconds() - this._lastUpdateStartSeconds);
   }
 

@@ -310,7 +310,7 @@ test("rings an alarm that came due during a reload, unless that was long ago", a
   await setAlarm("late", { at: clock.now() + 1000 });
   clock.step(3_600_000);
   await vi.waitFor(async () =>
-    expect(await platform.notifications.getShownNotifications()).toMatchObject([{ alarm: { id: "late" } }]),
+    expect(await platform.notifications.getShownNotifications()).toMatchObject([{ rings: { id: "late" } }]),
   );
   expect(alarms.ringingAlarms).toEqual([]);
 });

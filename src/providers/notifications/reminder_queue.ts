@@ -18,12 +18,12 @@ interface QueuedReminder {
   /** Name for toasts, e.g. "Energy notification". */
   name: string;
   /** The reminder as the host stores it. */
-  hostReminder: HostReminder;
+  made: HostReminder;
   /** Whether to set the reminder (true) or to cancel it (false). */
   isWanted: boolean;
 }
 
-const reminderQueueInSessionStorage = createSessionStorageValue<QueuedReminder[]>("kuvo_queuedReminders");
+const reminderQueueInSessionStorage = createSessionStorageValue<QueuedReminder[]>("kuvo_heldReminders");
 const getQueuedReminders = () => reminderQueueInSessionStorage.get() ?? [];
 
 const getHostReminderKey = (reminder: HostReminder) =>
@@ -37,14 +37,12 @@ const cancelHostReminder = (reminder: HostReminder) =>
     ? platform().alarms.cancelAlarm(reminder.id)
     : platform().notifications.cancel(reminder.purpose, reminder.id);
 
-const setOrCancelReminder = ({ hostReminder, isWanted }: QueuedReminder) =>
-  isWanted ? setHostReminder(hostReminder) : cancelHostReminder(hostReminder);
+const setOrCancelReminder = ({ made, isWanted }: QueuedReminder) =>
+  isWanted ? setHostReminder(made) : cancelHostReminder(made);
 
 function addToQueue(queuedReminder: QueuedReminder) {
   reminderQueueInSessionStorage.set([
-    ...getQueuedReminders().filter(
-      ({ hostReminder }) => getHostReminderKey(hostReminder) !== getHostReminderKey(queuedReminder.hostReminder),
-    ),
+    ...getQueuedReminders().filter(({ made }) => getHostReminderKey(made) !== getHostReminderKey(queuedReminder.made)),
     queuedReminder,
   ]);
 }
@@ -95,11 +93,10 @@ export function startSendingQueuedReminders() {
 }
 
 async function sendQueuedReminder(queuedReminder: QueuedReminder) {
-  const { name, hostReminder, isWanted } = queuedReminder;
-  const belongsToUser = hostReminder.reminder?.player === the("UserController").playerId;
-  const time = createFormatterForSingleTime(hostReminder.at).formatHourWithDaysElapsed();
-  let errorReason =
-    isWanted && hostReminder.at <= clock.now() ? `it was due at ${time}, before your computer answered` : null;
+  const { name, made, isWanted } = queuedReminder;
+  const belongsToUser = made.reminder?.player === the("UserController").playerId;
+  const time = createFormatterForSingleTime(made.at).formatHourWithDaysElapsed();
+  let errorReason = isWanted && made.at <= clock.now() ? `it was due at ${time}, before your computer answered` : null;
   try {
     if (belongsToUser && errorReason === null) await setOrCancelReminder(queuedReminder);
   } catch (error) {
@@ -116,7 +113,7 @@ async function sendQueuedReminder(queuedReminder: QueuedReminder) {
   else if (!isWanted) showToast(createToast("cancelled!", toastColors.orange));
   else
     showAlertConfirmationToast(
-      "kind" in hostReminder ? hostReminder.kind : "notification",
+      "kind" in made ? made.kind : "notification",
       createToast(`set for ${time}`, toastColors.green),
     );
 }

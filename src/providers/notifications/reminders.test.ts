@@ -134,7 +134,7 @@ test.each([
   registerMock("HostConnection", { state });
   startSendingQueuedReminders();
   state.set("open");
-  await vi.waitFor(() => expect(sessionStorage.getItem("kuvo_queuedReminders")).toBe("[]"));
+  await vi.waitFor(() => expect(sessionStorage.getItem("kuvo_heldReminders")).toBe("[]"));
   await vi.waitFor(() => expect(toasts.at(-1)).toMatch(expectedToast));
   expect(await getPendingReminders()).toHaveLength(count);
 });
@@ -147,14 +147,14 @@ test("sends a reminder after a reload if the connection was dead without notice"
   const tap = reminders.toggleReminder(123);
   await Promise.resolve();
   stopWaitingForResponses();
-  await vi.waitFor(() => expect(sessionStorage.getItem("kuvo_queuedReminders")).toContain("WAR"));
+  await vi.waitFor(() => expect(sessionStorage.getItem("kuvo_heldReminders")).toContain("WAR"));
   stopWaitingForResponses();
   await tap;
   Object.assign(platform.notifications, { getScheduledNotifications, schedule });
   registerMock("HostConnection", { state: new ValueStream<ConnectionState>("open") });
   startSendingQueuedReminders();
   await vi.waitFor(async () => expect(await getPendingReminders()).toHaveLength(1));
-  await vi.waitFor(() => expect(sessionStorage.getItem("kuvo_queuedReminders")).toBe("[]"));
+  await vi.waitFor(() => expect(sessionStorage.getItem("kuvo_heldReminders")).toBe("[]"));
 });
 
 test("hides a player's reminders and notifications from the next player", async () => {

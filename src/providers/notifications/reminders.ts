@@ -292,7 +292,7 @@ export class Reminders {
   /** Queues a change until the host is available again, and shows it at once. */
   private async _queueAndShowReminderChange(planned: PlannedReminder, isWanted: boolean, name: string) {
     const reminder = await this._buildReminder(planned.subject, planned.kind, planned.eventTime);
-    queueReminderChangeWithToast({ name: `${name} ${planned.kind}`, hostReminder: reminder, isWanted });
+    queueReminderChangeWithToast({ name: `${name} ${planned.kind}`, made: reminder, isWanted });
     const others = this.plannedReminders.filter(
       ({ subject, kind }) => subject !== planned.subject || kind !== planned.kind,
     );
@@ -333,7 +333,7 @@ export class Reminders {
     name: string,
   ) {
     await waitForResponseOrLeave(
-      sendReminderChangeNow({ name, hostReminder: await this._buildReminder(subject, kind, eventTime), isWanted }),
+      sendReminderChangeNow({ name, made: await this._buildReminder(subject, kind, eventTime), isWanted }),
     );
   }
 

@@ -12,8 +12,8 @@ const ringVibration = [0, 600, 300, 600];
 const maxRingDelayMs = 600_000;
 
 /** Returns the alarm that a notification shows, or undefined if there is none or it was due too long ago to ring. */
-export const getAlarmToRing = ({ alarm, shownAt, lateMs }: ShownNotification): Alarm | undefined =>
-  clock.getMsSince(shownAt - lateMs) < maxRingDelayMs ? alarm : undefined;
+export const getAlarmToRing = ({ rings, shownAt, lateMs }: ShownNotification): Alarm | undefined =>
+  clock.getMsSince(shownAt - lateMs) < maxRingDelayMs ? rings : undefined;
 const getAlarmNotificationPurpose = (id: string) => `alarm ${id}`;
 
 /**

@@ -33,7 +33,7 @@ import {
 /** Wait before refreshing attacked members, because the game lists an attack only after a while. */
 const attackRefreshDelaySeconds = 15;
 /** Ids of attacked members who are still to be refreshed. They survive a reload of the app. */
-export const attackedMemberIdStore = createPendingIdsStore("kuvo_attackedMembers");
+export const attackedMemberIdsStore = createPendingIdsStore("kuvo_attackedMembers");
 /** Age of the last successful quick update at which `updateMembershipIfDue` starts another one. */
 const membershipCheckIntervalMs = 10 * 60_000;
 const bulkRefreshOptions: RefreshOptions = { maxParallel: 6, intervalMs: 400, shouldRetryFailed: true };
@@ -163,7 +163,7 @@ export class WarMemberUpdater {
 
   updateAfterAttacks(playerIds: readonly string[]): Promise<void> {
     const ids = [...playerIds];
-    return attackedMemberIdStore.keepUntilDone(ids, async () => {
+    return attackedMemberIdsStore.keepUntilDone(ids, async () => {
       await pauseForSeconds(attackRefreshDelaySeconds);
       await this._roster.whenLoaded;
       const members = ids.map(Number).filter((id) => this._roster.getMember(id));

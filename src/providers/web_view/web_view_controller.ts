@@ -71,7 +71,7 @@ function connectToPlatform() {
 }
 
 /** Calls that load another web page in a view. */
-const pageChangeFunctionNames: readonly (keyof WebViews)[] = ["loadUrl", "loadHtml", "goBack", "goForward"];
+const webPageNavigationFunctionNames: readonly (keyof WebViews)[] = ["loadUrl", "loadHtml", "goBack", "goForward"];
 /** Navigation calls that the engine hasn't confirmed yet, by view id: their number, and the URL of the last one. */
 const navigationStatesByViewId = observable.map<string, { count: number; url: string | null }>();
 /** Returns whether a view is about to load another web page. Until then, user input would still reach the old one. */
@@ -128,7 +128,7 @@ export class WebViewController {
       (_, name: keyof WebViews) =>
       (...rest: unknown[]) => {
         const response = (platform().webViews[name] as (...args: unknown[]) => Promise<unknown>)(this.id, ...rest);
-        if (pageChangeFunctionNames.includes(name))
+        if (webPageNavigationFunctionNames.includes(name))
           trackNavigation(this.id, response, name === "loadUrl" ? rest[0] : null);
         return response;
       },

@@ -4,6 +4,7 @@ import type { ReactNode } from "react";
 import { Icon } from "./icon.tsx";
 
 interface Props {
+  /** Name of the card for screen readers, such as a player's name. */
   name: string;
   isOpen: boolean;
   onToggle(): void;

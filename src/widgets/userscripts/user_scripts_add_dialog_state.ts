@@ -25,10 +25,11 @@ export type OverlayDialog =
   | { is: "grants"; grants: string[]; answer(allowed: boolean): void };
 
 /**
- * Unsaved input, kept in the session storage. `editedScriptName` is null for a new script. API keys aren't stored.
+ * Unsaved input, kept in the session storage. `of` is the name of the edited script, null for a new script. API keys
+ * aren't stored.
  */
 type ScriptDraft = Pick<UserScriptsAddDialogState, "name" | "source" | "time" | "url"> & {
-  editedScriptName: string | null;
+  of: string | null;
 };
 const storedScriptDraft = createSessionStorageValue<ScriptDraft>("kuvo_scriptDraft");
 
@@ -81,8 +82,8 @@ export class UserScriptsAddDialogState {
     };
     this._initialInputJson = this._currentInputJson;
     const restoredDraft = url === undefined ? storedScriptDraft.get() : null;
-    if (restoredDraft?.editedScriptName === this._editedScriptName) {
-      const { editedScriptName, ...draftInput } = restoredDraft;
+    if (restoredDraft?.of === this._editedScriptName) {
+      const { of, ...draftInput } = restoredDraft;
       Object.assign(this, draftInput);
       this._hasWrittenOrRestoredDraft = true;
     }
@@ -165,7 +166,7 @@ export class UserScriptsAddDialogState {
   saveDraft() {
     if (this._currentInputJson === this._initialInputJson) return;
     const { name, source, time, url } = this;
-    storedScriptDraft.set({ name, source, time, url, editedScriptName: this._editedScriptName });
+    storedScriptDraft.set({ name, source, time, url, of: this._editedScriptName });
     this._hasWrittenOrRestoredDraft = true;
   }
 

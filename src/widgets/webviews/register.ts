@@ -106,11 +106,11 @@ export const browserFeature: Feature = {
   providers: { WebViewProvider: () => new WebViewProvider() },
   async onStarted() {
     const series = savedAttackSeries.get();
-    if (!series?.attackedIdsToRefresh?.length || series.skipUpdateAfterAttacks) return;
+    if (!series?.previouslyAttackedIds?.length || series.skipUpdateAfterAttacks) return;
     // Refreshes the attacked targets if the app was closed during a series of attacks, as the user may not continue it.
-    savedAttackSeries.set({ ...series, attackedIdsToRefresh: [] });
-    if (series.warMembers) await the("WarController").updateSomeMembersAfterAttack(series.attackedIdsToRefresh);
-    else await the("TargetsProvider").updateTargetsAfterAttacks(series.attackedIdsToRefresh);
+    savedAttackSeries.set({ ...series, previouslyAttackedIds: [] });
+    if (series.warMembers) await the("WarController").updateSomeMembersAfterAttack(series.previouslyAttackedIds);
+    else await the("TargetsProvider").updateTargetsAfterAttacks(series.previouslyAttackedIds);
   },
   onSignInOrOut() {
     // Ends the previous player's series of attacks, which the new player doesn't continue.

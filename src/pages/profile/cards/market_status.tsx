@@ -38,7 +38,7 @@ const salesChannels = {
   },
 };
 
-interface Props {
+interface OffersProps {
   channel: keyof typeof salesChannels;
   offers: ItemOffer[];
   page: ProfilePageState;
@@ -78,7 +78,7 @@ const getOfferTotals = (offers: ItemOffer[]) => ({
   value: offers.reduce((sum, stack) => sum + stack.amount * stack.price, 0),
 });
 
-const OffersSummaryLine = observer(({ channel, offers, page }: Props) => {
+const OffersSummaryLine = observer(({ channel, offers, page }: OffersProps) => {
   const [isOffersDialogOpen, setIsOffersDialogOpen] = useState(false);
   const shouldReserveLine = useShouldReserveLine(page, channel);
   if (offers.length === 0) return shouldReserveLine && <LinePlaceholder className="k-row" />;
@@ -99,7 +99,7 @@ const OffersSummaryLine = observer(({ channel, offers, page }: Props) => {
   );
 });
 
-function OffersDialog({ channel, offers, page, onClose }: Props & { onClose(): void }) {
+function OffersDialog({ channel, offers, page, onClose }: OffersProps & { onClose(): void }) {
   const { icon, title, path } = salesChannels[channel];
   const { amount, value } = getOfferTotals(offers);
   const openGamePage = (shortTap: boolean) => {

@@ -105,7 +105,7 @@ export class AttackNavigator {
    * The remaining series, with the ids of attacked targets that still have to be refreshed after a reload of the app.
    */
   get remainingSeriesForReload(): ChainingPayload | null {
-    return this.remainingSeries && { ...this.remainingSeries, attackedIdsToRefresh: this._attackedIdsToRefresh };
+    return this.remainingSeries && { ...this.remainingSeries, previouslyAttackedIds: this._attackedIdsToRefresh };
   }
 
   /** The target's name while their page is shown or the first page is loading; null on other pages. */
@@ -132,7 +132,7 @@ export class AttackNavigator {
     this.endSeriesAndRefreshTargets();
     this.series = structuredClone(series);
     this.targetIndex = 0;
-    this._attackedIdsToRefresh = [...new Set([...(series.attackedIdsToRefresh ?? []), series.attackIdList[0]!])];
+    this._attackedIdsToRefresh = [...new Set([...(series.previouslyAttackedIds ?? []), series.attackIdList[0]!])];
     // Creates the provider now, so that it has loaded the target list when `refreshAttackedTargets` needs it.
     find("TargetsProvider");
     this.isChainPanelShown = find("ChainStatusController")?.watcherActive ?? false;

@@ -53,7 +53,7 @@ export interface PageModule {
   onLoadStart?(url: string): void | Promise<void>;
   /** Called with the load progress in percent. */
   onProgress?(percent: number): void | Promise<void>;
-  /** Called when the web page has loaded. */
+  /** Called once for each document, when it has loaded. */
   onLoadStop?(url: string): void | Promise<void>;
   /**
    * Called when the app continues with a web page that was already open before the app was reloaded. The web page may
