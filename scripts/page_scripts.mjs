@@ -74,7 +74,8 @@ function addScriptsFromExpression(node) {
       addScriptsFromSymbol(checker.getSymbolAtLocation(node.name));
       break;
     default:
-      // Reports every other expression, except objects with their own `toString`: that method's code is checked instead.
+      // Reports every other expression, except objects with their own `toString`: that method's code is checked
+      // instead.
       if (checker.getTypeAtLocation(node).getProperty("toString")?.declarations.every(isBuiltIn) !== false) {
         reportFault(
           node,
@@ -143,8 +144,8 @@ function addScriptsFromArguments(parameter) {
 }
 
 /**
- * Returns whether a file may convert functions to text, to skip most files quickly. Looks for templates in which a value
- * is called, passed or assigned, since other templates are sentences.
+ * Returns whether a file may convert functions to text, to skip most files quickly. Looks for templates in which a
+ * value is called, passed or assigned, since other templates are sentences.
  */
 const mayStringifyFunctions = (file) => /[(,=] ?\$\{|String\(/.test(readFileSync(file, "utf8"));
 const stringifiedExpressions = [];

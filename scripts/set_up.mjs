@@ -12,8 +12,8 @@ const isWindows = process.platform === "win32";
 export const projectNodePath = getProjectPath("node_modules", "node", "bin", isWindows ? "node.exe" : "node");
 
 /**
- * Program and first arguments that run npm. If npm has started this script, its own path is used, which npm passes in an
- * environment variable.
+ * Program and first arguments that run npm. If npm has started this script, its own path is used, which npm passes in
+ * an environment variable.
  */
 export const npmCommand = /\.c?js$/.test(process.env.npm_execpath ?? "")
   ? [process.execPath, process.env.npm_execpath]

@@ -35,8 +35,8 @@ export const DrawerPage = observer(() => {
   const anchor = isSplit && browser?.splitScreenPosition === "left" ? "right" : "left";
 
   useEffect(() => startAppAndAddListeners(drawerState), [drawerState]);
-  // Whether the docked drawer is open. Separate from `isDrawerOpen` of the drawer that covers the page, so that resizing
-  // the window neither opens nor closes one of them.
+  // Whether the docked drawer is open. Separate from `isDrawerOpen` of the drawer that covers the page, so that
+  // resizing the window neither opens nor closes one of them.
   const [isDockedDrawerOpen, setDockedDrawerOpen] = useState(true);
   useEffect(() => {
     if (isDocked) drawerState.setDrawerOpen(false);

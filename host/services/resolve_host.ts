@@ -56,9 +56,9 @@ export interface ResolvedAddress {
 }
 
 /**
- * Resolves a host name: to a local stand-in if the configuration lists the name, otherwise by DNS. Throws if DNS returns
- * an address of the local network, unless `allowsLocalAddresses` is set. The caller must connect to these addresses, by
- * means of `createFixedLookup`. A second DNS request could return an address that wasn't checked.
+ * Resolves a host name: to a local stand-in if the configuration lists the name, otherwise by DNS. Throws if DNS
+ * returns an address of the local network, unless `allowsLocalAddresses` is set. The caller must connect to these
+ * addresses, by means of `createFixedLookup`. A second DNS request could return an address that wasn't checked.
  */
 export async function resolveHost(
   host: string,

@@ -129,7 +129,8 @@ test("follows the game's clock if the computer's clock is wrong", async () => {
   await device.notifications.schedule(createNotification(1, noon + 4 * minute));
   await device.http.request({ url: `${api}/user/` });
   await vi.waitFor(async () => expect(await getShownTitles()).toEqual(["n1"]));
-  // A time that is 20 s earlier doesn't change the clock, as the response may be old. One that is 10 minutes earlier does.
+  // A time that is 20 s earlier doesn't change the clock, as the response may be old. One that is 10 minutes earlier
+  // does.
   for (gameAheadMs of [5 * minute - 20_000, -5 * minute]) await device.http.request({ url: `${api}/user/` });
   // An old response that also took long to arrive doesn't change the clock either.
   const oldReply = Buffer.from(`{"server_time":${(noon - 5 * minute - 40_000) / 1000}}`);

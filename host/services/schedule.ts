@@ -72,8 +72,8 @@ export class Schedule {
   }
 
   /**
-   * Sets the handler for due entries of this kind. `getMaxPlanAheadMs` returns how far ahead an entry can be planned. An
-   * entry that is further ahead was planned before the clock was set back, and is due at once.
+   * Sets the handler for due entries of this kind. `getMaxPlanAheadMs` returns how far ahead an entry can be planned.
+   * An entry that is further ahead was planned before the clock was set back, and is due at once.
    */
   setHandler<T>(
     kind: string,

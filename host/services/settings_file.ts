@@ -185,8 +185,8 @@ class SettingsFile implements SettingsStore {
       this._appendedLength = bytes?.length ?? 0;
       this._isFileDamaged =
         unreadableLines.length > 0 || incompleteBatch.length > 0 || lines.at(-1) !== "" || lines.length === 1;
-      // Doesn't rewrite an existing file on opening. A command-line tool may open the file while the host is running, and
-      // the host would then append its next line to the replaced file.
+      // Doesn't rewrite an existing file on opening. A command-line tool may open the file while the host is running,
+      // and the host would then append its next line to the replaced file.
       if (!bytes) await this._compactFileIfNeeded(values);
       logMessage(`Preferences database initialized at ${this._path}`);
       return values;

@@ -29,8 +29,8 @@ export function forwardDialogs(context: HostContext, page: Page, waitWhileOtherT
       initial: (defaultPrompt ?? "").slice(0, maxTextLength),
       host: URL.canParse(url) ? new URL(url).host : "",
     };
-    // The answer for dialogs that the user doesn't see, as no tab shows the page or the page opens dialogs in a loop. It
-    // only allows leaving the page.
+    // The answer for dialogs that the user doesn't see, as no tab shows the page or the page opens dialogs in a loop.
+    // It only allows leaving the page.
     const defaultAnswer: { accept: boolean; text?: string } = { accept: type === "beforeunload" };
     const isUserAsked = page.viewId !== "" && dialogRateLimiter.tryAcquire();
     // Slows down a page that opens dialogs in a loop, which would otherwise keep the host busy, too.

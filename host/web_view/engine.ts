@@ -21,7 +21,9 @@ import { FilteringProxy } from "./proxy.ts";
 import { createPlainHttpCheck, RequestInterceptor, toHttps } from "./requests.ts";
 import { View, type ViewEngine } from "./view.ts";
 
-/** If the engine exits within this time after a page was closed, the page closed because the whole engine was ending. */
+/**
+ * If the engine exits within this time after a page was closed, the page closed because the whole engine was ending.
+ */
 const maxPageCloseToExitMs = 1000;
 
 /** One run of the engine process, with everything that belongs to it. */

@@ -124,7 +124,9 @@ export class PressQueue {
     }
   }
 
-  /** Moves a request along with the pressed element. A touch that mustn't tap anything is cancelled instead of ended. */
+  /**
+   * Moves a request along with the pressed element. A touch that mustn't tap anything is cancelled instead of ended.
+   */
   private _adaptRequestToVerdict(request: PointerRequest, { verdict, maxDistance }: QueuedPress): PointerRequest {
     if (typeof verdict === "object") return moveRequestPoints(request, verdict);
     // Cancels a touch that only stops a scrolling page, so that it doesn't tap anything.

@@ -42,7 +42,8 @@ export class View {
   /** Whether the client has paused this single view. `pauseAllTabs`, which pauses all tabs, doesn't change this. */
   isPausedIndividually = false;
   /**
-   * Whether the view isn't one of the browser's tabs. `pauseAllTabs` and the scripts for all tabs then don't apply to it.
+   * Whether the view isn't one of the browser's tabs. `pauseAllTabs` and the scripts for all tabs then don't apply to
+   * it.
    */
   isOutsideTabs = false;
   settings: ViewSettings;

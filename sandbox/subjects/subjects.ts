@@ -49,7 +49,9 @@ import { websiteLoginSubject } from "./website_login.ts";
 import { wikiSubject } from "./wiki.ts";
 import { zendraStatsSubject } from "./zendra_stats.ts";
 
-/** All subjects of the local game in the order of their files. To add one, create a file here and add its line below. */
+/**
+ * All subjects of the local game in the order of their files. To add one, create a file here and add its line below.
+ */
 export const subjects: Subject[] = [
   apiKeysSubject,
   armourySubject,

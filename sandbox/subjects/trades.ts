@@ -236,8 +236,8 @@ export const tradesSubject: Subject = {
   cityMapEntries: [["Getting by", "trade.php", "Trades"]],
   playerPropertySetters: {
     /**
-     * Adds money or items to the player's side of a trade, or ends the trade: `{ trade, money?, item?, amount?, isOver? }`
-     * with the ids of the trade and the item.
+     * Adds money or items to the player's side of a trade, or ends the trade: `{ trade, money?, item?, amount?, isOver?
+     * }` with the ids of the trade and the item.
      */
     trade: (world, player, value) => addToOrEndTrade(world, player, toFieldsOrEmpty(value)),
     /** Sets `priceSiteBehavior`. */

@@ -20,8 +20,8 @@ declare module "../state.ts" {
 const winningScoreLead = 3_000;
 
 /**
- * Returns all past wars of a pair of factions, the oldest first, and the next one if it starts within three days. `pair`
- * is 0 for the first two factions, and so on.
+ * Returns all past wars of a pair of factions, the oldest first, and the next one if it starts within three days.
+ * `pair` is 0 for the first two factions, and so on.
  */
 function getWarsOfFactionPair(world: World, pair: number) {
   const { warStartsByPair, factions } = world.state;

@@ -29,8 +29,8 @@ export interface Feature {
   /** Runs after each start and after each change of the server's remote configuration. */
   onRemoteConfigLoaded?(values: Record<string, string>): HookResult;
   /**
-   * Runs after somebody signs in or out, but not at start-up; `id` is 0 after signing out. Stop the work for the previous
-   * player and clear their data from memory.
+   * Runs after somebody signs in or out, but not at start-up; `id` is 0 after signing out. Stop the work for the
+   * previous player and clear their data from memory.
    */
   onSignInOrOut?(id: number): HookResult;
   /**
@@ -39,9 +39,9 @@ export interface Feature {
    */
   onPreviousPlayerSignedOut?(): HookResult;
   /**
-   * Runs when another player signs in than last time, while the settings in `playerSettings` are reset. Delete all other
-   * data about the previous player except lists and notes, since some people switch between two accounts. Runs again at
-   * the next start if it was interrupted.
+   * Runs when another player signs in than last time, while the settings in `playerSettings` are reset. Delete all
+   * other data about the previous player except lists and notes, since some people switch between two accounts. Runs
+   * again at the next start if it was interrupted.
    */
   onDifferentPlayerSignedIn?(id: number): HookResult;
   /** Runs when the user's faction has changed since the last time; `id` is 0 without a faction. */

@@ -24,8 +24,8 @@ export function provide<N extends InstanceName>(name: N, createInstance: () => S
 }
 
 /**
- * Registers a provider that only some pages use. The provider's own file calls this function when those pages import it,
- * so the file doesn't load at start-up.
+ * Registers a provider that only some pages use. The provider's own file calls this function when those pages import
+ * it, so the file doesn't load at start-up.
  */
 export function provideOnImport<N extends InstanceName>(name: N, createInstance: () => SharedInstances[N]) {
   importedProviderFactories.set(name, createInstance);

@@ -21,8 +21,8 @@ export const replyActionId = "sb_reply_action";
 const greenColor = 0xff4caf50;
 
 /**
- * The kinds of chat, each with a part of the chat's URL, the label in notifications, and a function that returns whether
- * the user has turned off notifications of this kind. The first match counts.
+ * The kinds of chat, each with a part of the chat's URL, the label in notifications, and a function that returns
+ * whether the user has turned off notifications of this kind. The first match counts.
  */
 const chatKindsByUrlPart: readonly (readonly [string, label: string, isExcluded?: () => Promise<boolean>])[] = [
   ["private-", ""],

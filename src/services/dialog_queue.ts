@@ -36,8 +36,8 @@ class DialogQueueClass {
   private _isWaitingForGate = false;
 
   /**
-   * Makes the next dialog wait until `completeAuthGate` is called, for at most 15 seconds. Without that call, each later
-   * dialog waits as well.
+   * Makes the next dialog wait until `completeAuthGate` is called, for at most 15 seconds. Without that call, each
+   * later dialog waits as well.
    */
   holdDialogsUntilAuth() {
     this._authGate = new AuthGate();

@@ -50,8 +50,8 @@ export interface GamePage {
 const pageIdPattern = /[?&#/](?:XID|user2ID|userId|ID)=(\d+)/;
 
 /**
- * Returns which of the game's pages in `pathPatterns` a tab shows, or null for any other page. The heading is empty while
- * it isn't known yet.
+ * Returns which of the game's pages in `pathPatterns` a tab shows, or null for any other page. The heading is empty
+ * while it isn't known yet.
  */
 export function getGamePage(url: string, heading = ""): GamePage | null {
   const { gameSite } = platform().config;

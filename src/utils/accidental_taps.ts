@@ -16,9 +16,9 @@ const findControlOfEvent = ({ target }: Event) =>
 const getControlName = (control: Element) => control.getAttribute("aria-label") ?? control.textContent?.trim();
 
 /**
- * Whether a second quick tap on `secondControl` is probably intended after a tap on `firstControl`. Buttons in the title bar count as
- * intended, e.g. "back" and then the menu. The browser's title doesn't, because it lies where the app shows the button
- * that opens the browser.
+ * Whether a second quick tap on `secondControl` is probably intended after a tap on `firstControl`. Buttons in the
+ * title bar count as intended, e.g. "back" and then the menu. The browser's title doesn't, because it lies where the
+ * app shows the button that opens the browser.
  */
 const isSecondTapIntended = (firstControl: Element, secondControl: Element) =>
   firstControl.contains(secondControl) ||

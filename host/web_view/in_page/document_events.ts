@@ -9,8 +9,8 @@ export function reportDocumentEvents(maxReportedUrlLength: number, tools: PageTo
   const page = unclobber(document);
   if (window === top) {
     /**
-     * Limits a report to two in a second. Sends the first at once and the newest state last. `reportChange` returns false
-     * if there was nothing to report.
+     * Limits a report to two in a second. Sends the first at once and the newest state last. `reportChange` returns
+     * false if there was nothing to report.
      */
     const limitReports = (reportChange: () => boolean) => {
       let isPausing = false;

@@ -93,8 +93,8 @@ export function createTapTargetFinder({ unclobber, closedShadowRoots }: PageTool
   };
 
   /**
-   * Returns all targets that are at least partly visible. Calls `onShadowRoot` with each web component's contents, which
-   * observers of the document don't cover.
+   * Returns all targets that are at least partly visible. Calls `onShadowRoot` with each web component's contents,
+   * which observers of the document don't cover.
    */
   const findTargets = (onShadowRoot: (root: ShadowRoot) => void): TapTarget[] => {
     const targets: TapTarget[] = [];

@@ -37,8 +37,8 @@ const addMissingFunctions = (document: object, functions: object) =>
   Object.assign(Object.getPrototypeOf(document), functions);
 
 /**
- * Returns whether a finger that starts on `#at` and moves down may refresh the page. `cancelledEvent`: type of the touch
- * events that the web page cancels.
+ * Returns whether a finger that starts on `#at` and moves down may refresh the page. `cancelledEvent`: type of the
+ * touch events that the web page cancels.
  */
 async function canPullToRefresh(html: string, { cancelledEvent = "" } = {}): Promise<boolean> {
   const document = openPage(html);

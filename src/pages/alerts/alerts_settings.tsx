@@ -246,7 +246,8 @@ interface CloudAlertRowProps extends Omit<ComponentProps<typeof AlertRow>, "valu
 const CloudAlertRow = observer(({ field, isRequiredChoiceMissing, children, ...row }: CloudAlertRowProps) => {
   const alerts = the("FirestoreHelper");
   const isAlertOn = () => alerts.user?.[field] === true;
-  // Returns false if a required choice is missing, so that `switchAlertAndShowToast` doesn't confirm that the alert is set.
+  // Returns false if a required choice is missing, so that `switchAlertAndShowToast` doesn't confirm that the alert is
+  // set.
   const setAlertOn = async (on: boolean) => (await alerts[switchMethodByAlert[field]](on)) && !isRequiredChoiceMissing;
   const toggleAlert = (on: boolean) =>
     unawaited(switchAlertAndShowToast({ ...row, name: row.title, isAlertOn, setAlertOn }, on), row.title);
@@ -358,8 +359,8 @@ const lootLeadTimeOptions = [
 ] as const;
 
 /**
- * Returns the lead time stored in the cloud document, or the default if it is missing or not among the options. Both are
- * in seconds.
+ * Returns the lead time stored in the cloud document, or the default if it is missing or not among the options. Both
+ * are in seconds.
  */
 const getLeadTimeSecondsOrDefault = (seconds: number | null | undefined, defaultSeconds: number) =>
   lootLeadTimeOptions.find(([choice]) => choice === seconds)?.[0] ?? defaultSeconds;

@@ -64,8 +64,8 @@ export class AlertsTroubleshootingState {
   }
 
   /**
-   * Updates the user's profile, push address and vibration on the alert server, and this device's notification channels.
-   * Keeps the alerts. The page calls this a "soft reset".
+   * Updates the user's profile, push address and vibration on the alert server, and this device's notification
+   * channels. Keeps the alerts. The page calls this a "soft reset".
    */
   async resendUserData() {
     this.isResetting = true;

@@ -8,7 +8,8 @@ import { AlertRow } from "./alert_row.tsx";
 
 const chatAlertTitle = "Zendra chat messages";
 const chatAlertHelp = "Enable notifications for ZENDRA chat messages";
-// Replaces `chatAlertHelp` while the app retries to connect to the chat. Equally short, so that the rows below stay put.
+// Replaces `chatAlertHelp` while the app retries to connect to the chat. Equally short, so that the rows below stay
+// put.
 const connectionRetryHelp = <span className="k-orange">Can't receive messages yet. Retrying…</span>;
 
 const channelExclusionSettings = [

@@ -61,7 +61,8 @@ export const ChainingTabs = observer(({ tabs, requestedTab }: { tabs: readonly C
     setChosenId(id);
     unawaited(prefs.setChainingCurrentPage(id), "last chaining tab");
   };
-  // Removes the safe-area inset on the tab bar's side, because the bar already keeps its distance from the screen's edge.
+  // Removes the safe-area inset on the tab bar's side, because the bar already keeps its distance from the screen's
+  // edge.
   const insetStyle = { [appBarTop ? "--inset-bottom" : "--inset-top"]: "0px" } as CSSProperties;
   return (
     <div style={{ height: "100%", display: "flex", flexDirection: appBarTop ? "column" : "column-reverse" }}>

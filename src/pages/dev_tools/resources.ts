@@ -73,7 +73,9 @@ export function formatBytes(bytes: number): string {
   return `${(bytes / 1024 ** unit).toFixed(2)} ${byteUnits[unit]}`;
 }
 
-/** Returns 0 if one of the times is unknown: for files from other sites, browsers report only the end of the response. */
+/**
+ * Returns 0 if one of the times is unknown: for files from other sites, browsers report only the end of the response.
+ */
 const getMillisecondsBetween = (start?: number | null, end?: number | null) =>
   start && end ? Math.max(0, end - start) : 0;
 

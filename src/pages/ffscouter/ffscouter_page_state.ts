@@ -81,8 +81,8 @@ const copyTargetWithNewProfile = (
 });
 
 /**
- * Returns the target's entry for an attack series, with FFScouter's estimates and the user's own note. Null for a target
- * without id.
+ * Returns the target's entry for an attack series, with FFScouter's estimates and the user's own note. Null for a
+ * target without id.
  */
 function createAttackSeriesEntry(target: FFScouterTarget) {
   const { playerId, name, fairFight } = target;
@@ -225,7 +225,8 @@ export class FFScouterPageState {
     if (playerId === null) return;
     const startIndex = this.targets.findIndex((target) => target.playerId === playerId);
     const attackSeries = this.targets.slice(startIndex).flatMap((target) => createAttackSeriesEntry(target) ?? []);
-    // Doesn't refresh the attacked players afterwards, because that works only for the lists of targets and war members.
+    // Doesn't refresh the attacked players afterwards, because that works only for the lists of targets and war
+    // members.
     await startAttackSeries(attackSeries, {
       tapKind,
       skipUpdateAfterAttacks: true,

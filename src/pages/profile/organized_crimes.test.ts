@@ -33,7 +33,10 @@ test.each([
   expect(estimateCrimeTimeFromEvents(texts.map((event) => ({ event, timestamp: now })))).toEqual(expectedEstimate);
 });
 
-/** Mocks the dashboard's state for a faction member. `fetchCrime` repeats the request that the dashboard sends each minute. */
+/**
+ * Mocks the dashboard's state for a faction member. `fetchCrime` repeats the request that the dashboard sends each
+ * minute.
+ */
 async function mockDashboard() {
   const app = await createTestApp();
   onTestFinished(async () => {

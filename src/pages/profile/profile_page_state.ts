@@ -46,7 +46,10 @@ const inactiveChain: ChainModel = {
 /** Fetches data that only one card needs. Returns undefined if the request failed; the last result then stays. */
 export type CardQuery<T> = (page: ProfilePageState, lastResult: T | null) => Promise<T | null | undefined>;
 
-/** The dashboard's state. Cards change it only through its methods. After a failed request, the last successful response stays. */
+/**
+ * The dashboard's state. Cards change it only through its methods. After a failed request, the last successful response
+ * stays.
+ */
 export class ProfilePageState {
   /** The user's profile. Null until the first successful request. */
   profile: OwnProfileExtended | null = null;
@@ -203,7 +206,9 @@ export class ProfilePageState {
     this.pauseRefreshes();
   }
 
-  /** Stops the refreshes while another page or app is in front. `OwnStatusController` then requests the status itself. */
+  /**
+   * Stops the refreshes while another page or app is in front. `OwnStatusController` then requests the status itself.
+   */
   pauseRefreshes() {
     this._stopRefreshTimer?.();
     this._stopRefreshTimer = undefined;

@@ -13,7 +13,9 @@ interface Props {
   minValue: number;
 }
 
-/** Lets the user type the exact energy or nerve level that triggers a notification. The page's slider is less precise. */
+/**
+ * Lets the user type the exact energy or nerve level that triggers a notification. The page's slider is less precise.
+ */
 export function EnergyNerveTriggerDialog({ onSet, onClose, currentValue, maxValue, minValue }: Props) {
   const [text, setText] = useState(String(currentValue));
   const [error, setError] = useState("");

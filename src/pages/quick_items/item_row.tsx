@@ -18,7 +18,9 @@ function getQuickItemIconPath(item: QuickItem) {
   return getItemIcon(item.itemType);
 }
 
-/** Formats the values that distinguish equipment with the same name: "DMG 50.1 | ACC 60.0". Returns "" for other items. */
+/**
+ * Formats the values that distinguish equipment with the same name: "DMG 50.1 | ACC 60.0". Returns "" for other items.
+ */
 function formatEquipmentStats(item: QuickItem): string {
   if (!canBeEquipped(item)) return "";
   const { damage, accuracy, defense } = item;

@@ -48,8 +48,8 @@ export class QuickItemsOptionsState {
   }
 
   /**
-   * Items that match the search and can be added. The personal list only offers loadouts; other personal items are added
-   * on the game's items page.
+   * Items that match the search and can be added. The personal list only offers loadouts; other personal items are
+   * added on the game's items page.
    */
   get availableItems(): readonly QuickItem[] {
     const searchText = this.searchText.trim().toLowerCase();

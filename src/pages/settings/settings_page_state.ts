@@ -68,7 +68,9 @@ export class SettingsPageState {
     unawaited(this.refreshPlayerIfNeeded, "API key");
   }
 
-  /** Record with the user's newest known status and life: from the dashboard if that is newer, else the loaded profile. */
+  /**
+   * Record with the user's newest known status and life: from the dashboard if that is newer, else the loaded profile.
+   */
   get newestPlayerStatus() {
     const newerStatus = find("OwnStatusController")?.statusModel;
     return newerStatus && (newerStatus.serverTime ?? 0) * 1000 > this._profileLoadedAt ? newerStatus : this.profile;

@@ -21,7 +21,10 @@ export class ShortcutsPageState {
   openedDialog: OpenedShortcutsDialog | null = null;
   /** The shortcut whose row is swiped aside, and the side on which its button is visible. */
   swipedShortcutAndSide: { shortcut: Shortcut; side: SwipeSide } | null = null;
-  /** Activated since the page was opened. They stay in `inactiveOrNewlyAddedShortcuts`, so that no row moves under the finger. */
+  /**
+   * Activated since the page was opened. They stay in `inactiveOrNewlyAddedShortcuts`, so that no row moves under the
+   * finger.
+   */
   private _shortcutsAddedSinceOpening: readonly Shortcut[] = [];
 
   constructor() {

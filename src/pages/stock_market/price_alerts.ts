@@ -15,7 +15,9 @@ const parseAlertPrice = (text: string) => (text === "n" ? null : Number(text));
 const formatAlertPrice = (price: number | null) =>
   price === null ? "n" : formatWithMinOneDecimal(roundToCents(price));
 
-/** Parses a stock's alerts from the alert server, e.g. "ABC-G-25.0-L-n" (n: no alert). Returns null for invalid text. */
+/**
+ * Parses a stock's alerts from the alert server, e.g. "ABC-G-25.0-L-n" (n: no alert). Returns null for invalid text.
+ */
 export function parseStockAlertEntry(entry: string): [acronym: string, prices: AlertPrices] | null {
   const [, acronym, gain, loss] = stockAlertEntryPattern.exec(entry) ?? [];
   return acronym && gain && loss ? [acronym, { gain: parseAlertPrice(gain), loss: parseAlertPrice(loss) }] : null;

@@ -15,7 +15,8 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import type { WarPageState } from "./war_page_state.ts";
 
 /**
- * Filter switches above the war roster, and a switch that shows the chain. The two filters of a pair exclude each other.
+ * Filter switches above the war roster, and a switch that shows the chain. The two filters of a pair exclude each
+ * other.
  */
 export const QuickFilters = observer(({ state }: { state: WarPageState }) => {
   const warController = the("WarController");

@@ -109,8 +109,8 @@ export class AlertBands {
   }
 
   /**
-   * Returns a band, and the lists of all bands below it (less time left) and above it. Each list starts with the nearest
-   * band, and includes disabled ones.
+   * Returns a band, and the lists of all bands below it (less time left) and above it. Each list starts with the
+   * nearest band, and includes disabled ones.
    */
   private _getBandAndAllOthers(name: AlertBandName) {
     const bandIndex = alertBandNames.indexOf(name);

@@ -20,8 +20,8 @@ import { openPanicAttack } from "./panic_attack.ts";
 import { WatcherSettings } from "./watcher_settings.ts";
 
 /**
- * Seconds between two requests for the chain: while the chain is running, while the app shows the user's own status, and
- * otherwise.
+ * Seconds between two requests for the chain: while the chain is running, while the app shows the user's own status,
+ * and otherwise.
  */
 const pollSecondsWhileChainRuns = 10;
 const pollSecondsWhileOwnStatusShown = 20;

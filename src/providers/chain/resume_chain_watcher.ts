@@ -11,8 +11,8 @@ const heartbeatSeconds = 15;
 const maxHeartbeatAgeMs = 3 * heartbeatSeconds * 1000;
 
 /**
- * Restores the chain watcher after a reload, or when the user continues on another device, and stores its state from then
- * on. Phones unload pages in the background, and the user may be asleep and rely on the alarms.
+ * Restores the chain watcher after a reload, or when the user continues on another device, and stores its state from
+ * then on. Phones unload pages in the background, and the user may be asleep and rely on the alarms.
  */
 export async function restoreAndPersistWatcher() {
   const chainController = find("ChainStatusController");

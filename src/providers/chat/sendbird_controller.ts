@@ -265,8 +265,8 @@ export class SendbirdController {
   }
 
   /**
-   * Signs in to the chat service as the current player, and calls the service. Doesn't wait for the sign-in, as the page
-   * may close; the host runs both calls in order.
+   * Signs in to the chat service as the current player, and calls the service. Doesn't wait for the sign-in, as the
+   * page may close; the host runs both calls in order.
    */
   private _signInAndCallChat<T>(callChat: (chat: Chat) => Promise<T>): Promise<T> {
     const { playerId } = the("UserController");

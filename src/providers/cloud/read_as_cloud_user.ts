@@ -3,8 +3,8 @@ import { hasErrorKind } from "../../platform/platform_error.ts";
 import { withTimeout } from "../../utils/with_timeout.ts";
 
 /**
- * Maximum time to wait for the cloud user. `tryToEnsureCloudUser` also waits until lost alerts are recovered, which reading
- * data doesn't need.
+ * Maximum time to wait for the cloud user. `tryToEnsureCloudUser` also waits until lost alerts are recovered, which
+ * reading data doesn't need.
  */
 const maxCloudUserWaitMs = 15_000;
 

@@ -64,7 +64,9 @@ interface QuickUpdateResult {
  * member.
  */
 export class WarMemberUpdater {
-  /** Why the last quick update couldn't update all factions; null if it could, or if a full update has succeeded since. */
+  /**
+   * Why the last quick update couldn't update all factions; null if it could, or if a full update has succeeded since.
+   */
   lastQuickUpdateError: ApiError | null = null;
   /** The running updates that the user can see and stop, for all members or for attacked ones. */
   private _visibleRuns: readonly RefreshRun[] = [];
@@ -189,8 +191,8 @@ export class WarMemberUpdater {
   }
 
   /**
-   * Fetches missing and outdated battle scores in the background, if the user prefers them to the app's own estimates of
-   * battle stats.
+   * Fetches missing and outdated battle scores in the background, if the user prefers them to the app's own estimates
+   * of battle stats.
    */
   fetchBattleScoresIfPreferred(playerIds = this._roster.members.map(({ memberId }) => memberId)) {
     if (playerIds.length > 0 && find("SettingsProvider")?.preferFFScouterOverEstimated)

@@ -281,8 +281,8 @@ export class BrowserTabs {
     const { url, chatRemovalActive } = tab;
     tab.webView?.dispose();
     tab.webView = null;
-    // Removes an ended series of attacks, which would otherwise start again when the tab is loaded. A tab with a running
-    // series is never unloaded.
+    // Removes an ended series of attacks, which would otherwise start again when the tab is loaded. A tab with a
+    // running series is never unloaded.
     const noAttackSeries = { isChainingBrowser: false, chainingPayload: null };
     tab.webPageCreationOptions = {
       ...tab.webPageCreationOptions,
@@ -364,8 +364,8 @@ export class BrowserTabs {
   }
 
   /**
-   * Closes all tabs but the main one, deletes cache, cookies and the saved login session, and opens the game's home page
-   * in the main tab. Also works before the browser was opened.
+   * Closes all tabs but the main one, deletes cache, cookies and the saved login session, and opens the game's home
+   * page in the main tab. Also works before the browser was opened.
    */
   async clearCacheAndTabs() {
     const [mainTab] = this.tabList;
@@ -527,8 +527,8 @@ export class BrowserTabs {
     }
     if (tab.webView?.lockedTabShouldCancelsNavigation(url)) return false;
     const { historyBack, historyForward } = tab;
-    // After several quick steps, keeps the state before the first one. If the user then chooses to stay on the web page,
-    // that state is restored.
+    // After several quick steps, keeps the state before the first one. If the user then chooses to stay on the web
+    // page, that state is restored.
     if (!this._statesBeforeHistoryStep.has(tab)) {
       this._statesBeforeHistoryStep.set(tab, {
         url: tab.url,

@@ -7,7 +7,9 @@ export function isOnGameSite(url: string): boolean {
   return `.${new URL(url).hostname}`.endsWith(`.${domain}`);
 }
 
-/** Returns whether a URL logs in anybody who opens it, by a secret in the URL. Such URLs must not be saved with a tab. */
+/**
+ * Returns whether a URL logs in anybody who opens it, by a secret in the URL. Such URLs must not be saved with a tab.
+ */
 export const isAutoLoginUrl = (url: string) => url.includes("/citywatch-auth.php?");
 
 /** Returns the id of the player whose attack page a URL shows. */

@@ -34,7 +34,9 @@ export class TabDetails {
   /** Whether the tab strip shows the custom name. */
   customNameInTab = true;
 
-  /** How often in a row the tab's web page was created again because it didn't start. Counted by the web page itself. */
+  /**
+   * How often in a row the tab's web page was created again because it didn't start. Counted by the web page itself.
+   */
   recoveryRebuilds = 0;
   /** Limits how often a crashed web page is created again automatically. */
   readonly rebuildLimiter = new RateLimiter(2, 150_000);

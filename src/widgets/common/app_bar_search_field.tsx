@@ -8,7 +8,9 @@ interface Props {
   onChange(value: string): void;
   /** Called on Escape, to close the search. */
   onEscape(): void;
-  /** The button that opened the field. Only needed if it is removed during the search: gets the focus back afterwards. */
+  /**
+   * The button that opened the field. Only needed if it is removed during the search: gets the focus back afterwards.
+   */
   openerRef?: RefObject<HTMLElement | null>;
   ref?: Ref<HTMLInputElement>;
 }

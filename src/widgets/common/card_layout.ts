@@ -19,8 +19,8 @@ interface LayoutSizes {
 
 /**
  * Computes the positions of the cards in a `CardGrid`. Cards are distributed from left to right to as many columns as
- * fit. Each column stacks its cards directly below each other, so an opened card moves only the cards of its own column.
- * The first `topGroupSize` cards form a group of their own above a divider; null means no divider.
+ * fit. Each column stacks its cards directly below each other, so an opened card moves only the cards of its own
+ * column. The first `topGroupSize` cards form a group of their own above a divider; null means no divider.
  */
 export class CardLayout {
   readonly cardIds: readonly string[];

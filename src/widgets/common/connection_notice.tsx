@@ -161,8 +161,8 @@ const canHaveUnsubmittedText = (field: HTMLInputElement) =>
   getComputedStyle(field).visibility !== "hidden";
 
 /**
- * Returns the fields with text that the user hasn't submitted yet. These are in dialogs and forms, or have the attribute
- * `data-unsent`. All other fields store their text at once.
+ * Returns the fields with text that the user hasn't submitted yet. These are in dialogs and forms, or have the
+ * attribute `data-unsent`. All other fields store their text at once.
  */
 const findUnsubmittedFields = () =>
   [

@@ -32,8 +32,8 @@ const maxWheelPauseMs = 150;
 let lastWheelEventAt = 0;
 
 /**
- * Returns whether the device has a mouse. `CardMenuForMouse` then offers the actions that are uncovered by a swipe on touch
- * screens.
+ * Returns whether the device has a mouse. `CardMenuForMouse` then offers the actions that are uncovered by a swipe on
+ * touch screens.
  */
 const hasMouse = () => window.matchMedia("(any-hover: hover)").matches;
 
@@ -41,8 +41,8 @@ const hasMouse = () => window.matchMedia("(any-hover: hover)").matches;
 const getActionsFraction = (actions: readonly CardAction[]) => Math.min(actions.length, 2) / 4;
 
 /**
- * A card that the user swipes sideways to uncover actions, with a finger or on a trackpad. For mouse users, `CardMenuForMouse`
- * offers the same actions. On devices without a mouse, a keyboard's Tab key uncovers them.
+ * A card that the user swipes sideways to uncover actions, with a finger or on a trackpad. For mouse users,
+ * `CardMenuForMouse` offers the same actions. On devices without a mouse, a keyboard's Tab key uncovers them.
  */
 export function SwipeCard({ name, startActions = [], endActions = [], children }: Props) {
   const [openSide, setOpenSide] = useState<SwipeSide | null>(null);

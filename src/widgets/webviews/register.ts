@@ -41,9 +41,9 @@ declare module "../../config/pages.ts" {
     TabsLockDialog: object;
     TabsWipeDialog: object;
     /**
-     * A web page over the app, apart from the browser's tabs. Only its "Close" button closes it, or with `closesOnSuccess`
-     * also a document that reports success. It has "Back" and "Forward" buttons unless it has a title; with
-     * `closesOnSuccess` always.
+     * A web page over the app, apart from the browser's tabs. Only its "Close" button closes it, or with
+     * `closesOnSuccess` also a document that reports success. It has "Back" and "Forward" buttons unless it has a
+     * title; with `closesOnSuccess` always.
      */
     WebPageDialog: { url: string; title?: string; closesOnSuccess?: boolean };
     /** The browser with its tabs. */

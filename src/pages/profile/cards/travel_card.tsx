@@ -60,8 +60,8 @@ const FlightActions = observer(({ page }: CardProps) => {
 });
 
 /**
- * Buttons shown shortly before landing, for the game's website and foreign stocks. Their tap and long press are swapped,
- * because players then want the full browser with a single tap.
+ * Buttons shown shortly before landing, for the game's website and foreign stocks. Their tap and long press are
+ * swapped, because players then want the full browser with a single tap.
  */
 const ArrivalButton = observer(({ page }: CardProps) => {
   const launchGameBrowser = ({ shortTap }: { shortTap: boolean }) =>

@@ -225,8 +225,8 @@ export class AttackNavigator {
   }
 
   /**
-   * Opens the first target from index `startIndex` on that can be attacked. After `maxSkipped` skipped targets, the next
-   * one is opened unchecked. With `maxSkipped` 0, that is the target at `startIndex`.
+   * Opens the first target from index `startIndex` on that can be attacked. After `maxSkipped` skipped targets, the
+   * next one is opened unchecked. With `maxSkipped` 0, that is the target at `startIndex`.
    */
   private async _findAndOpenTarget(startIndex: number, maxSkipped: number) {
     const { series } = this;

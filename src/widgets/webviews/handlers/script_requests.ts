@@ -51,8 +51,8 @@ const formatHeaders = ({ headers, setCookieHeaders }: HttpReply) =>
     .join("\r\n");
 
 /**
- * Sends a request for a userscript. It isn't subject to cross-origin rules. On the host's computer and local network, it
- * only reaches servers from the app's configuration.
+ * Sends a request for a userscript. It isn't subject to cross-origin rules. On the host's computer and local network,
+ * it only reaches servers from the app's configuration.
  */
 export async function sendScriptRequest(
   method: NonNullable<HttpRequest["method"]>,

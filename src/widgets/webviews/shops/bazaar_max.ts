@@ -2,8 +2,8 @@ import { bindPageScriptHelpers, type PageScriptHelpers } from "../page/page_scri
 import { defineScriptModule } from "../page/script_module.ts";
 
 /**
- * Runs in other players' bazaars. Adds a "MAX" button to each offer, which enters the largest amount that is on sale and
- * that the user can pay.
+ * Runs in other players' bazaars. Adds a "MAX" button to each offer, which enters the largest amount that is on sale
+ * and that the user can pay.
  */
 export function addMaxButtonsInBazaar(helpers: PageScriptHelpers) {
   helpers.addStyles(`.max-buy { position: absolute; bottom: 3px; left: 50%; z-index: 2; width: 32px; height: 15px;

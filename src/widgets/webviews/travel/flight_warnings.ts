@@ -45,7 +45,9 @@ function getExcessEnergyWarning(bar: BarValues | undefined): string | undefined 
   return `Energy is too high (${hasNoUpperLimit ? `> ${low}%` : `${low}% - ${high}%`})!`;
 }
 
-/** Returns a warning if a cooldown would end within the given hours, as the user can't take anything during a flight. */
+/**
+ * Returns a warning if a cooldown would end within the given hours, as the user can't take anything during a flight.
+ */
 function getShortCooldownWarning(
   name: string,
   noCooldownText: string,

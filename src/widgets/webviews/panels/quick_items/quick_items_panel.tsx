@@ -48,8 +48,8 @@ export const UserQuickItemsPanel = observer(({ picker, onItemTap }: UserQuickIte
         ))}
       </div>
       {quickItemsHoldToAdd && (
-        // Covers the whole panel. While items are being added, a tap anywhere ends that. Otherwise taps go through to the
-        // items below, and only the keyboard and screen readers use the button.
+        // Covers the whole panel. While items are being added, a tap anywhere ends that. Otherwise taps go through to
+        // the items below, and only the keyboard and screen readers use the button.
         <button
           type="button"
           className="k-tap qi-turn"

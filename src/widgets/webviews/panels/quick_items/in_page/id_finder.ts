@@ -36,8 +36,8 @@ export function createItemIdFinder({ findItemRows, getItemId, searchItems }: Ite
   };
 
   /**
-   * Returns the item's id, or an empty string if the user has none. `lastKnownId`: the id that the app has stored, which
-   * may be out of date.
+   * Returns the item's id, or an empty string if the user has none. `lastKnownId`: the id that the app has stored,
+   * which may be out of date.
    */
   return async ({ number, name, lastKnownId }: { number: string; name: string; lastKnownId: string }) => {
     const foundRows = await searchItems(name).catch(() => null);

@@ -38,7 +38,9 @@ export function createResponsePresenter() {
     return [...parsedContent.childNodes];
   };
 
-  /** Shows a response. `requestOtherItem`: called when the user taps a button in the response that uses another item. */
+  /**
+   * Shows a response. `requestOtherItem`: called when the user taps a button in the response that uses another item.
+   */
   return (reply: string, requestOtherItem: (item: string | undefined, isOfFaction: boolean) => unknown) => {
     const box = document.createElement("div");
     const isDarkMode = document.body.classList.contains("dark-mode");
