@@ -105,6 +105,8 @@ test("scrolls, zooms, selects and copies in the game's pages by touch", async ()
   const heading = referenceBrowser.page.locator("article h5").last();
   const headingRect = (await heading.boundingBox())!;
   const headingY = referenceBrowser.pictureCorner.y + headingRect.y + headingRect.height / 2;
+  // Gives the user time to see that the page has stopped. An earlier press would only stop the scrolling.
+  await page.waitForTimeout(300);
   await fingers.longPress({ x: 20, y: headingY });
   const selectionEndRect = (await page.locator(".k-edge.end").boundingBox())!;
   const selectionHandle = { x: selectionEndRect.x + selectionEndRect.width / 2 + 9, y: selectionEndRect.y + 9 };
