@@ -4,8 +4,12 @@ const maxCaptureDelayMs = 60;
 const maxPictureLagMs = 100;
 /** Maximum time until a change of the page appears in a picture, on a busy machine. */
 const maxPictureLagUnderLoadMs = 400;
-/** Minimum time that a user needs to react to a new picture. */
-const minUserReactionMs = 140;
+/**
+ * Users can't react to a picture sooner than `minUserReactionMs` after it appeared, and have surely seen it after
+ * `surelySeenAfterMs`. In between, a press may be meant for this picture or for the one before.
+ */
+const minUserReactionMs = 110;
+const surelySeenAfterMs = 160;
 /** Maximum number of remembered pictures. Enough for the slowest connection. */
 const maxRememberedPictures = 600;
 
@@ -62,17 +66,22 @@ export class SentPictures {
    */
   getSeenTimeSpan(number: number): { from: number; to: number } | undefined {
     const now = Date.now();
-    const picture = this._pictures.findLast(
-      (one) => one.number <= number && one.drawnAt !== undefined && one.drawnAt <= now - minUserReactionMs,
-    );
-    if (!picture || picture.number < this._firstPictureOfDocument) return undefined;
-    const { lastIdenticalMadeAt, outdatedSince = now } = picture;
-    // If the next picture followed at once, the page may already have changed when this picture was made. Then uses the
-    // time just before.
-    const from =
-      outdatedSince - lastIdenticalMadeAt < maxPictureLagMs
-        ? lastIdenticalMadeAt - maxCaptureDelayMs
-        : Math.max(lastIdenticalMadeAt, outdatedSince - maxPictureLagUnderLoadMs);
-    return { from, to: Math.max(from, lastIdenticalMadeAt) };
+    const findLastDrawnBefore = (time: number) =>
+      this._pictures.findLast((one) => one.number <= number && one.drawnAt !== undefined && one.drawnAt <= time);
+    const oldest = findLastDrawnBefore(now - surelySeenAfterMs);
+    const newest = findLastDrawnBefore(now - minUserReactionMs);
+    if (!oldest || !newest || oldest.number < this._firstPictureOfDocument) return undefined;
+    return { from: getTimeSpan(oldest).from, to: getTimeSpan(newest).to };
   }
+}
+
+/** Returns the time span in which the web page looked like this picture, in epoch milliseconds. */
+function getTimeSpan({ lastIdenticalMadeAt, outdatedSince = Date.now() }: SentPicture) {
+  // If the next picture followed at once, the page may already have changed when this picture was made. Then uses the
+  // time just before.
+  const from =
+    outdatedSince - lastIdenticalMadeAt < maxPictureLagMs
+      ? lastIdenticalMadeAt - maxCaptureDelayMs
+      : Math.max(lastIdenticalMadeAt, outdatedSince - maxPictureLagUnderLoadMs);
+  return { from, to: Math.max(from, lastIdenticalMadeAt) };
 }

@@ -1,0 +1,36 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { SentPictures } from "./sent_pictures.ts";
+
+beforeEach(() => void vi.useFakeTimers({ now: 10_000 }));
+afterEach(() => void vi.useRealTimers());
+
+test.each([
+  { drawnMsAgo: 60, seen: "the old picture", isOldSeen: true, isNewSeen: false },
+  { drawnMsAgo: 130, seen: "either picture", isOldSeen: true, isNewSeen: true },
+  { drawnMsAgo: 200, seen: "the new picture", isOldSeen: false, isNewSeen: true },
+])("takes a press $drawnMsAgo ms after a new picture as meant for $seen", ({ drawnMsAgo, isOldSeen, isNewSeen }) => {
+  const pictures = new SentPictures();
+  pictures.addPicture(1, 10_000);
+  pictures.markDrawn(1);
+  vi.setSystemTime(12_000);
+  pictures.addPicture(2, 12_000);
+  vi.setSystemTime(12_100);
+  pictures.markDrawn(2);
+  vi.setSystemTime(12_100 + drawnMsAgo);
+  const { from, to } = pictures.getSeenTimeSpan(2)!;
+  expect({ isOldSeen: from < 12_000, isNewSeen: to >= 12_000 }).toEqual({ isOldSeen, isNewSeen });
+});
+
+test("takes no press for a document that has only just appeared", () => {
+  const pictures = new SentPictures();
+  pictures.addPicture(1, 10_000);
+  pictures.markDrawn(1);
+  vi.setSystemTime(12_000);
+  pictures.addPicture(2, 12_000);
+  pictures.markNewestAsFirstOfDocument();
+  pictures.markDrawn(2);
+  vi.setSystemTime(12_130);
+  expect(pictures.getSeenTimeSpan(2)).toBeUndefined();
+  vi.setSystemTime(12_300);
+  expect(pictures.getSeenTimeSpan(2)).toBeDefined();
+});
