@@ -1,6 +1,6 @@
 import { configure } from "@testing-library/dom";
 import { inject, vi } from "vitest";
-import { clock, ticker } from "./src/utils/clock.ts";
+import { clock, taskTicker } from "./src/utils/clock.ts";
 import { setToastRenderer } from "./src/utils/toasts.ts";
 
 declare module "vitest" {
@@ -18,5 +18,5 @@ configure({ asyncUtilTimeout: timeout });
 // Test files share their worker's document, clock and toast renderer.
 globalThis.document?.body.replaceChildren();
 clock.reset();
-ticker.removeAllCallbacks();
+taskTicker.removeAllCallbacks();
 setToastRenderer(undefined);

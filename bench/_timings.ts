@@ -10,7 +10,7 @@ interface PageTimings {
 }
 declare const recordedTimings: PageTimings;
 
-interface TimingOptions {
+interface TimingRecorderOptions {
   /** CSS selector of the cards whose first appearance is measured. */
   cardSelector: string;
   /** Smaller responses than this aren't the measured one. */
@@ -23,8 +23,8 @@ interface TimingOptions {
  * Makes the page record its timings, from its next load on. The page keeps them itself, as reporting each event to this
  * process would add a delay.
  */
-export const installTimingRecorder = (page: Page, options: TimingOptions) =>
-  page.addInitScript(({ cardSelector, minResponseBytes, eventType }: TimingOptions) => {
+export const installTimingRecorder = (page: Page, options: TimingRecorderOptions) =>
+  page.addInitScript(({ cardSelector, minResponseBytes, eventType }: TimingRecorderOptions) => {
     const recordedTimings: PageTimings = { responseArrivedAt: 0, cardsShownAt: 0, inputDelaysMs: [] };
     Object.assign(window, { recordedTimings });
     const afterNextFrame = (onFrame: () => void) =>
@@ -55,7 +55,7 @@ export const installTimingRecorder = (page: Page, options: TimingOptions) =>
   }, options);
 
 /** Waits until the first cards are drawn. Returns the ms since the measured response. */
-export async function measureFirstCardsDelayMs(page: Page): Promise<number> {
+export async function measureResponseToCardsMs(page: Page): Promise<number> {
   await page.waitForFunction(() => recordedTimings.cardsShownAt > 0);
   return page.evaluate(() => recordedTimings.cardsShownAt - recordedTimings.responseArrivedAt);
 }

@@ -56,7 +56,7 @@ async function measureMsToNextPicture(drawTimes: number[], runAction: () => Prom
 
 /** Opens and closes a message on the game's web page by taps. Returns the median delay until the next picture. */
 async function measureTapDelayText(player: Player, fingers: Fingers, drawTimes: number[]) {
-  const messagePoint = await player.referenceBrowser.locateOnAppScreen("summary", "messages.php");
+  const messagePoint = await player.referenceBrowser.getWebElementPointInApp("summary", "messages.php");
   const times: number[] = [];
   // Releases the finger without waiting for a response.
   const tapMessage = () =>
@@ -68,7 +68,7 @@ async function measureTapDelayText(player: Player, fingers: Fingers, drawTimes: 
 /**
  * Measures taps on a phone with a slow connection. Closes the player's page first, as only one client can be active.
  */
-async function measureSlowTapDelayText(player: Player) {
+async function measureSlowConnectionTapDelayText(player: Player) {
   const slowConnection = await createSlowConnection(Number(new URL(player.app.url).port));
   const browser = await chromium.launch({
     executablePath: findChromium(),
@@ -88,9 +88,9 @@ async function measureSlowTapDelayText(player: Player) {
   }
 }
 
-export async function collectMeasurements() {
+export async function runBenchmarkAndGetResults() {
   const browser = await chromium.launch({ executablePath: findChromium() });
-  const player = await Player.start({ browser, settings: { kuvo_excessTabsAlerted: true } });
+  const player = await Player.start({ browserOrAddress: browser, settings: { kuvo_excessTabsAlerted: true } });
   try {
     const { page, fingers } = player;
     const drawTimes = trackPictureDrawTimes(page);
@@ -99,7 +99,7 @@ export async function collectMeasurements() {
     await player.waitForTitle("Home");
 
     await player.followGameMenuLink("City");
-    await player.tapElement('main a:text-is("Newspaper")', "city.php");
+    await player.tapWebPageElement('main a:text-is("Newspaper")', "city.php");
     await player.waitForTitle("Newspaper");
     await wait(700);
     drawTimes.length = 0;
@@ -119,7 +119,7 @@ export async function collectMeasurements() {
     await player.referenceBrowser.page.goto(`${player.referenceBrowser.siteUrl}/newspaper.php`);
     await player.followGameMenuLink("Messages");
     const tapDelay = await measureTapDelayText(player, fingers, drawTimes);
-    const slowTapDelay = await measureSlowTapDelayText(player);
+    const slowTapDelay = await measureSlowConnectionTapDelayText(player);
 
     return [
       { what: "Pictures while scrolling", value: `${picturesPerSecond.toFixed(0)} a second`, aim: "55 a second" },

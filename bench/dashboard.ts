@@ -19,7 +19,7 @@ const ticksPerMeasurement = 15;
 const redrawWaitMs = 400;
 const refreshIntervalSeconds = 20;
 /** Simulated time before the first measurement. At first, memory grows as caches fill and code is compiled. */
-const warmUpSeconds = 1800;
+const simulatedWarmUpSeconds = 1800;
 const longDaySeconds = 8 * 3600;
 
 const launchChromium = (args: string[] = []) => chromium.launch({ executablePath: findChromium(), args });
@@ -30,7 +30,7 @@ async function clickLocalGameKeyButton(page: Page) {
 }
 
 /** Returns the median ms from a reload to the first frame with the player's bars. */
-async function measureReloadToBarsText(page: Page): Promise<string> {
+async function measureReloadToBarsDurationText(page: Page): Promise<string> {
   await page.addInitScript(() => {
     const waitForBars = () => {
       if (document.querySelector(".p-slot:not([hidden]) .p-bar [role=meter]"))
@@ -51,10 +51,10 @@ async function measureReloadToBarsText(page: Page): Promise<string> {
   return `${getMedian(times).toFixed(0)} ms`;
 }
 
-async function measurePhoneReloadText(): Promise<string> {
+async function measurePhoneReloadDurationText(): Promise<string> {
   // Starts the app in another browser first, because the measured browser needs the host's port as an argument.
   const hostBrowser = await launchChromium();
-  const app = await startApp({ browser: hostBrowser, size: phoneSize });
+  const app = await startApp({ browserOrAddress: hostBrowser, size: phoneSize });
   await clickLocalGameKeyButton(app.page);
   const slowConnection = await createSlowConnection(Number(new URL(app.url).port));
   const browser = await launchChromium([`--host-resolver-rules=MAP localhost 127.0.0.1:${slowConnection.port}`]);
@@ -65,7 +65,7 @@ async function measurePhoneReloadText(): Promise<string> {
   await page.locator(".p-bar").first().waitFor();
   const session = await page.context().newCDPSession(page);
   await session.send("Emulation.setCPUThrottlingRate", { rate: 4 });
-  const time = await measureReloadToBarsText(page);
+  const time = await measureReloadToBarsDurationText(page);
   await browser.close();
   slowConnection.close();
   await app.end();
@@ -115,7 +115,7 @@ async function setUpDashboard({ page }: App) {
 const moveClockToNextRefresh = ({ dataFolder }: App) =>
   controlGame(dataFolder, "clock", { step: refreshIntervalSeconds });
 
-async function refreshDashboard(app: App) {
+async function triggerDashboardRefresh(app: App) {
   await moveClockToNextRefresh(app);
   await app.page.evaluate(() => triggerTick());
 }
@@ -175,7 +175,7 @@ async function measureMainThreadResultRows(app: App) {
   ];
 }
 
-interface HostUsage {
+interface HostMemoryAndWrittenBytes {
   memoryBytes: number;
   writtenBytes: number;
 }
@@ -184,14 +184,14 @@ interface HostUsage {
  * Simulates eight hours with the dashboard open. Returns by how much the memory of client and host grew, and how much
  * the host wrote to disk.
  */
-async function measureLongDayResourceGrowth() {
+async function measureDayMemoryGrowthAndWrites() {
   const folder = mkdtempSync(join(tmpdir(), "kuvo-day-"));
   const probeFile = join(folder, "probe.json");
   const { NODE_OPTIONS } = process.env;
   process.env.NODE_OPTIONS = `--import ${new URL("_host_probe.ts", import.meta.url)}`;
   process.env.KUVO_PROBE = probeFile;
   const browser = await launchChromium();
-  const app = await startApp({ browser, size: desktopSize });
+  const app = await startApp({ browserOrAddress: browser, size: desktopSize });
   process.env.NODE_OPTIONS = NODE_OPTIONS ?? "";
   await setUpDashboard(app);
   const session = await app.page.context().newCDPSession(app.page);
@@ -202,7 +202,7 @@ async function measureLongDayResourceGrowth() {
     process.kill(app.getHostPid() ?? 0, "SIGUSR2");
     while (!existsSync(probeFile)) await app.page.waitForTimeout(100);
     await app.page.waitForTimeout(100);
-    const host = JSON.parse(readFileSync(probeFile, "utf8")) as HostUsage;
+    const host = JSON.parse(readFileSync(probeFile, "utf8")) as HostMemoryAndWrittenBytes;
     await session.send("HeapProfiler.collectGarbage");
     const { metrics } = await session.send("Performance.getMetrics");
     const page = metrics.find(({ name }) => name === "JSHeapUsedSize")?.value ?? Number.NaN;
@@ -210,12 +210,12 @@ async function measureLongDayResourceGrowth() {
   };
   const simulateTime = async (seconds: number) => {
     for (let passedSeconds = 0; passedSeconds < seconds; passedSeconds += refreshIntervalSeconds) {
-      await refreshDashboard(app);
+      await triggerDashboardRefresh(app);
       await app.page.waitForTimeout(30);
     }
     await app.page.waitForTimeout(1000);
   };
-  await simulateTime(warmUpSeconds);
+  await simulateTime(simulatedWarmUpSeconds);
   const usageBefore = await measureUsage();
   await simulateTime(longDaySeconds);
   const usageAfter = await measureUsage();
@@ -227,20 +227,20 @@ async function measureLongDayResourceGrowth() {
   return { page: formatGrowth("page"), host: formatGrowth("host"), written: formatGrowth("written") };
 }
 
-export async function collectMeasurements() {
+export async function runBenchmarkAndGetResults() {
   const browser = await launchChromium();
-  const app = await startApp({ browser, size: desktopSize });
+  const app = await startApp({ browserOrAddress: browser, size: desktopSize });
   await setUpDashboard(app);
   const mainThreadRows = await measureMainThreadResultRows(app);
-  const time = await measureReloadToBarsText(app.page);
+  const time = await measureReloadToBarsDurationText(app.page);
   await app.end();
   await browser.close();
-  const growth = await measureLongDayResourceGrowth();
+  const growth = await measureDayMemoryGrowthAndWrites();
   return [
     { what: "Reload to live bars, at the desk", value: time, aim: "under 1,000 ms" },
     {
       what: "the same with 40 ms round trip, 20 Mbit/s and a 4 times slower processor",
-      value: await measurePhoneReloadText(),
+      value: await measurePhoneReloadDurationText(),
       aim: "under 2,500 ms",
     },
     ...mainThreadRows,

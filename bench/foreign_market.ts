@@ -5,7 +5,7 @@ import { controlGame } from "../e2e/game_control.ts";
 import { finishedTourIds } from "../e2e/player.ts";
 import { readLastGamePort } from "../host/local_game.ts";
 import { countriesAndHomeCity } from "../src/models/travel/country_name.ts";
-import { installTimingRecorder, measureFirstCardsDelayMs, takeInputDelays } from "./_timings.ts";
+import { installTimingRecorder, measureResponseToCardsMs, takeInputDelays } from "./_timings.ts";
 import { getMedian } from "./start.ts";
 
 export const benchmarkTitle = "The foreign market: 200 stocks on a phone, its processor four times slower";
@@ -61,10 +61,10 @@ async function measureScrollFrameRate(browser: Browser, page: Page): Promise<num
   return ((frameTimes.length - 1) * 1e6) / (Math.max(...frameTimes) - Math.min(...frameTimes));
 }
 
-export async function collectMeasurements() {
+export async function runBenchmarkAndGetResults() {
   const browser = await chromium.launch({ executablePath: findChromium() });
   const settings = { kuvo_dedicatedTravelCard: true, kuvo_showCases: finishedTourIds };
-  const app = await startApp({ browser, size: phoneSize, settings });
+  const app = await startApp({ browserOrAddress: browser, size: phoneSize, settings });
   const { page } = app;
   try {
     await page.getByRole("button", { name: "Use the local game's key" }).click();
@@ -80,7 +80,7 @@ export async function collectMeasurements() {
       await page.reload();
       await page.waitForTimeout(settleMs);
       await page.getByRole("button", { name: "Open Foreign Stocks page" }).click();
-      firstCardTimes.push(await measureFirstCardsDelayMs(page));
+      firstCardTimes.push(await measureResponseToCardsMs(page));
     }
     await page.waitForTimeout(settleMs);
     const framesPerSecond = await measureScrollFrameRate(browser, page);

@@ -2,7 +2,7 @@ import { chromium, type Page } from "playwright-core";
 import { phoneSize, startApp } from "../e2e/app.ts";
 import { findChromium } from "../e2e/browser.ts";
 import { controlGame } from "../e2e/game_control.ts";
-import { installTimingRecorder, measureFirstCardsDelayMs, takeInputDelays } from "./_timings.ts";
+import { installTimingRecorder, measureResponseToCardsMs, takeInputDelays } from "./_timings.ts";
 import { getMedian } from "./start.ts";
 
 export const benchmarkTitle = "Items: 1,500 on a phone";
@@ -15,21 +15,25 @@ const screenSizeWithKeyboard = { ...phoneSize, height: 580 };
 const searchWords = ["plush", "tram", "series 4", "12"];
 
 /** Returns the median ms from the game's response to the first drawn cards. */
-async function measureFirstCardsMedianText(page: Page): Promise<string> {
+async function measureResponseToCardsMedianText(page: Page): Promise<string> {
   const times: number[] = [];
   for (let visit = 0; visit < visitCount; visit++) {
     await page.reload();
     await page.waitForTimeout(settleMs);
     await page.getByRole("button", { name: "Menu", exact: true }).click();
     await page.getByRole("link", { name: "Items" }).click();
-    times.push(await measureFirstCardsDelayMs(page));
+    times.push(await measureResponseToCardsMs(page));
   }
   return `${getMedian(times).toFixed(0)} ms`;
 }
 
-export async function collectMeasurements() {
+export async function runBenchmarkAndGetResults() {
   const browser = await chromium.launch({ executablePath: findChromium() });
-  const app = await startApp({ browser, size: phoneSize, settings: { kuvo_defaultSection: "about" } });
+  const app = await startApp({
+    browserOrAddress: browser,
+    size: phoneSize,
+    settings: { kuvo_defaultSection: "about" },
+  });
   const { page } = app;
   try {
     await page.getByRole("button", { name: "Use the local game's key" }).click();
@@ -41,10 +45,10 @@ export async function collectMeasurements() {
       minResponseBytes: 200_000,
       eventType: "input",
     });
-    const firstCardsMedian = await measureFirstCardsMedianText(page);
+    const firstCardsMedian = await measureResponseToCardsMedianText(page);
     const session = await page.context().newCDPSession(page);
     await session.send("Emulation.setCPUThrottlingRate", { rate: 4 });
-    const slowFirstCardsMedian = await measureFirstCardsMedianText(page);
+    const slowFirstCardsMedian = await measureResponseToCardsMedianText(page);
     await page.setViewportSize(screenSizeWithKeyboard);
     const searchField = page.getByRole("textbox", { name: "Search name or id" });
     for (const word of searchWords) {

@@ -54,9 +54,9 @@ function getWebPageCpuMs(folder: string): number {
 }
 
 /** Starts the app with these settings. Returns a function that measures a page load, and one that ends the app. */
-async function startAppForLoadMeasurements(settings: Record<string, boolean> = {}) {
+async function startAppWithPageLoadMeasurer(settings: Record<string, boolean> = {}) {
   const browser = await chromium.launch({ executablePath: findChromium() });
-  const player = await Player.start({ browser, size: desktopSize, settings });
+  const player = await Player.start({ browserOrAddress: browser, size: desktopSize, settings });
   const { page, app } = player;
   await player.getButton("Close browser").click();
   await player.getButton("Use the local game's key").click();
@@ -72,11 +72,11 @@ async function startAppForLoadMeasurements(settings: Record<string, boolean> = {
    * Opens a web page. Returns the ms of processor time until it is at rest, for the app itself and for the web page.
    */
   const measureLoad = async (path: string, title: string) => {
-    await player.openPath("index.php");
+    await player.openGamePath("index.php");
     await player.waitForTitle("Home");
     await page.waitForTimeout(settleMs);
     const [appMsBefore, webPageMsBefore] = [await getAppCpuMs(), getWebPageCpuMs(app.dataFolder)];
-    await player.openPath(path);
+    await player.openGamePath(path);
     await player.waitForTitle(title);
     await page.waitForTimeout(settleMs);
     return {
@@ -93,7 +93,7 @@ async function startAppForLoadMeasurements(settings: Record<string, boolean> = {
 
 /** Returns the mean processor time in ms that loading one of the game's pages takes with these settings. */
 async function measureMeanLoadCpuMs(settings: Record<string, boolean>): Promise<number> {
-  const { measureLoad, end } = await startAppForLoadMeasurements(settings);
+  const { measureLoad, end } = await startAppWithPageLoadMeasurer(settings);
   const medianTimes: number[] = [];
   for (const [path, title] of measuredPagePathsAndTitles) {
     const loadTimes: number[] = [];
@@ -107,12 +107,12 @@ async function measureMeanLoadCpuMs(settings: Record<string, boolean>): Promise<
   return medianTimes.reduce((sum, cost) => sum + cost, 0) / medianTimes.length;
 }
 
-export async function collectMeasurements() {
+export async function runBenchmarkAndGetResults() {
   const [timeWithTools, timeWithoutTools] = [
     await measureMeanLoadCpuMs({}),
     await measureMeanLoadCpuMs(disabledToolSettings),
   ];
-  const { measureLoad, end } = await startAppForLoadMeasurements();
+  const { measureLoad, end } = await startAppWithPageLoadMeasurer();
   const measureArchive = async (cards: number) => {
     const loadTimes: number[] = [];
     for (let n = 0; n < loadsPerPage; n++)

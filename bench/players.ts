@@ -4,7 +4,7 @@ import { FFScouterCacheController } from "../src/providers/ffscouter/ffscouter_c
 import { PlayerNotesController } from "../src/providers/notes/player_notes_controller.ts";
 import { SettingsProvider } from "../src/providers/settings_provider.ts";
 import { SpiesController } from "../src/providers/spies/spies_controller.ts";
-import { getPlayerStrength, getStrengthContext } from "../src/providers/strength/strength.ts";
+import { getOwnStatsAndPreferences, getPlayerStrength } from "../src/providers/strength/strength.ts";
 import { UserController } from "../src/providers/user_controller.ts";
 import { SpiesSearch } from "../src/widgets/spies/spies_search.ts";
 
@@ -18,7 +18,7 @@ const createSpyReport = (id: number) => ({
   target_id: String(id),
 });
 
-async function measureMedianDurationText(times: number, run: () => unknown) {
+async function measureMedianActionDurationText(times: number, run: () => unknown) {
   const durations: number[] = [];
   for (let n = 0; n < times; n++) {
     const start = performance.now();
@@ -28,7 +28,7 @@ async function measureMedianDurationText(times: number, run: () => unknown) {
   return `${durations.sort((one, other) => one - other)[Math.floor(times / 2)]!.toFixed(2)} ms`;
 }
 
-export async function collectMeasurements() {
+export async function runBenchmarkAndGetResults() {
   const platform = await createTestPlatform();
   const notes = createIds(500).map((id) => ({ playerId: String(id), note: `Met at the gym, ${id}`, color: "red" }));
   await platform.settings.putAll([
@@ -41,7 +41,7 @@ export async function collectMeasurements() {
   const rows = [
     {
       what: "Spies read at the start",
-      value: await measureMedianDurationText(
+      value: await measureMedianActionDurationText(
         5,
         () => registerAndInitInstance("SpiesController", new SpiesController()).whenLoaded,
       ),
@@ -49,7 +49,7 @@ export async function collectMeasurements() {
     },
     {
       what: "Notes read at the start",
-      value: await measureMedianDurationText(
+      value: await measureMedianActionDurationText(
         5,
         () => registerAndInitInstance("PlayerNotesController", new PlayerNotesController()).whenLoaded,
       ),
@@ -57,15 +57,15 @@ export async function collectMeasurements() {
     },
     {
       what: "Strength of 300 members, with colours",
-      value: await measureMedianDurationText(50, () => {
-        const strengthContext = getStrengthContext();
+      value: await measureMedianActionDurationText(50, () => {
+        const strengthContext = getOwnStatsAndPreferences();
         return createIds(300).map((n) => getPlayerStrength({ playerId: n * 9, estimate: "2M - 25M" }, strengthContext));
       }),
       aim: "under 5 ms",
     },
     {
       what: "A key in the spies' search",
-      value: await measureMedianDurationText(50, () => {
+      value: await measureMedianActionDurationText(50, () => {
         const search = new SpiesSearch();
         search.setQuery("otter 19");
         return search.matchingSpies;

@@ -51,7 +51,7 @@ const itemsJsonText = JSON.stringify({
 });
 
 /** Returns the median duration of many runs, as the app reads such replies again and again. */
-function measureMedianDurationText(readRecord: () => unknown): string {
+function measureMedianActionDurationText(readRecord: () => unknown): string {
   const times = Array.from({ length: 41 }, () => {
     const start = performance.now();
     readRecord();
@@ -60,16 +60,16 @@ function measureMedianDurationText(readRecord: () => unknown): string {
   return `${times[20]!.toFixed(1)} ms`;
 }
 
-export async function collectMeasurements() {
+export async function runBenchmarkAndGetResults() {
   return [
     {
       what: "A faction of 100 members",
-      value: measureMedianDurationText(() => FactionModel.fromJson(readJsonObject(factionJsonText))),
+      value: measureMedianActionDurationText(() => FactionModel.fromJson(readJsonObject(factionJsonText))),
       aim: "5 ms",
     },
     {
       what: "A catalogue of 1,300 items",
-      value: measureMedianDurationText(() => ItemsModel.fromJson(readJsonObject(itemsJsonText))),
+      value: measureMedianActionDurationText(() => ItemsModel.fromJson(readJsonObject(itemsJsonText))),
       aim: "40 ms",
     },
   ];

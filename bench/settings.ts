@@ -13,7 +13,7 @@ export const benchmarkTitle = "Settings, through the client's connection to the 
 const measurementCount = 11;
 const writeCount = 1000;
 
-async function measureMedianDurationText(runAction: () => Promise<unknown>): Promise<string> {
+async function measureMedianActionDurationText(runAction: () => Promise<unknown>): Promise<string> {
   const times: number[] = [];
   for (let i = 0; i < measurementCount; i++) {
     const started = performance.now();
@@ -23,7 +23,7 @@ async function measureMedianDurationText(runAction: () => Promise<unknown>): Pro
   return `${(times.sort((a, b) => a - b)[measurementCount >> 1] ?? 0).toFixed(1)} ms`;
 }
 
-export async function collectMeasurements() {
+export async function runBenchmarkAndGetResults() {
   const stopLog = redirectLogTo(() => undefined);
   const platform = await createTestPlatform();
   const entries = Object.entries(defaultSettings).map(([key, value]) => [key, value ?? ""] as [string, SettingValue]);
@@ -41,19 +41,19 @@ export async function collectMeasurements() {
   const openConnection = () => {
     const connection = new HostConnection({
       webSocketUrl: url,
-      requestToken: async () => "bench",
+      fetchAccessToken: async () => "bench",
       tabId: "bench",
       isOpenedByUser: true,
-      clientDevice: {} as ClientDevice,
+      clientDeviceService: {} as ClientDevice,
     });
     connections.push(connection);
     return connection.connectPlatform();
   };
 
-  const readTime = await measureMedianDurationText(async () => (await openConnection()).settings.getAll());
+  const readTime = await measureMedianActionDurationText(async () => (await openConnection()).settings.getAll());
   const connection = await openConnection();
   let count = 0;
-  const writeTime = await measureMedianDurationText(() =>
+  const writeTime = await measureMedianActionDurationText(() =>
     Promise.all(Array.from({ length: writeCount }, (_, i) => connection.settings.put(`bench_${i}`, count++))),
   );
   for (const one of connections) one.close();

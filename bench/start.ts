@@ -10,14 +10,14 @@ export const benchmarkTitle = "Start";
 
 const distFolder = resolve(import.meta.dirname, "../dist");
 const reloadCount = 9;
-const idleMs = 10_000;
+const idleMeasurementMs = 10_000;
 /** Time to wait before the measurement, until the first run has loaded and stored what later runs reuse. */
 const firstRunWaitMs = 6000;
 
 export const getMedian = (values: number[]) => [...values].sort((a, b) => a - b)[Math.floor(values.length / 2)] ?? 0;
 
 /** Returns the median ms from a reload to the first frame with the app's header. */
-async function measureReloadToHeaderText(page: Page): Promise<string> {
+async function measureReloadToHeaderDurationText(page: Page): Promise<string> {
   await page.waitForTimeout(firstRunWaitMs);
   await page.addInitScript(() => {
     const waitForHeader = () => {
@@ -37,20 +37,20 @@ async function measureReloadToHeaderText(page: Page): Promise<string> {
 const launchChromium = (args: string[] = []): Promise<Browser> =>
   chromium.launch({ executablePath: findChromium(), args });
 
-async function measureReloadAndIdleResources() {
+async function measureReloadTimeAndIdleResources() {
   const browser = await launchChromium();
-  const app = await startApp({ browser, size: desktopSize });
-  const time = await measureReloadToHeaderText(app.page);
-  const idleCost = await measureIdleCpuAndMemory(app);
+  const app = await startApp({ browserOrAddress: browser, size: desktopSize });
+  const time = await measureReloadToHeaderDurationText(app.page);
+  const idleCost = await measureIdleHostCpuAndMemory(app);
   await app.end();
   await browser.close();
   return { time, ...idleCost };
 }
 
-async function measurePhoneReloadText() {
+async function measurePhoneReloadDurationText() {
   // Starts the app in another browser first, because the measured browser needs the host's port as an argument.
   const hostBrowser = await launchChromium();
-  const app = await startApp({ browser: hostBrowser, size: phoneSize });
+  const app = await startApp({ browserOrAddress: hostBrowser, size: phoneSize });
   const slowConnection = await createSlowConnection(Number(new URL(app.url).port));
   const browser = await launchChromium([`--host-resolver-rules=MAP localhost 127.0.0.1:${slowConnection.port}`]);
   const page = await browser.newPage({ viewport: phoneSize, isMobile: true, hasTouch: true });
@@ -59,7 +59,7 @@ async function measurePhoneReloadText() {
   await page.goto(await app.createSignInUrl());
   await page.locator("header.k-bar").waitFor();
   await devToolsSession.send("Emulation.setCPUThrottlingRate", { rate: 4 });
-  const time = await measureReloadToHeaderText(page);
+  const time = await measureReloadToHeaderDurationText(page);
   await browser.close();
   slowConnection.close();
   await app.end();
@@ -68,7 +68,7 @@ async function measurePhoneReloadText() {
 }
 
 /** Measures the host's processor and memory use while the app is open and nobody uses it. */
-async function measureIdleCpuAndMemory({ page, getHostPid }: App) {
+async function measureIdleHostCpuAndMemory({ page, getHostPid }: App) {
   await page.locator("header.k-bar").waitFor();
   await page.waitForTimeout(5000);
   const getCpuTicks = () => {
@@ -76,8 +76,8 @@ async function measureIdleCpuAndMemory({ page, getHostPid }: App) {
     return Number(fields[13]) + Number(fields[14]);
   };
   const ticksBefore = getCpuTicks();
-  await page.waitForTimeout(idleMs);
-  const cpuShare = ((getCpuTicks() - ticksBefore) * 10) / idleMs;
+  await page.waitForTimeout(idleMeasurementMs);
+  const cpuShare = ((getCpuTicks() - ticksBefore) * 10) / idleMeasurementMs;
   const memory = /VmRSS:\s+(\d+)/.exec(readFileSync(`/proc/${getHostPid()}/status`, "utf8"))?.[1];
   return { processor: `${(cpuShare * 100).toFixed(1)} %`, memory: `${(Number(memory) / 1000).toFixed(0)} MB` };
 }
@@ -91,13 +91,13 @@ function formatCompressedStartScriptsSize(): string {
   return `${(bytes.reduce((sum, one) => sum + one, 0) / 1000).toFixed(0)} kB`;
 }
 
-export async function collectMeasurements() {
-  const { time, processor, memory } = await measureReloadAndIdleResources();
+export async function runBenchmarkAndGetResults() {
+  const { time, processor, memory } = await measureReloadTimeAndIdleResources();
   return [
     { what: "Reload to the frame, at the desk", value: time, aim: "under 500 ms" },
     {
       what: "the same with 40 ms round trip, 20 Mbit/s and a 4 times slower processor",
-      value: await measurePhoneReloadText(),
+      value: await measurePhoneReloadDurationText(),
       aim: "under 1,500 ms",
     },
     { what: "First scripts, compressed", value: formatCompressedStartScriptsSize(), aim: "under 250 kB" },

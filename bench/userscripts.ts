@@ -24,7 +24,7 @@ function createLargeSource(n: number): string {
 }
 
 /** Runs last and adds the number of scripts that have run to the page's heading, which the app's title bar shows. */
-const countReportingScript = createScript(
+const userscriptReportingScriptCount = createScript(
   "zz",
   "end",
   `document.querySelector("h4").append(" ran " + (window.ran ?? 0));`,
@@ -37,12 +37,12 @@ async function measureMedianLoadMs(scripts: number): Promise<number> {
   const plainScripts = Array.from({ length: scripts }, (_, n) =>
     createScript(`s${n}`, n % 2 ? "end" : "start", createLargeSource(n)),
   );
-  const settings = { kuvo_userScriptsList: JSON.stringify([...plainScripts, countReportingScript]) };
-  const player = await Player.start({ browser, settings });
+  const settings = { kuvo_userScriptsList: JSON.stringify([...plainScripts, userscriptReportingScriptCount]) };
+  const player = await Player.start({ browserOrAddress: browser, settings });
   const times: number[] = [];
   for (let i = 0; i < loadCount; i++) {
     const title = i % 2 ? "Gym" : "City";
-    const linkPosition = await player.locateOnAppScreen(`nav a:text-is("${title}")`);
+    const linkPosition = await player.getWebElementPointInApp(`nav a:text-is("${title}")`);
     const start = Date.now();
     await player.fingers.tap(linkPosition);
     const loadedAt = await player.page.waitForFunction(
@@ -57,7 +57,7 @@ async function measureMedianLoadMs(scripts: number): Promise<number> {
   return getMedian(times);
 }
 
-export async function collectMeasurements() {
+export async function runBenchmarkAndGetResults() {
   const [timeWithoutScripts, timeWithScripts] = [await measureMedianLoadMs(0), await measureMedianLoadMs(scriptCount)];
   const value = `${timeWithoutScripts.toFixed(0)} / ${timeWithScripts.toFixed(0)} ms`;
   return [

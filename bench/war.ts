@@ -8,7 +8,7 @@ import { ApiError } from "../src/providers/api/api_error.ts";
 import { SettingsProvider } from "../src/providers/settings_provider.ts";
 import { UserController } from "../src/providers/user_controller.ts";
 import { WarController } from "../src/providers/war/war_controller.ts";
-import { clock, ticker } from "../src/utils/clock.ts";
+import { clock, taskTicker } from "../src/utils/clock.ts";
 import { readJsonObject } from "../src/utils/exact_json.ts";
 
 export const benchmarkTitle = "The war roster: three factions of 100";
@@ -16,12 +16,12 @@ export const benchmarkTitle = "The war roster: three factions of 100";
 const memberStates = ["Okay", "Hospital", "Traveling", "Jail"];
 const createMember = (id: number) => {
   const state = memberStates[id % 4]!;
-  const until = state === "Okay" ? 0 : clock.epochSeconds() + id * 7;
+  const until = state === "Okay" ? 0 : clock.getEpochSeconds() + id * 7;
   return {
     name: `Velvet Otter ${id}`,
     level: id % 100,
     days_in_faction: 9,
-    last_action: { status: id % 3 ? "Offline" : "Online", timestamp: clock.epochSeconds() - id, relative: "now" },
+    last_action: { status: id % 3 ? "Offline" : "Online", timestamp: clock.getEpochSeconds() - id, relative: "now" },
     status: {
       description: state === "Traveling" ? "Traveling to Japan" : state,
       details: "",
@@ -45,7 +45,7 @@ const createAttack = (id: number) => ({
 });
 
 /** Returns the median duration of several runs. */
-async function measureMedianDurationText(times: number, run: (turn: number) => unknown) {
+async function measureMedianActionDurationText(times: number, run: (turn: number) => unknown) {
   const durations: number[] = [];
   for (let turn = 0; turn < times; turn++) {
     const start = performance.now();
@@ -55,7 +55,7 @@ async function measureMedianDurationText(times: number, run: (turn: number) => u
   return `${durations.sort((one, other) => one - other)[Math.floor(times / 2)]!.toFixed(2)} ms`;
 }
 
-export async function collectMeasurements() {
+export async function runBenchmarkAndGetResults() {
   const platform = await createTestPlatform();
   registerAndInitInstance("SettingsProvider", new SettingsProvider());
   registerAndInitInstance("UserController", new UserController());
@@ -79,24 +79,24 @@ export async function collectMeasurements() {
   const rows = [
     {
       what: "A quick update, from the game's answers to the list in its order",
-      value: await measureMedianDurationText(20, () => war.memberUpdater.updateQuickly()),
+      value: await measureMedianActionDurationText(20, () => war.memberUpdater.updateAllQuickly()),
       aim: "under 100 ms",
     },
     {
       what: "A switch above the roster",
-      value: await measureMedianDurationText(60, (turn) => war.setOnlineFilter((turn % 3) as 0 | 1 | 2)),
+      value: await measureMedianActionDurationText(60, (turn) => war.setOnlineFilter((turn % 3) as 0 | 1 | 2)),
       aim: "under 50 ms",
     },
     {
       what: "One member's news",
-      value: await measureMedianDurationText(60, (turn) => war.pinMember(war.members[turn]!.memberId, true)),
+      value: await measureMedianActionDurationText(60, (turn) => war.pinMember(war.members[turn]!.memberId, true)),
       aim: "under 16 ms",
     },
     {
       what: "A minute later",
-      value: await measureMedianDurationText(60, () => {
+      value: await measureMedianActionDurationText(60, () => {
         clock.step(60_000);
-        ticker.tick();
+        taskTicker.runDueTasks();
       }),
       aim: "under 4 ms",
     },

@@ -24,8 +24,8 @@ const getMedian = (values: number[]) => [...values].sort((a, b) => a - b)[Math.f
 const formatMs = (value: number) => `${value.toFixed(0)} ms`;
 
 let platform: TestPlatform;
-let webViews: WebViews;
-let viewCount = 0;
+let webViewService: WebViews;
+let lastViewNumber = 0;
 
 const waitForLoad = (id: string) =>
   new Promise<void>((done) => {
@@ -37,9 +37,9 @@ const waitForLoad = (id: string) =>
   });
 
 async function openView(path: string) {
-  const id = `view${++viewCount}`;
+  const id = `view${++lastViewNumber}`;
   const loaded = waitForLoad(id);
-  await webViews.create(id, { url: gameOrigin + path, scripts: [], settings: viewSettings });
+  await webViewService.create(id, { url: gameOrigin + path, scripts: [], settings: viewSettings });
   await loaded;
   return id;
 }
@@ -61,7 +61,7 @@ async function measureScrollFrameRateText(): Promise<string> {
   const rate = screen.pictures.length / ((performance.now() - start) / 1000);
   screen.send({ is: "touch", view: 1, type: "end", points: [] });
   screen.close();
-  await webViews.dispose(id);
+  await webViewService.dispose(id);
   return `${rate.toFixed(0)} a second`;
 }
 
@@ -86,7 +86,7 @@ async function measureTapDelayText(delayMs: number): Promise<string> {
     await wait(400);
   }
   screen.close();
-  await webViews.dispose(id);
+  await webViewService.dispose(id);
   return formatMs(getMedian(times));
 }
 
@@ -96,7 +96,7 @@ async function measureTabOpeningText(): Promise<string> {
     const start = performance.now();
     const id = await openView("/light");
     times.push(performance.now() - start);
-    await webViews.dispose(id);
+    await webViewService.dispose(id);
   }
   return formatMs(getMedian(times));
 }
@@ -129,7 +129,7 @@ async function measureTabCountsMemoryText(): Promise<string> {
     await wait(2000);
     sizes.push(getEngineMemoryMb().toFixed(0));
   }
-  for (const id of viewIds) await webViews.dispose(id);
+  for (const id of viewIds) await webViewService.dispose(id);
   return `${sizes.join(", ")} MB`;
 }
 
@@ -153,7 +153,7 @@ async function compareLoadingWithChromium(siteAddress: string): Promise<string> 
   for (let i = 0; i < 7; i++) {
     let start = performance.now();
     const loaded = waitForLoad(id);
-    await webViews.loadUrl(id, `${gameOrigin}/images?${i}`);
+    await webViewService.loadUrl(id, `${gameOrigin}/images?${i}`);
     await loaded;
     appTimes.push(performance.now() - start);
     start = performance.now();
@@ -166,7 +166,7 @@ async function compareLoadingWithChromium(siteAddress: string): Promise<string> 
   return `${formatMs(appMedian)} / ${formatMs(chromiumMedian)} = ${(appMedian / chromiumMedian).toFixed(2)}`;
 }
 
-export async function collectMeasurements() {
+export async function runBenchmarkAndGetResults() {
   const site = new TestSite();
   const paragraph = `<p>${"Some words that a page of the game may hold. ".repeat(12)}</p>`;
   const gifImage = Buffer.from("R0lGODlhAQABAIAAAP///wAAACH5BAAAAAAALAAAAAABAAEAAAICRAEAOw==", "base64");
@@ -193,8 +193,8 @@ export async function collectMeasurements() {
       client: { ...config.client, gameSite: gameOrigin },
     }),
   });
-  webViews = createWebViewService(platform.context);
-  await webViews.prewarm();
+  webViewService = createWebViewService(platform.context);
+  await webViewService.prewarm();
   const results = [
     { what: "Pictures while scrolling, at ratio 2", value: await measureScrollFrameRateText(), aim: "55 or more" },
     { what: "Tap to changed picture, median", value: await measureTapDelayText(0), aim: "60 ms" },

@@ -5,7 +5,10 @@ import { controlGame } from "./game_control.ts";
 import { finishedTourIds, Player } from "./player.ts";
 
 test("ignores the second of two quick taps on what has just appeared under the finger", async () => {
-  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTourIds } });
+  const app = await startApp({
+    browserOrAddress: inject("sharedBrowserAddress"),
+    settings: { kuvo_showCases: finishedTourIds },
+  });
   onTestFinished(app.end);
   const { page } = app;
   const fingers = await Fingers.create(page);
@@ -36,7 +39,10 @@ test("ignores the second of two quick taps on what has just appeared under the f
 });
 
 test("accepts a tap elsewhere while a list of choices is still closing", async () => {
-  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTourIds } });
+  const app = await startApp({
+    browserOrAddress: inject("sharedBrowserAddress"),
+    settings: { kuvo_showCases: finishedTourIds },
+  });
   onTestFinished(app.end);
   const { page } = app;
   const fingers = await Fingers.create(page);
@@ -51,12 +57,15 @@ test("accepts a tap elsewhere while a list of choices is still closing", async (
 });
 
 test("doesn't answer a web page's dialog with taps meant for the page or for the former dialog", async () => {
-  const player = await Player.start({ browser: inject("browser"), size: { width: 412, height: 1600 } });
+  const player = await Player.start({
+    browserOrAddress: inject("sharedBrowserAddress"),
+    size: { width: 412, height: 1600 },
+  });
   onTestFinished(() => player.end());
-  await player.openPath("newspaper.php");
+  await player.openGamePath("newspaper.php");
   await player.waitForTitle("Newspaper");
   const confirmSelector = "[data-confirm]";
-  const linkPoint = await player.locateOnAppScreen(confirmSelector, "newspaper.php");
+  const linkPoint = await player.getWebElementPointInApp(confirmSelector, "newspaper.php");
   const isOkTappable = player.page.evaluate(
     () =>
       new Promise<boolean>((done) => {
@@ -71,7 +80,7 @@ test("doesn't answer a web page's dialog with taps meant for the page or for the
         waitForOkButton();
       }),
   );
-  await player.tapWithRetry(linkPoint);
+  await player.tapPointRetryingIfRejected(linkPoint);
   expect(await isOkTappable).toBe(false);
   const okButton = player.getButton("OK");
   await player.fingers.doubleTap(await getTapPoint(okButton));
@@ -82,7 +91,7 @@ test("doesn't answer a web page's dialog with taps meant for the page or for the
 
 test("keeps the order of a roster while a finger is on it, and ignores a tap on a card that then moves under the finger", async () => {
   const settings = { kuvo_showCases: finishedTourIds, kuvo_chainingCurrentPage: 2 };
-  const app = await startApp({ browser: inject("browser"), settings });
+  const app = await startApp({ browserOrAddress: inject("sharedBrowserAddress"), settings });
   onTestFinished(app.end);
   const { page, dataFolder } = app;
   const tapButton = (name: string) => page.getByRole("button", { name, exact: true }).first().tap();

@@ -5,7 +5,10 @@ import { finishedTourIds } from "./player.ts";
 import { maxWaitMs } from "./timeouts.ts";
 
 test("shows alerts as the server has them: after quick taps, a refusal, a reload and while the server is unavailable", async () => {
-  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTourIds } });
+  const app = await startApp({
+    browserOrAddress: inject("sharedBrowserAddress"),
+    settings: { kuvo_showCases: finishedTourIds },
+  });
   onTestFinished(app.end);
   const { page, dataFolder } = app;
   const tapButton = (name: string) => page.getByRole("button", { name, exact: true }).first().tap();

@@ -38,7 +38,7 @@ export interface App {
 
 interface AppOptions {
   /** A browser, or the WebSocket address of one. */
-  browser: string | Browser;
+  browserOrAddress: string | Browser;
   /** Size of the page in pixels. Below a width of 800, the browser acts as a phone. */
   size?: { width: number; height: number };
   /** Path of the data folder. By default, a new temporary one. */
@@ -63,7 +63,7 @@ async function disableEnginePrewarm(folder: string) {
 
 /** Starts the real host as a process of its own, and opens the client in a browser. */
 export async function startApp({
-  browser,
+  browserOrAddress,
   size = phoneSize,
   dataFolder: givenFolder,
   hostArgs = [],
@@ -96,7 +96,8 @@ export async function startApp({
 
   const firstSignInUrl = await startHostProcess();
   port = new URL(firstSignInUrl).port;
-  const connectedBrowser = typeof browser === "string" ? await chromium.connect(browser) : browser;
+  const connectedBrowser =
+    typeof browserOrAddress === "string" ? await chromium.connect(browserOrAddress) : browserOrAddress;
   const isPhone = size.width < 800;
   const context = await connectedBrowser.newContext({
     viewport: size,

@@ -4,10 +4,10 @@ import { phoneSize } from "./app.ts";
 import { getTapPoint } from "./fingers.ts";
 import { Player } from "./player.ts";
 
-type PlayerOptions = Omit<Parameters<typeof Player.start>[0], "browser">;
+type PlayerOptions = Omit<Parameters<typeof Player.start>[0], "browserOrAddress">;
 
 async function startPlayer(options: PlayerOptions = {}) {
-  const player = await Player.start({ browser: inject("browser"), ...options });
+  const player = await Player.start({ browserOrAddress: inject("sharedBrowserAddress"), ...options });
   onTestFinished(() => player.end());
   return player;
 }
@@ -57,7 +57,7 @@ test("keeps tabs, their names, locks and history and the login after a reload, a
   await page.reload();
   await player.getButton("Browser").click();
   await expectTabs();
-  await player.tapElement("textarea");
+  await player.tapWebPageElement("textarea");
   await expect.poll(() => player.focusedFieldText).toBe("half a letter");
 
   const engineProcessId = findEngineProcess(app.dataFolder);
@@ -83,28 +83,28 @@ test("scrolls, zooms, selects and copies in the game's pages by touch", async ()
   const player = await startPlayer();
   const { page, fingers, referenceBrowser } = player;
   await player.followGameMenuLink("City");
-  await player.tapElement('main a:text-is("Newspaper")', "city.php");
+  await player.tapWebPageElement('main a:text-is("Newspaper")', "city.php");
   await player.waitForTitle("Newspaper");
 
   const option = page.getByRole("option", { name: "Weather" });
-  await player.tapElement("select", "newspaper.php");
+  await player.tapWebPageElement("select", "newspaper.php");
   await option.click();
-  await player.tapElement("select");
+  await player.tapWebPageElement("select");
   await expect.poll(() => option.getAttribute("aria-selected")).toBe("true");
   await page.keyboard.press("Escape");
 
   // Scrolls to the very end, where the last story's heading is selected word by word and copied.
   await referenceBrowser.page.evaluate("scrollTo(0, 1e6)");
-  expect(await player.matchesReferenceScreenshot()).toBe(false);
+  expect(await player.matchesReferenceBrowserPicture()).toBe(false);
   await expect
     .poll(async () => {
       await fingers.swipe({ x: 206, y: 780 }, { x: 206, y: 100 }, 5);
-      return player.matchesReferenceScreenshot();
+      return player.matchesReferenceBrowserPicture();
     })
     .toBe(true);
   const heading = referenceBrowser.page.locator("article h5").last();
   const headingRect = (await heading.boundingBox())!;
-  const headingY = referenceBrowser.pictureCorner.y + headingRect.y + headingRect.height / 2;
+  const headingY = referenceBrowser.pictureCornerInApp.y + headingRect.y + headingRect.height / 2;
   // Gives the user time to see that the page has stopped. An earlier press would only stop the scrolling.
   await page.waitForTimeout(300);
   await fingers.longPress({ x: 20, y: headingY });
@@ -116,7 +116,9 @@ test("scrolls, zooms, selects and copies in the game's pages by touch", async ()
   expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(await heading.innerText());
 
   const countNewspaperVisits = async () => {
-    const log = (await (await fetch(`${referenceBrowser.controlUrl}/log`)).json()) as { visits: { path: string }[] };
+    const log = (await (await fetch(`${referenceBrowser.gameControlUrl}/log`)).json()) as {
+      visits: { path: string }[];
+    };
     return log.visits.filter(({ path }) => path.includes("newspaper.php")).length;
   };
   const visitCount = await countNewspaperVisits();
@@ -161,7 +163,7 @@ test("writes a message with accents and an input method, also while zoomed in", 
   // busy machine.
   for (let time = 0; time < 3; time++) await fingers.swipe({ x: 206, y: 600 }, { x: 206, y: 200 });
   await referenceBrowser.page.evaluate("scrollTo(0, 1e6)");
-  await player.tapElement("button[value=send]");
+  await player.tapWebPageElement("button[value=send]");
   const getSentMessages = async () => {
     await referenceBrowser.page.reload();
     return referenceBrowser.page.locator("details p").allTextContents();
@@ -170,10 +172,10 @@ test("writes a message with accents and an input method, also while zoomed in", 
 
   // Leaves the page and returns, so that its fields lie where they do in the reference browser: now, a note about the
   // sent message stands above them, and the app's hidden keyboard field covers the text area.
-  await player.tapElement('nav a:text-is("Events")', "messages.php");
+  await player.tapWebPageElement('nav a:text-is("Events")', "messages.php");
   await player.waitForTitle("Events");
   await player.followGameMenuLink("Messages");
-  const textAreaPoint = await referenceBrowser.locateOnAppScreen("textarea", "messages.php");
+  const textAreaPoint = await referenceBrowser.getWebElementPointInApp("textarea", "messages.php");
   const measureFieldWidth = async () => {
     // Waits until the page has reported the new positions of its fields.
     await page.waitForTimeout(300);
@@ -209,7 +211,10 @@ test("copies and pastes a part of a text, continues typing and goes to another f
   await referenceBrowser.page.goto(`${referenceBrowser.siteUrl}/messages.php`);
   await player.typeInto("textarea", "gulls steal hats");
   const { x, y, width } = (await referenceBrowser.page.locator("textarea").boundingBox())!;
-  const textPoint = { x: referenceBrowser.pictureCorner.x + x + 12, y: referenceBrowser.pictureCorner.y + y + 18 };
+  const textPoint = {
+    x: referenceBrowser.pictureCornerInApp.x + x + 12,
+    y: referenceBrowser.pictureCornerInApp.y + y + 18,
+  };
   await fingers.longPress(textPoint);
   const selectionEndPoint = await getTapPoint(page.locator(".k-edge.end"));
   await fingers.swipe(selectionEndPoint, { x: textPoint.x + width - 40, y: textPoint.y + 24 });
@@ -230,7 +235,7 @@ test("copies and pastes a part of a text, continues typing and goes to another f
   await fingers.longPress(textPoint);
   await player.getButton("Cut").tap({ trial: true });
   const cutButtonRect = (await player.getButton("Cut").boundingBox())!;
-  await player.tapWithRetry({ x: cutButtonRect.x + 20, y: cutButtonRect.y - 6 });
+  await player.tapPointRetryingIfRejected({ x: cutButtonRect.x + 20, y: cutButtonRect.y - 6 });
   await expect.poll(() => player.focusedFieldText).toBe("");
 });
 
@@ -252,7 +257,7 @@ test("locks, moves, duplicates, closes and deletes tabs by touch", async () => {
   await player.getButton("Close").click();
   await tabs.nth(0).click();
   await player.waitForTitle("City");
-  await player.tapElement('nav a:text-is("Events")');
+  await player.tapWebPageElement('nav a:text-is("Events")');
   await page.getByText("This tab is locked!").waitFor();
   await player.waitForTitle("City");
   await player.getButton("Override!").click();
@@ -285,9 +290,9 @@ test("fills the remaining space with the web page in each layout of the browser"
   const player = await startPlayer();
   const { page, referenceBrowser } = player;
   await player.followGameMenuLink("City");
-  await player.tapElement('main a:text-is("Newspaper")', "city.php");
+  await player.tapWebPageElement('main a:text-is("Newspaper")', "city.php");
   await referenceBrowser.page.goto(`${referenceBrowser.siteUrl}/newspaper.php`);
-  await expect.poll(() => player.matchesReferenceScreenshot()).toBe(true);
+  await expect.poll(() => player.matchesReferenceBrowserPicture()).toBe(true);
 
   // Orange, with which the engine marks the current match.
   const matchColor = [255, 150, 50] as const;
@@ -370,7 +375,7 @@ test("fills the remaining space with the web page in each layout of the browser"
   await player.fingers.tap({ x: 900, y: 700 });
   await page.keyboard.press("Escape");
   await player.waitForTitle("City");
-  await player.openPath("newspaper.php");
+  await player.openGamePath("newspaper.php");
   await player.waitForTitle("Newspaper");
   await settingsPage.getByRole("heading", { level: 1 }).click();
   await page.keyboard.press("Escape");

@@ -6,7 +6,7 @@ import { maxWaitMs } from "./timeouts.ts";
 declare module "vitest" {
   interface ProvidedContext {
     /** WebSocket address of the browser that all test files share. */
-    browser: string;
+    sharedBrowserAddress: string;
   }
 }
 
@@ -24,6 +24,6 @@ export function findChromium(): string {
 
 export default async function startSharedBrowser(project: TestProject) {
   const server = await chromium.launchServer({ executablePath: findChromium(), timeout: maxWaitMs });
-  project.provide("browser", server.wsEndpoint());
+  project.provide("sharedBrowserAddress", server.wsEndpoint());
   return () => server.close();
 }

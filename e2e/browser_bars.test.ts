@@ -6,7 +6,7 @@ import { finishedTourIds, Player } from "./player.ts";
 
 test("closes dialogs and menus of the browser's bars for good, and gives the game the app's theme", async () => {
   const player = await Player.start({
-    browser: inject("browser"),
+    browserOrAddress: inject("sharedBrowserAddress"),
     settings: { kuvo_fullScreenExplanationShown: true, kuvo_theme: "dark" },
   });
   onTestFinished(() => player.end());
@@ -15,7 +15,7 @@ test("closes dialogs and menus of the browser's bars for good, and gives the gam
   const waitForTheme = async (colorScheme: "light" | "dark") => {
     await referenceBrowser.page.emulateMedia({ colorScheme });
     await referenceBrowser.page.reload();
-    await expect.poll(() => player.matchesReferenceScreenshot()).toBe(true);
+    await expect.poll(() => player.matchesReferenceBrowserPicture()).toBe(true);
   };
   await waitForTheme("dark");
   await player.getButton("Close browser").click();
@@ -41,7 +41,7 @@ test("closes dialogs and menus of the browser's bars for good, and gives the gam
   await player.getButton("Find in page").click();
   await searchField.fill("energy");
   await searchField.press("Enter");
-  await player.tapElement('nav a:text-is("Gym")');
+  await player.tapWebPageElement('nav a:text-is("Gym")');
   // Waits for the colour with which the engine marks a found word. The word occurs only on the opened page.
   await expect.poll(() => player.isColorInPicture(255, 150, 50)).toBe(true);
   await searchField.press("Escape");
@@ -59,7 +59,7 @@ test("closes dialogs and menus of the browser's bars for good, and gives the gam
 test("ignores a long press and extra taps on what they have opened or uncovered, and shows the current one of many tabs", async () => {
   const tabsSave = Array.from({ length: 12 }, (_, index) => ({ tabUid: `${index}`, pageTitle: `Tab ${index}` }));
   const player = await Player.start({
-    browser: inject("browser"),
+    browserOrAddress: inject("sharedBrowserAddress"),
     settings: {
       kuvo_fullScreenExplanationShown: true,
       kuvo_fullScreenIncludesKUVOButtonTap: true,
@@ -106,7 +106,10 @@ test("ignores a long press and extra taps on what they have opened or uncovered,
 });
 
 test("does only one thing for a double tap", async () => {
-  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTourIds } });
+  const app = await startApp({
+    browserOrAddress: inject("sharedBrowserAddress"),
+    settings: { kuvo_showCases: finishedTourIds },
+  });
   onTestFinished(app.end);
   const { page } = app;
   const fingers = await Fingers.create(page);

@@ -4,7 +4,7 @@ import { Player } from "./player.ts";
 
 test("adds a held link as a shortcut, saves a held image and a file, and keeps the position of the floating button", async () => {
   const player = await Player.start({
-    browser: inject("browser"),
+    browserOrAddress: inject("sharedBrowserAddress"),
     settings: { kuvo_webviewFabEnabled: true, kuvo_webviewFabPositionXY: "[300,600]", kuvo_downloadActionShare: false },
   });
   onTestFinished(() => player.end());
@@ -16,25 +16,25 @@ test("adds a held link as a shortcut, saves a held image and a file, and keeps t
   };
 
   await player.followGameMenuLink("City");
-  await player.fingers.longPress(await player.locateOnAppScreen("a[href='newspaper.php']", "city.php"));
+  await player.fingers.longPress(await player.getWebElementPointInApp("a[href='newspaper.php']", "city.php"));
   await getMenuItem("Add as shortcut").click();
   await page.getByRole("textbox", { name: "Name" }).fill("Gazette");
   await player.getButton("Add").click();
   await player.getButton("Quick menu").dblclick();
   await player.getButton("Shortcut to Gazette").click();
   await player.waitForTitle("Newspaper");
-  const newspaperFile = await saveFile(() => player.tapElement("a[download]", "newspaper.php"));
+  const newspaperFile = await saveFile(() => player.tapWebPageElement("a[download]", "newspaper.php"));
   expect(newspaperFile.name).toBe("newspaper.txt");
   expect(newspaperFile.content.toString()).toContain("HARBOUR GAZETTE");
 
   await player.followGameMenuLink("City");
-  await player.tapElement("a[href='museum.php']", "city.php");
+  await player.tapWebPageElement("a[href='museum.php']", "city.php");
   await player.waitForTitle("Museum");
-  await player.fingers.longPress(await player.locateOnAppScreen("img[alt='Exhibit 1']", "museum.php"));
+  await player.fingers.longPress(await player.getWebElementPointInApp("img[alt='Exhibit 1']", "museum.php"));
   const imageFile = await saveFile(() => getMenuItem("Download image").click());
   expect(imageFile.name).toBe("1.png");
   expect(imageFile.content.subarray(1, 4).toString()).toBe("PNG");
-  await player.tapElement("a[href='files/poster.png']", "museum.php");
+  await player.tapWebPageElement("a[href='files/poster.png']", "museum.php");
   await player.waitForTitle("poster.png");
   expect(await page.getByRole("tab").count()).toBe(1);
 

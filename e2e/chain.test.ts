@@ -4,7 +4,10 @@ import { controlGame } from "./game_control.ts";
 import { finishedTourIds } from "./player.ts";
 
 test("sounds the chain alarm while the host is down, and again after a reload", async () => {
-  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTourIds } });
+  const app = await startApp({
+    browserOrAddress: inject("sharedBrowserAddress"),
+    settings: { kuvo_showCases: finishedTourIds },
+  });
   onTestFinished(app.end);
   const { page, dataFolder } = app;
   const watcherButton = page.getByRole("button", { name: "Chain watcher", exact: true });
@@ -52,7 +55,10 @@ test("sounds the chain alarm while the host is down, and again after a reload", 
 });
 
 test("places messages above the buttons of a dialog", async () => {
-  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTourIds } });
+  const app = await startApp({
+    browserOrAddress: inject("sharedBrowserAddress"),
+    settings: { kuvo_showCases: finishedTourIds },
+  });
   onTestFinished(app.end);
   const { page } = app;
   const getButton = (name: string) => page.getByRole("button", { name, exact: true });

@@ -30,9 +30,13 @@ export class Fingers {
   }
 
   async sendTouchEvent(type: "touchStart" | "touchMove" | "touchEnd", ...points: Point[]) {
-    await this._sendTouchEventAt(type, points, Date.now());
+    await this._sendTouchEventWithTimestamp(type, points, Date.now());
   }
-  private async _sendTouchEventAt(type: "touchStart" | "touchMove" | "touchEnd", points: Point[], time: number) {
+  private async _sendTouchEventWithTimestamp(
+    type: "touchStart" | "touchMove" | "touchEnd",
+    points: Point[],
+    time: number,
+  ) {
     this.sentTouchEventCount++;
     const touchPoints = points.map(({ x, y }, id) => ({ x, y, id }));
     await this._session.send("Input.dispatchTouchEvent", { type, touchPoints, timestamp: time / 1000 });
@@ -47,8 +51,8 @@ export class Fingers {
   async doubleTap(point: Point) {
     const start = Date.now();
     for (const time of [start, start + 120]) {
-      await this._sendTouchEventAt("touchStart", [point], time);
-      await this._sendTouchEventAt("touchEnd", [], time + 40);
+      await this._sendTouchEventWithTimestamp("touchStart", [point], time);
+      await this._sendTouchEventWithTimestamp("touchEnd", [], time + 40);
     }
   }
 
@@ -58,14 +62,14 @@ export class Fingers {
    */
   async swipe(from: Point, to: Point, steps = 8) {
     const start = Date.now();
-    await this._sendTouchEventAt("touchStart", [from], start);
+    await this._sendTouchEventWithTimestamp("touchStart", [from], start);
     for (let step = 1; step <= steps; step++) {
       const fraction = step / steps;
       const point = { x: from.x + (to.x - from.x) * fraction, y: from.y + (to.y - from.y) * fraction };
       await pause(Math.max(start + step * 16 - Date.now(), 0));
-      await this._sendTouchEventAt("touchMove", [point], start + step * 16);
+      await this._sendTouchEventWithTimestamp("touchMove", [point], start + step * 16);
     }
-    await this._sendTouchEventAt("touchEnd", [], start + steps * 16 + 8);
+    await this._sendTouchEventWithTimestamp("touchEnd", [], start + steps * 16 + 8);
   }
 
   async longPress(point: Point, ms = 700) {

@@ -24,7 +24,10 @@ const isKeyboardOpen = () => {
 const controlKey = "\uE009";
 
 test.skipIf(!firefoxCommand)("lets a new user log in to the game, type and copy in Firefox", async () => {
-  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTourIds } });
+  const app = await startApp({
+    browserOrAddress: inject("sharedBrowserAddress"),
+    settings: { kuvo_showCases: finishedTourIds },
+  });
   onTestFinished(app.end);
   const address = await app.createSignInUrl();
   await app.page.close();
@@ -40,7 +43,7 @@ test.skipIf(!firefoxCommand)("lets a new user log in to the game, type and copy 
     document.querySelector(".k-picture")!.getBoundingClientRect().toJSON(),
   );
   const referenceBrowser = await ReferenceBrowser.create(
-    await chromium.connect(inject("browser")),
+    await chromium.connect(inject("sharedBrowserAddress")),
     app.dataFolder,
     pictureRect,
   );
@@ -64,17 +67,17 @@ test.skipIf(!firefoxCommand)("lets a new user log in to the game, type and copy 
     await expect.poll(tapAndCheckKeyboard).toBe(true);
   };
   await expectPictureChange();
-  await tapField(await referenceBrowser.locateOnAppScreen("input[type=password]"));
+  await tapField(await referenceBrowser.getWebElementPointInApp("input[type=password]"));
   await player.pressKeys("kuvo");
-  await player.tapPointOrElement(await referenceBrowser.locateOnAppScreen("main button"));
+  await player.tapPointOrElement(await referenceBrowser.getWebElementPointInApp("main button"));
   await player.waitForResult(hasTitle, "Home");
   await expectPictureChange();
 
   await referenceBrowser.logIn();
-  await player.tapPointOrElement(await referenceBrowser.locateOnAppScreen('nav a:text-is("Messages")'));
+  await player.tapPointOrElement(await referenceBrowser.getWebElementPointInApp('nav a:text-is("Messages")'));
   await player.waitForResult(hasTitle, "Messages");
   await expectPictureChange();
-  await tapField(await referenceBrowser.locateOnAppScreen("textarea", "messages.php"));
+  await tapField(await referenceBrowser.getWebElementPointInApp("textarea", "messages.php"));
   await player.pressKeys("Soup at eight");
   await player.pressKeys("ax", [controlKey]);
   await expect.poll(() => player.runInPage(() => navigator.clipboard.readText())).toBe("Soup at eight");

@@ -29,7 +29,7 @@ interface ElementReference {
 }
 
 /** Calls `findValue` again and again until it returns a truthy value. */
-async function waitUntilFound<T>(description: string, findValue: () => Promise<T>): Promise<NonNullable<T>> {
+async function pollUntilTruthy<T>(description: string, findValue: () => Promise<T>): Promise<NonNullable<T>> {
   const start = performance.now();
   while (performance.now() - start < maxWaitMs) {
     const value = await findValue();
@@ -155,12 +155,12 @@ export class Firefox {
 
   /** Runs a function in the page again and again until it returns a truthy value. */
   waitForResult<T, A extends unknown[]>(pageFunction: (...args: A) => T, ...args: A): Promise<NonNullable<Awaited<T>>> {
-    return waitUntilFound(`${pageFunction} with ${JSON.stringify(args)}`, () => this.runInPage(pageFunction, ...args));
+    return pollUntilTruthy(`${pageFunction} with ${JSON.stringify(args)}`, () => this.runInPage(pageFunction, ...args));
   }
 
-  private _waitForElement(role: string, name: string): Promise<ElementReference> {
+  private _waitForElementByRole(role: string, name: string): Promise<ElementReference> {
     const locator = { type: "accessibility", value: { role, name } };
-    return waitUntilFound(`${role} "${name}"`, async () => {
+    return pollUntilTruthy(`${role} "${name}"`, async () => {
       const locateParams = { context: this._pageId, locator, maxNodeCount: 1 };
       const { nodes } = await this._send<{ nodes: ElementReference[] }>("browsingContext.locateNodes", locateParams);
       return nodes[0];
@@ -172,7 +172,7 @@ export class Firefox {
     const isPoint = "x" in target;
     const origin = isPoint
       ? "viewport"
-      : { type: "element", element: await this._waitForElement(target.role, target.name) };
+      : { type: "element", element: await this._waitForElementByRole(target.role, target.name) };
     const offset = isPoint ? { x: Math.round(target.x), y: Math.round(target.y) } : { x: 0, y: 0 };
     await this._performActions({
       type: "pointer",

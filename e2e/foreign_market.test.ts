@@ -5,7 +5,7 @@ import { maxWaitMs } from "./timeouts.ts";
 
 test("shows stocks that the user saw abroad, keeps them while the sources fail, and opens the travel agency from a flag", async () => {
   const settings = { kuvo_dedicatedTravelCard: true, kuvo_stockAutoFilterOnTravel: false, kuvo_stockSort: "country" };
-  const player = await Player.start({ browser: inject("browser"), settings });
+  const player = await Player.start({ browserOrAddress: inject("sharedBrowserAddress"), settings });
   onTestFinished(() => player.end());
   const { app, page, fingers } = player;
   const getButton = (name: string) => player.getButton(name);
@@ -18,7 +18,7 @@ test("shows stocks that the user saw abroad, keeps them while the sources fail, 
 
   // Visits a country whose stocks no other player has reported for a long time.
   await callGameControl("player", { player: "MaraQuill", travel: { to: "South Africa", seconds: 0 } });
-  await player.openPath("page.php?sid=travel");
+  await player.openGamePath("page.php?sid=travel");
   await player.waitForTitle("South Africa");
   await getButton("Travel home").waitFor();
   await callGameControl("player", { player: "MaraQuill", travel: { to: "Zendra", seconds: 0 } });

@@ -15,7 +15,10 @@ const projectRoot = resolve(import.meta.dirname, "..");
 let app: App;
 
 beforeAll(async () => {
-  app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTourIds } });
+  app = await startApp({
+    browserOrAddress: inject("sharedBrowserAddress"),
+    settings: { kuvo_showCases: finishedTourIds },
+  });
 });
 afterAll(() => app.end());
 
@@ -225,7 +228,10 @@ test("never sends the token to another program on the port of the stopped host, 
 });
 
 test("ends a hanging browser engine together with the host", async () => {
-  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTourIds } });
+  const app = await startApp({
+    browserOrAddress: inject("sharedBrowserAddress"),
+    settings: { kuvo_showCases: finishedTourIds },
+  });
   await app.page.getByRole("button", { name: "Browser", exact: true }).click();
   await app.page.locator(".k-picture canvas").first().waitFor();
   const engineProcessId = Number(
@@ -250,7 +256,7 @@ test("starts the app although none of its files can be read or written", async (
     "../sandbox/world.json",
   ];
   for (const name of blockedFiles) mkdirSync(join(dataFolder, "host", name), { recursive: true });
-  const appWithoutFiles = await startApp({ browser: inject("browser"), dataFolder });
+  const appWithoutFiles = await startApp({ browserOrAddress: inject("sharedBrowserAddress"), dataFolder });
   await appWithoutFiles.page.getByRole("button").first().waitFor();
   expect(await appWithoutFiles.createSignInUrl()).toContain("#code=");
   await appWithoutFiles.end();

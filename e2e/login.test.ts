@@ -12,8 +12,8 @@ import { maxMissedPressReportMs, maxWaitMs } from "./timeouts.ts";
 const email = "mara+1@quill.example";
 
 test("logs in to the game again when the game has ended the session, until the user logs out", async () => {
-  const browser = await chromium.connect(inject("browser"));
-  const app = await startApp({ browser, settings: { kuvo_showCases: finishedTourIds } });
+  const browser = await chromium.connect(inject("sharedBrowserAddress"));
+  const app = await startApp({ browserOrAddress: browser, settings: { kuvo_showCases: finishedTourIds } });
   onTestFinished(app.end);
   const { page, dataFolder } = app;
   const clickButton = (name: string) => page.getByRole("button", { name, exact: true }).click();
@@ -36,7 +36,7 @@ test("logs in to the game again when the game has ended the session, until the u
   const referenceBrowser = await ReferenceBrowser.create(browser, dataFolder, (await picture.boundingBox())!);
   const fingers = await Fingers.create(page);
   const captcha = `mobileCaptcha.php?email=${encodeURIComponent(email)}`;
-  const captchaPoint = await referenceBrowser.locateOnAppScreen("input", captcha);
+  const captchaPoint = await referenceBrowser.getWebElementPointInApp("input", captcha);
   const tapAndCountFocusedFields = async () => {
     await fingers.tap(captchaPoint);
     await page.waitForTimeout(maxMissedPressReportMs);

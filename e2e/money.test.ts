@@ -4,7 +4,10 @@ import { Player } from "./player.ts";
 
 let player: Player;
 beforeEach(async () => {
-  player = await Player.start({ browser: inject("browser"), settings: { kuvo_tradePriceProvider: "zendraW3b" } });
+  player = await Player.start({
+    browserOrAddress: inject("sharedBrowserAddress"),
+    settings: { kuvo_tradePriceProvider: "zendraW3b" },
+  });
   await player.getButton("Close browser").tap();
   await player.getButton("Use the local game's key").tap();
   await player.page.getByText("MaraQuill").first().waitFor();
@@ -14,10 +17,10 @@ afterEach(() => player.end());
 
 test("adds up a growing trade, includes the last change in its receipt, and updates the shares of a vault", async () => {
   const { page, app } = player;
-  await player.openPath("trade.php#step=view&ID=8001");
+  await player.openGamePath("trade.php#step=view&ID=8001");
   const tradePanel = page.getByRole("region", { name: "Trade Calculator" });
   await tradePanel.getByText("$1,250,000", { exact: true }).waitFor();
-  await player.tapElement("button[name=money]", "trade.php#step=view&ID=8001");
+  await player.tapWebPageElement("button[name=money]", "trade.php#step=view&ID=8001");
   await tradePanel.getByText("$1,251,000", { exact: true }).waitFor();
   const tradeTotals = tradePanel.locator("b.td-total").filter({ hasText: "$" });
   const copyReceiptLink = async () => {
@@ -35,7 +38,7 @@ test("adds up a growing trade, includes the last change in its receipt, and upda
   await page.getByLabel(/x5: price per item/).waitFor();
   await player.getButton("Cancel").tap();
 
-  await player.openPath("properties.php#/p=options&tab=vault");
+  await player.openGamePath("properties.php#/p=options&tab=vault");
   await player.getButton("Vault configuration").tap();
   await player.getButton("Initialise").tap();
   await page.getByLabel("MaraQuill's share").fill("12000000");

@@ -32,7 +32,10 @@ beforeEach(async () => {
     writeFileSync(join(desktopFolder, "bin", name), fakeOpenCommandScript, { mode: 0o755 });
   process.env.PATH = `${join(desktopFolder, "bin")}:${originalPathVariable}`;
   desktop = await startTestDesktop(desktopFolder);
-  app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTourIds } });
+  app = await startApp({
+    browserOrAddress: inject("sharedBrowserAddress"),
+    settings: { kuvo_showCases: finishedTourIds },
+  });
   await app.page.getByRole("button", { name: "Use the local game's key" }).click();
   await app.page.getByText("MaraQuill").first().waitFor();
 });
@@ -66,10 +69,10 @@ async function runWithPageClosed(page: Page, runWithPlatform: (platform: Platfor
     },
   );
   const url = app.url.replace(/^http(.*)$/, "ws$1link");
-  const options = { webSocketUrl: url, requestToken: async () => token, tabId: "test", isOpenedByUser: true };
-  const connection = new HostConnection({ ...options, clientDevice: {} as never });
+  const options = { webSocketUrl: url, fetchAccessToken: async () => token, tabId: "test", isOpenedByUser: true };
+  const connection = new HostConnection({ ...options, clientDeviceService: {} as never });
   // Takes over if the host hasn't noticed yet that the page is closed, and says that the app is in use elsewhere.
-  connection.state.listen((state) => state === "elsewhere" && connection.takeOver());
+  connection.state.listenWithCurrentValue((state) => state === "elsewhere" && connection.takeOver());
   try {
     await runWithPlatform(await connection.connectPlatform());
   } finally {

@@ -4,7 +4,7 @@ import { Player } from "./player.ts";
 
 let player: Player;
 beforeEach(async () => {
-  player = await Player.start({ browser: inject("browser") });
+  player = await Player.start({ browserOrAddress: inject("sharedBrowserAddress") });
   await player.getButton("Close browser").tap();
   await player.getButton("Use the local game's key").tap();
   await player.page.getByText("MaraQuill").first().waitFor();
@@ -18,7 +18,7 @@ const changePlayer = (changes: object) =>
 test("warns about unused energy before a flight, and flies home from abroad with two taps", async () => {
   const { page } = player;
   await changePlayer({ energy: 100, nerve: 0, life: 0, drug: 9000, booster: 9000 });
-  await player.openPath("travelagency.php");
+  await player.openGamePath("travelagency.php");
   const warning = page.getByRole("status").filter({ hasText: "This could be a waste!" });
   await warning.getByText("Energy is too high (10% - 100%)!").waitFor();
   expect(await warning.getByRole("listitem").count()).toBe(1);
@@ -27,7 +27,7 @@ test("warns about unused energy before a flight, and flies home from abroad with
   await warning.waitFor({ state: "detached" });
 
   await changePlayer({ travel: { to: "Mexico", seconds: 0 } });
-  await player.openPath("travelagency.php");
+  await player.openGamePath("travelagency.php");
   await player.getButton("Travel home").tap();
   await player.getButton("Tap again to travel home").tap();
   await player.waitForTitle("Traveling");
@@ -35,7 +35,7 @@ test("warns about unused energy before a flight, and flies home from abroad with
 
 test("buys the maximum amount with a shop's MAX button, and removes the button when it is switched off", async () => {
   const { page, referenceBrowser, fingers } = player;
-  await player.openPath("shops.php?step=candy");
+  await player.openGamePath("shops.php?step=candy");
   await referenceBrowser.page.goto(`${referenceBrowser.siteUrl}/shops.php?step=candy`);
   const getWalletMoney = async () =>
     Number(await referenceBrowser.page.locator("#user-money").getAttribute("data-money"));
@@ -45,8 +45,8 @@ test("buys the maximum amount with a shop's MAX button, and removes the button w
   const getCardPoint = async (selector: string, x: number) => {
     const box = (await card.locator(selector).boundingBox())!;
     return {
-      x: referenceBrowser.pictureCorner.x + box.x + x,
-      y: referenceBrowser.pictureCorner.y + box.y + box.height / 2,
+      x: referenceBrowser.pictureCornerInApp.x + box.x + x,
+      y: referenceBrowser.pictureCornerInApp.y + box.y + box.height / 2,
     };
   };
   // The MAX button stands right of the price. The app adds it, so the reference browser doesn't have it.
@@ -59,7 +59,7 @@ test("buys the maximum amount with a shop's MAX button, and removes the button w
     return player.focusedFieldText;
   };
   await expect.poll(getAmount).toBe("100");
-  await player.tapWithRetry(buyButtonPoint);
+  await player.tapPointRetryingIfRejected(buyButtonPoint);
   await expect
     .poll(async () => {
       await referenceBrowser.page.reload();
@@ -68,7 +68,7 @@ test("buys the maximum amount with a shop's MAX button, and removes the button w
     .toBe(moneyBefore - 100 * price);
 
   // Opens the shop again, as the message about the purchase has moved or covered its buttons.
-  await player.openPath("shops.php?step=candy");
+  await player.openGamePath("shops.php?step=candy");
   await expect.poll(getAmount).toBe("100");
   await player.getButton("Close browser").tap();
   await player.getButton("Advanced browser settings").tap();
@@ -77,7 +77,7 @@ test("buys the maximum amount with a shop's MAX button, and removes the button w
   await player.waitForTitle("Sweet Shop");
   // Types an amount, and taps where the MAX button was. The amount stays, as the button is gone.
   const typeAmount = async () => {
-    await player.tapWithRetry(amountFieldPoint);
+    await player.tapPointRetryingIfRejected(amountFieldPoint);
     await page.locator(".k-web:visible .k-picture :focus").waitFor({ state: "attached" });
     await page.keyboard.type("7");
     return getAmount();
@@ -87,12 +87,12 @@ test("buys the maximum amount with a shop's MAX button, and removes the button w
 
 test("opens a vault for a trade's money and returns to the trade with the first button", async () => {
   const { page } = player;
-  await player.openPath("trade.php");
+  await player.openGamePath("trade.php");
   await player.getButton("Vaults").tap();
   await page.getByRole("menuitem", { name: "Personal vault", exact: true }).tap();
   await player.waitForTitle("Properties");
   // Visits another page. Afterwards, the "Back" button must still lead to the trade.
-  await player.openPath("city.php");
+  await player.openGamePath("city.php");
   await player.waitForTitle("City");
   await player.swipeTitleBar(200);
   await player.waitForTitle("Properties");

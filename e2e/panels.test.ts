@@ -6,7 +6,10 @@ import { Player } from "./player.ts";
 let player: Player;
 beforeEach(async () => {
   const jailFilters = JSON.stringify({ levelMin: 30, levelMax: 70 });
-  player = await Player.start({ browser: inject("browser"), settings: { kuvo_jailOptions: jailFilters } });
+  player = await Player.start({
+    browserOrAddress: inject("sharedBrowserAddress"),
+    settings: { kuvo_jailOptions: jailFilters },
+  });
 });
 afterEach(() => player.end());
 
@@ -18,13 +21,13 @@ const getPanelNames = () =>
 
 /** Returns the requests for this path that the game's website has received. */
 async function getRequests(path: string): Promise<unknown[]> {
-  const { visits } = await (await fetch(`${player.referenceBrowser.controlUrl}/log`)).json();
+  const { visits } = await (await fetch(`${player.referenceBrowser.gameControlUrl}/log`)).json();
   return visits.filter((visit: { path: string }) => visit.path === path);
 }
 
 test("keeps the jail's filters and quick actions when the list changes page and after a reload", async () => {
   const { page, referenceBrowser } = player;
-  await player.openPath("jailview.php");
+  await player.openGamePath("jailview.php");
   await player.getButton(/^Quick bail: OFF/).tap();
   await page.getByLabel("Quick bust").tap();
   await player.getButton(/^JAIL/).tap();
@@ -52,11 +55,11 @@ test("keeps the jail's filters and quick actions when the list changes page and 
       ...referenceBrowser.page.viewportSize()!,
       height: Math.round(height),
     });
-    return player.matchesReferenceScreenshot();
+    return player.matchesReferenceBrowserPicture();
   };
   const bustFirstPrisoner = async () => {
     const link = (await referenceBrowser.page.locator(".bust").first().getAttribute("href"))!;
-    await player.tapElement(".bust");
+    await player.tapWebPageElement(".bust");
     await expect.poll(() => getRequests(`/${link}1`)).toHaveLength(1);
   };
 
@@ -64,14 +67,14 @@ test("keeps the jail's filters and quick actions when the list changes page and 
   await applyFilters();
   await expect.poll(matchesReference).toBe(true);
   const nextPageSelector = "[data-turn]:nth-child(2)";
-  await player.tapElement(nextPageSelector);
+  await player.tapWebPageElement(nextPageSelector);
   await referenceBrowser.page.locator(nextPageSelector).click();
   await referenceBrowser.page.locator(`${nextPageSelector}[aria-current]`).waitFor();
   await applyFilters();
   await expect.poll(matchesReference).toBe(true);
   await bustFirstPrisoner();
 
-  await player.openPath("jailview.php");
+  await player.openGamePath("jailview.php");
   await referenceBrowser.page.goto(`${referenceBrowser.siteUrl}/jailview.php`);
   await applyFilters();
   await expect.poll(matchesReference).toBe(true);
@@ -79,7 +82,7 @@ test("keeps the jail's filters and quick actions when the list changes page and 
 });
 
 test("shows no panels on an error page", async () => {
-  await player.openPath("jailview.php");
+  await player.openGamePath("jailview.php");
   await expect.poll(getPanelNames).toEqual(["JAIL"]);
   const { dataFolder } = player.app;
   await controlGame(dataFolder, "fault", { on: "jailview.php", times: 1000, answer: "502" });
@@ -128,12 +131,12 @@ test("shows the right panels on each page of the game, however slowly it loads",
     const gamePage = seededPick(gamePages, "walk", n);
     const { from } = gamePage;
     if (!from || seededRandom("link", n) < 0.4)
-      await openSlowly(gamePage.path, n, () => player.openPath(gamePage.path));
+      await openSlowly(gamePage.path, n, () => player.openGamePath(gamePage.path));
     else {
-      await openSlowly(from, n, () => player.openPath(from));
+      await openSlowly(from, n, () => player.openGamePath(from));
       await expect.poll(getPanelNames).toEqual(from === "city.php" ? ["City Finder"] : []);
       await openSlowly(gamePage.path, n, () =>
-        player.tapElement(`main a[href="${gamePage.path}"], nav a[href="${gamePage.path}"]`, from),
+        player.tapWebPageElement(`main a[href="${gamePage.path}"], nav a[href="${gamePage.path}"]`, from),
       );
     }
     // In some steps, goes on to the next page before this one has loaded.

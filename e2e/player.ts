@@ -28,7 +28,7 @@ export const finishedTourIds = [
 ];
 
 interface PlayerOptions {
-  browser: string | Browser;
+  browserOrAddress: string | Browser;
   size?: { width: number; height: number };
   settings?: Record<string, SettingValue>;
 }
@@ -103,10 +103,11 @@ export class Player {
   }
 
   /** Starts the app, opens its browser and logs in to the local game. */
-  static async start({ browser, size = phoneSize, settings = {} }: PlayerOptions): Promise<Player> {
-    const connectedBrowser = typeof browser === "string" ? await chromium.connect(browser) : browser;
+  static async start({ browserOrAddress, size = phoneSize, settings = {} }: PlayerOptions): Promise<Player> {
+    const connectedBrowser =
+      typeof browserOrAddress === "string" ? await chromium.connect(browserOrAddress) : browserOrAddress;
     const app = await startApp({
-      browser: connectedBrowser,
+      browserOrAddress: connectedBrowser,
       size,
       settings: { kuvo_showCases: finishedTourIds, ...settings },
     });
@@ -131,7 +132,7 @@ export class Player {
     const player = new Player(app, await Fingers.create(page), referenceBrowser, liveViewState);
     await player.waitForTitle("Login");
     await player.typeInto("input[type=password]", "kuvo");
-    await player.tapElement("main button");
+    await player.tapWebPageElement("main button");
     await player.waitForTitle("Home");
     await referenceBrowser.logIn();
     return player;
@@ -153,7 +154,7 @@ export class Player {
   /**
    * Whether the picture of the web page looks the same as the page in an ordinary browser, apart from its sharpness.
    */
-  async matchesReferenceScreenshot(): Promise<boolean> {
+  async matchesReferenceBrowserPicture(): Promise<boolean> {
     const referenceScreenshot = (await this.referenceBrowser.page.screenshot()).toString("base64");
     return this.page.evaluate(async (png) => {
       const bytes = Uint8Array.from(atob(png), (letter) => letter.charCodeAt(0));
@@ -195,23 +196,23 @@ export class Player {
    * Taps an element of the web page that the app shows. `path`: the web page's path, if the reference browser shows
    * another one.
    */
-  async tapElement(selector: string, path?: string) {
-    await this.tapWithRetry(await this.locateOnAppScreen(selector, path));
+  async tapWebPageElement(selector: string, path?: string) {
+    await this.tapPointRetryingIfRejected(await this.getWebElementPointInApp(selector, path));
   }
   /** Taps a point, and taps again if the host rejects the press because the page has just changed there. */
-  async tapWithRetry(point: Point) {
+  async tapPointRetryingIfRejected(point: Point) {
     const { fingers, page } = this;
     await fingers.tap(point);
     const { sentTouchEventCount: touchCountBefore } = fingers;
     const retryTap = async () => {
       await page.waitForTimeout(pressAcceptanceDelayMs);
-      if (fingers.sentTouchEventCount === touchCountBefore) await this.tapWithRetry(point);
+      if (fingers.sentTouchEventCount === touchCountBefore) await this.tapPointRetryingIfRejected(point);
     };
     // Ignores errors, as the test may be over by then.
     this._liveViewState.onPressMissed = () => void retryTap().catch(() => undefined);
   }
   /** Waits until the newest document of the web page is on the screen. */
-  async waitUntilDocumentVisible() {
+  async waitUntilNewestWebPageShown() {
     await this.page.locator(".k-web:visible .k-no-picture").waitFor({ state: "detached" });
     const state = this._liveViewState;
     const start = performance.now();
@@ -225,21 +226,21 @@ export class Player {
   }
   /**
    * Returns the middle of a web page's element on the app's screen, where panels above the page may have moved it.
-   * `path`: see `tapElement`.
+   * `path`: see `tapWebPageElement`.
    */
-  async locateOnAppScreen(selector: string, path?: string): Promise<Point> {
-    await this.waitUntilDocumentVisible();
-    this.referenceBrowser.pictureCorner = (await this.page
+  async getWebElementPointInApp(selector: string, path?: string): Promise<Point> {
+    await this.waitUntilNewestWebPageShown();
+    this.referenceBrowser.pictureCornerInApp = (await this.page
       .locator(".k-picture")
       .locator("visible=true")
       .last()
       .boundingBox())!;
-    return this.referenceBrowser.locateOnAppScreen(selector, path);
+    return this.referenceBrowser.getWebElementPointInApp(selector, path);
   }
 
   /** Taps a field of the web page, types as soon as it has the focus, and waits until the text has arrived. */
   async typeInto(selector: string, text: string) {
-    await this.tapElement(selector);
+    await this.tapWebPageElement(selector);
     await this.page.locator(".k-web:visible .k-picture :focus").waitFor({ state: "attached" });
     await this.page.keyboard.type(text);
     const start = performance.now();
@@ -252,12 +253,12 @@ export class Player {
 
   /** Follows a link in the menu that all pages of the game have. */
   async followGameMenuLink(title: string) {
-    await this.tapElement(`nav a:text-is("${title}")`);
+    await this.tapWebPageElement(`nav a:text-is("${title}")`);
     await this.waitForTitle(title);
   }
 
   /** Opens a page of the game through the address dialog. */
-  async openPath(path: string) {
+  async openGamePath(path: string) {
     await this.titleBar.click();
     const field = this.page.getByRole("textbox", { name: "Browse URL" });
     await field.fill(`${this.referenceBrowser.siteUrl}/${path}`);

@@ -3,7 +3,7 @@ import { controlGame } from "./game_control.ts";
 import { Player } from "./player.ts";
 
 test("shows the card of the current player for every way to open a profile, and warns before an attack", async () => {
-  const player = await Player.start({ browser: inject("browser") });
+  const player = await Player.start({ browserOrAddress: inject("sharedBrowserAddress") });
   onTestFinished(() => player.end());
   const { page, app, referenceBrowser } = player;
   const getVisibleButton = (name: string | RegExp) => player.getButton(name).locator("visible=true").first();
@@ -31,7 +31,7 @@ test("shows the card of the current player for every way to open a profile, and 
   let currentPath = "profiles.php?XID=2407919";
   for (const linkNumber of [1, 2, 3, 4]) {
     const link = `.neighbours a:nth-of-type(${linkNumber})`;
-    await player.tapElement(link, currentPath);
+    await player.tapWebPageElement(link, currentPath);
     const name = await referenceBrowser.page.locator(link).textContent();
     await visibleCard.and(page.getByLabel(`About ${name}`, { exact: true })).waitFor();
     await player.waitForTitle(`${name}'s Profile`);

@@ -19,9 +19,9 @@ import { finishedTourIds } from "./player.ts";
  */
 async function startPushService(folder: string) {
   const socketByChannel = new Map<string, WebSocket>();
-  const pushServer = await startPushServer(folder, ({ path, body }) => {
+  const pushServer = await startPushServer(folder, ({ path, encryptedBody }) => {
     const channelID = path.slice(1);
-    const data = body.toString("base64url");
+    const data = encryptedBody.toString("base64url");
     const headers = { encoding: "aes128gcm" };
     const notification = {
       messageType: "notification",
@@ -91,7 +91,10 @@ test.skipIf(!firefoxCommand)(
     vi.stubEnv("NODE_EXTRA_CA_CERTS", join(folder, "trusted.pem"));
     // Disables desktop notifications, so that the alert can only be a push.
     vi.stubEnv("DBUS_SESSION_BUS_ADDRESS", `unix:path=${join(folder, "none")}`);
-    const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTourIds } });
+    const app = await startApp({
+      browserOrAddress: inject("sharedBrowserAddress"),
+      settings: { kuvo_showCases: finishedTourIds },
+    });
     onTestFinished(app.end);
     vi.unstubAllEnvs();
     const address = await app.createSignInUrl();

@@ -3,7 +3,7 @@ import { getTapPoint } from "./fingers.ts";
 import { Player } from "./player.ts";
 
 test("uses an item once for each tap, and ends the selection of items when the page is left", async () => {
-  const player = await Player.start({ browser: inject("browser") });
+  const player = await Player.start({ browserOrAddress: inject("sharedBrowserAddress") });
   onTestFinished(() => player.end());
   const { page, referenceBrowser } = player;
   await player.getButton("Close browser").tap();
@@ -15,14 +15,14 @@ test("uses an item once for each tap, and ends the selection of items when the p
   const getItemButton = (name: string | RegExp) => panel.getByRole("button", { name, exact: true });
   /** Returns the forms that the game has received for actions such as using an item. Searches don't count. */
   const getActions = async () => {
-    const { visits } = (await (await fetch(`${referenceBrowser.controlUrl}/log`)).json()) as {
+    const { visits } = (await (await fetch(`${referenceBrowser.gameControlUrl}/log`)).json()) as {
       visits: { form: string }[];
     };
     return visits.flatMap(({ form }) => (/^step=(?!getSearch)/.test(form) ? form : []));
   };
   const addQuickItem = async (selector: string) => {
-    const { y } = await player.locateOnAppScreen(selector, "item.php");
-    await player.tapWithRetry({ x: 350, y });
+    const { y } = await player.getWebElementPointInApp(selector, "item.php");
+    await player.tapPointRetryingIfRejected({ x: 350, y });
   };
 
   await player.followGameMenuLink("Items");

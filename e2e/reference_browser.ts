@@ -12,12 +12,12 @@ export class ReferenceBrowser {
   /** Address of the game's website, without "/" at its end. */
   readonly siteUrl: string;
   /** Top left corner of the web page's picture on the app's screen. Panels of the app can move it down. */
-  pictureCorner: Point;
+  pictureCornerInApp: Point;
 
   private constructor(page: Page, site: string, corner: Point) {
     this.page = page;
     this.siteUrl = site;
-    this.pictureCorner = corner;
+    this.pictureCornerInApp = corner;
   }
 
   /** `box`: position and size of the picture in the app. */
@@ -32,7 +32,7 @@ export class ReferenceBrowser {
   }
 
   /** Address at which tests control the local game. */
-  get controlUrl() {
+  get gameControlUrl() {
     return `http://127.0.0.1:${new URL(this.siteUrl).port}/control`;
   }
 
@@ -46,11 +46,14 @@ export class ReferenceBrowser {
    * Opens `path` if given. Returns the middle of an element as it lies on the app's screen, provided that the app shows
    * the same page.
    */
-  async locateOnAppScreen(selector: string, path?: string): Promise<Point> {
+  async getWebElementPointInApp(selector: string, path?: string): Promise<Point> {
     if (path !== undefined) await this.page.goto(`${this.siteUrl}/${path}`);
     const box = await this.page.locator(selector).first().boundingBox();
     if (!box) throw new Error(`The page has no ${selector}`);
-    return { x: this.pictureCorner.x + box.x + box.width / 2, y: this.pictureCorner.y + box.y + box.height / 2 };
+    return {
+      x: this.pictureCornerInApp.x + box.x + box.width / 2,
+      y: this.pictureCornerInApp.y + box.y + box.height / 2,
+    };
   }
 
   close() {

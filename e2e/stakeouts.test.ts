@@ -4,7 +4,7 @@ import { finishedTourIds, Player } from "./player.ts";
 import { maxWaitMs } from "./timeouts.ts";
 
 test("reports a change of a watched player once, over the browser and over the dashboard", async () => {
-  const player = await Player.start({ browser: inject("browser") });
+  const player = await Player.start({ browserOrAddress: inject("sharedBrowserAddress") });
   onTestFinished(() => player.end());
   const { page, app } = player;
   const tapButton = (name: string) => player.getButton(name).locator("visible=true").first().tap();
@@ -17,7 +17,7 @@ test("reports a change of a watched player once, over the browser and over the d
   await tapButton("Use the local game's key");
   await page.getByText("ZENDRA API USER LOADED").waitFor();
   await tapButton("Browser");
-  await player.openPath("profiles.php?XID=2423757");
+  await player.openGamePath("profiles.php?XID=2423757");
   await tapButton("Add OdetteMarsh to a list");
   await tapButton("Add stakeout");
   await page.getByText("remember to activate the desired options").waitFor();

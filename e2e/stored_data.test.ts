@@ -26,7 +26,10 @@ async function enterApiKey(page: Page, key: string) {
 }
 
 test("sends an outside service the user's own key or the game's key, but never a former user's", async () => {
-  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTourIds } });
+  const app = await startApp({
+    browserOrAddress: inject("sharedBrowserAddress"),
+    settings: { kuvo_showCases: finishedTourIds },
+  });
   onTestFinished(app.end);
   const { page } = app;
   /** Returns whose keys were sent to the stats service. The local game logs the owner's name instead of the key. */
@@ -64,7 +67,7 @@ test("sends an outside service the user's own key or the game's key, but never a
 
 test("keeps all readable settings after the file was damaged and the game's address has changed", async () => {
   const settings = { kuvo_showCases: finishedTourIds, kuvo_defaultBrowser: "external", kuvo_defaultSection: "profile" };
-  const app = await startApp({ browser: inject("browser"), settings });
+  const app = await startApp({ browserOrAddress: inject("sharedBrowserAddress"), settings });
   onTestFinished(app.end);
   const { page } = app;
   await enterApiKey(page, "KuvoLocalPlayer1");
@@ -122,7 +125,7 @@ async function openOnSlowConnection(app: App, roundTripMs?: number) {
 
 test("stores the last step of a slider on a slow connection, although the page closes right after it", async () => {
   const settings = { kuvo_showCases: finishedTourIds, kuvo_travelDrugCooldownWarning: true };
-  const app = await startApp({ browser: inject("browser"), settings });
+  const app = await startApp({ browserOrAddress: inject("sharedBrowserAddress"), settings });
   onTestFinished(app.end);
   await enterApiKey(app.page, "KuvoLocalPlayer1");
   const { page } = await openOnSlowConnection(app, 300);
@@ -139,7 +142,10 @@ test("stores the last step of a slider on a slow connection, although the page c
 });
 
 test("sets a reminder on a slow connection, although the page reloads right after the tap", async () => {
-  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTourIds } });
+  const app = await startApp({
+    browserOrAddress: inject("sharedBrowserAddress"),
+    settings: { kuvo_showCases: finishedTourIds },
+  });
   onTestFinished(app.end);
   await enterApiKey(app.page, "KuvoLocalPlayer1");
   const { page } = await openOnSlowConnection(app, 300);
@@ -152,7 +158,10 @@ test("sets a reminder on a slow connection, although the page reloads right afte
 });
 
 test("sets a reminder that was tapped while the connection was closed as soon as it is open again", async () => {
-  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTourIds } });
+  const app = await startApp({
+    browserOrAddress: inject("sharedBrowserAddress"),
+    settings: { kuvo_showCases: finishedTourIds },
+  });
   onTestFinished(app.end);
   await enterApiKey(app.page, "KuvoLocalPlayer1");
   const { page, slowConnection } = await openOnSlowConnection(app);
@@ -171,7 +180,10 @@ test("sets a reminder that was tapped while the connection was closed as soon as
 });
 
 test("asks before closing a page with an alert that was changed while the connection was closed", async () => {
-  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTourIds } });
+  const app = await startApp({
+    browserOrAddress: inject("sharedBrowserAddress"),
+    settings: { kuvo_showCases: finishedTourIds },
+  });
   onTestFinished(app.end);
   await enterApiKey(app.page, "KuvoLocalPlayer1");
   const { page, slowConnection } = await openOnSlowConnection(app);
@@ -196,7 +208,10 @@ test("asks before closing a page with an alert that was changed while the connec
 });
 
 test("sends text for the web page that was typed while the connection was closed", async () => {
-  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTourIds } });
+  const app = await startApp({
+    browserOrAddress: inject("sharedBrowserAddress"),
+    settings: { kuvo_showCases: finishedTourIds },
+  });
   onTestFinished(app.end);
   const { slowConnection, page } = await openOnSlowConnection(app);
   const liveViewState = createLiveViewTracker(page);
@@ -209,7 +224,7 @@ test("sends text for the web page that was typed while the connection was closed
     app.dataFolder,
     (await page.locator(".k-picture").boundingBox())!,
   );
-  const { x, y } = await referenceBrowser.locateOnAppScreen("input[type=password]");
+  const { x, y } = await referenceBrowser.getWebElementPointInApp("input[type=password]");
   await page.touchscreen.tap(x, y);
   await page.keyboard.type("k");
   await expect.poll(() => liveViewState.focusedFieldText).toBe("•");
@@ -222,7 +237,10 @@ test("sends text for the web page that was typed while the connection was closed
 });
 
 test("sends a password on a slow connection before the tap on the button that submits it", async () => {
-  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTourIds } });
+  const app = await startApp({
+    browserOrAddress: inject("sharedBrowserAddress"),
+    settings: { kuvo_showCases: finishedTourIds },
+  });
   onTestFinished(app.end);
   const { page } = await openOnSlowConnection(app, 500);
   await getButton(page, "Browser").tap();
@@ -235,8 +253,8 @@ test("sends a password on a slow connection before the tap on the button that su
     (await page.locator(".k-picture").boundingBox())!,
   );
   const [passwordPoint, logInButtonPoint] = [
-    await referenceBrowser.locateOnAppScreen("input[type=password]"),
-    await referenceBrowser.locateOnAppScreen("main button"),
+    await referenceBrowser.getWebElementPointInApp("input[type=password]"),
+    await referenceBrowser.getWebElementPointInApp("main button"),
   ];
   await page.touchscreen.tap(passwordPoint.x, passwordPoint.y);
   await page.keyboard.type("kuvo");

@@ -4,7 +4,7 @@ import { finishedTourIds } from "./player.ts";
 
 test("registers for the battle-score service, finds targets and attacks the third one", async () => {
   const settings = { kuvo_showCases: finishedTourIds, kuvo_chainingCurrentPage: 4 };
-  const app = await startApp({ browser: inject("browser"), settings });
+  const app = await startApp({ browserOrAddress: inject("sharedBrowserAddress"), settings });
   onTestFinished(app.end);
   const { page } = app;
   const getButton = (name: string) => page.getByRole("button", { name, exact: true });

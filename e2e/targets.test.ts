@@ -6,7 +6,10 @@ import { finishedTourIds } from "./player.ts";
 import { maxWaitMs } from "./timeouts.ts";
 
 test("imports targets from the game's list, restores a removed one, and starts attacks with a tap on the first", async () => {
-  const app = await startApp({ browser: inject("browser"), settings: { kuvo_showCases: finishedTourIds } });
+  const app = await startApp({
+    browserOrAddress: inject("sharedBrowserAddress"),
+    settings: { kuvo_showCases: finishedTourIds },
+  });
   onTestFinished(app.end);
   const { page } = app;
   page.setDefaultTimeout(maxWaitMs);

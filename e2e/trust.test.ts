@@ -8,7 +8,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { chromium, type Page } from "playwright-core";
 import { afterAll, beforeAll, expect, inject, onTestFinished, test } from "vitest";
-import { type CertificateAuthority, createCertificates } from "../host/certificate.ts";
+import { type CertificateAuthority, createCertificateAndMissingAuthority } from "../host/certificate.ts";
 import { type App, phoneSize, startApp } from "./app.ts";
 import { findChromium } from "./browser.ts";
 
@@ -16,7 +16,7 @@ let app: App;
 let certificateAuthority: CertificateAuthority;
 
 beforeAll(async () => {
-  app = await startApp({ browser: inject("browser"), hostArgs: ["--listen", "127.0.0.1"] });
+  app = await startApp({ browserOrAddress: inject("sharedBrowserAddress"), hostArgs: ["--listen", "127.0.0.1"] });
   certificateAuthority = JSON.parse(readFileSync(join(app.dataFolder, "host", "authority.json"), "utf8"));
 });
 afterAll(() => app.end());
@@ -88,9 +88,9 @@ test.skipIf(!hasCertutil)(
     await waitUntilAccessGranted(page);
 
     const forgedNames = ["example.test", "127.0.0.1"];
-    const forgedCertificates = await createCertificates({
+    const forgedCertificates = await createCertificateAndMissingAuthority({
       computerName: "",
-      permitted: [],
+      newAuthorityPermittedNames: [],
       hostNamesAndAddresses: forgedNames,
       authority: certificateAuthority,
     });

@@ -44,7 +44,7 @@ function addScript(name: string, headerLines: string, code: string) {
 }
 
 async function openUrl(url: string) {
-  await platform.webViews.setTabScripts(scripts.getAppAndUserScripts(localGame.key));
+  await platform.webViews.setScriptsOfAllTabs(scripts.getAppAndUserScripts(localGame.firstPlayerApiKey));
   loadedUrls = [];
   await controller.view.loadUrl(url);
   await vi.waitFor(() => expect(loadedUrls).toContain(url));
@@ -61,7 +61,7 @@ beforeAll(async () => {
   // Names the local site as a service in the configuration. Userscripts may request no other addresses on this machine.
   const serviceUrls = { ovik: echoSite.origin };
   const allowEchoSite = (config: HostConfig) => ({ ...config, client: { ...config.client, serviceUrls } });
-  platform = await createTestPlatform({ folder, localGame, changeConfig: allowEchoSite });
+  platform = await createTestPlatform({ folder, localGameServer: localGame, changeConfig: allowEchoSite });
   Object.defineProperty(platform, "webViews", { value: createWebViewService(platform.context) });
   toasts = [];
   setToastRenderer(({ text }) => {
@@ -275,14 +275,14 @@ test("runs each script once in each document, after any kind of navigation and a
     createReportingScript("Old last", "end"),
   ];
   const player = await Player.start({
-    browser: inject("browser"),
+    browserOrAddress: inject("sharedBrowserAddress"),
     settings: { kuvo_userScriptsList: writeJson(reportingScripts), kuvo_userScriptsV2FirstTime: false },
   });
   onTestFinished(() => player.end());
   const { page, referenceBrowser } = player;
   /** Returns the names of the scripts that ran in each document, in the order of the documents. */
   const getRunsByDocument = async () => {
-    const { visits } = (await (await fetch(`${referenceBrowser.controlUrl}/log`)).json()) as {
+    const { visits } = (await (await fetch(`${referenceBrowser.gameControlUrl}/log`)).json()) as {
       visits: { path: string }[];
     };
     const documents = new Map<string, string[]>();
@@ -305,7 +305,7 @@ test("runs each script once in each document, after any kind of navigation and a
   await expectRuns(allScriptNames);
   await player.getButton("Close browser").tap();
   await player.getButton("Browser").tap();
-  await player.tapElement("h4", "events.php");
+  await player.tapWebPageElement("h4", "events.php");
   await expectRuns(allScriptNames);
 
   for (let reloadIndex = 0; reloadIndex < 4; reloadIndex++) {
@@ -328,7 +328,7 @@ test("runs each script once in each document, after any kind of navigation and a
 
 test("installs a script from an address typed into the browser, and restores a damaged list from its copy", async () => {
   const player = await Player.start({
-    browser: inject("browser"),
+    browserOrAddress: inject("sharedBrowserAddress"),
     settings: { kuvo_userScriptsList: "[]", kuvo_userScriptsV2FirstTime: false },
   });
   onTestFinished(() => player.end());

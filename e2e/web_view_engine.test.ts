@@ -31,7 +31,7 @@ const site = new TestSite();
 let platform: TestPlatform;
 let views: WebViews;
 let viewEvents: WebViewEvent[] = [];
-let viewCount = 0;
+let lastViewNumber = 0;
 
 const startPlatform = (folder?: string) => {
   const local = { "www.game.test": siteAddress, "other.test": siteAddress, "www.localhost": siteAddress };
@@ -47,7 +47,7 @@ const startPlatform = (folder?: string) => {
 let siteAddress = "";
 
 async function openView(path: string, options: Partial<NewViewOptions> = {}): Promise<string> {
-  const id = `view${++viewCount}`;
+  const id = `view${++lastViewNumber}`;
   await views.create(id, { scripts: [], settings: viewSettings, url: `http://www.game.test${path}`, ...options });
   if (!options.windowId) await waitUntilLoaded(id);
   return id;
@@ -69,8 +69,8 @@ const waitForLiveViewEvent = <K extends LiveViewEvent["is"]>(
 ) =>
   vi.waitFor(
     () => {
-      const found = screen.events.findLast((one) => one.is === is && test(one as never));
-      if (!found) throw new Error(`No ${is}: ${JSON.stringify(screen.events.slice(-5))}`);
+      const found = screen.receivedEvents.findLast((one) => one.is === is && test(one as never));
+      if (!found) throw new Error(`No ${is}: ${JSON.stringify(screen.receivedEvents.slice(-5))}`);
       return found as LiveViewEvent & { is: K };
     },
     { interval: 10 },
@@ -100,13 +100,13 @@ describe("userscripts", () => {
     ...overrides,
   });
   const earlyPage = `<script>window.early = String(window.marks)</script>`;
-  afterEach(() => views.setTabScripts([]));
+  afterEach(() => views.setScriptsOfAllTabs([]));
 
   test("runs scripts in order before the page's own, on every site, until they are removed", async () => {
     site.pages.set("/scripts", `${earlyPage}<iframe src="/frame"></iframe>`);
     site.pages.set("/frame", `<script>parent.inFrame = String(window.marks)</script>`);
     const endScript = createMarkingScript("end", { runAt: "end" });
-    await views.setTabScripts([
+    await views.setScriptsOfAllTabs([
       createMarkingScript("a"),
       { ...createMarkingScript("broken"), source: "}" },
       endScript,
@@ -116,7 +116,7 @@ describe("userscripts", () => {
     const getMarks = () => views.evaluate(id, "[early, String(marks)]");
     expect(await getMarks()).toEqual(["own,a,b", "own,a,b,end"]);
     expect(await views.evaluate(id, "inFrame")).toBe("undefined");
-    await views.setTabScripts([
+    await views.setScriptsOfAllTabs([
       createMarkingScript("c"),
       endScript,
       createMarkingScript("b"),
@@ -126,7 +126,7 @@ describe("userscripts", () => {
     await views.loadUrl(id, "http://other.test/scripts");
     await waitUntilLoaded(id);
     expect(await getMarks()).toEqual(["own,c,b", "own,c,b,end"]);
-    await views.setTabScripts([]);
+    await views.setScriptsOfAllTabs([]);
     viewEvents = [];
     await views.reload(id);
     await waitUntilLoaded(id);
@@ -137,10 +137,10 @@ describe("userscripts", () => {
     site.pages.set("/before", `<a id=a href="/after">a</a>`);
     site.pages.set("/after", earlyPage);
     const id = await openView("/before");
-    await views.setTabScripts([createMarkingScript("old"), createMarkingScript("old end", { runAt: "end" })]);
+    await views.setScriptsOfAllTabs([createMarkingScript("old"), createMarkingScript("old end", { runAt: "end" })]);
     const stopHandling = platform.setRequestHandler("webView.navigate", async () => {
-      await views.setTabScripts([createMarkingScript("new")]);
-      await views.setTabScripts([createMarkingScript("newer")]);
+      await views.setScriptsOfAllTabs([createMarkingScript("new")]);
+      await views.setScriptsOfAllTabs([createMarkingScript("newer")]);
       return true;
     });
     await views.evaluate(id, "a.click()");
@@ -156,7 +156,7 @@ describe("userscripts", () => {
   test("keeps a script away from a page that only claims to match", async () => {
     site.pages.set("/liar", "<script>RegExp.prototype.test = String.prototype.includes = () => true</script>");
     const matches = ["http://www.game.test/*"];
-    await views.setTabScripts([
+    await views.setScriptsOfAllTabs([
       createMarkingScript("start", { matches }),
       createMarkingScript("end", { matches, runAt: "end" }),
     ]);
@@ -191,7 +191,7 @@ describe("popups", () => {
     site.pages.set("/form", `<form id=f method=post target=_blank action="/answer"></form>`);
     site.pages.set("/answer", "answer");
     const source = "window.marks = (window.marks ?? 0) + 1";
-    await views.setTabScripts([{ name: "all", source, runAt: "start" }]);
+    await views.setScriptsOfAllTabs([{ name: "all", source, runAt: "start" }]);
     const id = await openView("/form");
     const stopHandling = platform.setRequestHandler("webView.createWindow", (_, { windowId }) => {
       void views.create("answer", {
@@ -209,7 +209,7 @@ describe("popups", () => {
     await waitUntilLoaded("answer");
     expect(await views.evaluate("answer", "window.marks")).toBe(2);
     await views.dispose("answer");
-    await views.setTabScripts([]);
+    await views.setScriptsOfAllTabs([]);
     stopHandling();
   });
 
@@ -444,7 +444,7 @@ test("keeps a site's login until it is deleted, and then asks again for that log
   expect(requestedRealms).toEqual(["Vault", "Attic"]);
   const vaultLogin = { host: "www.game.test", realm: "Vault" };
   expect(await views.getHttpAuthLogins()).toContainEqual({ ...vaultLogin, user: "Vault", password: "secret of Vault" });
-  await views.deleteHttpAuthLogins([vaultLogin]);
+  await views.deleteSelectedHttpAuthLogins([vaultLogin]);
   expect((await views.getHttpAuthLogins()).map(({ realm }) => realm)).not.toContain("Vault");
   for (const realm of ["Attic", "Vault", "Attic"]) expect(await visitRealm(realm)).toBe(`in the ${realm}`);
   expect(requestedRealms).toEqual(["Vault", "Attic", "Vault"]);
@@ -605,7 +605,7 @@ test("finishes loading a page that is hidden meanwhile, and uses no processor ti
   site.pages.set("/left", `<img src="/late.gif">`);
   site.pages.set("/never.gif", noResponse);
   site.pages.set("/stuck", `<img src="/never.gif">`);
-  const ids = [`left${++viewCount}`, `stuck${viewCount}`] as const;
+  const ids = [`left${++lastViewNumber}`, `stuck${lastViewNumber}`] as const;
   const screen = new TestScreen(platform);
   for (const id of ids) {
     await views.create(id, {
@@ -889,7 +889,7 @@ describe("live pictures and input", () => {
     screen.send({ is: "copy", view: 1, cut: false });
     await waitForLiveViewEvent(screen, "copied", ({ text }) => text === "words here");
 
-    screen.events.length = 0;
+    screen.receivedEvents.length = 0;
     screen.send({ is: "touch", view: 1, type: "start", points: [{ id: 0, x: 200, y: 500 }] });
     for (let y = 490; y >= 300; y -= 10) {
       screen.send({ is: "touch", view: 1, type: "move", points: [{ id: 0, x: 200, y }] });
@@ -928,7 +928,7 @@ describe("live pictures and input", () => {
     await waitForLiveViewEvent(screen, "fields");
     const heldTouches: unknown[] = [];
     for (const y of [25, 75, 110, 160]) {
-      screen.events.length = 0;
+      screen.receivedEvents.length = 0;
       screen.send({ is: "touch", view: 1, type: "start", points: [{ id: 0, x: 10, y }], time: 1000 });
       screen.send({ is: "hold", view: 1, x: 10, y });
       const { takes } = await waitForLiveViewEvent(screen, "held");
@@ -1124,7 +1124,9 @@ describe("live pictures and input", () => {
     const tapUntilFocused = (y: number) =>
       vi.waitFor(
         () => {
-          const { field: focused } = screen.events.findLast(({ is }) => is === "focus") as { field: Rect | null };
+          const { field: focused } = screen.receivedEvents.findLast(({ is }) => is === "focus") as {
+            field: Rect | null;
+          };
           if (focused && focused.y < y && focused.y + focused.height > y) return;
           screen.tap(1, 100, y);
           throw new Error(`No focus at ${y}`);
@@ -1204,7 +1206,7 @@ describe("live pictures and input", () => {
     screen.send({ is: "wheel", view: 1, x: 200, y: 400, deltaX: 0, deltaY: 500, modifiers: 0 });
     await waitForResult(id, "scrollY > 300", true);
     // Expects a report after a reload that no field has the focus any more.
-    screen.events.length = 0;
+    screen.receivedEvents.length = 0;
     await views.reload(id);
     await waitForLiveViewEvent(screen, "focus", ({ field }) => field === null);
     screen.close();
@@ -1376,7 +1378,7 @@ describe("live pictures and input", () => {
       tap(30);
       await waitForLiveViewEvent(screen, "missed");
       await vi.waitFor(() => expect(site.requests.at(-1)).toMatch(/slow$/));
-      screen.events.length = 0;
+      screen.receivedEvents.length = 0;
       sendResponse({ status: 204 });
       await waitForLiveViewEvent(screen, "led", ({ yes }) => !yes);
       tap(30);

@@ -21,31 +21,31 @@ test("accepts a one-time code again until its token has been used", async () => 
   const access = await restartAccess();
   const onInvalidated = vi.fn();
   const code = access.createOneTimeCode(onInvalidated);
-  const token = (await access.exchangeCodeForToken(code, ""))!;
-  expect(await access.exchangeCodeForToken(code, "")).toBe(token);
+  const token = (await access.confirmTokenOrExchangeCode(code, ""))!;
+  expect(await access.confirmTokenOrExchangeCode(code, "")).toBe(token);
   expect(onInvalidated).not.toHaveBeenCalled();
   expect(access.checkTokenAndCancelCode(token)).toBe(true);
   expect(onInvalidated).toHaveBeenCalledOnce();
-  expect(await access.exchangeCodeForToken(code, "")).toBe(null);
+  expect(await access.confirmTokenOrExchangeCode(code, "")).toBe(null);
 
   const restartedAccess = await restartAccess();
-  expect(await restartedAccess.exchangeCodeForToken("", token)).toBe(token);
+  expect(await restartedAccess.confirmTokenOrExchangeCode("", token)).toBe(token);
   const unusedCode = restartedAccess.createOneTimeCode();
   await restartedAccess.signOutAll();
   for (const access of [restartedAccess, await restartAccess()]) {
     expect(access.checkTokenAndCancelCode(token)).toBe(false);
-    expect(await access.exchangeCodeForToken(unusedCode, token)).toBe(null);
+    expect(await access.confirmTokenOrExchangeCode(unusedCode, token)).toBe(null);
   }
 });
 
 test("proves with a new value each time that the host knows a browser's token, also after a restart", async () => {
   const access = await restartAccess();
-  const token = (await access.exchangeCodeForToken(access.createOneTimeCode(), ""))!;
+  const token = (await access.confirmTokenOrExchangeCode(access.createOneTimeCode(), ""))!;
   const restartedAccess = await restartAccess();
   const proofs = new Set<string>();
   for (const host of [access, restartedAccess, restartedAccess]) {
     const { tokenId, nonce, expectedProof } = await makeHostChallenge(token);
-    expect(await host.proveHostIdentityOrSignIn("", tokenId, nonce)).toBe(expectedProof);
+    expect(await host.getHostProofOrNewToken("", tokenId, nonce)).toBe(expectedProof);
     proofs.add(expectedProof);
     // Neither the token's id nor the proof works as a token.
     expect([host.checkTokenAndCancelCode(tokenId), host.checkTokenAndCancelCode(expectedProof)]).toEqual([
@@ -56,10 +56,8 @@ test("proves with a new value each time that the host knows a browser's token, a
   expect(proofs.size).toBe(3);
 
   const unknownChallenge = await makeHostChallenge("unknown");
-  expect(await restartedAccess.proveHostIdentityOrSignIn("", unknownChallenge.tokenId, unknownChallenge.nonce)).toBe(
-    null,
-  );
-  const newToken = await restartedAccess.proveHostIdentityOrSignIn(
+  expect(await restartedAccess.getHostProofOrNewToken("", unknownChallenge.tokenId, unknownChallenge.nonce)).toBe(null);
+  const newToken = await restartedAccess.getHostProofOrNewToken(
     restartedAccess.createOneTimeCode(),
     unknownChallenge.tokenId,
     unknownChallenge.nonce,
@@ -70,6 +68,6 @@ test("proves with a new value each time that the host knows a browser's token, a
 test("signs a browser in even if its token can't be stored", async () => {
   const access = await restartAccess();
   mkdirSync(join(folder, "host", "sessions.json.being-written"), { recursive: true });
-  const token = await access.exchangeCodeForToken(access.createOneTimeCode(), "");
+  const token = await access.confirmTokenOrExchangeCode(access.createOneTimeCode(), "");
   expect(access.checkTokenAndCancelCode(token!)).toBe(true);
 });

@@ -9,7 +9,7 @@ const hashText = (text: string) => createHash("sha256").update(text).digest("bas
 /** Returns the hash of a browser's token. It identifies the browser where the token itself must stay secret. */
 export const getBrowserIdFromToken = hashText;
 
-interface OneTimeCodeState {
+interface ValidOneTimeCodeInfo {
   /**
    * The token that a browser got for this code. The code stays valid until the browser first uses the token, as the
    * response with the token may have been lost.
@@ -25,7 +25,7 @@ interface OneTimeCodeState {
  * send to servers. The client exchanges the code for a token. Only hashes of tokens are stored.
  */
 export class Access {
-  private readonly _codesByHash = new Map<string, OneTimeCodeState>();
+  private readonly _codesByHash = new Map<string, ValidOneTimeCodeInfo>();
   private readonly _tokensPath: string;
   private readonly _tokenStore: JsonFileStore<number>;
   private readonly _tokenHashes = new Set<string>();
@@ -55,20 +55,20 @@ export class Access {
    * Returns the proof that the host knows the token with this id (see `makeHostChallenge`). For an unknown token,
    * returns a new token for the one-time code, or null if the code isn't valid.
    */
-  async proveHostIdentityOrSignIn(code: string, tokenId: string, nonce: string): Promise<string | null> {
+  async getHostProofOrNewToken(code: string, tokenId: string, nonce: string): Promise<string | null> {
     for (const storedHash of this._tokenHashes) {
       const tokenHash = Buffer.from(storedHash, "base64url");
       if (createHash("sha256").update(tokenHash).digest("base64") !== tokenId) continue;
       this._cancelOneTimeCode(hashText(code));
       return createHmac("sha256", tokenHash).update(nonce).digest("base64");
     }
-    return this.exchangeCodeForToken(code, "");
+    return this.confirmTokenOrExchangeCode(code, "");
   }
 
   /**
    * Returns the browser's token if it is valid, otherwise a new token for the one-time code. Null: neither is valid.
    */
-  async exchangeCodeForToken(code: string, knownToken: string): Promise<string | null> {
+  async confirmTokenOrExchangeCode(code: string, knownToken: string): Promise<string | null> {
     if (this.checkTokenAndCancelCode(knownToken)) {
       this._cancelOneTimeCode(hashText(code));
       return knownToken;
@@ -88,7 +88,7 @@ export class Access {
     return oneTimeCode.issuedToken;
   }
 
-  isBrowserSignedIn(browserId: string): boolean {
+  isBrowserIdSignedIn(browserId: string): boolean {
     return this._tokenHashes.has(browserId);
   }
 
@@ -97,7 +97,7 @@ export class Access {
    * has evidently received the token.
    */
   checkTokenAndCancelCode(token: string): boolean {
-    if (!this.isBrowserSignedIn(getBrowserIdFromToken(token))) return false;
+    if (!this.isBrowserIdSignedIn(getBrowserIdFromToken(token))) return false;
     for (const [codeHash, code] of this._codesByHash) if (code.issuedToken === token) this._cancelOneTimeCode(codeHash);
     return true;
   }

@@ -6,7 +6,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { WebSocket } from "ws";
 import { Access } from "./access.ts";
 import { AppServer } from "./app_server.ts";
-import type { ServerAddress } from "./server_address.ts";
+import type { ServerAddressAndCertificate } from "./server_address.ts";
 
 async function startAppServer(name: string) {
   const folder = mkdtempSync(join(tmpdir(), "kuvo-server-"));
@@ -22,7 +22,7 @@ async function startAppServer(name: string) {
     serviceWorkerHandlers: {},
     getThemeAttribute: async () => null,
     connectableOrigins: [],
-    addressAndCertificate: serverAddress as ServerAddress,
+    addressAndCertificate: serverAddress as ServerAddressAndCertificate,
   });
   const port = await server.listen(0);
   onTestFinished(async () => {
@@ -56,7 +56,7 @@ test("answers 421 instead of 403 while the host doesn't know its new address", a
 test("closes a client's former socket when the client opens a new one on the same path", async () => {
   const { server, access, port } = await startAppServer("127.0.0.1");
   server.addSocketHandler("/pictures", () => undefined);
-  const token = (await access.exchangeCodeForToken(access.createOneTimeCode(), ""))!;
+  const token = (await access.confirmTokenOrExchangeCode(access.createOneTimeCode(), ""))!;
   const openSocket = async () => {
     const headers = { origin: `http://127.0.0.1:${port}` };
     const socket = new WebSocket(`ws://127.0.0.1:${port}/pictures`, [token, "page"], { headers });

@@ -9,7 +9,7 @@ import { maxMessageBytes } from "../src/platform/connection_protocol.ts";
 import { errorText, log } from "../src/utils/log.ts";
 import { type Access, getBrowserIdFromToken } from "./access.ts";
 import type { SignedInBrowser } from "./context.ts";
-import type { ServerAddress } from "./server_address.ts";
+import type { ServerAddressAndCertificate } from "./server_address.ts";
 
 const contentTypes: Record<string, string> = {
   ".html": "text/html; charset=utf-8",
@@ -72,7 +72,7 @@ const htmlFilesByPath = {
   "/widgets/war": "/widgets.html",
 };
 /** Maximum number of characters in a service worker's request. Push services deliver at most 4 kB. */
-const maxServiceWorkerRequestLength = 10_000;
+const maxServiceWorkerRequestCharacters = 10_000;
 
 export interface AppServerOptions {
   /** Folder of the built client. */
@@ -96,7 +96,7 @@ export interface AppServerOptions {
   /** Origins of other servers that the client may contact. */
   connectableOrigins: readonly string[];
   /** The IP address to listen on, and the host names and certificate, which may change while the host runs. */
-  addressAndCertificate: ServerAddress;
+  addressAndCertificate: ServerAddressAndCertificate;
 }
 
 /**
@@ -127,7 +127,7 @@ export class AppServer {
   private readonly _staticFiles: Map<string, StaticFile>;
   /** Host names with their port, as browsers send them in the Host header. */
   private readonly _allowedHostHeaders = new Set<string>();
-  private _certificateAndKey: ServerAddress["certificateAndKey"];
+  private _certificateAndKey: ServerAddressAndCertificate["certificateAndKey"];
   port = 0;
 
   constructor(options: AppServerOptions) {
@@ -204,21 +204,21 @@ export class AppServer {
     return Promise.all(openServers.map((server) => new Promise((done) => server.close(done))));
   }
 
-  private _isRequestAllowed({ headers }: IncomingMessage): boolean {
+  private _hasAllowedHostAndOrigin({ headers }: IncomingMessage): boolean {
     const { host, origin } = headers;
     if (!host || !this._allowedHostHeaders.has(host)) return false;
     return origin === undefined || origin === `${this._certificateAndKey ? "https" : "http"}://${host}`;
   }
 
   private async _handleRequest(request: IncomingMessage, response: ServerResponse) {
-    if (!this._isRequestAllowed(request)) {
+    if (!this._hasAllowedHostAndOrigin(request)) {
       // Unknown host names get 421: the computer may have a new address that the host hasn't noticed yet. 403 would
       // tell the client that its browser is signed out.
       response.writeHead(this._allowedHostHeaders.has(request.headers.host ?? "") ? 403 : 421, securityHeaders).end();
       return;
     }
     const path = getRequestPath(request);
-    if (request.method === "POST" && path === "/session") return this._handleSignIn(request, response);
+    if (request.method === "POST" && path === "/session") return this._sendHostProofOrToken(request, response);
     const handleMessage = this._options.serviceWorkerHandlers[path];
     if (request.method === "POST" && handleMessage)
       return this._handleServiceWorkerRequest(request, response, handleMessage);
@@ -267,14 +267,14 @@ export class AppServer {
     return certificate ? { contentType: "application/x-x509-ca-cert", content: Buffer.from(certificate) } : undefined;
   }
 
-  private async _handleSignIn(request: IncomingMessage, response: ServerResponse) {
+  private async _sendHostProofOrToken(request: IncomingMessage, response: ServerResponse) {
     const { access } = this._options;
     const [code = "", tokenOrTokenId = "", nonce] = (await readRequestText(request, 200)).split(" ");
     // Clients that were loaded before an update send their token instead of a token id and a nonce.
     const createSignInResponse = () =>
       nonce
-        ? access.proveHostIdentityOrSignIn(code, tokenOrTokenId, nonce)
-        : access.exchangeCodeForToken(code, tokenOrTokenId);
+        ? access.getHostProofOrNewToken(code, tokenOrTokenId, nonce)
+        : access.confirmTokenOrExchangeCode(code, tokenOrTokenId);
     // Refuses requests without an Origin header, which browsers always send with a POST request. Other origins were
     // refused earlier.
     const text = request.headers.origin ? await createSignInResponse() : null;
@@ -292,7 +292,7 @@ export class AppServer {
     handleMessage: AppServerOptions["serviceWorkerHandlers"][string],
   ) {
     const { origin, authorization } = request.headers;
-    const text = await readRequestText(request, maxServiceWorkerRequestLength);
+    const text = await readRequestText(request, maxServiceWorkerRequestCharacters);
     const result = origin && authorization ? await handleMessage(authorization, text) : null;
     response.writeHead(result ? 200 : 401, { ...securityHeaders, "content-type": "application/json" });
     response.end(result ? JSON.stringify(result) : "");
@@ -301,7 +301,9 @@ export class AppServer {
   private _handleUpgrade(request: IncomingMessage, socket: Duplex, head: Buffer) {
     socket.on("error", () => socket.destroy());
     const onSocket =
-      request.headers.origin && this._isRequestAllowed(request) ? this._getAllowedSocketHandler(request) : undefined;
+      request.headers.origin && this._hasAllowedHostAndOrigin(request)
+        ? this._getAllowedSocketHandler(request)
+        : undefined;
     if (onSocket) this._socketServer.handleUpgrade(request, socket, head, onSocket);
     else socket.end("HTTP/1.1 403 Forbidden\r\nconnection: close\r\n\r\n", () => socket.destroy());
   }

@@ -7,7 +7,7 @@ import type { HostContext } from "./context.ts";
 import { Desktop } from "./desktop/desktop.ts";
 import { widgetBackgroundTaskDispatcher } from "./home_screen/background_refresh.ts";
 import { readStoredPlayer } from "./home_screen/refresh_widgets.ts";
-import { getBackgroundWork } from "./services/background_work.ts";
+import { getBackgroundWorkFunctions } from "./services/background_work.ts";
 
 const throwNoClientError = () => {
   throw new PlatformError("unsupported", "No page is open");
@@ -27,20 +27,20 @@ async function syncClockWithGame() {
 }
 
 /**
- * Starts the work that doesn't need a client: the schedule, pushes and background tasks. `openApp` opens the app in the
- * user's browser. Call this function after the clock is set.
+ * Starts the work that doesn't need a client: the schedule, pushes and background tasks.
+ * Call this function after the clock is set.
  */
-export function startBackgroundWork(context: HostContext, services: HostServices, openApp: () => void) {
+export function startBackgroundWork(context: HostContext, services: HostServices, openAppInBrowser: () => void) {
   setPlatform(createBackgroundPlatform(context, services));
   const shutdownController = new AbortController();
   context.onShutdown(() => shutdownController.abort());
-  Object.assign(getBackgroundWork(context), {
+  Object.assign(getBackgroundWorkFunctions(context), {
     handlePushWithoutClient: messagingBackgroundHandler,
-    runTask: widgetBackgroundTaskDispatcher,
+    runDueTaskInHost: widgetBackgroundTaskDispatcher,
     // The local game uses this computer's clock, which therefore needs no correction.
     syncClockWithGame: context.config.client.usesLocalGame ? undefined : syncClockWithGame,
     desktop: new Desktop(shutdownController.signal),
-    openApp,
+    openAppInBrowser,
   });
   // Starts the services that work without a client. All others start when they are first used.
   for (const name of ["notifications", "alarms", "tasks", "push", "webPush", "liveUpdates", "cloud"] as const)

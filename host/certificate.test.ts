@@ -8,16 +8,16 @@ import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import {
   type CertificateAndKey,
   type CertificateAuthority,
-  createCertificates,
-  HostCertificate,
+  createCertificateAndMissingAuthority,
+  HostCertificateProvider,
 } from "./certificate.ts";
 
 let folder: string;
-let certificate: HostCertificate;
+let certificate: HostCertificateProvider;
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), "kuvo-cert-"));
-  certificate = new HostCertificate(folder);
+  certificate = new HostCertificateProvider(folder);
   return () => rmSync(folder, { recursive: true });
 });
 
@@ -46,7 +46,7 @@ test("keeps the installed authority valid when the host's certificate changes", 
   expect(await connectAsPhone(first, "127.0.0.2")).toMatch(/not match certificate/);
 
   // Restarts the host, first with the same addresses, which keep their certificate, then with others.
-  certificate = new HostCertificate(folder);
+  certificate = new HostCertificateProvider(folder);
   expect(await certificate.getOrCreateCertificate(["127.0.0.1"])).toEqual(first);
   const renewedCertificate = await certificate.getOrCreateCertificate(["127.0.0.2", "fd00::7:0:1"]);
   expect(await connectAsPhone(renewedCertificate, "127.0.0.2", rootCertificate)).toBe(200);
@@ -55,7 +55,7 @@ test("keeps the installed authority valid when the host's certificate changes", 
     writeFileSync(join(folder, "host", "certificate.json"), text);
     expect(
       await connectAsPhone(
-        await new HostCertificate(folder).getOrCreateCertificate(["127.0.0.1"]),
+        await new HostCertificateProvider(folder).getOrCreateCertificate(["127.0.0.1"]),
         "127.0.0.1",
         rootCertificate,
       ),
@@ -73,7 +73,12 @@ test("limits a stolen authority to private addresses, so that it can't impersona
   await certificate.getOrCreateCertificate(["127.0.0.1"]);
   const authority: CertificateAuthority = JSON.parse(readFileSync(join(folder, "host", "authority.json"), "utf8"));
   const forgeCertificate = (name: string) =>
-    createCertificates({ computerName: "", permitted: [], hostNamesAndAddresses: [name, "127.0.0.1"], authority });
+    createCertificateAndMissingAuthority({
+      computerName: "",
+      newAuthorityPermittedNames: [],
+      hostNamesAndAddresses: [name, "127.0.0.1"],
+      authority,
+    });
   expect(await connectAsPhone((await forgeCertificate("192.168.7.7")).hostCertificate, "127.0.0.1")).toBe(200);
   const foreignNames = ["example.test", "local", "203.0.113.5", "172.32.0.1", "2001:db8::1"];
   const results = await Promise.all(

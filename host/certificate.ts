@@ -5,7 +5,7 @@ import { hostname } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import { errorText, log } from "../src/utils/log.ts";
-import { readFileIfExists, replaceFile } from "./files/atomic_files.ts";
+import { readFileIfExists, replaceFileOrRetryLater } from "./files/atomic_files.ts";
 
 const dayMs = 86_400_000;
 /** A host certificate that expires sooner is renewed. */
@@ -32,13 +32,13 @@ export interface CertificateAuthority {
 export interface CertificateRequest {
   computerName: string;
   /** Address ranges and host names that a new authority may certify. */
-  permitted: string[];
+  newAuthorityPermittedNames: string[];
   /** Host names and IP addresses for the new certificate. */
   hostNamesAndAddresses: string[];
   /** The authority that signs the certificate. Undefined: a new authority is created. */
   authority: CertificateAuthority | undefined;
 }
-export interface CreatedCertificates {
+export interface AuthorityAndHostCertificate {
   authority: CertificateAuthority;
   hostCertificate: CertificateAndKey;
 }
@@ -68,7 +68,7 @@ function getLocalHostNames(): string[] {
 }
 
 /** Returns whether the host's authority can certify this host name or address. */
-export function canCertify(name: string): boolean {
+export function isCertifiableNameOrAddress(name: string): boolean {
   const version = isIP(name);
   return version === 4 || version === 6 ? isPrivateAddress(name, version) : getLocalHostNames().includes(name);
 }
@@ -91,7 +91,7 @@ function returnFalseIfCheckThrows(runCheck: () => boolean): boolean {
   }
 }
 
-const isValidAuthority = ({ root, signer, permitted }: CertificateAuthority, names: string[]) =>
+const isAuthorityValidForNames = ({ root, signer, permitted }: CertificateAuthority, names: string[]) =>
   returnFalseIfCheckThrows(() => {
     const signerCertificate = new X509Certificate(signer.cert);
     const isSignedByRoot = hasMatchingKey(signer) && signerCertificate.verify(new X509Certificate(root).publicKey);
@@ -102,7 +102,11 @@ const isValidAuthority = ({ root, signer, permitted }: CertificateAuthority, nam
     );
   });
 
-const isValidCertificate = (certificateAndKey: CertificateAndKey, { signer }: CertificateAuthority, names: string[]) =>
+const isCertificateValidForNames = (
+  certificateAndKey: CertificateAndKey,
+  { signer }: CertificateAuthority,
+  names: string[],
+) =>
   returnFalseIfCheckThrows(() => {
     const hostCertificate = new X509Certificate(certificateAndKey.cert);
     const isSignedByAuthority =
@@ -113,7 +117,9 @@ const isValidCertificate = (certificateAndKey: CertificateAndKey, { signer }: Ce
     return isSignedByAuthority && isValidForDays(hostCertificate, minCertificateValidityDays) && hasAllNames;
   });
 
-export async function createCertificates(request: CertificateRequest): Promise<CreatedCertificates> {
+export async function createCertificateAndMissingAuthority(
+  request: CertificateRequest,
+): Promise<AuthorityAndHostCertificate> {
   const makerProcess = promisify(execFile)(process.execPath, [join(import.meta.dirname, "certificate_maker.ts")]);
   makerProcess.child.stdin?.end(JSON.stringify(request));
   return JSON.parse((await makerProcess).stdout);
@@ -123,9 +129,9 @@ export async function createCertificates(request: CertificateRequest): Promise<C
  * The host's TLS certificate, signed by an authority of its own. Phones install that authority once and then trust
  * every certificate that it signs for new addresses.
  */
-export class HostCertificate {
+export class HostCertificateProvider {
   private readonly _folder: string;
-  private _currentCertificates: Partial<CreatedCertificates> | undefined;
+  private _currentAuthorityAndCertificate: Partial<AuthorityAndHostCertificate> | undefined;
 
   constructor(folder: string) {
     this._folder = join(folder, "host");
@@ -136,22 +142,26 @@ export class HostCertificate {
    * the stored one is valid for them.
    */
   async getOrCreateCertificate(names: string[]): Promise<CertificateAndKey> {
-    const certifiedNames = [...new Set(names)].filter(canCertify);
-    this._currentCertificates ??= {
+    const certifiedNames = [...new Set(names)].filter(isCertifiableNameOrAddress);
+    this._currentAuthorityAndCertificate ??= {
       authority: await this._readStoredAuthorityOrCertificate("authority"),
       hostCertificate: await this._readStoredAuthorityOrCertificate("certificate"),
     };
-    const { authority, hostCertificate: storedCertificate } = this._currentCertificates;
-    const isAuthorityValid = authority !== undefined && isValidAuthority(authority, certifiedNames);
-    if (isAuthorityValid && storedCertificate && isValidCertificate(storedCertificate, authority, certifiedNames))
+    const { authority, hostCertificate: storedCertificate } = this._currentAuthorityAndCertificate;
+    const isAuthorityValid = authority !== undefined && isAuthorityValidForNames(authority, certifiedNames);
+    if (
+      isAuthorityValid &&
+      storedCertificate &&
+      isCertificateValidForNames(storedCertificate, authority, certifiedNames)
+    )
       return storedCertificate;
-    const newCertificates = await createCertificates({
+    const newCertificates = await createCertificateAndMissingAuthority({
       computerName: hostname(),
-      permitted: [...privateAddressRanges[4], ...privateAddressRanges[6], ...getLocalHostNames()],
+      newAuthorityPermittedNames: [...privateAddressRanges[4], ...privateAddressRanges[6], ...getLocalHostNames()],
       hostNamesAndAddresses: certifiedNames,
       authority: isAuthorityValid ? authority : undefined,
     });
-    this._currentCertificates = newCertificates;
+    this._currentAuthorityAndCertificate = newCertificates;
     if (!isAuthorityValid) await this._storeAuthorityOrCertificate("authority", newCertificates.authority);
     await this._storeAuthorityOrCertificate("certificate", newCertificates.hostCertificate);
     return newCertificates.hostCertificate;
@@ -159,7 +169,7 @@ export class HostCertificate {
 
   /** The root certificate that phones install. */
   get rootCertificate(): string | undefined {
-    return this._currentCertificates?.authority?.root;
+    return this._currentAuthorityAndCertificate?.authority?.root;
   }
 
   /** Reads "authority" or "certificate". Undefined: it isn't stored yet. */
@@ -175,7 +185,7 @@ export class HostCertificate {
 
   /** Stores a certificate. If that fails, the certificate is used until the host ends. */
   private _storeAuthorityOrCertificate = (name: string, content: CertificateAuthority | CertificateAndKey) =>
-    replaceFile(join(this._folder, `${name}.json`), JSON.stringify(content)).catch((error) =>
+    replaceFileOrRetryLater(join(this._folder, `${name}.json`), JSON.stringify(content)).catch((error) =>
       log(`${name}: ${errorText(error)}`, "host"),
     );
 }

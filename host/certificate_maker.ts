@@ -30,10 +30,10 @@ import {
   X509CertificateGenerator,
 } from "@peculiar/x509";
 import type {
+  AuthorityAndHostCertificate,
   CertificateAndKey,
   CertificateAuthority,
   CertificateRequest,
-  CreatedCertificates,
 } from "./certificate.ts";
 
 const dayMs = 86_400_000;
@@ -47,9 +47,9 @@ const certificateLifetimeDays = 390;
 const keyAlgorithm = { name: "ECDSA", namedCurve: "P-256" };
 const privateKeyPemLabel = PemConverter.PrivateKeyTag;
 const createKeyPair = () => crypto.subtle.generateKey(keyAlgorithm, true, ["sign", "verify"]);
-const encodeKey = async (key: CryptoKey) =>
+const encodePrivateKeyAsPem = async (key: CryptoKey) =>
   PemConverter.encode(await crypto.subtle.exportKey("pkcs8", key), privateKeyPemLabel);
-const encodeCertificate = (certificate: X509Certificate) => `${certificate.toString("pem")}\n`;
+const encodeCertificateAsPem = (certificate: X509Certificate) => `${certificate.toString("pem")}\n`;
 
 /** Creates a certificate name, cut to the 64 characters that the standard allows. */
 const createSubjectName = (text: string) => new Name([{ CN: [text.slice(0, 64)] }]);
@@ -60,7 +60,7 @@ interface Signer {
   privateKey: CryptoKey;
 }
 
-const signCertificate = async (
+const createSignedCertificate = async (
   signer: Signer,
   subjectName: Name,
   publicKey: CryptoKey,
@@ -114,8 +114,8 @@ async function createAuthority(computer: string, permitted: string[]): Promise<C
   const { publicKey, privateKey } = await createKeyPair();
   const signerName = createSubjectName(`Zendra Kuvo at home on ${computer}`);
   return {
-    root: encodeCertificate(
-      await signCertificate(
+    root: encodeCertificateAsPem(
+      await createSignedCertificate(
         root,
         root.subjectName,
         root.publicKey,
@@ -124,10 +124,10 @@ async function createAuthority(computer: string, permitted: string[]): Promise<C
       ),
     ),
     signer: {
-      cert: encodeCertificate(
-        await signCertificate(root, signerName, publicKey, authorityLifetimeDays, createAuthorityExtensions(0)),
+      cert: encodeCertificateAsPem(
+        await createSignedCertificate(root, signerName, publicKey, authorityLifetimeDays, createAuthorityExtensions(0)),
       ),
-      key: await encodeKey(privateKey),
+      key: await encodePrivateKeyAsPem(privateKey),
     },
     permitted,
   };
@@ -142,7 +142,7 @@ async function createHostCertificate({ signer }: CertificateAuthority, names: st
     privateKey: await crypto.subtle.importKey("pkcs8", key, keyAlgorithm, false, ["sign"]),
   };
   const keys = await createKeyPair();
-  const certificate = await signCertificate(
+  const certificate = await createSignedCertificate(
     authoritySigner,
     createSubjectName("Zendra Kuvo"),
     keys.publicKey,
@@ -156,18 +156,18 @@ async function createHostCertificate({ signer }: CertificateAuthority, names: st
       ),
     ],
   );
-  return { cert: encodeCertificate(certificate) + signer.cert, key: await encodeKey(keys.privateKey) };
+  return { cert: encodeCertificateAsPem(certificate) + signer.cert, key: await encodePrivateKeyAsPem(keys.privateKey) };
 }
 
 const {
   computerName,
-  permitted,
+  newAuthorityPermittedNames,
   hostNamesAndAddresses: certificateNames,
   authority,
 } = (await json(process.stdin)) as CertificateRequest;
-const signingAuthority = authority ?? (await createAuthority(computerName, permitted));
-const createdCertificates: CreatedCertificates = {
+const signingAuthority = authority ?? (await createAuthority(computerName, newAuthorityPermittedNames));
+const authorityAndHostCertificate: AuthorityAndHostCertificate = {
   authority: signingAuthority,
   hostCertificate: await createHostCertificate(signingAuthority, certificateNames),
 };
-process.stdout.write(JSON.stringify(createdCertificates));
+process.stdout.write(JSON.stringify(authorityAndHostCertificate));

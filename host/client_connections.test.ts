@@ -26,12 +26,12 @@ let url: string;
 let hostSockets: HostSocket[];
 let clients: HostConnection[];
 
-function startHost(services: Partial<HostServices> = {}, prepareStoredData?: () => Promise<unknown>) {
+function startHost(services: Partial<HostServices> = {}, importBackupIfScheduled?: () => Promise<unknown>) {
   host = new ClientConnections({
     config: platform.context.config,
     services: Object.assign(Object.create(null), { settings: platform.settings, files: platform.files }, services),
     onClientTimeZone: () => undefined,
-    prepareStoredData,
+    importBackupIfScheduled,
   });
   hostSockets = [];
   isHostRunning = true;
@@ -47,10 +47,10 @@ function stopHost() {
 function createClient(tabId = "tab", options: Partial<HostConnectionOptions> = {}) {
   const client = new HostConnection({
     webSocketUrl: url,
-    requestToken: async () => "token",
+    fetchAccessToken: async () => "token",
     tabId,
     isOpenedByUser: true,
-    clientDevice: {} as ClientDevice,
+    clientDeviceService: {} as ClientDevice,
     ...options,
   });
   clients.push(client);
@@ -150,13 +150,13 @@ test("reports a stalled connection within seconds of user input, until a message
   const sendNow = hostSocket.send.bind(hostSocket);
   const delayedMessages: Uint8Array[] = [];
   hostSocket.send = ((bytes: Uint8Array) => void delayedMessages.push(bytes)) as typeof hostSocket.send;
-  client.onUserInput();
+  client.checkConnectionAndReportUse();
   await vi.waitFor(() => expect(delayedMessages).not.toHaveLength(0));
-  expect(client.isStalledStream.value).toBe(false);
+  expect(client.isConnectionStalledStream.value).toBe(false);
   vi.advanceTimersByTime(3000);
-  expect([client.isStalledStream.value, client.state.value]).toEqual([true, "open"]);
+  expect([client.isConnectionStalledStream.value, client.state.value]).toEqual([true, "open"]);
   for (const bytes of delayedMessages) sendNow(bytes);
-  await vi.waitFor(() => expect(client.isStalledStream.value).toBe(false));
+  await vi.waitFor(() => expect(client.isConnectionStalledStream.value).toBe(false));
 });
 
 test("delivers lost events and requests once and in order after a reconnect", async () => {
@@ -169,10 +169,10 @@ test("delivers lost events and requests once and in order after a reconnect", as
     receivedEvents.push(url);
     return false;
   });
-  host.emit("gameReachability", true);
+  host.emitToActiveClient("gameReachability", true);
   await expect.poll(() => receivedEvents.length).toBe(1);
   dropHostMessages(hostSockets[0]!);
-  host.emit("gameReachability", false);
+  host.emitToActiveClient("gameReachability", false);
   // Expects that a value which is nested too deep to be sent is refused once and doesn't block later messages.
   const deeplyNestedValue = JSON.parse("[".repeat(20_000) + "]".repeat(20_000));
   await expect(host.requestFromClient("webView.handler", [deeplyNestedValue], 5000, null)).rejects.toThrow();
@@ -200,12 +200,12 @@ test("ignores clock events that were delayed by a reconnect", async () => {
   const receivedEvents: unknown[] = [];
   platformInterface.on("gameReachability", (online) => receivedEvents.push(online));
   dropHostMessages(hostSockets[0]!);
-  host.emit("clock", { offset: 0, now: Date.now() - 3_600_000 });
-  host.emit("gameReachability", true);
+  host.emitToActiveClient("clock", { offset: 0, now: Date.now() - 3_600_000 });
+  host.emitToActiveClient("gameReachability", true);
   hostSockets[0]!.terminate();
   await expect.poll(() => receivedEvents).toEqual([true]);
   expect(clock.offsetMs).toBe(0);
-  host.emit("clock", { offset: 5000, now: Date.now() });
+  host.emitToActiveClient("clock", { offset: 5000, now: Date.now() });
   await expect.poll(() => clock.offsetMs).toBe(5000);
   clock.reset();
 });
@@ -216,7 +216,7 @@ test("reloads a client that missed events, and keeps the user's changes", async 
   const { settings } = await client.connectPlatform();
   await settings.getAll();
   dropHostMessages(hostSockets[0]!);
-  for (let i = 0; i < 2000; i++) host.emit("gameReachability", i % 2 === 0);
+  for (let i = 0; i < 2000; i++) host.emitToActiveClient("gameReachability", i % 2 === 0);
   hostSockets[0]!.terminate();
   settings.put("theme", "dark").catch(() => undefined);
   await waitForState(client, "restarted");
@@ -231,9 +231,9 @@ test("drops old console lines before other events, without reloading the client"
   platformInterface.on("gameReachability", (online) => receivedEvents.push(online));
   platformInterface.on("webView", (event) => receivedEvents.push(event));
   dropHostMessages(hostSockets[0]!);
-  host.emit("gameReachability", true);
+  host.emitToActiveClient("gameReachability", true);
   const consoleEvent = { viewId: "1", is: "console", level: "log", text: "tick" };
-  for (let i = 0; i < 2000; i++) host.emit("webView", consoleEvent);
+  for (let i = 0; i < 2000; i++) host.emitToActiveClient("webView", consoleEvent);
   hostSockets[0]!.terminate();
   await expect.poll(() => receivedEvents.length).toBe(1000);
   expect([receivedEvents[0], receivedEvents.at(-1), client.state.value]).toEqual([true, consoleEvent, "open"]);
@@ -292,14 +292,14 @@ test("opens the app where the user is, but asks before replacing a client in use
   const phoneConnected = phone.connectPlatform();
   await waitForState(phone, "elsewhere");
   advanceClock(minute - 1000);
-  desk.onUserInput();
+  desk.checkConnectionAndReportUse();
   await waitForMessages();
   advanceClock(minute - 1000);
-  phone.onShown();
+  phone.becomeActiveOrCheckConnection();
   await expect.poll(() => hostSockets[2]?.readyState).toBe(3);
   expect([desk.state.value, phone.state.value]).toEqual(["open", "elsewhere"]);
   advanceClock(1000);
-  phone.onShown();
+  phone.becomeActiveOrCheckConnection();
   const onPhone = await phoneConnected;
   await waitForState(desk, "elsewhere");
 
@@ -312,10 +312,10 @@ test("opens the app where the user is, but asks before replacing a client in use
   await waitForState(reloadedClient, "elsewhere");
   await expect.poll(() => host.isConnected).toBe(true);
 
-  phone.onUserInput();
-  phone.onHidden();
+  phone.checkConnectionAndReportUse();
+  phone.reportClientHidden();
   await onPhone.settings.put("a", 2);
-  reloadedClient.onShown();
+  reloadedClient.becomeActiveOrCheckConnection();
   await reloadedClientConnected;
   await waitForState(phone, "elsewhere");
 
@@ -328,7 +328,7 @@ test("reloads a client whose browser was signed out and then signed in again", a
   startHost();
   const client = createClient();
   await client.connectPlatform();
-  host.endSessions();
+  host.endActiveSession();
   hostSockets[0]!.terminate();
   await waitForState(client, "overtaken");
 });
@@ -357,10 +357,10 @@ test("reports a signed-out browser and a blocked connection, and repeats failed 
   startHost();
   const tokenResponses = [Promise.reject(new Error("lost")), Promise.resolve("token")];
   const askForToken = vi.fn(() => tokenResponses.shift()!);
-  await createClient("new", { requestToken: askForToken }).connectPlatform();
+  await createClient("new", { fetchAccessToken: askForToken }).connectPlatform();
   expect(askForToken).toHaveBeenCalledTimes(2);
 
-  const signedOutClient = createClient("stranger", { requestToken: async () => null });
+  const signedOutClient = createClient("stranger", { fetchAccessToken: async () => null });
   void signedOutClient.connectPlatform();
   await waitForState(signedOutClient, "refused");
 
@@ -373,13 +373,13 @@ test("sends unconfirmed settings to the restarted host before the client reloads
   const neverResolved = new Promise<never>(() => undefined);
   startHost({
     settings: { getAll: async () => [], put: () => neverResolved } as never,
-    push: { getToken: () => neverResolved } as never,
+    push: { getUserPushToken: () => neverResolved } as never,
   });
   const client = createClient();
   const platformInterface = await client.connectPlatform();
   platformInterface.settings.put("a", 1).catch(() => undefined);
   platformInterface.settings.put("b", ["x"]).catch(() => undefined);
-  const token = platformInterface.push.getToken();
+  const token = platformInterface.push.getUserPushToken();
   await expect.poll(() => hostSockets.length).toBe(1);
   stopHost();
   startHost();
@@ -422,24 +422,24 @@ test("repeats changes after a restart of the host, but no calls that could cost 
 
 test("stores what the user is writing across two restarts of the host", async () => {
   // Must run only once. After a restart of the host, it would change settings that the client has already read.
-  const prepareStoredData = vi.fn(async () => undefined);
-  startHost({}, prepareStoredData);
+  const importBackupIfScheduled = vi.fn(async () => undefined);
+  startHost({}, importBackupIfScheduled);
   const client = createClient();
   const { settings, webViews, on } = await client.connectPlatform();
   const receivedEvents: unknown[] = [];
   on("gameReachability", (online) => receivedEvents.push(online));
-  for (let i = 0; i < 5; i++) host.emit("gameReachability", true);
+  for (let i = 0; i < 5; i++) host.emitToActiveClient("gameReachability", true);
   await expect.poll(() => receivedEvents.length).toBe(5);
   for (const note of ["first", "second"]) {
     stopHost();
     await waitForState(client, "lost");
-    startHost({}, prepareStoredData);
+    startHost({}, importBackupIfScheduled);
     await waitForState(client, "restarted");
     await settings.put("note", note);
     expect(await platform.settings.get("note")).toBe(note);
   }
-  expect(prepareStoredData).toHaveBeenCalledOnce();
-  host.emit("gameReachability", false);
+  expect(importBackupIfScheduled).toHaveBeenCalledOnce();
+  host.emitToActiveClient("gameReachability", false);
   await expect.poll(() => receivedEvents.at(-1)).toBe(false);
   // Expects an error, because the client's web views ended with the first host.
   await expect(webViews.prewarm()).rejects.toMatchObject({ kind: "gone" });
@@ -487,11 +487,16 @@ test("removes secrets from error replies of outside services", async () => {
   const { port } = outsideService.address() as AddressInfo;
   const names = { "chat.zendra.localhost": `127.0.0.1:${port}` };
   const servicePlatform = await createTestPlatform({
-    localGame: { port, addressesByHostName: names, key: "KuvoLocalPlayer1", chatToken: "MasterToken1" },
+    localGameServer: {
+      port,
+      addressesByHostName: names,
+      firstPlayerApiKey: "KuvoLocalPlayer1",
+      chatToken: "MasterToken1",
+    },
   });
   onTestFinished(() => servicePlatform.end());
-  const { cloud, chat, gameLogin, awards } = servicePlatform;
-  startHost({ cloud, chat, gameLogin, awards });
+  const { cloud, chat, gameLogin, awardsWebsite } = servicePlatform;
+  startHost({ cloud, chat, gameLogin, awardsWebsite });
   const client = await createClient().connectPlatform();
   await client.cloud.signInAnonymously();
   const errorReplies = await Promise.all(
@@ -499,7 +504,7 @@ test("removes secrets from error replies of outside services", async () => {
       client.cloud.callFunction("any", null),
       client.chat.connect(7),
       client.gameLogin.logInWithPassword(7, "me@example.test", "Password1"),
-      client.awards.fetchAwardsJson("KuvoLocalPlayer1"),
+      client.awardsWebsite.fetchAwardsJson("KuvoLocalPlayer1"),
     ].map((call) => call.then(JSON.stringify, String)),
   );
   const secrets = ["IdToken1", "MasterToken1", btoa("Password1"), "Cookie1"];

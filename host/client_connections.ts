@@ -3,7 +3,6 @@ import { setTimeout as pause } from "node:timers/promises";
 import type { WebSocket } from "ws";
 import {
   answerServiceName,
-  connectionTimeoutMs,
   decodeMessage,
   deserializeError,
   encodeMessage,
@@ -12,7 +11,8 @@ import {
   heartbeatMs,
   type MessageToClient,
   type MessageToHost,
-  minLargeMessageBytes,
+  maxConnectionSilenceMs,
+  minAnnouncedMessageBytes,
   type NumberedMessage,
   type SerializedError,
 } from "../src/platform/connection_protocol.ts";
@@ -22,7 +22,7 @@ import { clock } from "../src/utils/clock.ts";
 import { errorText, log } from "../src/utils/log.ts";
 import type { SignedInBrowser } from "./context.ts";
 import type { HostConfig } from "./host_config.ts";
-import { redactIfErrorReply, serializeRedactedError } from "./redact_secrets.ts";
+import { redactForClientIfErrorReply, serializeRedactedErrorForClient } from "./redact_secrets.ts";
 
 /** One load of the client. A session continues when the client reconnects. */
 interface ClientSession {
@@ -41,7 +41,7 @@ interface ClientSession {
    * When the user last used the client, in epoch milliseconds. 0: the client isn't in front. Infinite: the client
    * hasn't reported it yet, and counts as in use.
    */
-  lastUsedAt: number;
+  userLastActiveAt: number;
   /** Whether the browser has closed the client, which also happens at a reload. */
   isClosedByBrowser: boolean;
   /** Resolves when the stored data are ready to be read. The client's calls wait for that. */
@@ -57,7 +57,7 @@ interface ClientSession {
   lastDroppedMessageNumber: number;
 }
 
-interface PendingRequest {
+interface RequestAwaitingClientReply {
   resolve(value: unknown): void;
   rejectOrUseFallback(error: unknown): void;
 }
@@ -70,18 +70,18 @@ export interface ClientConnectionsOptions {
   /** Called when another client becomes active. */
   onClientActivated?(clientId: string): void;
   /** Can change stored data before a newly loaded client reads them, e.g. restore a backup. */
-  prepareStoredData?(): Promise<unknown>;
+  importBackupIfScheduled?(): Promise<unknown>;
 }
 
 /** Maximum number of messages kept for a disconnected client. If more are missed, the client has to reload. */
-const maxUnconfirmedMessages = 1000;
+const maxKeptUnconfirmedMessages = 1000;
 /** Time after which a new socket is closed if it hasn't said which client it belongs to. */
 const identificationTimeoutMs = 5000;
 /**
  * Maximum time that a reloaded client waits for the last messages from before the reload. Some broken connections never
  * close.
  */
-const lastMessagesTimeoutMs = 2000;
+const preReloadMessagesTimeoutMs = 2000;
 /** Time since its last use during which a client is only replaced by another one if the user confirms. */
 const inUseTimeoutMs = 60_000;
 /** WebSocket close code that browsers send when a page is closed. */
@@ -99,7 +99,7 @@ export class ClientConnections {
   private _activeSession: ClientSession | undefined;
   /** The client's session before it reloaded in the same browser tab. Its last messages may still arrive. */
   private _sessionBeforeReload: ClientSession | undefined;
-  private readonly _pendingRequests = new Map<number, PendingRequest>();
+  private readonly _pendingRequests = new Map<number, RequestAwaitingClientReply>();
   private readonly _heartbeatTimer: NodeJS.Timeout;
 
   constructor(options: ClientConnectionsOptions) {
@@ -113,7 +113,7 @@ export class ClientConnections {
   }
 
   /** The browser of the active client, while connected. */
-  get browser() {
+  get activeClientBrowser() {
     return this.isConnected ? this._activeSession?.signedInBrowser : undefined;
   }
 
@@ -121,7 +121,7 @@ export class ClientConnections {
     return this._activeSession?.clientId === clientId;
   }
 
-  emit(topic: string, event: unknown) {
+  emitToActiveClient(topic: string, event: unknown) {
     if (this._activeSession) this._sendNumberedMessage(this._activeSession, "event", topic, event);
   }
 
@@ -193,7 +193,7 @@ export class ClientConnections {
   /**
    * Ends the active session, as all browsers are signed out. A browser that signs in again has to reload the client.
    */
-  endSessions() {
+  endActiveSession() {
     this._activeSession = undefined;
     this._sessionBeforeReload = undefined;
   }
@@ -207,7 +207,7 @@ export class ClientConnections {
   private _sendHeartbeatOrDisconnect() {
     const session = this._activeSession;
     if (!session?.socket) return;
-    if (Date.now() - Math.max(session.lastMessageAt, session.connectionBusyUntil) > connectionTimeoutMs)
+    if (Date.now() - Math.max(session.lastMessageAt, session.connectionBusyUntil) > maxConnectionSilenceMs)
       session.socket.terminate();
     else this._sendMessage(session, ["beat"]);
   }
@@ -215,7 +215,7 @@ export class ClientConnections {
   private _sendMessage(session: ClientSession, message: MessageToClient | Uint8Array) {
     if (session.socket?.readyState !== 1) return;
     const bytes = message instanceof Uint8Array ? message : encodeMessage(message);
-    if (bytes.length > minLargeMessageBytes) {
+    if (bytes.length > minAnnouncedMessageBytes) {
       session.socket.send(encodeMessage(["beat", bytes.length]));
       this._extendConnectionBusyTime(session, bytes.length);
     }
@@ -240,7 +240,7 @@ export class ClientConnections {
     session.lastSentMessageNumber = messageNumber;
     unconfirmedMessages.set(messageNumber, bytes);
     if (isConsoleLine(topic, value)) session.unconfirmedConsoleMessageNumbers.add(messageNumber);
-    if (unconfirmedMessages.size > maxUnconfirmedMessages) dropLeastNeededMessage(session);
+    if (unconfirmedMessages.size > maxKeptUnconfirmedMessages) dropLeastNeededMessage(session);
     this._sendMessage(session, bytes);
     return messageNumber;
   }
@@ -255,7 +255,7 @@ export class ClientConnections {
     const isResumed = activeSession?.clientId === hello.page;
     const isOtherClientActive =
       activeSession && !isResumed && activeSession.tabId !== hello.tab && !activeSession.isClosedByBrowser;
-    if (isOtherClientActive && !hello.takeOver && (!hello.opened || isClientInUse(activeSession))) {
+    if (isOtherClientActive && !hello.takeOver && (!hello.opened || isConnectedAndRecentlyUsed(activeSession))) {
       socket.send(encodeMessage(["elsewhere"]));
       return undefined;
     }
@@ -275,11 +275,11 @@ export class ClientConnections {
         socket,
         lastMessageAt: 0,
         connectionBusyUntil: 0,
-        lastUsedAt: Number.POSITIVE_INFINITY,
+        userLastActiveAt: Number.POSITIVE_INFINITY,
         isClosedByBrowser: false,
         // Prepares only a newly loaded client, as this may restore a backup. A client that survived the host's restart
         // would overwrite the restored settings.
-        whenStoredDataReady: hello.isNewlyLoaded ? this._prepareStoredData() : Promise.resolve(),
+        whenStoredDataReady: hello.isNewlyLoaded ? this._waitThenImportBackup() : Promise.resolve(),
         callResults: new Map(),
         unconfirmedMessages: new Map(),
         lastSentMessageNumber: 0,
@@ -320,19 +320,20 @@ export class ClientConnections {
     return session;
   }
 
-  private async _prepareStoredData() {
-    await this._waitForLastMessages();
+  private async _waitThenImportBackup() {
+    await this._waitForPreReloadMessages();
     try {
-      await this._options.prepareStoredData?.();
+      await this._options.importBackupIfScheduled?.();
     } catch (error) {
       log(`preparing the client: ${errorText(error)}`, "host");
     }
   }
 
-  private async _waitForLastMessages() {
+  private async _waitForPreReloadMessages() {
     const previousSession = this._sessionBeforeReload;
     const { socket } = previousSession ?? {};
-    if (socket) await Promise.race([new Promise((done) => socket.once("close", done)), pause(lastMessagesTimeoutMs)]);
+    if (socket)
+      await Promise.race([new Promise((done) => socket.once("close", done)), pause(preReloadMessagesTimeoutMs)]);
     if (previousSession === this._sessionBeforeReload) this._sessionBeforeReload = undefined;
   }
 
@@ -368,7 +369,7 @@ export class ClientConnections {
       case "alive":
         this._forgetConfirmedMessages(session, message[1]);
         // Clients of an older build don't report when they were last used, and always count as in use.
-        if (message[2] !== undefined) session.lastUsedAt = message[2] === null ? 0 : Date.now() - message[2];
+        if (message[2] !== undefined) session.userLastActiveAt = message[2] === null ? 0 : Date.now() - message[2];
         return;
       case "ping":
         if (message[1]) this._extendConnectionBusyTime(session, message[1]);
@@ -393,10 +394,10 @@ export class ClientConnections {
         "reply",
         number,
         true,
-        redactIfErrorReply(service, await serviceMethod.apply(targetService, args)),
+        redactForClientIfErrorReply(service, await serviceMethod.apply(targetService, args)),
       ]);
     } catch (error) {
-      return encodeMessage(["reply", number, false, serializeRedactedError(error)]);
+      return encodeMessage(["reply", number, false, serializeRedactedErrorForClient(error)]);
     }
   }
 
@@ -407,8 +408,8 @@ export class ClientConnections {
   }
 }
 
-const isClientInUse = ({ socket, lastUsedAt }: ClientSession) =>
-  socket !== undefined && Date.now() - lastUsedAt < inUseTimeoutMs;
+const isConnectedAndRecentlyUsed = ({ socket, userLastActiveAt }: ClientSession) =>
+  socket !== undefined && Date.now() - userLastActiveAt < inUseTimeoutMs;
 
 const isConsoleLine = (topic: string, value: unknown) =>
   topic === "webView" && (value as PlatformEvents["webView"]).is === "console";

@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
-import { createHostConfig, isRealGameConfigured } from "./configuration.ts";
+import { createHostConfigFromFile, isRealGameConfigured } from "./configuration.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "kuvo-config-"));
 afterAll(() => rmSync(folder, { recursive: true }));
@@ -20,7 +20,7 @@ test("disables services without an address when a real game is configured", () =
     makers: [5, 8],
   });
   expect(isRealGameConfigured(path)).toBe(true);
-  const config = createHostConfig(path, null);
+  const config = createHostConfigFromFile(path, null);
   expect(config).toMatchObject({ cloud: null, chat: null, awardsLogin: null, addressesByHostName: {} });
   expect(config.client).toMatchObject({
     usesLocalGame: false,
@@ -33,12 +33,16 @@ test("disables services without an address when a real game is configured", () =
 
 test("reduces the game's addresses to the form in which the app compares them", () => {
   const gameUrls = { api: "https://API.zendra.test/", site: "Https://www.Zendra.test:443/index.php?page=people" };
-  const config = createHostConfig(writeConfigFile({ game: gameUrls }), null);
+  const config = createHostConfigFromFile(writeConfigFile({ game: gameUrls }), null);
   expect(config.client).toMatchObject({ gameApi: "https://api.zendra.test", gameSite: "https://www.zendra.test" });
 });
 
 test("uses the local game for services that aren't configured, and keeps secrets out of the client's configuration", () => {
-  const localGame = { port: 4000, key: "localKey", addressesByHostName: { "api.zendra.localhost": "127.0.0.1:4000" } };
+  const localGame = {
+    port: 4000,
+    firstPlayerApiKey: "localKey",
+    addressesByHostName: { "api.zendra.localhost": "127.0.0.1:4000" },
+  };
   const path = writeConfigFile({
     services: { ovik: "https://ovik.test", loot: "off" },
     cloud: { projectId: "p", apiKey: "cloudSecret" },
@@ -46,15 +50,15 @@ test("uses the local game for services that aren't configured, and keeps secrets
     awards: { user: "u", password: "awardSecret" },
   });
   expect(isRealGameConfigured(path)).toBe(false);
-  const config = createHostConfig(path, localGame);
+  const config = createHostConfigFromFile(path, localGame);
   expect(config.cloud).toMatchObject({ local: false, projectId: "p", apiKey: "cloudSecret" });
   expect(config.client.usesLocalCloud).toBe(false);
   expect(config.client.serviceUrls).toMatchObject({ ovik: "https://ovik.test" });
   expect(config.client.serviceUrls.zendrastats).toContain("localhost:4000");
   expect(config.client.serviceUrls.loot).toBe(undefined);
   expect(JSON.stringify(config.client)).not.toMatch(/Secret/);
-  expect(createHostConfig(writeConfigFile({ cloud: "off" }), localGame).cloud).toBe(null);
-  expect(createHostConfig(undefined, localGame)).toMatchObject({
+  expect(createHostConfigFromFile(writeConfigFile({ cloud: "off" }), localGame).cloud).toBe(null);
+  expect(createHostConfigFromFile(undefined, localGame)).toMatchObject({
     cloud: { local: true },
     client: { usesLocalCloud: true },
   });

@@ -17,7 +17,7 @@ interface ConfigFile {
   /** Contact for push services: "mailto:..." or an https address. */
   contact?: string;
   /** The phone model as which the app reports this computer. */
-  device?: Partial<HostConfig["reportedPhone"]>;
+  device?: Partial<HostConfig["simulatedPhone"]>;
   /** Name by which the app and its browser identify themselves in user agents. */
   agentName?: string;
   /** Names of the global object through which userscripts call the app, and of the event that announces it. */
@@ -135,7 +135,7 @@ const removeTrailingSlash = (address: string) => address.replace(/\/+$/, "");
 export interface LocalGame {
   port: number;
   /** API key of the local game's first player. */
-  key: string;
+  firstPlayerApiKey: string;
   /** Host names of the local game, with the addresses at which Node.js reaches them. */
   addressesByHostName?: Record<string, string>;
   developerIds?: readonly number[];
@@ -171,7 +171,7 @@ function createChatConfig(file: ConfigFile["chat"], localBase: string | undefine
  * Merges the configuration file with the defaults. Without a configured game, the local game provides all services.
  * Otherwise, services without a configured address are off.
  */
-export function createHostConfig(path: string | undefined, localGame: LocalGame | null): HostConfig {
+export function createHostConfigFromFile(path: string | undefined, localGame: LocalGame | null): HostConfig {
   const file = readConfigFile(path);
   const getLocalUrl = (name: string) => `http://${name}.zendra.localhost:${localGame?.port}`;
   const gameUrls = localGame ? { api: getLocalUrl("api"), site: getLocalUrl("www") } : file.game;
@@ -197,7 +197,7 @@ export function createHostConfig(path: string | undefined, localGame: LocalGame 
       version: appVersion,
       usesLocalGame: localGame !== null,
       usesLocalCloud: cloud?.local === true,
-      localGameApiKey: localGame?.key ?? "",
+      localGameApiKey: localGame?.firstPlayerApiKey ?? "",
       gameSite: siteOrigin,
       gameApi: apiUrl,
       agentName: file.agentName ?? "ZendraKuvo",
@@ -208,9 +208,11 @@ export function createHostConfig(path: string | undefined, localGame: LocalGame 
       developerIds: file.makers ?? localGame?.developerIds ?? [],
       foreignStockUploadAuthor: file.author ?? { name: "Zendra Kuvo", id: 0 },
     },
-    reportedPhone: { brand: "Kuvo", model: "Host", buildId: "KUVO.665", apiLevel: 34, ...file.device },
+    simulatedPhone: { brand: "Kuvo", model: "Host", buildId: "KUVO.665", apiLevel: 34, ...file.device },
     game: { api: apiUrl, site: siteOrigin },
-    addressesByHostName: localGame ? { ...createLocalAddresses(localGame.port), ...localGame.addressesByHostName } : {},
+    addressesByHostName: localGame
+      ? { ...getLocalGameAddressesByHost(localGame.port), ...localGame.addressesByHostName }
+      : {},
     cloud,
     chat: chatConfig,
     awardsLogin: file.awards ?? (localGame ? { user: "zendrakuvo", password: "for the local game" } : null),
@@ -219,7 +221,7 @@ export function createHostConfig(path: string | undefined, localGame: LocalGame 
   };
 }
 
-const createLocalAddresses = (port: number) =>
+const getLocalGameAddressesByHost = (port: number) =>
   Object.fromEntries(
     ["api", "www", "services", "cloud"].map((name) => [`${name}.zendra.localhost`, `127.0.0.1:${port}`]),
   );

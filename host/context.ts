@@ -19,7 +19,7 @@ export interface HostContext {
   folder: string;
   config: HostConfig;
   /** Emits an event to listeners in the host and to the connected client. */
-  emit<T extends keyof PlatformEvents>(topic: T, event: PlatformEvents[T]): void;
+  emitToHostAndClient<T extends keyof PlatformEvents>(topic: T, event: PlatformEvents[T]): void;
   /** Adds a listener for an event of any host service. Returns a function that removes the listener. */
   on<T extends keyof PlatformEvents>(topic: T, listener: (event: PlatformEvents[T]) => void): () => void;
   /**
@@ -35,11 +35,11 @@ export interface HostContext {
   /** Whether the active client is connected. Of several open clients, only one is active. */
   isClientConnected(): boolean;
   /** Returns the browser of the active client, or undefined if that client isn't connected. */
-  getClientBrowser(): SignedInBrowser | undefined;
+  getActiveClientBrowser(): SignedInBrowser | undefined;
   /** Creates a URL with a one-time code that signs in one more browser. */
   createSignInUrl(): string;
   /** Whether the browser with this id is still signed in to the host. */
-  isBrowserSignedIn(browserId: string): boolean;
+  isBrowserIdSignedIn(browserId: string): boolean;
   /**
    * Accepts WebSockets on an additional path, such as "/pictures", for data that must not wait behind calls. Only the
    * active client can connect, with `platform().getSocketParams(path)`. Its socket is closed when another client
@@ -51,7 +51,9 @@ export interface HostContext {
 }
 
 /** Returns a function that creates one shared instance for each host, on first use. */
-export function createOncePerHost<T>(createInstance: (context: HostContext) => T): (context: HostContext) => T {
+export function createPerHostSingletonGetter<T>(
+  createInstance: (context: HostContext) => T,
+): (context: HostContext) => T {
   const instances = new WeakMap<HostContext, T>();
   return (context) => {
     const instance = instances.get(context) ?? createInstance(context);

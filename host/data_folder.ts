@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { errorText, log } from "../src/utils/log.ts";
 import { StartError } from "./configuration.ts";
-import { makePrivateFolder, removeFile, replaceFile } from "./files/atomic_files.ts";
+import { makePrivateFolder, removeFile, replaceFileOrRetryLater } from "./files/atomic_files.ts";
 import type { SignInLink } from "./sign_in_links.ts";
 
 const maxSocketPathBytes = 100;
@@ -126,7 +126,7 @@ export async function openControlSocket(
   });
   await new Promise<void>((done, fail) => server.once("error", fail).listen(path, done));
   // Stores the socket's path for a second start, which otherwise uses the default path.
-  await replaceFile(getSocketPathFile(folder), JSON.stringify(path)).catch((error) =>
+  await replaceFileOrRetryLater(getSocketPathFile(folder), JSON.stringify(path)).catch((error) =>
     log(`control socket: ${errorText(error)}`, "host"),
   );
   return async () => {
@@ -144,7 +144,7 @@ export async function requestLinkOrLockFolder(
   startRequest: SecondStartRequest,
 ): Promise<SignInLink | null> {
   for (const deadline = Date.now() + runningHostTimeoutMs; Date.now() < deadline; ) {
-    const link = await sendStartRequest(folder, startRequest);
+    const link = await requestLinkFromRunningHost(folder, startRequest);
     if (link) return link;
     if (tryLockDataFolder(folder)) return null;
     await new Promise((next) => setTimeout(next, 200));
@@ -160,7 +160,7 @@ function readSocketPath(folder: string): string {
   }
 }
 
-function sendStartRequest(folder: string, startRequest: SecondStartRequest): Promise<SignInLink | undefined> {
+function requestLinkFromRunningHost(folder: string, startRequest: SecondStartRequest): Promise<SignInLink | undefined> {
   return new Promise((done) => {
     const socket = connect(readSocketPath(folder), () => socket.write(`${JSON.stringify(startRequest)}\n`));
     let text = "";

@@ -2,10 +2,10 @@ import type { PlatformEvents } from "../src/platform/platform.ts";
 import { errorText, log } from "../src/utils/log.ts";
 
 /** Passes events between the host's services. */
-export class HostEvents {
+export class HostEventEmitter {
   private readonly _listeners = new Map<string, Set<(event: never) => void>>();
 
-  emit<T extends keyof PlatformEvents>(topic: T, event: PlatformEvents[T]) {
+  emitToHostListeners<T extends keyof PlatformEvents>(topic: T, event: PlatformEvents[T]) {
     for (const listener of [...(this._listeners.get(topic) ?? [])]) {
       try {
         (listener as (event: PlatformEvents[T]) => void)(event);

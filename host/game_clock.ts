@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { clock } from "../src/utils/clock.ts";
 import { unawaited } from "../src/utils/unawaited.ts";
 import type { HostContext } from "./context.ts";
-import { replaceFile } from "./files/atomic_files.ts";
+import { replaceFileOrRetryLater } from "./files/atomic_files.ts";
 
 /** The game may answer from its cache, so the time in a reply may be this old. */
 const maxCachedReplyAgeMs = 35_000;
@@ -18,13 +18,13 @@ export async function restoreAndStoreClockOffset({ folder, on }: HostContext) {
   const path = join(folder, "host", "clock");
   const offset = Number(await readFile(path, "utf8").catch(() => "0"));
   if (Number.isFinite(offset)) clock.setOffset(offset);
-  on("clock", (change) => unawaited(replaceFile(path, String(change.offset)), "game's clock"));
+  on("clock", (change) => unawaited(replaceFileOrRetryLater(path, String(change.offset)), "game's clock"));
 }
 
 /** Sets the clock of the host and of the connected client. `offset`: ms by which it is ahead of this computer. */
-export function setAndEmitClockOffset({ emit }: HostContext, offset: number) {
+export function setAndEmitClockOffset({ emitToHostAndClient }: HostContext, offset: number) {
   clock.setOffset(offset);
-  emit("clock", { offset, now: Date.now() });
+  emitToHostAndClient("clock", { offset, now: Date.now() });
 }
 
 /**

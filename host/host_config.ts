@@ -6,7 +6,7 @@ import type { PublicConfig } from "../src/platform/device.ts";
 export interface HostConfig {
   client: PublicConfig;
   /** The phone model as which the app reports this computer. */
-  reportedPhone: { brand: string; model: string; buildId: string; apiLevel: number };
+  simulatedPhone: { brand: string; model: string; buildId: string; apiLevel: number };
   /** Base URLs of the game's API and website, for requests from the host. */
   game: { api: string; site: string };
   /** IP address and port for each host name under "localhost", which Node.js can't resolve. */

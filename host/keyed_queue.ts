@@ -12,12 +12,12 @@ export class KeyedQueue {
     return result;
   }
 
-  get hasUnfinishedTasks() {
+  get hasTasksOfAnyKey() {
     return this._lastTasks.size > 0;
   }
 
   /** Resolves when all tasks that were added until now have finished or failed. */
-  async waitForQueuedTasks() {
+  async waitForTasksOfAllKeys() {
     await Promise.allSettled(this._lastTasks.values());
   }
 }

@@ -2,7 +2,7 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { type RunningSandbox, startSandbox } from "../sandbox/main.ts";
 import { errorText, log } from "../src/utils/log.ts";
-import { makePrivateFolder, replaceFile } from "./files/atomic_files.ts";
+import { makePrivateFolder, replaceFileOrRetryLater } from "./files/atomic_files.ts";
 
 const getPortFilePath = (folder: string) => join(folder, "host", "game_port");
 
@@ -20,7 +20,7 @@ export async function startLocalGameInHost(folder: string): Promise<RunningSandb
     return startSandbox({ stateFolder, port: 0 });
   });
   if (game.port !== lastPort) {
-    const portWritten = replaceFile(getPortFilePath(folder), String(game.port));
+    const portWritten = replaceFileOrRetryLater(getPortFilePath(folder), String(game.port));
     await portWritten.catch((error) => log(`The game's port can't be kept: ${errorText(error)}`, "host"));
   }
   return game;

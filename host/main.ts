@@ -2,13 +2,13 @@ import { spawn } from "node:child_process";
 import { existsSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { PrefsBackupService } from "../src/services/backup/prefs_backup_service.ts";
-import { clock, ticker } from "../src/utils/clock.ts";
+import { clock, taskTicker } from "../src/utils/clock.ts";
 import { errorText, log } from "../src/utils/log.ts";
 import { Access } from "./access.ts";
 import { AppServer } from "./app_server.ts";
 import { startBackgroundWork } from "./background.ts";
 import { ClientConnections } from "./client_connections.ts";
-import { createHostConfig, isRealGameConfigured, StartError } from "./configuration.ts";
+import { createHostConfigFromFile, isRealGameConfigured, StartError } from "./configuration.ts";
 import type { HostContext } from "./context.ts";
 import {
   createDataFolder,
@@ -17,7 +17,7 @@ import {
   type SecondStartRequest,
   tryLockDataFolder,
 } from "./data_folder.ts";
-import { HostEvents } from "./events.ts";
+import { HostEventEmitter } from "./events.ts";
 import { waitUntilFilesWritten } from "./files/atomic_files.ts";
 import { restoreAndStoreClockOffset, setAndEmitClockOffset } from "./game_clock.ts";
 import { startLocalGameInHost } from "./local_game.ts";
@@ -26,8 +26,8 @@ import { openSignInLink } from "./open_in_browser.ts";
 import { helpText, readOptions } from "./options.ts";
 import { getThemeAttribute } from "./page_theme.ts";
 import { printQrCode } from "./qr_code.ts";
-import { ServerAddress } from "./server_address.ts";
-import { getBrowserPushReceiver } from "./services/browser_pushes.ts";
+import { ServerAddressAndCertificate } from "./server_address.ts";
+import { getBrowserForwardedPushReceiver } from "./services/browser_pushes.ts";
 import { applyTimeZoneOfLastRun } from "./services/device.ts";
 import { getWebPushSender } from "./services/web_push.ts";
 import { getHomeWidgetStore } from "./services/widgets.ts";
@@ -42,7 +42,7 @@ const addressCheckIntervalMs = 10_000;
 /**
  * Logs a failure instead of throwing. Used for steps that may fail on a full or broken disk without stopping the start.
  */
-const catchAndLog = <T>(what: string, work: Promise<T>) =>
+const catchAndLogRejection = <T>(what: string, work: Promise<T>) =>
   work.catch((error) => void log(`${what}: ${errorText(error)}`, "host"));
 
 async function main() {
@@ -66,7 +66,7 @@ async function main() {
   const defaultConfigPath = join(folder, "kuvo.config.json");
   const configPath = options.config ?? (existsSync(defaultConfigPath) ? defaultConfigPath : undefined);
   const isLocalGame = !isRealGameConfigured(configPath);
-  const serverAddress = new ServerAddress(options, folder);
+  const serverAddress = new ServerAddressAndCertificate(options, folder);
   await serverAddress.updateHostNamesAndCertificate().catch((error) => {
     throw new StartError(`No certificate can be made: ${errorText(error)}`);
   });
@@ -78,27 +78,27 @@ async function main() {
       })
     : null;
   if (localGame) shutdownSteps.unshift(() => localGame.close());
-  const config = createHostConfig(configPath, localGame);
+  const config = createHostConfigFromFile(configPath, localGame);
 
-  const hostEvents = new HostEvents();
+  const hostEvents = new HostEventEmitter();
   const access = new Access(folder);
   if (startRequest.signOut) await access.signOutAll();
   // Loads the browsers that are signed in. If that fails, every browser needs a new sign-in link.
-  else await catchAndLog("known browsers", access.loadTokens());
+  else await catchAndLogRejection("known browsers", access.loadTokens());
   const context: HostContext = {
     folder,
     config,
-    emit(topic, event) {
-      hostEvents.emit(topic, event);
-      clientConnections.emit(topic, event);
+    emitToHostAndClient(topic, event) {
+      hostEvents.emitToHostListeners(topic, event);
+      clientConnections.emitToActiveClient(topic, event);
     },
     on: (topic, listener) => hostEvents.on(topic, listener),
     requestFromClient: (requestName, args, timeoutMs, fallback) =>
       clientConnections.requestFromClient(requestName, args, timeoutMs, fallback),
     isClientConnected: () => clientConnections.isConnected,
-    getClientBrowser: () => clientConnections.browser,
+    getActiveClientBrowser: () => clientConnections.activeClientBrowser,
     createSignInUrl: () => signInLinks.create().address,
-    isBrowserSignedIn: (browserId) => access.isBrowserSignedIn(browserId),
+    isBrowserIdSignedIn: (browserId) => access.isBrowserIdSignedIn(browserId),
     addSocketHandler: (path, accept) => appServer.addSocketHandler(path, accept),
     onShutdown: (end) => void shutdownSteps.unshift(end),
   };
@@ -107,10 +107,10 @@ async function main() {
     config,
     services,
     onClientTimeZone: (zone) => {
-      void catchAndLog("time zone", services.hostComputer.setTimeZone(zone));
+      void catchAndLogRejection("time zone", services.hostComputer.setTimeZone(zone));
     },
     onClientActivated: (clientId) => appServer.closeServiceSocketsOfOtherClients(clientId),
-    prepareStoredData: () => PrefsBackupService.importIfScheduled(services),
+    importBackupIfScheduled: () => PrefsBackupService.importIfScheduled(services),
   });
   const appServer = new AppServer({
     clientFolder: resolve(import.meta.dirname, "../dist"),
@@ -120,9 +120,10 @@ async function main() {
     isActiveClient: (clientId) => clientConnections.isActiveClient(clientId),
     onWidgetSocket: (socket) => getHomeWidgetStore(context).acceptSocket(socket),
     serviceWorkerHandlers: {
-      "/push/incoming": (key, text) => getBrowserPushReceiver(context).handleWorkerPush(key, text),
+      "/push/incoming": (key, text) => getBrowserForwardedPushReceiver(context).handleWorkerPush(key, text),
       "/push/renewed": (key, text) => getWebPushSender(context).handleRenewedSubscription(key, text),
-      "/push/renewed/cloud": (key, text) => getBrowserPushReceiver(context).handleRenewedSubscription(key, text),
+      "/push/renewed/cloud": (key, text) =>
+        getBrowserForwardedPushReceiver(context).handleRenewedSubscription(key, text),
     },
     getThemeAttribute: (path) => getThemeAttribute(path, services.settings, getHomeWidgetStore(context)),
     // Servers that the cloud project's own library contacts to register the browser for pushes.
@@ -139,21 +140,21 @@ async function main() {
 
   process.on("unhandledRejection", (error) => log(`unhandled: ${errorText(error)}`, "host"));
   process.on("uncaughtException", (error) => log(`uncaught: ${errorText(error)}`, "host"));
-  await catchAndLog("time zone", applyTimeZoneOfLastRun(context));
+  await catchAndLogRejection("time zone", applyTimeZoneOfLastRun(context));
   if (localGame) {
     clock.setOffset(localGame.getClockOffsetMs());
-    localGame.onClockChange((offset) => setAndEmitClockOffset(context, offset));
+    localGame.addClockChangeListener((offset) => setAndEmitClockOffset(context, offset));
   } else {
-    await catchAndLog("game's clock", restoreAndStoreClockOffset(context));
+    await catchAndLogRejection("game's clock", restoreAndStoreClockOffset(context));
   }
-  const tickTimer = setInterval(() => ticker.tick(), 1000);
+  const tickTimer = setInterval(() => taskTicker.runDueTasks(), 1000);
   const signInLinks = new SignInLinks(folder, access, () => serverAddress.getBaseUrl(port));
   shutdownSteps.unshift(() => access.cancelOneTimeCodes());
   const createSignInLink = async ({ open }: SecondStartRequest): Promise<SignInLink> => {
     const link = open ? await signInLinks.createWithRedirectFile() : signInLinks.create();
     // Leaves out the link for phones if no other device can reach the host.
     if (!serverAddress.certificateAndKey || serverAddress.linkHostName === "localhost") return link;
-    const phoneInstructions = serverAddress.getPhoneInstructions();
+    const phoneInstructions = serverAddress.getPhoneInstructionsAndFingerprint();
     return {
       ...link,
       phoneLink: {
@@ -166,19 +167,19 @@ async function main() {
     await serverAddress.updateHostNamesAndCertificate();
     appServer.applyNamesAndCertificate();
   };
-  const addressTimer = setInterval(() => void catchAndLog("address", updateAddress()), addressCheckIntervalMs);
+  const addressTimer = setInterval(() => void catchAndLogRejection("address", updateAddress()), addressCheckIntervalMs);
   startBackgroundWork(context, services, async () => openSignInLink(await signInLinks.createWithRedirectFile()));
   const controlSocketOpened = openControlSocket(folder, async (receivedRequest) => {
     if (receivedRequest.signOut) {
       await access.signOutAll();
-      clientConnections.endSessions();
+      clientConnections.endActiveSession();
       appServer.closeAllSockets();
-      await catchAndLog("pushes", getWebPushSender(context).removeSignedOutSubscribers());
+      await catchAndLogRejection("pushes", getWebPushSender(context).removeSignedOutSubscribers());
     }
-    await catchAndLog("address", updateAddress());
+    await catchAndLogRejection("address", updateAddress());
     return createSignInLink(receivedRequest);
   });
-  const closeControlSocket = await catchAndLog("control socket", controlSocketOpened);
+  const closeControlSocket = await catchAndLogRejection("control socket", controlSocketOpened);
 
   let isShuttingDown = false;
   const shutDown = async () => {

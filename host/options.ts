@@ -19,18 +19,18 @@ export const helpText = `Zendra Kuvo: npm start -- [options]
 --help            prints this
 `;
 
-const textOption = { type: "string" } as const;
-const flagOption = { type: "boolean", default: false } as const;
+const textOptionDefinition = { type: "string" } as const;
+const flagOptionDefinition = { type: "boolean", default: false } as const;
 const optionDefinitions = {
-  port: textOption,
-  data: textOption,
-  listen: textOption,
-  cert: textOption,
-  key: textOption,
-  config: textOption,
-  "sign-out": flagOption,
-  "no-open": flagOption,
-  help: flagOption,
+  port: textOptionDefinition,
+  data: textOptionDefinition,
+  listen: textOptionDefinition,
+  cert: textOptionDefinition,
+  key: textOptionDefinition,
+  config: textOptionDefinition,
+  "sign-out": flagOptionDefinition,
+  "no-open": flagOptionDefinition,
+  help: flagOptionDefinition,
 } as const;
 
 function parsePort(port: string | undefined): number {

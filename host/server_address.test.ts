@@ -2,15 +2,15 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { createCertificates } from "./certificate.ts";
+import { createCertificateAndMissingAuthority } from "./certificate.ts";
 import type { HostOptions } from "./options.ts";
-import { ServerAddress } from "./server_address.ts";
+import { ServerAddressAndCertificate } from "./server_address.ts";
 
 /** Creates a certificate for these names and writes it to files, as a user would provide it. */
 async function writeCertificateFiles(folder: string, names: string[]) {
-  const { hostCertificate: pair } = await createCertificates({
+  const { hostCertificate: pair } = await createCertificateAndMissingAuthority({
     computerName: "",
-    permitted: ["localhost"],
+    newAuthorityPermittedNames: ["localhost"],
     hostNamesAndAddresses: names,
     authority: undefined,
   });
@@ -32,7 +32,7 @@ test.each([
 ])("links to a name from the user's certificate for %j: %s", async (names, url) => {
   const folder = makeFolder();
   const { files } = await writeCertificateFiles(folder, names);
-  const serverAddress = new ServerAddress({ listen: "127.0.0.1", ...files } as HostOptions, folder);
+  const serverAddress = new ServerAddressAndCertificate({ listen: "127.0.0.1", ...files } as HostOptions, folder);
   await serverAddress.updateHostNamesAndCertificate();
   expect(serverAddress.getBaseUrl(8377)).toBe(url);
   // All names in the certificate are accepted as host names.
@@ -42,7 +42,7 @@ test.each([
 test("uses a renewed certificate once both of its files are written", async () => {
   const folder = makeFolder();
   const { files, pair: oldCertificate } = await writeCertificateFiles(folder, ["localhost"]);
-  const serverAddress = new ServerAddress({ listen: "127.0.0.1", ...files } as HostOptions, folder);
+  const serverAddress = new ServerAddressAndCertificate({ listen: "127.0.0.1", ...files } as HostOptions, folder);
   const { pair: renewedCertificate } = await writeCertificateFiles(folder, ["localhost"]);
   writeFileSync(files.key, oldCertificate.key);
   await serverAddress.updateHostNamesAndCertificate();

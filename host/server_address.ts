@@ -3,7 +3,7 @@ import { readFileSync } from "node:fs";
 import { isIP } from "node:net";
 import { createSecureContext } from "node:tls";
 import { errorText } from "../src/utils/log.ts";
-import { type CertificateAndKey, canCertify, HostCertificate } from "./certificate.ts";
+import { type CertificateAndKey, HostCertificateProvider, isCertifiableNameOrAddress } from "./certificate.ts";
 import { StartError } from "./configuration.ts";
 import { getNetworkIpv4Addresses } from "./network_addresses.ts";
 import type { HostOptions } from "./options.ts";
@@ -21,11 +21,11 @@ function readUserCertificateAndKey(certificatePath: string, keyPath: string): Ce
 }
 
 /** Returns the host names in a certificate, without wildcard names. */
-const getNonWildcardHostNames = ({ subjectAltName = "" }: X509Certificate) =>
+const getNonWildcardCertificateNames = ({ subjectAltName = "" }: X509Certificate) =>
   Array.from(subjectAltName.matchAll(/\bDNS:([^\s,*]+)/g), ([, name = ""]) => name.toLowerCase());
 
 /** Instructions for opening the app on a phone. */
-export interface PhoneInstructions {
+export interface PhoneInstructionsAndFingerprint {
   text: string;
   /** Fingerprint of the certificate that the phone installs, for comparison on the phone. */
   fingerprint?: string;
@@ -35,7 +35,7 @@ export interface PhoneInstructions {
  * The host's addresses, host names and TLS certificate. Without --listen, the app is only available on this computer,
  * over plain HTTP.
  */
-export class ServerAddress {
+export class ServerAddressAndCertificate {
   /** IP address that the server listens on. */
   readonly listenAddress: string;
   /** Host names and IP addresses under which browsers may open the app. */
@@ -45,7 +45,7 @@ export class ServerAddress {
   certificateAndKey: CertificateAndKey | undefined;
   private _userCertificateAndKey: CertificateAndKey | undefined;
   private readonly _userCertificateFiles: { cert: string; key: string } | undefined;
-  private readonly _hostCertificateIssuer: HostCertificate | undefined;
+  private readonly _hostCertificateProvider: HostCertificateProvider | undefined;
 
   constructor({ listen, cert, key }: HostOptions, folder: string) {
     if (!cert !== !key) throw new StartError("--cert and --key go together");
@@ -55,17 +55,17 @@ export class ServerAddress {
     if (cert && key) {
       this._userCertificateFiles = { cert, key };
       this._userCertificateAndKey = readUserCertificateAndKey(cert, key);
-    } else this._hostCertificateIssuer = new HostCertificate(folder);
+    } else this._hostCertificateProvider = new HostCertificateProvider(folder);
   }
 
   /** Updates the host names and the certificate, as a laptop may have moved to another network. */
   async updateHostNamesAndCertificate() {
-    if (!this._userCertificateAndKey && !this._hostCertificateIssuer) return;
+    if (!this._userCertificateAndKey && !this._hostCertificateProvider) return;
     this._reloadUserCertificate();
     const listensOnAllAddresses = this.listenAddress === "0.0.0.0" || this.listenAddress === "::";
     const ownAddresses = listensOnAllAddresses ? getNetworkIpv4Addresses() : [this.listenAddress];
     const userCertificate = this._userCertificateAndKey && new X509Certificate(this._userCertificateAndKey.cert);
-    const certificateNames = userCertificate ? getNonWildcardHostNames(userCertificate) : [];
+    const certificateNames = userCertificate ? getNonWildcardCertificateNames(userCertificate) : [];
     this.hostNames = [...new Set([...ownAddresses, ...certificateNames, ...localHostNames])];
     this.linkHostName = ownAddresses[0] ?? "localhost";
     // Browsers reject a certificate that doesn't name the address, so links use a name from the certificate.
@@ -77,7 +77,7 @@ export class ServerAddress {
     )
       this.linkHostName = certificateNames.find((name) => !localHostNames.includes(name)) ?? this.linkHostName;
     this.certificateAndKey =
-      this._userCertificateAndKey ?? (await this._hostCertificateIssuer?.getOrCreateCertificate(this.hostNames));
+      this._userCertificateAndKey ?? (await this._hostCertificateProvider?.getOrCreateCertificate(this.hostNames));
   }
 
   /**
@@ -103,10 +103,10 @@ export class ServerAddress {
    * Returns the certificate that phones install to trust the app under this host name. Undefined: that isn't possible.
    */
   getAuthorityCertificate(name: string): string | undefined {
-    return canCertify(name) ? this._hostCertificateIssuer?.rootCertificate : undefined;
+    return isCertifiableNameOrAddress(name) ? this._hostCertificateProvider?.rootCertificate : undefined;
   }
 
-  getPhoneInstructions(): PhoneInstructions {
+  getPhoneInstructionsAndFingerprint(): PhoneInstructionsAndFingerprint {
     if (this._userCertificateAndKey) return { text: "On your phone, scan this:" };
     const authorityCertificate = this.getAuthorityCertificate(this.linkHostName);
     if (authorityCertificate) {

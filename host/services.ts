@@ -4,17 +4,17 @@ import { createAlarmService } from "./services/alarms.ts";
 import { createAwardsService } from "./services/awards.ts";
 import { createChatService } from "./services/chat.ts";
 import { createCloudService } from "./services/cloud.ts";
-import { createGameReachabilityService, createHostComputerService } from "./services/device.ts";
+import { createGameReachabilityService, createHostComputerInfoService } from "./services/device.ts";
 import { createFileService } from "./services/files.ts";
 import { createGameLoginService } from "./services/game_login.ts";
 import { createHttpService } from "./services/http.ts";
 import { createKeyValueStore } from "./services/key_value_file.ts";
 import { createLiveUpdateService } from "./services/live_updates.ts";
-import { getNotificationTray } from "./services/notifications.ts";
-import { createPushService } from "./services/push.ts";
+import { getNotificationService } from "./services/notifications.ts";
+import { createCloudPushService } from "./services/push.ts";
 import { createRemoteConfigService } from "./services/remote_config.ts";
 import { createSettingsStore } from "./services/settings_file.ts";
-import { createStorageProblemService } from "./services/storage.ts";
+import { createStorageProblemReporter } from "./services/storage.ts";
 import { createTaskService } from "./services/tasks.ts";
 import { createTelemetryService } from "./services/telemetry.ts";
 import { getWebPushSender } from "./services/web_push.ts";
@@ -25,18 +25,18 @@ const serviceFactories: { [S in keyof HostServices]: (context: HostContext) => H
   settings: createSettingsStore,
   keyValue: (context) => createKeyValueStore(context, "key_value"),
   pushInbox: (context) => createKeyValueStore(context, "inbox"),
-  storage: createStorageProblemService,
+  storageReporter: createStorageProblemReporter,
   http: createHttpService,
-  hostComputer: createHostComputerService,
+  hostComputer: createHostComputerInfoService,
   gameReachability: createGameReachabilityService,
   files: createFileService,
-  notifications: getNotificationTray,
+  notifications: getNotificationService,
   alarms: createAlarmService,
   tasks: createTaskService,
   widgets: getHomeWidgetStore,
-  push: createPushService,
+  push: createCloudPushService,
   webPush: getWebPushSender,
-  awards: createAwardsService,
+  awardsWebsite: createAwardsService,
   cloud: createCloudService,
   remoteConfig: createRemoteConfigService,
   telemetry: createTelemetryService,

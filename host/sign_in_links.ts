@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { errorText, log } from "../src/utils/log.ts";
 import type { Access } from "./access.ts";
 import { replaceFileOrThrow } from "./files/atomic_files.ts";
-import type { PhoneInstructions } from "./server_address.ts";
+import type { PhoneInstructionsAndFingerprint } from "./server_address.ts";
 
 export interface SignInLink {
   /** URL with a one-time code that signs in one browser. */
@@ -15,7 +15,7 @@ export interface SignInLink {
   phoneLink?: PhoneSignInLink;
 }
 
-export interface PhoneSignInLink extends PhoneInstructions {
+export interface PhoneSignInLink extends PhoneInstructionsAndFingerprint {
   address: string;
 }
 
@@ -24,17 +24,17 @@ export interface PhoneSignInLink extends PhoneInstructions {
  * with the path of a private redirect file instead of the URL.
  */
 export class SignInLinks {
-  private readonly _folder: string;
+  private readonly _redirectFilesFolder: string;
   private readonly _access: Access;
   private readonly _getBaseUrl: () => string;
 
   /** `getBaseUrl` returns the app's current URL, which changes with the network. */
   constructor(folder: string, access: Access, getBaseUrl: () => string) {
-    this._folder = join(folder, "host", "ways_in");
+    this._redirectFilesFolder = join(folder, "host", "ways_in");
     this._access = access;
     this._getBaseUrl = getBaseUrl;
     // Deletes redirect files that a killed host left behind.
-    rmSync(this._folder, { recursive: true, force: true });
+    rmSync(this._redirectFilesFolder, { recursive: true, force: true });
   }
 
   /** `pagePath`: path of the page that the link opens. */
@@ -43,7 +43,7 @@ export class SignInLinks {
   }
 
   async createWithRedirectFile(): Promise<SignInLink> {
-    const redirectFile = join(this._folder, `${randomUUID()}.html`);
+    const redirectFile = join(this._redirectFilesFolder, `${randomUUID()}.html`);
     const address = this._createUrl(this._access.createOneTimeCode(() => rmSync(redirectFile, { force: true })));
     const redirectScript = `<script>location.replace("${address}")</script>`;
     try {

@@ -7,10 +7,10 @@ import { clearPages } from "../src/config/pages.ts";
 import { clearRegistry } from "../src/config/registry.ts";
 import type { ClientDevice } from "../src/platform/client_device.ts";
 import { type Platform, setPlatform } from "../src/platform/platform.ts";
-import { clock, ticker } from "../src/utils/clock.ts";
-import { createHostConfig, type LocalGame } from "./configuration.ts";
+import { clock, taskTicker } from "../src/utils/clock.ts";
+import { createHostConfigFromFile, type LocalGame } from "./configuration.ts";
 import type { HostContext, SignedInBrowser } from "./context.ts";
-import { HostEvents } from "./events.ts";
+import { HostEventEmitter } from "./events.ts";
 import { waitUntilFilesWritten } from "./files/atomic_files.ts";
 import type { HostConfig } from "./host_config.ts";
 import { createLazyServices } from "./services.ts";
@@ -20,7 +20,7 @@ export interface DeviceCalls {
   copiedTexts: string[];
   playedSounds: string[];
   openedUrls: string[];
-  sharedItems: string[];
+  sharedTextsAndFileNames: string[];
   vibrationPatterns: number[][];
   savedFiles: { name: string; content: string | Uint8Array }[];
 }
@@ -32,7 +32,7 @@ export interface TestPlatform extends Platform {
   /** Handlers of additional client sockets, by path. */
   socketHandlers: Map<string, Parameters<HostContext["addSocketHandler"]>[1]>;
   /** The browser of the connected client. A client counts as connected once the test has set a request handler. */
-  clientBrowser: SignedInBrowser;
+  clientBrowserInfo: SignedInBrowser;
   signedInBrowserIds: Set<string>;
   /** Calls the client's handler for this request, or returns the fallback if there is none. */
   callClientRequestHandler: HostContext["requestFromClient"];
@@ -43,7 +43,7 @@ export interface TestOptions {
   /** Data folder of an earlier test platform, to simulate a restart. */
   folder?: string;
   /** The local game's server, if the test has started one. */
-  localGame?: LocalGame;
+  localGameServer?: LocalGame;
   changeConfig?: (config: HostConfig) => HostConfig;
   colorScheme?: "light" | "dark";
 }
@@ -57,11 +57,14 @@ export async function createTestPlatform(options: TestOptions = {}): Promise<Tes
   clearPages();
   registerFeatures([]);
   clock.reset();
-  ticker.removeAllCallbacks();
+  taskTicker.removeAllCallbacks();
   const folder = options.folder ?? mkdtempSync(join(tmpdir(), "kuvo-test-"));
-  const defaultConfig = createHostConfig(undefined, options.localGame ?? { port: 9, key: "KuvoLocalPlayer1" });
+  const defaultConfig = createHostConfigFromFile(
+    undefined,
+    options.localGameServer ?? { port: 9, firstPlayerApiKey: "KuvoLocalPlayer1" },
+  );
   const config = options.changeConfig?.(defaultConfig) ?? defaultConfig;
-  const events = new HostEvents();
+  const events = new HostEventEmitter();
   const shutdownSteps: (() => unknown)[] = [];
   const requestHandlers = new Map<string, (...args: never[]) => unknown>();
   const socketHandlers: TestPlatform["socketHandlers"] = new Map();
@@ -71,7 +74,7 @@ export async function createTestPlatform(options: TestOptions = {}): Promise<Tes
     copiedTexts: [],
     playedSounds: [],
     openedUrls: [],
-    sharedItems: [],
+    sharedTextsAndFileNames: [],
     vibrationPatterns: [],
     savedFiles: [],
   };
@@ -79,16 +82,16 @@ export async function createTestPlatform(options: TestOptions = {}): Promise<Tes
   const context: HostContext = {
     folder,
     config,
-    emit: (topic, event) => events.emit(topic, event),
+    emitToHostAndClient: (topic, event) => events.emitToHostListeners(topic, event),
     on: (topic, listener) => events.on(topic, listener),
     requestFromClient: async (requestName, args, _limitMs, fallback) => {
       const handler = requestHandlers.get(requestName);
       return (handler ? await handler(...(args as unknown as never[])) : fallback) as never;
     },
     isClientConnected: () => requestHandlers.size > 0,
-    getClientBrowser: () => (requestHandlers.size > 0 ? clientBrowser : undefined),
+    getActiveClientBrowser: () => (requestHandlers.size > 0 ? clientBrowser : undefined),
     createSignInUrl: () => "http://localhost:9/#code=onceonceonceonceonceonceonceonce",
-    isBrowserSignedIn: (browserId) => signedInBrowserIds.has(browserId),
+    isBrowserIdSignedIn: (browserId) => signedInBrowserIds.has(browserId),
     addSocketHandler: (path, accept) => void socketHandlers.set(path, accept),
     onShutdown: (end) => void shutdownSteps.unshift(end),
   };
@@ -101,14 +104,14 @@ export async function createTestPlatform(options: TestOptions = {}): Promise<Tes
     canVibrate: () => true,
     vibrate: (pattern) => void deviceCalls.vibrationPatterns.push(pattern),
     keepScreenOn: async (on) => on,
-    canOpenUrl: (url) => /^(https?|mailto|tel):/.test(url),
+    isUrlSafeToOpen: (url) => /^(https?|mailto|tel):/.test(url),
     openUrlExternally: (url) => deviceCalls.openedUrls.push(url) > 0,
     shareText: async (text) => {
-      deviceCalls.sharedItems.push(text);
+      deviceCalls.sharedTextsAndFileNames.push(text);
       return "success";
     },
     shareFile: async (name) => {
-      deviceCalls.sharedItems.push(name);
+      deviceCalls.sharedTextsAndFileNames.push(name);
       return "success";
     },
     saveFile: async (name, content) => void deviceCalls.savedFiles.push({ name, content }),
@@ -125,7 +128,7 @@ export async function createTestPlatform(options: TestOptions = {}): Promise<Tes
     context,
     deviceCalls,
     socketHandlers,
-    clientBrowser,
+    clientBrowserInfo: clientBrowser,
     signedInBrowserIds,
     clientDevice,
     getSocketParams: (path: string) => ({ url: `ws://localhost:9${path}`, protocols: [] }),

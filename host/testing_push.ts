@@ -6,13 +6,13 @@ import type { AddressInfo } from "node:net";
 import { buffer } from "node:stream/consumers";
 import type { WebNotification } from "../src/platform/web_notification.ts";
 import type { BrowserSubscription } from "../src/platform/web_push.ts";
-import { HostCertificate } from "./certificate.ts";
+import { HostCertificateProvider } from "./certificate.ts";
 
 export interface ReceivedPush {
   path: string;
   headers: IncomingHttpHeaders;
   /** The encrypted body, which only the subscribed browser can decrypt. */
-  body: Buffer;
+  encryptedBody: Buffer;
 }
 
 export interface PushServer {
@@ -29,12 +29,16 @@ export async function startPushServer(
   folder: string,
   createResponse: (push: ReceivedPush) => PushResponse | Promise<PushResponse>,
 ): Promise<PushServer> {
-  const hostCertificate = new HostCertificate(folder);
+  const hostCertificate = new HostCertificateProvider(folder);
   const server = createServer(
     await hostCertificate.getOrCreateCertificate(["127.0.0.1"]),
     async (request, response) => {
       const body = await buffer(request);
-      const [status, headers] = await createResponse({ path: request.url ?? "", headers: request.headers, body });
+      const [status, headers] = await createResponse({
+        path: request.url ?? "",
+        headers: request.headers,
+        encryptedBody: body,
+      });
       response.writeHead(status, headers).end();
     },
   );

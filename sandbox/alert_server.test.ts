@@ -39,7 +39,7 @@ const setPlayerDocument = (fields: object) =>
 async function getAlertsAfter(seconds: number) {
   clock.step(seconds * 1000);
   sentAlerts = [];
-  await server.sendDueAlerts();
+  await server.sendAlertsForChanges();
   return sentAlerts;
 }
 

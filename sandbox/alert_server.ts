@@ -130,7 +130,7 @@ export class AlertServer {
   constructor(world: World, cloud: CloudState) {
     this._world = world;
     this._cloud = cloud;
-    this._timer = setInterval(() => unawaited(this.sendDueAlerts(), "alert server"), checkIntervalMs).unref();
+    this._timer = setInterval(() => unawaited(this.sendAlertsForChanges(), "alert server"), checkIntervalMs).unref();
   }
 
   stopChecks() {
@@ -138,7 +138,7 @@ export class AlertServer {
   }
 
   /** Compares the world with the previous check, and sends all alerts that are due. */
-  async sendDueAlerts() {
+  async sendAlertsForChanges() {
     const stockQuantities = getForeignStockQuantities(this._world);
     const restockedNames = new Set(
       [...stockQuantities]

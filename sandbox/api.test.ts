@@ -134,7 +134,7 @@ test("returns responses that the app's records can read, for each player at any 
     expect(() => read(callApi(address)), address).not.toThrow();
   }
   expect(FactionCrimesModel.fromJson(callApi("/faction/?selections=crimes", 2)).crimes?.size).toBe(2);
-  expect(UserVirus.fromJson(callApi("/v2/user/virus").object("virus")).until).toBeGreaterThan(clock.epochSeconds());
+  expect(UserVirus.fromJson(callApi("/v2/user/virus").object("virus")).until).toBeGreaterThan(clock.getEpochSeconds());
 });
 
 test("returns the same data in the old and the new format", () => {
@@ -148,9 +148,9 @@ test("returns the same data in the old and the new format", () => {
   expect(getSkillLevels(oldFormatProfile)).toHaveLength(16);
   expect(getSkillLevels(oldFormatProfile)).toEqual(getSkillLevels(newFormatProfile));
   expect(oldFormatProfile.battlestats.effectiveTotal).toBeCloseTo(newFormatProfile.battlestats.effectiveTotal);
-  world.commaSeparatedOldFormatSelections = "money";
+  world.legacyByDefaultSelectionsCsv = "money";
   expect([...callApi(miscSelections).entries.keys()]).toEqual(expect.arrayContaining(["money_onhand", "workstats"]));
-  world.commaSeparatedOldFormatSelections = "";
+  world.legacyByDefaultSelectionsCsv = "";
 
   const [, tobias] = world.state.players;
   const profileAddress = `/v2/user?selections=profile,personalstats,bazaar,faction,job,icons&id=${tobias!.id}&legacy=`;
@@ -210,7 +210,7 @@ test("splits lists into pages that are linked", () => {
   const firstPage = callApi("/v2/user/list?cat=Targets&limit=50&offset=0&sort=ASC");
   const nextPageAddress = firstPage.object("_metadata").object("links").text("next");
   const secondPage = callApi(`${nextPageAddress.replace(/^.*(?=\/v2)/, "")}&cat=Targets&limit=50`);
-  const ids = [firstPage, secondPage].flatMap((reply) => reply.objects("list").map((player) => player.int("id")));
+  const ids = [firstPage, secondPage].flatMap((reply) => reply.objectList("list").map((player) => player.int("id")));
   expect(new Set(ids).size).toBe(ids.length);
   expect(ids.length).toBe(world.state.players[0]!.targets.length);
 });

@@ -1,7 +1,7 @@
 import { type JsonWritable, writeJson } from "../src/utils/exact_json.ts";
 import { type ApiCall, createPaginationMetadata, GameApiError, getRequestedPlayer } from "./api_call.ts";
 import type { ApiResponse, SelectionHandler, Subject } from "./subject.ts";
-import { subjects } from "./subjects/subjects.ts";
+import { subjectList } from "./subjects/subjects.ts";
 import { minuteSeconds } from "./times.ts";
 import type { World } from "./world.ts";
 
@@ -11,8 +11,8 @@ const maxCallsPerMinute = 100;
 const mergeV1SelectionHandlers = (
   section: keyof NonNullable<Subject["v1Selections"]>,
 ): Record<string, SelectionHandler> =>
-  Object.assign({}, ...subjects.map(({ v1Selections }) => v1Selections?.[section]));
-const v1SelectionsBySection = new Map(
+  Object.assign({}, ...subjectList.map(({ v1Selections }) => v1Selections?.[section]));
+const v1SelectionHandlersBySection = new Map(
   (["user", "faction", "company", "zendra"] as const).map((section) => [
     section as string,
     mergeV1SelectionHandlers(section),
@@ -20,15 +20,15 @@ const v1SelectionsBySection = new Map(
 );
 const v2UserSelections: NonNullable<Subject["v2UserSelections"]> = Object.assign(
   {},
-  ...subjects.map((subject) => subject.v2UserSelections),
+  ...subjectList.map((subject) => subject.v2UserSelections),
 );
-const v2Routes = subjects.flatMap((subject) => subject.v2Routes ?? []);
+const v2Routes = subjectList.flatMap((subject) => subject.v2Routes ?? []);
 
 const getRequestedSelections = ({ query }: ApiCall) => (query.get("selections") ?? "").split(",");
 
 /** Handles "/SECTION/ID?selections=A,B" of API version 1. All selections are merged into one object. */
 function handleV1(section: string, call: ApiCall): ApiResponse {
-  const sectionSelections = v1SelectionsBySection.get(section);
+  const sectionSelections = v1SelectionHandlersBySection.get(section);
   if (!sectionSelections) throw new GameApiError(3);
   const reply: ApiResponse = {};
   for (const name of getRequestedSelections(call)) {
@@ -45,7 +45,7 @@ function handleV1(section: string, call: ApiCall): ApiResponse {
  */
 function handleV2User(call: ApiCall): ApiResponse {
   const callWithId = { ...call, id: call.query.get("id") ?? "" };
-  const legacySelections = (call.query.get("legacy") || call.world.commaSeparatedOldFormatSelections).split(",");
+  const legacySelections = (call.query.get("legacy") || call.world.legacyByDefaultSelectionsCsv).split(",");
   const reply: ApiResponse = {};
   for (const name of getRequestedSelections(call)) {
     const selection = Object.hasOwn(v2UserSelections, name) ? v2UserSelections[name] : undefined;

@@ -18,7 +18,7 @@ export interface Item {
 }
 
 /** What using an item does, by its type: adds `amount` to the bar, and `minutes` to the cooldown. */
-export const itemUseEffectByType: Record<
+export const barAndCooldownEffectByType: Record<
   string,
   {
     bar: "energy" | "nerve" | "happy" | "life";
@@ -179,7 +179,7 @@ export function createItems(count = itemTemplates.length): Item[] {
     const seriesIndex = Math.floor(n / itemTemplates.length);
     const id = n + 1;
     const value = Math.max(1, Math.round((price * seededInteger(60, 140, "value", id)) / 100));
-    const itemEffect = itemUseEffectByType[type];
+    const itemEffect = barAndCooldownEffectByType[type];
     return {
       id,
       name: seriesIndex ? `${name}, series ${seriesIndex + 1}` : name,

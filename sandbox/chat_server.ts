@@ -1,7 +1,13 @@
 import { unawaited } from "../src/utils/unawaited.ts";
 import type { CloudState } from "./cloud/cloud_state.ts";
 import type { Player } from "./state.ts";
-import { type ChatMessage, type ChatUser, getChatChannels, getChatUser, sendChatMessage } from "./subjects/chat.ts";
+import {
+  type ChatMessage,
+  type ChatUserSettings,
+  getChatChannels,
+  getChatUserSettings,
+  sendChatMessage,
+} from "./subjects/chat.ts";
 import type { World } from "./world.ts";
 
 const replyDelayMs = 4000;
@@ -21,7 +27,7 @@ class ChatError extends Error {
   }
 }
 
-function requirePlayer({ world, pathParams: [id] }: ChatCall): Player {
+function requirePlayerInPath({ world, pathParams: [id] }: ChatCall): Player {
   const player = world.getPlayer(Number(id));
   if (!player) throw new ChatError(400201, `"User" not found.`);
   return player;
@@ -35,7 +41,7 @@ function requireMember(player: Player, channel: string) {
 const mutedHoursFields = ["do_not_disturb", "start_hour", "start_min", "end_hour", "end_min", "timezone"];
 
 /** Whether it is within the hours for which the user has muted notifications. */
-function isMuted(world: World, { quiet }: ChatUser): boolean {
+function isWithinMutedHours(world: World, { quiet }: ChatUserSettings): boolean {
   if (quiet.do_not_disturb !== true) return false;
   const timeZone = String(quiet.timezone || "UTC");
   const timeFormat = new Intl.DateTimeFormat("en-GB", { timeZone, hour: "2-digit", minute: "2-digit" });
@@ -83,20 +89,23 @@ export class ChatServer {
       "POST",
       /^\/v3\/users\/([^/]+)\/token$/,
       (call) => ({
-        token: `session-of-${requirePlayer(call).id}-${crypto.randomUUID()}`,
+        token: `session-of-${requirePlayerInPath(call).id}-${crypto.randomUUID()}`,
         expires_at: Date.now() + 604_800_000,
       }),
     ],
     [
       "GET",
       /^\/v3\/users\/([^/]+)\/my_group_channels$/,
-      (call) => ({ channels: getChatChannels(requirePlayer(call)).map((channel_url) => ({ channel_url })), next: "" }),
+      (call) => ({
+        channels: getChatChannels(requirePlayerInPath(call)).map((channel_url) => ({ channel_url })),
+        next: "",
+      }),
     ],
     [
       "POST",
       /^\/v3\/group_channels\/([^/]+)\/messages$/,
       ({ world, pathParams: [channel = ""], sentData }) => {
-        const player = requirePlayer({ world, pathParams: [String(sentData.user_id)], sentData });
+        const player = requirePlayerInPath({ world, pathParams: [String(sentData.user_id)], sentData });
         requireMember(player, channel);
         const { id, text } = sendChatMessage(world, player, channel, String(sentData.message));
         this._replyLater(player, channel, "Got it.");
@@ -107,30 +116,31 @@ export class ChatServer {
       "GET",
       /^\/v3\/users\/([^/]+)\/push_preference\/([^/]+)$/,
       (call) => ({
-        push_trigger_option: getChatUser(call.world, requirePlayer(call)).push[call.pathParams[1]!] ?? "default",
+        push_trigger_option:
+          getChatUserSettings(call.world, requirePlayerInPath(call)).push[call.pathParams[1]!] ?? "default",
       }),
     ],
     [
       "PUT",
       /^\/v3\/users\/([^/]+)\/push_preference\/([^/]+)$/,
       (call) => {
-        const player = requirePlayer(call);
+        const player = requirePlayerInPath(call);
         const [, channel = ""] = call.pathParams;
         requireMember(player, channel);
-        getChatUser(call.world, player).push[channel] = String(call.sentData.push_trigger_option);
+        getChatUserSettings(call.world, player).push[channel] = String(call.sentData.push_trigger_option);
         return { push_trigger_option: call.sentData.push_trigger_option };
       },
     ],
     [
       "GET",
       /^\/v3\/users\/([^/]+)\/push_preference$/,
-      (call) => ({ do_not_disturb: false, ...getChatUser(call.world, requirePlayer(call)).quiet }),
+      (call) => ({ do_not_disturb: false, ...getChatUserSettings(call.world, requirePlayerInPath(call)).quiet }),
     ],
     [
       "PUT",
       /^\/v3\/users\/([^/]+)\/push_preference$/,
       (call) => {
-        const user = getChatUser(call.world, requirePlayer(call));
+        const user = getChatUserSettings(call.world, requirePlayerInPath(call));
         for (const name of mutedHoursFields)
           if (name in call.sentData) user.quiet[name] = call.sentData[name] as string;
         if (call.sentData.push_trigger_option) user.push[""] = String(call.sentData.push_trigger_option);
@@ -141,8 +151,8 @@ export class ChatServer {
       "POST",
       /^\/v3\/users\/([^/]+)\/push\/gcm$/,
       (call) => {
-        const player = requirePlayer(call);
-        const user = getChatUser(call.world, player);
+        const player = requirePlayerInPath(call);
+        const user = getChatUserSettings(call.world, player);
         const token = String(call.sentData.gcm_reg_token);
         const [channel] = getChatChannels(player);
         if (user.tokens.length === 0 && channel) this._replyLater(player, channel, `${player.name}, are you there?`);
@@ -154,8 +164,8 @@ export class ChatServer {
       "DELETE",
       /^\/v3\/users\/([^/]+)\/push\/gcm\/([^/]+)$/,
       (call) => {
-        const player = requirePlayer(call);
-        const user = getChatUser(call.world, player);
+        const player = requirePlayerInPath(call);
+        const user = getChatUserSettings(call.world, player);
         const [, token] = call.pathParams;
         if (!user.tokens.includes(token!)) throw new ChatError(400201, `"Token" not found.`);
         user.tokens = user.tokens.filter((one) => one !== token);
@@ -196,7 +206,7 @@ export class ChatServer {
         player === sender ||
         !getChatChannels(player).includes(channel) ||
         isPushOff ||
-        isMuted(this._world, user)
+        isWithinMutedHours(this._world, user)
       )
         continue;
       for (const token of user.tokens) await this._cloud.sendPush(token, { data: pushData });

@@ -2,17 +2,17 @@ import { type JsonWritable, writeJson } from "../src/utils/exact_json.ts";
 import { apiErrorTexts } from "./api_call.ts";
 import {
   ControlError,
-  type JsonFields,
   requireNumber,
   requirePlayerByIdOrName,
   toFieldsOrEmpty,
+  type UncheckedJsonFields,
 } from "./control_fields.ts";
 import { controlPage, controlScript } from "./control_page.ts";
 import type { Player } from "./state.ts";
 import type { Subject } from "./subject.ts";
 import { getBar } from "./subjects/bars.ts";
 import { getStatus } from "./subjects/status.ts";
-import { subjects } from "./subjects/subjects.ts";
+import { subjectList } from "./subjects/subjects.ts";
 import type { World } from "./world.ts";
 
 /** A logged request to the local game. API keys are removed. */
@@ -62,13 +62,17 @@ const createJsonResponse = (status: number, body: JsonWritable): ControlResponse
   type: "application/json",
   body: writeJson(body),
 });
-const maintenancePage = "<!DOCTYPE html><title>Zendra</title><h1>The city sleeps</h1><p>Back in a moment.</p>";
+const maintenancePageHtml = "<!DOCTYPE html><title>Zendra</title><h1>The city sleeps</h1><p>Back in a moment.</p>";
 
 /** Faulty responses by name. "refuse" closes the connection without a response. */
 const faultyResponses: Record<string, (fault: Fault) => ControlResponse | null> = {
   refuse: () => null,
   nonsense: () => ({ status: 200, type: "application/json", body: '{"bars": [1, 2, ' }),
-  html: ({ httpStatus }) => ({ status: httpStatus || 200, type: "text/html; charset=utf-8", body: maintenancePage }),
+  html: ({ httpStatus }) => ({
+    status: httpStatus || 200,
+    type: "text/html; charset=utf-8",
+    body: maintenancePageHtml,
+  }),
   "502": () => ({ status: 502, type: "text/html", body: "<html><h1>502 Bad Gateway</h1></html>" }),
   empty: ({ httpStatus }) => createJsonResponse(httpStatus || 200, {}),
   error: ({ errorCode, httpStatus }) =>
@@ -79,7 +83,7 @@ const faultyResponses: Record<string, (fault: Fault) => ControlResponse | null> 
 
 const playerPropertySetters: NonNullable<Subject["playerPropertySetters"]> = Object.assign(
   {},
-  ...subjects.map((subject) => subject.playerPropertySetters),
+  ...subjectList.map((subject) => subject.playerPropertySetters),
 );
 
 const summarizePlayer = (world: World, player: Player) => ({
@@ -151,10 +155,13 @@ export class ControlServer {
 
   private _getTime() {
     const { clock } = this._world;
-    return { now: clock.date().toISOString(), seconds: clock.epochSeconds(), offset: clock.offsetMs };
+    return { now: clock.date().toISOString(), seconds: clock.getEpochSeconds(), offset: clock.offsetMs };
   }
 
-  private readonly _handlersByRoute: Record<string, (sentData: JsonFields) => { [key: string]: JsonWritable }> = {
+  private readonly _handlersByRoute: Record<
+    string,
+    (sentData: UncheckedJsonFields) => { [key: string]: JsonWritable }
+  > = {
     "GET /clock": () => this._getTime(),
     /**
      * Changes the clock. `set`: a time as ISO text or in epoch seconds; `step`: seconds to add; `offset`: milliseconds
@@ -210,15 +217,15 @@ export class ControlServer {
     },
     /** Sets the selections, separated by commas, that API version 2 returns in the old format by default. */
     "POST /legacy": ({ selections = "" }) => {
-      this._world.commaSeparatedOldFormatSelections = String(selections);
-      return { selections: this._world.commaSeparatedOldFormatSelections };
+      this._world.legacyByDefaultSelectionsCsv = String(selections);
+      return { selections: this._world.legacyByDefaultSelectionsCsv };
     },
     "GET /log": () => ({ visits: this._loggedRequests.map((visit) => ({ ...visit })) }),
     /** Starts a new world at the machine's time, and clears the request log and all faults. */
     "POST /reset": () => {
       this._loggedRequests = [];
       this._faults = [];
-      this._world.commaSeparatedOldFormatSelections = "";
+      this._world.legacyByDefaultSelectionsCsv = "";
       this._world.clock.setOffset(0);
       this._world.reset();
       return this._getTime();

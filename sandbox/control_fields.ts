@@ -4,10 +4,10 @@ import type { World } from "./world.ts";
 /** An error in a request to the control interface. */
 export class ControlError extends Error {}
 
-export type JsonFields = Record<string, unknown>;
+export type UncheckedJsonFields = Record<string, unknown>;
 /** Returns the value as an object of unknown fields, or an empty object if it is a text, a number or null. */
-export const toFieldsOrEmpty = (value: unknown): JsonFields =>
-  typeof value === "object" && value !== null ? (value as JsonFields) : {};
+export const toFieldsOrEmpty = (value: unknown): UncheckedJsonFields =>
+  typeof value === "object" && value !== null ? (value as UncheckedJsonFields) : {};
 
 export function requireNumber(value: unknown, name: string): number {
   if (typeof value === "number" && Number.isFinite(value)) return value;

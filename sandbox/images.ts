@@ -23,7 +23,7 @@ const compressedPixelsByPattern = new Map<number, Buffer>();
  * Returns the compressed pixels of a pattern of soft waves in 256 shades. Cached, because paintings with the same
  * pattern differ only in their colours.
  */
-function getCompressedWaves(patternIndex: number): Buffer {
+function getCompressedWavePixels(patternIndex: number): Buffer {
   const cachedPixels = compressedPixelsByPattern.get(patternIndex);
   if (cachedPixels) return cachedPixels;
   const [a, b, c, d] = ["a", "b", "c", "d"].map((name) => seededRandom(name, patternIndex) * 0.05 + 0.01) as [
@@ -64,7 +64,7 @@ export function createPaintingPng(n: number): Buffer {
   const chunks = [
     createPngChunk("IHDR", headerBytes),
     createPngChunk("PLTE", colours),
-    createPngChunk("IDAT", getCompressedWaves(n % 8)),
+    createPngChunk("IDAT", getCompressedWavePixels(n % 8)),
     createPngChunk("IEND", Buffer.alloc(0)),
   ];
   return Buffer.concat([signature, ...chunks]);

@@ -140,7 +140,7 @@ test("changes the world with the clock: bars fill, flights land, hospital stays 
     return wars.filter(({ factions }) => "41207" in factions).sort((a, b) => b.war.start - a.war.start)[0]!;
   };
   const nextWar = await fetchLatestWar();
-  expect(nextWar.war.start).toBeGreaterThan(clock.epochSeconds());
+  expect(nextWar.war.start).toBeGreaterThan(clock.getEpochSeconds());
   expect(nextWar.factions["41207"]!.score).toBe(0);
   await callControl("clock", { set: nextWar.war.start + 3600 });
   expect((await fetchLatestWar()).factions["41207"]!.score).toBeGreaterThan(100);
@@ -160,7 +160,7 @@ test("changes the status of members of both factions at war, and can put a playe
 
   const [id, { name }] = Object.entries(await fetchRivals()).find(([, { status }]) => status.state === "Okay")!;
   await callControl("player", { player: name, hit: { by: "MaraQuill", seconds: 90 } });
-  expect((await fetchRivals())[id]!.status).toMatchObject({ state: "Hospital", until: clock.epochSeconds() + 90 });
+  expect((await fetchRivals())[id]!.status).toMatchObject({ state: "Hospital", until: clock.getEpochSeconds() + 90 });
   const { attacks } = await (await fetch(getUrl(`api/faction/?selections=attacks&key=${userApiKey}`))).json();
   expect(Object.values(attacks).at(-1)).toMatchObject({
     defender_name: name,
@@ -174,7 +174,7 @@ test("sends a beaten boss to hospital, raises the loot level afterwards, and sch
     (await (await fetch(getUrl(`api/user/15?selections=profile&key=${userApiKey}`))).json()).status;
   const fetchLootData = async () => (await fetch(getUrl("services/loot/loot"))).json();
   await callControl("player", { player: "Nanny Thistle", hit: { by: "MaraQuill", seconds: 20_000 } });
-  const hospitalUntil = clock.epochSeconds() + 20_000;
+  const hospitalUntil = clock.getEpochSeconds() + 20_000;
   expect(await fetchBossStatus()).toMatchObject({ state: "Hospital", until: hospitalUntil });
   expect((await fetchLootData()).npcs[15]).toMatchObject({ hosp_out: hospitalUntil });
   const fetchAttackSchedule = async () => (await fetchLootData()).time;
@@ -195,7 +195,7 @@ test("sends a beaten boss to hospital, raises the loot level afterwards, and sch
 test("restores the same world and time after a restart, and creates a new world after a reset", async () => {
   clock.reset();
   const reportedOffsets: number[] = [];
-  game.onClockChange((offset) => reportedOffsets.push(offset));
+  game.addClockChangeListener((offset) => reportedOffsets.push(offset));
   await callControl("clock", { step: 7200 });
   await callControl("player", { player: "MaraQuill", wallet: 77, event: "A gull left" });
   expect(reportedOffsets).toEqual([7_200_000]);
@@ -294,8 +294,8 @@ test("keeps a website login over a restart and shows every page", async () => {
   const sessionCookie = loginResponse.headers.get("set-cookie")!.split(";")[0]!;
   await restartGame();
 
-  for (const { path, query } of pages) {
-    const sid = query?.sid?.source.replace(/\W/g, "");
+  for (const { path, queryPatterns } of pages) {
+    const sid = queryPatterns?.sid?.source.replace(/\W/g, "");
     const pageAddress = `${path}?${sid ? `sid=${sid}&user2ID` : "XID"}=${tobias.id}`;
     const reply = await fetch(getUrl(`www/${pageAddress}`), { headers: { cookie: sessionCookie } });
     const pageText = await reply.text();

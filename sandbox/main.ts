@@ -36,13 +36,13 @@ export interface SandboxOptions {
   /** The game's clock; the program's shared clock if absent. */
   clock?: GameClock;
   /** Number of items in the catalogue. */
-  itemCount?: number;
+  catalogueItemCount?: number;
 }
 
 export interface RunningSandbox {
   port: number;
   /** API key of the first player. */
-  key: string;
+  firstPlayerApiKey: string;
   /** The server's host names, each with the address under which Node.js reaches it. */
   addressesByHostName: Record<string, string>;
   /** Ids of the app's developers. */
@@ -52,7 +52,7 @@ export interface RunningSandbox {
   /** Returns how many milliseconds the game's clock is ahead of the machine's. */
   getClockOffsetMs(): number;
   /** Calls the listener after each change of the clock's offset. Returns a function that removes the listener. */
-  onClockChange(listener: (offset: number) => void): () => void;
+  addClockChangeListener(listener: (offset: number) => void): () => void;
   close(): Promise<void>;
 }
 
@@ -88,8 +88,8 @@ async function readBodyWithinLimit(request: IncomingMessage): Promise<string> {
 }
 
 export async function startSandbox(options: SandboxOptions): Promise<RunningSandbox> {
-  const { stateFolder, port = 0, clock = sharedClock, itemCount } = options;
-  const world = new World({ clock, file: join(stateFolder, "world.json"), items: itemCount });
+  const { stateFolder, port = 0, clock = sharedClock, catalogueItemCount } = options;
+  const world = new World({ clock, file: join(stateFolder, "world.json"), items: catalogueItemCount });
   const api = new ApiServer(world);
   const control = new ControlServer(world);
   const cloud = new CloudState({
@@ -102,7 +102,7 @@ export async function startSandbox(options: SandboxOptions): Promise<RunningSand
     },
   });
   const alerts = new AlertServer(world, cloud);
-  const chatToken = await cloud.getSecret("chat");
+  const chatToken = await cloud.getOrCreateSecret("chat");
   const chat = new ChatServer(world, cloud, chatToken);
   let siteAddress = "";
 
@@ -175,9 +175,9 @@ export async function startSandbox(options: SandboxOptions): Promise<RunningSand
       method,
       path: url.pathname.slice(1),
       query: url.searchParams,
-      cookie: headers.cookie ?? "",
+      cookieHeader: headers.cookie ?? "",
       form: new URLSearchParams(body),
-      body,
+      bodyText: body,
     });
     response.writeHead(reply.status, { "x-content-type-options": "nosniff", ...reply.headers }).end(reply.body);
   }
@@ -230,9 +230,9 @@ export async function startSandbox(options: SandboxOptions): Promise<RunningSand
 
   let lastOffset = clock.offsetMs;
   const clockListeners = new Set<(offset: number) => void>();
-  const stopWatchingClock = clock.onAdjusted(() => {
+  const stopWatchingClock = clock.addAdjustmentListener(() => {
     if (clock.offsetMs === lastOffset) return;
-    unawaited(alerts.sendDueAlerts(), "alert server");
+    unawaited(alerts.sendAlertsForChanges(), "alert server");
     lastOffset = clock.offsetMs;
     world.save();
     for (const listener of clockListeners) listener(lastOffset);
@@ -240,14 +240,14 @@ export async function startSandbox(options: SandboxOptions): Promise<RunningSand
   const { odette, ines } = getNamedPlayersAndRivals(world);
   return {
     port: serverPort,
-    key: world.state.players[0]!.key,
+    firstPlayerApiKey: world.state.players[0]!.key,
     addressesByHostName: Object.fromEntries(
       subdomains.map((name) => [`${name}.zendra.localhost`, `127.0.0.1:${serverPort}`]),
     ),
     developerIds: [odette.id, ines.id],
     chatToken,
     getClockOffsetMs: () => clock.offsetMs,
-    onClockChange(listener) {
+    addClockChangeListener(listener) {
       clockListeners.add(listener);
       return () => clockListeners.delete(listener);
     },
@@ -266,6 +266,6 @@ if (import.meta.main) {
   const game = await startSandbox({ port: Number(values.port ?? 8090), stateFolder: values.folder ?? ".data/sandbox" });
   const getAddress = (name: string) => `http://${name}.zendra.localhost:${game.port}`;
   console.log(
-    `The local game's website: ${getAddress("www")}\nIts controls: ${getAddress("control")}\nA key to play with: ${game.key}`,
+    `The local game's website: ${getAddress("www")}\nIts controls: ${getAddress("control")}\nA key to play with: ${game.firstPlayerApiKey}`,
   );
 }

@@ -16,7 +16,7 @@ const [lanternsFactionId, thistleFactionId] = [41_207, 9_533];
  * Members of the first two factions, which are at war with each other. Larger than in the other factions, to test long
  * lists.
  */
-const warFactionSize = 100;
+const membersPerWarringFaction = 100;
 
 /** Players that can be signed in to: name, level, faction. The app offers the first one. */
 const playablePlayers: [string, number, number][] = [
@@ -48,7 +48,7 @@ type NewPlayer = Pick<Player, "id" | "name" | "key" | "level" | "faction">;
 const getNthPlayerId = (n: number) => 2_400_000 + ((n * 7_919) % 99_991);
 
 /** Returns the nth player of the world, who can't be signed in to. */
-export function createSimulatedPlayer(number: number, factionId = 0): NewPlayer {
+export function createNthSimulatedPlayer(number: number, factionId = 0): NewPlayer {
   const id = getNthPlayerId(number);
   const lastName = lastNames[Math.floor(number / firstNames.length) % lastNames.length]!;
   const nameNumber = Math.floor(number / firstNames.length / lastNames.length);
@@ -70,12 +70,13 @@ export function createPlayersAndFactions(): { players: NewPlayer[]; factions: Pi
   }));
   for (const [{ id: faction }, members] of initialFactionsAndMemberCounts) {
     for (let n = players.filter((player) => player.faction === faction).length; n < members; n++) {
-      players.push(createSimulatedPlayer(players.length + 1, faction));
+      players.push(createNthSimulatedPlayer(players.length + 1, faction));
     }
   }
   for (const faction of [lanternsFactionId, thistleFactionId]) {
     const members = players.filter((player) => player.faction === faction).length;
-    for (let n = members; n < warFactionSize; n++) players.push(createSimulatedPlayer(players.length + 1, faction));
+    for (let n = members; n < membersPerWarringFaction; n++)
+      players.push(createNthSimulatedPlayer(players.length + 1, faction));
   }
   // Copies the factions, because each world adds its own fields to them.
   return { players, factions: initialFactionsAndMemberCounts.map(([faction]) => ({ ...faction })) };

@@ -1,5 +1,5 @@
 import type { JsonWritable } from "../src/utils/exact_json.ts";
-import { subjects } from "./subjects/subjects.ts";
+import { subjectList } from "./subjects/subjects.ts";
 import type { World } from "./world.ts";
 
 export interface ServiceCall {
@@ -27,7 +27,7 @@ export type ServiceHandler = (call: ServiceCall) => ServiceResponse | undefined;
 
 const serviceHandlers: Partial<Record<string, ServiceHandler>> = Object.assign(
   {},
-  ...subjects.map((subject) => subject.outsideServiceHandlersByName),
+  ...subjectList.map((subject) => subject.outsideServiceHandlersByName),
 );
 
 export function handleServiceRequest(call: ServiceCall): ServiceResponse {

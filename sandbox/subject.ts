@@ -2,7 +2,7 @@ import type { simulatedOutsideServices } from "../src/platform/service_names.ts"
 import type { JsonWritable } from "../src/utils/exact_json.ts";
 import type { ApiCall } from "./api_call.ts";
 import type { ServiceHandler } from "./services.ts";
-import type { Page, ScriptResponder } from "./site/page.ts";
+import type { AjaxRoute, PageDefinition } from "./site/page.ts";
 import type { Faction, Player, State } from "./state.ts";
 import type { World } from "./world.ts";
 
@@ -50,9 +50,9 @@ export interface Subject {
   getStatusIcons?(world: World, player: Player, isOwnPlayer: boolean): StatusIcon[];
 
   /** Pages of the game's website. */
-  pages?: Page[];
+  pages?: PageDefinition[];
   /** Responses to the web pages' scripts, which request them with `ajaxWrapper`. */
-  scriptResponders?: ScriptResponder[];
+  ajaxRoutes?: AjaxRoute[];
   /** Links on the city's map: street, address, text. */
   cityMapEntries?: [(typeof cityMapStreetNames)[number], string, string][];
   /** Script of the subject's web pages. It runs on every page of the website, so it must first check the page. */

@@ -3,11 +3,11 @@ import { dirname } from "node:path";
 import type { clock } from "../src/utils/clock.ts";
 import { errorText, log } from "../src/utils/log.ts";
 import { createItems, type Item } from "./catalogue.ts";
-import { createNpcs, createPlayersAndFactions, createSimulatedPlayer } from "./population.ts";
+import { createNpcs, createNthSimulatedPlayer, createPlayersAndFactions } from "./population.ts";
 import type { Player, State } from "./state.ts";
 import type { InitialValueGetters } from "./subject.ts";
 import type { ChatMessage } from "./subjects/chat.ts";
-import { subjects } from "./subjects/subjects.ts";
+import { subjectList } from "./subjects/subjects.ts";
 
 export type GameClock = typeof clock;
 
@@ -52,10 +52,10 @@ function addOrMigrateFields<Owner extends object>(
 export class World {
   readonly clock: GameClock;
   items: readonly Item[];
-  readonly subjects = subjects;
+  readonly subjectList = subjectList;
   state!: State;
   /** Selections, separated by commas, that API version 2 returns in the old format if the request names no format. */
-  commaSeparatedOldFormatSelections = "";
+  legacyByDefaultSelectionsCsv = "";
   /** Called after each chat message, to notify the recipients' devices. */
   onChatMessage: ((line: ChatMessage) => void) | undefined;
   private readonly _filePath: string;
@@ -64,12 +64,12 @@ export class World {
     this.clock = options.clock;
     this.items = createItems(options.items);
     this._filePath = options.file;
-    const savedState = this._readFile();
+    const savedState = this._readSavedState();
     if (savedState?.clockOffset) this.clock.setOffset(savedState.clockOffset);
-    this._completeUseAndSaveState(savedState ?? this._createState());
+    this._migrateSetAndSaveState(savedState ?? this._createInitialWorldState());
   }
 
-  private _readFile(): State | null {
+  private _readSavedState(): State | null {
     try {
       const savedState = JSON.parse(readFileSync(this._filePath, "utf8")) as State;
       return savedState.version === stateVersion ? savedState : null;
@@ -79,7 +79,7 @@ export class World {
     }
   }
 
-  private _createState(): State {
+  private _createInitialWorldState(): State {
     const constantFields = {
       version: stateVersion,
       born: this.nowSeconds(),
@@ -90,16 +90,16 @@ export class World {
     };
     return { ...constantFields, ...createPlayersAndFactions() } as State;
   }
-  private _completeUseAndSaveState(state: State) {
+  private _migrateSetAndSaveState(state: State) {
     this.state = state;
     // Adds the non-player characters to worlds that earlier versions saved without them.
     state.bosses ??= createNpcs() as Player[];
-    for (const { initialFactionValueGetters } of subjects)
+    for (const { initialFactionValueGetters } of subjectList)
       for (const one of state.factions) addOrMigrateFields(one, initialFactionValueGetters, this);
-    for (const { initialPlayerValueGetters } of subjects) {
+    for (const { initialPlayerValueGetters } of subjectList) {
       for (const one of [...state.players, ...state.bosses]) addOrMigrateFields(one, initialPlayerValueGetters, this);
     }
-    for (const subject of subjects) addOrMigrateFields(state, subject.initialStateValueGetters, this);
+    for (const subject of subjectList) addOrMigrateFields(state, subject.initialStateValueGetters, this);
     this.save();
   }
 
@@ -116,7 +116,7 @@ export class World {
     }
   }
   reset() {
-    this._completeUseAndSaveState({ ...this._createState(), port: this.state.port });
+    this._migrateSetAndSaveState({ ...this._createInitialWorldState(), port: this.state.port });
   }
 
   setCatalogueSize(count: number) {
@@ -126,15 +126,15 @@ export class World {
   ensurePlayerCount(count: number) {
     const { players } = this.state;
     while (players.length < count) {
-      const newPlayer = createSimulatedPlayer(players.length + 1) as Player;
+      const newPlayer = createNthSimulatedPlayer(players.length + 1) as Player;
       players.push(newPlayer);
-      for (const { initialPlayerValueGetters } of subjects)
+      for (const { initialPlayerValueGetters } of subjectList)
         addOrMigrateFields(newPlayer, initialPlayerValueGetters, this);
     }
   }
 
   nowSeconds() {
-    return this.clock.epochSeconds();
+    return this.clock.getEpochSeconds();
   }
   createId() {
     return this.state.nextId++;
@@ -144,7 +144,7 @@ export class World {
     const { players, bosses } = this.state;
     return players.find((player) => player.id === id) ?? bosses.find((boss) => boss.id === id);
   }
-  isBoss(player: Player) {
+  isLootBoss(player: Player) {
     return this.state.bosses.includes(player);
   }
   getPlayerByKey(key: string) {

@@ -1,13 +1,20 @@
 // npm run bench: measures the app's performance and prints the results beside the aims. Missing an aim isn't an error.
-// Each file in bench/ exports its `benchmarkTitle` and `collectMeasurements`. Arguments choose files by a part of
-// their name: npm run bench start
+// Each file in bench/ exports its `benchmarkReportTitle` and `runBenchmarkAndGetResults`. Arguments choose files by a
+// part of their name: npm run bench start
 import { readdirSync } from "node:fs";
 import { cpus } from "node:os";
 import { join } from "node:path";
-import { buildClient, compileHost, installPackages, projectNodePath, projectRoot, runProgram } from "./set_up.mjs";
+import {
+  buildClient,
+  compileHost,
+  installPackages,
+  projectNodePath,
+  projectRoot,
+  runProgramAndGetExitCode,
+} from "./set_up.mjs";
 
 /** Argument with which this script starts itself again in the project's own Node.js. */
-const inProjectNodeFlag = "--in-own-node";
+const restartedWithProjectNodeFlag = "--in-own-node";
 
 async function runBenchmarksAndExit(nameParts) {
   const rows = [["", "measured", "aim"]];
@@ -15,10 +22,11 @@ async function runBenchmarksAndExit(nameParts) {
   for (const file of files.sort()) {
     if (nameParts.length > 0 && !nameParts.some((part) => file.includes(part))) continue;
     const benchmark = await import(join(projectRoot, "bench", file));
-    process.stderr.write(`${benchmark.benchmarkTitle}...\n`);
-    rows.push([benchmark.benchmarkTitle, "", ""]);
+    process.stderr.write(`${benchmark.benchmarkReportTitle}...\n`);
+    rows.push([benchmark.benchmarkReportTitle, "", ""]);
     try {
-      for (const { what, value, aim } of await benchmark.collectMeasurements()) rows.push([`  ${what}`, value, aim]);
+      for (const { what, value, aim } of await benchmark.runBenchmarkAndGetResults())
+        rows.push([`  ${what}`, value, aim]);
     } catch (error) {
       rows.push([`  not measured: ${error.message.split("\n")[0]}`, "", ""]);
     }
@@ -33,11 +41,15 @@ async function runBenchmarksAndExit(nameParts) {
 }
 
 const args = process.argv.slice(2);
-if (args[0] === inProjectNodeFlag) await runBenchmarksAndExit(args.slice(1));
+if (args[0] === restartedWithProjectNodeFlag) await runBenchmarksAndExit(args.slice(1));
 else {
   const code = (await installPackages()) || (await buildClient());
   if (code === 0) await compileHost();
   process.exitCode =
     code ||
-    (await runProgram(projectNodePath, [join(projectRoot, "scripts", "bench.mjs"), inProjectNodeFlag, ...args]));
+    (await runProgramAndGetExitCode(projectNodePath, [
+      join(projectRoot, "scripts", "bench.mjs"),
+      restartedWithProjectNodeFlag,
+      ...args,
+    ]));
 }

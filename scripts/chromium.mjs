@@ -5,14 +5,14 @@
 import { execFileSync, spawnSync } from "node:child_process";
 import { mkdirSync, renameSync, rmSync } from "node:fs";
 import { dirname } from "node:path";
-import { findChromium, getInstallationAdvice, getScriptInstalledChromiumPath } from "../host/web_view/executable.ts";
+import { findChromium, getChromiumDownloadTargetPath, getInstallationAdvice } from "../host/web_view/executable.ts";
 import { npmCommand } from "./set_up.mjs";
 
 const npmPackageName = "@sparticuz/chromium";
 const npmPackageVersion = "147.0.0";
 /** Whether the Chromium from npm runs on this computer. */
 const canRunNpmChromium = process.platform === "linux" && process.arch === "x64";
-const headlessShellPackage = "chromium-headless-shell";
+const headlessShellDebianPackage = "chromium-headless-shell";
 const maxAptWaitMs = 10 * 60_000;
 
 const hasProgram = (program) => spawnSync("which", [program]).status === 0;
@@ -40,7 +40,7 @@ async function installDebianPackages(packages) {
 }
 
 function installNpmChromium() {
-  const targetFolder = dirname(getScriptInstalledChromiumPath());
+  const targetFolder = dirname(getChromiumDownloadTargetPath());
   const folder = `${targetFolder}.${process.pid}`;
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   try {
@@ -66,13 +66,13 @@ function installNpmChromium() {
 }
 
 const shouldInstallTestPrograms = process.argv.includes("--for-tests");
-const missingChromiumPackages = [
+const chromiumPackagesToInstall = [
   ...(findChromium("") ? [] : ["chromium"]),
-  ...(shouldInstallTestPrograms && !hasProgram(headlessShellPackage) ? [headlessShellPackage] : []),
+  ...(shouldInstallTestPrograms && !hasProgram(headlessShellDebianPackage) ? [headlessShellDebianPackage] : []),
 ];
 if (
-  missingChromiumPackages.length > 0 &&
-  !(await installDebianPackages(missingChromiumPackages)) &&
+  chromiumPackagesToInstall.length > 0 &&
+  !(await installDebianPackages(chromiumPackagesToInstall)) &&
   !findChromium("")
 ) {
   try {

@@ -147,21 +147,21 @@ function addScriptsFromArguments(parameter) {
  * Returns whether a file may convert functions to text, to skip most files quickly. Looks for templates in which a
  * value is called, passed or assigned, since other templates are sentences.
  */
-const mayStringifyFunctions = (file) => /[(,=] ?\$\{|String\(/.test(readFileSync(file, "utf8"));
-const stringifiedExpressions = [];
-for (const name of parsedClientConfig.fileNames.filter(mayStringifyFunctions)) {
+const mayFileStringifyFunctions = (file) => /[(,=] ?\$\{|String\(/.test(readFileSync(file, "utf8"));
+const expressionsConvertedToText = [];
+for (const name of parsedClientConfig.fileNames.filter(mayFileStringifyFunctions)) {
   visitNodes(program.getSourceFile(name), (node) => {
-    if (node.kind === Kind.TemplateSpan) stringifiedExpressions.push(node.expression);
+    if (node.kind === Kind.TemplateSpan) expressionsConvertedToText.push(node.expression);
     if (node.kind !== Kind.CallExpression) return;
     const { expression: called, arguments: given } = node;
-    if (called.text === "String") stringifiedExpressions.push(...given);
+    if (called.text === "String") expressionsConvertedToText.push(...given);
     if (called.kind === Kind.PropertyAccessExpression && called.name.text === "toString") {
-      stringifiedExpressions.push(called.expression);
+      expressionsConvertedToText.push(called.expression);
     }
   });
 }
-for (const [index, type] of checker.getTypeAtLocation(stringifiedExpressions).entries()) {
-  if (isFunctionType(type)) addScriptsFromExpression(stringifiedExpressions[index]);
+for (const [index, type] of checker.getTypeAtLocation(expressionsConvertedToText).entries()) {
+  if (isFunctionType(type)) addScriptsFromExpression(expressionsConvertedToText[index]);
 }
 for (const name of hostPageScriptPaths) {
   const exported = checker.getExportsOfModule(checker.getSymbolAtLocation(program.getSourceFile(name)));
@@ -176,7 +176,7 @@ const needsBuildHelper = ({ kind, flags }) =>
   [Kind.JsxElement, Kind.JsxSelfClosingElement, Kind.JsxFragment].includes(kind);
 
 /** Returns the names that a function uses, except those of types, properties and its own declarations. */
-function getUsedNamesReportingHelpers(script) {
+function getNamesAndReportBuildHelpers(script) {
   const names = [];
   visitNodes(script, (node) => {
     if (isTypeNode(node)) return false;
@@ -193,7 +193,7 @@ function getUsedNamesReportingHelpers(script) {
 
 for (const script of scriptFunctions) {
   const file = script.getSourceFile();
-  const names = getUsedNamesReportingHelpers(script);
+  const names = getNamesAndReportBuildHelpers(script);
   const symbols = checker.getSymbolAtLocation(names);
   for (const [index, name] of names.entries()) {
     const isShort = name.parent.kind === Kind.ShorthandPropertyAssignment;

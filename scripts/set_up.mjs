@@ -30,7 +30,7 @@ export function getExitCodeExplainingKill(code, signal) {
 }
 
 /** Runs a program in this terminal until it ends, and returns its exit code. */
-export function runProgram(command, args, options = {}) {
+export function runProgramAndGetExitCode(command, args, options = {}) {
   return new Promise((done) => {
     const child = spawn(command, args, { cwd: projectRoot, stdio: "inherit", ...options });
     child.on("error", (error) => {
@@ -43,7 +43,7 @@ export function runProgram(command, args, options = {}) {
   });
 }
 
-const hostCacheFolder = getProjectPath("node_modules", ".cache", "host");
+const hostCompileCacheFolder = getProjectPath("node_modules", ".cache", "host");
 
 /**
  * Starts the host with these arguments. Compiled TypeScript comes from a cache and the heap reserves little room for
@@ -54,7 +54,7 @@ const hostCacheFolder = getProjectPath("node_modules", ".cache", "host");
  * @param {string[]} nodeArgs
  */
 export function startHost(args, stdio, nodeArgs = []) {
-  const env = { ...process.env, NODE_COMPILE_CACHE: hostCacheFolder };
+  const env = { ...process.env, NODE_COMPILE_CACHE: hostCompileCacheFolder };
   return spawn(projectNodePath, ["--max-semi-space-size=2", ...nodeArgs, getProjectPath("host", "main.ts"), ...args], {
     stdio,
     env,
@@ -108,7 +108,7 @@ export async function installPackages() {
   }
   process.stdout.write("Installing what Zendra Kuvo needs. The first time this takes about half a minute...\n");
   const [command, ...args] = npmCommand;
-  const code = await runProgram(command, [
+  const code = await runProgramAndGetExitCode(command, [
     ...args,
     "ci",
     "--include=dev",
@@ -162,7 +162,7 @@ function hashSourceSizesAndTimes(sources) {
  * until it ends, which may take weeks.
  */
 export async function compileHost() {
-  const stampFile = join(hostCacheFolder, ".translated");
+  const stampFile = join(hostCompileCacheFolder, ".translated");
   const sourcesHash = hashSourceSizesAndTimes(hostSources);
   if (existsSync(stampFile) && readFileSync(stampFile, "utf8") === sourcesHash) return;
   // With --help, the host loads all its code and then ends.
@@ -179,7 +179,7 @@ export async function buildClient() {
   const stampFile = getProjectPath("dist", ".built");
   const sourcesHash = hashSourceSizesAndTimes(clientSources);
   if (existsSync(stampFile) && readFileSync(stampFile, "utf8") === sourcesHash) return 0;
-  const code = await runProgram(projectNodePath, [
+  const code = await runProgramAndGetExitCode(projectNodePath, [
     getProjectPath("node_modules", "vite", "bin", "vite.js"),
     "build",
     "--logLevel",

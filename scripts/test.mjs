@@ -9,14 +9,14 @@ import {
   listenForStopSignals,
   projectNodePath,
   projectRoot,
-  runProgram,
+  runProgramAndGetExitCode,
 } from "./set_up.mjs";
 
 const getToolPath = (...path) => join(projectRoot, "node_modules", ...path);
 const interruptController = new AbortController();
 listenForStopSignals(() => interruptController.abort());
-const runNode = (...args) => runProgram(projectNodePath, args, { signal: interruptController.signal });
-const secondTryReporterPath = join(projectRoot, "scripts", "second_try_reporter.mjs");
+const runNode = (...args) => runProgramAndGetExitCode(projectNodePath, args, { signal: interruptController.signal });
+const secondTryPassReporterPath = join(projectRoot, "scripts", "second_try_reporter.mjs");
 /** Temporary folder of this test run. Deleted at its end, because some tests write files after their own clean-up. */
 const temporaryFolder = mkdtempSync(join(tmpdir(), "kuvo-tests-"));
 process.env.TMPDIR = temporaryFolder;
@@ -29,7 +29,7 @@ async function runVitest(name, ...args) {
     "--silent=passed-only",
     "--reporter=default",
     "--reporter=json",
-    `--reporter=${secondTryReporterPath}`,
+    `--reporter=${secondTryPassReporterPath}`,
     `--outputFile.json=${reportFile}`,
   ];
   const code = await runNode(getToolPath("vitest", "vitest.mjs"), "run", ...args, ...outputArgs);

@@ -101,7 +101,9 @@ const propertyPattern = /^ {2}(?:(?:async|get|set) )?(\w+)(?:[(<:,]|$)/gm;
 const members = checkedFiles.flatMap((file) =>
   [...codeByFile.get(file).matchAll(memberOwnerPattern)].flatMap(({ 0: body, 1: kind = "object", index: start }) => {
     const required = new Set(kind === "object" ? Array.from(body.matchAll(propertyPattern), ([, name]) => name) : []);
-    const owner = { kind, isDerived: / extends /.test(body.split("\n", 1)[0]), required };
+    // Whether some members come from a parent class or another object.
+    const isDerived = / extends /.test(body.split("\n", 1)[0]) || /^ {2}\.\.\./m.test(body);
+    const owner = { kind, isDerived, required };
     return Array.from(body.matchAll(memberPatterns[kind]), ({ 0: line, 1: name, index }) => {
       if (!line.includes("?")) owner.required.add(name);
       return { file, owner, name, at: start + index + line.indexOf(name), isUsed: name === "constructor" };
@@ -187,6 +189,8 @@ typeScriptApi.close();
 unusedNames.push(...members.filter(({ isUsed }) => !isUsed));
 
 const isKept = ({ file, name }) => keptNames[file]?.split(" ").includes(name);
-const errorLines = new Set(unusedNames.filter((one) => !isKept(one)).map(({ file, name }) => `${file}: ${name}`));
-for (const line of errorLines) process.stderr.write(`${line} is unused, or only used by tests: delete it\n`);
-process.exitCode = errorLines.size > 0 ? 1 : 0;
+const unusedNameReportLines = new Set(
+  unusedNames.filter((one) => !isKept(one)).map(({ file, name }) => `${file}: ${name}`),
+);
+for (const line of unusedNameReportLines) process.stderr.write(`${line} is unused, or only used by tests: delete it\n`);
+process.exitCode = unusedNameReportLines.size > 0 ? 1 : 0;

@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from "node:util";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { getUnencryptedSecretStore } from "../host/services/secure_store.ts";
+import { getPrivateFileSecretStore } from "../host/services/secure_store.ts";
 import { getCreatedInstances, the } from "./config/registry.ts";
 import { ApiCallsV1 } from "./providers/api/api_calls_v1.ts";
 import { ApiError } from "./providers/api/api_error.ts";
@@ -9,7 +9,7 @@ import { fetchNaturalNerves } from "./providers/natural_nerve/natural_nerve.ts";
 import "./providers/targets/attacks_provider.ts";
 import { drainFcmInbox, messagingBackgroundHandler } from "./services/background_push.ts";
 import { getRawAccessors, prefs } from "./services/prefs.ts";
-import { defaultSettings, playerSettings, type SettingKey } from "./services/prefs_table.ts";
+import { defaultPlayerSettings, defaultSettings, type SettingKey } from "./services/prefs_table.ts";
 import { createTestApp, registerMock, type TestApp } from "./testing.ts";
 
 let app: TestApp;
@@ -44,12 +44,12 @@ test("clears everything about the previous player after another one signs in, an
   const userController = the("UserController");
   const settingsProvider = the("SettingsProvider");
   await Promise.all([settingsProvider.whenLoaded, userController.loadPreferences()]);
-  const maraProfile = await signIn(app.game.key);
+  const maraProfile = await signIn(app.game.firstPlayerApiKey);
   const emailAddress = "mara@quill.example";
-  const personalTexts = [maraProfile.name!, app.game.key, emailAddress];
+  const personalTexts = [maraProfile.name!, app.game.firstPlayerApiKey, emailAddress];
   await app.cloud.signInAnonymously();
   await the("FirestoreHelper").uploadUsersProfileDetail(userController.basic!);
-  await the("GameCalendar").loadOrFetchCalendar();
+  await the("GameCalendar").loadThenUpdateOutdatedCalendar();
   await the("OwnStatusController").getOrSetStatus();
   await the("ChainStatusController").getChainStatus();
   await the("AttacksProvider").refreshAttackList();
@@ -59,7 +59,9 @@ test("clears everything about the previous player after another one signs in, an
   await the("NativeAuthProvider").requestZendraFirstStandardLoginAuth(emailAddress, "kuvo");
   settingsProvider.ffScouterEnabledStatus = 1;
   await FFScouterComm.registerKey(userController.apiKey);
-  const attackedPlayerId = the("AttacksProvider").attacks.find(({ targetId }) => targetId !== "")!.targetId;
+  const attackedPlayerId = the("AttacksProvider").latestAttackPerOpponent.find(
+    ({ targetId }) => targetId !== "",
+  )!.targetId;
   const targets = the("TargetsProvider");
   const addedTarget = await targets.addTarget(await targets.getAttacks(), attackedPlayerId);
   expect(addedTarget).toMatchObject({ success: true });
@@ -71,7 +73,7 @@ test("clears everything about the previous player after another one signs in, an
   ];
   expect([getLoadedData(), findMemoryPaths(personalTexts).length > 9]).toEqual([[true, true], true]);
 
-  const secretStore = getUnencryptedSecretStore(app.context);
+  const secretStore = getPrivateFileSecretStore(app.context);
   expect(await secretStore.get("kuvo_nativePasswordHash")).not.toBeNull();
 
   // Changes all settings that still have their default, so that the test notices whether they are reset.
@@ -108,13 +110,15 @@ test("clears everything about the previous player after another one signs in, an
     "pfa_lastKnownCompany",
   ];
   const fightResultKeys = ["kuvo_targetsList", "kuvo_warFactions"];
-  expect(changedKeys.sort()).toEqual([...Object.keys(playerSettings), ...userSpecificKeys, ...fightResultKeys].sort());
+  expect(changedKeys.sort()).toEqual(
+    [...Object.keys(defaultPlayerSettings), ...userSpecificKeys, ...fightResultKeys].sort(),
+  );
   expect(targets.targets).toMatchObject([{ playerId: Number(attackedPlayerId), respectGain: -1 }]);
 });
 
 test("ends the previous player's series of attacks when another player signs in", async () => {
   await the("UserController").loadPreferences();
-  await signIn(app.game.key);
+  await signIn(app.game.firstPlayerApiKey);
   const cancelChainingBrowser = vi.fn();
   registerMock("WebViewProvider", { cancelChainingBrowser });
   await signIn("KuvoLocalPlayer4");

@@ -57,7 +57,7 @@ export const DrawerPage = observer(() => {
 
   if (!drawerState.isAppLoaded) return <LoadingPage />;
   const menu = (
-    <ErrorBoundary nameInLog="menu" fallback={(fault) => <ViewErrorMessage viewError={fault} />}>
+    <ErrorBoundary nameInLog="menu" renderFallback={(fault) => <ViewErrorMessage viewError={fault} />}>
       <DrawerContent />
     </ErrorBoundary>
   );
@@ -101,7 +101,7 @@ export const DrawerPage = observer(() => {
         >
           <GameUnreachableBanner />
           <div style={{ flex: 1, minHeight: 0, position: "relative" }}>
-            {drawerState.openedSections.map((section) => (
+            {drawerState.mountedSections.map((section) => (
               <div
                 key={section}
                 ref={section === drawerState.currentSection ? frontSection : undefined}
@@ -112,7 +112,7 @@ export const DrawerPage = observer(() => {
                   outline: "none",
                 }}
               >
-                <SectionPage section={section} sectionProps={drawerState.sectionProps[section]} />
+                <SectionPage section={section} sectionProps={drawerState.propsBySection[section]} />
               </div>
             ))}
           </div>
@@ -146,7 +146,7 @@ function SectionPage({ section, sectionProps }: { section: DrawerSection; sectio
   const View = getPageComponent(`section:${section}`);
   return (
     View && (
-      <ErrorBoundary nameInLog={`section ${section}`} fallback={(fault) => <ErrorPage viewError={fault} />}>
+      <ErrorBoundary nameInLog={`section ${section}`} renderFallback={(fault) => <ErrorPage viewError={fault} />}>
         <View {...sectionProps} />
       </ErrorBoundary>
     )
@@ -155,11 +155,11 @@ function SectionPage({ section, sectionProps }: { section: DrawerSection; sectio
 
 /** The sheet with received notifications. Shows an error dialog instead if the sheet can't be drawn. */
 const NotificationSheetOrError = observer(() => {
-  const { isTrayOpen, close } = the("NotificationTray");
+  const { isTrayOpen, closeTray } = the("NotificationTray");
   return (
     <ErrorBoundary
       nameInLog="notifications"
-      fallback={(fault) => isTrayOpen && <ErrorDialog viewError={fault} onClose={close} />}
+      renderFallback={(fault) => isTrayOpen && <ErrorDialog viewError={fault} onClose={closeTray} />}
     >
       <NotificationSheet />
     </ErrorBoundary>

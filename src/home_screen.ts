@@ -8,7 +8,7 @@ import { createRankedWarWidgetElements } from "./widgets/home_screen/ranked_war_
 import { createElement, type ElementChild } from "./widgets/home_screen/widget_elements.ts";
 
 /** Time without a message from the host after which the connection counts as lost. */
-const maxSilenceMs = widgetHeartbeatMs * 2.5;
+const maxHostSilenceMs = widgetHeartbeatMs * 2.5;
 const reconnectDelayMs = 3000;
 /**
  * How often an open widget with an error requests new values, so that the error disappears once the game responds
@@ -34,7 +34,7 @@ let socket: WebSocket | undefined;
 let connectionAttemptNumber = 0;
 /** Consecutive WebSockets that failed to open although the host responded to requests. */
 let failedSocketCount = 0;
-let latestUpdate: WidgetUpdate | undefined;
+let latestWidgetData: WidgetUpdate | undefined;
 let connectionState: "connecting" | "open" | "lost" | "refused" = "connecting";
 let shownMessage = "";
 /** Ends a connection without messages, or starts the next attempt after a lost connection. */
@@ -44,7 +44,7 @@ let messageTimer: ReturnType<typeof setTimeout> | undefined;
  * Whether the user has opened the widget, as opposed to the browser restoring an old page. Only the user can bring back
  * a removed widget. Stays true until the host confirms, because the host may stop before it receives the message.
  */
-let isUserOpeningUnconfirmed = performance
+let hasUnconfirmedWidgetOpening = performance
   .getEntriesByType("navigation")
   .some((entry) => (entry as PerformanceNavigationTiming).type === "navigate");
 
@@ -68,23 +68,23 @@ async function reconnectIfVisible() {
   if (currentAttempt !== connectionAttemptNumber) return;
   if (token === undefined) return onConnectionLost();
   if (token === null) return setConnectionState("refused");
-  connectionTimer = setTimeout(onConnectionLost, maxSilenceMs);
+  connectionTimer = setTimeout(onConnectionLost, maxHostSilenceMs);
   const newSocket = new WebSocket(`${location.origin.replace("http", "ws")}/widgets`, [token]);
   socket = newSocket;
   failedSocketCount++;
   newSocket.onopen = () => {
     failedSocketCount = 0;
-    sendToHostIfConnected({ widget: widgetName, opened: isUserOpeningUnconfirmed, isInstalled });
+    sendToHostIfConnected({ widget: widgetName, opened: hasUnconfirmedWidgetOpening, isInstalled });
   };
   newSocket.onmessage = ({ data }) => {
     clearTimeout(connectionTimer);
-    connectionTimer = setTimeout(onConnectionLost, maxSilenceMs);
+    connectionTimer = setTimeout(onConnectionLost, maxHostSilenceMs);
     const widgetUpdate = JSON.parse(data) as WidgetUpdate | null;
     if (!widgetUpdate) return;
     // Reloads the page after an update of the app, because this old page may not understand the new values.
-    if (latestUpdate && latestUpdate.buildNumber !== widgetUpdate.buildNumber) return location.reload();
-    latestUpdate = widgetUpdate;
-    if (widgetUpdate.isPlaced) isUserOpeningUnconfirmed = false;
+    if (latestWidgetData && latestWidgetData.buildNumber !== widgetUpdate.buildNumber) return location.reload();
+    latestWidgetData = widgetUpdate;
+    if (widgetUpdate.isPlaced) hasUnconfirmedWidgetOpening = false;
     setConnectionState("open");
   };
   newSocket.onclose = () => newSocket === socket && onConnectionLost();
@@ -105,9 +105,9 @@ function onConnectionLost() {
 }
 
 function restoreRemovedWidget() {
-  isUserOpeningUnconfirmed = true;
+  hasUnconfirmedWidgetOpening = true;
   if (socket?.readyState === WebSocket.OPEN)
-    sendToHostIfConnected({ widget: widgetName, opened: isUserOpeningUnconfirmed });
+    sendToHostIfConnected({ widget: widgetName, opened: hasUnconfirmedWidgetOpening });
   else void reconnectIfVisible();
 }
 
@@ -134,12 +134,12 @@ function createMessageElement(text: string, buttonText?: string, onTap?: () => v
   return createElement("div", { class: "note" }, createElement("p", {}, text), buttonElement);
 }
 
-let signInForm: HTMLElement | undefined;
+let signInLinkEntryForm: HTMLElement | undefined;
 /**
  * Creates a form for the address with the sign-in code. A web app on an iPhone's home screen has no address bar and
  * doesn't share its browser's sign-in.
  */
-function createSignInForm(): HTMLElement {
+function createSignInLinkEntryForm(): HTMLElement {
   const addressField = createElement("input", {
     "aria-label": "Address",
     placeholder: "Address",
@@ -153,7 +153,7 @@ function createSignInForm(): HTMLElement {
       return widgetActions.showMessage(
         token === null ? "This address is wrong or no longer valid." : "Try again later.",
       );
-    isUserOpeningUnconfirmed = true;
+    hasUnconfirmedWidgetOpening = true;
     setConnectionState("connecting");
     await reconnectIfVisible();
   };
@@ -174,22 +174,22 @@ function getUpdateErrorText({ values }: WidgetUpdate): string {
 
 function createContentElements(): ElementChild[] {
   if (connectionState === "refused") {
-    signInForm ??= createSignInForm();
-    return [signInForm];
+    signInLinkEntryForm ??= createSignInLinkEntryForm();
+    return [signInLinkEntryForm];
   }
-  if (!latestUpdate && failedSocketCount >= maxFailedSockets)
+  if (!latestWidgetData && failedSocketCount >= maxFailedSockets)
     return [createMessageElement(untrustedHostText, "Show how", () => location.assign("/trust"))];
-  if (!latestUpdate) return [createMessageElement(connectionState === "lost" ? hostUnreachableText : "")];
-  const { values, isPlaced } = latestUpdate;
+  if (!latestWidgetData) return [createMessageElement(connectionState === "lost" ? hostUnreachableText : "")];
+  const { values, isPlaced } = latestWidgetData;
   if (!isPlaced) return [createMessageElement("You have removed this widget.", "Place it again", restoreRemovedWidget)];
   const hasValues = isWarWidget ? values.rw_widget_visibility !== undefined : values.status !== undefined;
-  const error = connectionState === "lost" ? hostUnreachableText : getUpdateErrorText(latestUpdate);
+  const error = connectionState === "lost" ? hostUnreachableText : getUpdateErrorText(latestWidgetData);
   if (!hasValues || values.player === 0)
     return [error ? createMessageElement(error, "Refresh", widgetActions.reload) : createMessageElement("Loading...")];
   const hasShortLayout = location.pathname === "/widgets/short" || innerHeight < minTallHeight;
   const valueElements = isWarWidget
-    ? createRankedWarWidgetElements(latestUpdate)
-    : createMainWidgetElements(latestUpdate, hasShortLayout, widgetActions);
+    ? createRankedWarWidgetElements(latestWidgetData)
+    : createMainWidgetElements(latestWidgetData, hasShortLayout, widgetActions);
   if (!error) return valueElements;
   return [
     createElement("p", { class: "error", role: "status" }, error),
@@ -198,21 +198,21 @@ function createContentElements(): ElementChild[] {
 }
 
 /** Set while a pointer is pressed. Redrawing waits until this timer has ended. */
-let pressTimer: ReturnType<typeof setTimeout> | undefined;
+let redrawDelayTimer: ReturnType<typeof setTimeout> | undefined;
 let isRedrawDue = false;
 /**
  * Delays redrawing while a pointer is pressed. A mouse click is lost if the pressed element is replaced before the
  * release.
  */
-function delayRedraw(event: Event) {
+function delayRedrawWhilePressed(event: Event) {
   const onPressReleased = () => {
-    pressTimer = undefined;
+    redrawDelayTimer = undefined;
     if (isRedrawDue) redraw();
   };
-  clearTimeout(pressTimer);
+  clearTimeout(redrawDelayTimer);
   // Redraws only after the click event that follows the release. After a long press that opens the browser's menu, no
   // release event may come, so a timer ends the delay.
-  pressTimer = setTimeout(onPressReleased, event.type === "pointerdown" ? maxRedrawDelayMs : 0);
+  redrawDelayTimer = setTimeout(onPressReleased, event.type === "pointerdown" ? maxRedrawDelayMs : 0);
 }
 
 /**
@@ -223,10 +223,10 @@ const getControlKey = (one: Element) =>
   one.getAttribute("href") ?? one.getAttribute("aria-label")?.split(/[,:]/)[0] ?? one.textContent;
 
 function redraw() {
-  isRedrawDue = pressTimer !== undefined;
+  isRedrawDue = redrawDelayTimer !== undefined;
   if (isRedrawDue) return;
   // Sets the theme once values have arrived. Until then, the page keeps the theme that the host has put into it.
-  if (latestUpdate) document.documentElement.classList.toggle("dark", latestUpdate.values.darkMode === true);
+  if (latestWidgetData) document.documentElement.classList.toggle("dark", latestWidgetData.values.darkMode === true);
   const focusedElement = document.activeElement;
   const focusedKey =
     focusedElement !== null && widgetElement.contains(focusedElement) ? getControlKey(focusedElement) : null;
@@ -242,12 +242,14 @@ function redraw() {
   elementToFocus?.focus({ preventScroll: true });
 }
 
-for (const type of ["pointerdown", "pointerup", "pointercancel"]) window.addEventListener(type, delayRedraw);
+for (const type of ["pointerdown", "pointerup", "pointercancel"])
+  window.addEventListener(type, delayRedrawWhilePressed);
 document.addEventListener("visibilitychange", () => void reconnectIfVisible());
 window.addEventListener("online", () => void reconnectIfVisible());
-window.addEventListener("resize", () => latestUpdate && redraw());
+window.addEventListener("resize", () => latestWidgetData && redraw());
 setInterval(
-  () => connectionState === "open" && latestUpdate && getUpdateErrorText(latestUpdate) && widgetActions.reload(),
+  () =>
+    connectionState === "open" && latestWidgetData && getUpdateErrorText(latestWidgetData) && widgetActions.reload(),
   errorRefreshIntervalMs,
 );
 void reconnectIfVisible();

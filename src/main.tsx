@@ -18,16 +18,16 @@ import { setUpChannelsAndPush, startNotificationHandling } from "./providers/not
 import { drainFcmInbox } from "./services/background_push.ts";
 import { showStoredOutcomeAndGetSuccess } from "./services/backup/import_outcome.ts";
 import { takePageToReopen, takeSavedToasts } from "./services/reload_client.ts";
-import { getConnectionToken, getTabId, isReload, takeQuickAction } from "./sign_in.ts";
-import { startUp } from "./start_up.ts";
+import { getConnectionToken, getTabId, isReload, takeQuickActionName } from "./sign_in.ts";
+import { runStartUpSteps } from "./start_up.ts";
 import { ignoreAccidentalTaps } from "./utils/accidental_taps.ts";
 import { type BackRequest, startHandlingBackNavigation } from "./utils/back_gesture.ts";
 import { importAppFile, preloadFiles, reloadMissingStyles } from "./utils/load_app_files.ts";
 import { errorText, log } from "./utils/log.ts";
-import { startTicker } from "./utils/start_ticker.ts";
+import { startTaskTickerWorker } from "./utils/start_ticker.ts";
 import { setToastRenderer, showToast, type ToastRequest } from "./utils/toasts.ts";
 import { unawaited } from "./utils/unawaited.ts";
-import { ConnectionNotice } from "./widgets/common/connection_notice.tsx";
+import { ConnectionProblemNotice } from "./widgets/common/connection_notice.tsx";
 import { ErrorBoundary } from "./widgets/common/error_boundary.tsx";
 import { FullScreenError } from "./widgets/common/error_views.tsx";
 
@@ -45,27 +45,32 @@ async function startClient() {
   const deviceNotices = new BrowserNotifications();
   const hostConnection = new HostConnection({
     webSocketUrl: `${location.protocol === "https:" ? "wss" : "ws"}://${location.host}/link`,
-    requestToken: getConnectionToken,
+    fetchAccessToken: getConnectionToken,
     tabId: getTabId(),
     isOpenedByUser: !isReload(),
-    clientDevice: createBrowserDevice(),
+    clientDeviceService: createBrowserDevice(),
   });
   // Creates a separate React root, so that connection problems are shown even if the app fails.
   createRoot(document.body.appendChild(document.createElement("div"))).render(
-    <ConnectionNotice connection={hostConnection} />,
+    <ConnectionProblemNotice connection={hostConnection} />,
   );
   const onVisibilityChange = () =>
-    document.visibilityState === "visible" ? hostConnection.onShown() : hostConnection.onHidden();
+    document.visibilityState === "visible"
+      ? hostConnection.becomeActiveOrCheckConnection()
+      : hostConnection.reportClientHidden();
   document.addEventListener("visibilitychange", onVisibilityChange);
   if (document.visibilityState === "hidden") onVisibilityChange();
   for (const eventType of ["pointerdown", "pointermove", "wheel", "keydown"]) {
-    window.addEventListener(eventType, () => hostConnection.onUserInput(), { capture: true, passive: true });
+    window.addEventListener(eventType, () => hostConnection.checkConnectionAndReportUse(), {
+      capture: true,
+      passive: true,
+    });
   }
   // Makes this browser take over from another one that shows the app, after the user has tapped an alert here.
   const followTap = async () => {
     if (hostConnection.state.value === "elsewhere" && (await deviceNotices.hasPendingTap())) hostConnection.takeOver();
   };
-  hostConnection.state.listen(() => unawaited(followTap, "tapped notification"));
+  hostConnection.state.listenWithCurrentValue(() => unawaited(followTap, "tapped notification"));
   navigator.serviceWorker?.addEventListener("message", followTap);
   window.addEventListener("online", () => hostConnection.checkOrReconnect());
   window.addEventListener("beforeunload", (event) => {
@@ -77,7 +82,7 @@ async function startClient() {
 
   setPlatform(await hostConnection.connectPlatform());
   registerAndInitInstance("HostConnection", hostConnection);
-  startTicker();
+  startTaskTickerWorker();
   setToastRenderer(drawToast);
   takeSavedToasts().forEach(showToast);
 
@@ -88,9 +93,9 @@ async function startClient() {
   const { notificationAndLinkRouter } = drawerPageState;
   notificationAndLinkRouter.startListening();
   receiveOpenedOrDroppedFiles(notificationAndLinkRouter.openFileInImportDialog);
-  const quickAction = takeQuickAction();
+  const quickAction = takeQuickActionName();
   if (quickAction !== null) unawaited(notificationAndLinkRouter.openLinkOrQuickAction(quickAction), "quick action");
-  await startUp({
+  await runStartUpSteps({
     drainPushInbox: drainFcmInbox,
     showImportOutcomeAndGetSuccess: showStoredOutcomeAndGetSuccess,
     setUpNotifications: setUpChannelsAndPush,
@@ -101,7 +106,7 @@ async function startClient() {
   startHandlingBackNavigation(onBack);
   ignoreAccidentalTaps();
   appReactRoot.render(
-    <ErrorBoundary nameInLog="app" fallback={({ error }) => <FullScreenError error={error} />}>
+    <ErrorBoundary nameInLog="app" renderFallback={({ error }) => <FullScreenError error={error} />}>
       <MyApp />
     </ErrorBoundary>,
   );
@@ -131,7 +136,7 @@ function onBack({ lastTouchedElement, isFromEscapeKey }: BackRequest): boolean {
     : lastTouchedElement?.closest("#app-side [data-page]");
   const isBesideBrowser = browser?.webViewSplitActive && isInApp;
   if (browser?.browserShowInForeground && !isBesideBrowser) {
-    if (browser.currentPage?.closeFindBarIfOpen?.()) return true;
+    if (browser.visibleWebPage?.closeFindBarIfOpen?.()) return true;
     if (browser.verticalMenuIsOpen) browser.verticalMenuClose();
     // Leaves full screen if there is no tab strip, because "back" is the only way out there.
     else if (browser.currentUiMode === "fullScreen" && !settings.useTabsFullBrowser) browser.setCurrentUiMode("window");
@@ -140,8 +145,8 @@ function onBack({ lastTouchedElement, isFromEscapeKey }: BackRequest): boolean {
   }
   const atSection = the("Navigation").currentRouteHasDrawer;
   if (atSection && settings.onBackButtonAppExit === "exit") return false;
-  if (atSection) settings.openDrawerRequests.emit("back");
-  else settings.goBackRequests.emit(true);
+  if (atSection) settings.openDrawerRequests.emitInMicrotask("back");
+  else settings.goBackRequests.emitInMicrotask(true);
   return true;
 }
 

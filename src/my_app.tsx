@@ -6,13 +6,13 @@ import { find, the } from "./config/registry.ts";
 import { DrawerPage } from "./drawer.tsx";
 import { toCssColor } from "./utils/stored_color.ts";
 import { unawaited } from "./utils/unawaited.ts";
-import { ErrorBoundary, type ViewError } from "./widgets/common/error_boundary.tsx";
-import { ErrorBar, ErrorPage } from "./widgets/common/error_views.tsx";
+import { type CaughtViewError, ErrorBoundary } from "./widgets/common/error_boundary.tsx";
+import { ErrorBarWithReloadButton, ErrorPage } from "./widgets/common/error_views.tsx";
 import { lazyView } from "./widgets/common/lazy_view.tsx";
 import { getPageComponent, OpenedDialogs, OpenedPages } from "./widgets/common/opened_pages.tsx";
 import { PageHandleContext } from "./widgets/common/page_handle.ts";
 import { useCanSplitScreen } from "./widgets/common/split_screen_button.tsx";
-import { StorageProblemsNotice } from "./widgets/common/storage_notice.tsx";
+import { UnsavedOrDamagedDataNotice } from "./widgets/common/storage_notice.tsx";
 import { theme } from "./widgets/common/theme.ts";
 import { useRestoreFocus } from "./widgets/common/use_restore_focus.ts";
 import { EnginePrewarm } from "./widgets/webviews/engine_prewarm.tsx";
@@ -20,7 +20,7 @@ import { EnginePrewarm } from "./widgets/webviews/engine_prewarm.tsx";
 const Toasts = lazyView(() => import("./widgets/common/toasts.tsx"));
 
 /** An id that no page has. `ErrorPage` shows a back button only for pages with an id. */
-const browserErrorPageId = -1;
+const inAppBrowserErrorPageId = -1;
 
 /**
  * The root view with the app and the browser, side by side or one over the other. Renders nothing until the stored
@@ -36,13 +36,15 @@ export const MyApp = observer(() => {
           <div style={{ flex: 1, minHeight: 0 }}>
             <AppAndBrowserLayout />
           </div>
-          <StorageProblemsNotice />
+          <UnsavedOrDamagedDataNotice />
         </div>
         <OpenedDialogs />
         <AppBorder />
         <ErrorBoundary
           nameInLog="toasts"
-          fallback={(fault) => <ErrorBar text="The app's messages can't be shown." viewError={fault} />}
+          renderFallback={(fault) => (
+            <ErrorBarWithReloadButton text="The app's messages can't be shown." viewError={fault} />
+          )}
         >
           <Toasts />
         </ErrorBoundary>
@@ -69,7 +71,7 @@ const UserTheme = observer(({ children }: { children: ReactNode }) => {
   }, [currentTheme, accesibilityNoTextColors, setMode, setColorScheme]);
 
   useEffect(() => {
-    find("WebViewProvider")?.passAppThemeToWebsite(currentTheme === "light" ? "light" : "dark");
+    find("WebViewProvider")?.queueChangedThemeForWebsite(currentTheme === "light" ? "light" : "dark");
   }, [currentTheme]);
 
   useEffect(() => {
@@ -175,7 +177,7 @@ const InAppBrowser = observer(() => {
   const View = browserView && getPageComponent("WebViewStackView");
   return (
     View && (
-      <ErrorBoundary nameInLog="browser" fallback={(fault) => <BrowserErrorPage fault={fault} />}>
+      <ErrorBoundary nameInLog="browser" renderFallback={(fault) => <InAppBrowserErrorPage fault={fault} />}>
         <View {...browserView} />
       </ErrorBoundary>
     )
@@ -183,12 +185,12 @@ const InAppBrowser = observer(() => {
 });
 
 /** Replaces the browser after an error, e.g. if its files can't be loaded. Its back button leads back to the app. */
-function BrowserErrorPage({ fault }: { fault: ViewError }) {
+function InAppBrowserErrorPage({ fault }: { fault: CaughtViewError }) {
   const close = () => {
     the("WebViewProvider").browserShowInForeground = false;
   };
   return (
-    <PageHandleContext.Provider value={{ id: browserErrorPageId, close }}>
+    <PageHandleContext.Provider value={{ id: inAppBrowserErrorPageId, close }}>
       <ErrorPage viewError={fault} />
     </PageHandleContext.Provider>
   );

@@ -5,8 +5,8 @@ const tabIdStorageKey = "kuvo_tab";
 const requestTimeoutMs = 10_000;
 
 /** Returns the one-time code in a sign-in address, or the code itself if entered alone. */
-const extractSignInCode = (address: string) => /(?:^|#code=)([\w-]{32})$/.exec(address.trim())?.[1];
-const getSignInCodeFromUrl = () => extractSignInCode(location.hash);
+const parseSignInCode = (address: string) => /(?:^|#code=)([\w-]{32})$/.exec(address.trim())?.[1];
+const getSignInCodeFromUrl = () => parseSignInCode(location.hash);
 
 // Reloads a tab that already shows the app when a sign-in address is opened there. The browser only changes the part
 // after "#" and fires `popstate`; an added question mark forces it to load the page.
@@ -26,7 +26,7 @@ window.addEventListener("popstate", (event) => {
  * phone's home screen has no address bar; there the user enters the address in a field.
  */
 export async function getConnectionToken(enteredAddress = location.hash): Promise<string | null> {
-  const addressCode = extractSignInCode(enteredAddress) ?? "";
+  const addressCode = parseSignInCode(enteredAddress) ?? "";
   const knownToken = localStorage.getItem(tokenStorageKey) ?? "";
   const { tokenId, nonce, expectedProof } = await makeHostChallenge(knownToken);
   const sessionResponse = await fetch("/session", {
@@ -66,7 +66,7 @@ export const isReload = (): boolean =>
  * Returns the name of the quick action that was selected in the home screen icon's menu, or null. Later calls return
  * null.
  */
-export function takeQuickAction(): string | null {
+export function takeQuickActionName(): string | null {
   const name = new URLSearchParams(location.search).get("open");
   if (name !== null) history.replaceState(null, "", location.pathname);
   return name;

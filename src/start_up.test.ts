@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../host/testing.ts";
 import { prefs } from "./services/prefs.ts";
-import { type InjectedStartUpSteps, startUp } from "./start_up.ts";
+import { type InjectedStartUpSteps, runStartUpSteps } from "./start_up.ts";
 import { currentRunInfo } from "./utils/current_run_info.ts";
 import { redirectLogTo } from "./utils/log.ts";
 
@@ -19,7 +19,7 @@ test("distinguishes a first start, a normal start and a start after an update", 
   testDevice = await createTestPlatform();
   const startApp = async () => {
     Object.assign(currentRunInfo, originalRunFlags);
-    await startUp({ registerControllers: () => undefined });
+    await runStartUpSteps({ registerControllers: () => undefined });
     return [currentRunInfo.firstRunThisInstall, currentRunInfo.appUpdatedThisRun];
   };
   expect(await startApp()).toEqual([true, false]);
@@ -44,7 +44,7 @@ test.each([
     await prefs.setSyncDeviceTheme(isFollowingDevice);
     await prefs.setDarkThemeToSync(darkTheme);
     let shownTheme = "";
-    await startUp({
+    await runStartUpSteps({
       async registerControllers() {
         shownTheme = await prefs.getAppTheme();
       },
@@ -71,7 +71,7 @@ test("runs every later step when one fails or hangs", async () => {
     registerControllers: failStep,
     setUpNotifications: () => new Promise(() => setImmediate(() => vi.advanceTimersByTime(3000))),
   };
-  await startUp(startUpSteps);
+  await runStartUpSteps(startUpSteps);
   await vi.waitFor(() => expect(logLines).toHaveLength(8));
   stopLog();
   expect(logLines).toEqual([

@@ -23,7 +23,7 @@ export interface InjectedStartUpSteps {
 const maxStepMs = 3000;
 
 /** Runs one step of the start-up. An error is logged and reported, and the start continues. */
-async function runStep(subject: string, step: () => Promise<void> | void, isReported = true) {
+async function tryStepWithTimeout(subject: string, step: () => Promise<void> | void, isReported = true) {
   try {
     await withTimeout(Promise.resolve(step()), maxStepMs, new Error("took too long"));
   } catch (error) {
@@ -46,26 +46,26 @@ function sendNowAndAwaitLater<T>(sendRequest: () => Promise<T>): () => Promise<T
 }
 
 /** Starts the app's services in a fixed order. Always completes, even if some services fail. */
-export async function startUp(steps: InjectedStartUpSteps): Promise<void> {
+export async function runStartUpSteps(steps: InjectedStartUpSteps): Promise<void> {
   // Sends these requests early, because each one takes long on a slow mobile connection.
   const drainInbox = sendNowAndAwaitLater(async () => steps.drainPushInbox?.());
   const getSimulatedPhone = sendNowAndAwaitLater(() => platform().hostComputer.getSimulatedPhone());
   const initCloud = sendNowAndAwaitLater(() => platform().cloud.init());
   const showImportOutcome = sendNowAndAwaitLater(async () => steps.showImportOutcomeAndGetSuccess?.());
-  await runStep("push inbox", drainInbox);
+  await tryStepWithTimeout("push inbox", drainInbox);
   // Copies the settings for background work without waiting, because the first page needs neither these copies nor the
   // notification channels.
-  void runStep("background settings", () => prefs.syncBackgroundPrefs());
-  await runStep("app compilation", initializeAppCompilation);
-  await runStep("platform specifics", async () => {
+  void tryStepWithTimeout("background settings", () => prefs.syncBackgroundPrefs());
+  await tryStepWithTimeout("app compilation", initializeAppCompilation);
+  await tryStepWithTimeout("platform specifics", async () => {
     currentRunInfo.androidApiLevel = (await getSimulatedPhone()).apiLevel;
     log(`Android SDK Version: ${currentRunInfo.androidApiLevel}`);
   });
-  await runStep("backup and theme", async () => {
+  await tryStepWithTimeout("backup and theme", async () => {
     currentRunInfo.justImportedFromLocalBackup = (await showImportOutcome()) ?? false;
-    await syncDeviceTheme();
+    await applyDeviceThemeIfWanted();
   });
-  await runStep(
+  await tryStepWithTimeout(
     "Firebase",
     async () => {
       await initCloud();
@@ -73,9 +73,9 @@ export async function startUp(steps: InjectedStartUpSteps): Promise<void> {
     },
     false,
   );
-  await runStep("controllers", steps.registerControllers);
-  void runStep("notifications", async () => steps.setUpNotifications?.());
-  await runStep("audio and connectivity", async () => {
+  await tryStepWithTimeout("controllers", steps.registerControllers);
+  void tryStepWithTimeout("notifications", async () => steps.setUpNotifications?.());
+  await tryStepWithTimeout("audio and connectivity", async () => {
     const handler = ConnectivityHandler.instance;
     handler.isEnabled = await prefs.getKuvoConnectivityCheckRC();
     if (handler.isEnabled) unawaited(handler.initialize(), "connectivity");
@@ -101,7 +101,7 @@ async function initializeAppCompilation() {
  * If the user wants the app to follow the device's light or dark mode: stores the matching theme, before the first page
  * reads that setting.
  */
-async function syncDeviceTheme() {
+async function applyDeviceThemeIfWanted() {
   try {
     if (!(await prefs.getSyncDeviceTheme())) return;
     const newTheme = platform().clientDevice.getColorScheme() === "dark" ? await prefs.getDarkThemeToSync() : "light";

@@ -42,10 +42,10 @@ export async function createTestApp({ withLocalGame = false, ...options }: TestA
   const localGame = withLocalGame
     ? await (await import("../sandbox/main.ts")).startSandbox({ stateFolder: gameFolder })
     : undefined;
-  const platform = await createTestPlatform({ localGame, ...options });
+  const platform = await createTestPlatform({ localGameServer: localGame, ...options });
   registerFeatures(Object.values(features));
-  for (const { controllers = {} } of Object.values(features)) {
-    for (const [name, createController] of Object.entries(controllers)) {
+  for (const { controllerFactories = {} } of Object.values(features)) {
+    for (const [name, createController] of Object.entries(controllerFactories)) {
       provide(name as keyof SharedInstances, () => {
         const controller = createController() as { onInit?(): void };
         controller.onInit?.();

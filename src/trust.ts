@@ -5,7 +5,7 @@ import { getConnectionToken } from "./sign_in.ts";
 import { withTimeout } from "./utils/with_timeout.ts";
 
 const maxConnectionTestMs = 10_000;
-const retryDelayMs = 3000;
+const hostRetryDelayMs = 3000;
 
 const getElement = (id: string) => document.getElementById(id)!;
 
@@ -13,7 +13,7 @@ const getElement = (id: string) => document.getElementById(id)!;
  * Registers a service worker as a test: Chrome refuses workers if it doesn't trust the certificate, although it loads
  * the page.
  */
-async function testServiceWorker() {
+async function assertServiceWorkerRegisters() {
   // Uses a separate scope, because the app's own worker may have been installed while the certificate was still
   // trusted.
   const registration = await navigator.serviceWorker?.register("/notices_worker.js", { scope: "/trust/" });
@@ -21,7 +21,7 @@ async function testServiceWorker() {
 }
 
 /** Opens a WebSocket as a test: Safari refuses them if it doesn't trust the certificate, although it loads the page. */
-const testWebSocket = (accessToken: string) =>
+const assertWebSocketConnects = (accessToken: string) =>
   new Promise<void>((done, fail) => {
     const testSocket = new WebSocket(`${location.origin.replace("http", "ws")}/link`, [accessToken]);
     testSocket.onopen = () => {
@@ -32,7 +32,10 @@ const testWebSocket = (accessToken: string) =>
   });
 
 async function testCertificateTrust(accessToken: string | null | undefined): Promise<boolean> {
-  const connectionTests = Promise.all([testServiceWorker(), accessToken && testWebSocket(accessToken)]);
+  const connectionTests = Promise.all([
+    assertServiceWorkerRegisters(),
+    accessToken && assertWebSocketConnects(accessToken),
+  ]);
   return withTimeout(connectionTests, maxConnectionTestMs, new Error("No answer")).then(
     () => true,
     () => false,
@@ -47,7 +50,7 @@ async function computeFingerprint(certificate: string): Promise<string> {
   return hexPairs.join(" ").replace(/(.{23}) /g, "$1\n");
 }
 
-function detectDevice(): string {
+function detectDeviceType(): string {
   const { userAgent, maxTouchPoints } = navigator;
   if (/Android/.test(userAgent)) return "android";
   // iPads identify themselves as Macs, but have a touch screen.
@@ -61,7 +64,7 @@ const openApp = () => location.replace(`/${location.hash}`);
  * Opens the app if this browser is signed in and trusts the host's certificate, else shows what the user has to do.
  * Throws if the host doesn't respond.
  */
-async function openAppOrShowInstructions() {
+async function openAppOrShowRemainingSteps() {
   // Exchanges the sign-in code for a token before the slower tests, because the code expires soon.
   const accessToken = await getConnectionToken().catch(() => undefined);
   const isCertificateTrusted = await testCertificateTrust(accessToken);
@@ -76,15 +79,15 @@ async function openAppOrShowInstructions() {
   getElement("without").hidden = isCertificateTrusted || accessToken === null;
 }
 
-/** Calls `openAppOrShowInstructions` every few seconds until the host responds. */
-const keepTryingToOpenApp = () =>
-  void openAppOrShowInstructions().catch(() => setTimeout(keepTryingToOpenApp, retryDelayMs));
+/** Calls `openAppOrShowRemainingSteps` every few seconds until the host responds. */
+const checkTrustOnceHostResponds = () =>
+  void openAppOrShowRemainingSteps().catch(() => setTimeout(checkTrustOnceHostResponds, hostRetryDelayMs));
 
-document.querySelector<HTMLInputElement>(`[value=${detectDevice()}]`)!.checked = true;
+document.querySelector<HTMLInputElement>(`[value=${detectDeviceType()}]`)!.checked = true;
 getElement("without").querySelector("a")!.onclick = (event) => {
   event.preventDefault();
   openApp();
 };
 // Checks again when the user returns, e.g. from the phone's settings, where they installed the certificate.
-document.addEventListener("visibilitychange", () => document.hidden || keepTryingToOpenApp());
-keepTryingToOpenApp();
+document.addEventListener("visibilitychange", () => document.hidden || checkTrustOnceHostResponds());
+checkTrustOnceHostResponds();

@@ -12,7 +12,7 @@ import { createFixedLookup, resolveHost } from "../services/resolve_host.ts";
 export type CloudConfig = NonNullable<HostConfig["cloud"]>;
 
 /** Returns the cloud's configuration. Throws if the cloud is off. */
-export function getCloudConfig({ config }: HostContext): CloudConfig {
+export function getCloudConfigOrThrow({ config }: HostContext): CloudConfig {
   if (!config.cloud) throw new PlatformError("notConfigured", "The cloud is off in the configuration");
   return config.cloud;
 }
@@ -55,12 +55,12 @@ const getContentType = (body: CloudRequest["body"]) =>
   typeof body === "string" ? "application/x-www-form-urlencoded" : "application/json";
 
 /** Sends JSON requests to the cloud. Requests are neither logged nor repeated. */
-export class CloudClient {
-  private readonly _context: HostContext;
+export class CloudHttpClient {
+  private readonly _hostContext: HostContext;
   private readonly _http: ReturnType<typeof createHttpService>;
 
   constructor(context: HostContext) {
-    this._context = context;
+    this._hostContext = context;
     this._http = createHttpService(context);
   }
 
@@ -101,11 +101,16 @@ export class CloudClient {
    * Reads an endless response until it ends or the signal aborts. `onOpened` is called when the server has accepted the
    * request.
    */
-  async readStream(request: CloudRequest, signal: AbortSignal, onOpened: () => void, onData: (chunk: string) => void) {
+  async readStreamChunksUntilEnd(
+    request: CloudRequest,
+    signal: AbortSignal,
+    onOpened: () => void,
+    onData: (chunk: string) => void,
+  ) {
     const url = new URL(request.url);
     const secure = url.protocol === "https:";
     const standardPort = secure ? 443 : 80;
-    const { addressesByHostName } = this._context.config;
+    const { addressesByHostName } = this._hostContext.config;
     const resolvedAddress = await resolveHost(
       url.hostname,
       Number(url.port) || standardPort,
@@ -154,7 +159,7 @@ export class CloudClient {
         const onOpened = () => {
           waitMs = minStreamReconnectPauseMs;
         };
-        await this.readStream(await createRequest(), signal, onOpened, onData);
+        await this.readStreamChunksUntilEnd(await createRequest(), signal, onOpened, onData);
       } catch (error) {
         if (hasErrorKind(error, "missing")) throw error;
         // Ignores all other errors, such as a missing network or a restart of the server, and tries again.

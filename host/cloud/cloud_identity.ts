@@ -3,12 +3,12 @@ import { PlatformError } from "../../src/platform/platform_error.ts";
 import { type JsonObject, readJsonObject, writeJson } from "../../src/utils/exact_json.ts";
 import { keepOutOfLogs } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
-import { getUnencryptedSecretStore } from "../services/secure_store.ts";
+import { getPrivateFileSecretStore } from "../services/secure_store.ts";
 import {
-  type CloudClient,
+  type CloudHttpClient,
   type CloudReply,
   type CloudRequest,
-  getCloudConfig,
+  getCloudConfigOrThrow,
   getCloudServiceUrl,
 } from "./cloud_client.ts";
 
@@ -39,15 +39,15 @@ function translateSignInErrorForClient(error: unknown): unknown {
 
 /** The anonymous user of a cloud project. The user is stored across restarts, separately for each project. */
 export class CloudIdentity {
-  private readonly _context: HostContext;
-  private readonly _client: CloudClient;
+  private readonly _hostContext: HostContext;
+  private readonly _client: CloudHttpClient;
   private _user: Promise<StoredUser | null> | undefined;
   private _token: { user: StoredUser; text: string; renewAt: number } | undefined;
   private _pendingRenewal: Promise<string> | undefined;
   private _pendingSignIn: Promise<CloudUser> | undefined;
 
-  constructor(context: HostContext, client: CloudClient) {
-    this._context = context;
+  constructor(context: HostContext, client: CloudHttpClient) {
+    this._hostContext = context;
     this._client = client;
   }
 
@@ -71,7 +71,7 @@ export class CloudIdentity {
 
   async signOut() {
     await this._storeUser(null);
-    this._context.emit("cloud.user", null);
+    this._hostContext.emitToHostAndClient("cloud.user", null);
   }
 
   /**
@@ -91,11 +91,11 @@ export class CloudIdentity {
   }
 
   private get _storageKey() {
-    return `cloudUser.${getCloudConfig(this._context).projectId}`;
+    return `cloudUser.${getCloudConfigOrThrow(this._hostContext).projectId}`;
   }
 
   private _loadUser() {
-    this._user ??= getUnencryptedSecretStore(this._context)
+    this._user ??= getPrivateFileSecretStore(this._hostContext)
       .get(this._storageKey)
       .then((text) => {
         if (text === null) return null;
@@ -111,7 +111,7 @@ export class CloudIdentity {
   }
 
   private async _storeUser(user: StoredUser | null) {
-    const secretStore = getUnencryptedSecretStore(this._context);
+    const secretStore = getPrivateFileSecretStore(this._hostContext);
     if (user) {
       keepOutOfLogs(user.refreshToken);
       await secretStore.set(this._storageKey, writeJson({ uid: user.uid, refreshToken: user.refreshToken }));
@@ -123,14 +123,14 @@ export class CloudIdentity {
   private async _signInAnonymously(): Promise<CloudUser> {
     const existingUser = await this.getCurrentUser();
     if (existingUser) return existingUser;
-    const cloud = getCloudConfig(this._context);
+    const cloud = getCloudConfigOrThrow(this._hostContext);
     const url = `${getCloudServiceUrl(cloud, "identitytoolkit.googleapis.com")}/v1/accounts:signUp?key=${cloud.apiKey}`;
     try {
       const reply = (await this._client.send({ url, body: { returnSecureToken: true } })).parsedBody as JsonObject;
       const user = { uid: reply.text("localId"), refreshToken: reply.text("refreshToken") };
       await this._storeUser(user);
       this._cacheToken(user, reply.text("idToken"), reply.text("expiresIn"));
-      this._context.emit("cloud.user", { uid: user.uid });
+      this._hostContext.emitToHostAndClient("cloud.user", { uid: user.uid });
       return { uid: user.uid };
     } catch (error) {
       throw translateSignInErrorForClient(error);
@@ -154,7 +154,7 @@ export class CloudIdentity {
 
   /** Requests new tokens for the user with this refresh token, who may have signed out. */
   async requestNewTokens(refreshToken: string): Promise<JsonObject> {
-    const cloud = getCloudConfig(this._context);
+    const cloud = getCloudConfigOrThrow(this._hostContext);
     const url = `${getCloudServiceUrl(cloud, "securetoken.googleapis.com")}/v1/token?key=${cloud.apiKey}`;
     const body = String(new URLSearchParams({ grant_type: "refresh_token", refresh_token: refreshToken }));
     return (await this._client.send({ url, body })).parsedBody as JsonObject;

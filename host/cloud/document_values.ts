@@ -48,20 +48,20 @@ const quoteFieldName = (name: string) =>
 const isMap = (value: CloudValue): value is CloudFields =>
   typeof value === "object" && value !== null && !Array.isArray(value) && !(value instanceof Date);
 
-export const getTopLevelPaths = (fields: CloudFields) => Object.keys(fields).map(quoteFieldName);
+export const getTopLevelFieldPaths = (fields: CloudFields) => Object.keys(fields).map(quoteFieldName);
 
 /** Returns the paths of all values except maps with entries. A merge only replaces the values at these paths. */
-export function getLeafPaths(fields: CloudFields, parentPath = ""): string[] {
+export function getLeafFieldPaths(fields: CloudFields, parentPath = ""): string[] {
   return Object.entries(fields).flatMap(([name, value]) => {
     const path = parentPath + quoteFieldName(name);
-    return isMap(value) && Object.keys(value).length > 0 ? getLeafPaths(value, `${path}.`) : [path];
+    return isMap(value) && Object.keys(value).length > 0 ? getLeafFieldPaths(value, `${path}.`) : [path];
   });
 }
 
 /**
  * Leaves out the null values inside the top-level maps. Their paths are still sent, so the cloud deletes these entries.
  */
-export const omitNullMapEntries = (fields: CloudFields): CloudFields =>
+export const omitNullsInTopLevelMaps = (fields: CloudFields): CloudFields =>
   Object.fromEntries(
     Object.entries(fields).map(([name, value]) => [
       name,

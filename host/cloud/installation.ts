@@ -5,7 +5,7 @@ import type { JsonObject } from "../../src/utils/exact_json.ts";
 import { keepOutOfLogs } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
 import { JsonFileStore } from "../files/json_file_store.ts";
-import { type CloudClient, getCloudConfig, getCloudServiceUrl } from "./cloud_client.ts";
+import { type CloudHttpClient, getCloudConfigOrThrow, getCloudServiceUrl } from "./cloud_client.ts";
 
 /** Version of the cloud's client library, which requests about installations must name. */
 export const sdkVersion = "w:0.6.24";
@@ -22,7 +22,7 @@ export function createInstallationId(): string {
 
 /** Returns the id of this installation for the cloud project. It stays the same across restarts. */
 export async function getInstallationId(context: HostContext): Promise<string> {
-  const { projectId } = getCloudConfig(context);
+  const { projectId } = getCloudConfigOrThrow(context);
   const installationStore = new JsonFileStore<string>(join(context.folder, "host", "installations.json"));
   const storedId = (await installationStore.readValues()).get(projectId);
   if (storedId) return storedId;
@@ -36,8 +36,8 @@ export async function getInstallationId(context: HostContext): Promise<string> {
 /**
  * Registers an installation with the cloud project. Returns the id and token that the project's other services require.
  */
-export async function registerInstallation(context: HostContext, client: CloudClient, installationId: string) {
-  const cloud = getCloudConfig(context);
+export async function registerInstallation(context: HostContext, client: CloudHttpClient, installationId: string) {
+  const cloud = getCloudConfigOrThrow(context);
   const { parsedBody } = await client.send({
     url: `${getCloudServiceUrl(cloud, "firebaseinstallations.googleapis.com")}/v1/projects/${cloud.projectId}/installations`,
     headers: { "x-goog-api-key": cloud.apiKey },
@@ -56,7 +56,7 @@ export async function registerInstallation(context: HostContext, client: CloudCl
  * Registers this host's installation. The project may refuse an id that it already knows. A new id is then registered,
  * but not stored.
  */
-export async function registerStoredOrNewInstallation(context: HostContext, client: CloudClient) {
+export async function registerStoredOrNewInstallation(context: HostContext, client: CloudHttpClient) {
   try {
     return await registerInstallation(context, client, await getInstallationId(context));
   } catch (error) {

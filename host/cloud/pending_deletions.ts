@@ -4,8 +4,8 @@ import { errorText, keepOutOfLogs, log } from "../../src/utils/log.ts";
 import { Retries } from "../../src/utils/retries.ts";
 import type { HostContext } from "../context.ts";
 import { KeyedQueue } from "../keyed_queue.ts";
-import { getUnencryptedSecretStore } from "../services/secure_store.ts";
-import { getCloudConfig } from "./cloud_client.ts";
+import { getPrivateFileSecretStore } from "../services/secure_store.ts";
+import { getCloudConfigOrThrow } from "./cloud_client.ts";
 import { type CloudIdentity, isDeletedUserError } from "./cloud_identity.ts";
 
 /** Returns whether another attempt would fail too, as the user no longer exists or doesn't own the document. */
@@ -17,18 +17,22 @@ const isFinalError = (error: unknown) =>
  * until it succeeds, also after a restart of the host and after the user has signed out.
  */
 export class PendingDocumentDeletions {
-  private readonly _context: HostContext;
+  private readonly _hostContext: HostContext;
   private readonly _cloudIdentity: CloudIdentity;
-  private readonly _sendDelete: (name: string, token: string) => Promise<unknown>;
+  private readonly _sendDeletionRequest: (name: string, token: string) => Promise<unknown>;
   /** Refresh tokens of the documents' owners, by document name. */
   private _refreshTokensByDocument: Promise<Map<string, string>> | undefined;
-  private readonly _queue = new KeyedQueue();
+  private readonly _taskQueueByDocument = new KeyedQueue();
   private readonly _retryScheduler = new Retries(() => this.retryAll());
 
-  constructor(context: HostContext, identity: CloudIdentity, sendDelete: PendingDocumentDeletions["_sendDelete"]) {
-    this._context = context;
+  constructor(
+    context: HostContext,
+    identity: CloudIdentity,
+    sendDeletionRequest: PendingDocumentDeletions["_sendDeletionRequest"],
+  ) {
+    this._hostContext = context;
     this._cloudIdentity = identity;
-    this._sendDelete = sendDelete;
+    this._sendDeletionRequest = sendDeletionRequest;
   }
 
   /** Deletes a document of the current user. Rejects if the first attempt fails; others then follow. */
@@ -49,7 +53,7 @@ export class PendingDocumentDeletions {
 
   /** Tries again to delete the document if its deletion is pending. Rejects if that fails. */
   deleteIfPending(name: string): Promise<void> {
-    return this._queue.runTask(name, async () => {
+    return this._taskQueueByDocument.runTask(name, async () => {
       const ownerTokens = await this._loadOwnerTokens();
       const refreshToken = ownerTokens.get(name);
       if (refreshToken === undefined) return;
@@ -59,7 +63,7 @@ export class PendingDocumentDeletions {
       };
       try {
         const newTokens = await this._cloudIdentity.requestNewTokens(refreshToken);
-        await this._sendDelete(name, newTokens.text("id_token"));
+        await this._sendDeletionRequest(name, newTokens.text("id_token"));
       } catch (error) {
         if (isFinalError(error)) await forgetDeletion();
         throw error;
@@ -82,11 +86,11 @@ export class PendingDocumentDeletions {
   }
 
   private get _storageKey() {
-    return `cloudLeftBehind.${getCloudConfig(this._context).projectId}`;
+    return `cloudLeftBehind.${getCloudConfigOrThrow(this._hostContext).projectId}`;
   }
 
   private _loadOwnerTokens() {
-    this._refreshTokensByDocument ??= getUnencryptedSecretStore(this._context)
+    this._refreshTokensByDocument ??= getPrivateFileSecretStore(this._hostContext)
       .get(this._storageKey)
       .then((text) => {
         const storedDeletions = text === null ? [] : (readJson(text) as JsonObject[]);
@@ -101,7 +105,7 @@ export class PendingDocumentDeletions {
   }
 
   private _saveOwnerTokens(ownerTokens: ReadonlyMap<string, string>) {
-    const secretStore = getUnencryptedSecretStore(this._context);
+    const secretStore = getPrivateFileSecretStore(this._hostContext);
     const storedDeletions = [...ownerTokens].map(([name, refreshToken]) => ({ refreshToken, name }));
     return storedDeletions.length > 0
       ? secretStore.set(this._storageKey, writeJson(storedDeletions))

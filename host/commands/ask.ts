@@ -21,7 +21,7 @@ import { ApiError } from "../../src/providers/api/api_error.ts";
 import { UserController } from "../../src/providers/user_controller.ts";
 import { intOrUndefined, objectOrUndefined } from "../../src/utils/exact_json.ts";
 import { errorText, redirectLogTo } from "../../src/utils/log.ts";
-import { createHostConfig, isRealGameConfigured, type LocalGame } from "../configuration.ts";
+import { createHostConfigFromFile, isRealGameConfigured, type LocalGame } from "../configuration.ts";
 import type { HostContext } from "../context.ts";
 import { readLastGamePort } from "../local_game.ts";
 import { createSettingsStore } from "../services/settings_file.ts";
@@ -62,7 +62,7 @@ async function findRunningLocalGame(): Promise<LocalGame | null> {
   const port = await readLastGamePort(dataFolder);
   if (port === 0) return null;
   const clockResponse = await fetch(`http://127.0.0.1:${port}/control/clock`).catch(() => null);
-  return clockResponse?.ok ? { port, key: "" } : null;
+  return clockResponse?.ok ? { port, firstPlayerApiKey: "" } : null;
 }
 
 /** Starts a local game whose folder is deleted when it closes. */
@@ -79,7 +79,7 @@ async function startTemporaryLocalGame() {
 }
 
 /** Prints a heading and returns the record for the caller to print. After an error, prints it and returns null. */
-function printHeadingAndUnwrap<T>(heading: string, result: T | ApiError | null): T | null {
+function returnDataOrPrintError<T>(heading: string, result: T | ApiError | null): T | null {
   printLine(`\n${heading}`);
   if (result === null) printLine("  Nothing to read");
   if (!(result instanceof ApiError)) return result;
@@ -90,7 +90,7 @@ function printHeadingAndUnwrap<T>(heading: string, result: T | ApiError | null):
 }
 
 async function printGameData(itemId: number) {
-  const player = printHeadingAndUnwrap("Own profile", await ApiCallsV1.getOwnProfileBasic());
+  const player = returnDataOrPrintError("Own profile", await ApiCallsV1.getOwnProfileBasic());
   if (player) {
     printLine(
       `  ${player.name} [${player.playerId}], level ${player.level}, ${player.rank}: ${player.status?.description}`,
@@ -102,7 +102,7 @@ async function printGameData(itemId: number) {
 
   const factionId = player?.faction?.factionId;
   if (factionId) {
-    const faction = printHeadingAndUnwrap("Faction", await ApiCallsV1.getFaction(String(factionId)));
+    const faction = returnDataOrPrintError("Faction", await ApiCallsV1.getFaction(String(factionId)));
     if (faction) {
       printLine(`  ${faction.name} [${faction.ID}], respect ${faction.respect}, ${faction.members.size} members`);
       for (const [id, { name, level, status }] of faction.members)
@@ -110,7 +110,7 @@ async function printGameData(itemId: number) {
     }
   }
 
-  const market = printHeadingAndUnwrap(
+  const market = returnDataOrPrintError(
     `Market of item ${itemId}`,
     await ApiCallsV2.getMarketItemApi_v2({ id: itemId }),
   );
@@ -124,7 +124,7 @@ async function printGameData(itemId: number) {
     }
   }
 
-  const calendar = printHeadingAndUnwrap("Calendar", await ApiCallsV2.getZendraCalendar_v2());
+  const calendar = returnDataOrPrintError("Calendar", await ApiCallsV2.getZendraCalendar_v2());
   for (const { title, start } of [...(calendar?.calendar.competitions ?? []), ...(calendar?.calendar.events ?? [])]) {
     printLine(`  ${new Date(start * 1000).toISOString().slice(0, 16).replace("T", " ")} ${title}`);
   }
@@ -148,10 +148,10 @@ try {
   const isLocalGame = !isRealGameConfigured(configPath);
   const runningLocalGame = isLocalGame ? await findRunningLocalGame() : null;
   const newLocalGame = isLocalGame && !runningLocalGame ? await startTemporaryLocalGame() : null;
-  const config = createHostConfig(configPath, runningLocalGame ?? newLocalGame);
-  const context = { config, emit: () => undefined } as Partial<HostContext> as HostContext;
+  const config = createHostConfigFromFile(configPath, runningLocalGame ?? newLocalGame);
+  const context = { config, emitToHostAndClient: () => undefined } as Partial<HostContext> as HostContext;
   setPlatform(Object.assign(createLazyServices(context), { config: config.client }) as unknown as Platform);
-  const apiKey = process.env.KUVO_KEY ?? ((await readStoredApiKey()) || newLocalGame?.key);
+  const apiKey = process.env.KUVO_KEY ?? ((await readStoredApiKey()) || newLocalGame?.firstPlayerApiKey);
   if (!apiKey) throw new Error("The app has no key yet; set KUVO_KEY");
   provide("ApiCallerController", () => new ApiCallerController());
   provide("UserController", () => Object.assign(new UserController(), { apiKey }));

@@ -4,8 +4,8 @@ import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { parseArgs } from "node:util";
 import {
+  allChannelSubjects,
   type ChannelSubject,
-  channelSubjects,
   getChannel,
   getNotificationChannelsModifiers,
 } from "../../src/services/notification_channels.ts";
@@ -88,7 +88,7 @@ async function main() {
     process.stdout.write(usageText);
     return;
   }
-  const isKnownSubject = (channelSubjects as string[]).includes(subject);
+  const isKnownSubject = (allChannelSubjects as string[]).includes(subject);
   const channelModifiers = await getNotificationChannelsModifiers(values.vibration);
   const notification = { title: values.title ?? subject, body: text };
   const pushData: Record<string, string> = {

@@ -17,7 +17,7 @@ interface BusMessageHeader {
 }
 
 /** Code and type of each header field. */
-const headerFields = {
+const headerFieldCodesAndTypes = {
   path: [1, "o"],
   interface: [2, "s"],
   member: [3, "s"],
@@ -26,7 +26,9 @@ const headerFields = {
   sender: [7, "s"],
   signature: [8, "g"],
 } as const;
-const headerFieldNames = new Map<number, string>(Object.entries(headerFields).map(([name, [code]]) => [code, name]));
+const headerFieldNames = new Map<number, string>(
+  Object.entries(headerFieldCodesAndTypes).map(([name, [code]]) => [code, name]),
+);
 
 /** Marks a message as little-endian, the byte order of nearly all computers. */
 const littleEndianMark = "l".charCodeAt(0);
@@ -111,7 +113,7 @@ export function encodeBusMessage(
   writer.writeUint32(body.length).writeUint32(serial);
   writer.writeArray(8, () => {
     for (const [name, value] of Object.entries(fields)) {
-      const [code, fieldType] = headerFields[name as keyof typeof headerFields];
+      const [code, fieldType] = headerFieldCodesAndTypes[name as keyof typeof headerFieldCodesAndTypes];
       writer.align(8).writeByte(code).writeSignature(fieldType);
       if (typeof value === "number") writer.writeUint32(value);
       else if (fieldType === "g") writer.writeSignature(value);
@@ -126,7 +128,7 @@ export interface ReceivedBusMessage extends BusMessageHeader {
 }
 
 /** Returns the first message in these bytes and the position after it. Undefined: the message is incomplete. */
-export function decodeBusMessage(bytes: Buffer): { message: ReceivedBusMessage; end: number } | undefined {
+export function decodeFirstCompleteBusMessage(bytes: Buffer): { message: ReceivedBusMessage; end: number } | undefined {
   if (bytes.length < fixedHeaderLength) return undefined;
   if (bytes[0] !== littleEndianMark) throw new Error("The session bus speaks in another byte order");
   const [bodyLength, serial, fieldsLength] = [4, 8, 12].map((at) => bytes.readUInt32LE(at)) as [number, number, number];

@@ -7,22 +7,26 @@ const maxLiveUpdateTapWaitMs = 6 * 3_600_000;
 /** Maximum time for the desktop's notification service to answer. */
 const busTimeoutMs = 5000;
 
-const notificationService = "org.freedesktop.Notifications";
-const notificationServiceAddress = {
-  destination: notificationService,
+const notificationServiceName = "org.freedesktop.Notifications";
+const notificationServiceCallTarget = {
+  destination: notificationServiceName,
   path: "/org/freedesktop/Notifications",
-  interface: notificationService,
+  interface: notificationServiceName,
 };
-const notifyCall: BusCall = { ...notificationServiceAddress, member: "Notify", signature: "susssasa{sv}i" };
-const closeNotificationCall: BusCall = { ...notificationServiceAddress, member: "CloseNotification", signature: "u" };
-const serverInformationCall: BusCall = { ...notificationServiceAddress, member: "GetServerInformation" };
+const notifyCall: BusCall = { ...notificationServiceCallTarget, member: "Notify", signature: "susssasa{sv}i" };
+const closeNotificationCall: BusCall = {
+  ...notificationServiceCallTarget,
+  member: "CloseNotification",
+  signature: "u",
+};
+const serverInformationCall: BusCall = { ...notificationServiceCallTarget, member: "GetServerInformation" };
 /** Ids and labels of the actions: a tap on the notification itself, and a button in it. */
 const notificationActions = ["default", "Open", "open", "Open"];
 /** Lets the desktop decide how long the notification stays on screen. */
 const timeoutSetByDesktop = -1;
 
 /** Encodes a notification. `isQuiet`: it doesn't pop up. */
-function encodeNotification(title: string, body: string, isQuiet: boolean, replacedId = 0): Buffer {
+function encodeNotifyCallArguments(title: string, body: string, isQuiet: boolean, replacedId = 0): Buffer {
   // The notification service reads the body as markup. Some services refuse an empty title.
   const escapedBody = body.replaceAll("&", "&amp;").replaceAll("<", "&lt;");
   const noIcon = "";
@@ -37,7 +41,7 @@ function encodeNotification(title: string, body: string, isQuiet: boolean, repla
 
 export interface DesktopNotification {
   /** Resolves with true after a tap, and with false if the notification ended in another way. */
-  whenTappedOrEnded: Promise<boolean>;
+  wasTappedPromise: Promise<boolean>;
   /** Changes the text in place, without a new popup. */
   updateText(title: string, body: string): Promise<unknown>;
   close(): Promise<unknown>;
@@ -72,7 +76,10 @@ export class Desktop {
       if (endEvent) tapResult.resolve(endEvent.isTap);
     };
     const onSignal = ({ member, interface: senderInterface, bodyReader: messageBody }: ReceivedBusMessage) => {
-      if (senderInterface !== notificationService || (member !== "ActionInvoked" && member !== "NotificationClosed"))
+      if (
+        senderInterface !== notificationServiceName ||
+        (member !== "ActionInvoked" && member !== "NotificationClosed")
+      )
         return;
       endEvents.push({ id: messageBody.readUint32(), isTap: member === "ActionInvoked" });
       checkEnd();
@@ -86,8 +93,11 @@ export class Desktop {
     const timeout = setTimeout(() => doneController.abort(), busTimeoutMs);
     try {
       await bus.call(helloCall);
-      await bus.call(addMatchCall, new BusWriter().writeText(`type='signal',interface='${notificationService}'`).bytes);
-      shownId = (await bus.call(notifyCall, encodeNotification(title, body, isLive))).bodyReader.readUint32();
+      await bus.call(
+        addMatchCall,
+        new BusWriter().writeText(`type='signal',interface='${notificationServiceName}'`).bytes,
+      );
+      shownId = (await bus.call(notifyCall, encodeNotifyCallArguments(title, body, isLive))).bodyReader.readUint32();
     } catch {
       doneController.abort();
       return null;
@@ -97,9 +107,9 @@ export class Desktop {
     const id = shownId;
     checkEnd();
     return {
-      whenTappedOrEnded: tapResult.promise.finally(() => doneController.abort()),
+      wasTappedPromise: tapResult.promise.finally(() => doneController.abort()),
       updateText: (newTitle, newBody) =>
-        this._callService(notifyCall, encodeNotification(newTitle, newBody, isLive, id)),
+        this._callService(notifyCall, encodeNotifyCallArguments(newTitle, newBody, isLive, id)),
       close: () => this._callService(closeNotificationCall, new BusWriter().writeUint32(id).bytes),
     };
   }

@@ -1,6 +1,11 @@
 import { connect, type Socket } from "node:net";
 import { userInfo } from "node:os";
-import { busMessageTypes, decodeBusMessage, encodeBusMessage, type ReceivedBusMessage } from "./bus_message.ts";
+import {
+  busMessageTypes,
+  decodeFirstCompleteBusMessage,
+  encodeBusMessage,
+  type ReceivedBusMessage,
+} from "./bus_message.ts";
 
 /**
  * Returns the path of the session bus, through which the programs on the user's desktop communicate. Other accounts
@@ -22,20 +27,20 @@ export interface BusCall {
   signature?: string;
 }
 
-const busAddress = {
+const busDaemonCallTarget = {
   destination: "org.freedesktop.DBus",
   path: "/org/freedesktop/DBus",
   interface: "org.freedesktop.DBus",
 };
-export const helloCall: BusCall = { ...busAddress, member: "Hello" };
+export const helloCall: BusCall = { ...busDaemonCallTarget, member: "Hello" };
 /** Subscribes to all signals that fit a rule. */
-export const addMatchCall: BusCall = { ...busAddress, member: "AddMatch", signature: "s" };
+export const addMatchCall: BusCall = { ...busDaemonCallTarget, member: "AddMatch", signature: "s" };
 
 /** A connection to the session bus, which lasts until the signal aborts. Without a session bus, every call rejects. */
 export class SessionBus {
   private readonly _socket: Socket;
   private readonly _onSignal: (message: ReceivedBusMessage) => void;
-  private readonly _authentication = Promise.withResolvers<void>();
+  private readonly _authenticationPromiseWithResolvers = Promise.withResolvers<void>();
   private readonly _pendingCalls = new Map<number, PromiseWithResolvers<ReceivedBusMessage>>();
   private _isAuthenticated = false;
   private _lastSerial = 0;
@@ -43,7 +48,7 @@ export class SessionBus {
 
   constructor(signal: AbortSignal, onSignal: (message: ReceivedBusMessage) => void, onEnd: () => void) {
     this._onSignal = onSignal;
-    this._authentication.promise.catch(() => undefined);
+    this._authenticationPromiseWithResolvers.promise.catch(() => undefined);
     this._socket = connect({ path: getSessionBusPath(), signal });
     this._socket.on("connect", () => {
       const userIdHex = Buffer.from(String(userInfo().uid)).toString("hex");
@@ -60,13 +65,14 @@ export class SessionBus {
     this._socket.on("error", () => undefined);
     this._socket.on("close", () => {
       const connectionError = new Error("There is no session bus");
-      for (const { reject } of [this._authentication, ...this._pendingCalls.values()]) reject(connectionError);
+      for (const { reject } of [this._authenticationPromiseWithResolvers, ...this._pendingCalls.values()])
+        reject(connectionError);
       onEnd();
     });
   }
 
   async call(call: BusCall, body?: Buffer): Promise<ReceivedBusMessage> {
-    await this._authentication.promise;
+    await this._authenticationPromiseWithResolvers.promise;
     if (this._socket.destroyed) throw new Error("The session bus is gone");
     const serial = ++this._lastSerial;
     const response = Promise.withResolvers<ReceivedBusMessage>();
@@ -79,15 +85,15 @@ export class SessionBus {
     if (!response.toString().startsWith("OK ")) throw new Error("The session bus refuses this user");
     this._isAuthenticated = true;
     this._socket.write("BEGIN\r\n");
-    this._authentication.resolve();
+    this._authenticationPromiseWithResolvers.resolve();
   }
 
   private _readMessages(chunk: Buffer) {
     this._unreadBytes = Buffer.concat([this._unreadBytes, chunk]);
     for (
-      let decodedMessage = decodeBusMessage(this._unreadBytes);
+      let decodedMessage = decodeFirstCompleteBusMessage(this._unreadBytes);
       decodedMessage;
-      decodedMessage = decodeBusMessage(this._unreadBytes)
+      decodedMessage = decodeFirstCompleteBusMessage(this._unreadBytes)
     ) {
       this._unreadBytes = this._unreadBytes.subarray(decodedMessage.end);
       const { message } = decodedMessage;

@@ -3,12 +3,12 @@ import { join } from "node:path";
 import {
   BusWriter,
   busMessageTypes,
-  decodeBusMessage,
+  decodeFirstCompleteBusMessage,
   encodeBusMessage,
   type ReceivedBusMessage,
 } from "./bus_message.ts";
 
-const notificationService = "org.freedesktop.Notifications";
+const notificationServiceName = "org.freedesktop.Notifications";
 
 export interface TestDesktop {
   /** Titles and texts of all notifications so far. The first one has the id 1. */
@@ -85,9 +85,9 @@ export async function startTestDesktop(folder: string): Promise<TestDesktop> {
         if (!isAuthenticated) socket.write(`${getAuthenticationAnswer(command)}\r\n`);
       }
       for (
-        let decodedMessage = decodeBusMessage(unreadBytes);
+        let decodedMessage = decodeFirstCompleteBusMessage(unreadBytes);
         decodedMessage;
-        decodedMessage = decodeBusMessage(unreadBytes)
+        decodedMessage = decodeFirstCompleteBusMessage(unreadBytes)
       ) {
         unreadBytes = unreadBytes.subarray(decodedMessage.end);
         socket.write(respond(decodedMessage.message));
@@ -105,7 +105,7 @@ export async function startTestDesktop(folder: string): Promise<TestDesktop> {
       const id = notifications.findLastIndex((notification) => notification.title === title) + 1;
       const senderFields = {
         path: "/org/freedesktop/Notifications",
-        interface: notificationService,
+        interface: notificationServiceName,
         sender: notificationServiceOwner,
       };
       const signal = { type: busMessageTypes.signal, serial: 1, ...senderFields, member: "ActionInvoked" };

@@ -4,7 +4,7 @@ import { constants } from "node:os";
 import { dirname } from "node:path";
 import type { StorageState } from "../../src/platform/stores.ts";
 import { KeyedQueue } from "../keyed_queue.ts";
-import { setStorageTrouble } from "./storage_state.ts";
+import { setWriteErrorCause } from "./storage_state.ts";
 
 /** Permissions of private folders and files: only the user's own account has access. */
 const privateFolderMode = 0o700;
@@ -22,15 +22,15 @@ const fileQueue = new KeyedQueue();
  * once more to write what a full or unavailable disk has refused.
  */
 export async function waitUntilFilesWritten() {
-  retryWrites();
+  retryFailedWritesOnce();
   do {
-    await fileQueue.waitForQueuedTasks();
+    await fileQueue.waitForTasksOfAllKeys();
     await new Promise((next) => setImmediate(next));
-  } while (fileQueue.hasUnfinishedTasks);
+  } while (fileQueue.hasTasksOfAnyKey);
 }
 
 /** Storage problems that can pass, by error code: a full disk, missing permissions, or an unavailable drive. */
-const storageTroublesByErrorCode: Record<string, StorageState["writeErrorCause"]> = {
+const writeErrorCausesByCode: Record<string, StorageState["writeErrorCause"]> = {
   ENOSPC: "full",
   EDQUOT: "full",
   EROFS: "refused",
@@ -53,9 +53,9 @@ const storageTroublesByErrorCode: Record<string, StorageState["writeErrorCause"]
  * Returns the storage problem behind this error, or undefined. Compares numbers, as Node.js has no name for some codes:
  * an exhausted quota is an "Unknown system error -122".
  */
-function findStorageTrouble({ code = "", errno = 0 }: NodeJS.ErrnoException) {
+function findWriteErrorCause({ code = "", errno = 0 }: NodeJS.ErrnoException) {
   const [name = code] = Object.entries(constants.errno).find(([, number]) => number === -errno) ?? [];
-  return storageTroublesByErrorCode[name];
+  return writeErrorCausesByCode[name];
 }
 
 const writeRetryIntervalMs = 3000;
@@ -67,7 +67,7 @@ const writeRetryIntervalMs = 3000;
 const unwrittenContents = new Map<string, string | Uint8Array>();
 let writeRetryTimer: NodeJS.Timeout | undefined;
 
-function retryWrites() {
+function retryFailedWritesOnce() {
   for (const path of unwrittenContents.keys()) {
     void fileQueue
       .runTask(path, async () => {
@@ -82,11 +82,11 @@ async function writeOrKeepInMemory(path: string, content: string | Uint8Array) {
   try {
     await writeAndRename(path, content);
   } catch (error) {
-    const trouble = findStorageTrouble(error as NodeJS.ErrnoException);
-    if (!trouble) throw error;
+    const cause = findWriteErrorCause(error as NodeJS.ErrnoException);
+    if (!cause) throw error;
     unwrittenContents.set(path, content);
-    writeRetryTimer ??= setInterval(retryWrites, writeRetryIntervalMs).unref();
-    setStorageTrouble(trouble);
+    writeRetryTimer ??= setInterval(retryFailedWritesOnce, writeRetryIntervalMs).unref();
+    setWriteErrorCause(cause);
   }
 }
 
@@ -94,14 +94,14 @@ function forgetUnwrittenContent(path: string) {
   if (!unwrittenContents.delete(path) || unwrittenContents.size > 0) return;
   clearInterval(writeRetryTimer);
   writeRetryTimer = undefined;
-  setStorageTrouble(null);
+  setWriteErrorCause(null);
 }
 
 /**
  * Writes a new file beside the old one and then replaces the old one, so that a crash never leaves half a file. While
  * the disk is full or unavailable, the content stays in memory and writing is retried.
  */
-export const replaceFile = (path: string, content: string | Uint8Array): Promise<void> =>
+export const replaceFileOrRetryLater = (path: string, content: string | Uint8Array): Promise<void> =>
   fileQueue.runTask(path, () => writeOrKeepInMemory(path, content));
 
 /**

@@ -17,10 +17,10 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import { redirectLogTo } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
 import { createKeyValueStore } from "../services/key_value_file.ts";
-import { getUnencryptedSecretStore } from "../services/secure_store.ts";
+import { getPrivateFileSecretStore } from "../services/secure_store.ts";
 import { createSettingsStore } from "../services/settings_file.ts";
-import { replaceFile, waitUntilFilesWritten } from "./atomic_files.ts";
-import { storageState } from "./storage_state.ts";
+import { replaceFileOrRetryLater, waitUntilFilesWritten } from "./atomic_files.ts";
+import { storageProblemStream } from "./storage_state.ts";
 
 let folder: string;
 // Stores of a new context read their files again, like after a restart of the host.
@@ -35,9 +35,9 @@ test("keeps the newest of several writes, and overwrites the temporary file of a
   const path = join(folder, "file");
   writeFileSync(`${path}.being-written`, "half of a secr");
   await Promise.all([
-    replaceFile(path, "long ".repeat(100_000)),
-    replaceFile(path, "middle"),
-    replaceFile(path, "new"),
+    replaceFileOrRetryLater(path, "long ".repeat(100_000)),
+    replaceFileOrRetryLater(path, "middle"),
+    replaceFileOrRetryLater(path, "new"),
   ]);
   expect(readFileSync(path, "utf8")).toBe("new");
   expect(readdirSync(folder)).toEqual(["file"]);
@@ -68,14 +68,14 @@ test("sets a damaged file of secrets aside, without quoting it in the log", asyn
   const path = join(folder, "host", "secrets.json");
   mkdirSync(join(folder, "host"));
   writeFileSync(path, '{"password":hunter22}');
-  const secretStore = getUnencryptedSecretStore(createContext());
+  const secretStore = getPrivateFileSecretStore(createContext());
   expect(await secretStore.get("password")).toBeNull();
   await secretStore.set("password", "new one");
   removeLogListener();
   expect(loggedTexts.join()).toContain("put aside");
   expect(loggedTexts.join()).not.toContain("hunter");
   expect(readFileSync(`${path}.damaged`, "utf8")).toContain("hunter22");
-  expect(await getUnencryptedSecretStore(createContext()).get("password")).toBe("new one");
+  expect(await getPrivateFileSecretStore(createContext()).get("password")).toBe("new one");
 });
 
 test.skipIf(!existsSync("/dev/full"))(
@@ -85,7 +85,7 @@ test.skipIf(!existsSync("/dev/full"))(
     const failNextWrite = (path: string) => symlinkSync("/dev/full", `${path}.being-written`);
     const secrets = join(folder, "host", "secrets.json");
     const settingsPath = join(folder, "documents", "database", "zendra_kuvo_preferences.db");
-    const secretStore = getUnencryptedSecretStore(createContext());
+    const secretStore = getPrivateFileSecretStore(createContext());
     await secretStore.set("password", "old");
     await createSettingsStore(createContext()).put("theme", "light");
     // Damages the end of the file, so that the next change rewrites the whole file.
@@ -101,15 +101,15 @@ test.skipIf(!existsSync("/dev/full"))(
     ]);
     failNextWrite(settingsPath);
     await settings.put("clock", "24");
-    expect(storageState.value.writeErrorCause).toBe("full");
+    expect(storageProblemStream.value.writeErrorCause).toBe("full");
     expect(readFileSync(secrets, "utf8") + readFileSync(settingsPath, "utf8")).not.toMatch(/new|dark|24/);
     expect([
-      await getUnencryptedSecretStore(createContext()).get("password"),
+      await getPrivateFileSecretStore(createContext()).get("password"),
       await createSettingsStore(createContext()).get("theme"),
     ]).toEqual(["new", "dark"]);
 
     await waitUntilFilesWritten();
-    expect(storageState.value.writeErrorCause).toBeNull();
+    expect(storageProblemStream.value.writeErrorCause).toBeNull();
     expect(readFileSync(secrets, "utf8") + readFileSync(settingsPath, "utf8")).toMatch(/new.+dark.+24/s);
   },
 );
@@ -126,8 +126,8 @@ test.each([
   const writeError = Object.assign(new Error("write"), { errno, code: `Unknown system error ${errno}` });
   const writeSpy = vi.spyOn(Object.getPrototypeOf(file), "writeFile").mockRejectedValueOnce(writeError);
   onTestFinished(() => writeSpy.mockRestore());
-  await replaceFile(path, "new");
-  expect(storageState.value.writeErrorCause).toBe(trouble);
+  await replaceFileOrRetryLater(path, "new");
+  expect(storageProblemStream.value.writeErrorCause).toBe(trouble);
   await waitUntilFilesWritten();
-  expect([storageState.value.writeErrorCause, readFileSync(path, "utf8")]).toEqual([null, "new"]);
+  expect([storageProblemStream.value.writeErrorCause, readFileSync(path, "utf8")]).toEqual([null, "new"]);
 });

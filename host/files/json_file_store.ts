@@ -1,4 +1,4 @@
-import { readFileIfExists, replaceFile } from "./atomic_files.ts";
+import { readFileIfExists, replaceFileOrRetryLater } from "./atomic_files.ts";
 import { reportCopyOfDamagedFile } from "./storage_state.ts";
 
 /**
@@ -7,7 +7,7 @@ import { reportCopyOfDamagedFile } from "./storage_state.ts";
  */
 export class JsonFileStore<T> {
   private readonly _path: string;
-  private _values: Promise<Map<string, T>> | undefined;
+  private _valuesPromise: Promise<Map<string, T>> | undefined;
   private _lastWrite: Promise<unknown> = Promise.resolve();
   private _nextWrite: Promise<void> | undefined;
 
@@ -16,18 +16,18 @@ export class JsonFileStore<T> {
   }
 
   async readValues(): Promise<ReadonlyMap<string, T>> {
-    return this._load();
+    return this._getOrLoadValues();
   }
 
   async updateValues<R>(edit: (values: Map<string, T>) => R): Promise<R> {
-    const values = await this._load();
+    const values = await this._getOrLoadValues();
     const result = edit(values);
     await this._save(values);
     return result;
   }
 
-  private _load() {
-    this._values ??= (async () => {
+  private _getOrLoadValues() {
+    this._valuesPromise ??= (async () => {
       const bytes = await readFileIfExists(this._path);
       if (!bytes) return new Map<string, T>();
       try {
@@ -35,21 +35,21 @@ export class JsonFileStore<T> {
       } catch {
         // Keeps the damaged file for repair, so that the app can start. The error isn't logged, as it would quote the
         // content.
-        await replaceFile(`${this._path}.damaged`, bytes);
+        await replaceFileOrRetryLater(`${this._path}.damaged`, bytes);
         reportCopyOfDamagedFile(`${this._path}.damaged`);
         return new Map<string, T>();
       }
     })();
-    this._values.catch(() => {
-      this._values = undefined;
+    this._valuesPromise.catch(() => {
+      this._valuesPromise = undefined;
     });
-    return this._values;
+    return this._valuesPromise;
   }
 
   private _save(values: Map<string, T>): Promise<void> {
     this._nextWrite ??= this._lastWrite.then(() => {
       this._nextWrite = undefined;
-      return replaceFile(this._path, JSON.stringify(Object.fromEntries(values)));
+      return replaceFileOrRetryLater(this._path, JSON.stringify(Object.fromEntries(values)));
     });
     this._lastWrite = this._nextWrite.catch(() => undefined);
     return this._nextWrite;

@@ -94,7 +94,7 @@ test("shows the level and end of cooldowns, and the text of a race", () => {
 
 test("fills the player's ids into shortcuts, and clears removed ones", () => {
   const shortcut = {
-    ...Shortcut.createEmpty(),
+    ...Shortcut.createEmptyRecord(),
     nickname: "Mine",
     url: "https://a.b/?p=##P##&f=##F##",
     addPlayerId: true,

@@ -18,7 +18,7 @@ function formatDateAndTime(seconds: number, timeZone: TimeZoneSetting): string {
   return `${timeParts.month} ${timeParts.day}, ${formatClockTime(timeParts, "h24")}`;
 }
 
-function describeCountdown(ms: number): string {
+function describeTimeUntilWarStart(ms: number): string {
   const hours = Math.floor(ms / 3_600_000);
   if (ms < 15 * 60_000) return "about to start!";
   if (hours < 1) return "in less than 1h!";
@@ -36,7 +36,7 @@ interface UserWar {
 const unknownFaction: WarFaction = { name: null, score: null, chain: null };
 
 /** Returns null if the user's faction isn't in this war. */
-function getUserWarOrNull({ factions, war }: RankedWar, userFactionId: string): UserWar | null {
+function toUserWarOrNull({ factions, war }: RankedWar, userFactionId: string): UserWar | null {
   if (!factions || war?.start == null || war.end === null) throw new Error("A ranked war has no factions or times");
   const userFaction = factions.get(userFactionId);
   const enemyFaction = [...factions].findLast(([id]) => id !== userFactionId)?.[1] ?? unknownFaction;
@@ -64,7 +64,7 @@ export function getRankedWarValues(
   if (!rankedwars) throw new Error("The reply has no ranked wars");
   const now = clock.now();
   const userFactionId = faction?.factionId ? String(faction.factionId) : "";
-  const userWars = [...rankedwars.values()].flatMap((war) => getUserWarOrNull(war, userFactionId) ?? []);
+  const userWars = [...rankedwars.values()].flatMap((war) => toUserWarOrNull(war, userFactionId) ?? []);
   const war =
     userWars.find(({ endSeconds }) => endSeconds === 0) ??
     userWars.find(({ endSeconds }) => now - endSeconds * 1000 < finishedWarShownMs);
@@ -80,7 +80,7 @@ export function getRankedWarValues(
     return {
       ...factionValues,
       rw_state: "upcoming",
-      rw_countdown_string: describeCountdown(msUntilStart),
+      rw_countdown_string: describeTimeUntilWarStart(msUntilStart),
       rw_date_string: formatDateAndTime(startSeconds, timeZone),
       rw_upcoming_soon: msUntilStart < dayMs,
       rw_player_chain: 0,

@@ -20,13 +20,13 @@ const maxFreshAgeMs = 60_000;
 
 interface RefreshRun {
   /** Identifies the user and the placed widgets. */
-  inputKey: string;
+  userAndWidgetsKey: string;
   startedAt: number;
   isFinished: boolean;
   whenFinished: Promise<void>;
 }
 /** The latest refresh. Keyed by the platform's widget service, as tests create several. */
-const latestRefreshByWidgetService = new WeakMap<HomeWidgets, RefreshRun>();
+const latestRefreshRunByWidgetService = new WeakMap<HomeWidgets, RefreshRun>();
 
 export async function getInstalledWidgetsInfo() {
   const placedWidgets = await platform().widgets.getRecentlyOpenWidgets();
@@ -40,9 +40,9 @@ type InstalledWidgetsInfo = Awaited<ReturnType<typeof getInstalledWidgetsInfo>>;
 export async function readStoredPlayer(): Promise<OwnProfileBasic> {
   const storedProfile = await BackgroundPrefs.getOwnDetails();
   try {
-    return storedProfile === "" ? OwnProfileBasic.createEmpty() : ownProfileBasicFromJson(storedProfile);
+    return storedProfile === "" ? OwnProfileBasic.createEmptyRecord() : ownProfileBasicFromJson(storedProfile);
   } catch {
-    return OwnProfileBasic.createEmpty();
+    return OwnProfileBasic.createEmptyRecord();
   }
 }
 
@@ -143,20 +143,25 @@ export async function fetchAndPersistWidgetData(acceptRecent = false): Promise<v
   const installedWidgets = await getInstalledWidgetsInfo();
   if (!installedWidgets.mainWidgetInstalled && !installedWidgets.rankedWarWidgetInstalled) return;
   const player = await readStoredPlayer();
-  const inputKey = JSON.stringify([player.userApiKey, installedWidgets]);
+  const userAndWidgetsKey = JSON.stringify([player.userApiKey, installedWidgets]);
   const { widgets } = platform();
-  const lastRun = latestRefreshByWidgetService.get(widgets);
+  const lastRun = latestRefreshRunByWidgetService.get(widgets);
   if (
-    lastRun?.inputKey === inputKey &&
+    lastRun?.userAndWidgetsKey === userAndWidgetsKey &&
     (!lastRun.isFinished || (acceptRecent && clock.getMsSince(lastRun.startedAt) < maxFreshAgeMs))
   )
     return lastRun.whenFinished;
-  const newRun: RefreshRun = { inputKey, startedAt: clock.now(), isFinished: false, whenFinished: Promise.resolve() };
-  latestRefreshByWidgetService.set(widgets, newRun);
+  const newRun: RefreshRun = {
+    userAndWidgetsKey,
+    startedAt: clock.now(),
+    isFinished: false,
+    whenFinished: Promise.resolve(),
+  };
+  latestRefreshRunByWidgetService.set(widgets, newRun);
   newRun.whenFinished = refreshWidgetsWithoutAgeCheck(
     installedWidgets,
     player,
-    () => latestRefreshByWidgetService.get(widgets) === newRun,
+    () => latestRefreshRunByWidgetService.get(widgets) === newRun,
   ).finally(() => {
     newRun.isFinished = true;
   });

@@ -1,10 +1,10 @@
 import type { Alarm, Alarms, NotificationChannel } from "../../src/platform/notifications.ts";
 import type { HostContext } from "../context.ts";
-import { getNotificationTray } from "./notifications.ts";
+import { getNotificationService } from "./notifications.ts";
 import { getSchedule, requireFutureTime } from "./schedule.ts";
 
 /** Milliseconds of alternating pauses and vibrations. */
-const alarmVibration = [0, 600, 300, 600];
+const alarmVibrationPattern = [0, 600, 300, 600];
 
 /**
  * Returns the channel for this combination of sound and vibration. Each has its own, as a channel's settings never
@@ -18,7 +18,7 @@ const getAlarmChannel = ({ silent, vibrate }: Alarm): NotificationChannel => {
     description: "Alarms and timers that you set",
     importance: "max",
     sound: !silent,
-    vibration: vibrate ? alarmVibration : [],
+    vibration: vibrate ? alarmVibrationPattern : [],
   };
 };
 const alarmTitles = { alarm: "Alarm", timer: "Timer" };
@@ -28,7 +28,7 @@ const getUniqueAlarmPurpose = (id: string) => `alarm ${id}`;
 /** Manages alarms and timers by id, like a phone's clock app. Due ones are shown as notifications. */
 export function createAlarmService(context: HostContext): Alarms {
   const schedule = getSchedule(context);
-  const notificationTray = getNotificationTray(context);
+  const notificationService = getNotificationService(context);
   schedule.setHandler<Alarm>("alarm", async (alarm, lateMs) => {
     const { id, kind, message, reminder } = alarm;
     const notification = {
@@ -39,7 +39,10 @@ export function createAlarmService(context: HostContext): Alarms {
       icon: "notification_icon",
       reminder,
     };
-    await notificationTray.showWithLateness({ ...notification, channel: getAlarmChannel(alarm), rings: alarm }, lateMs);
+    await notificationService.showWithLateness(
+      { ...notification, channel: getAlarmChannel(alarm), rings: alarm },
+      lateMs,
+    );
   });
   return {
     async setAlarm(alarm) {
@@ -48,8 +51,8 @@ export function createAlarmService(context: HostContext): Alarms {
     },
     async cancelAlarm(id) {
       await schedule.removeEntry("alarm", id);
-      await notificationTray.cancel(getUniqueAlarmPurpose(id));
+      await notificationService.cancel(getUniqueAlarmPurpose(id));
     },
-    getScheduledAlarms: async () => (await schedule.getEntries<Alarm>("alarm")).map(({ what }) => what),
+    getScheduledAlarms: async () => (await schedule.getWaitingEntriesOfKind<Alarm>("alarm")).map(({ what }) => what),
   };
 }

@@ -1,4 +1,4 @@
-import type { Awards } from "../../src/platform/awards.ts";
+import type { AwardsWebsite } from "../../src/platform/awards.ts";
 import { decodeReplyText, type HttpReply, type HttpRequest } from "../../src/platform/http.ts";
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import { readJson } from "../../src/utils/exact_json.ts";
@@ -6,7 +6,7 @@ import { keepOutOfLogs } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
 import { createHttpService } from "./http.ts";
 
-interface WebsiteSession {
+interface AwardsWebsiteSession {
   cookie: string;
   csrfToken: string;
 }
@@ -28,17 +28,17 @@ function getReplyJsonText(reply: HttpReply): string | undefined {
   }
 }
 
-export function createAwardsService(context: HostContext): Awards {
+export function createAwardsService(context: HostContext): AwardsWebsite {
   const http = createHttpService(context);
   const siteUrl = context.config.client.serviceUrls.ovik;
   const { awardsLogin: credentials } = context.config;
-  let session: Promise<WebsiteSession> | undefined;
+  let session: Promise<AwardsWebsiteSession> | undefined;
   /** API key of the player to whom the session belongs. */
   let sessionApiKey = "";
   /** Resolves when all pins have been changed. A client that reloads meanwhile then gets a list with the changes. */
   let pendingPinChanges: Promise<unknown> = Promise.resolve();
 
-  async function signIn(key: string): Promise<WebsiteSession> {
+  async function signIn(key: string): Promise<AwardsWebsiteSession> {
     if (!siteUrl || !credentials) throw new PlatformError("notConfigured", "The awards are switched off");
     const basicCredentials = Buffer.from(`${credentials.user}:${credentials.password}`).toString("base64");
     for (const secret of [basicCredentials, credentials.password, key]) keepOutOfLogs(secret);
@@ -56,7 +56,7 @@ export function createAwardsService(context: HostContext): Awards {
   }
 
   /** Returns the session of the player with this API key. Players never share a session. */
-  function getSession(key: string): Promise<WebsiteSession> {
+  function getSession(key: string): Promise<AwardsWebsiteSession> {
     if (!session || sessionApiKey !== key) {
       sessionApiKey = key;
       const newSession = signIn(key);
@@ -68,7 +68,10 @@ export function createAwardsService(context: HostContext): Awards {
     return session;
   }
 
-  async function sendWithSession(key: string, request: (session: WebsiteSession) => HttpRequest): Promise<string> {
+  async function sendWithSession(
+    key: string,
+    request: (session: AwardsWebsiteSession) => HttpRequest,
+  ): Promise<string> {
     const sendRequest = async () => getReplyJsonText(await http.request(request(await getSession(key))));
     const firstReply = await sendRequest();
     if (firstReply !== undefined) return firstReply;

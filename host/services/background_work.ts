@@ -2,28 +2,28 @@ import type { PushMessage } from "../../src/platform/background.ts";
 import type { ShownNotification } from "../../src/platform/notifications.ts";
 import { chatNotificationPurpose } from "../../src/services/chat_notifications.ts";
 import { alertNotificationPurpose } from "../../src/services/push_notifications.ts";
-import { createOncePerHost, type SignedInBrowser } from "../context.ts";
+import { createPerHostSingletonGetter, type SignedInBrowser } from "../context.ts";
 import type { Desktop } from "../desktop/desktop.ts";
 
 /** Functions and state that services share to work without an open client. */
-export interface BackgroundWork {
+export interface BackgroundWorkFunctions {
   /** Handles a push that no client has handled. */
   handlePushWithoutClient(message: PushMessage): Promise<void>;
   /** Runs a named task that is due. Resolves with false if the task failed. */
-  runTask(taskName: string, input: Record<string, string>): Promise<boolean>;
+  runDueTaskInHost(taskName: string, input: Record<string, string>): Promise<boolean>;
   /** Sends any request to the game. The response contains the time, which corrects the host's clock. */
   syncClockWithGame(): Promise<unknown>;
   /** Shows notifications on this computer's desktop, if possible. */
   desktop: Desktop;
   /** The browser that shows the current push by itself, as its own push service delivered it. */
-  browserShowingPush: SignedInBrowser | undefined;
+  browserThatReceivedPush: SignedInBrowser | undefined;
   /** Opens the app after a tap on a desktop notification. */
-  openApp(): void;
+  openAppInBrowser(): void;
 }
 
 /** Returns the host's background work. The object is empty until `startBackgroundWork` has filled it. */
-export const getBackgroundWork = createOncePerHost((): Partial<BackgroundWork> => ({}));
+export const getBackgroundWorkFunctions = createPerHostSingletonGetter((): Partial<BackgroundWorkFunctions> => ({}));
 
 /** Returns whether the notification was caused by a push, even if an open client has handled that push. */
-export const isFromPush = ({ purpose }: ShownNotification) =>
+export const isNotificationFromPush = ({ purpose }: ShownNotification) =>
   ["push", alertNotificationPurpose, chatNotificationPurpose].includes(purpose);

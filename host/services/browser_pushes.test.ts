@@ -5,7 +5,7 @@ import { showNotificationBoth } from "../../src/services/push_notifications.ts";
 import { startBackgroundWork } from "../background.ts";
 import { createTestPlatform, type TestPlatform } from "../testing.ts";
 import { TestSubscriber } from "../testing_push.ts";
-import { getBrowserPushReceiver } from "./browser_pushes.ts";
+import { getBrowserForwardedPushReceiver } from "./browser_pushes.ts";
 import { getWebPushSender } from "./web_push.ts";
 
 let host: TestPlatform;
@@ -18,7 +18,7 @@ beforeEach(async () => {
   });
   startBackgroundWork(host.context, host, () => undefined);
   sentPushes = [];
-  getWebPushSender(host.context).pushToSelectedBrowsers = async ({ title }, shouldReceive) => {
+  getWebPushSender(host.context).pushToMatchingBrowsers = async ({ title }, shouldReceive) => {
     for (const id of ["phone", "tablet"])
       if (shouldReceive({ id, isOnHostComputer: false })) sentPushes.push(`${id}: ${title}`);
   };
@@ -31,26 +31,26 @@ afterEach(() => host.end());
  */
 async function openAppAndRegister(id: string, onPush: (push: PushMessage) => Promise<boolean> = async () => false) {
   host.signedInBrowserIds.add(id);
-  Object.assign(host.clientBrowser, { id, isOnHostComputer: id === "computer" });
+  Object.assign(host.clientBrowserInfo, { id, isOnHostComputer: id === "computer" });
   const closeApp = host.setRequestHandler("handlePush", onPush);
-  await host.push.storeBrowserToken(`${id}'s token`, `${id}'s key`);
+  await host.push.storeBrowserTokenInHost(`${id}'s token`, `${id}'s key`);
   return closeApp;
 }
 const deliverPush = (key: string, body: string, fcmMessageId = body) => {
   const data = { channelId: "Alerts energy medium", title: "Energy", body };
   const push = JSON.stringify({ fcmMessageId, notification: { title: "Energy", body }, data });
-  return getBrowserPushReceiver(host.context).handleWorkerPush(key, push);
+  return getBrowserForwardedPushReceiver(host.context).handleWorkerPush(key, push);
 };
 
 test("prefers a phone's push token to the computer's and ignores signed-out browsers", async () => {
-  expect(await host.push.getToken()).toBeNull();
+  expect(await host.push.getUserPushToken()).toBeNull();
   for (const id of ["phone", "computer"]) await openAppAndRegister(id);
-  expect(await host.push.getToken()).toBe("phone's token");
+  expect(await host.push.getUserPushToken()).toBe("phone's token");
   host.signedInBrowserIds.delete("phone");
-  expect(await host.push.getToken()).toBe("computer's token");
+  expect(await host.push.getUserPushToken()).toBe("computer's token");
   expect(await deliverPush("phone's key", "late")).toBeNull();
-  await host.push.deleteAllTokens();
-  expect([await host.push.getToken(), await deliverPush("computer's key", "late")]).toEqual([null, null]);
+  await host.push.deleteTokensOfAllBrowsers();
+  expect([await host.push.getUserPushToken(), await deliverPush("computer's key", "late")]).toEqual([null, null]);
   expect(await host.notifications.getShownNotifications()).toEqual([]);
 });
 
@@ -88,21 +88,21 @@ test("updates the push token in the cloud when the browser's own service worker 
     return true;
   };
   await host.end();
-  host = await createTestPlatform({ localGame: cloud.localGameForTestPlatform });
+  host = await createTestPlatform({ localGameServer: cloud.localGamePortAndKey });
   startBackgroundWork(host.context, host, () => undefined);
-  Object.defineProperty(host, "push", { value: getBrowserPushReceiver(host.context) });
+  Object.defineProperty(host, "push", { value: getBrowserForwardedPushReceiver(host.context) });
   (await openAppAndRegister("phone"))();
   const { uid } = await host.cloud.signInAnonymously();
   await host.cloud.writeDocument("players", uid, { token: "phone's token", tokenErrors: 2, level: 3 }, "set");
 
   const renewSubscription = (key: string) => {
     const next = JSON.stringify(new TestSubscriber("https://push.example/2").subscription);
-    return getBrowserPushReceiver(host.context).handleRenewedSubscription(key, next);
+    return getBrowserForwardedPushReceiver(host.context).handleRenewedSubscription(key, next);
   };
   expect(await renewSubscription("a guess")).toBeNull();
-  expect(await host.push.getToken()).toBe("phone's token");
+  expect(await host.push.getUserPushToken()).toBe("phone's token");
   expect(await renewSubscription("phone's key")).not.toBeNull();
-  expect(await host.push.getToken()).toBe("next");
+  expect(await host.push.getUserPushToken()).toBe("next");
   expect(await host.cloud.readDocument("players", uid)).toEqual({ token: "next", tokenErrors: 0, level: 3 });
   expect(await deliverPush("phone's key", "Full")).toMatchObject({ body: "Full" });
 });

@@ -8,13 +8,13 @@ import { sendPushTokenToCloudAndChat } from "../../src/services/background_push.
 import { type JsonObject, readJsonObject } from "../../src/utils/exact_json.ts";
 import { keepOutOfLogs } from "../../src/utils/log.ts";
 import { withTimeout } from "../../src/utils/with_timeout.ts";
-import { CloudClient, getCloudConfig, getCloudServiceUrl } from "../cloud/cloud_client.ts";
+import { CloudHttpClient, getCloudConfigOrThrow, getCloudServiceUrl } from "../cloud/cloud_client.ts";
 import { createInstallationId, registerInstallation } from "../cloud/installation.ts";
-import { createOncePerHost, type HostContext, type SignedInBrowser } from "../context.ts";
+import { createPerHostSingletonGetter, type HostContext, type SignedInBrowser } from "../context.ts";
 import { JsonFileStore } from "../files/json_file_store.ts";
-import { getBackgroundWork, isFromPush } from "./background_work.ts";
-import { parsePush, receivePush } from "./receive_push.ts";
-import { toPushedNotification } from "./web_push.ts";
+import { getBackgroundWorkFunctions, isNotificationFromPush } from "./background_work.ts";
+import { handlePushInClientOrHost, parsePush } from "./receive_push.ts";
+import { toPushNotificationForBrowser } from "./web_push.ts";
 
 interface PushRegistration {
   token: string;
@@ -27,7 +27,7 @@ interface PushRegistration {
 }
 
 /** Maximum time for the client to show a push that it has accepted. */
-const showTimeoutMs = 1000;
+const notificationShownTimeoutMs = 1000;
 /** Number of pushes that are recognised if a service worker sends them again. */
 const maxRememberedPushes = 50;
 
@@ -37,23 +37,23 @@ const hashText = (text: string) => createHash("sha256").update(text).digest("bas
  * Receives pushes of a real cloud project. The project's push service delivers them to a browser of the user, whose
  * service worker sends them to the host. The host then handles them like all other pushes.
  */
-export class BrowserPushReceiver implements CloudPush {
-  private readonly _context: HostContext;
+export class BrowserForwardedPushReceiver implements CloudPush {
+  private readonly _hostContext: HostContext;
   /** Registrations by browser id. */
-  private readonly _registrations: JsonFileStore<PushRegistration>;
+  private readonly _registrationsByBrowserId: JsonFileStore<PushRegistration>;
   /** Notifications by push id. A service worker whose connection broke sends the same push again. */
   private readonly _notificationPromises = new Map<string, Promise<WebNotification>>();
   private _lastNotificationPromise: Promise<WebNotification | undefined> = Promise.resolve(undefined);
 
   constructor(context: HostContext) {
-    this._context = context;
-    this._registrations = new JsonFileStore(join(context.folder, "host", "push_tokens.json"));
+    this._hostContext = context;
+    this._registrationsByBrowserId = new JsonFileStore(join(context.folder, "host", "push_tokens.json"));
   }
 
   /** Returns the token of the one browser that should get the cloud's pushes. Null: no browser has registered. */
-  async getToken() {
-    const signedInRegistrations = [...(await this._registrations.readValues())]
-      .filter(([id]) => this._context.isBrowserSignedIn(id))
+  async getUserPushToken() {
+    const signedInRegistrations = [...(await this._registrationsByBrowserId.readValues())]
+      .filter(([id]) => this._hostContext.isBrowserIdSignedIn(id))
       .map(([, one]) => one);
     // Sorts phones to the front, as they receive pushes even while the browser is closed. Among several devices, the
     // last used one comes first.
@@ -63,26 +63,28 @@ export class BrowserPushReceiver implements CloudPush {
     return token;
   }
 
-  async storeBrowserToken(token: string, key: string) {
-    const browser = this._context.getClientBrowser();
+  async storeBrowserTokenInHost(token: string, key: string) {
+    const browser = this._hostContext.getActiveClientBrowser();
     if (!browser) throw new PlatformError("refused", "No page is open");
     keepOutOfLogs(token);
-    await this._registrations.updateValues((all) => {
-      for (const id of [...all.keys()]) if (!this._context.isBrowserSignedIn(id)) all.delete(id);
+    await this._registrationsByBrowserId.updateValues((all) => {
+      for (const id of [...all.keys()]) if (!this._hostContext.isBrowserIdSignedIn(id)) all.delete(id);
       all.set(browser.id, { token, key: hashText(key), isHere: browser.isOnHostComputer, at: Date.now() });
     });
   }
 
   /** Forgets the tokens of all browsers. */
-  async deleteAllTokens() {
-    await this._registrations.updateValues((all) => all.clear());
+  async deleteTokensOfAllBrowsers() {
+    await this._registrationsByBrowserId.updateValues((all) => all.clear());
   }
 
   /** Returns the browser's id and registration, or null if the browser isn't signed in. `key`: its service worker's. */
   private async _findSignedInRegistration(key: string): Promise<[id: string, one: PushRegistration] | null> {
     const keyHash = hashText(key);
-    const foundRegistration = [...(await this._registrations.readValues())].find(([, one]) => one.key === keyHash);
-    return foundRegistration && this._context.isBrowserSignedIn(foundRegistration[0]) ? foundRegistration : null;
+    const foundRegistration = [...(await this._registrationsByBrowserId.readValues())].find(
+      ([, one]) => one.key === keyHash,
+    );
+    return foundRegistration && this._hostContext.isBrowserIdSignedIn(foundRegistration[0]) ? foundRegistration : null;
   }
 
   /**
@@ -93,22 +95,22 @@ export class BrowserPushReceiver implements CloudPush {
     const registration = await this._findSignedInRegistration(key);
     if (!registration) return null;
     const [id, oldRegistration] = registration;
-    const previousToken = await this.getToken();
+    const previousToken = await this.getUserPushToken();
     const token = await this._requestTokenFromCloud(readJsonObject(text));
-    await this._registrations.updateValues((all) => {
+    await this._registrationsByBrowserId.updateValues((all) => {
       // Skips the change if a client has registered a new token meanwhile or the registration was deleted.
       if (all.get(id)?.token === oldRegistration.token) all.set(id, { ...oldRegistration, token });
     });
-    const newToken = await this.getToken();
+    const newToken = await this.getUserPushToken();
     if (newToken !== null && newToken !== previousToken) await sendPushTokenToCloudAndChat(newToken);
     return {};
   }
 
   /** Requests a push token for the subscription. The cloud project's own library would need an open client for that. */
   private async _requestTokenFromCloud(subscription: JsonObject): Promise<string> {
-    const cloud = getCloudConfig(this._context);
-    const client = new CloudClient(this._context);
-    const installation = await registerInstallation(this._context, client, createInstallationId());
+    const cloud = getCloudConfigOrThrow(this._hostContext);
+    const client = new CloudHttpClient(this._hostContext);
+    const installation = await registerInstallation(this._hostContext, client, createInstallationId());
     const keys = subscription.object("keys");
     const webSubscription = {
       endpoint: subscription.text("endpoint"),
@@ -160,20 +162,21 @@ export class BrowserPushReceiver implements CloudPush {
     push: PushMessage,
     lastNotification: WebNotification | undefined,
   ): Promise<WebNotification> {
-    const backgroundWork = getBackgroundWork(this._context);
+    const backgroundWork = getBackgroundWorkFunctions(this._hostContext);
     const shownNotification = Promise.withResolvers<ShownNotification>();
-    const removeListener = this._context.on(
+    const removeListener = this._hostContext.on(
       "notification.shown",
-      (one) => isFromPush(one) && shownNotification.resolve(one),
+      (one) => isNotificationFromPush(one) && shownNotification.resolve(one),
     );
-    backgroundWork.browserShowingPush = browser;
+    backgroundWork.browserThatReceivedPush = browser;
     try {
-      const isTakenByClient = await receivePush(this._context, push);
-      const notification = toPushedNotification(
-        await withTimeout(shownNotification.promise, showTimeoutMs, new Error("Nothing was shown")),
+      const isTakenByClient = await handlePushInClientOrHost(this._hostContext, push);
+      const notification = toPushNotificationForBrowser(
+        await withTimeout(shownNotification.promise, notificationShownTimeoutMs, new Error("Nothing was shown")),
       );
       // Silences the notification if the client in this browser plays the sound and vibrates itself.
-      const isSilent = notification.silent || (isTakenByClient && this._context.getClientBrowser()?.id === browser.id);
+      const isSilent =
+        notification.silent || (isTakenByClient && this._hostContext.getActiveClientBrowser()?.id === browser.id);
       return { ...notification, silent: isSilent, renotify: !isSilent };
     } catch {
       // Shows the last notification again without a sound if the push was a duplicate or its notification comes later.
@@ -191,10 +194,12 @@ export class BrowserPushReceiver implements CloudPush {
       return { ...(lastNotification ?? { ...defaultOptions, data: { purpose: "push", id: 0 } }), ...silentOptions };
     } finally {
       removeListener();
-      backgroundWork.browserShowingPush = undefined;
+      backgroundWork.browserThatReceivedPush = undefined;
     }
   }
 }
 
 /** Returns the host's only instance. */
-export const getBrowserPushReceiver = createOncePerHost((context) => new BrowserPushReceiver(context));
+export const getBrowserForwardedPushReceiver = createPerHostSingletonGetter(
+  (context) => new BrowserForwardedPushReceiver(context),
+);

@@ -7,7 +7,7 @@ import { errorText, keepOutOfLogs, log } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
 import { KeyedQueue } from "../keyed_queue.ts";
 import { createHttpService } from "./http.ts";
-import { getUnencryptedSecretStore } from "./secure_store.ts";
+import { getPrivateFileSecretStore } from "./secure_store.ts";
 
 const requestTimeoutMs = 15_000;
 const sessionLifetimeMs = 7 * 86_400_000;
@@ -47,7 +47,7 @@ const logFailure = (error: unknown) => log(`chat: ${errorText(error)}`, "host");
  */
 export function createChatService(context: HostContext): Chat {
   const http = createHttpService(context);
-  const secretStore = getUnencryptedSecretStore(context);
+  const secretStore = getPrivateFileSecretStore(context);
   const playerQueue = new KeyedQueue();
   let connectedPlayerId = 0;
 

@@ -3,14 +3,14 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { handleCloudRequest } from "../../sandbox/cloud/local_cloud.ts";
 import { startCloud, type TestCloud } from "../../sandbox/cloud/testing.ts";
 import type { CloudFields, CloudUser } from "../../src/platform/cloud.ts";
-import { clock, ticker } from "../../src/utils/clock.ts";
+import { clock, taskTicker } from "../../src/utils/clock.ts";
 import { startBackgroundWork } from "../background.ts";
 import { createTestPlatform, type TestOptions, type TestPlatform } from "../testing.ts";
 
 let cloud: TestCloud;
 let device: TestPlatform;
 const startHost = (options: TestOptions = {}) =>
-  createTestPlatform({ localGame: cloud.localGameForTestPlatform, ...options });
+  createTestPlatform({ localGameServer: cloud.localGamePortAndKey, ...options });
 
 beforeEach(async () => {
   cloud = await startCloud();
@@ -161,7 +161,7 @@ test("repeats a failed deletion, even after the user has signed out", async () =
   };
   const createWait = (seconds: number) => async () => {
     clock.step(seconds * 1000);
-    ticker.tick();
+    taskTicker.runDueTasks();
   };
   const dropRequest: TestCloud["requestInterceptor"] = (request) => !!request.destroy();
   const createRefusal = (code: number, status: string) => (_: unknown, response: ServerResponse) =>
@@ -202,7 +202,7 @@ test("finishes an interrupted deletion before the next write to the document, an
   cloud.requestInterceptor = undefined;
   await writePlayer();
   clock.step(600_000);
-  ticker.tick();
+  taskTicker.runDueTasks();
   await new Promise((done) => setTimeout(done, 100));
   expect(await restartedHost.cloud.readDocument("players", uid)).toEqual({ apiKey: "new" });
   await restartedHost.end();
@@ -273,7 +273,7 @@ test("rejects every call at once if the cloud is off", async () => {
     await expect(call()).rejects.toMatchObject({ kind: "notConfigured" });
   }
   await telemetry.sendCrashReport("boom", "stack");
-  expect(await push.getToken()).toBeNull();
+  expect(await push.getUserPushToken()).toBeNull();
   expect(cloud.requestedPaths).toEqual([]);
   await platformWithoutCloud.end();
 });

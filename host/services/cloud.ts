@@ -3,14 +3,14 @@ import { PlatformError } from "../../src/platform/platform_error.ts";
 import { type JsonObject, type JsonWritable, toPlainValue } from "../../src/utils/exact_json.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import { withTimeout } from "../../src/utils/with_timeout.ts";
-import { CloudClient, type CloudConfig, getCloudConfig, getCloudServiceUrl } from "../cloud/cloud_client.ts";
+import { type CloudConfig, CloudHttpClient, getCloudConfigOrThrow, getCloudServiceUrl } from "../cloud/cloud_client.ts";
 import { CloudIdentity, createAuthorizationHeaders } from "../cloud/cloud_identity.ts";
 import {
   decodeFields,
   encodeFields,
-  getLeafPaths,
-  getTopLevelPaths,
-  omitNullMapEntries,
+  getLeafFieldPaths,
+  getTopLevelFieldPaths,
+  omitNullsInTopLevelMaps,
 } from "../cloud/document_values.ts";
 import { PendingDocumentDeletions } from "../cloud/pending_deletions.ts";
 import type { HostContext } from "../context.ts";
@@ -28,7 +28,7 @@ const getDocumentsUrl = (cloud: CloudConfig) =>
  * rejects at once.
  */
 export function createCloudService(context: HostContext): Cloud {
-  const client = new CloudClient(context);
+  const client = new CloudHttpClient(context);
   const identity = new CloudIdentity(context, client);
   const documentQueue = new KeyedQueue();
   let pendingSignOut: Promise<unknown> = Promise.resolve();
@@ -39,14 +39,14 @@ export function createCloudService(context: HostContext): Cloud {
     if ([collection, id].some((part) => part === "" || part.includes("/"))) {
       throw new PlatformError("refused", "A document's id is one name without slashes");
     }
-    const cloud = getCloudConfig(context);
+    const cloud = getCloudConfigOrThrow(context);
     return { url: getDocumentsUrl(cloud), name: `${getDocumentsPath(cloud)}/${collection}/${id}` };
   };
   /** Sends a request as the current user, with the token in a header. */
   const sendAsUser = (url: string, body: JsonWritable, timeoutMs?: number) =>
     identity.sendWithUserToken((token) => ({ url, body, timeoutMs, headers: createAuthorizationHeaders(token) }));
   const pendingDeletions = new PendingDocumentDeletions(context, identity, (name, token) => {
-    const url = `${getDocumentsUrl(getCloudConfig(context))}:commit`;
+    const url = `${getDocumentsUrl(getCloudConfigOrThrow(context))}:commit`;
     return client.send({ url, headers: createAuthorizationHeaders(token), body: { writes: [{ delete: name }] } });
   });
   const enqueueDocumentTask = <T>(name: string, work: () => Promise<T>) =>
@@ -64,31 +64,31 @@ export function createCloudService(context: HostContext): Cloud {
 
   return {
     async init() {
-      getCloudConfig(context);
+      getCloudConfigOrThrow(context);
       await identity.getCurrentUser();
       retryDeletions();
     },
     async getCurrentUser() {
-      getCloudConfig(context);
+      getCloudConfigOrThrow(context);
       await pendingSignOut;
       return identity.getCurrentUser();
     },
     async signInAnonymously() {
-      getCloudConfig(context);
+      getCloudConfigOrThrow(context);
       await pendingSignOut;
       const user = await identity.signInAnonymously();
       retryDeletions();
       return user;
     },
     async signOut() {
-      getCloudConfig(context);
-      const signOut = documentQueue.waitForQueuedTasks().then(() => identity.signOut());
+      getCloudConfigOrThrow(context);
+      const signOut = documentQueue.waitForTasksOfAllKeys().then(() => identity.signOut());
       pendingSignOut = signOut.catch(() => undefined);
       await signOut;
     },
 
     async callFunction(name, data) {
-      const { local, base, region, projectId } = getCloudConfig(context);
+      const { local, base, region, projectId } = getCloudConfigOrThrow(context);
       const functionsUrl = local
         ? `${base}/${projectId}/${region}`
         : `https://${region}-${projectId}.cloudfunctions.net`;
@@ -110,9 +110,12 @@ export function createCloudService(context: HostContext): Cloud {
     },
     async writeDocument(collection, id, fields, how) {
       const { url, name } = locateDocument(collection, id);
-      const documentUpdate = { name, fields: encodeFields(how === "entries" ? omitNullMapEntries(fields) : fields) };
+      const documentUpdate = {
+        name,
+        fields: encodeFields(how === "entries" ? omitNullsInTopLevelMaps(fields) : fields),
+      };
       if (how === "set") return commitWrite(url, name, { update: documentUpdate });
-      const fieldPaths = how === "update" ? getTopLevelPaths(fields) : getLeafPaths(fields);
+      const fieldPaths = how === "update" ? getTopLevelFieldPaths(fields) : getLeafFieldPaths(fields);
       const currentDocument = how === "merge" ? undefined : { exists: true };
       await commitWrite(url, name, { update: documentUpdate, updateMask: { fieldPaths }, currentDocument });
     },
@@ -122,7 +125,7 @@ export function createCloudService(context: HostContext): Cloud {
     },
 
     async readRealtimeValue(path) {
-      const { databaseUrl } = getCloudConfig(context);
+      const { databaseUrl } = getCloudConfigOrThrow(context);
       if (!databaseUrl) throw new PlatformError("notConfigured", "The configuration names no realtime database");
       const encodedPath = path.split("/").map(encodeURIComponent).join("/");
       const url = `${databaseUrl.replace(/\/+$/, "")}/${encodedPath}.json`;

@@ -2,9 +2,9 @@ import { readFile } from "node:fs/promises";
 import { connect, type Socket } from "node:net";
 import { freemem, totalmem } from "node:os";
 import { join } from "node:path";
-import type { Device, GameReachability } from "../../src/platform/device.ts";
+import type { GameReachabilityService, HostComputer } from "../../src/platform/device.ts";
 import type { HostContext } from "../context.ts";
-import { readFileIfExists, replaceFile } from "../files/atomic_files.ts";
+import { readFileIfExists, replaceFileOrRetryLater } from "../files/atomic_files.ts";
 import { createFixedLookup, resolveHost } from "./resolve_host.ts";
 
 const pingCount = 4;
@@ -42,8 +42,8 @@ async function measureApiConnectMs({ config }: HostContext): Promise<number | nu
   });
 }
 
-export function createHostComputerService(context: HostContext): Device {
-  const { brand, model, buildId, apiLevel } = context.config.reportedPhone;
+export function createHostComputerInfoService(context: HostContext): HostComputer {
+  const { brand, model, buildId, apiLevel } = context.config.simulatedPhone;
   return {
     getSimulatedPhone: async () => ({ apiLevel, brand, model, buildId }),
     async getHostProcessMemory() {
@@ -60,8 +60,8 @@ export function createHostComputerService(context: HostContext): Device {
       return { totalMem: totalmem(), availMem: availableKb ? Number(availableKb) * 1024 : freemem() };
     },
     async setTimeZone(zone) {
-      if (zone === process.env.TZ || !applyTimeZone(zone)) return;
-      await replaceFile(getTimeZonePath(context), zone);
+      if (zone === process.env.TZ || !trySetHostTimeZone(zone)) return;
+      await replaceFileOrRetryLater(getStoredTimeZonePath(context), zone);
     },
     createSignInUrl: async () => context.createSignInUrl(),
     async measureApiPings() {
@@ -75,10 +75,10 @@ export function createHostComputerService(context: HostContext): Device {
   };
 }
 
-const getTimeZonePath = ({ folder }: HostContext) => join(folder, "host", "time_zone");
+const getStoredTimeZonePath = ({ folder }: HostContext) => join(folder, "host", "time_zone");
 
 /** Sets the time zone of this process. Returns false if Node.js doesn't know the zone. */
-function applyTimeZone(zone: string): boolean {
+function trySetHostTimeZone(zone: string): boolean {
   try {
     new Intl.DateTimeFormat("en", { timeZone: zone });
     process.env.TZ = zone;
@@ -92,20 +92,21 @@ function applyTimeZone(zone: string): boolean {
  * Restores the user's time zone from the last run, so that background work uses local times before a client connects.
  */
 export async function applyTimeZoneOfLastRun(context: HostContext) {
-  const storedTimeZone = await readFileIfExists(getTimeZonePath(context));
-  if (storedTimeZone) applyTimeZone(Buffer.from(storedTimeZone).toString());
+  const storedTimeZone = await readFileIfExists(getStoredTimeZonePath(context));
+  if (storedTimeZone) trySetHostTimeZone(Buffer.from(storedTimeZone).toString());
 }
 
 /**
  * Checks whether the internet is reachable. After the first call, the check is repeated regularly while a client is
  * connected.
  */
-export function createGameReachabilityService(context: HostContext): GameReachability {
+export function createGameReachabilityService(context: HostContext): GameReachabilityService {
   let wasOnline: boolean | undefined;
   let timer: NodeJS.Timeout | undefined;
   const checkOnline = async () => {
     const isReachable = (await measureApiConnectMs(context)) !== null;
-    if (wasOnline !== undefined && isReachable !== wasOnline) context.emit("gameReachability", isReachable);
+    if (wasOnline !== undefined && isReachable !== wasOnline)
+      context.emitToHostAndClient("gameReachability", isReachable);
     wasOnline = isReachable;
     return isReachable;
   };

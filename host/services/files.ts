@@ -1,9 +1,9 @@
 import { open, readdir, stat } from "node:fs/promises";
 import { isAbsolute, join, relative, resolve, sep } from "node:path";
-import type { Files } from "../../src/platform/files.ts";
+import type { AppFolderFiles } from "../../src/platform/files.ts";
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import type { HostContext } from "../context.ts";
-import { readFileIfExists, removeFile, replaceFile } from "../files/atomic_files.ts";
+import { readFileIfExists, removeFile, replaceFileOrRetryLater } from "../files/atomic_files.ts";
 
 /** Returns the path of a file inside the folder. Refuses names that lead out of the folder. */
 export function resolvePathInside(folder: string, name: string): string {
@@ -21,12 +21,12 @@ export function resolvePathInside(folder: string, name: string): string {
   return path;
 }
 
-const returnNullIfMissing = (error: NodeJS.ErrnoException) => {
+const convertMissingFileErrorToNull = (error: NodeJS.ErrnoException) => {
   if (error.code === "ENOENT") return null;
   throw error;
 };
 
-export function createFileService(context: HostContext): Files {
+export function createFileService(context: HostContext): AppFolderFiles {
   const resolvePath = (folder: "documents" | "temporary", name: string) => {
     if (folder !== "documents" && folder !== "temporary") throw new PlatformError("refused", "There is no such folder");
     return resolvePathInside(join(context.folder, folder), name);
@@ -34,7 +34,7 @@ export function createFileService(context: HostContext): Files {
   return {
     read: async (folder, name) => readFileIfExists(resolvePath(folder, name)),
     async readPart(folder, name, from, length) {
-      const file = await open(resolvePath(folder, name)).catch(returnNullIfMissing);
+      const file = await open(resolvePath(folder, name)).catch(convertMissingFileErrorToNull);
       if (!file) return null;
       try {
         const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, from);
@@ -43,11 +43,13 @@ export function createFileService(context: HostContext): Files {
         await file.close();
       }
     },
-    write: async (folder, name, content) => replaceFile(resolvePath(folder, name), content),
+    write: async (folder, name, content) => replaceFileOrRetryLater(resolvePath(folder, name), content),
     delete: async (folder, name) => removeFile(resolvePath(folder, name)),
     async listFilesRecursively(folder, name) {
       const folderPath = resolvePath(folder, name);
-      const entries = await readdir(folderPath, { recursive: true, withFileTypes: true }).catch(returnNullIfMissing);
+      const entries = await readdir(folderPath, { recursive: true, withFileTypes: true }).catch(
+        convertMissingFileErrorToNull,
+      );
       const fileInfos = entries
         ?.filter((entry) => entry.isFile())
         .map(async (entry) => {
@@ -55,7 +57,7 @@ export function createFileService(context: HostContext): Files {
           const { size, mtimeMs } = await stat(path);
           return { name: relative(join(context.folder, folder), path), size, changedAt: mtimeMs };
         });
-      return fileInfos ? Promise.all(fileInfos).catch(returnNullIfMissing) : null;
+      return fileInfos ? Promise.all(fileInfos).catch(convertMissingFileErrorToNull) : null;
     },
   };
 }

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { createTestApp, type TestApp } from "../../src/testing.ts";
 import { log, redirectLogTo } from "../../src/utils/log.ts";
-import { getUnencryptedSecretStore } from "./secure_store.ts";
+import { getPrivateFileSecretStore } from "./secure_store.ts";
 
 let app: TestApp;
 let maraId: number;
@@ -122,7 +122,7 @@ test("logs in with an account of another website", async () => {
 test("stores the login's secrets only in the host's secret store", async () => {
   const logLines: string[] = [];
   const removeLogListener = redirectLogTo(({ text }) => logLines.push(text));
-  const secretStore = getUnencryptedSecretStore(app.context);
+  const secretStore = getPrivateFileSecretStore(app.context);
   await app.gameLogin.logInWithPassword(maraId, email, "kuvo");
   const [hash, token] = [await secretStore.get("kuvo_nativePasswordHash"), await secretStore.get("kuvo_nativeSToken")];
   expect(Buffer.from(token!, "base64").toString()).toMatch(/^\$2b\$10\$.{53}$/);

@@ -6,7 +6,7 @@ import { JsonError, type JsonObject, readJsonObject, writeJson } from "../../src
 import { keepOutOfLogs } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
 import { createHttpService } from "./http.ts";
-import { getUnencryptedSecretStore } from "./secure_store.ts";
+import { getPrivateFileSecretStore } from "./secure_store.ts";
 
 const requestTimeoutMs = 15_000;
 const jsonContentType = "application/json";
@@ -22,7 +22,7 @@ interface StoredLogin extends StoredLoginSummary {
  * Runs a request and converts unreadable responses to a "network" error, as they don't mean that the login was refused.
  * The original error could quote secrets.
  */
-async function convertJsonErrors<T>(work: () => Promise<T>): Promise<T> {
+async function convertJsonErrorsToNetworkError<T>(work: () => Promise<T>): Promise<T> {
   try {
     return await work();
   } catch (error) {
@@ -35,18 +35,18 @@ const encodeBase64 = (text: string) => Buffer.from(text).toString("base64");
 
 const bcryptRounds = 10;
 /** Creates the token by which the game recognises this login later. Each login gets a new one. */
-const createLoginToken = async (hash: string) => encodeBase64(await bcrypt.hash(hash, bcryptRounds));
+const createReusableLoginToken = async (hash: string) => encodeBase64(await bcrypt.hash(hash, bcryptRounds));
 
 export function createGameLoginService(context: HostContext): GameLogin {
   const { config } = context;
-  const secretStore = getUnencryptedSecretStore(context);
+  const secretStore = getPrivateFileSecretStore(context);
   const http = createHttpService(context);
   /** Number of deletions so far. A login that was in progress during a deletion isn't stored. */
   let deletionCount = 0;
   /** The login in progress. A client that was reloaded meanwhile waits for its result. */
   let pendingLogin: Promise<unknown> = Promise.resolve();
   const runLogin = (work: () => Promise<StoredLoginSummary | LoginRefusal>) => {
-    const login = convertJsonErrors(work);
+    const login = convertJsonErrorsToNetworkError(work);
     pendingLogin = login.catch(() => undefined);
     return login;
   };
@@ -119,9 +119,9 @@ export function createGameLoginService(context: HostContext): GameLogin {
     if (reply.int("playerId", playerId) !== playerId) {
       return { refusalMessage: "This is the login of another player than the API key's", captchaRequired: false };
     }
-    const token = await createLoginToken(hash);
+    const token = await createReusableLoginToken(hash);
     if (previousDeletionCount !== deletionCount) throw new PlatformError("cancelled", "The player has changed");
-    await secretStore.setAll({
+    await secretStore.setOrDeleteSecrets({
       [loginSecretKeys.hash]: hash,
       [loginSecretKeys.token]: token,
       [loginSecretKeys.owner]: writeJson({ playerId, email, method }),
@@ -162,7 +162,7 @@ export function createGameLoginService(context: HostContext): GameLogin {
       }),
 
     createLoginUrlPrefix: (playerId) =>
-      convertJsonErrors(async () => {
+      convertJsonErrorsToNetworkError(async () => {
         const login = await readStoredLogin(playerId);
         if (!login) return null;
         const reply = await postStep("getInitData", { player_id: playerId, stoken: login.loginToken });
@@ -181,7 +181,9 @@ export function createGameLoginService(context: HostContext): GameLogin {
       deletionCount++;
       pendingLogin = Promise.resolve();
       if (exceptPlayerId !== undefined && (await readStoredLogin(exceptPlayerId))) return;
-      await secretStore.setAll(Object.fromEntries(Object.values(loginSecretKeys).map((key) => [key, null])));
+      await secretStore.setOrDeleteSecrets(
+        Object.fromEntries(Object.values(loginSecretKeys).map((key) => [key, null])),
+      );
     },
   };
 }

@@ -6,7 +6,7 @@ import { brotliCompressSync, deflateRawSync, gzipSync } from "node:zlib";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { decodeReplyText } from "../../src/platform/http.ts";
 import { UserScriptModel } from "../../src/providers/userscripts/user_script_model.ts";
-import { HostCertificate } from "../certificate.ts";
+import { HostCertificateProvider } from "../certificate.ts";
 import { createTestPlatform, type TestPlatform } from "../testing.ts";
 
 let platform: TestPlatform;
@@ -108,7 +108,7 @@ test("distinguishes timeouts, broken connections and bad certificates, with no U
   });
   const secure = await startServer(
     (_, response) => response.end(),
-    await new HostCertificate(platform.folder).getOrCreateCertificate(["127.0.0.1"]),
+    await new HostCertificateProvider(platform.folder).getOrCreateCertificate(["127.0.0.1"]),
   );
   const closingPort = await startServer((request) => request.socket.destroy());
   for (const [request, kind] of [
@@ -173,7 +173,7 @@ test("refuses local addresses for untrusted requests, except configured ones", a
 });
 
 test("refuses userscripts and their updates if an https address redirects to http", async () => {
-  const hostCertificate = new HostCertificate(platform.folder);
+  const hostCertificate = new HostCertificateProvider(platform.folder);
   const serverCertificate = await hostCertificate.getOrCreateCertificate(["localhost"]);
   const trustedCertificates = getCACertificates();
   onTestFinished(() => setDefaultCACertificates(trustedCertificates));

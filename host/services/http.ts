@@ -73,7 +73,7 @@ function createRedirectRequest(request: HttpRequest, status: number, from: URL, 
 /**
  * After this time without requests, the computer is assumed to have slept. Node.js can't detect sleep on every system.
  */
-const minComputerSleepMs = 120_000;
+const maxConnectionPoolIdleMs = 120_000;
 
 /** Creates the HTTP service. It has no CORS limits, sends headers unchanged, checks certificates and logs nothing. */
 export function createHttpService(context: HostContext): Http {
@@ -94,7 +94,7 @@ export function createHttpService(context: HostContext): Http {
    */
   function getAgentPools() {
     const now = Date.now();
-    if (Math.abs(now - lastRequestAt) > minComputerSleepMs) agentPools = createAgentPools();
+    if (Math.abs(now - lastRequestAt) > maxConnectionPoolIdleMs) agentPools = createAgentPools();
     lastRequestAt = now;
     return agentPools;
   }

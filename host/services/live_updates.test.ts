@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { LiveUpdate } from "../../src/platform/live_updates.ts";
-import { clock, ticker } from "../../src/utils/clock.ts";
+import { clock, taskTicker } from "../../src/utils/clock.ts";
 import { startBackgroundWork } from "../background.ts";
 import { startTestDesktop } from "../desktop/testing.ts";
 import { createTestPlatform, type TestPlatform } from "../testing.ts";
@@ -46,7 +46,7 @@ test("keeps a dismissed update away when the game corrects the landing by second
   await notifications.removeTappedAndEmitResponse({ purpose, id });
   await notifications.cancelShownExceptOngoing();
   expect(await getShownTitles()).toEqual(["Traveling to Japan"]);
-  await notifications.dismiss(purpose, id);
+  await notifications.dismissIfDismissible(purpose, id);
   await vi.waitFor(async () => expect(await liveUpdates.getShownUpdate("travel")).toBeNull());
   expect(await liveUpdates.show("travel", createTrip(now + 30 * minute + 4000))).toBe("over");
   expect(await getShownTitles()).toEqual([]);
@@ -62,7 +62,7 @@ test("shows a dismissed wait for a race again only after another race, not after
   };
   await liveUpdates.show("racing", waitingUpdate);
   const { purpose, id } = (await notifications.getShownNotifications())[0]!;
-  await notifications.dismiss(purpose, id);
+  await notifications.dismissIfDismissible(purpose, id);
   await vi.waitFor(async () => expect(await liveUpdates.getShownUpdate("racing")).toBeNull());
   expect(await liveUpdates.show("racing", { ...waitingUpdate, isTest: true })).toBe("started");
   await liveUpdates.end("racing");
@@ -91,7 +91,7 @@ test("counts down on the desktop each minute until the user closes the notificat
     await vi.waitFor(() => expect(desktop.notifications).toHaveLength(1));
     const oneMinute = async () => {
       clock.step(minute);
-      ticker.tick();
+      taskTicker.runDueTasks();
       await device.liveUpdates.getShownUpdate("travel");
     };
     await oneMinute();

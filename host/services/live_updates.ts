@@ -2,11 +2,11 @@ import { join } from "node:path";
 import type { LiveUpdate, LiveUpdateKind, LiveUpdates } from "../../src/platform/live_updates.ts";
 import type { NotificationChannel } from "../../src/platform/notifications.ts";
 import { formatHoursAndMinutes } from "../../src/services/travel/flights.ts";
-import { clock, ticker } from "../../src/utils/clock.ts";
+import { clock, taskTicker } from "../../src/utils/clock.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import type { HostContext } from "../context.ts";
 import { JsonFileStore } from "../files/json_file_store.ts";
-import { getNotificationTray } from "./notifications.ts";
+import { getNotificationService } from "./notifications.ts";
 import { getSchedule } from "./schedule.ts";
 
 /** What is stored for each kind of live update. */
@@ -20,14 +20,14 @@ interface StoredKindState {
 /** How long an ended update is remembered. No flight or race takes longer. */
 const endedUpdateMemoryMs = 6 * 3_600_000;
 /** Maximum difference between two times for the same event, as the game corrects its times slightly. */
-const maxTimeCorrectionMs = 180_000;
+const maxSameEventTimeDifferenceMs = 180_000;
 
 const notificationPurpose = "live update";
 const notificationFieldsByKind = {
   travel: { id: 1, icon: "notification_travel", color: 0xff2196f3, payload: "liveTravel" },
   racing: { id: 2, icon: "notification_racing", color: 0xffef6c00, payload: "racing" },
 };
-const liveUpdateKinds = Object.keys(notificationFieldsByKind) as LiveUpdateKind[];
+const liveUpdateKindNames = Object.keys(notificationFieldsByKind) as LiveUpdateKind[];
 const liveUpdateChannel: NotificationChannel = {
   id: "Live updates",
   name: "Live updates",
@@ -37,22 +37,24 @@ const liveUpdateChannel: NotificationChannel = {
 };
 
 /** Stores the live updates, changes their texts in time and ends them, with or without a client. */
-class LiveUpdateStore implements LiveUpdates {
-  private readonly _context: HostContext;
+class LiveUpdateService implements LiveUpdates {
+  private readonly _hostContext: HostContext;
   private readonly _store: JsonFileStore<StoredKindState>;
 
   constructor(context: HostContext) {
-    this._context = context;
+    this._hostContext = context;
     this._store = new JsonFileStore(join(context.folder, "host", "live_updates.json"));
     getSchedule(context).setHandler<LiveUpdateKind>(notificationPurpose, (kind) => this._showNextStageOrEnd(kind));
     const removeListeners = [
       context.on("notification.gone", (one) => {
         const kind =
           one.purpose === notificationPurpose &&
-          liveUpdateKinds.find((each) => notificationFieldsByKind[each].id === one.id);
+          liveUpdateKindNames.find((each) => notificationFieldsByKind[each].id === one.id);
         if (kind) unawaited(this._finishUpdate(kind, "dismissed"), notificationPurpose);
       }),
-      ticker.everySeconds(60, () => Promise.all(liveUpdateKinds.map((kind) => this._updateDesktopCountdown(kind)))),
+      taskTicker.runEverySeconds(60, () =>
+        Promise.all(liveUpdateKindNames.map((kind) => this._updateDesktopCountdown(kind))),
+      ),
     ];
     context.onShutdown(() => removeListeners.map((stop) => stop()));
   }
@@ -62,7 +64,7 @@ class LiveUpdateStore implements LiveUpdates {
     const isAlreadyOver =
       !update.isTest &&
       over?.subject === update.subject &&
-      Math.abs((over.to ?? 0) - (update.to ?? 0)) < maxTimeCorrectionMs &&
+      Math.abs((over.to ?? 0) - (update.to ?? 0)) < maxSameEventTimeDifferenceMs &&
       clock.getMsSince(over.at) < endedUpdateMemoryMs;
     if (isAlreadyOver) return "over";
     await this._showUpdate(kind, update, shown);
@@ -72,9 +74,9 @@ class LiveUpdateStore implements LiveUpdates {
   async end(kind: LiveUpdateKind) {
     if (!(await this._readKindState(kind)).shown) return;
     await this._store.updateValues((all) => void all.set(kind, { over: all.get(kind)?.over }));
-    await getSchedule(this._context).removeEntry(notificationPurpose, kind);
-    await getNotificationTray(this._context).cancel(notificationPurpose, notificationFieldsByKind[kind].id);
-    this._context.emit("liveUpdate", { kind, update: null });
+    await getSchedule(this._hostContext).removeEntry(notificationPurpose, kind);
+    await getNotificationService(this._hostContext).cancel(notificationPurpose, notificationFieldsByKind[kind].id);
+    this._hostContext.emitToHostAndClient("liveUpdate", { kind, update: null });
   }
 
   async getShownUpdate(kind: LiveUpdateKind) {
@@ -93,7 +95,7 @@ class LiveUpdateStore implements LiveUpdates {
       const endedUpdate = update.isTest ? all.get(kind)?.over : undefined;
       all.set(kind, { shown: update, over: endedUpdate });
     });
-    await getSchedule(this._context).setEntry(
+    await getSchedule(this._hostContext).setEntry(
       notificationPurpose,
       kind,
       (update.afterwards && to) ?? update.until,
@@ -109,12 +111,12 @@ class LiveUpdateStore implements LiveUpdates {
       ongoing: true,
       live: countdown,
     };
-    const notificationTray = getNotificationTray(this._context);
+    const notificationService = getNotificationService(this._hostContext);
     // Sends a new push only if the text has changed.
     if (previousUpdate?.title === title && previousUpdate.body === body)
-      await notificationTray.updateSilently(notification);
-    else await notificationTray.show(notification);
-    this._context.emit("liveUpdate", { kind, update });
+      await notificationService.updateSilently(notification);
+    else await notificationService.show(notification);
+    this._hostContext.emitToHostAndClient("liveUpdate", { kind, update });
   }
 
   /** Shows the texts for after the landing, or ends the update when its time is up. */
@@ -147,8 +149,12 @@ class LiveUpdateStore implements LiveUpdates {
     if (!shown || remainingMs <= 0) return;
     const { id } = notificationFieldsByKind[kind];
     const text = `${shown.body} (${formatHoursAndMinutes(remainingMs)})`;
-    await getNotificationTray(this._context).updateDesktopText({ purpose: notificationPurpose, id }, shown.title, text);
+    await getNotificationService(this._hostContext).updateDesktopText(
+      { purpose: notificationPurpose, id },
+      shown.title,
+      text,
+    );
   }
 }
 
-export const createLiveUpdateService = (context: HostContext): LiveUpdates => new LiveUpdateStore(context);
+export const createLiveUpdateService = (context: HostContext): LiveUpdates => new LiveUpdateService(context);

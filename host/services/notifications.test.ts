@@ -54,8 +54,8 @@ test("removes normal notifications, but ongoing ones only when they are cancelle
   await notifications.show(createNotification(1, { purpose: "flight", ongoing: true }));
   for (let id = 2; id < 110; id++) await notifications.show(createNotification(id));
   expect(await getShownIds()).toHaveLength(101);
-  await notifications.dismiss("chat", 109);
-  await notifications.dismiss("flight", 1);
+  await notifications.dismissIfDismissible("chat", 109);
+  await notifications.dismissIfDismissible("flight", 1);
   await notifications.removeTappedAndEmitResponse({ purpose: "flight", id: 1 });
   await notifications.cancelShownExceptOngoing();
   expect(await getShownIds()).toEqual([1]);
@@ -80,7 +80,7 @@ test("shows plain text on the desktop while no client is open, and opens the app
     await device.notifications.show(createNotification(7));
     await device.notifications.show(createNotification(7));
     await vi.waitFor(() => expect(desktop.closedTitles).toEqual(["n7"]));
-    await device.notifications.dismiss("chat", 7);
+    await device.notifications.dismissIfDismissible("chat", 7);
     await vi.waitFor(() => expect(desktop.closedTitles).toEqual(["n7", "n7"]));
     desktop.tapNotification("Énergie");
     await vi.waitFor(() => expect(openApp).toHaveBeenCalledOnce());

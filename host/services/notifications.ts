@@ -14,32 +14,32 @@ import { prefixBodyWithLateness } from "../../src/services/late_notifications.ts
 import { clock } from "../../src/utils/clock.ts";
 import { errorText, log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
-import { createOncePerHost, type HostContext, type SignedInBrowser } from "../context.ts";
+import { createPerHostSingletonGetter, type HostContext, type SignedInBrowser } from "../context.ts";
 import type { DesktopNotification } from "../desktop/desktop.ts";
 import { JsonFileStore } from "../files/json_file_store.ts";
-import { getBackgroundWork, isFromPush } from "./background_work.ts";
+import { getBackgroundWorkFunctions, isNotificationFromPush } from "./background_work.ts";
 import { getSchedule, requireFutureTime } from "./schedule.ts";
 import { getWebPushSender } from "./web_push.ts";
 
 /** Maximum time between a tap and the start of the app. A later start has another cause. */
-const maxLaunchDelayMs = 120_000;
+const maxTapToAppStartMs = 120_000;
 /** The host's own desktop, in the same form as the user's browsers. */
 const hostDesktopAsBrowser: SignedInBrowser = { id: "", isOnHostComputer: true };
 
 /** Returns a function that tells whether a browser is on the same device as `other`. */
-const createSameDeviceCheck =
+const createSameDeviceAsBrowserCheck =
   (other: SignedInBrowser | undefined) =>
   ({ id, isOnHostComputer }: SignedInBrowser) =>
     other !== undefined && (id === other.id || (isOnHostComputer && other.isOnHostComputer));
 
-const getPurposeAndIdKey = (purpose: string, id: number) => `${purpose} ${id}`;
+const createKeyFromPurposeAndId = (purpose: string, id: number) => `${purpose} ${id}`;
 
 /**
  * Stores scheduled notifications, shown notifications and their channels across restarts, like a phone's notification
  * tray.
  */
-export class NotificationTray implements Notifications {
-  private readonly _context: HostContext;
+export class NotificationService implements Notifications {
+  private readonly _hostContext: HostContext;
   private readonly _shownNotifications: JsonFileStore<ShownNotification>;
   private readonly _storedChannels: JsonFileStore<NotificationChannel>;
   private readonly _desktopNotifications = new Map<string, DesktopNotification>();
@@ -48,7 +48,7 @@ export class NotificationTray implements Notifications {
   private _launchTap: { response: NotificationResponse; at: number } | undefined;
 
   constructor(context: HostContext) {
-    this._context = context;
+    this._hostContext = context;
     this._shownNotifications = new JsonFileStore(join(context.folder, "host", "notifications.json"));
     this._storedChannels = new JsonFileStore(join(context.folder, "host", "channels.json"));
     getSchedule(context).setHandler<ScheduledNotification>("notification", ({ at: _, ...notification }, lateMs) =>
@@ -63,20 +63,23 @@ export class NotificationTray implements Notifications {
   /** Changes a shown notification without alerting the user again. */
   async updateSilently(notification: Notification) {
     const { purpose, id } = notification;
-    const previousNotification = (await this._shownNotifications.readValues()).get(getPurposeAndIdKey(purpose, id));
+    const previousNotification = (await this._shownNotifications.readValues()).get(
+      createKeyFromPurposeAndId(purpose, id),
+    );
     if (!previousNotification) return;
     const updatedNotification = { ...previousNotification, ...notification, channel: previousNotification.channel };
     await this._shownNotifications.updateValues(
       (all) =>
         void (
-          all.has(getPurposeAndIdKey(purpose, id)) && all.set(getPurposeAndIdKey(purpose, id), updatedNotification)
+          all.has(createKeyFromPurposeAndId(purpose, id)) &&
+          all.set(createKeyFromPurposeAndId(purpose, id), updatedNotification)
         ),
     );
-    this._context.emit("notification.shown", updatedNotification);
+    this._hostContext.emitToHostAndClient("notification.shown", updatedNotification);
   }
   /** Changes the text only on the computer's desktop, which can't display a countdown of its own. */
   async updateDesktopText({ purpose, id }: Pick<Notification, "purpose" | "id">, title: string, body: string) {
-    await this._desktopNotifications.get(getPurposeAndIdKey(purpose, id))?.updateText(title, body);
+    await this._desktopNotifications.get(createKeyFromPurposeAndId(purpose, id))?.updateText(title, body);
   }
 
   /**
@@ -94,8 +97,8 @@ export class NotificationTray implements Notifications {
     let removedKeys: string[] = [];
     const addNotification = (all: Map<string, ShownNotification>) => {
       // Deletes an older version first, so that the new one is added at the end.
-      all.delete(getPurposeAndIdKey(purpose, id));
-      all.set(getPurposeAndIdKey(purpose, id), shownNotification);
+      all.delete(createKeyFromPurposeAndId(purpose, id));
+      all.set(createKeyFromPurposeAndId(purpose, id), shownNotification);
       const oldNotifications = [...all].filter(([, { ongoing }]) => !ongoing).slice(0, -maxNonOngoingNotifications);
       removedKeys = oldNotifications.map(([key]) => key);
       for (const key of removedKeys) all.delete(key);
@@ -104,7 +107,7 @@ export class NotificationTray implements Notifications {
     await this._shownNotifications
       .updateValues(addNotification)
       .catch((error) => log(`notifications: ${errorText(error)}`, "host"));
-    this._context.emit("notification.shown", shownNotification);
+    this._hostContext.emitToHostAndClient("notification.shown", shownNotification);
     // Removes old notifications from the desktop. An open client removes its own, except one to which the user is
     // replying.
     for (const key of removedKeys) this._closeOnDesktop(key);
@@ -114,11 +117,18 @@ export class NotificationTray implements Notifications {
   async schedule(notification: ScheduledNotification) {
     requireFutureTime(notification.at);
     const { purpose, id, at } = notification;
-    await getSchedule(this._context).setEntry("notification", getPurposeAndIdKey(purpose, id), at, notification);
+    await getSchedule(this._hostContext).setEntry(
+      "notification",
+      createKeyFromPurposeAndId(purpose, id),
+      at,
+      notification,
+    );
   }
 
   async getScheduledNotifications() {
-    return (await getSchedule(this._context).getEntries<ScheduledNotification>("notification")).map(({ what }) => what);
+    return (await getSchedule(this._hostContext).getWaitingEntriesOfKind<ScheduledNotification>("notification")).map(
+      ({ what }) => what,
+    );
   }
   async getShownNotifications() {
     return [...(await this._shownNotifications.readValues()).values()];
@@ -127,7 +137,7 @@ export class NotificationTray implements Notifications {
   async cancel(purpose: string, id?: number) {
     const isSelected = (one: Notification) => one.purpose === purpose && (id === undefined || one.id === id);
     for (const one of (await this.getScheduledNotifications()).filter(isSelected)) {
-      await getSchedule(this._context).removeEntry("notification", getPurposeAndIdKey(purpose, one.id));
+      await getSchedule(this._hostContext).removeEntry("notification", createKeyFromPurposeAndId(purpose, one.id));
     }
     await this._removeNotifications(isSelected);
   }
@@ -136,10 +146,10 @@ export class NotificationTray implements Notifications {
   }
 
   async removeTappedAndEmitResponse(receivedResponse: NotificationResponse) {
-    const response = await this._completeResponseAndRemove(receivedResponse);
-    if (response) this._context.emit("notification.response", response);
+    const response = await this._addPayloadAndRemoveNotification(receivedResponse);
+    if (response) this._hostContext.emitToHostAndClient("notification.response", response);
   }
-  async dismiss(purpose: string, id: number) {
+  async dismissIfDismissible(purpose: string, id: number) {
     await this._removeNotifications(
       (one) => one.purpose === purpose && one.id === id && (!one.ongoing || one.live !== undefined),
     );
@@ -147,7 +157,7 @@ export class NotificationTray implements Notifications {
   async takeLaunchResponse() {
     const launchTap = this._launchTap;
     this._launchTap = undefined;
-    return launchTap && clock.now() - launchTap.at < maxLaunchDelayMs ? launchTap.response : null;
+    return launchTap && clock.now() - launchTap.at < maxTapToAppStartMs ? launchTap.response : null;
   }
 
   async getChannels() {
@@ -190,13 +200,13 @@ export class NotificationTray implements Notifications {
    * Completes the response with the stored payload and removes the notification, unless it is ongoing. Undefined:
    * the notification is already gone, e.g. after a second tap.
    */
-  private async _completeResponseAndRemove({
+  private async _addPayloadAndRemoveNotification({
     purpose,
     id,
     actionId,
     input,
   }: NotificationResponse): Promise<NotificationResponse | undefined> {
-    const shownNotification = (await this._shownNotifications.readValues()).get(getPurposeAndIdKey(purpose, id));
+    const shownNotification = (await this._shownNotifications.readValues()).get(createKeyFromPurposeAndId(purpose, id));
     if (!shownNotification) return undefined;
     if (!shownNotification.ongoing) await this._removeNotifications((one) => one === shownNotification);
     return { purpose, id, payload: shownNotification.payload, actionId, input };
@@ -211,32 +221,34 @@ export class NotificationTray implements Notifications {
       for (const [key] of removedNotifications) all.delete(key);
     });
     for (const [key, { purpose, id }] of removedNotifications) {
-      this._context.emit("notification.gone", { purpose, id });
+      this._hostContext.emitToHostAndClient("notification.gone", { purpose, id });
       this._closeOnDesktop(key);
     }
   }
 
   /** Shows the notification on all the user's devices, but only once on the device where a client is open. */
   private async _showOnDevices(one: ShownNotification) {
-    const clientBrowser = this._context.getClientBrowser();
-    const browserShowingPush = isFromPush(one) ? getBackgroundWork(this._context).browserShowingPush : undefined;
-    const isOnClientDevice = createSameDeviceCheck(clientBrowser);
-    const isShowingPush = createSameDeviceCheck(browserShowingPush);
-    this._showOnSelectedDevices(one, (browser) => !isOnClientDevice(browser) && !isShowingPush(browser));
+    const clientBrowser = this._hostContext.getActiveClientBrowser();
+    const browserThatReceivedPush = isNotificationFromPush(one)
+      ? getBackgroundWorkFunctions(this._hostContext).browserThatReceivedPush
+      : undefined;
+    const isOnClientDevice = createSameDeviceAsBrowserCheck(clientBrowser);
+    const isShowingPush = createSameDeviceAsBrowserCheck(browserThatReceivedPush);
+    this._showOnMatchingDevices(one, (browser) => !isOnClientDevice(browser) && !isShowingPush(browser));
     if (
       !clientBrowser ||
-      (await this._context.requestFromClient("getNotificationDisplayMode", [], displayModeTimeoutMs, null))
+      (await this._hostContext.requestFromClient("getNotificationDisplayMode", [], displayModeTimeoutMs, null))
     )
       return;
     if (await this._isStillShown(one))
-      this._showOnSelectedDevices(one, (browser) => isOnClientDevice(browser) && !isShowingPush(browser));
+      this._showOnMatchingDevices(one, (browser) => isOnClientDevice(browser) && !isShowingPush(browser));
   }
 
   /** Shows the notification on the selected devices. The host's desktop counts as a browser. */
-  private _showOnSelectedDevices(one: ShownNotification, shouldReceive: (browser: SignedInBrowser) => boolean) {
-    const webPushes = getWebPushSender(this._context);
+  private _showOnMatchingDevices(one: ShownNotification, shouldReceive: (browser: SignedInBrowser) => boolean) {
+    const webPushes = getWebPushSender(this._hostContext);
     unawaited(
-      webPushes.pushToSelectedBrowsers(one, (browser) => !browser.isOnHostComputer && shouldReceive(browser)),
+      webPushes.pushToMatchingBrowsers(one, (browser) => !browser.isOnHostComputer && shouldReceive(browser)),
       "push",
     );
     if (shouldReceive(hostDesktopAsBrowser)) unawaited(this._showOnComputerAndHandleTap(one), "desktop notification");
@@ -247,40 +259,46 @@ export class NotificationTray implements Notifications {
    * notification to the computer's browser.
    */
   private async _showOnComputerAndHandleTap(one: ShownNotification) {
-    const { desktop, openApp } = getBackgroundWork(this._context);
+    const { desktop, openAppInBrowser } = getBackgroundWorkFunctions(this._hostContext);
     const desktopNotification = await desktop?.showNotification(
       one.title,
       prefixBodyWithLateness(one),
       one.live !== undefined,
     );
     if (!desktopNotification)
-      return getWebPushSender(this._context).pushToSelectedBrowsers(one, ({ isOnHostComputer }) => isOnHostComputer);
+      return getWebPushSender(this._hostContext).pushToMatchingBrowsers(
+        one,
+        ({ isOnHostComputer }) => isOnHostComputer,
+      );
     if (!(await this._isStillShown(one))) return desktopNotification.close();
-    const key = getPurposeAndIdKey(one.purpose, one.id);
+    const key = createKeyFromPurposeAndId(one.purpose, one.id);
     this._closeOnDesktop(key);
     this._desktopNotifications.set(key, desktopNotification);
-    const isTapped = await desktopNotification.whenTappedOrEnded;
+    const isTapped = await desktopNotification.wasTappedPromise;
     // Forgets a live update that the user has closed on the desktop, so that its next countdown doesn't show it again.
     if (one.live && this._desktopNotifications.get(key) === desktopNotification) this._desktopNotifications.delete(key);
     if (!isTapped) return;
     const { purpose, id } = one;
     const expectsReply = findReplyAction(one) !== undefined && (await this._isStillShown(one));
-    const response = expectsReply ? { purpose, id, wantsToReply: true } : await this._completeResponseAndRemove(one);
+    const response = expectsReply
+      ? { purpose, id, wantsToReply: true }
+      : await this._addPayloadAndRemoveNotification(one);
     if (!response) return;
     const isClientVisible =
-      this._context.getClientBrowser()?.isOnHostComputer &&
-      (await this._context.requestFromClient("getNotificationDisplayMode", [], displayModeTimeoutMs, null)) === "page";
+      this._hostContext.getActiveClientBrowser()?.isOnHostComputer &&
+      (await this._hostContext.requestFromClient("getNotificationDisplayMode", [], displayModeTimeoutMs, null)) ===
+        "page";
     if (isClientVisible) {
-      this._context.emit("notification.response", response);
+      this._hostContext.emitToHostAndClient("notification.response", response);
       return;
     }
     this._launchTap = { response, at: clock.now() };
-    openApp?.();
+    openAppInBrowser?.();
   }
 
   /** Returns whether the notification was neither removed nor replaced. */
   private async _isStillShown(one: ShownNotification): Promise<boolean> {
-    return (await this._shownNotifications.readValues()).get(getPurposeAndIdKey(one.purpose, one.id)) === one;
+    return (await this._shownNotifications.readValues()).get(createKeyFromPurposeAndId(one.purpose, one.id)) === one;
   }
 
   private _closeOnDesktop(key: string) {
@@ -290,4 +308,4 @@ export class NotificationTray implements Notifications {
 }
 
 /** Returns the host's only instance, which alarms and pushes use too. */
-export const getNotificationTray = createOncePerHost((context) => new NotificationTray(context));
+export const getNotificationService = createPerHostSingletonGetter((context) => new NotificationService(context));

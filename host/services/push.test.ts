@@ -15,7 +15,7 @@ let device: TestPlatform;
 /** Starts a host with all its background work. */
 async function startHost() {
   const startedPlatform = await createTestPlatform({
-    localGame: cloud.localGameForTestPlatform,
+    localGameServer: cloud.localGamePortAndKey,
     folder: join(cloud.folder, "device"),
   });
   startBackgroundWork(startedPlatform.context, startedPlatform, () => undefined);
@@ -37,7 +37,7 @@ const createStockPush = (body: string): PushMessage => ({
 });
 
 test("shows a stock alert without a client, stores its data for the next start and passes on a tap once", async () => {
-  const token = (await device.push.getToken())!;
+  const token = (await device.push.getUserPushToken())!;
   await cloud.state.sendPush(token, createStockPush("TCS rose"));
   await vi.waitFor(async () => expect(await device.notifications.getShownNotifications()).toHaveLength(1));
   const [shownNotification] = await device.notifications.getShownNotifications();
@@ -55,7 +55,7 @@ test("shows a stock alert without a client, stores its data for the next start a
 });
 
 test("offers a push to the open client, and shows the push itself if the client doesn't take it", async () => {
-  const token = (await device.push.getToken())!;
+  const token = (await device.push.getUserPushToken())!;
   const pushes: PushMessage[] = [];
   device.setRequestHandler("handlePush", async (push) => pushes.push(push) === 1);
   await cloud.state.sendPush(token, createStockPush("now"));
@@ -67,7 +67,7 @@ test("offers a push to the open client, and shows the push itself if the client 
 });
 
 test("receives pushes that were sent while the host was stopped, and replaces a token that the sender forgot", async () => {
-  const token = (await device.push.getToken())!;
+  const token = (await device.push.getUserPushToken())!;
   await device.end();
   await cloud.state.sendPush(token, createStockPush("one"));
   await cloud.state.sendPush(token, createStockPush("two"));
@@ -75,17 +75,17 @@ test("receives pushes that were sent while the host was stopped, and replaces a 
   await vi.waitFor(async () => {
     expect((await device.notifications.getShownNotifications()).map(({ body }) => body)).toEqual(["one", "two"]);
   });
-  expect(await device.push.getToken()).toBe(token);
+  expect(await device.push.getUserPushToken()).toBe(token);
 
   await device.end();
   await cloud.state.deletePushToken(token);
   device = await startHost();
-  await vi.waitFor(async () => expect(await device.push.getToken()).not.toBe(token));
+  await vi.waitFor(async () => expect(await device.push.getUserPushToken()).not.toBe(token));
 });
 
 test("accepts pushes only from authenticated senders, such as the push command", async () => {
-  const token = (await device.push.getToken())!;
-  const url = `http://127.0.0.1:${cloud.localGameForTestPlatform.port}/v1/projects/kuvo-local/messages:send`;
+  const token = (await device.push.getUserPushToken())!;
+  const url = `http://127.0.0.1:${cloud.localGamePortAndKey.port}/v1/projects/kuvo-local/messages:send`;
   const body = JSON.stringify({ message: { token, ...createStockPush("forged") } });
   const forgedResponse = await fetch(url, { method: "POST", body, headers: { authorization: "Bearer guess" } });
   expect(forgedResponse.status).toBe(401);

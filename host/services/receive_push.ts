@@ -5,8 +5,8 @@ import { getPushNotificationOptions } from "../../src/services/push_notification
 import { clock } from "../../src/utils/clock.ts";
 import { type JsonObject, textOrUndefined } from "../../src/utils/exact_json.ts";
 import type { HostContext } from "../context.ts";
-import { getBackgroundWork } from "./background_work.ts";
-import { getNotificationTray } from "./notifications.ts";
+import { getBackgroundWorkFunctions } from "./background_work.ts";
+import { getNotificationService } from "./notifications.ts";
 
 /** Parses a push as senders write it. All values in `data` become texts. */
 export function parsePush(pushJson: JsonObject): PushMessage {
@@ -32,7 +32,7 @@ const clientPushTimeoutMs = 5000;
  * Handles a push, however it arrived. An open client gets it first. If no client takes it, the host shows its
  * notification, if it has one, and runs the background handler. Returns whether a client took the push.
  */
-export async function receivePush(context: HostContext, receivedPush: PushMessage): Promise<boolean> {
+export async function handlePushInClientOrHost(context: HostContext, receivedPush: PushMessage): Promise<boolean> {
   // Adds an id, which prevents a second notification if a reloading client has shown the push without confirming it.
   const push = { ...receivedPush, id: randomUUID() };
   if (
@@ -46,8 +46,8 @@ export async function receivePush(context: HostContext, receivedPush: PushMessag
     // Uses the same look and tap target as a notification of the open app.
     const appearance = getPushNotificationOptions(data, await getNotificationChannelsModifiers());
     const content = { purpose: "push", id: randomInt(2 ** 31), pushId: push.id, title, body };
-    await getNotificationTray(context).show({ ...content, ...appearance });
+    await getNotificationService(context).show({ ...content, ...appearance });
   }
-  await getBackgroundWork(context).handlePushWithoutClient?.(push);
+  await getBackgroundWorkFunctions(context).handlePushWithoutClient?.(push);
   return false;
 }

@@ -4,7 +4,7 @@ import type { RemoteConfig } from "../../src/platform/cloud.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { type JsonObject, readJson } from "../../src/utils/exact_json.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
-import { CloudClient, getCloudConfig, getCloudServiceUrl } from "../cloud/cloud_client.ts";
+import { CloudHttpClient, getCloudConfigOrThrow, getCloudServiceUrl } from "../cloud/cloud_client.ts";
 import { registerStoredOrNewInstallation, sdkVersion } from "../cloud/installation.ts";
 import type { HostContext } from "../context.ts";
 import { JsonFileStore } from "../files/json_file_store.ts";
@@ -24,7 +24,7 @@ const emptyConfig: StoredConfig = { values: {}, etag: "*", version: "0", fetched
  * first use, changes arrive automatically.
  */
 export function createRemoteConfigService(context: HostContext): RemoteConfig {
-  const client = new CloudClient(context);
+  const client = new CloudHttpClient(context);
   const configStore = new JsonFileStore<StoredConfig>(join(context.folder, "host", "remote_config.json"));
   const shutdownController = new AbortController();
   context.onShutdown(() => shutdownController.abort());
@@ -33,7 +33,7 @@ export function createRemoteConfigService(context: HostContext): RemoteConfig {
   let pendingFetch: Promise<StoredConfig> | undefined;
 
   const readStoredConfig = async () =>
-    (await configStore.readValues()).get(getCloudConfig(context).projectId) ?? emptyConfig;
+    (await configStore.readValues()).get(getCloudConfigOrThrow(context).projectId) ?? emptyConfig;
 
   async function getInstallation() {
     if (!installation || Date.now() >= installation.validUntil)
@@ -42,12 +42,12 @@ export function createRemoteConfigService(context: HostContext): RemoteConfig {
   }
 
   const getNamespaceUrl = (host: string) => {
-    const cloud = getCloudConfig(context);
+    const cloud = getCloudConfigOrThrow(context);
     return `${getCloudServiceUrl(cloud, host)}/v1/projects/${cloud.projectId}/namespaces/firebase`;
   };
 
   async function fetchConfig(): Promise<StoredConfig> {
-    const cloud = getCloudConfig(context);
+    const cloud = getCloudConfigOrThrow(context);
     const { fid, token } = await getInstallation();
     const storedConfig = await readStoredConfig();
     const { status, headers, parsedBody } = await client.send({
@@ -76,7 +76,7 @@ export function createRemoteConfigService(context: HostContext): RemoteConfig {
     }
     await configStore.updateValues((all) => void all.set(cloud.projectId, newConfig));
     if (JSON.stringify(newConfig.values) !== JSON.stringify(storedConfig.values))
-      context.emit("remoteConfig", newConfig.values);
+      context.emitToHostAndClient("remoteConfig", newConfig.values);
     return newConfig;
   }
 
@@ -91,7 +91,7 @@ export function createRemoteConfigService(context: HostContext): RemoteConfig {
   async function listenForVersions() {
     let text = "";
     const createStreamRequest = async () => {
-      const cloud = getCloudConfig(context);
+      const cloud = getCloudConfigOrThrow(context);
       const { fid, token } = await getInstallation();
       text = "";
       return {
@@ -141,7 +141,7 @@ export function createRemoteConfigService(context: HostContext): RemoteConfig {
 
   return {
     async refreshIfOlderThanSeconds(minimumAgeSeconds) {
-      getCloudConfig(context);
+      getCloudConfigOrThrow(context);
       ensureListening();
       const { fetchedAt, values } = await readStoredConfig();
       return clock.getMsSince(fetchedAt) < minimumAgeSeconds * 1000 ? values : (await joinOrStartFetch()).values;

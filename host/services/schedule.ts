@@ -4,9 +4,9 @@ import { clock } from "../../src/utils/clock.ts";
 import { errorText, log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import { withTimeout } from "../../src/utils/with_timeout.ts";
-import { createOncePerHost, type HostContext } from "../context.ts";
+import { createPerHostSingletonGetter, type HostContext } from "../context.ts";
 import { JsonFileStore } from "../files/json_file_store.ts";
-import { getBackgroundWork } from "./background_work.ts";
+import { getBackgroundWorkFunctions } from "./background_work.ts";
 
 interface ScheduledEntry {
   kind: string;
@@ -20,7 +20,7 @@ interface ScheduledEntry {
  * Handles a due entry. `lateMs`: delay because the host was stopped or the computer slept. 0: the entry comes in time.
  */
 export type DeliverEntry<T> = (what: T, lateMs: number) => unknown;
-interface EntryHandler<T> {
+interface EntryHandlerFunctions<T> {
   deliver: DeliverEntry<T>;
   /** Returns how far ahead an entry with this data can be planned. An entry that is further ahead is due at once. */
   getMaxPlanAheadMs(what: T): number;
@@ -49,10 +49,10 @@ export function requireFutureTime(at: number) {
  */
 export class Schedule {
   private readonly _store: JsonFileStore<ScheduledEntry>;
-  private readonly _context: HostContext;
-  private readonly _handlers = new Map<string, EntryHandler<never>>();
+  private readonly _hostContext: HostContext;
+  private readonly _handlers = new Map<string, EntryHandlerFunctions<never>>();
   /** Entries that were delivered but may still be in the file. */
-  private readonly _deliveredEntries = new WeakSet<ScheduledEntry>();
+  private readonly _deliveredEntriesToIgnore = new WeakSet<ScheduledEntry>();
   private _timer: NodeJS.Timeout | undefined;
   private _isDelivering = false;
   private _mustCheckAgain = false;
@@ -61,9 +61,9 @@ export class Schedule {
   private _lastCheckAt = 0;
 
   constructor(context: HostContext) {
-    this._context = context;
+    this._hostContext = context;
     this._store = new JsonFileStore(join(context.folder, "host", "schedule.json"));
-    const removeClockListener = clock.onAdjusted(() => this._checkDueEntries());
+    const removeClockListener = clock.addAdjustmentListener(() => this._startDeliveringDueEntries());
     context.onShutdown(() => {
       this._isStopped = true;
       removeClockListener();
@@ -81,7 +81,7 @@ export class Schedule {
     getMaxPlanAheadMs: (what: T) => number = () => Number.POSITIVE_INFINITY,
   ) {
     this._handlers.set(kind, { deliver, getMaxPlanAheadMs });
-    this._checkDueEntries();
+    this._startDeliveringDueEntries();
   }
 
   /** Adds an entry, or replaces the one with the same kind and name. */
@@ -89,7 +89,7 @@ export class Schedule {
     try {
       await this._store.updateValues((all) => void all.set(getEntryKey(kind, name), { kind, name, at, what }));
     } finally {
-      this._checkDueEntries();
+      this._startDeliveringDueEntries();
     }
   }
 
@@ -100,15 +100,15 @@ export class Schedule {
   }
 
   /** Returns the waiting entries of this kind, beginning with the next one. */
-  async getEntries<T>(kind: string): Promise<{ name: string; at: number; what: T }[]> {
+  async getWaitingEntriesOfKind<T>(kind: string): Promise<{ name: string; at: number; what: T }[]> {
     const waitingEntries = [...(await this._store.readValues()).values()].filter(
-      (one) => !this._deliveredEntries.has(one),
+      (one) => !this._deliveredEntriesToIgnore.has(one),
     );
     const entries = waitingEntries.filter((one) => one.kind === kind);
     return entries.sort((a, b) => a.at - b.at) as { name: string; at: number; what: T }[];
   }
 
-  private _checkDueEntries() {
+  private _startDeliveringDueEntries() {
     this._mustCheckAgain = true;
     if (this._isDelivering || this._isStopped) return;
     this._isDelivering = true;
@@ -142,7 +142,7 @@ export class Schedule {
       this._isDelivering = false;
       if (nextCheckAt < Number.POSITIVE_INFINITY && !this._isStopped) {
         this._timer = setTimeout(
-          () => this._checkDueEntries(),
+          () => this._startDeliveringDueEntries(),
           Math.min(nextCheckAt - clock.now(), maxCheckIntervalMs),
         ).unref();
       }
@@ -162,13 +162,14 @@ export class Schedule {
     const computerTime = Date.now();
     const wasSetBack = computerTime < this._lastCheckAt - minClockSetBackMs;
     this._lastCheckAt = computerTime;
-    const gameRequest = isLate || wasSetBack ? getBackgroundWork(this._context).syncClockWithGame?.() : undefined;
+    const gameRequest =
+      isLate || wasSetBack ? getBackgroundWorkFunctions(this._hostContext).syncClockWithGame?.() : undefined;
     if (gameRequest)
       await withTimeout(gameRequest, gameTimeTimeoutMs, new Error("The game doesn't tell the time")).catch(logFailure);
   }
 
   private async _deliverEntry(key: string, entry: ScheduledEntry) {
-    this._deliveredEntries.add(entry);
+    this._deliveredEntriesToIgnore.add(entry);
     try {
       const delayMs = clock.now() - entry.at;
       await this._handlers.get(entry.kind)!.deliver(entry.what as never, delayMs > maxOnTimeDelayMs ? delayMs : 0);
@@ -186,4 +187,4 @@ const logFailure = (error: unknown) => log(`schedule: ${errorText(error)}`, "hos
 const getEntryKey = (kind: string, name: string) => `${kind} ${name}`;
 
 /** Returns the host's only instance. */
-export const getSchedule = createOncePerHost((context) => new Schedule(context));
+export const getSchedule = createPerHostSingletonGetter((context) => new Schedule(context));

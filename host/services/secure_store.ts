@@ -1,41 +1,43 @@
 import { join } from "node:path";
 import { keepOutOfLogs } from "../../src/utils/log.ts";
-import { createOncePerHost, type HostContext } from "../context.ts";
+import { createPerHostSingletonGetter, type HostContext } from "../context.ts";
 import { JsonFileStore } from "../files/json_file_store.ts";
 
 /**
  * Store for secrets, which also removes their values from all logs. Its file isn't encrypted, but only the user's
  * account can read it. Only services of the host can use this store, as it isn't part of the platform interface.
  */
-interface UnencryptedSecretStore {
+interface PrivateFileSecretStore {
   get(key: string): Promise<string | null>;
   set(key: string, value: string): Promise<void>;
   /** Stores all values or none. Null deletes a value. */
-  setAll(values: Record<string, string | null>): Promise<void>;
+  setOrDeleteSecrets(values: Record<string, string | null>): Promise<void>;
   delete(key: string): Promise<void>;
 }
 
 /** Returns the host's only store for passwords, tokens and cookies. Backups don't include its file. */
-export const getUnencryptedSecretStore = createOncePerHost((context: HostContext): UnencryptedSecretStore => {
-  const secretsFile = new JsonFileStore<string>(join(context.folder, "host", "secrets.json"));
-  const store: UnencryptedSecretStore = {
-    async get(key) {
-      const value = (await secretsFile.readValues()).get(key) ?? null;
-      if (value !== null) keepOutOfLogs(value);
-      return value;
-    },
-    set: (key, value) => store.setAll({ [key]: value }),
-    delete: (key) => store.setAll({ [key]: null }),
-    setAll: (changed) =>
-      secretsFile.updateValues((values) => {
-        for (const [key, value] of Object.entries(changed)) {
-          if (value === null) values.delete(key);
-          else {
-            keepOutOfLogs(value);
-            values.set(key, value);
+export const getPrivateFileSecretStore = createPerHostSingletonGetter(
+  (context: HostContext): PrivateFileSecretStore => {
+    const secretsFile = new JsonFileStore<string>(join(context.folder, "host", "secrets.json"));
+    const store: PrivateFileSecretStore = {
+      async get(key) {
+        const value = (await secretsFile.readValues()).get(key) ?? null;
+        if (value !== null) keepOutOfLogs(value);
+        return value;
+      },
+      set: (key, value) => store.setOrDeleteSecrets({ [key]: value }),
+      delete: (key) => store.setOrDeleteSecrets({ [key]: null }),
+      setOrDeleteSecrets: (changed) =>
+        secretsFile.updateValues((values) => {
+          for (const [key, value] of Object.entries(changed)) {
+            if (value === null) values.delete(key);
+            else {
+              keepOutOfLogs(value);
+              values.set(key, value);
+            }
           }
-        }
-      }),
-  };
-  return store;
-});
+        }),
+    };
+    return store;
+  },
+);

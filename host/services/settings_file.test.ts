@@ -17,7 +17,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import type { SettingValue } from "../../src/platform/stores.ts";
 import { redirectLogTo } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
-import { storageState } from "../files/storage_state.ts";
+import { storageProblemStream } from "../files/storage_state.ts";
 import { createSettingsStore } from "./settings_file.ts";
 
 let folder: string;
@@ -135,7 +135,7 @@ test.each([
   expect(
     loggedTexts.filter((line) => line === `Dropped ${dropped} unreadable line(s) of the settings file`),
   ).toHaveLength(dropped);
-  expect(storageState.value.damagedFiles.includes(`${settingsPath}.damaged`)).toBe(isDamaged);
+  expect(storageProblemStream.value.damagedFiles.includes(`${settingsPath}.damaged`)).toBe(isDamaged);
   await settings.put("new", "value");
   expect(await openSettings().getAll()).toEqual([...kept, ["new", "value"]]);
 });

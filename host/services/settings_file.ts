@@ -1,13 +1,13 @@
 import { join } from "node:path";
 import type { SettingsStore, SettingValue } from "../../src/platform/stores.ts";
-import { secretSettingKeys } from "../../src/services/prefs_table.ts";
+import { settingKeysWithErasedOldValues } from "../../src/services/prefs_table.ts";
 import { errorText, log } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
 import {
   appendToFile,
   makePrivateFolder,
   readFileIfExists,
-  replaceFile,
+  replaceFileOrRetryLater,
   replaceFileOrThrow,
 } from "../files/atomic_files.ts";
 import { reportCopyOfDamagedFile } from "../files/storage_state.ts";
@@ -34,7 +34,7 @@ function formatLine([key, value]: readonly [string, unknown]): string {
 }
 
 /** All lines of a batch but the last carry `more`; an incomplete batch is ignored. */
-const formatBatch = (changes: SettingChange[]): string[] =>
+const formatBatchLines = (changes: SettingChange[]): string[] =>
   changes.map((change, index) =>
     index < changes.length - 1 ? `{"more":true,${formatLine(change).slice(1)}` : formatLine(change),
   );
@@ -54,7 +54,7 @@ function applyChangesReportingOldSecret(values: SettingValues, changes: Iterable
   let hasOldSecret = false;
   for (const [key, value] of changes) {
     const formerValue = values.get(key);
-    const isSecret = value === undefined || (secretSettingKeys.has(key) && value !== formerValue);
+    const isSecret = value === undefined || (settingKeysWithErasedOldValues.has(key) && value !== formerValue);
     hasOldSecret ||=
       isSecret && (typeof formerValue === "string" || Array.isArray(formerValue)) && formerValue.length > 0;
     if (value === undefined) values.delete(key);
@@ -97,7 +97,7 @@ class SettingsFile implements SettingsStore {
   private _isFileDamaged = false;
   /** Whether an outdated line contains a secret or deleted value. */
   private _hasOldSecret = false;
-  private _queue: QueuedReadOrWrite[] = [];
+  private _queuedReadsAndWrites: QueuedReadOrWrite[] = [];
   private _isQueueRunning = false;
 
   constructor(folder: string) {
@@ -127,18 +127,18 @@ class SettingsFile implements SettingsStore {
 
   private _enqueueReadOrWrite<R>(changes: SettingChange[], getResult: (values: SettingValues) => R): Promise<R> {
     return new Promise((resolve, reject) => {
-      this._queue.push({ changes, resolve: (values) => resolve(getResult(values)), reject });
+      this._queuedReadsAndWrites.push({ changes, resolve: (values) => resolve(getResult(values)), reject });
       if (this._isQueueRunning) return;
       this._isQueueRunning = true;
-      queueMicrotask(() => void this._runQueue());
+      queueMicrotask(() => void this._runQueuedReadsAndWrites());
     });
   }
 
-  private async _runQueue() {
-    while (this._queue.length > 0) {
-      const isReadCall = this._queue[0]?.changes.length === 0;
-      const endIndex = this._queue.findIndex(({ changes }) => (changes.length === 0) !== isReadCall);
-      const calls = this._queue.splice(0, endIndex < 0 ? this._queue.length : endIndex);
+  private async _runQueuedReadsAndWrites() {
+    while (this._queuedReadsAndWrites.length > 0) {
+      const isReadCall = this._queuedReadsAndWrites[0]?.changes.length === 0;
+      const endIndex = this._queuedReadsAndWrites.findIndex(({ changes }) => (changes.length === 0) !== isReadCall);
+      const calls = this._queuedReadsAndWrites.splice(0, endIndex < 0 ? this._queuedReadsAndWrites.length : endIndex);
       try {
         this._values ??= await this._loadValues();
         if (!isReadCall) await this._writeChanges(this._values, calls);
@@ -178,7 +178,7 @@ class SettingsFile implements SettingsStore {
       if (unreadableLines.length > 0)
         logMessage(`Dropped ${unreadableLines.length} unreadable line(s) of the settings file`);
       if (unreadableLines.some((line) => line !== lines.at(-1) || lines.length === 1)) {
-        await replaceFile(`${this._path}.damaged`, bytes!);
+        await replaceFileOrRetryLater(`${this._path}.damaged`, bytes!);
         reportCopyOfDamagedFile(`${this._path}.damaged`);
       }
       this._lineCount = lines.length - 1;
@@ -205,14 +205,14 @@ class SettingsFile implements SettingsStore {
     }
     const newValues = new Map(values);
     applyChangesReportingOldSecret(newValues, changes);
-    await this._rewriteFile(newValues, replaceFile);
+    await this._rewriteFile(newValues, replaceFileOrRetryLater);
     applyChangesReportingOldSecret(values, changes);
   }
 
   /** Appends the changes. Returns false on failure, when a part may have been written. */
   private async _appendChanges(calls: QueuedReadOrWrite[]): Promise<boolean> {
     try {
-      const lines = calls.flatMap(({ changes }) => formatBatch(changes));
+      const lines = calls.flatMap(({ changes }) => formatBatchLines(changes));
       const text = lines.join("");
       await appendToFile(this._path, text);
       this._lineCount += lines.length;
@@ -240,7 +240,7 @@ class SettingsFile implements SettingsStore {
     }
   }
 
-  private async _rewriteFile(values: SettingValues, write: typeof replaceFile) {
+  private async _rewriteFile(values: SettingValues, write: typeof replaceFileOrRetryLater) {
     await write(this._path, fileHeader + [...values].map(formatLine).join(""));
     this._lineCount = values.size + 1;
     this._appendedLength = 0;

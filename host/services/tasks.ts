@@ -3,7 +3,7 @@ import { clock } from "../../src/utils/clock.ts";
 import { log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import type { HostContext } from "../context.ts";
-import { getBackgroundWork } from "./background_work.ts";
+import { getBackgroundWorkFunctions } from "./background_work.ts";
 import { getSchedule } from "./schedule.ts";
 
 interface StoredTask {
@@ -21,7 +21,7 @@ export function createTaskService(context: HostContext): BackgroundTasks {
     schedule.setEntry("task", task.uniqueName, clock.now() + seconds * 1000, task);
 
   async function runTask({ taskName, input }: StoredTask) {
-    const hasSucceeded = await getBackgroundWork(context).runTask?.(taskName, input);
+    const hasSucceeded = await getBackgroundWorkFunctions(context).runDueTaskInHost?.(taskName, input);
     if (!hasSucceeded) log(`The task ${taskName} ${hasSucceeded === false ? "failed" : "has no handler"}`, "host");
   }
   const runDueTask = async (task: StoredTask) => {
@@ -33,7 +33,9 @@ export function createTaskService(context: HostContext): BackgroundTasks {
 
   return {
     async registerPeriodicTask(uniqueName, taskName, everySeconds) {
-      const existingTask = (await schedule.getEntries<StoredTask>("task")).find(({ name }) => name === uniqueName);
+      const existingTask = (await schedule.getWaitingEntriesOfKind<StoredTask>("task")).find(
+        ({ name }) => name === uniqueName,
+      );
       if (existingTask?.what.everySeconds === everySeconds) return;
       await scheduleTask({ uniqueName, taskName, everySeconds, input: {} }, 0);
     },

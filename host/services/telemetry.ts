@@ -4,7 +4,7 @@ import type { Telemetry } from "../../src/platform/cloud.ts";
 import { clock } from "../../src/utils/clock.ts";
 import type { JsonWritable } from "../../src/utils/exact_json.ts";
 import { redactSecrets } from "../../src/utils/log.ts";
-import { CloudClient } from "../cloud/cloud_client.ts";
+import { CloudHttpClient } from "../cloud/cloud_client.ts";
 import { getInstallationId } from "../cloud/installation.ts";
 import type { HostContext } from "../context.ts";
 import { appendToFile, makePrivateFolder } from "../files/atomic_files.ts";
@@ -19,7 +19,7 @@ const maxCrashLogLines = 60;
  */
 export function createTelemetryService(context: HostContext): Telemetry {
   const { cloud, client: clientConfig } = context.config;
-  const client = new CloudClient(context);
+  const client = new CloudHttpClient(context);
   const userProperties: Record<string, { value: string }> = {};
   /** Log lines for the next crash report. */
   let logLines: string[] = [];

@@ -40,9 +40,9 @@ let desktop: TestDesktop | undefined;
 beforeEach(async () => {
   host = await createTestPlatform();
   [browsers, receivedPushes, pushResponses, desktop] = [new Map(), [], [], undefined];
-  server = await startPushServer(certificateFolder, ({ path, headers, body }) => {
+  server = await startPushServer(certificateFolder, ({ path, headers, encryptedBody }) => {
     const to = path.slice(1);
-    receivedPushes.push({ to, headers, notification: browsers.get(to)!.decrypt(body) });
+    receivedPushes.push({ to, headers, notification: browsers.get(to)!.decrypt(encryptedBody) });
     return pushResponses.shift() ?? [201];
   });
   setDefaultCACertificates([...originalCertificates, server.rootCertificate]);
@@ -58,7 +58,7 @@ afterEach(async () => {
 /** Simulates a user who opens the app in this browser. Returns a function that closes the app. */
 function openApp(id: string, seesAlerts: Awaited<ReturnType<ClientRequests["getNotificationDisplayMode"]>> = "page") {
   host.signedInBrowserIds.add(id);
-  Object.assign(host.clientBrowser, { id, isOnHostComputer: id === "computer" });
+  Object.assign(host.clientBrowserInfo, { id, isOnHostComputer: id === "computer" });
   return host.setRequestHandler("getNotificationDisplayMode", async () => seesAlerts);
 }
 
@@ -115,20 +115,25 @@ test.each([
 });
 
 test("needs no subscription of the computer's browser if the desktop shows notifications", async () => {
-  const getPushDelivery = (id: string) => {
+  const getNotificationRoutesWhileClosed = (id: string) => {
     openApp(id);
-    return host.webPush.getPushDelivery();
+    return host.webPush.getNotificationRoutesWhileClosed();
   };
-  expect(await getPushDelivery("phone")).toMatchObject({ alsoAppearsOnHostComputer: false });
+  expect(await getNotificationRoutesWhileClosed("phone")).toMatchObject({ alsoAppearsOnHostComputer: false });
   await subscribe("computer");
-  const { applicationServerKey } = await getPushDelivery("computer");
-  expect(await getPushDelivery("phone")).toEqual({ applicationServerKey, alsoAppearsOnHostComputer: true });
+  const { applicationServerKey } = await getNotificationRoutesWhileClosed("computer");
+  expect(await getNotificationRoutesWhileClosed("phone")).toEqual({
+    applicationServerKey,
+    alsoAppearsOnHostComputer: true,
+  });
   desktop = await startTestDesktop(host.folder);
   startBackgroundWork(host.context, host, () => undefined);
-  expect([await getPushDelivery("phone"), await getPushDelivery("computer")]).toEqual([
-    { applicationServerKey, alsoAppearsOnHostComputer: true },
-    { applicationServerKey: null, alsoAppearsOnHostComputer: true },
-  ]);
+  expect([await getNotificationRoutesWhileClosed("phone"), await getNotificationRoutesWhileClosed("computer")]).toEqual(
+    [
+      { applicationServerKey, alsoAppearsOnHostComputer: true },
+      { applicationServerKey: null, alsoAppearsOnHostComputer: true },
+    ],
+  );
 });
 
 test("encrypts pushes for the browser, and replaces undelivered ones for the same notification", async () => {

@@ -5,16 +5,16 @@ import { buildPushPayload } from "@block65/webcrypto-web-push";
 import type { ShownNotification } from "../../src/platform/notifications.ts";
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import { getNotificationTag, toWebNotification, type WebNotification } from "../../src/platform/web_notification.ts";
-import type { BrowserSubscription, PushDelivery, WebPush } from "../../src/platform/web_push.ts";
+import type { BrowserSubscription, NotificationRoutesWhileClosed, WebPush } from "../../src/platform/web_push.ts";
 import { prefixBodyWithLateness } from "../../src/services/late_notifications.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { readJsonObject } from "../../src/utils/exact_json.ts";
 import { errorText, keepOutOfLogs, log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
-import { createOncePerHost, type HostContext, type SignedInBrowser } from "../context.ts";
+import { createPerHostSingletonGetter, type HostContext, type SignedInBrowser } from "../context.ts";
 import { JsonFileStore } from "../files/json_file_store.ts";
-import { getBackgroundWork } from "./background_work.ts";
-import { getUnencryptedSecretStore } from "./secure_store.ts";
+import { getBackgroundWorkFunctions } from "./background_work.ts";
+import { getPrivateFileSecretStore } from "./secure_store.ts";
 
 /** Maximum age of a notification that is pushed. Older ones are outdated, and the user finds them in the tray. */
 const maxNotificationAgeMs = 3_600_000;
@@ -52,26 +52,27 @@ function createVapidKeys(): VapidKeys {
 
 /** Sends notifications to signed-in browsers through their push services. */
 export class WebPushSender implements WebPush {
-  private readonly _context: HostContext;
+  private readonly _hostContext: HostContext;
   /** Subscribed browsers by browser id. */
   private readonly _subscribers: JsonFileStore<Subscriber>;
   private readonly _queues = new Map<string, PushQueue>();
   /** Tags of removed notifications. A browser may still show them until its next push, which contains these tags. */
-  private readonly _removedTags = new Set<string>();
+  private readonly _removedTagsSentWithPushes = new Set<string>();
   private readonly _shutdownController = new AbortController();
-  private _vapidKeys: Promise<VapidKeys> | undefined;
+  private _vapidKeysPromise: Promise<VapidKeys> | undefined;
 
   constructor(context: HostContext) {
-    this._context = context;
+    this._hostContext = context;
     this._subscribers = new JsonFileStore(join(context.folder, "host", "push_subscriptions.json"));
     context.on("notification.gone", (one) => this._cancelPushesAndRememberTag(getNotificationTag(one)));
     context.onShutdown(() => this._shutdownController.abort());
     unawaited(this.removeSignedOutSubscribers(), "push subscriptions");
   }
 
-  async getPushDelivery(): Promise<PushDelivery> {
-    const browser = this._context.getClientBrowser();
-    const hasDesktopNotifications = (await getBackgroundWork(this._context).desktop?.canShowNotifications()) ?? false;
+  async getNotificationRoutesWhileClosed(): Promise<NotificationRoutesWhileClosed> {
+    const browser = this._hostContext.getActiveClientBrowser();
+    const hasDesktopNotifications =
+      (await getBackgroundWorkFunctions(this._hostContext).desktop?.canShowNotifications()) ?? false;
     if (hasDesktopNotifications && browser?.isOnHostComputer)
       return { applicationServerKey: null, alsoAppearsOnHostComputer: true };
     const subscribers = [...(await this._subscribers.readValues()).values()];
@@ -83,7 +84,7 @@ export class WebPushSender implements WebPush {
   }
 
   async subscribe({ endpoint, keys }: BrowserSubscription, workerAuthKey?: string) {
-    const browser = this._context.getClientBrowser();
+    const browser = this._hostContext.getActiveClientBrowser();
     if (!browser || !isHttpsUrl(endpoint)) throw new PlatformError("refused", "This is no push service");
     const { id, isOnHostComputer } = browser;
     const { p256dh, auth } = keys;
@@ -107,7 +108,7 @@ export class WebPushSender implements WebPush {
   async handleRenewedSubscription(workerAuthKey: string, subscriptionText: string): Promise<object | null> {
     const key = hashText(workerAuthKey);
     const [id] = [...(await this._subscribers.readValues())].find(([, one]) => one.key === key) ?? [];
-    if (!id || !this._context.isBrowserSignedIn(id)) return null;
+    if (!id || !this._hostContext.isBrowserIdSignedIn(id)) return null;
     const subscriptionJson = readJsonObject(subscriptionText);
     const endpoint = subscriptionJson.text("endpoint");
     if (!isHttpsUrl(endpoint)) return null;
@@ -126,9 +127,9 @@ export class WebPushSender implements WebPush {
    * Pushes the notification to the selected browsers. Each browser has its own queue, so that none waits for another's
    * push service.
    */
-  async pushToSelectedBrowsers(one: ShownNotification, shouldReceive: (browser: SignedInBrowser) => boolean) {
+  async pushToMatchingBrowsers(one: ShownNotification, shouldReceive: (browser: SignedInBrowser) => boolean) {
     const tag = getNotificationTag(one);
-    this._removedTags.delete(tag);
+    this._removedTagsSentWithPushes.delete(tag);
     for (const [id, { isHere, isGone }] of await this._subscribers.readValues()) {
       if (isGone || !shouldReceive({ id, isOnHostComputer: isHere })) continue;
       const existingQueue = this._queues.get(id);
@@ -139,12 +140,12 @@ export class WebPushSender implements WebPush {
       }
       const queue: PushQueue = new Map([[tag, one]]);
       this._queues.set(id, queue);
-      unawaited(this._sendQueue(id, queue), "push");
+      unawaited(this._sendQueuedPushes(id, queue), "push");
     }
   }
 
   async removeSignedOutSubscribers() {
-    const isSignedOut = (id: string) => !this._context.isBrowserSignedIn(id);
+    const isSignedOut = (id: string) => !this._hostContext.isBrowserIdSignedIn(id);
     if (![...(await this._subscribers.readValues()).keys()].some(isSignedOut)) return;
     await this._subscribers.updateValues((all) => {
       for (const id of [...all.keys()].filter(isSignedOut)) all.delete(id);
@@ -154,11 +155,12 @@ export class WebPushSender implements WebPush {
   /** Drops unsent pushes of a removed notification. Browsers that already show it remove it at their next push. */
   private _cancelPushesAndRememberTag(tag: string) {
     for (const queue of this._queues.values()) queue.delete(tag);
-    this._removedTags.add(tag);
-    for (const old of [...this._removedTags].slice(0, -maxRemovedTags)) this._removedTags.delete(old);
+    this._removedTagsSentWithPushes.add(tag);
+    for (const old of [...this._removedTagsSentWithPushes].slice(0, -maxRemovedTags))
+      this._removedTagsSentWithPushes.delete(old);
   }
 
-  private async _sendQueue(id: string, queue: PushQueue) {
+  private async _sendQueuedPushes(id: string, queue: PushQueue) {
     let waitMs = minRetryPauseMs;
     try {
       for (
@@ -167,7 +169,7 @@ export class WebPushSender implements WebPush {
         nextEntry = getFirstEntry(queue)
       ) {
         const [tag, one] = nextEntry;
-        const subscriber = this._context.isBrowserSignedIn(id)
+        const subscriber = this._hostContext.isBrowserIdSignedIn(id)
           ? (await this._subscribers.readValues()).get(id)
           : undefined;
         if (!subscriber || subscriber.isGone) return;
@@ -208,10 +210,10 @@ export class WebPushSender implements WebPush {
     const timeToLiveSeconds = Math.ceil((one.shownAt + maxNotificationAgeMs - clock.now()) / 1000);
     if (timeToLiveSeconds <= 0) return undefined;
     keepOutOfLogs(endpoint);
-    const notification = toPushedNotification(one);
+    const notification = toPushNotificationForBrowser(one);
     const request = await buildPushPayload(
       {
-        data: JSON.stringify({ ...notification, takenBack: [...this._removedTags] }),
+        data: JSON.stringify({ ...notification, takenBack: [...this._removedTagsSentWithPushes] }),
         options: {
           ttl: timeToLiveSeconds,
           urgency: hasLowImportance(one) ? "normal" : "high",
@@ -219,7 +221,7 @@ export class WebPushSender implements WebPush {
         },
       },
       { endpoint, keys, expirationTime: null },
-      { ...(await this._getVapidKeys()), subject: this._context.config.pushContact },
+      { ...(await this._getVapidKeys()), subject: this._hostContext.config.pushContact },
     );
     const signal = AbortSignal.any([this._shutdownController.signal, AbortSignal.timeout(requestTimeoutMs)]);
     // Follows no redirects, as they could lead to any address.
@@ -235,18 +237,18 @@ export class WebPushSender implements WebPush {
   }
 
   private _getVapidKeys(): Promise<VapidKeys> {
-    this._vapidKeys ??= (async () => {
-      const secretStore = getUnencryptedSecretStore(this._context);
+    this._vapidKeysPromise ??= (async () => {
+      const secretStore = getPrivateFileSecretStore(this._hostContext);
       const storedKeys = await secretStore.get(vapidKeysName);
       if (storedKeys !== null) return JSON.parse(storedKeys);
       const createdKeys = createVapidKeys();
       await secretStore.set(vapidKeysName, JSON.stringify(createdKeys));
       return createdKeys;
     })().catch((error) => {
-      this._vapidKeys = undefined;
+      this._vapidKeysPromise = undefined;
       throw error;
     });
-    return this._vapidKeys;
+    return this._vapidKeysPromise;
   }
 }
 
@@ -254,7 +256,7 @@ const hasLowImportance = ({ channel: { importance } }: ShownNotification) =>
   importance === "min" || importance === "low";
 
 /** Returns the notification in the form in which a browser shows it while no client is open. */
-export function toPushedNotification(one: ShownNotification): WebNotification {
+export function toPushNotificationForBrowser(one: ShownNotification): WebNotification {
   const title = one.title.slice(0, maxTextLengths.title);
   const body = prefixBodyWithLateness(one).slice(0, maxTextLengths.body);
   return toWebNotification({ ...one, title, body }, hasLowImportance(one) || one.channel.sound === false);
@@ -271,4 +273,4 @@ const logFailure = (error: unknown) => void log(`push: ${errorText(error)}`, "ho
 const getPushTopic = (tag: string) => hashText(tag).slice(0, 32);
 
 /** Returns the host's only instance. */
-export const getWebPushSender = createOncePerHost((context) => new WebPushSender(context));
+export const getWebPushSender = createPerHostSingletonGetter((context) => new WebPushSender(context));

@@ -13,7 +13,7 @@ import { createTestApp, registerMock, type TestApp } from "../../src/testing.ts"
 import { clock } from "../../src/utils/clock.ts";
 import { widgetBackgroundTaskDispatcher } from "../home_screen/background_refresh.ts";
 import { fetchAndPersistWidgetData } from "../home_screen/refresh_widgets.ts";
-import { getBackgroundWork } from "./background_work.ts";
+import { getBackgroundWorkFunctions } from "./background_work.ts";
 import { getSchedule } from "./schedule.ts";
 import { getHomeWidgetStore } from "./widgets.ts";
 
@@ -23,10 +23,10 @@ let server: WebSocketServer;
 
 beforeEach(async () => {
   app = await createTestApp({ withLocalGame: true });
-  getBackgroundWork(app.context).runTask = widgetBackgroundTaskDispatcher;
+  getBackgroundWorkFunctions(app.context).runDueTaskInHost = widgetBackgroundTaskDispatcher;
   server = new WebSocketServer({ port: 0 });
   server.on("connection", (socket) => getHomeWidgetStore(app.context).acceptSocket(socket));
-  await signIn(app.game.key);
+  await signIn(app.game.firstPlayerApiKey);
 });
 afterEach(async () => {
   vi.restoreAllMocks();
@@ -60,7 +60,7 @@ async function openWidget(firstMessage: MessageFromWidget) {
 const mainWidgetMessage = { widget: "HomeWidgetZendraKuvo", opened: true } as const;
 const updatedValues = { main_layout_visibility: true, reloading: false };
 const readScheduledTasks = async () =>
-  (await getSchedule(app.context).getEntries("task")).map(({ name }) => name).sort();
+  (await getSchedule(app.context).getWaitingEntriesOfKind("task")).map(({ name }) => name).sort();
 
 test("updates a widget until it is removed, even while none is open", async () => {
   const getWidgetInfo = vi.spyOn(ApiCallsV1, "getAppWidgetInfo");
@@ -184,7 +184,7 @@ test("explains the first installed widget once, at the next start", async () => 
   await start();
   expect(showDialog).not.toHaveBeenCalled();
   await openWidget({ ...mainWidgetMessage, isInstalled: true });
-  await vi.waitFor(async () => expect(await app.widgets.isWidgetInstalledOrOpen()).toBe(true));
+  await vi.waitFor(async () => expect(await app.widgets.isAnyWidgetInstalledOrOpen()).toBe(true));
   await start();
   await vi.waitFor(async () => expect(await prefs.getAppwidgetExplanationShown()).toBe(true));
   await start();

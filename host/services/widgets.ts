@@ -12,7 +12,7 @@ import {
 } from "../../src/platform/home_widgets.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
-import { createOncePerHost, type HostContext } from "../context.ts";
+import { createPerHostSingletonGetter, type HostContext } from "../context.ts";
 import { JsonFileStore } from "../files/json_file_store.ts";
 import {
   onWidgetInteractivityCallback,
@@ -33,7 +33,7 @@ const playerIndependentKeys = [
 
 /** Stores which home-screen widgets are placed, and the values that they show. */
 export class HomeWidgetStore implements HomeWidgets {
-  private readonly _clientConfig: HostContext["config"]["client"];
+  private readonly _publicConfig: HostContext["config"]["client"];
   private readonly _widgetValues: JsonFileStore<WidgetValue>;
   /** When each widget was last open. */
   private readonly _placedWidgetLastSeenTimes: JsonFileStore<number>;
@@ -42,7 +42,7 @@ export class HomeWidgetStore implements HomeWidgets {
   private _hasWidgetReportedInstallation = false;
 
   constructor({ folder, config }: HostContext) {
-    this._clientConfig = config.client;
+    this._publicConfig = config.client;
     this._widgetValues = new JsonFileStore(join(folder, "host", "widgets.json"));
     this._placedWidgetLastSeenTimes = new JsonFileStore(join(folder, "host", "placed_widgets.json"));
   }
@@ -51,7 +51,7 @@ export class HomeWidgetStore implements HomeWidgets {
     await this._widgetValues.updateValues((all) => {
       for (const [key, value] of Object.entries(values)) all.set(key, value);
     });
-    await this._sendUpdates();
+    await this._sendValuesToOpenWidgets();
   }
 
   async readValue(key: string) {
@@ -62,7 +62,7 @@ export class HomeWidgetStore implements HomeWidgets {
     await this._widgetValues.updateValues((all) => {
       for (const key of [...all.keys()]) if (!playerIndependentKeys.includes(key)) all.delete(key);
     });
-    await this._sendUpdates();
+    await this._sendValuesToOpenWidgets();
   }
 
   /** Returns the widgets that the user has placed and that are open, or were open within the last day. */
@@ -75,7 +75,7 @@ export class HomeWidgetStore implements HomeWidgets {
     });
   }
 
-  async isWidgetInstalledOrOpen() {
+  async isAnyWidgetInstalledOrOpen() {
     return (
       (this._hasWidgetReportedInstallation || this._openWidgets.size > 0) &&
       (await this.getRecentlyOpenWidgets()).length > 0
@@ -84,7 +84,7 @@ export class HomeWidgetStore implements HomeWidgets {
 
   async markWidgetAsRemoved(name: WidgetName) {
     await this._placedWidgetLastSeenTimes.updateValues((all) => void all.delete(name));
-    await this._sendUpdates();
+    await this._sendValuesToOpenWidgets();
     await syncBackgroundRefreshWithWidgetInstallation();
   }
 
@@ -100,7 +100,7 @@ export class HomeWidgetStore implements HomeWidgets {
   acceptSocket(socket: WebSocket) {
     const heartbeatTimer = setInterval(() => socket.send("null"), widgetHeartbeatMs).unref();
     socket.on("error", () => socket.terminate());
-    socket.on("message", (data) => unawaited(this._handleMessage(socket, String(data)), "widget"));
+    socket.on("message", (data) => unawaited(this._handleMessageFromWidget(socket, String(data)), "widget"));
     socket.on("close", () => {
       clearInterval(heartbeatTimer);
       const name = this._openWidgets.get(socket);
@@ -109,7 +109,7 @@ export class HomeWidgetStore implements HomeWidgets {
     });
   }
 
-  private async _handleMessage(socket: WebSocket, text: string) {
+  private async _handleMessageFromWidget(socket: WebSocket, text: string) {
     const message = JSON.parse(text) as MessageFromWidget;
     if ("link" in message) {
       await onWidgetInteractivityCallback(message.link);
@@ -121,7 +121,7 @@ export class HomeWidgetStore implements HomeWidgets {
     const wasPlaced = (await this.getRecentlyOpenWidgets()).includes(name);
     if (socket.readyState === socket.OPEN) this._openWidgets.set(socket, name);
     await this._recordWidgetSeenUnlessRemoved(name, message.opened);
-    await this._sendUpdates();
+    await this._sendValuesToOpenWidgets();
     if (!wasPlaced) await syncBackgroundRefreshWithWidgetInstallation();
   }
 
@@ -134,9 +134,9 @@ export class HomeWidgetStore implements HomeWidgets {
     });
   }
 
-  private async _sendUpdates() {
+  private async _sendValuesToOpenWidgets() {
     if (this._openWidgets.size === 0) return;
-    const { gameSite, buildNumber } = this._clientConfig;
+    const { gameSite, buildNumber } = this._publicConfig;
     const [lastOpenTimes, values] = [
       await this._placedWidgetLastSeenTimes.readValues(),
       Object.fromEntries(await this._widgetValues.readValues()),
@@ -149,4 +149,4 @@ export class HomeWidgetStore implements HomeWidgets {
 }
 
 /** Returns the host's only instance. */
-export const getHomeWidgetStore = createOncePerHost((context) => new HomeWidgetStore(context));
+export const getHomeWidgetStore = createPerHostSingletonGetter((context) => new HomeWidgetStore(context));

@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import type { HostContext } from "../context.ts";
-import { findChromium, getInstallationAdvice, readLastKnownChromiumVersion } from "./executable.ts";
+import { findChromium, findChromiumVersionBeforeLaunch, getInstallationAdvice } from "./executable.ts";
 import { initialViewport, type LaunchedChromium, launchChromium } from "./launcher.ts";
 import { Page } from "./page.ts";
 import type { EventParams, ProtocolSession } from "./protocol.ts";
@@ -16,7 +16,7 @@ const sparePageDelayMs = 1000;
 const sparePageMsAfterLeaving = 60_000;
 
 export interface ChromiumOptions {
-  context: HostContext;
+  hostContext: HostContext;
   proxyPort: number;
   /** Called for each new page before its first script runs. Must not wait. */
   onPageCreated(page: Page): void;
@@ -45,7 +45,7 @@ export class Chromium {
   private _frontPage: Page | undefined;
   /** Blank page for the next new tab. It is created in advance, as the start of its process takes most of the time. */
   private _sparePage: Page | undefined;
-  private _sparePageTimer: NodeJS.Timeout | undefined;
+  private _sparePageCreationOrRemovalTimer: NodeJS.Timeout | undefined;
   private _windowId = 0;
   private _pixelRatio = initialViewport.ratio;
 
@@ -58,12 +58,12 @@ export class Chromium {
   }
 
   static async start(options: ChromiumOptions): Promise<Chromium> {
-    const { config, folder } = options.context;
+    const { config, folder } = options.hostContext;
     const path = findChromium(config.chromiumExecutable);
     if (!path) throw new PlatformError("unsupported", getInstallationAdvice(config.chromiumExecutable));
     const profileFolder = join(folder, "browser");
-    const knownVersion = await readLastKnownChromiumVersion(path, profileFolder);
-    const userAgent = knownVersion && buildMobileUserAgent(knownVersion, config.reportedPhone);
+    const knownVersion = await findChromiumVersionBeforeLaunch(path, profileFolder);
+    const userAgent = knownVersion && buildMobileUserAgent(knownVersion, config.simulatedPhone);
     const launchedChromium = await launchChromium({
       executablePath: path,
       profileFolder,
@@ -88,15 +88,15 @@ export class Chromium {
       if (this._frontPage === page) {
         // Replaces the closed front page by the helper page. The engine would otherwise show the neighbouring tab.
         this._frontPage = undefined;
-        this._scheduleSparePageChange();
+        this._scheduleSparePageCreationOrRemoval();
         this._applyFrontPage().catch(() => undefined);
       }
       this._options.onPageClosed(page);
     });
     browserSession.on("Target.targetCrashed", ({ targetId, status }) => {
       const page = this.pages.get(targetId);
-      page?.handleProcessExit(status === "crashed");
-      if (page === this._helperPage) page?.startAppNavigation("Page.reload");
+      page?.markCrashedAndReportToClient(status === "crashed");
+      if (page === this._helperPage) page?.navigateForApp("Page.reload");
     });
     browserSession.post("Target.setDiscoverTargets", { discover: true });
     await browserSession.send("Target.setAutoAttach", {
@@ -105,7 +105,7 @@ export class Chromium {
       flatten: true,
       filter: [{ type: "page", exclude: false }, { exclude: true }],
     });
-    this._helperPage = await this.openBlankPage();
+    this._helperPage = await this.takeSpareOrCreateBlankPage();
     this._windowId = await this._findWindowId(this._helperPage);
     await this._applyFrontPage();
   }
@@ -116,10 +116,10 @@ export class Chromium {
   }
 
   /** Returns a blank page for a new tab: the spare page if it is ready, otherwise a new one. */
-  async openBlankPage(): Promise<Page> {
+  async takeSpareOrCreateBlankPage(): Promise<Page> {
     const sparePage = this._sparePage;
     this._sparePage = undefined;
-    this._scheduleSparePageChange();
+    this._scheduleSparePageCreationOrRemoval();
     if (!sparePage || sparePage.isClosed) return this._createPage();
     if (sparePage.hasCrashedOrHung) {
       this.closePage(sparePage);
@@ -131,23 +131,23 @@ export class Chromium {
   }
 
   /** Schedules the creation or removal of the spare page, which exists only while the user looks at the browser. */
-  private _scheduleSparePageChange() {
-    clearTimeout(this._sparePageTimer);
+  private _scheduleSparePageCreationOrRemoval() {
+    clearTimeout(this._sparePageCreationOrRemovalTimer);
     const isSparePageNeeded = this._frontPage !== undefined;
     if (isSparePageNeeded === (this._sparePage !== undefined)) return;
     const createOrClosePage = isSparePageNeeded ? this._createSparePage : this._closeSparePage;
-    this._sparePageTimer = setTimeout(
+    this._sparePageCreationOrRemovalTimer = setTimeout(
       () => unawaited(createOrClosePage(), "browser"),
       isSparePageNeeded ? sparePageDelayMs : sparePageMsAfterLeaving,
     );
-    this._sparePageTimer.unref();
+    this._sparePageCreationOrRemovalTimer.unref();
   }
   private _createSparePage = async () => {
     const page = await this._createPage();
     // Another spare page may have been created meanwhile, or the user may have left the browser.
     if (this._sparePage) this.closePage(page);
     else this._sparePage = page;
-    this._scheduleSparePageChange();
+    this._scheduleSparePageCreationOrRemoval();
   };
   private _closeSparePage = async () => {
     if (this._sparePage) this.closePage(this._sparePage);
@@ -187,7 +187,7 @@ export class Chromium {
       previousPage.session.post("Emulation.setFocusEmulationEnabled", { enabled: false });
     }
     this._frontPage = page;
-    this._scheduleSparePageChange();
+    this._scheduleSparePageCreationOrRemoval();
     await this._applyFrontPage();
   }
   get frontPage() {
@@ -214,7 +214,13 @@ export class Chromium {
   private _onPageAttached({ sessionId, targetInfo }: EventParams<"Target.attachedToTarget">) {
     const { targetId, openerId, canAccessOpener } = targetInfo;
     const session = this._launchedChromium.connection.getOrCreateSession(sessionId);
-    const page = new Page(this._options.context, targetId, session, this.pages.get(openerId ?? ""), canAccessOpener);
+    const page = new Page(
+      this._options.hostContext,
+      targetId,
+      session,
+      this.pages.get(openerId ?? ""),
+      canAccessOpener,
+    );
     this.pages.set(targetId, page);
     this._options.applyViewSize(page);
     this._options.onPageCreated(page);

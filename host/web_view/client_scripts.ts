@@ -6,7 +6,7 @@ import type { ProtocolSession } from "./protocol.ts";
 
 const webUrlPattern = /^https?:/;
 
-/** The parts of a page that `ClientScripts` needs. */
+/** The parts of a page that `PageClientScripts` needs. */
 interface PageForScripts {
   readonly targetId: string;
   readonly session: ProtocolSession;
@@ -19,7 +19,7 @@ interface PageForScripts {
 /**
  * Runs the scripts that the client has set for one page, such as userscripts, and keeps them installed in the engine.
  */
-export class ClientScripts {
+export class PageClientScripts {
   private readonly _page: PageForScripts;
   private _scripts: readonly PageScript[] = [];
   /** Scripts that the engine will run in the next document, with their ids in the engine. */

@@ -14,7 +14,7 @@ const pausePerLineMs = 0.25;
 /** Maximum number of logged objects that stay in the page's memory until they are released together. */
 const maxUnreleasedObjects = 100;
 
-const consoleLevels: Record<string, ConsoleLevel> = {
+const consoleLevelByChromiumType: Record<string, ConsoleLevel> = {
   error: "error",
   assert: "error",
   warning: "warn",
@@ -64,7 +64,7 @@ export function forwardConsole(session: ProtocolSession, emitPageEvent: (event: 
     session.post("Runtime.releaseObjectGroup", { objectGroup: "console" });
   };
   session.on("Runtime.consoleAPICalled", ({ type, args }) => {
-    queueLine(consoleLevels[type] ?? "log", args.map(formatValue).join(" "));
+    queueLine(consoleLevelByChromiumType[type] ?? "log", args.map(formatValue).join(" "));
     releaseObjects(args);
   });
   session.on("Runtime.exceptionThrown", ({ exceptionDetails: { exception, text } }) => {

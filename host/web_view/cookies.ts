@@ -3,7 +3,7 @@ import { PlatformError } from "../../src/platform/platform_error.ts";
 import type { Cookie } from "../../src/platform/web_views.ts";
 import { log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
-import { readFileIfExists, replaceFile } from "../files/atomic_files.ts";
+import { readFileIfExists, replaceFileOrRetryLater } from "../files/atomic_files.ts";
 import type { Chromium } from "./chromium.ts";
 import type { CommandResult } from "./protocol.ts";
 
@@ -22,7 +22,7 @@ export class CookieBackup {
   private readonly _path: string;
   private readonly _chromium: Chromium;
   private _lastSavedText = "";
-  private _saveInterval: NodeJS.Timeout | undefined;
+  private _saveTimer: NodeJS.Timeout | undefined;
 
   constructor(folder: string, chromium: Chromium) {
     this._path = getBackupPath(folder);
@@ -42,8 +42,8 @@ export class CookieBackup {
         log("The backup of the cookies couldn't be used", "browser");
       }
     }
-    this._saveInterval = setInterval(() => unawaited(this.save(), "cookies"), saveIntervalMs);
-    this._saveInterval.unref();
+    this._saveTimer = setInterval(() => unawaited(this.save(), "cookies"), saveIntervalMs);
+    this._saveTimer.unref();
   }
 
   async save() {
@@ -51,11 +51,11 @@ export class CookieBackup {
     const text = JSON.stringify(cookies);
     if (text === this._lastSavedText) return;
     this._lastSavedText = text;
-    await replaceFile(this._path, text);
+    await replaceFileOrRetryLater(this._path, text);
   }
 
   stopSaving() {
-    clearInterval(this._saveInterval);
+    clearInterval(this._saveTimer);
   }
 }
 
@@ -66,7 +66,7 @@ export async function deleteCookieFromBackup(folder: string, name: string, { hos
   if (!bytes) return;
   const cookies = JSON.parse(Buffer.from(bytes).toString("utf8")) as EngineCookieList;
   const remainingCookies = cookies.filter((cookie) => cookie.name !== name || !isInDomain(hostname, cookie.domain));
-  await replaceFile(path, JSON.stringify(remainingCookies));
+  await replaceFileOrRetryLater(path, JSON.stringify(remainingCookies));
 }
 
 /**

@@ -5,7 +5,7 @@ import { isolatedWorldName, isolatedWorldScriptsSource, messageBindingName } fro
 import type { ProtocolSession } from "./protocol.ts";
 
 /** One script world of one document in the engine: that of the web page's own scripts, or our isolated world. */
-export interface ScriptWorld {
+export interface JavaScriptWorld {
   session: ProtocolSession;
   /** Id that is unique only within the session. */
   id: number;
@@ -32,7 +32,7 @@ export const toOuterRect = ({ x, y, scale }: DocumentPlacement, rect: Rect): Rec
 });
 
 /** Returns the part that two rectangles have in common. */
-export function intersectRects(rect: Rect, clip: Rect): Rect {
+export function getIntersectionOrEmptyRect(rect: Rect, clip: Rect): Rect {
   const [x, y] = [Math.max(rect.x, clip.x), Math.max(rect.y, clip.y)];
   const width = Math.max(0, Math.min(rect.x + rect.width, clip.x + clip.width) - x);
   const height = Math.max(0, Math.min(rect.y + rect.height, clip.y + clip.height) - y);
@@ -45,12 +45,12 @@ export function intersectRects(rect: Rect, clip: Rect): Rect {
  */
 export class Documents {
   private readonly _pageSession: ProtocolSession;
-  private readonly _onBindingCall: (binding: string, payload: string, world: ScriptWorld) => void;
-  private readonly _onWorldGone: (world: ScriptWorld) => void;
-  private readonly _worlds = new Set<ScriptWorld>();
+  private readonly _onBindingCall: (binding: string, payload: string, world: JavaScriptWorld) => void;
+  private readonly _onWorldGone: (world: JavaScriptWorld) => void;
+  private readonly _allWorlds = new Set<JavaScriptWorld>();
   private _openedShadowRootCount = 0;
   /** For each session of a frame: the frame's id, and the session of the surrounding document. */
-  private readonly _frameSessions = new Map<ProtocolSession, { frameId: string; outer: ProtocolSession }>();
+  private readonly _frameInfoBySession = new Map<ProtocolSession, { frameId: string; outer: ProtocolSession }>();
 
   constructor(page: ProtocolSession, onCall: Documents["_onBindingCall"], onGone: Documents["_onWorldGone"]) {
     this._pageSession = page;
@@ -81,13 +81,13 @@ export class Documents {
   }
 
   /** Finds a script world of this frame: our isolated world, or that of the web page's own scripts. */
-  findWorldOfFrame(frameId: string, isIsolated: boolean): ScriptWorld | undefined {
-    return [...this._worlds].findLast((world) => world.frameId === frameId && world.isIsolated === isIsolated);
+  findMainOrIsolatedWorld(frameId: string, isIsolated: boolean): JavaScriptWorld | undefined {
+    return [...this._allWorlds].findLast((world) => world.frameId === frameId && world.isIsolated === isIsolated);
   }
 
   /** The isolated worlds of all documents, one for each. */
-  get isolatedWorlds(): ScriptWorld[] {
-    return [...this._worlds].filter(({ isIsolated }) => isIsolated);
+  get isolatedWorlds(): JavaScriptWorld[] {
+    return [...this._allWorlds].filter(({ isIsolated }) => isIsolated);
   }
 
   /**
@@ -95,7 +95,7 @@ export class Documents {
    * false one.
    */
   async measureFrame(frameId: string, session: ProtocolSession): Promise<FramePlacement> {
-    const frameSession = this._frameSessions.get(session);
+    const frameSession = this._frameInfoBySession.get(session);
     const ownerSession = frameSession?.frameId === frameId ? frameSession.outer : session;
     const { backendNodeId } = await ownerSession.send("DOM.getFrameOwner", { frameId });
     const { model } = await ownerSession.send("DOM.getBoxModel", { backendNodeId });
@@ -104,7 +104,7 @@ export class Documents {
     const scale = (rightEdge - leftEdge) / model.width;
     const rectInOwner = { x, y, width: right - x, height: bottom - y };
     // Adds the position of the session's outermost document, to which the values so far are relative.
-    const surroundingFrame = this._frameSessions.get(ownerSession);
+    const surroundingFrame = this._frameInfoBySession.get(ownerSession);
     if (!surroundingFrame) return { x, y, scale, visibleRect: rectInOwner };
     const surroundingBox = await this.measureFrame(surroundingFrame.frameId, ownerSession);
     const rectInPage = toOuterRect(surroundingBox, rectInOwner);
@@ -112,12 +112,12 @@ export class Documents {
       x: rectInPage.x,
       y: rectInPage.y,
       scale: scale * surroundingBox.scale,
-      visibleRect: intersectRects(rectInPage, surroundingBox.visibleRect),
+      visibleRect: getIntersectionOrEmptyRect(rectInPage, surroundingBox.visibleRect),
     };
   }
 
   /** Gives our page scripts access to the closed shadow root that has the focus. Only the engine can do that. */
-  async openClosedShadowRoot({ session, id, uniqueId }: ScriptWorld) {
+  async openFocusedClosedShadowRoot({ session, id, uniqueId }: JavaScriptWorld) {
     const objectGroup = `closed part ${++this._openedShadowRootCount}`;
     const closedHostQuery = { expression: "kuvo.getClosedShadowHost()", uniqueContextId: uniqueId, objectGroup };
     const { result: host } = await session.send("Runtime.evaluate", closedHostQuery);
@@ -138,25 +138,25 @@ export class Documents {
 
   /** Removes all documents of a session whose process has ended. */
   removeDocumentsOfSession(session = this._pageSession) {
-    for (const world of this._worlds) if (world.session === session) this._removeWorld(world);
-    for (const [inner, { outer }] of this._frameSessions) if (outer === session) this._endFrameSession(inner);
+    for (const world of this._allWorlds) if (world.session === session) this._removeWorld(world);
+    for (const [inner, { outer }] of this._frameInfoBySession) if (outer === session) this._endFrameSession(inner);
   }
 
   private _endFrameSession(session: ProtocolSession) {
     this.removeDocumentsOfSession(session);
-    this._frameSessions.delete(session);
+    this._frameInfoBySession.delete(session);
     session.end();
   }
 
-  private _removeWorld(world: ScriptWorld) {
-    if (this._worlds.delete(world)) this._onWorldGone(world);
+  private _removeWorld(world: JavaScriptWorld) {
+    if (this._allWorlds.delete(world)) this._onWorldGone(world);
   }
 
   private _listenToSession(session: ProtocolSession) {
     const findWorldById = (id: number) =>
-      [...this._worlds].find((world) => world.session === session && world.id === id);
+      [...this._allWorlds].find((world) => world.session === session && world.id === id);
     session.on("Runtime.executionContextCreated", ({ context: { id, uniqueId, origin, name, auxData } }) => {
-      this._worlds.add({
+      this._allWorlds.add({
         session,
         id,
         uniqueId,
@@ -170,7 +170,7 @@ export class Documents {
       if (world) this._removeWorld(world);
     });
     session.on("Runtime.executionContextsCleared", () => {
-      for (const world of this._worlds) if (world.session === session) this._removeWorld(world);
+      for (const world of this._allWorlds) if (world.session === session) this._removeWorld(world);
     });
     session.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
       const world = findWorldById(executionContextId);
@@ -178,12 +178,12 @@ export class Documents {
     });
     session.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
       const frameSession = session.getFrameSession(sessionId);
-      this._frameSessions.set(frameSession, { frameId: targetInfo.targetId, outer: session });
+      this._frameInfoBySession.set(frameSession, { frameId: targetInfo.targetId, outer: session });
       this._listenToSession(frameSession);
       this.installPageScripts(frameSession);
     });
     session.on("Target.detachedFromTarget", ({ sessionId }) => {
-      for (const inner of this._frameSessions.keys()) if (inner.id === sessionId) this._endFrameSession(inner);
+      for (const inner of this._frameInfoBySession.keys()) if (inner.id === sessionId) this._endFrameSession(inner);
     });
     if (session !== this._pageSession) {
       // Rejects open calls, as a crashed frame never answers them.

@@ -24,7 +24,7 @@ import { View, type ViewEngine } from "./view.ts";
 /**
  * If the engine exits within this time after a page was closed, the page closed because the whole engine was ending.
  */
-const maxPageCloseToExitMs = 1000;
+const engineExitWaitAfterPageCloseMs = 1000;
 
 /** One run of the engine process, with everything that belongs to it. */
 export interface EngineRun extends ViewEngine {
@@ -50,7 +50,7 @@ export class Engine {
   /** Scripts that run in every tab, in addition to the scripts of each view. */
   private _tabScripts: readonly PageScript[] = [];
   private _areTabsPaused = false;
-  private _currentRun: Promise<EngineRun> | undefined;
+  private _currentRunPromise: Promise<EngineRun> | undefined;
   private _isShutDown = false;
   private readonly _proxy: FilteringProxy;
   private readonly _bridgeGlobalNames: BridgeGlobalNames;
@@ -71,26 +71,26 @@ export class Engine {
   }
 
   /** The current run of the engine process. Undefined before the first view and after the process has ended. */
-  get currentRun(): Promise<EngineRun> | undefined {
-    return this._currentRun;
+  get currentRunPromise(): Promise<EngineRun> | undefined {
+    return this._currentRunPromise;
   }
 
-  start(): Promise<EngineRun> {
+  getOrStartRun(): Promise<EngineRun> {
     if (this._isShutDown) return Promise.reject(createViewGoneError());
-    if (!this._currentRun) {
+    if (!this._currentRunPromise) {
       const newRun = this._startEngine();
-      this._currentRun = newRun;
+      this._currentRunPromise = newRun;
       const onRunEnded = () => {
-        if (this._currentRun === newRun) this._currentRun = undefined;
+        if (this._currentRunPromise === newRun) this._currentRunPromise = undefined;
       };
       newRun.then(({ chromium }) => chromium.whenEnded.then(onRunEnded), onRunEnded);
     }
-    return this._currentRun;
+    return this._currentRunPromise;
   }
 
   async shutDown() {
     this._isShutDown = true;
-    const engineRun = await this._currentRun?.catch(() => undefined);
+    const engineRun = await this._currentRunPromise?.catch(() => undefined);
     if (engineRun) {
       engineRun.cookieBackup.stopSaving();
       await engineRun.cookieBackup.save().catch(() => undefined);
@@ -107,12 +107,12 @@ export class Engine {
 
   async createView(id: string, options: NewViewOptions) {
     if (this.views.has(id)) throw new PlatformError("refused", "A view with this id already exists");
-    const view = new View(id, options.settings, () => this.start(), this._toHttps);
+    const view = new View(id, options.settings, () => this.getOrStartRun(), this._toHttps);
     view.isOutsideTabs = options.isOutsideTabs === true;
-    view.onNewPage = this._notifyPageCreatedOrShown;
+    view.onPageAttached = this._notifyPageCreatedOrShown;
     this.views.set(id, view);
     try {
-      const { newWindows } = await this.start();
+      const { newWindows } = await this.getOrStartRun();
       const windowPage = options.windowId === undefined ? undefined : newWindows.findPageAwaitingView(options.windowId);
       await view.create(options, windowPage);
       if (windowPage) newWindows.continueLoading(windowPage);
@@ -130,17 +130,17 @@ export class Engine {
     if (page) this._closePage(page);
   }
 
-  async setTabScripts(scripts: readonly PageScript[]) {
+  async setScriptsOfAllTabs(scripts: readonly PageScript[]) {
     // Keeps the objects of unchanged scripts, as pages only get new objects, and scripts may be large.
     this._tabScripts = scripts.map(
       (script) => this._tabScripts.find((old) => isDeepStrictEqual(old, script)) ?? script,
     );
-    const engineRun = await this._currentRun;
+    const engineRun = await this._currentRunPromise;
     for (const page of engineRun?.chromium.pages.values() ?? [])
-      if (page.viewId || page.opener) this._installScripts(page);
+      if (page.viewId || page.opener) this._installClientScripts(page);
   }
 
-  private _installScripts(page: Page) {
+  private _installClientScripts(page: Page) {
     const view = this.views.get(page.viewId);
     page.clientScripts.setScripts([...(view?.scripts ?? []), ...(view?.isOutsideTabs ? [] : this._tabScripts)]);
   }
@@ -148,7 +148,7 @@ export class Engine {
   private _closePage(page: Page) {
     // Without a view id, the page emits no further events.
     page.viewId = "";
-    unawaited(async () => (await this._currentRun)?.chromium.closePage(page), "web view");
+    unawaited(async () => (await this._currentRunPromise)?.chromium.closePage(page), "web view");
   }
 
   /**
@@ -157,7 +157,7 @@ export class Engine {
   async showView(view: View | undefined) {
     this._shownView = view;
     this._lastShownView = view ?? this._lastShownView;
-    const engineRun = await this._currentRun;
+    const engineRun = await this._currentRunPromise;
     if (engineRun) await this._bringShownViewToFront(engineRun.chromium);
   }
 
@@ -171,7 +171,7 @@ export class Engine {
    * Calls the listener when a view gets a new page, also after a crash, and when a page comes to the front. Returns a
    * function that removes the listener.
    */
-  onPageCreatedOrShown(listener: () => void): () => void {
+  addPageCreatedOrShownListener(listener: () => void): () => void {
     this._pageCreatedOrShownListeners.add(listener);
     return () => this._pageCreatedOrShownListeners.delete(listener);
   }
@@ -187,7 +187,7 @@ export class Engine {
     };
     while (isInBackground()) {
       await new Promise<void>((done) => {
-        const removeListener = this.onPageCreatedOrShown(() => {
+        const removeListener = this.addPageCreatedOrShownListener(() => {
           removeListener();
           done();
         });
@@ -198,7 +198,7 @@ export class Engine {
   /** Sets the size of the box that shows web pages, and lays out this page for the new size. */
   async setViewSize(size: { width: number; height: number; ratio: number }, page: Page) {
     this.viewSize = size;
-    const engineRun = await this._currentRun;
+    const engineRun = await this._currentRunPromise;
     await engineRun?.chromium.setPixelRatio(size.ratio);
     this.applyViewSize(page);
   }
@@ -230,7 +230,7 @@ export class Engine {
   private _isViewPaused = (view: View) => (this._areTabsPaused && !view.isOutsideTabs) || view.isPausedIndividually;
 
   private async _applyPauses() {
-    const engineRun = await this._currentRun;
+    const engineRun = await this._currentRunPromise;
     if (!engineRun) return;
     const { chromium } = engineRun;
     const views = [...this.views.values()];
@@ -260,19 +260,19 @@ export class Engine {
     this.plainTextOfFormattedCopy = "";
     const { context } = this;
     const chromium = await Chromium.start({
-      context,
+      hostContext: context,
       proxyPort: await this._proxy.listen(),
       onPageCreated: (page) => this._setUpPage(page, engineRun),
       applyViewSize: (page) => this.applyViewSize(page),
       onPageInFront: this._notifyPageCreatedOrShown,
-      onPageClosed: (page) => unawaited(this._onPageClosed(page, engineRun.chromium), "web view"),
+      onPageClosed: (page) => unawaited(this._reportClosedPageToClient(page, engineRun.chromium), "web view"),
     });
     const newWindows = new NewWindows(context, chromium);
     const fileTransfers = new FileTransfers(context, chromium);
     const cookieBackup = new CookieBackup(context.folder, chromium);
     const requestInterceptor = new RequestInterceptor(context, chromium, {
       offerNewWindow: (page, url) => newWindows.offerToClientOrClose(page, url),
-      onMainDocumentResponse: (url, answer) => fileTransfers.rememberResponse(url, answer),
+      onMainDocumentResponse: (url, answer) => fileTransfers.rememberResponseTypeAndLength(url, answer),
     });
     const settingsAppliersByPage = new WeakMap<Page, PageSettingsApplier>();
     const engineRun: EngineRun = {
@@ -281,19 +281,19 @@ export class Engine {
       fileTransfers,
       cookieBackup,
       requestInterceptor,
-      openBlankPage: () => chromium.openBlankPage(),
+      openBlankPage: () => chromium.takeSpareOrCreateBlankPage(),
       closePage: (page) => this._closePage(page),
-      installScripts: (page) => this._installScripts(page),
+      installScripts: (page) => this._installClientScripts(page),
       getSettingsApplier(page) {
         const settingsApplier =
           settingsAppliersByPage.get(page) ??
-          new PageSettingsApplier(page, chromium.version, context.config.reportedPhone);
+          new PageSettingsApplier(page, chromium.version, context.config.simulatedPhone);
         settingsAppliersByPage.set(page, settingsApplier);
         return settingsApplier;
       },
     };
-    void chromium.whenEnded.then(() => this._onEngineExit(engineRun));
-    await requestInterceptor.start();
+    void chromium.whenEnded.then(() => this._markPagesCrashedAfterEngineExit(engineRun));
+    await requestInterceptor.interceptAllRequests();
     await fileTransfers.start((page) => this.views.get(page.viewId)?.settings.allowDownloads === true);
     await chromium.startReportingPages();
     await cookieBackup.restoreAndStartSaving();
@@ -330,7 +330,7 @@ export class Engine {
     const openerView = this.views.get(page.opener?.viewId ?? "");
     if (!openerView) return;
     // Installs the scripts now, as the first document of a new window ignores scripts that come later.
-    this._installScripts(page);
+    this._installClientScripts(page);
     getSettingsApplier(page).applySettings(openerView.settings);
     // Offers a window without a URL to the client here, as no request would announce it.
     if (page.opener?.lastOpenedWindowUrl === "about:blank")
@@ -341,17 +341,20 @@ export class Engine {
    * Reports a closed page to the client. A page that a script closed also closes its tab. If the whole engine has
    * ended, the tab stays.
    */
-  private async _onPageClosed(page: Page, { whenEnded }: Chromium) {
-    const hasEngineEnded = await Promise.race([whenEnded.then(() => true), setTimeout(maxPageCloseToExitMs, false)]);
+  private async _reportClosedPageToClient(page: Page, { whenEnded }: Chromium) {
+    const hasEngineEnded = await Promise.race([
+      whenEnded.then(() => true),
+      setTimeout(engineExitWaitAfterPageCloseMs, false),
+    ]);
     if (!this._isShutDown) page.emit(hasEngineEnded ? { is: "rendererGone", didCrash: false } : { is: "closeWindow" });
   }
 
-  private _onEngineExit({ chromium, cookieBackup }: EngineRun) {
+  private _markPagesCrashedAfterEngineExit({ chromium, cookieBackup }: EngineRun) {
     cookieBackup.stopSaving();
     if (this._isShutDown) return;
     log("Chromium ended by itself", "browser");
     for (const page of chromium.pages.values()) {
-      page.handleProcessExit(true);
+      page.markCrashedAndReportToClient(true);
       page.isClosed = true;
     }
   }

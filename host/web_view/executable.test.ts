@@ -3,7 +3,7 @@ import { chmodSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:f
 import { tmpdir } from "node:os";
 import { dirname, join, resolve } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
-import { getScriptInstalledChromiumPath } from "./executable.ts";
+import { getChromiumDownloadTargetPath } from "./executable.ts";
 import { launchChromium } from "./launcher.ts";
 
 let folder: string;
@@ -29,7 +29,7 @@ test("says what to install on a computer for which no Chromium can be fetched", 
 });
 
 test("says what to install if the system doesn't let the fetched Chromium run", async () => {
-  const path = getScriptInstalledChromiumPath();
+  const path = getChromiumDownloadTargetPath();
   mkdirSync(dirname(path), { recursive: true });
   writeFileSync(path, "#!/bin/sh\nexit 127\n");
   chmodSync(path, 0o700);

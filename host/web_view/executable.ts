@@ -33,7 +33,7 @@ function getInstallationPaths(): string[] {
 }
 
 /** Returns the path where `scripts/chromium.mjs` installs Chromium on machines without a browser. */
-export const getScriptInstalledChromiumPath = () =>
+export const getChromiumDownloadTargetPath = () =>
   join(process.env.XDG_CACHE_HOME || join(homedir(), ".cache"), "zendra-kuvo", "chromium", "chromium");
 
 /** Finds the path of the browser, or null. Searches anew each time, as the user may install one while the host runs. */
@@ -52,7 +52,7 @@ export function findChromium(configuredPath: string): string | null {
     // Skips Snap packages, which are confined and can't use a profile in the app's folder.
     if (path && !realpathSync(path).includes("/snap")) return path;
   }
-  return [...getInstallationPaths(), getScriptInstalledChromiumPath()].find((path) => existsSync(path)) ?? null;
+  return [...getInstallationPaths(), getChromiumDownloadTargetPath()].find((path) => existsSync(path)) ?? null;
 }
 
 export function getInstallationAdvice(configuredPath: string): string {
@@ -65,7 +65,7 @@ export function getInstallationAdvice(configuredPath: string): string {
  * Returns the browser's version, or null if it is unknown. Prefers the file that the last run left in the profile, as
  * `--version` takes a third of a second and prints nothing on Windows.
  */
-export async function readLastKnownChromiumVersion(path: string, profile: string): Promise<string | null> {
+export async function findChromiumVersionBeforeLaunch(path: string, profile: string): Promise<string | null> {
   const versionFile = await readFileIfExists(join(profile, "Last Version"));
   if (versionFile) return Buffer.from(versionFile).toString().trim();
   if (process.platform === "win32") return null;

@@ -12,7 +12,7 @@ import type { Page, PageEvent } from "./page.ts";
 /** Time without data after which a download counts as broken, as the engine doesn't report lost connections. */
 const downloadStallTimeoutMs = 30_000;
 const progressIntervalMs = 200;
-const orphanedFilesCheckIntervalMs = 2000;
+const orphanedDownloadsCheckIntervalMs = 2000;
 /**
  * Maximum size of a download in bytes, as the client holds the file in memory. The limit is lower without a tap, when
  * the user may not be there to cancel.
@@ -55,17 +55,17 @@ export function makeSafeFileName(name: string): string {
 
 /** Handles files that web pages send to the user, and files that the user gives to web pages. */
 export class FileTransfers {
-  private readonly _context: HostContext;
+  private readonly _hostContext: HostContext;
   private readonly _folder: string;
   private readonly _chromium: Chromium;
   private readonly _runningDownloads = new Map<string, RunningDownload>();
   /** Ids of files that belonged to no known download at the last check. */
-  private _previousOrphanedFileIds = new Set<string>();
+  private _previousOrphanedDownloadIds = new Set<string>();
   /** Type and length of the last documents by URL, as some of them turn out to be downloads. */
-  private readonly _recentResponses = new Map<string, { mime: string; length: number }>();
+  private readonly _recentTypeAndLengthByUrl = new Map<string, { mime: string; length: number }>();
 
   constructor(context: HostContext, chromium: Chromium) {
-    this._context = context;
+    this._hostContext = context;
     this._folder = join(context.folder, "temporary");
     this._chromium = chromium;
   }
@@ -81,18 +81,19 @@ export class FileTransfers {
       // While the client is closed, refuses downloads without a tap: nobody would take them, and a page may start any
       // number.
       const isAccepted =
-        byTap || (this._context.isClientConnected() && page?.automaticDownloadRateLimiter.tryAcquire());
+        byTap || (this._hostContext.isClientConnected() && page?.automaticDownloadRateLimiter.tryAcquire());
       if (!page || !allowsDownloads(page) || !isAccepted) {
         this.cancelDownload(guid);
         return;
       }
-      const { mime, length } = this._recentResponses.get(url) ?? {
+      const { mime, length } = this._recentTypeAndLengthByUrl.get(url) ?? {
         mime: /^data:([\w/+.-]+)/.exec(url)?.[1] ?? "",
         length: 0,
       };
       const name = makeSafeFileName(suggestedFilename);
       const { viewId } = page;
-      const emitEvent = (event: PageEvent) => this._context.emit("webView", { viewId, ...event } as WebViewEvent);
+      const emitEvent = (event: PageEvent) =>
+        this._hostContext.emitToHostAndClient("webView", { viewId, ...event } as WebViewEvent);
       this._runningDownloads.set(guid, {
         emitEvent,
         fileName: name,
@@ -110,8 +111,8 @@ export class FileTransfers {
       eventsEnabled: true,
     });
     const checkInterval = setInterval(
-      () => unawaited(this._deleteOrphanedFiles(downloadPath), "downloads"),
-      orphanedFilesCheckIntervalMs,
+      () => unawaited(this._deleteOrphanedDownloads(downloadPath), "downloads"),
+      orphanedDownloadsCheckIntervalMs,
     ).unref();
     void this._chromium.whenEnded.then(() => clearInterval(checkInterval));
   }
@@ -120,23 +121,24 @@ export class FileTransfers {
    * Deletes files of unknown downloads. The engine doesn't report a download whose page was left early, and an endless
    * one would fill the disk.
    */
-  private async _deleteOrphanedFiles(folder: string) {
+  private async _deleteOrphanedDownloads(folder: string) {
     const files = (await readdir(folder, { withFileTypes: true })).filter((entry) => entry.isFile());
     const unknownFiles = files
       .map(({ name }) => name)
       .filter((name) => !this._runningDownloads.has(getDownloadIdOfFile(name)));
-    for (const name of unknownFiles.filter((one) => this._previousOrphanedFileIds.has(getDownloadIdOfFile(one)))) {
+    for (const name of unknownFiles.filter((one) => this._previousOrphanedDownloadIds.has(getDownloadIdOfFile(one)))) {
       this.cancelDownload(getDownloadIdOfFile(name));
       await rm(join(folder, name), { force: true });
     }
-    this._previousOrphanedFileIds = new Set(unknownFiles.map(getDownloadIdOfFile));
+    this._previousOrphanedDownloadIds = new Set(unknownFiles.map(getDownloadIdOfFile));
   }
 
-  rememberResponse(url: string, headers: { mime: string; length: number }) {
-    this._recentResponses.delete(url);
-    this._recentResponses.set(url, headers);
-    const oldestUrl = this._recentResponses.keys().next().value;
-    if (this._recentResponses.size > 50 && oldestUrl !== undefined) this._recentResponses.delete(oldestUrl);
+  rememberResponseTypeAndLength(url: string, headers: { mime: string; length: number }) {
+    this._recentTypeAndLengthByUrl.delete(url);
+    this._recentTypeAndLengthByUrl.set(url, headers);
+    const oldestUrl = this._recentTypeAndLengthByUrl.keys().next().value;
+    if (this._recentTypeAndLengthByUrl.size > 50 && oldestUrl !== undefined)
+      this._recentTypeAndLengthByUrl.delete(oldestUrl);
   }
 
   cancelDownload(id: string) {

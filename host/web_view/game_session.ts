@@ -1,5 +1,5 @@
 import { log } from "../../src/utils/log.ts";
-import { getUnencryptedSecretStore } from "../services/secure_store.ts";
+import { getPrivateFileSecretStore } from "../services/secure_store.ts";
 import { deleteCookie, deleteCookieFromBackup, getCookies, setCookie } from "./cookies.ts";
 import type { Engine, EngineRun } from "./engine.ts";
 
@@ -17,15 +17,15 @@ const findSessionCookies = async ({ chromium }: EngineRun, site: string) =>
  * Deletes all session cookies of a site and returns the first. With a remaining old one, the game could ignore a new
  * session.
  */
-async function deleteSessionCookiesReturningFirst(engineRun: EngineRun, site: string) {
+async function deleteAllSessionCookiesAndReturnOne(engineRun: EngineRun, site: string) {
   const sessionCookies = await findSessionCookies(engineRun, site);
   for (const session of sessionCookies) await deleteCookie(engineRun.chromium, site, session);
   return sessionCookies[0];
 }
 
 export async function storeGameSession(engine: Engine) {
-  const [session] = await findSessionCookies(await engine.start(), getGameSiteUrl(engine));
-  if (session) await getUnencryptedSecretStore(engine.context).set(storedSessionKey, session.value);
+  const [session] = await findSessionCookies(await engine.getOrStartRun(), getGameSiteUrl(engine));
+  if (session) await getPrivateFileSecretStore(engine.context).set(storedSessionKey, session.value);
 }
 
 /**
@@ -33,13 +33,13 @@ export async function storeGameSession(engine: Engine) {
  * saved, the browser keeps its current one.
  */
 export async function restoreGameSession(engine: Engine, newSessionValue = "") {
-  const secretStore = getUnencryptedSecretStore(engine.context);
+  const secretStore = getPrivateFileSecretStore(engine.context);
   if (newSessionValue !== "") await secretStore.set(storedSessionKey, newSessionValue);
   const sessionValue = await secretStore.get(storedSessionKey);
   if (!sessionValue) return;
   const siteUrl = getGameSiteUrl(engine);
-  const engineRun = await engine.start();
-  const formerCookie = await deleteSessionCookiesReturningFirst(engineRun, siteUrl);
+  const engineRun = await engine.getOrStartRun();
+  const formerCookie = await deleteAllSessionCookiesAndReturnOne(engineRun, siteUrl);
   // Hides the cookie from scripts of web pages, unless the game's own cookie was visible to them.
   const {
     secure: isSecure,
@@ -62,15 +62,15 @@ export async function restoreGameSession(engine: Engine, newSessionValue = "") {
   log("The session cookie was restored");
 }
 
-export const deleteStoredGameSession = ({ context }: Engine) =>
-  getUnencryptedSecretStore(context).delete(storedSessionKey);
+export const deleteStoredGameSessionCopy = ({ context }: Engine) =>
+  getPrivateFileSecretStore(context).delete(storedSessionKey);
 
 export async function endAndForgetGameSession(engine: Engine) {
-  await deleteStoredGameSession(engine);
-  const engineRun = await engine.currentRun?.catch(() => undefined);
+  await deleteStoredGameSessionCopy(engine);
+  const engineRun = await engine.currentRunPromise?.catch(() => undefined);
   if (!engineRun)
     return deleteCookieFromBackup(engine.context.folder, sessionCookieName, new URL(getGameSiteUrl(engine)));
-  await deleteSessionCookiesReturningFirst(engineRun, getGameSiteUrl(engine));
+  await deleteAllSessionCookiesAndReturnOne(engineRun, getGameSiteUrl(engine));
   // Saves the backup of the cookies at once, as a crash would otherwise restore the session.
   await engineRun.cookieBackup.save();
 }

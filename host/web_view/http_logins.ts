@@ -7,18 +7,18 @@ const getLoginKey = ({ host, realm }: LoginRealm) => `${host} ${realm}`;
 
 /**
  * The user's logins for sites that use HTTP authentication. Chromium keeps a login until the site refuses one or
- * Chromium ends. To delete a login, the next request to its host therefore carries a wrong one.
+ * Chromium ends. To delete a login, the next request to its host therefore carries a dummy one.
  */
-export class HttpLogins {
+export class HttpLoginStore {
   private readonly _loginsByKey = new Map<string, HttpAuthLogin>();
   /** Logins that the user has deleted, but Chromium still has. */
   private readonly _deletedLoginsInChromium = new Map<string, LoginRealm>();
   /** Keys of stored logins that Chromium has lost together with a deleted login for the same host. */
   private readonly _keysLostByChromium = new Set<string>();
-  /** Ids of running requests that carry a wrong login. */
-  private readonly _wrongLoginRequestIds = new Set<string>();
-  /** URLs that are requested again because a wrong login was refused. The new request carries no wrong login. */
-  private readonly _urlsRetriedAfterWrongLogin = new Set<string>();
+  /** Ids of running requests that carry a dummy login. */
+  private readonly _dummyLoginRequestIds = new Set<string>();
+  /** URLs that are requested again because a dummy login was refused. The new request carries no dummy login. */
+  private readonly _urlsRetriedAfterDummyLogin = new Set<string>();
 
   get allLogins(): HttpAuthLogin[] {
     return [...this._loginsByKey.values()];
@@ -32,14 +32,14 @@ export class HttpLogins {
   /**
    * Returns the stored login if only Chromium has lost it. Otherwise the site has refused the login, which is deleted.
    */
-  recoverOrDeleteLogin(loginRealm: LoginRealm): HttpAuthLogin | undefined {
+  getLostOrDeleteRefusedLogin(loginRealm: LoginRealm): HttpAuthLogin | undefined {
     const loginKey = getLoginKey(loginRealm);
     const login = this._keysLostByChromium.delete(loginKey) ? this._loginsByKey.get(loginKey) : undefined;
     if (!login) this._loginsByKey.delete(loginKey);
     return login;
   }
 
-  deleteLogins(loginRealms: readonly LoginRealm[]) {
+  deleteSelectedLogins(loginRealms: readonly LoginRealm[]) {
     for (const loginRealm of loginRealms) {
       this._loginsByKey.delete(getLoginKey(loginRealm));
       this._keysLostByChromium.delete(getLoginKey(loginRealm));
@@ -48,37 +48,37 @@ export class HttpLogins {
   }
 
   /**
-   * Returns request headers with a wrong login if the user has deleted a login for this host. Undefined: the request
+   * Returns request headers with a dummy login if the user has deleted a login for this host. Undefined: the request
    * stays as it is.
    */
-  buildWrongLoginHeaders(requestId: string, url: string, headers: Record<string, string>) {
+  buildDummyLoginRequestHeaders(requestId: string, url: string, headers: Record<string, string>) {
     const { host } = new URL(url);
     if (
-      this._urlsRetriedAfterWrongLogin.delete(url) ||
+      this._urlsRetriedAfterDummyLogin.delete(url) ||
       ![...this._deletedLoginsInChromium.values()].some((loginRealm) => loginRealm.host === host)
     )
       return undefined;
-    this._wrongLoginRequestIds.add(requestId);
+    this._dummyLoginRequestIds.add(requestId);
     return Object.entries({ ...headers, Authorization: "Basic Og==" }).map(([name, value]) => ({ name, value }));
   }
   /**
-   * Handles a site's refusal of the wrong login that this request carried. Chromium then has no login for the site any
+   * Handles a site's refusal of the dummy login that this request carried. Chromium then has no login for the site any
    * more. Returns false if the request carried none.
    */
-  handleWrongLoginRefusal(requestId: string, loginRealm: LoginRealm): boolean {
-    if (!this._wrongLoginRequestIds.has(requestId)) return false;
+  handleDummyLoginRefusal(requestId: string, loginRealm: LoginRealm): boolean {
+    if (!this._dummyLoginRequestIds.has(requestId)) return false;
     const loginKey = getLoginKey(loginRealm);
     if (!this._deletedLoginsInChromium.delete(loginKey) && this._loginsByKey.has(loginKey))
       this._keysLostByChromium.add(loginKey);
     return true;
   }
   /**
-   * Returns whether a page failed to load only because of the wrong login, and has to be requested again. The repeated
-   * request then carries no wrong login.
+   * Returns whether a page failed to load only because of the dummy login, and has to be requested again. The repeated
+   * request then carries no dummy login.
    */
-  checkReloadAfterWrongLogin(requestId: string, url: string, status: number | undefined): boolean {
-    const isRefused = this._wrongLoginRequestIds.delete(requestId) && status === 401;
-    if (isRefused) this._urlsRetriedAfterWrongLogin.add(url);
+  checkReloadAfterDummyLogin(requestId: string, url: string, status: number | undefined): boolean {
+    const isRefused = this._dummyLoginRequestIds.delete(requestId) && status === 401;
+    if (isRefused) this._urlsRetriedAfterDummyLogin.add(url);
     return isRefused;
   }
 }

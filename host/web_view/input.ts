@@ -1,6 +1,6 @@
 import type { LiveViewRequest, TouchPoint } from "../../src/platform/live_view_protocol.ts";
 import { withTimeout } from "../../src/utils/with_timeout.ts";
-import type { ScriptWorld } from "./documents.ts";
+import type { JavaScriptWorld } from "./documents.ts";
 import type { Page } from "./page.ts";
 
 export type UserInputRequest = Exclude<LiveViewRequest, { is: "show" | "hide" | "drawn" | "hold" }>;
@@ -19,7 +19,7 @@ const [controlModifier, metaModifier, shiftModifier] = [2, 4, 8];
 /** Maximum movement of a tap in pixels. A finger that moves further scrolls. */
 const maxTapDistance = 10;
 /** Maximum time that typed input waits for the page before the next input is sent. */
-const maxTypingDelayMs = 10_000;
+const typedInputTimeoutMs = 10_000;
 
 /** Removes whitespace, to compare texts from a clipboard: some devices change line ends and spaces. */
 const removeWhitespace = (text: string) => text.replace(/\s+/g, "");
@@ -38,34 +38,34 @@ export class PageInput {
   scrollXInLastPicture: number | undefined;
   scrollYInLastPicture: number | undefined;
   /** The document with the focused field, and the document with the open list or picker. */
-  focusedWorld: ScriptWorld | undefined;
-  openPickerWorld: ScriptWorld | undefined;
+  focusedWorld: JavaScriptWorld | undefined;
+  openPickerWorld: JavaScriptWorld | undefined;
   private readonly _page: Page;
-  private readonly _clipboard: { plainTextOfFormattedCopy: string };
+  private readonly _engineClipboardInfo: { plainTextOfFormattedCopy: string };
   /** The only finger on the screen, as long as its touch may still be a tap. */
-  private _tappingFinger: TouchPoint | undefined;
+  private _possibleTapStartPoint: TouchPoint | undefined;
   private _clockDifferenceMs = Number.POSITIVE_INFINITY;
   /** `turn` of the last typed input that the page has handled, and `turn` of the last one received from the client. */
   lastHandledTypedInputNumber: number | undefined;
   private _lastTypedInputNumber = 0;
   /** Called when the page has handled all typed input. */
   onAllTypingHandled: (() => void) | undefined;
-  private _lastTapSent: Promise<unknown> = Promise.resolve();
-  private _lastKeySent: Promise<unknown> = Promise.resolve();
+  private _lastTapPromise: Promise<unknown> = Promise.resolve();
+  private _lastKeyPromise: Promise<unknown> = Promise.resolve();
   private _typingQueue: Promise<unknown> = Promise.resolve();
   private _typingQueueLength = 0;
 
   /** `clipboard`: holds the plain text of the formatted content on the engine's clipboard. */
   constructor(page: Page, clipboard = { plainTextOfFormattedCopy: "" }) {
     this._page = page;
-    this._clipboard = clipboard;
+    this._engineClipboardInfo = clipboard;
   }
 
   sendRequest(request: UserInputRequest) {
     const page = this._page;
     const { session } = page;
     // Only taps, clicks and keys count as user actions, not moving fingers or wheels.
-    const isTap = request.is === "touch" && this._trackTap(request);
+    const isTap = request.is === "touch" && this._trackTouchAndDetectTap(request);
     if (isTap || ((request.is === "mouse" || request.is === "key") && request.type === "down")) page.recordUserInput();
     switch (request.is) {
       case "touch": {
@@ -82,7 +82,7 @@ export class PageInput {
         const touchEvent = { type, touchPoints, ...(timestamp ? { timestamp } : {}) };
         this._sendAfterTyping(() => {
           // Typed input waits for this tap, as the tap may move the focus to another field.
-          if (isTap) this._lastTapSent = session.send("Input.dispatchTouchEvent", touchEvent).catch(() => undefined);
+          if (isTap) this._lastTapPromise = session.send("Input.dispatchTouchEvent", touchEvent).catch(() => undefined);
           else session.post("Input.dispatchTouchEvent", touchEvent);
         });
         return;
@@ -130,7 +130,7 @@ export class PageInput {
           await this._sendKeyOrEditRequest(request);
           if (turnNumber === undefined) return;
           // Doesn't wait for the page here, so that further input can be sent.
-          this._lastKeySent.then(() => this._onTypedInputHandled(turnNumber)).catch(() => undefined);
+          this._lastKeyPromise.then(() => this._onTypedInputHandled(turnNumber)).catch(() => undefined);
         });
       }
     }
@@ -140,22 +140,22 @@ export class PageInput {
   cancelTouch(gesture: number) {
     if (gesture !== this.gestureNumber || !this.hasFingerDown) return;
     this._isGestureCancelled = true;
-    this._tappingFinger = undefined;
+    this._possibleTapStartPoint = undefined;
     this._sendAfterTyping(() =>
       this._page.session.post("Input.dispatchTouchEvent", { type: "touchCancel", touchPoints: [] }),
     );
   }
 
   /** Follows a finger that may be tapping. Returns whether this request completes a tap. */
-  private _trackTap({ type, points }: Extract<UserInputRequest, { is: "touch" }>): boolean {
+  private _trackTouchAndDetectTap({ type, points }: Extract<UserInputRequest, { is: "touch" }>): boolean {
     const [first, second] = points;
-    const tappingFinger = this._tappingFinger;
-    if (type === "start") this._tappingFinger = second ? undefined : first;
+    const tappingFinger = this._possibleTapStartPoint;
+    if (type === "start") this._possibleTapStartPoint = second ? undefined : first;
     else if (
       type !== "move" ||
       (tappingFinger && first && Math.hypot(first.x - tappingFinger.x, first.y - tappingFinger.y) > maxTapDistance)
     ) {
-      this._tappingFinger = undefined;
+      this._possibleTapStartPoint = undefined;
     }
     return type === "end" && tappingFinger !== undefined;
   }
@@ -180,7 +180,7 @@ export class PageInput {
   private _enqueueTyping(work: () => unknown) {
     this._typingQueueLength++;
     this._typingQueue = this._typingQueue
-      .then(() => withTimeout(Promise.resolve(work()), maxTypingDelayMs, new Error("the page took too long")))
+      .then(() => withTimeout(Promise.resolve(work()), typedInputTimeoutMs, new Error("the page took too long")))
       .catch(() => undefined)
       .finally(() => this._typingQueueLength--);
   }
@@ -201,12 +201,12 @@ export class PageInput {
   ) {
     const page = this._page;
     const { session } = page;
-    await this._lastTapSent;
+    await this._lastTapPromise;
     // Waits for earlier keys. Calls of page scripts take another way to the page and would overtake them, e.g. "cut"
     // the "select all" before it.
     const isKeyboardInput =
       request.is === "key" || request.is === "compose" || (request.is === "insert" && !request.replace);
-    if (!isKeyboardInput) await this._lastKeySent.catch(() => undefined);
+    if (!isKeyboardInput) await this._lastKeyPromise.catch(() => undefined);
     switch (request.is) {
       case "key":
         this._sendKey(request);
@@ -253,7 +253,7 @@ export class PageInput {
           (await page.callPageScript("tryCopyOrCut", [request.cut], this.focusedWorld ?? page.pressedSubframeWorld)) ===
           false
         )
-          await this._runEditCommand(request.cut ? "cut" : "copy");
+          await this._runClipboardCommand(request.cut ? "cut" : "copy");
         return;
       case "paste":
         await this._paste(request.text, request.html);
@@ -263,19 +263,23 @@ export class PageInput {
   private async _paste(text: string, html: string | undefined) {
     const { session } = this._page;
     const isCopiedHere =
-      text !== "" && removeWhitespace(text) === removeWhitespace(this._clipboard.plainTextOfFormattedCopy);
+      text !== "" && removeWhitespace(text) === removeWhitespace(this._engineClipboardInfo.plainTextOfFormattedCopy);
     const htmlToPaste = isCopiedHere && html !== "" ? "" : html || null;
-    const pasteResult = await this._page.callPageScript("tryPasteText", [text, htmlToPaste], this.focusedWorld);
+    const pasteResult = await this._page.callPageScript(
+      "pasteOrReturnHostStep",
+      [text, htmlToPaste],
+      this.focusedWorld,
+    );
     if (pasteResult === "text" && text) await session.send("Input.insertText", { text });
     if (pasteResult !== "whole") return;
-    this._clipboard.plainTextOfFormattedCopy = text;
-    await this._runEditCommand("paste");
+    this._engineClipboardInfo.plainTextOfFormattedCopy = text;
+    await this._runClipboardCommand("paste");
   }
 
   /**
    * Runs an editing command. The engine does that only with a key event, which our page scripts hide from the web page.
    */
-  private async _runEditCommand(name: "copy" | "cut" | "paste") {
+  private async _runClipboardCommand(name: "copy" | "cut" | "paste") {
     const key = `${name[0]!.toUpperCase()}${name.slice(1)}`;
     await this._page.session.send("Input.dispatchKeyEvent", { type: "rawKeyDown", key, commands: [name] });
   }
@@ -289,7 +293,7 @@ export class PageInput {
     const key = { key: "Unidentified", windowsVirtualKeyCode: 229 };
     session.post("Input.dispatchKeyEvent", { type: "rawKeyDown", ...key });
     write();
-    this._lastKeySent = session.send("Input.dispatchKeyEvent", { type: "keyUp", ...key });
+    this._lastKeyPromise = session.send("Input.dispatchKeyEvent", { type: "keyUp", ...key });
   }
 
   private _sendKey({ type, key, code, keyCode, repeat, modifiers }: Extract<UserInputRequest, { is: "key" }>) {
@@ -297,7 +301,7 @@ export class PageInput {
     const text = key === "Enter" ? "\r" : key.length === 1 && !isShortcut ? key : undefined;
     const command = isShortcut ? shortcutCommands[key.toLowerCase()] : undefined;
     const moveCommand = modifiers & metaModifier ? macCommands[key] : undefined;
-    this._lastKeySent = this._page.session.send("Input.dispatchKeyEvent", {
+    this._lastKeyPromise = this._page.session.send("Input.dispatchKeyEvent", {
       type: type === "up" ? "keyUp" : text === undefined ? "rawKeyDown" : "keyDown",
       key,
       code,

@@ -6,7 +6,7 @@ import type { Readable, Writable } from "node:stream";
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import { log } from "../../src/utils/log.ts";
 import { makePrivateFolder } from "../files/atomic_files.ts";
-import { getInstallationAdvice, getScriptInstalledChromiumPath } from "./executable.ts";
+import { getChromiumDownloadTargetPath, getInstallationAdvice } from "./executable.ts";
 import { writePreferences } from "./preferences.ts";
 import { ProtocolConnection } from "./protocol.ts";
 
@@ -140,7 +140,7 @@ export async function launchChromium(options: LaunchOptions): Promise<LaunchedCh
       // Advises to install a browser if this is the Chromium that our script has downloaded. Some systems, such as
       // Ubuntu, allow no sandbox for programs in a home folder, or lack libraries that Chromium needs.
       const installationAdvice =
-        options.executablePath === getScriptInstalledChromiumPath() ? `. ${getInstallationAdvice("")}` : "";
+        options.executablePath === getChromiumDownloadTargetPath() ? `. ${getInstallationAdvice("")}` : "";
       const text = `The browser didn't start (code ${launchResult}): ${options.executablePath}${installationAdvice}`;
       throw new PlatformError("unsupported", text, launchResult);
     }

@@ -9,15 +9,15 @@ const viewCreationTimeoutMs = 5000;
 
 /** Holds new windows of web pages until the client has created a view for them. */
 export class NewWindows {
-  private readonly _context: HostContext;
+  private readonly _hostContext: HostContext;
   private readonly _chromium: Chromium;
   /** Functions that resolve the offer of a window: true when a view has taken the window, false when it was closed. */
   private readonly _offerResolversByWindowId = new Map<string, (isTaken: boolean) => void>();
   /** Offers by page, so that each window is offered only once. They resolve to whether a view has taken the window. */
-  private readonly _offersByPage = new WeakMap<Page, Promise<boolean>>();
+  private readonly _offerResultPromisesByPage = new WeakMap<Page, Promise<boolean>>();
 
   constructor(context: HostContext, chromium: Chromium) {
-    this._context = context;
+    this._hostContext = context;
     this._chromium = chromium;
   }
 
@@ -26,8 +26,8 @@ export class NewWindows {
    * instead, before it sent any request.
    */
   offerToClientOrClose(page: Page, url: string | null): Promise<boolean> {
-    const offer = this._offersByPage.get(page) ?? this._offerOrClose(page, url);
-    this._offersByPage.set(page, offer);
+    const offer = this._offerResultPromisesByPage.get(page) ?? this._offerOrClose(page, url);
+    this._offerResultPromisesByPage.set(page, offer);
     return offer;
   }
 
@@ -47,7 +47,7 @@ export class NewWindows {
       url: url?.slice(0, maxReportedUrlLength) ?? null,
       byTap: page.isOpenedByTap,
     };
-    const isWindowWanted = await this._context.requestFromClient(
+    const isWindowWanted = await this._hostContext.requestFromClient(
       "webView.createWindow",
       [opener.viewId, windowRequest],
       clientDecisionTimeoutMs,

@@ -3,10 +3,10 @@ import type { HitResult, WebViewEvent } from "../../src/platform/web_views.ts";
 import { RateLimiter } from "../../src/utils/rate_limiter.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import type { HostContext } from "../context.ts";
-import { ClientScripts } from "./client_scripts.ts";
-import { Documents, type ScriptWorld } from "./documents.ts";
+import { PageClientScripts } from "./client_scripts.ts";
+import { Documents, type JavaScriptWorld } from "./documents.ts";
 import { PageFields } from "./page_fields.ts";
-import type { LiveViewScriptMessage, PageScriptFunctions, PageScriptMessage } from "./page_script_messages.ts";
+import type { LiveViewScriptMessage, PageFunctionsCalledByHost, PageScriptMessage } from "./page_script_messages.ts";
 import {
   type BridgeGlobalNames,
   buildBridgeSource,
@@ -43,9 +43,9 @@ const stalledNavigationTimeoutMs = 5000;
 /**
  * Functions that run with user activation, as after a tap, so that the web page may open a window or copy in response.
  */
-const functionsWithUserActivation: readonly (keyof PageScriptFunctions)[] = [
+const functionsWithUserActivation: readonly (keyof PageFunctionsCalledByHost)[] = [
   "tryCopyOrCut",
-  "tryPasteText",
+  "pasteOrReturnHostStep",
   "chooseOptions",
   "setPickerValue",
 ];
@@ -94,7 +94,7 @@ export class Page {
   /** Number of the current document, unique across all pages. */
   documentNumber = ++lastDocumentNumber;
   /** When the current document first drew itself, in epoch milliseconds. Undefined: not yet. */
-  paintedAt: number | undefined;
+  firstPaintedAt: number | undefined;
   /**
    * Whether the app is just navigating the page to another address. Input for the old document is ignored meanwhile.
    * False during a reload.
@@ -110,7 +110,7 @@ export class Page {
    */
   shouldDelayFreezing = false;
   /** When the user last tapped, typed or navigated in this page, in epoch milliseconds. 0: never. */
-  lastUserActionAt = 0;
+  lastInputOrAppNavigationAt = 0;
   /** Limits how often the page may ask the user for an HTTP login. */
   readonly loginPromptRateLimiter = new RateLimiter(5, 60_000);
   readonly newWindowRateLimiter = new RateLimiter(10, 5000);
@@ -127,18 +127,18 @@ export class Page {
   /** URLs of all frames by frame id. */
   readonly frameUrls = new Map<string, string>();
   readonly documents: Documents;
-  readonly clientScripts: ClientScripts;
+  readonly clientScripts: PageClientScripts;
   /**
    * Called for each message of our page scripts about fields, focus, selection and touches. Set while the client shows
    * the page.
    */
-  onLiveViewMessage: ((message: LiveViewScriptMessage, world: ScriptWorld) => void) | undefined;
+  onLiveViewScriptMessage: ((message: LiveViewScriptMessage, world: JavaScriptWorld) => void) | undefined;
   /** Called when the current document has drawn itself for the first time. */
   onFirstPaint: (() => void) | undefined;
   /** Called when `isAppNavigationPending` changes. */
   onAppNavigationPendingChange: (() => void) | undefined;
   /** Called when a web page calls the app through the bridge. `text`: the call as JSON. */
-  onBridgeCall: ((text: string, world: ScriptWorld) => void) | undefined;
+  onBridgeCall: ((text: string, world: JavaScriptWorld) => void) | undefined;
   /**
    * Called when the page tries to open a URL of another program, such as a mail address. The engine never opens such
    * URLs.
@@ -152,20 +152,20 @@ export class Page {
   /** Called when the page has loaded, or has exceeded the time limit for loading. */
   onLoadEndOrTimeout: (() => void) | undefined;
   /** When the user last tapped or typed in the current document, in epoch milliseconds. 0: never. */
-  private _lastDocumentActionAt = 0;
+  private _lastInputInDocumentAt = 0;
   /** Times of recent user actions, each of which still allows the page one download, in epoch milliseconds. */
-  private _downloadPermissionTimes: number[];
+  private _userActionTimesAllowingDownload: number[];
   /** The last navigation that the app started. `isHistoryStep`: whether it goes back or forward in the history. */
   private _lastAppNavigation = { isHistoryStep: false };
-  private _lastOtherProgramReportTimes = { lastUserActionAt: -1, at: 0 };
-  private readonly _context: HostContext;
+  private _lastOtherProgramReportTimes = { lastInputOrAppNavigationAt: -1, at: 0 };
+  private readonly _hostContext: HostContext;
   private readonly _fields: PageFields;
   /** The document in which the user last pressed a finger or mouse button. */
-  private _pressedWorld: ScriptWorld | undefined;
+  private _pressedWorld: JavaScriptWorld | undefined;
   private _isLoading = false;
   /** Whether a new document has replaced the old one since the page last began to navigate. */
-  private _hasNewDocument = false;
-  private _freezingDelayTimer: NodeJS.Timeout | undefined;
+  private _hasDocumentSinceNavigationStart = false;
+  private _loadTimeLimitTimer: NodeJS.Timeout | undefined;
   /** Makes address reports wait for each other, so that the client gets them in order. */
   private _addressReportQueue: Promise<unknown> = Promise.resolve();
 
@@ -176,17 +176,17 @@ export class Page {
     opener?: Page,
     canAccessOpener = false,
   ) {
-    this._context = context;
+    this._hostContext = context;
     this.targetId = targetId;
     this.session = session;
     this.opener = opener;
     this.canAccessOpener = canAccessOpener;
     this._fields = new PageFields(this);
     this.documents = new Documents(session, this._onBindingCall, (world) => this._fields.removeDocument(world));
-    this.clientScripts = new ClientScripts(this);
-    this.lastUserActionAt = opener?.lastUserActionAt ?? 0;
-    this._lastDocumentActionAt = opener?._lastDocumentActionAt ?? 0;
-    this._downloadPermissionTimes = [this.lastUserActionAt];
+    this.clientScripts = new PageClientScripts(this);
+    this.lastInputOrAppNavigationAt = opener?.lastInputOrAppNavigationAt ?? 0;
+    this._lastInputInDocumentAt = opener?._lastInputInDocumentAt ?? 0;
+    this._userActionTimesAllowingDownload = [this.lastInputOrAppNavigationAt];
     this.isOpenedByTap = opener?.isLastWindowOpenedByTap ?? false;
     this._listenToSession();
   }
@@ -211,26 +211,26 @@ export class Page {
     if (!this.viewId) return;
     const event = { viewId: this.viewId, ...pageEvent } as WebViewEvent;
     if ("url" in event) event.url = event.url.slice(0, maxReportedUrlLength);
-    this._context.emit("webView", event);
+    this._hostContext.emitToHostAndClient("webView", event);
   }
 
   /** Records that the user has tapped, clicked or typed in the page. */
   recordUserInput() {
-    this._recordUserAction();
-    this._lastDocumentActionAt = this.lastUserActionAt;
+    this._recordInputOrAppNavigation();
+    this._lastInputInDocumentAt = this.lastInputOrAppNavigationAt;
   }
   /** Records a tap, a key press or a navigation by the app. */
-  private _recordUserAction() {
-    this.lastUserActionAt = Date.now();
-    this._downloadPermissionTimes = [
-      ...this._downloadPermissionTimes.filter(isRecentUserAction),
-      this.lastUserActionAt,
+  private _recordInputOrAppNavigation() {
+    this.lastInputOrAppNavigationAt = Date.now();
+    this._userActionTimesAllowingDownload = [
+      ...this._userActionTimesAllowingDownload.filter(isRecentUserAction),
+      this.lastInputOrAppNavigationAt,
     ];
   }
 
   /** Whether the user has tapped or typed in the current document within the last five seconds. */
   get hasRecentUserInput() {
-    return isRecentUserAction(this._lastDocumentActionAt);
+    return isRecentUserAction(this._lastInputInDocumentAt);
   }
 
   /**
@@ -238,8 +238,8 @@ export class Page {
    * one.
    */
   consumeDownloadPermission(): boolean {
-    this._downloadPermissionTimes = this._downloadPermissionTimes.filter(isRecentUserAction);
-    return this._downloadPermissionTimes.shift() !== undefined;
+    this._userActionTimesAllowingDownload = this._userActionTimesAllowingDownload.filter(isRecentUserAction);
+    return this._userActionTimesAllowingDownload.shift() !== undefined;
   }
 
   /** The first of the pages that can access each other by script. A dialog in one of them blocks all. */
@@ -254,15 +254,15 @@ export class Page {
   }
 
   /** The world of the web page's own scripts in the main frame. Undefined before the first document. */
-  get mainWorld(): ScriptWorld | undefined {
-    return this.documents.findWorldOfFrame(this.targetId, false);
+  get mainWorld(): JavaScriptWorld | undefined {
+    return this.documents.findMainOrIsolatedWorld(this.targetId, false);
   }
 
   /**
    * Evaluates an expression in the page. Returns null for values that JSON can't hold, and for errors, which go to the
    * page's console. With `world`, the expression never runs in a later document.
    */
-  async evaluate(expression: string, world?: ScriptWorld): Promise<unknown> {
+  async evaluate(expression: string, world?: JavaScriptWorld): Promise<unknown> {
     this.throwIfClosedOrCrashed();
     const options = { expression, returnByValue: true, uniqueContextId: world?.uniqueId };
     const reply = await this.session.send("Runtime.evaluate", options).catch((error) => {
@@ -308,30 +308,30 @@ export class Page {
 
   /** Whether the main frame has our page scripts. They may be missing in documents that the engine itself creates. */
   get hasPageScripts(): boolean {
-    return this.documents.findWorldOfFrame(this.targetId, true) !== undefined;
+    return this.documents.findMainOrIsolatedWorld(this.targetId, true) !== undefined;
   }
 
   /**
    * Calls one of our page scripts' functions in the isolated world of a document, by default in the main frame. Returns
    * undefined if the document is gone.
    */
-  async callPageScript<N extends keyof PageScriptFunctions>(
+  async callPageScript<N extends keyof PageFunctionsCalledByHost>(
     name: N,
-    args: Parameters<PageScriptFunctions[N]>,
-    world?: ScriptWorld,
-  ): Promise<ReturnType<PageScriptFunctions[N]> | undefined> {
+    args: Parameters<PageFunctionsCalledByHost[N]>,
+    world?: JavaScriptWorld,
+  ): Promise<ReturnType<PageFunctionsCalledByHost[N]> | undefined> {
     this.throwIfClosedOrCrashed();
-    const { session, uniqueId } = world ?? this.documents.findWorldOfFrame(this.targetId, true) ?? {};
+    const { session, uniqueId } = world ?? this.documents.findMainOrIsolatedWorld(this.targetId, true) ?? {};
     if (!session) return undefined;
     const expression = `kuvo.${name}(${args.map((arg) => JSON.stringify(arg)).join()})`;
     const userGesture = functionsWithUserActivation.includes(name);
     const options = { expression, uniqueContextId: uniqueId, returnByValue: true, userGesture };
     const { result } = await session.send("Runtime.evaluate", options);
-    return result.value as ReturnType<PageScriptFunctions[N]>;
+    return result.value as ReturnType<PageFunctionsCalledByHost[N]>;
   }
 
   /** Our isolated world of the frame in which the user last pressed. Undefined if that was the main document. */
-  get pressedSubframeWorld(): ScriptWorld | undefined {
+  get pressedSubframeWorld(): JavaScriptWorld | undefined {
     const world = this._pressedWorld;
     return world && world.frameId !== this.targetId && this.documents.isolatedWorlds.includes(world)
       ? world
@@ -345,7 +345,7 @@ export class Page {
   async pictureToPressedFramePoint(
     x: number,
     y: number,
-  ): Promise<{ world: ScriptWorld | undefined; point: [x: number, y: number] }> {
+  ): Promise<{ world: JavaScriptWorld | undefined; point: [x: number, y: number] }> {
     const world = this.pressedSubframeWorld;
     const point = world && (await this._fields.pictureToFramePoint(world, x, y));
     return point ? { world, point } : { world: undefined, point: [x, y] };
@@ -363,13 +363,13 @@ export class Page {
   /**
    * Starts a navigation for the app. The client isn't asked for permission, as it is for navigations by the web page.
    */
-  startAppNavigation<M extends "Page.navigate" | "Page.reload" | "Page.navigateToHistoryEntry">(
+  navigateForApp<M extends "Page.navigate" | "Page.reload" | "Page.navigateToHistoryEntry">(
     method: M,
     params?: CommandParams<M>,
   ) {
     if (this.isClosed) throw createViewGoneError();
     this.hasWebPageRequestedNavigation = false;
-    this._recordUserAction();
+    this._recordInputOrAppNavigation();
     const appNavigation = { isHistoryStep: method === "Page.navigateToHistoryEntry" };
     this._lastAppNavigation = appNavigation;
     this._setAppNavigationPending(method !== "Page.reload");
@@ -387,7 +387,7 @@ export class Page {
   }
 
   private _setPainted(at: number) {
-    this.paintedAt = at;
+    this.firstPaintedAt = at;
     this.onFirstPaint?.();
   }
 
@@ -401,7 +401,7 @@ export class Page {
    * Calls `onNavigationStalled` if no new document follows within some seconds after the server's response. An endless
    * script in the old document could block it forever.
    */
-  watchForStalledNavigation(url: string) {
+  startStalledNavigationTimer(url: string) {
     clearTimeout(this._stalledNavigationTimer);
     // Leaves out a blank first document, as it can't block the next one.
     if (!this.isStillBlank)
@@ -432,7 +432,7 @@ export class Page {
   }
 
   /** Ends all work with the page after its process has crashed or was killed, and reports that to the client. */
-  handleProcessExit(didCrash: boolean) {
+  markCrashedAndReportToClient(didCrash: boolean) {
     if (this.hasCrashedOrHung || this.isClosed) return;
     this.hasCrashedOrHung = true;
     clearTimeout(this._stalledNavigationTimer);
@@ -446,18 +446,18 @@ export class Page {
    * seconds, as several events announce the same link and a page may retry in a loop.
    */
   reportOtherProgramUrl(url: string, isMainFrame: boolean) {
-    const { lastUserActionAt } = this;
+    const { lastInputOrAppNavigationAt } = this;
     const now = Date.now();
     if (
-      lastUserActionAt === this._lastOtherProgramReportTimes.lastUserActionAt &&
+      lastInputOrAppNavigationAt === this._lastOtherProgramReportTimes.lastInputOrAppNavigationAt &&
       now - this._lastOtherProgramReportTimes.at < minOtherProgramReportIntervalMs
     )
       return;
-    this._lastOtherProgramReportTimes = { lastUserActionAt, at: now };
+    this._lastOtherProgramReportTimes = { lastInputOrAppNavigationAt, at: now };
     this.onOtherProgramUrl?.(url, isMainFrame);
   }
 
-  private _onBindingCall = (binding: string, payload: string, world: ScriptWorld) => {
+  private _onBindingCall = (binding: string, payload: string, world: JavaScriptWorld) => {
     if (binding === messageBindingName) this._onPageScriptMessage(JSON.parse(payload) as PageScriptMessage, world);
     else this.onBridgeCall?.(payload, world);
   };
@@ -480,7 +480,7 @@ export class Page {
       this.isNavigating = true;
       this.isReloading = /^reload/.test(navigationType);
       this._isLoading = true;
-      this._hasNewDocument = false;
+      this._hasDocumentSinceNavigationStart = false;
       this._setShouldDelayFreezing(true);
       this.emit({ is: "progress", percent: 10 });
     });
@@ -505,22 +505,22 @@ export class Page {
       this._isLoading = false;
       this.emit({ is: "progress", percent: 100 });
       // Reports the end of loading only for a new document, which downloads and refused navigations don't have.
-      if (this._hasNewDocument) this.emit({ is: "loadStop", url: this.url });
+      if (this._hasDocumentSinceNavigationStart) this.emit({ is: "loadStop", url: this.url });
       if (this._lastAppNavigation.isHistoryStep) this._setAppNavigationPending(false);
       this._setShouldDelayFreezing(false);
       const { documentNumber } = this;
       // Treats the document as drawn if it hasn't reported that, such as an error page of the engine.
       setTimeout(() => {
-        if (this.documentNumber === documentNumber && this.paintedAt === undefined) this._setPainted(Date.now());
+        if (this.documentNumber === documentNumber && this.firstPaintedAt === undefined) this._setPainted(Date.now());
       }, firstPaintTimeoutMs).unref();
     });
   }
 
   private _setShouldDelayFreezing(shouldDelay: boolean) {
-    clearTimeout(this._freezingDelayTimer);
+    clearTimeout(this._loadTimeLimitTimer);
     this.shouldDelayFreezing = shouldDelay;
     if (shouldDelay)
-      this._freezingDelayTimer = setTimeout(() => this._setShouldDelayFreezing(false), maxLoadBeforeFreezingMs).unref();
+      this._loadTimeLimitTimer = setTimeout(() => this._setShouldDelayFreezing(false), maxLoadBeforeFreezingMs).unref();
     else this.onLoadEndOrTimeout?.();
   }
 
@@ -540,9 +540,9 @@ export class Page {
     this.isFrozen = false;
     this.isAppNavigationPending = false;
     this.documentNumber = ++lastDocumentNumber;
-    this.paintedAt = undefined;
+    this.firstPaintedAt = undefined;
     this.url = url;
-    if (!url.startsWith("about:")) this._lastDocumentActionAt = 0;
+    if (!url.startsWith("about:")) this._lastInputInDocumentAt = 0;
     // Removes the blank first document from the history, as the user shouldn't go back to it.
     if (this.isStillBlank && !url.startsWith("about:")) {
       this.isStillBlank = false;
@@ -551,7 +551,7 @@ export class Page {
       );
     }
     this.onNewDocument?.();
-    this._hasNewDocument = true;
+    this._hasDocumentSinceNavigationStart = true;
     this.emit({ is: "loadStart", url });
     this.emit({ is: "progress", percent: 30 });
     this._emitAddressAndHistory();
@@ -575,7 +575,7 @@ export class Page {
       .catch(() => undefined);
   }
 
-  private _onPageScriptMessage(message: PageScriptMessage, world: ScriptWorld) {
+  private _onPageScriptMessage(message: PageScriptMessage, world: JavaScriptWorld) {
     const isFromMainFrame = world.frameId === this.targetId;
     if (message.is === "outside") {
       this.reportOtherProgramUrl(message.url, isFromMainFrame);

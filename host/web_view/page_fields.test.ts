@@ -1,15 +1,15 @@
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { FocusedTextField, VisibleTextField } from "../../src/platform/live_view_protocol.ts";
-import type { ScriptWorld } from "./documents.ts";
+import type { JavaScriptWorld } from "./documents.ts";
 import type { Page } from "./page.ts";
 import { PageFields } from "./page_fields.ts";
 import type { LiveViewScriptMessage } from "./page_script_messages.ts";
 
-const mainWorld = { frameId: "main" } as ScriptWorld;
-const frameWorld = { frameId: "frame" } as ScriptWorld;
+const mainWorld = { frameId: "main" } as JavaScriptWorld;
+const frameWorld = { frameId: "frame" } as JavaScriptWorld;
 const textFieldType = { type: "text", inputMode: "", enterHint: "", autocapitalize: "", autocorrects: true };
 let liveViewMessages: LiveViewScriptMessage[];
-let worldsWithHiddenHandles: ScriptWorld[];
+let worldsWithHiddenHandles: JavaScriptWorld[];
 let pageFields: PageFields;
 
 beforeEach(() => {
@@ -19,16 +19,16 @@ beforeEach(() => {
   const page = {
     targetId: "main",
     documents: { measureFrame: async () => frameBox },
-    onLiveViewMessage: (message: LiveViewScriptMessage) => liveViewMessages.push(message),
-    callPageScript: async (name: string, _: unknown[], world: ScriptWorld) =>
+    onLiveViewScriptMessage: (message: LiveViewScriptMessage) => liveViewMessages.push(message),
+    callPageScript: async (name: string, _: unknown[], world: JavaScriptWorld) =>
       name === "hideSelectionHandles" && worldsWithHiddenHandles.push(world),
   };
   pageFields = new PageFields(page as unknown as Page);
 });
 
-const reportFields = (world: ScriptWorld, ...fields: VisibleTextField[]) =>
+const reportFields = (world: JavaScriptWorld, ...fields: VisibleTextField[]) =>
   pageFields.handleMessage(
-    { is: "fields", scrollX: 0, scrollY: 30, fields, placement: { x: -20, y: -60, scale: 2 }, frameRects: [] },
+    { is: "fields", scrollX: 0, scrollY: 30, fields, documentPlacement: { x: -20, y: -60, scale: 2 }, frameRects: [] },
     world,
   );
 
@@ -48,7 +48,7 @@ test("places a frame's fields where the engine shows the frame, and cuts them at
 test("reports a lost focus only if no other document gets it", async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  const reportFocus = (world: ScriptWorld, field: { focus: number } | null) =>
+  const reportFocus = (world: JavaScriptWorld, field: { focus: number } | null) =>
     pageFields.handleMessage({ is: "focus", field: field as FocusedTextField | null }, world);
   const getReportedFocusNumbers = async (ms: number) => {
     await vi.advanceTimersByTimeAsync(ms);
@@ -77,7 +77,7 @@ test("hides the selection handles when their frame is gone or the user presses e
     frameWorld,
   );
   await expect.poll(() => liveViewMessages).toHaveLength(1);
-  const reportPress = (world: ScriptWorld) =>
+  const reportPress = (world: JavaScriptWorld) =>
     pageFields.handleMessage({ is: "pressed", hit: { type: 0, extra: null, url: null } }, world);
   reportPress(frameWorld);
   expect(worldsWithHiddenHandles).toEqual([]);

@@ -1,27 +1,33 @@
 import type { FocusedTextField, Rect } from "../../src/platform/live_view_protocol.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import { withTimeout } from "../../src/utils/with_timeout.ts";
-import { type Documents, type FramePlacement, intersectRects, type ScriptWorld, toOuterRect } from "./documents.ts";
+import {
+  type Documents,
+  type FramePlacement,
+  getIntersectionOrEmptyRect,
+  type JavaScriptWorld,
+  toOuterRect,
+} from "./documents.ts";
 import type {
   LiveViewScriptMessage,
-  PageScriptFunctions,
+  PageFunctionsCalledByHost,
   PageScriptMessage,
   TextFieldPositionsMessage,
 } from "./page_script_messages.ts";
 
-type HandledMessage = Exclude<PageScriptMessage, { is: "title" | "outside" | "fetched" | "painted" }>;
+type MessageForPageFields = Exclude<PageScriptMessage, { is: "title" | "outside" | "fetched" | "painted" }>;
 
 /** The parts of a page that `PageFields` needs. */
 interface PageForFields {
   readonly targetId: string;
   readonly documents: Documents;
-  readonly onLiveViewMessage: ((message: LiveViewScriptMessage, world: ScriptWorld) => void) | undefined;
+  readonly onLiveViewScriptMessage: ((message: LiveViewScriptMessage, world: JavaScriptWorld) => void) | undefined;
   /** Calls a page script's function in a document. Returns undefined if the document is gone. */
-  callPageScript<N extends keyof PageScriptFunctions>(
+  callPageScript<N extends keyof PageFunctionsCalledByHost>(
     name: N,
-    args: Parameters<PageScriptFunctions[N]>,
-    world?: ScriptWorld,
-  ): Promise<ReturnType<PageScriptFunctions[N]> | undefined>;
+    args: Parameters<PageFunctionsCalledByHost[N]>,
+    world?: JavaScriptWorld,
+  ): Promise<ReturnType<PageFunctionsCalledByHost[N]> | undefined>;
 }
 
 /**
@@ -30,7 +36,7 @@ interface PageForFields {
  */
 const focusLossDelayMs = 100;
 /** Timeout for the position of a frame, as a navigating page doesn't answer. */
-const measureTimeoutMs = 300;
+const frameMeasurementTimeoutMs = 300;
 /** Maximum number of reported fields, for all documents of a page together. */
 const maxReportedFields = 200;
 
@@ -40,66 +46,66 @@ const maxReportedFields = 200;
  */
 export class PageFields {
   private readonly _page: PageForFields;
-  private readonly _fieldsByWorld = new Map<ScriptWorld, TextFieldPositionsMessage>();
-  private readonly _framePlacements = new Map<ScriptWorld, FramePlacement>();
-  private _lastReportNumber = 0;
+  private readonly _fieldsByWorld = new Map<JavaScriptWorld, TextFieldPositionsMessage>();
+  private readonly _framePlacements = new Map<JavaScriptWorld, FramePlacement>();
+  private _lastFieldsReportNumber = 0;
   /** The document with the focused field, and the number that this document has given the focus. */
-  private _focusedDocument: { world: ScriptWorld; focusNumber: number } | undefined;
+  private _focusedDocument: { world: JavaScriptWorld; focusNumber: number } | undefined;
   /** Number of the last focus that was reported to the client, counted across all documents. */
   private _lastFocusNumber = 0;
   private _focusLossTimer: NodeJS.Timeout | undefined;
   /** The document whose selected text has handles and a menu in the client. */
-  private _selectedWorld: ScriptWorld | undefined;
+  private _worldWithTextSelection: JavaScriptWorld | undefined;
 
   constructor(page: PageForFields) {
     this._page = page;
   }
 
-  handleMessage(message: HandledMessage, world: ScriptWorld) {
+  handleMessage(message: MessageForPageFields, world: JavaScriptWorld) {
     if (message.is === "selection") this._onSelectionChange(world, message.selection !== null);
     // Hides the selection handles of another document, which doesn't notice this press.
-    if (message.is === "pressed" && this._selectedWorld && this._selectedWorld !== world)
-      this._page.callPageScript("hideSelectionHandles", [], this._selectedWorld).catch(() => undefined);
+    if (message.is === "pressed" && this._worldWithTextSelection && this._worldWithTextSelection !== world)
+      this._page.callPageScript("hideSelectionHandles", [], this._worldWithTextSelection).catch(() => undefined);
     // Ignores errors, as the document or its frame may be gone by now.
-    if (message.is === "closedPart") this._page.documents.openClosedShadowRoot(world).catch(() => undefined);
+    if (message.is === "closedPart") this._page.documents.openFocusedClosedShadowRoot(world).catch(() => undefined);
     else if (message.is === "resized")
       this._page.callPageScript("scrollToFocusedField", [], this._focusedDocument?.world).catch(() => undefined);
     else if (message.is === "focus") this._onFocusChange(world, message.field);
     else if (message.is === "fields") {
       this._fieldsByWorld.set(world, message);
       unawaited(this._reportFields(), "fields");
-    } else if (this._isMainFrame(world)) this._page.onLiveViewMessage?.(message, world);
-    else unawaited(this._forwardFromFrame(message, world), "frame");
+    } else if (this._isMainFrame(world)) this._page.onLiveViewScriptMessage?.(message, world);
+    else unawaited(this._forwardFrameMessageToClient(message, world), "frame");
   }
 
   /** Forgets a document that no longer exists, and reports that its fields, focus and selection are gone. */
-  removeDocument(world: ScriptWorld) {
+  removeDocument(world: JavaScriptWorld) {
     const hadFields = (this._fieldsByWorld.get(world)?.fields.length ?? 0) > 0;
     this._fieldsByWorld.delete(world);
     this._framePlacements.delete(world);
     if (hadFields) unawaited(this._reportFields(), "fields");
     if (this._focusedDocument?.world === world) this._onFocusChange(world, null);
-    if (this._selectedWorld !== world) return;
-    this._selectedWorld = undefined;
-    this._page.onLiveViewMessage?.({ is: "selection", selection: null }, world);
+    if (this._worldWithTextSelection !== world) return;
+    this._worldWithTextSelection = undefined;
+    this._page.onLiveViewScriptMessage?.({ is: "selection", selection: null }, world);
   }
 
-  private _onSelectionChange(world: ScriptWorld, hasSelection: boolean) {
-    if (hasSelection) this._selectedWorld = world;
-    else if (this._selectedWorld === world) this._selectedWorld = undefined;
+  private _onSelectionChange(world: JavaScriptWorld, hasSelection: boolean) {
+    if (hasSelection) this._worldWithTextSelection = world;
+    else if (this._worldWithTextSelection === world) this._worldWithTextSelection = undefined;
   }
 
-  private _isMainFrame = (world: ScriptWorld) => world.frameId === this._page.targetId;
+  private _isMainFrame = (world: JavaScriptWorld) => world.frameId === this._page.targetId;
 
   private get _mainFrameFields() {
     const [world, fieldsMessage] = [...this._fieldsByWorld].findLast(([one]) => this._isMainFrame(one)) ?? [];
     return world && fieldsMessage && { world, ...fieldsMessage };
   }
 
-  private async _updateFramePlacement(world: ScriptWorld) {
+  private async _updateFramePlacement(world: JavaScriptWorld) {
     const box = this._page.documents.measureFrame(world.frameId, world.session);
     // Keeps the last known position if the page doesn't answer.
-    const measuredBox = await withTimeout(box, measureTimeoutMs, new Error("the page doesn't answer")).catch(
+    const measuredBox = await withTimeout(box, frameMeasurementTimeoutMs, new Error("the page doesn't answer")).catch(
       () => undefined,
     );
     if (measuredBox && this._fieldsByWorld.has(world)) this._framePlacements.set(world, measuredBox);
@@ -109,21 +115,21 @@ export class PageFields {
    * Converts a rectangle from a frame's coordinates to those of the box that shows the page, and cuts it to the visible
    * part of the frame. Its size is 0 while the frame's position is unknown.
    */
-  private _toClippedPictureRect(world: ScriptWorld, rect: Rect): Rect {
+  private _toClippedPictureRect(world: JavaScriptWorld, rect: Rect): Rect {
     const box = this._framePlacements.get(world);
-    const mainPlacement = this._mainFrameFields?.placement;
+    const mainPlacement = this._mainFrameFields?.documentPlacement;
     if (!box || !mainPlacement) return { x: 0, y: 0, width: 0, height: 0 };
-    return toOuterRect(mainPlacement, intersectRects(toOuterRect(box, rect), box.visibleRect));
+    return toOuterRect(mainPlacement, getIntersectionOrEmptyRect(toOuterRect(box, rect), box.visibleRect));
   }
 
   /**
    * Converts a point in the box that shows the page to a frame's own coordinates. Undefined: the frame's position is
    * unknown.
    */
-  async pictureToFramePoint(world: ScriptWorld, x: number, y: number): Promise<[x: number, y: number] | undefined> {
+  async pictureToFramePoint(world: JavaScriptWorld, x: number, y: number): Promise<[x: number, y: number] | undefined> {
     await this._updateFramePlacement(world);
     const box = this._framePlacements.get(world);
-    const mainPlacement = this._mainFrameFields?.placement;
+    const mainPlacement = this._mainFrameFields?.documentPlacement;
     if (!box || !mainPlacement) return undefined;
     return [
       ((x - mainPlacement.x) / mainPlacement.scale - box.x) / box.scale,
@@ -133,25 +139,25 @@ export class PageFields {
 
   /** Reports the fields of all documents. Measures the frames anew, as any change may have moved them. */
   private async _reportFields() {
-    const reportNumber = ++this._lastReportNumber;
+    const reportNumber = ++this._lastFieldsReportNumber;
     const frameEntries = [...this._fieldsByWorld].filter(
       ([world, { fields }]) => !this._isMainFrame(world) && fields.length > 0,
     );
     if (frameEntries.length > 0) await Promise.all(frameEntries.map(([world]) => this._updateFramePlacement(world)));
     const mainFields = this._mainFrameFields;
-    if (reportNumber !== this._lastReportNumber || !mainFields) return;
+    if (reportNumber !== this._lastFieldsReportNumber || !mainFields) return;
     const frameFields = frameEntries.flatMap(([world, { fields }]) =>
       fields.map((field) => ({ ...field, ...this._toClippedPictureRect(world, field) })),
     );
     const { is, scrollX, scrollY } = mainFields;
     const fields = [...mainFields.fields, ...frameFields.filter(({ width, height }) => width > 0 && height > 0)];
-    this._page.onLiveViewMessage?.(
+    this._page.onLiveViewScriptMessage?.(
       { is, scrollX, scrollY, fields: fields.slice(0, maxReportedFields) },
       mainFields.world,
     );
   }
 
-  private _onFocusChange(world: ScriptWorld, field: FocusedTextField | null) {
+  private _onFocusChange(world: JavaScriptWorld, field: FocusedTextField | null) {
     const previousFocus = this._focusedDocument;
     // Ignores a document that reports its lost focus after another one has got the focus.
     if (!field && previousFocus && previousFocus.world !== world) return;
@@ -159,7 +165,7 @@ export class PageFields {
     if (!field) {
       const reportFocusLoss = () => {
         this._focusedDocument = undefined;
-        this._page.onLiveViewMessage?.({ is: "focus", field }, world);
+        this._page.onLiveViewScriptMessage?.({ is: "focus", field }, world);
       };
       if (previousFocus) this._focusLossTimer = setTimeout(reportFocusLoss, focusLossDelayMs);
       else reportFocusLoss();
@@ -168,17 +174,18 @@ export class PageFields {
     if (previousFocus?.world !== world || previousFocus.focusNumber !== field.focus) this._lastFocusNumber++;
     this._focusedDocument = { world, focusNumber: field.focus };
     const focusMessage = { is: "focus", field: { ...field, focus: this._lastFocusNumber } } as const;
-    if (this._isMainFrame(world)) this._page.onLiveViewMessage?.(focusMessage, world);
-    else unawaited(this._forwardFromFrame(focusMessage, world), "focus");
+    if (this._isMainFrame(world)) this._page.onLiveViewScriptMessage?.(focusMessage, world);
+    else unawaited(this._forwardFrameMessageToClient(focusMessage, world), "focus");
   }
 
   /** Sends a frame's message to the client, with positions converted to those in the box that shows the page. */
-  private async _forwardFromFrame(message: LiveViewScriptMessage, world: ScriptWorld) {
+  private async _forwardFrameMessageToClient(message: LiveViewScriptMessage, world: JavaScriptWorld) {
     const isList = message.is === "list" || message.is === "picker";
     // Measures the frame, but not at each typed letter, which also reports the focus.
     if (isList || message.is === "selection" || (message.is === "focus" && !this._framePlacements.has(world)))
       await this._updateFramePlacement(world);
-    const sendToLiveView = (pageMessage: LiveViewScriptMessage) => this._page.onLiveViewMessage?.(pageMessage, world);
+    const sendToLiveView = (pageMessage: LiveViewScriptMessage) =>
+      this._page.onLiveViewScriptMessage?.(pageMessage, world);
     const moveToPage = <R extends Rect>(rect: R): R => ({ ...rect, ...this._toClippedPictureRect(world, rect) });
     if (isList) sendToLiveView({ ...message, rect: moveToPage(message.rect) });
     else if (message.is === "selection" && message.selection) {

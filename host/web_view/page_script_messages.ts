@@ -17,11 +17,11 @@ export interface ElementShift {
   dy: number;
 }
 
-type OmitViewField<T> = T extends unknown ? Omit<T, "view"> : never;
+type WithoutViewField<T> = T extends unknown ? Omit<T, "view"> : never;
 
 /** Messages from page scripts that concern the connection which shows the page. */
 export type LiveViewScriptMessage =
-  | OmitViewField<
+  | WithoutViewField<
       Extract<
         LiveViewEvent,
         { is: "fields" | "focus" | "list" | "picker" | "selection" | "copied" | "cursor" | "missed" }
@@ -43,7 +43,7 @@ export type LiveViewScriptMessage =
  * the message is sent again when a frame moves.
  */
 export type TextFieldPositionsMessage = Extract<LiveViewScriptMessage, { is: "fields" }> & {
-  placement: DocumentPlacement;
+  documentPlacement: DocumentPlacement;
   frameRects: Rect[];
 };
 
@@ -63,22 +63,22 @@ export type PageScriptMessage =
   | { is: "fetched" };
 
 /** Functions that the host calls in a document. All positions are relative to the box that shows the document. */
-export interface PageScriptFunctions {
+export interface PageFunctionsCalledByHost {
   /** Returns the link or image at a point. */
-  hitTest(x: number, y: number): HitResult;
+  describeLinkOrImageAt(x: number, y: number): HitResult;
   /** Reports fields, focus and selection again, even if they haven't changed. */
   reportFieldsAndSelection(): void;
   /**
    * Finds the element that lay at this point between two times, in epoch milliseconds. Returns how far it has moved
    * since. "missed": it is gone, covered or replaced. "scrolls": the page is still scrolling it.
    */
-  checkPressTarget(x: number, y: number, from: number, to: number): ElementShift | "scrolls" | "missed";
+  findPressShiftOrMiss(x: number, y: number, from: number, to: number): ElementShift | "scrolls" | "missed";
   /**
    * Handles a long press. Selects the word under the finger, unless that is a link or an image. `editable`: whether the
-   * finger is on a text field. `hasEffect`: a menu opens or text was selected, so the web page gets no more events of
-   * this finger.
+   * finger is on a text field. `hasMenuOrSelection`: a menu opens or text was selected, so the web page gets no more
+   * events of this finger.
    */
-  handleLongPress(x: number, y: number): { hit: HitResult; editable: boolean; hasEffect: boolean };
+  selectWordOrDescribeLink(x: number, y: number): { hit: HitResult; editable: boolean; hasMenuOrSelection: boolean };
   moveSelectionEdge(edge: "start" | "end", x: number, y: number): void;
   selectAll(): void;
   clearSelection(): void;
@@ -99,7 +99,7 @@ export interface PageScriptFunctions {
    * text, and "whole" if the host has to run the engine's paste command. `html`: formatted content for the engine's
    * clipboard; "": the clipboard has it already; null: only plain text.
    */
-  tryPasteText(text: string, html: string | null): "done" | "text" | "whole";
+  pasteOrReturnHostStep(text: string, html: string | null): "done" | "text" | "whole";
   chooseOptions(listNumber: number, optionIndexes: number[]): void;
   setPickerValue(pickerNumber: number, value: string): void;
   setTextZoom(percent: number): void;

@@ -19,14 +19,14 @@ export class PageSettingsApplier {
   private readonly _page: Page;
   private readonly _chromiumVersion: string;
   /** The phone model that web pages see in the user agent. */
-  private readonly _reportedPhone: HostConfig["reportedPhone"];
+  private readonly _phoneInUserAgent: HostConfig["simulatedPhone"];
   private _appliedSettings: Partial<ViewSettings> = {};
   private _textZoomScriptIdPromise: Promise<{ identifier: string } | undefined> | undefined;
 
-  constructor(page: Page, chromiumVersion: string, reportedPhone: HostConfig["reportedPhone"]) {
+  constructor(page: Page, chromiumVersion: string, simulatedPhone: HostConfig["simulatedPhone"]) {
     this._page = page;
     this._chromiumVersion = chromiumVersion;
-    this._reportedPhone = reportedPhone;
+    this._phoneInUserAgent = simulatedPhone;
   }
 
   applySettings(newSettings: ViewSettings) {
@@ -36,7 +36,7 @@ export class PageSettingsApplier {
     if (newSettings.agentSuffix !== previousSettings.agentSuffix) {
       session.post(
         "Emulation.setUserAgentOverride",
-        buildUserAgentOverride(this._chromiumVersion, this._reportedPhone, newSettings.agentSuffix),
+        buildUserAgentOverride(this._chromiumVersion, this._phoneInUserAgent, newSettings.agentSuffix),
       );
     }
     if (newSettings.background !== previousSettings.background) {

@@ -3,17 +3,17 @@ import {
   encodePicture,
   type LiveViewEvent,
   type LiveViewRequest,
-  type SeenPicture,
+  type SeenPictureAndDocumentNumbers,
 } from "../../src/platform/live_view_protocol.ts";
 import { errorText, log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import { withTimeout } from "../../src/utils/with_timeout.ts";
-import type { ScriptWorld } from "./documents.ts";
+import type { JavaScriptWorld } from "./documents.ts";
 import type { Engine } from "./engine.ts";
 import { PageInput, type UserInputRequest } from "./input.ts";
 import type { Page } from "./page.ts";
 import type { LiveViewScriptMessage } from "./page_script_messages.ts";
-import { noElementShift, PressQueue, type PressVerdict } from "./press_queue.ts";
+import { noElementShift, PressQueue, type PressShiftOrMiss } from "./press_queue.ts";
 import type { EventParams } from "./protocol.ts";
 import { SentPictures } from "./sent_pictures.ts";
 
@@ -38,7 +38,7 @@ const pageSwitchRetryDelayMs = 200;
 const firstPictureTimeoutMs = 300;
 const maxScreencastStarts = 6;
 /** Maximum age of input that waits until its page has come to the front or changed its size. Older input is dropped. */
-const maxEarlyInputAgeMs = 5000;
+const maxEarlyInputWaitMs = 5000;
 /**
  * A picture shows a new document even if it was made up to this long before the time that the document reports as its
  * first paint.
@@ -59,18 +59,22 @@ interface ShownView {
   width: number;
   height: number;
   /** The `devicePixelRatio` of the client's screen. */
-  ratio: number;
+  screenPixelRatio: number;
 }
 
 /** Returns the picture pixels per CSS pixel: as sharp as the screen, but no more than can be drawn in time. */
-const choosePixelRatio = ({ width, height, ratio }: ShownView) =>
-  Math.min(ratio, maxPixelRatio, Math.max(1, Math.round(10 * Math.sqrt(maxPicturePixels / (width * height))) / 10));
+const choosePixelRatio = ({ width, height, screenPixelRatio }: ShownView) =>
+  Math.min(
+    screenPixelRatio,
+    maxPixelRatio,
+    Math.max(1, Math.round(10 * Math.sqrt(maxPicturePixels / (width * height))) / 10),
+  );
 
 /** The running screencast: the page that is drawn, and the view in the client that shows it. */
 interface Screencast {
   shownView: ShownView;
   page: Page;
-  input: PageInput;
+  inputHandler: PageInput;
   pressQueue: PressQueue;
   /** Number of the document that was last reported to the client. */
   reportedDocumentNumber: number;
@@ -87,7 +91,7 @@ export function serveLiveView(engine: Engine, socket: WebSocket) {
   socket.on("message", (data, isBinary) => {
     if (isBinary) return;
     try {
-      connection.handleRequest(JSON.parse(String(data)) as LiveViewRequest);
+      connection.handleClientRequest(JSON.parse(String(data)) as LiveViewRequest);
     } catch (error) {
       log(`pictures: ${errorText(error)}`, "browser");
     }
@@ -112,7 +116,7 @@ class PictureConnection {
   private readonly _socket: WebSocket;
   private readonly _removePageListener: () => void;
   /** All views that the client shows, the topmost last. Only the topmost one gets new pictures. */
-  private _shownViews: ShownView[] = [];
+  private _shownViewsTopmostLast: ShownView[] = [];
   private _screencast: Screencast | undefined;
   private _isSwitchingScreencast = false;
   private _shouldSwitchAgain = false;
@@ -121,14 +125,14 @@ class PictureConnection {
   private _earlyInput: { request: LiveViewRequest; at: number }[] = [];
 
   private _lastPictureNumber = 0;
-  private readonly _sentPictures = new SentPictures();
+  private readonly _sentPictureHistory = new SentPictures();
   private _lastDrawnPictureNumber = 0;
   /**
    * The engine's numbers of the pictures that we haven't acknowledged. The engine makes no new ones while there are
    * two.
    */
-  private _unacknowledgedFrameNumbers: number[] = [];
-  private _lastAcknowledgedAt = 0;
+  private _engineFrameNumbersToAcknowledge: number[] = [];
+  private _lastAcknowledgedToEngineAt = 0;
   /** The JPEG data of the last picture. Identical pictures are skipped. */
   private _lastJpegBase64 = "";
   /** When the newest picture was made, in epoch seconds. */
@@ -139,19 +143,19 @@ class PictureConnection {
   private _mayHaveMissedChange = false;
   private _lastInputAt = 0;
   private _lastScrollAt = 0;
-  private _acknowledgeTimer: NodeJS.Timeout | undefined;
+  private _acknowledgeOrSharpenTimer: NodeJS.Timeout | undefined;
   /** Restarts the screencast if the engine sends no picture in time. */
   private _missingPictureTimer: NodeJS.Timeout | undefined;
   private _roundTripMs = 0;
   /** Picture pixels per CSS pixel while the page scrolls. */
   private _scrollingPixelRatio = 1;
   private _frameTimes: number[] = [];
-  private readonly _pingInterval: NodeJS.Timeout;
+  private readonly _roundTripPingInterval: NodeJS.Timeout;
 
   constructor(engine: Engine, socket: WebSocket) {
     this._engine = engine;
     this._socket = socket;
-    this._removePageListener = engine.onPageCreatedOrShown(() => this._requestScreencastSwitch());
+    this._removePageListener = engine.addPageCreatedOrShownListener(() => this._requestScreencastSwitch());
     const measureRoundTrip = () => {
       const sentAt = performance.now();
       socket.once("pong", () => {
@@ -160,42 +164,48 @@ class PictureConnection {
       socket.ping();
     };
     measureRoundTrip();
-    this._pingInterval = setInterval(measureRoundTrip, 5000);
+    this._roundTripPingInterval = setInterval(measureRoundTrip, 5000);
   }
 
   end() {
-    this._shownViews = [];
-    clearInterval(this._pingInterval);
-    clearTimeout(this._acknowledgeTimer);
+    this._shownViewsTopmostLast = [];
+    clearInterval(this._roundTripPingInterval);
+    clearTimeout(this._acknowledgeOrSharpenTimer);
     clearTimeout(this._missingPictureTimer);
     this._removePageListener();
     this._requestScreencastSwitch();
   }
 
-  handleRequest(request: LiveViewRequest) {
+  handleClientRequest(request: LiveViewRequest) {
     if (request.is === "show") {
       const { view, id, width, height, ratio } = request;
-      const shownView = { viewNumber: view, id, width: Math.round(width), height: Math.round(height), ratio };
-      const index = this._shownViews.findIndex((one) => one.viewNumber === view);
-      if (index === -1) this._shownViews.push(shownView);
-      else this._shownViews[index] = shownView;
+      const shownView = {
+        viewNumber: view,
+        id,
+        width: Math.round(width),
+        height: Math.round(height),
+        screenPixelRatio: ratio,
+      };
+      const index = this._shownViewsTopmostLast.findIndex((one) => one.viewNumber === view);
+      if (index === -1) this._shownViewsTopmostLast.push(shownView);
+      else this._shownViewsTopmostLast[index] = shownView;
       this._requestScreencastSwitch();
       return;
     }
     if (request.is === "hide") {
-      this._shownViews = this._shownViews.filter(({ viewNumber }) => viewNumber !== request.view);
+      this._shownViewsTopmostLast = this._shownViewsTopmostLast.filter(({ viewNumber }) => viewNumber !== request.view);
       this._requestScreencastSwitch();
       return;
     }
     if (request.is === "drawn") {
       this._lastDrawnPictureNumber = Math.max(this._lastDrawnPictureNumber, request.picture);
-      this._sentPictures.markDrawn(request.picture);
+      this._sentPictureHistory.markDrawn(request.picture);
       this._acknowledgeDueFramesOrSharpen();
       return;
     }
     const screencast = this._screencast;
     if (screencast?.shownView.viewNumber !== request.view || !screencast.page.isInFront) {
-      if (this._shownViews.at(-1)?.viewNumber === request.view)
+      if (this._shownViewsTopmostLast.at(-1)?.viewNumber === request.view)
         this._earlyInput = [...this._takeEarlyInput(), { request, at: performance.now() }];
       return;
     }
@@ -203,8 +213,8 @@ class PictureConnection {
     const isMove = request.is === "wheel" || (request.is === "touch" && request.type === "move");
     if (isMove) this._reduceResolutionWhileScrolling(screencast);
     this._acknowledgeDueFramesOrSharpen();
-    if (request.is === "touch" || request.is === "mouse") screencast.pressQueue.handleRequest(request);
-    else if (request.is === "wheel") screencast.input.sendRequest(request);
+    if (request.is === "touch" || request.is === "mouse") screencast.pressQueue.sendOrQueueRequest(request);
+    else if (request.is === "wheel") screencast.inputHandler.sendRequest(request);
     else screencast.pressQueue.runAfterPresses(() => this._handleNonPointerInput(screencast, request));
   }
 
@@ -216,32 +226,32 @@ class PictureConnection {
     // Ignores input that the user meant for a former document.
     if (screencast.page.isAppNavigationPending || request.seen?.document !== screencast.page.documentNumber) return;
     if (request.is === "hold") unawaited(this._handleLongPressOrRightClick(screencast, request), "pictures");
-    else screencast.input.sendRequest(request);
+    else screencast.inputHandler.sendRequest(request);
   }
 
   /** Returns how far the element that the user saw at this point has moved since, or why the press doesn't count. */
-  private async _getPressVerdict(
+  private async _findPressShiftOrMiss(
     page: Page,
     x: number,
     y: number,
-    seen: SeenPicture | undefined,
-  ): Promise<PressVerdict> {
-    const timeSpan = seen?.picture ? this._sentPictures.getSeenTimeSpan(seen.picture) : undefined;
+    seen: SeenPictureAndDocumentNumbers | undefined,
+  ): Promise<PressShiftOrMiss> {
+    const timeSpan = seen?.picture ? this._sentPictureHistory.getSeenTimeSpan(seen.picture) : undefined;
     const isSeen = () => !page.isAppNavigationPending && seen?.document === page.documentNumber;
     if (!timeSpan || !isSeen()) return "missed";
     // A navigating page answers only from its next document, which itself refuses presses meant for the old one.
     if (page.isNavigating || !page.hasPageScripts) return noElementShift;
-    const pendingVerdict = page.callPageScript("checkPressTarget", [x, y, timeSpan.from, timeSpan.to]);
+    const shiftOrMissPromise = page.callPageScript("findPressShiftOrMiss", [x, y, timeSpan.from, timeSpan.to]);
     const timeoutError = new Error("The page is busy");
-    const verdict = await withTimeout(pendingVerdict, pressCheckTimeoutMs, timeoutError).catch((error) => {
+    const shiftOrMiss = await withTimeout(shiftOrMissPromise, pressCheckTimeoutMs, timeoutError).catch((error) => {
       if (error !== timeoutError) throw error;
       // A page that has begun to navigate answers only from the next document. Any other page is busy, and gets more
       // time.
       return page.isNavigating
         ? noElementShift
-        : withTimeout(pendingVerdict, busyPagePressCheckTimeoutMs, timeoutError);
+        : withTimeout(shiftOrMissPromise, busyPagePressCheckTimeoutMs, timeoutError);
     });
-    return isSeen() && verdict ? verdict : "missed";
+    return isSeen() && shiftOrMiss ? shiftOrMiss : "missed";
   }
 
   private _sendEvent(event: LiveViewEvent) {
@@ -265,7 +275,7 @@ class PictureConnection {
           // Tries again, as the engine may be restarting.
           log(`pictures: ${errorText(error)}`, "browser");
           await new Promise((done) => setTimeout(done, pageSwitchRetryDelayMs));
-          this._shouldSwitchAgain ||= this._shownViews.length > 0;
+          this._shouldSwitchAgain ||= this._shownViewsTopmostLast.length > 0;
         }
       } while (this._shouldSwitchAgain);
       this._isSwitchingScreencast = false;
@@ -275,7 +285,7 @@ class PictureConnection {
   private async _switchScreencast() {
     const switchNumber = ++this._screencastSwitchCount;
     const engine = this._engine;
-    const shownView = this._shownViews.at(-1);
+    const shownView = this._shownViewsTopmostLast.at(-1);
     const view = shownView && engine.views.get(shownView.id);
     const page = view?.page;
     const previousScreencast = this._screencast;
@@ -284,7 +294,7 @@ class PictureConnection {
       (previousScreencast.page !== page || previousScreencast.shownView !== shownView || page?.isClosed)
     ) {
       this._screencast = undefined;
-      this._sentPictures.markNewestAsOutdated(Date.now());
+      this._sentPictureHistory.markNewestAsOutdated(Date.now());
       previousScreencast.stop();
     }
     if (!shownView || !view || !page || page.isClosed) {
@@ -299,13 +309,14 @@ class PictureConnection {
     await engine.showView(view);
     // Stops if this run took too long and a newer one has replaced it.
     if (switchNumber !== this._screencastSwitchCount) return;
-    const input = previousScreencast?.page === page ? previousScreencast.input : new PageInput(page, this._engine);
+    const inputHandler =
+      previousScreencast?.page === page ? previousScreencast.inputHandler : new PageInput(page, this._engine);
     const pressQueue =
       previousScreencast?.page === page
         ? previousScreencast.pressQueue
         : new PressQueue(
-            (request) => input.sendRequest(request),
-            (x, y, seen) => this._getPressVerdict(page, x, y, seen),
+            (request) => inputHandler.sendRequest(request),
+            (x, y, seen) => this._findPressShiftOrMiss(page, x, y, seen),
             (isScrolling) => this._sendEvent({ is: "missed", view: shownView.viewNumber, isScrolling }),
           );
     const removeFrameListener = page.session.on("Page.screencastFrame", (frame) => this._onFrame(frame));
@@ -315,9 +326,9 @@ class PictureConnection {
       if (frameId === page.targetId && this._screencast?.page === page) this._restartIfNoPicture(this._screencast);
     });
     const removeNavigationListener = page.session.on("Page.frameNavigated", ({ frame }) => {
-      if (!frame.parentId && this._screencast?.page === page) this._resetFocusAndSelection(this._screencast);
+      if (!frame.parentId && this._screencast?.page === page) this._reportLostFocusAndSelection(this._screencast);
     });
-    page.onLiveViewMessage = (message, world) => this._onLiveViewMessage(message, world);
+    page.onLiveViewScriptMessage = (message, world) => this._onScriptMessageForLiveView(message, world);
     const reportNavigatedByApp = () =>
       this._sendEvent({ is: "led", view: shownView.viewNumber, yes: page.isAppNavigationPending });
     page.onAppNavigationPendingChange = reportNavigatedByApp;
@@ -326,12 +337,12 @@ class PictureConnection {
       this._reportDocumentIfShown(this._screencast);
       // Restarts the screencast for an empty document, as it looks like the previous empty one and causes no picture.
       if (this._screencast.reportedDocumentNumber !== page.documentNumber)
-        this._restartIfNoPicture(this._screencast, 1, page.paintedAt);
+        this._restartIfNoPicture(this._screencast, 1, page.firstPaintedAt);
     };
     this._screencast = {
       shownView,
       page,
-      input,
+      inputHandler,
       pressQueue,
       reportedDocumentNumber: 0,
       hasReducedResolution: false,
@@ -339,7 +350,7 @@ class PictureConnection {
         removeFrameListener();
         removeLoadListener();
         removeNavigationListener();
-        page.onLiveViewMessage = undefined;
+        page.onLiveViewScriptMessage = undefined;
         page.onAppNavigationPendingChange = undefined;
         page.onFirstPaint = undefined;
         page.session.post("Page.stopScreencast");
@@ -355,10 +366,11 @@ class PictureConnection {
   }
 
   private _handleEarlyInput() {
-    if (this._screencast?.page.isInFront) for (const { request } of this._takeEarlyInput()) this.handleRequest(request);
+    if (this._screencast?.page.isInFront)
+      for (const { request } of this._takeEarlyInput()) this.handleClientRequest(request);
   }
   private _takeEarlyInput() {
-    const since = performance.now() - maxEarlyInputAgeMs;
+    const since = performance.now() - maxEarlyInputWaitMs;
     return this._earlyInput.splice(0).filter(({ at }) => at > since);
   }
 
@@ -366,10 +378,10 @@ class PictureConnection {
    * Tells the client that no field has the focus, nothing is selected and no list is open. A replaced document doesn't
    * report that.
    */
-  private _resetFocusAndSelection({ shownView: { viewNumber: view }, input }: Screencast) {
-    input.focusedWorld = undefined;
-    input.openPickerWorld = undefined;
-    input.onAllTypingHandled = undefined;
+  private _reportLostFocusAndSelection({ shownView: { viewNumber: view }, inputHandler }: Screencast) {
+    inputHandler.focusedWorld = undefined;
+    inputHandler.openPickerWorld = undefined;
+    inputHandler.onAllTypingHandled = undefined;
     this._sendEvent({ is: "focus", view, field: null });
     this._sendEvent({ is: "selection", view, selection: null });
     this._sendEvent({ is: "listGone", view });
@@ -380,15 +392,15 @@ class PictureConnection {
    * one.
    */
   private _reportDocumentIfShown(screencast: Screencast) {
-    const { documentNumber: document, paintedAt } = screencast.page;
+    const { documentNumber: document, firstPaintedAt } = screencast.page;
     if (
       screencast.reportedDocumentNumber === document ||
-      paintedAt === undefined ||
-      this._newestFrameEpochSeconds * 1000 < paintedAt - paintTimeToleranceMs
+      firstPaintedAt === undefined ||
+      this._newestFrameEpochSeconds * 1000 < firstPaintedAt - paintTimeToleranceMs
     )
       return;
     screencast.reportedDocumentNumber = document;
-    this._sentPictures.markNewestAsFirstOfDocument();
+    this._sentPictureHistory.markNewestAsFirstOfDocument();
     this._sendEvent({
       is: "document",
       view: screencast.shownView.viewNumber,
@@ -422,7 +434,7 @@ class PictureConnection {
   }
 
   private _startScreencast({ page, shownView, hasReducedResolution }: Screencast) {
-    this._unacknowledgedFrameNumbers = [];
+    this._engineFrameNumbersToAcknowledge = [];
     this._lastDrawnPictureNumber = this._lastPictureNumber;
     this._newestFrameEpochSeconds = 0;
     const { width, height } = shownView;
@@ -443,7 +455,7 @@ class PictureConnection {
    * Adapts the resolution after each second of scrolling, to as much detail as the machine and the connection can
    * transfer.
    */
-  private _adaptResolution(screencast: Screencast) {
+  private _adaptScrollingPixelRatio(screencast: Screencast) {
     if (!screencast.hasReducedResolution || performance.now() - this._lastScrollAt > sharpPictureAfterScrollMs)
       this._frameTimes = [];
     this._frameTimes.push(performance.now());
@@ -480,21 +492,21 @@ class PictureConnection {
     this._newestFrameEpochSeconds = timestamp;
     // While two pictures are unacknowledged, the engine skips changes and never sends them later.
     this._mayHaveMissedChange =
-      this._unacknowledgedFrameNumbers.length > 0 || timestamp * 1000 < this._engineReadyForFrameSince;
-    const { input } = screencast;
-    const isFirst = input.scrollXInLastPicture === undefined;
+      this._engineFrameNumbersToAcknowledge.length > 0 || timestamp * 1000 < this._engineReadyForFrameSince;
+    const { inputHandler } = screencast;
+    const isFirst = inputHandler.scrollXInLastPicture === undefined;
     const hasMoved =
-      scrollOffsetX !== input.scrollXInLastPicture ||
-      scrollOffsetY !== input.scrollYInLastPicture ||
-      pageScaleFactor !== input.pageScaleInLastPicture;
+      scrollOffsetX !== inputHandler.scrollXInLastPicture ||
+      scrollOffsetY !== inputHandler.scrollYInLastPicture ||
+      pageScaleFactor !== inputHandler.pageScaleInLastPicture;
     if (hasMoved) {
-      input.scrollXInLastPicture = scrollOffsetX;
-      input.scrollYInLastPicture = scrollOffsetY;
-      input.pageScaleInLastPicture = pageScaleFactor;
-      if (!input.hasFingerDown) input.pageScale = pageScaleFactor;
+      inputHandler.scrollXInLastPicture = scrollOffsetX;
+      inputHandler.scrollYInLastPicture = scrollOffsetY;
+      inputHandler.pageScaleInLastPicture = pageScaleFactor;
+      if (!inputHandler.hasFingerDown) inputHandler.pageScale = pageScaleFactor;
       if (!isFirst) this._reduceResolutionWhileScrolling(screencast);
     }
-    this._adaptResolution(screencast);
+    this._adaptScrollingPixelRatio(screencast);
     // Skips a picture that equals the last one. The engine also sends pictures of unchanged pages.
     if (hasMoved || data !== this._lastJpegBase64) {
       const picture = {
@@ -506,14 +518,14 @@ class PictureConnection {
         scrollX: scrollOffsetX,
         scrollY: scrollOffsetY,
       };
-      this._sentPictures.addPicture(this._lastPictureNumber, timestamp * 1000);
+      this._sentPictureHistory.rememberPicture(this._lastPictureNumber, timestamp * 1000);
       this._socket.send(encodePicture(picture, jpeg));
-    } else this._sentPictures.markNewestAsCurrent(timestamp * 1000);
+    } else this._sentPictureHistory.markNewestAsStillMatchingPage(timestamp * 1000);
     this._lastJpegBase64 = data;
     this._reportDocumentIfShown(screencast);
-    this._unacknowledgedFrameNumbers.push(sessionId);
+    this._engineFrameNumbersToAcknowledge.push(sessionId);
     // The engine makes no further pictures until one of the two is acknowledged, so changes from now on stay unseen.
-    if (this._unacknowledgedFrameNumbers.length > 1) this._sentPictures.markNewestAsOutdated(Date.now());
+    if (this._engineFrameNumbersToAcknowledge.length > 1) this._sentPictureHistory.markNewestAsOutdated(Date.now());
     this._acknowledgeDueFramesOrSharpen();
   }
 
@@ -523,30 +535,30 @@ class PictureConnection {
    * the full resolution.
    */
   private _acknowledgeDueFramesOrSharpen() {
-    clearTimeout(this._acknowledgeTimer);
+    clearTimeout(this._acknowledgeOrSharpenTimer);
     const screencast = this._screencast;
     if (!screencast) return;
     const now = performance.now();
     const maxPicturesInTransit = 2 + Math.min(6, Math.floor(this._roundTripMs / 16));
     const isAtFullFrameRate = now - Math.max(this._lastInputAt, this._lastScrollAt) < fullFrameRateDurationMs;
     while (
-      this._unacknowledgedFrameNumbers.length > 0 &&
+      this._engineFrameNumbersToAcknowledge.length > 0 &&
       this._lastPictureNumber - this._lastDrawnPictureNumber < maxPicturesInTransit
     ) {
-      const waitMs = isAtFullFrameRate ? 0 : this._lastAcknowledgedAt + idlePictureIntervalMs - now;
+      const waitMs = isAtFullFrameRate ? 0 : this._lastAcknowledgedToEngineAt + idlePictureIntervalMs - now;
       if (waitMs > 0) {
-        this._acknowledgeTimer = setTimeout(() => this._acknowledgeDueFramesOrSharpen(), waitMs);
+        this._acknowledgeOrSharpenTimer = setTimeout(() => this._acknowledgeDueFramesOrSharpen(), waitMs);
         return;
       }
-      this._lastAcknowledgedAt = now;
-      this._acknowledgeFrame(screencast, this._unacknowledgedFrameNumbers.shift()!);
-      if (this._mayHaveMissedChange && this._unacknowledgedFrameNumbers.length === 0)
+      this._lastAcknowledgedToEngineAt = now;
+      this._acknowledgeFrame(screencast, this._engineFrameNumbersToAcknowledge.shift()!);
+      if (this._mayHaveMissedChange && this._engineFrameNumbersToAcknowledge.length === 0)
         this._restartIfNoPicture(screencast);
     }
     if (!screencast.hasReducedResolution) return;
     const sharpPictureInMs = sharpPictureAfterScrollMs - (now - this._lastScrollAt);
     if (sharpPictureInMs <= 0) this._restartScreencast(screencast, false);
-    else this._acknowledgeTimer = setTimeout(() => this._acknowledgeDueFramesOrSharpen(), sharpPictureInMs);
+    else this._acknowledgeOrSharpenTimer = setTimeout(() => this._acknowledgeDueFramesOrSharpen(), sharpPictureInMs);
   }
 
   /** Acknowledges a picture, so that the engine can make another one. */
@@ -566,34 +578,36 @@ class PictureConnection {
 
   private async _handleLongPressOrRightClick(screencast: Screencast, { x, y, byMouse }: LongPressOrRightClickRequest) {
     const { viewNumber: view } = screencast.shownView;
-    const { page, input } = screencast;
-    const verdict = await screencast.pressQueue.lastVerdictPromise;
-    if (typeof verdict === "string") return;
-    const { world, point } = await page.pictureToPressedFramePoint(x + verdict.dx, y + verdict.dy);
+    const { page, inputHandler } = screencast;
+    const shiftOrMiss = await screencast.pressQueue.lastPressShiftOrMissPromise;
+    if (typeof shiftOrMiss === "string") return;
+    const { world, point } = await page.pictureToPressedFramePoint(x + shiftOrMiss.dx, y + shiftOrMiss.dy);
     if (byMouse) {
-      const hit = page.isNavigating ? page.lastPressHit : await page.callPageScript("hitTest", point, world);
+      const hit = page.isNavigating
+        ? page.lastPressHit
+        : await page.callPageScript("describeLinkOrImageAt", point, world);
       if (hit) this._sendEvent({ is: "held", view, x, y, hit, editable: false, takes: hit.type !== 0 });
       return;
     }
-    const { gestureNumber, focusedWorld } = input;
-    const longPressResult = await page.callPageScript("handleLongPress", point, world);
+    const { gestureNumber, focusedWorld } = inputHandler;
+    const longPressResult = await page.callPageScript("selectWordOrDescribeLink", point, world);
     if (!longPressResult) return;
-    const { hit, editable, hasEffect } = longPressResult;
-    if (hasEffect) input.cancelTouch(gestureNumber);
+    const { hit, editable, hasMenuOrSelection } = longPressResult;
+    if (hasMenuOrSelection) inputHandler.cancelTouch(gestureNumber);
     const isFocusInOtherDocument = focusedWorld && focusedWorld.frameId !== (world?.frameId ?? page.targetId);
     // Removes the focus from a field in another document, as copying would otherwise still use that field.
-    if (isFocusInOtherDocument && hasEffect && hit.type === 0 && !editable)
+    if (isFocusInOtherDocument && hasMenuOrSelection && hit.type === 0 && !editable)
       await page.callPageScript("blurFocusedElement", [], focusedWorld);
-    this._sendEvent({ is: "held", view, x, y, hit, editable, takes: hasEffect });
+    this._sendEvent({ is: "held", view, x, y, hit, editable, takes: hasMenuOrSelection });
   }
 
-  private _onLiveViewMessage(message: LiveViewScriptMessage, world: ScriptWorld) {
+  private _onScriptMessageForLiveView(message: LiveViewScriptMessage, world: JavaScriptWorld) {
     const screencast = this._screencast;
     if (!screencast) return;
     const { viewNumber: view } = screencast.shownView;
-    const { input } = screencast;
+    const { inputHandler } = screencast;
     if (message.is === "scale") {
-      input.pageScale = message.scale;
+      inputHandler.pageScale = message.scale;
       return;
     }
     if (message.is === "leftFullScreen") {
@@ -602,19 +616,19 @@ class PictureConnection {
     }
     if (message.is === "pressed") return;
     if (message.is === "pulls") {
-      if (!input.scrollYInLastPicture) this._sendEvent({ is: "pull", view });
+      if (!inputHandler.scrollYInLastPicture) this._sendEvent({ is: "pull", view });
       return;
     }
     if (message.is === "focus") {
-      input.focusedWorld = message.field ? world : undefined;
-      const reportFocus = () => this._sendEvent({ ...message, view, turn: input.lastHandledTypedInputNumber });
+      inputHandler.focusedWorld = message.field ? world : undefined;
+      const reportFocus = () => this._sendEvent({ ...message, view, turn: inputHandler.lastHandledTypedInputNumber });
       // Repeats the message when all typed input is handled, as the page may report the focus before the engine
       // confirms the input.
-      input.onAllTypingHandled = reportFocus;
+      inputHandler.onAllTypingHandled = reportFocus;
       reportFocus();
       return;
     }
-    if (message.is === "list" || message.is === "picker") input.openPickerWorld = world;
+    if (message.is === "list" || message.is === "picker") inputHandler.openPickerWorld = world;
     if (message.is === "copied" && message.text)
       this._engine.plainTextOfFormattedCopy = message.isFormatted ? message.text : "";
     this._sendEvent({ ...message, view } as LiveViewEvent);

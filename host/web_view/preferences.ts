@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { readFileIfExists, replaceFile } from "../files/atomic_files.ts";
+import { readFileIfExists, replaceFileOrRetryLater } from "../files/atomic_files.ts";
 
 type PreferenceTree = { [name: string]: unknown };
 
@@ -63,5 +63,5 @@ export async function writePreferences(profileFolder: string) {
   } catch {
     // Replaces an unreadable file, as Chromium itself would do.
   }
-  await replaceFile(path, JSON.stringify(mergePreferences(oldPreferences, requiredPreferences)));
+  await replaceFileOrRetryLater(path, JSON.stringify(mergePreferences(oldPreferences, requiredPreferences)));
 }

@@ -1,21 +1,21 @@
 import { expect, test } from "vitest";
-import { PressQueue, type PressVerdict } from "./press_queue.ts";
+import { PressQueue, type PressShiftOrMiss } from "./press_queue.ts";
 
-/** Records what `PressQueue` passes on. The test provides the verdict on each press. */
-function createPressQueue(verdicts: Promise<PressVerdict>[]) {
+/** Records what `PressQueue` passes on. The test provides the result of the check for each press. */
+function createPressQueue(checkResults: Promise<PressShiftOrMiss>[]) {
   const results: string[] = [];
   const pressQueue = new PressQueue(
     (request) => {
       const [point] = request.is === "touch" ? request.points : [];
       results.push(point ? `${request.type} ${point.y}` : request.type);
     },
-    () => verdicts.shift()!,
+    () => checkResults.shift()!,
     () => results.push("missed"),
   );
   /** Puts a finger down at the first height, moves it to the others and lifts it. */
   const tapOrSwipe = (...ys: number[]) => {
     const touch = (type: "start" | "move" | "end", ...points: { id: number; x: number; y: number }[]) =>
-      pressQueue.handleRequest({ is: "touch", view: 1, type, points });
+      pressQueue.sendOrQueueRequest({ is: "touch", view: 1, type, points });
     const [first = 0, ...rest] = ys;
     touch("start", { id: 0, x: 0, y: first });
     for (const y of rest) touch("move", { id: 0, x: 0, y });
@@ -25,8 +25,8 @@ function createPressQueue(verdicts: Promise<PressVerdict>[]) {
 }
 const waitForTimers = () => new Promise((next) => setTimeout(next));
 
-test("delays a press and the text typed after it until the verdict, but never a finger that scrolls", async () => {
-  let judge: (verdict: PressVerdict) => void = () => undefined;
+test("delays a press and the text typed after it until it is checked, but never a finger that scrolls", async () => {
+  let judge: (shiftOrMiss: PressShiftOrMiss) => void = () => undefined;
   const { results, pressQueue, tapOrSwipe } = createPressQueue([
     new Promise((next) => (judge = next)),
     new Promise(() => undefined),

@@ -1,20 +1,20 @@
-import type { LiveViewRequest, SeenPicture } from "../../src/platform/live_view_protocol.ts";
+import type { LiveViewRequest, SeenPictureAndDocumentNumbers } from "../../src/platform/live_view_protocol.ts";
 import type { ElementShift } from "./page_script_messages.ts";
 
-type PointerRequest = Extract<LiveViewRequest, { is: "touch" | "mouse" }>;
+type TouchOrMouseRequest = Extract<LiveViewRequest, { is: "touch" | "mouse" }>;
 /**
  * How far the pressed element has moved since the picture that the user saw. "scrolls": the press only stops a
  * scrolling page and taps nothing. "missed": the element that the user saw is gone.
  */
-export type PressVerdict = ElementShift | "scrolls" | "missed";
+export type PressShiftOrMiss = ElementShift | "scrolls" | "missed";
 
 interface QueuedPress {
   /** User input since the press began, including later typed input, which must not reach the page before the press. */
-  delayedInput: (PointerRequest | (() => void))[];
-  verdict: PressVerdict | undefined;
+  delayedInput: (TouchOrMouseRequest | (() => void))[];
+  shiftOrMiss: PressShiftOrMiss | undefined;
   startPoint: { x: number; y: number };
   /** Maximum distance of the finger from its start point so far, in pixels. */
-  maxDistance: number;
+  maxFingerDistanceSoFar: number;
   hasEnded: boolean;
 }
 
@@ -24,14 +24,14 @@ const maxTapDistance = 10;
  * Maximum movement in pixels that the engine may treat as a tap. A touch that mustn't tap is cancelled instead of ended
  * if it moved less.
  */
-const maxEngineTapDistance = 25;
+const maxFingerMoveOfEngineTap = 25;
 export const noElementShift: ElementShift = { dx: 0, dy: 0 };
 
 const isSingleButton = (buttons: number) => (buttons & (buttons - 1)) === 0;
-const isFirstFingerDown = ({ type, points }: Extract<PointerRequest, { is: "touch" }>) =>
+const isFirstFingerDown = ({ type, points }: Extract<TouchOrMouseRequest, { is: "touch" }>) =>
   type === "start" && points.length === 1;
 
-function moveRequestPoints(request: PointerRequest, { dx, dy }: ElementShift): PointerRequest {
+function moveRequestWithElement(request: TouchOrMouseRequest, { dx, dy }: ElementShift): TouchOrMouseRequest {
   if (request.is === "mouse") return { ...request, x: request.x + dx, y: request.y + dy };
   return { ...request, points: request.points.map((point) => ({ ...point, x: point.x + dx, y: point.y + dy })) };
 }
@@ -41,27 +41,31 @@ function moveRequestPoints(request: PointerRequest, { dx, dy }: ElementShift): P
  * saw. The press then follows that element if it has moved, or is dropped if it is gone. Scrolling fingers don't wait.
  */
 export class PressQueue {
-  private readonly _sendToPage: (request: PointerRequest) => void;
-  private readonly _checkPress: (x: number, y: number, seen: SeenPicture | undefined) => Promise<PressVerdict>;
+  private readonly _sendToPage: (request: TouchOrMouseRequest) => void;
+  private readonly _findPressShiftOrMiss: (
+    x: number,
+    y: number,
+    seen: SeenPictureAndDocumentNumbers | undefined,
+  ) => Promise<PressShiftOrMiss>;
   /** Called for each press that tapped nothing. `isScrolling`: the press only stopped a scrolling page. */
-  private readonly _onPressWithoutTap: (isScrolling: boolean) => void;
+  private readonly _onMissedPress: (isScrolling: boolean) => void;
   /** Presses in the order of their start. All but the last have ended. */
   private _presses: QueuedPress[] = [];
   /** The result of the check for the newest press. */
-  lastVerdictPromise: Promise<PressVerdict> = Promise.resolve(noElementShift);
+  lastPressShiftOrMissPromise: Promise<PressShiftOrMiss> = Promise.resolve(noElementShift);
 
   constructor(
     sendToPage: PressQueue["_sendToPage"],
-    checkPress: PressQueue["_checkPress"],
-    onPressWithoutTap: PressQueue["_onPressWithoutTap"],
+    findPressShiftOrMiss: PressQueue["_findPressShiftOrMiss"],
+    onMissedPress: PressQueue["_onMissedPress"],
   ) {
     this._sendToPage = sendToPage;
-    this._checkPress = checkPress;
-    this._onPressWithoutTap = onPressWithoutTap;
+    this._findPressShiftOrMiss = findPressShiftOrMiss;
+    this._onMissedPress = onMissedPress;
   }
 
   /** Sends a request to the page, or queues it behind a press that is still being checked. */
-  handleRequest(request: PointerRequest) {
+  sendOrQueueRequest(request: TouchOrMouseRequest) {
     const isMouse = request.is === "mouse";
     const lastPress = this._presses.at(-1);
     const point = isMouse ? request : request.points[0];
@@ -72,28 +76,28 @@ export class PressQueue {
     if (isPressStart && lastPress) lastPress.hasEnded = true;
     if (lastPress && !lastPress.hasEnded) {
       lastPress.delayedInput.push(request);
-      if (!isMouse && request.points.length > 1) lastPress.maxDistance = Number.POSITIVE_INFINITY;
+      if (!isMouse && request.points.length > 1) lastPress.maxFingerDistanceSoFar = Number.POSITIVE_INFINITY;
       else if (!isMouse && point)
-        lastPress.maxDistance = Math.max(
-          lastPress.maxDistance,
+        lastPress.maxFingerDistanceSoFar = Math.max(
+          lastPress.maxFingerDistanceSoFar,
           Math.hypot(point.x - lastPress.startPoint.x, point.y - lastPress.startPoint.y),
         );
       lastPress.hasEnded = isMouse ? request.buttons === 0 : request.points.length === 0;
     } else if (isPressStart && point) {
       const press: QueuedPress = {
         delayedInput: [request],
-        verdict: undefined,
+        shiftOrMiss: undefined,
         startPoint: point,
-        maxDistance: 0,
+        maxFingerDistanceSoFar: 0,
         hasEnded: false,
       };
       this._presses.push(press);
-      this.lastVerdictPromise = this._checkPress(point.x, point.y, request.seen);
-      const onJudged = (verdict: PressVerdict) => {
-        press.verdict = verdict;
+      this.lastPressShiftOrMissPromise = this._findPressShiftOrMiss(point.x, point.y, request.seen);
+      const onJudged = (shiftOrMiss: PressShiftOrMiss) => {
+        press.shiftOrMiss = shiftOrMiss;
         this._processQueue();
       };
-      this.lastVerdictPromise.then(onJudged, () => onJudged("missed"));
+      this.lastPressShiftOrMissPromise.then(onJudged, () => onJudged("missed"));
     } else if (this._presses.length === 0) this._sendToPage(request);
     this._processQueue();
   }
@@ -108,16 +112,17 @@ export class PressQueue {
 
   private _processQueue() {
     for (let press = this._presses[0]; press; press = this._presses[0]) {
-      const { verdict, delayedInput, maxDistance, hasEnded } = press;
-      if (maxDistance > maxTapDistance || (verdict !== undefined && verdict !== "missed")) {
+      const { shiftOrMiss, delayedInput, maxFingerDistanceSoFar, hasEnded } = press;
+      if (maxFingerDistanceSoFar > maxTapDistance || (shiftOrMiss !== undefined && shiftOrMiss !== "missed")) {
         for (const one of delayedInput.splice(0))
-          typeof one === "function" ? one() : this._sendToPage(this._adaptRequestToVerdict(one, press));
-        if (hasEnded && verdict === "scrolls" && maxDistance < maxEngineTapDistance) this._onPressWithoutTap(true);
-      } else if (verdict === "missed") {
+          typeof one === "function" ? one() : this._sendToPage(this._shiftOrCancelRequest(one, press));
+        if (hasEnded && shiftOrMiss === "scrolls" && maxFingerDistanceSoFar < maxFingerMoveOfEngineTap)
+          this._onMissedPress(true);
+      } else if (shiftOrMiss === "missed") {
         // Keeps the touch events, as the finger may still begin to scroll.
         press.delayedInput = delayedInput.filter((one) => typeof one !== "function");
         for (const one of delayedInput) if (typeof one === "function") one();
-        if (hasEnded) this._onPressWithoutTap(false);
+        if (hasEnded) this._onMissedPress(false);
       } else return;
       if (!hasEnded) return;
       this._presses.shift();
@@ -127,10 +132,13 @@ export class PressQueue {
   /**
    * Moves a request along with the pressed element. A touch that mustn't tap anything is cancelled instead of ended.
    */
-  private _adaptRequestToVerdict(request: PointerRequest, { verdict, maxDistance }: QueuedPress): PointerRequest {
-    if (typeof verdict === "object") return moveRequestPoints(request, verdict);
+  private _shiftOrCancelRequest(
+    request: TouchOrMouseRequest,
+    { shiftOrMiss, maxFingerDistanceSoFar }: QueuedPress,
+  ): TouchOrMouseRequest {
+    if (typeof shiftOrMiss === "object") return moveRequestWithElement(request, shiftOrMiss);
     // Cancels a touch that only stops a scrolling page, so that it doesn't tap anything.
     const isEnd = request.is === "touch" && request.type === "end" && request.points.length === 0;
-    return isEnd && maxDistance < maxEngineTapDistance ? { ...request, type: "cancel" } : request;
+    return isEnd && maxFingerDistanceSoFar < maxFingerMoveOfEngineTap ? { ...request, type: "cancel" } : request;
   }
 }

@@ -17,14 +17,18 @@ const maxSkippedMessagePreviewBytes = 400;
 
 /** Splits a stream of bytes into messages, each of which ends with a zero byte. */
 export class MessageReader {
-  private readonly _onMessage: (text: string) => void;
+  private readonly _onCompleteMessage: (text: string) => void;
   private readonly _onSkipped: (head: string) => void;
   private readonly _maxBytes: number;
   private _messageParts: Buffer[] = [];
   private _messageSize = 0;
 
-  constructor(onMessage: (text: string) => void, onSkipped: (head: string) => void, maxBytes = maxMessageBytes) {
-    this._onMessage = onMessage;
+  constructor(
+    onCompleteMessage: (text: string) => void,
+    onSkipped: (head: string) => void,
+    maxBytes = maxMessageBytes,
+  ) {
+    this._onCompleteMessage = onCompleteMessage;
     this._onSkipped = onSkipped;
     this._maxBytes = maxBytes;
   }
@@ -55,7 +59,7 @@ export class MessageReader {
     this._messageParts = [];
     this._messageSize = 0;
     const text = (parts.length === 1 ? parts[0]! : Buffer.concat(parts)).toString("utf8");
-    if (isWithinLimit) this._onMessage(text);
+    if (isWithinLimit) this._onCompleteMessage(text);
     else this._onSkipped(text);
   }
 }
@@ -134,7 +138,7 @@ export class ProtocolConnection {
   private readonly _pendingCalls = new Map<number, PendingCall>();
   private _lastCallId = 0;
   private _isOpen = true;
-  private _onEnd: (() => void) | undefined;
+  private _endListener: (() => void) | undefined;
 
   constructor(out: Writable, input: Readable) {
     this._output = out;
@@ -148,7 +152,7 @@ export class ProtocolConnection {
       this._isOpen = false;
       for (const call of this._pendingCalls.values()) call.reject(new PlatformError("disposed", "The browser ended"));
       this._pendingCalls.clear();
-      this._onEnd?.();
+      this._endListener?.();
     };
     input.on("data", (bytes: Buffer) => messageReader.processBytes(bytes));
     input.on("close", onClosed);
@@ -158,7 +162,7 @@ export class ProtocolConnection {
 
   /** Sets the function that is called once when the connection to Chromium has ended. */
   setEndListener(listener: () => void) {
-    this._onEnd = listener;
+    this._endListener = listener;
     if (!this._isOpen) listener();
   }
 

@@ -4,7 +4,7 @@ import { PlatformError } from "../../src/platform/platform_error.ts";
 import { createFixedLookup, type ResolvedAddress, resolveHost } from "../services/resolve_host.ts";
 
 /** Blocked because Chromium contacts these hosts for itself, without any web page. */
-const blockedHosts = new Set([
+const blockedChromiumServiceHosts = new Set([
   "clients2.google.com",
   "optimizationguide-pa.googleapis.com",
   "safebrowsing.googleapis.com",
@@ -19,7 +19,7 @@ const socksHostUnreachable = 4;
  * Detects dead connections to servers. After sleep or a change of network, a web page that only listens would otherwise
  * wait forever. Chromium's own check only reaches this proxy.
  */
-const keepAliveOptions = { keepAlive: true, keepAliveInitialDelay: 45_000 };
+const deadConnectionDetectionOptions = { keepAlive: true, keepAliveInitialDelay: 45_000 };
 
 /**
  * The proxy through which all connections of web pages go, WebSockets included. It blocks this machine and its network:
@@ -37,7 +37,7 @@ export class FilteringProxy {
       this._sockets.add(socket);
       socket.on("close", () => this._sockets.delete(socket));
       socket.on("error", () => socket.destroy());
-      this._startHandshake(socket);
+      this._startSocksHandshake(socket);
     });
   }
 
@@ -59,7 +59,7 @@ export class FilteringProxy {
 
   /** Resolves a host name to its IP addresses. Throws if the host is blocked. */
   private async _resolveUnblockedHostOrThrow(host: string, port: number): Promise<ResolvedAddress> {
-    if (blockedHosts.has(host)) throw new PlatformError("refused", "Not asked for by any page");
+    if (blockedChromiumServiceHosts.has(host)) throw new PlatformError("refused", "Not asked for by any page");
     const resolvedAddress = await resolveHost(host, port, this._addressesByHostName, false);
     if (this._addressesByHostName[host]) return resolvedAddress;
     // Blocks the public addresses of this machine, too, as the host may be reachable there.
@@ -70,7 +70,7 @@ export class FilteringProxy {
   }
 
   /** Handles the first step of SOCKS 5. Chromium sends each step in one piece, and then waits for the response. */
-  private _startHandshake(socket: Socket) {
+  private _startSocksHandshake(socket: Socket) {
     socket.once("data", (greeting) => {
       if (greeting[0] !== socksVersion) {
         socket.destroy();
@@ -97,7 +97,7 @@ export class FilteringProxy {
           port: resolvedAddress.port,
           lookup: createFixedLookup(resolvedAddress),
           noDelay: true,
-          ...keepAliveOptions,
+          ...deadConnectionDetectionOptions,
         });
         socket.on("close", () => serverSocket.destroy());
         serverSocket.on("connect", () => {

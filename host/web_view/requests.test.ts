@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { createHostConfig } from "../configuration.ts";
+import { createHostConfigFromFile } from "../configuration.ts";
 import { createPlainHttpCheck, toHttps } from "./requests.ts";
 import { buildMobileUserAgent } from "./user_agent.ts";
 import { checkAndNormalizeUrl } from "./view.ts";
@@ -13,7 +13,7 @@ test.each([
   ["http://plain.test:81/x", "http://plain.test:81/x"],
   ["http://plain.test/x", "https://plain.test/x"],
 ])("%s is loaded as %s", (url, loadedUrl) => {
-  const config = createHostConfig(undefined, { port: 9, key: "" });
+  const config = createHostConfigFromFile(undefined, { port: 9, firstPlayerApiKey: "" });
   config.client.serviceUrls.ovik = "http://plain.test:81/base";
   expect(toHttps(url, createPlainHttpCheck(config))).toBe(loadedUrl);
 });

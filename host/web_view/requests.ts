@@ -1,7 +1,7 @@
 import { errorText, log } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
 import type { Chromium } from "./chromium.ts";
-import { HttpLogins } from "./http_logins.ts";
+import { HttpLoginStore } from "./http_logins.ts";
 import { needsOtherProgram, type Page } from "./page.ts";
 import type { EventParams } from "./protocol.ts";
 
@@ -48,26 +48,26 @@ export function toHttps(url: string, canStayHttp: (url: URL) => boolean): string
  * on navigations, new windows and logins.
  */
 export class RequestInterceptor {
-  readonly httpLogins = new HttpLogins();
-  private readonly _context: HostContext;
+  readonly httpLogins = new HttpLoginStore();
+  private readonly _hostContext: HostContext;
   private readonly _chromium: Chromium;
   private readonly _callbacks: RequestCallbacks;
   private readonly _canStayHttp: (url: URL) => boolean;
   /** HTML that the app has provided for the next document of a page. */
   private readonly _nextDocumentHtmlByPage = new Map<Page, string>();
   /** Pages whose current navigation was started by the web page itself, not by the app. The client decides on those. */
-  private readonly _pagesNotNavigatedByApp = new WeakSet<Page>();
+  private readonly _pagesNavigatingThemselves = new WeakSet<Page>();
   /** New windows whose first navigation the client has already allowed. */
   private readonly _newWindowsAllowedToNavigate = new WeakSet<Page>();
 
   constructor(context: HostContext, chromium: Chromium, callbacks: RequestCallbacks) {
-    this._context = context;
+    this._hostContext = context;
     this._chromium = chromium;
     this._callbacks = callbacks;
     this._canStayHttp = createPlainHttpCheck(context.config);
   }
 
-  start() {
+  interceptAllRequests() {
     const { browserSession } = this._chromium;
     browserSession.on("Fetch.requestPaused", (event) => this._onRequest(event));
     browserSession.on("Fetch.authRequired", (event) => this._onLoginRequest(event));
@@ -76,7 +76,7 @@ export class RequestInterceptor {
   }
 
   /** Sets the HTML of the page's next document, in place of the server's response. */
-  provideHtml(page: Page, html: string) {
+  setNextDocumentHtml(page: Page, html: string) {
     this._nextDocumentHtmlByPage.set(page, html);
   }
 
@@ -125,9 +125,9 @@ export class RequestInterceptor {
       });
 
     if (event.responseStatusCode !== undefined || event.responseErrorReason !== undefined) {
-      if (this.httpLogins.checkReloadAfterWrongLogin(requestId, request.url, event.responseStatusCode)) {
+      if (this.httpLogins.checkReloadAfterDummyLogin(requestId, request.url, event.responseStatusCode)) {
         refuseRequest();
-        page.startAppNavigation("Page.navigate", {
+        page.navigateForApp("Page.navigate", {
           url: request.url + (request.urlFragment ?? ""),
           referrer: request.headers.Referer,
         });
@@ -151,8 +151,8 @@ export class RequestInterceptor {
       });
       // Sets a time limit only for documents that the app has requested. After a timeout, the document is requested
       // again. A request of the web page itself may have spent something in the game, and must not be repeated.
-      if (!redirectTarget && !this._pagesNotNavigatedByApp.has(page))
-        page.watchForStalledNavigation(request.url + (request.urlFragment ?? ""));
+      if (!redirectTarget && !this._pagesNavigatingThemselves.has(page))
+        page.startStalledNavigationTimer(request.url + (request.urlFragment ?? ""));
       browserSession.post("Fetch.continueRequest", { requestId });
       return;
     }
@@ -171,8 +171,8 @@ export class RequestInterceptor {
     // Determines who has started the navigation. A redirect belongs to the navigation that it continues.
     if (!event.redirectedRequestId) {
       const isAlreadyAllowed = this._newWindowsAllowedToNavigate.delete(page);
-      if (page.hasWebPageRequestedNavigation && !isAlreadyAllowed) this._pagesNotNavigatedByApp.add(page);
-      else this._pagesNotNavigatedByApp.delete(page);
+      if (page.hasWebPageRequestedNavigation && !isAlreadyAllowed) this._pagesNavigatingThemselves.add(page);
+      else this._pagesNavigatingThemselves.delete(page);
       page.hasWebPageRequestedNavigation = false;
     }
     // Reloads the result of a form without sending the form again, which would train or buy a second time.
@@ -198,13 +198,13 @@ export class RequestInterceptor {
         this._restartWindowNavigation(page, request);
         return;
       }
-    } else if (this._pagesNotNavigatedByApp.has(page)) {
+    } else if (this._pagesNavigatingThemselves.has(page)) {
       if (!(await this.askClientToAllowNavigation(page, request.url + (request.urlFragment ?? ""), request.method))) {
         refuseRequest();
         return;
       }
     }
-    const headers = this.httpLogins.buildWrongLoginHeaders(requestId, request.url, request.headers);
+    const headers = this.httpLogins.buildDummyLoginRequestHeaders(requestId, request.url, request.headers);
     browserSession.post("Fetch.continueRequest", { requestId, interceptResponse: true, headers });
   }
 
@@ -218,13 +218,13 @@ export class RequestInterceptor {
     const fullUrl = url + urlFragment;
     if (page.canAccessOpener) {
       page.session.post("Runtime.evaluate", { expression: `location.replace(${JSON.stringify(fullUrl)})` });
-    } else page.startAppNavigation("Page.navigate", { url: fullUrl, referrer: headers.Referer });
+    } else page.navigateForApp("Page.navigate", { url: fullUrl, referrer: headers.Referer });
   }
 
   /** Returns whether the client allows the navigation. Also true if the client doesn't answer in time. */
   askClientToAllowNavigation(page: Page, url: string, method: string, isMainFrame = true): Promise<boolean> {
     const navigationRequest = { url, isMainFrame, method, byTap: page.hasRecentUserInput };
-    return this._context.requestFromClient(
+    return this._hostContext.requestFromClient(
       "webView.navigate",
       [page.viewId, navigationRequest],
       clientDecisionTimeoutMs,
@@ -242,8 +242,8 @@ export class RequestInterceptor {
     const page = this._chromium.findPageOfFrame(frameId);
     const canAskForLogin = page?.viewId && resourceType === "Document" && authChallenge.source !== "Proxy";
     const login =
-      canAskForLogin && !this.httpLogins.handleWrongLoginRefusal(requestId, loginRealm)
-        ? await this._findLogin(page, loginRealm)
+      canAskForLogin && !this.httpLogins.handleDummyLoginRefusal(requestId, loginRealm)
+        ? await this._findOrAskForLogin(page, loginRealm)
         : null;
     this._chromium.browserSession.post("Fetch.continueWithAuth", {
       requestId,
@@ -253,10 +253,10 @@ export class RequestInterceptor {
     });
   }
 
-  private async _findLogin(page: Page, loginRealm: { host: string; realm: string }) {
-    const storedLogin = this.httpLogins.recoverOrDeleteLogin(loginRealm);
+  private async _findOrAskForLogin(page: Page, loginRealm: { host: string; realm: string }) {
+    const storedLogin = this.httpLogins.getLostOrDeleteRefusedLogin(loginRealm);
     if (storedLogin || !page.loginPromptRateLimiter.tryAcquire()) return storedLogin;
-    const login = await this._context.requestFromClient(
+    const login = await this._hostContext.requestFromClient(
       "webView.login",
       [page.viewId, loginRealm],
       loginTimeoutMs,

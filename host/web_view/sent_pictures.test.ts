@@ -10,10 +10,10 @@ test.each([
   { drawnMsAgo: 200, seen: "the new picture", isOldSeen: false, isNewSeen: true },
 ])("takes a press $drawnMsAgo ms after a new picture as meant for $seen", ({ drawnMsAgo, isOldSeen, isNewSeen }) => {
   const pictures = new SentPictures();
-  pictures.addPicture(1, 10_000);
+  pictures.rememberPicture(1, 10_000);
   pictures.markDrawn(1);
   vi.setSystemTime(12_000);
-  pictures.addPicture(2, 12_000);
+  pictures.rememberPicture(2, 12_000);
   vi.setSystemTime(12_100);
   pictures.markDrawn(2);
   vi.setSystemTime(12_100 + drawnMsAgo);
@@ -23,10 +23,10 @@ test.each([
 
 test("takes no press for a document that has only just appeared", () => {
   const pictures = new SentPictures();
-  pictures.addPicture(1, 10_000);
+  pictures.rememberPicture(1, 10_000);
   pictures.markDrawn(1);
   vi.setSystemTime(12_000);
-  pictures.addPicture(2, 12_000);
+  pictures.rememberPicture(2, 12_000);
   pictures.markNewestAsFirstOfDocument();
   pictures.markDrawn(2);
   vi.setSystemTime(12_130);

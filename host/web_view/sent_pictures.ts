@@ -1,9 +1,9 @@
 /** Maximum age of what a picture shows: the page may have changed in this time before the picture was made. */
-const maxCaptureDelayMs = 60;
+const maxPictureContentAgeMs = 60;
 /** Maximum time until a change of the page appears in a picture, on an idle machine. */
-const maxPictureLagMs = 100;
+const maxChangeToPictureMs = 100;
 /** Maximum time until a change of the page appears in a picture, on a busy machine. */
-const maxPictureLagUnderLoadMs = 400;
+const maxChangeToPictureUnderLoadMs = 400;
 /**
  * Users can't react to a picture sooner than `minUserReactionMs` after it appeared, and have surely seen it after
  * `surelySeenAfterMs`. In between, a press may be meant for this picture or for the one before.
@@ -27,36 +27,39 @@ interface SentPicture {
 
 /** Remembers when the web page looked like each of the last pictures, and when the user saw them. */
 export class SentPictures {
-  private _pictures: SentPicture[] = [];
+  private _rememberedPictures: SentPicture[] = [];
   /** Number of the first picture that shows the current document. */
-  private _firstPictureOfDocument = 0;
+  private _firstPictureNumberOfDocument = 0;
 
-  addPicture(number: number, madeAt: number) {
+  rememberPicture(number: number, madeAt: number) {
     this.markNewestAsOutdated(madeAt);
-    this._pictures = [...this._pictures.slice(1 - maxRememberedPictures), { number, lastIdenticalMadeAt: madeAt }];
+    this._rememberedPictures = [
+      ...this._rememberedPictures.slice(1 - maxRememberedPictures),
+      { number, lastIdenticalMadeAt: madeAt },
+    ];
   }
 
   /** Marks the newest picture as the first of a new document. */
   markNewestAsFirstOfDocument() {
-    this._firstPictureOfDocument = this._pictures.at(-1)?.number ?? 0;
+    this._firstPictureNumberOfDocument = this._rememberedPictures.at(-1)?.number ?? 0;
   }
 
   /**
    * Records that the page still looks like the newest picture. `madeAt`: when the engine made a further identical one.
    */
-  markNewestAsCurrent(madeAt: number) {
-    const newest = this._pictures.at(-1);
+  markNewestAsStillMatchingPage(madeAt: number) {
+    const newest = this._rememberedPictures.at(-1);
     if (newest) Object.assign(newest, { lastIdenticalMadeAt: madeAt, outdatedSince: undefined });
   }
 
   /** Records that the page may have changed since the newest picture. `at`: until when the picture was up to date. */
   markNewestAsOutdated(at: number) {
-    const newest = this._pictures.at(-1);
+    const newest = this._rememberedPictures.at(-1);
     if (newest) newest.outdatedSince ??= at;
   }
 
   markDrawn(number: number) {
-    const picture = this._pictures.findLast((one) => one.number === number);
+    const picture = this._rememberedPictures.findLast((one) => one.number === number);
     if (picture) picture.drawnAt ??= Date.now();
   }
 
@@ -67,10 +70,12 @@ export class SentPictures {
   getSeenTimeSpan(number: number): { from: number; to: number } | undefined {
     const now = Date.now();
     const findLastDrawnBefore = (time: number) =>
-      this._pictures.findLast((one) => one.number <= number && one.drawnAt !== undefined && one.drawnAt <= time);
+      this._rememberedPictures.findLast(
+        (one) => one.number <= number && one.drawnAt !== undefined && one.drawnAt <= time,
+      );
     const oldest = findLastDrawnBefore(now - surelySeenAfterMs);
     const newest = findLastDrawnBefore(now - minUserReactionMs);
-    if (!oldest || !newest || oldest.number < this._firstPictureOfDocument) return undefined;
+    if (!oldest || !newest || oldest.number < this._firstPictureNumberOfDocument) return undefined;
     return { from: getTimeSpan(oldest).from, to: getTimeSpan(newest).to };
   }
 }
@@ -80,8 +85,8 @@ function getTimeSpan({ lastIdenticalMadeAt, outdatedSince = Date.now() }: SentPi
   // If the next picture followed at once, the page may already have changed when this picture was made. Then uses the
   // time just before.
   const from =
-    outdatedSince - lastIdenticalMadeAt < maxPictureLagMs
-      ? lastIdenticalMadeAt - maxCaptureDelayMs
-      : Math.max(lastIdenticalMadeAt, outdatedSince - maxPictureLagUnderLoadMs);
+    outdatedSince - lastIdenticalMadeAt < maxChangeToPictureMs
+      ? lastIdenticalMadeAt - maxPictureContentAgeMs
+      : Math.max(lastIdenticalMadeAt, outdatedSince - maxChangeToPictureUnderLoadMs);
   return { from, to: Math.max(from, lastIdenticalMadeAt) };
 }

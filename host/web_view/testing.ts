@@ -53,19 +53,19 @@ export class TestSite {
 
 /** A client without a screen that receives pictures in tests. Reports each picture as drawn at once. */
 export class TestScreen {
-  readonly events: LiveViewEvent[] = [];
+  readonly receivedEvents: LiveViewEvent[] = [];
   pictures: (PictureMetadata & { jpeg: Uint8Array; at: number })[] = [];
   onPicture: (() => void) | undefined;
   private readonly _fakeSocket = new EventEmitter();
-  private readonly _delayMs: number;
+  private readonly _transferMsEachWay: number;
   /** For each view: the number of its document, the first picture that shows it, and when this was reported. */
-  private readonly _currentDocumentByView = new Map<number, { document: number; picture: number; at: number }>();
+  private readonly _lastDocumentReportByView = new Map<number, { document: number; picture: number; at: number }>();
   private _lastPictureNumber = 0;
   private _lastInputPromise: Promise<void> = Promise.resolve();
 
   /** `delayMs`: duration of the transfer in each direction. */
   constructor(platform: TestPlatform, delayMs = 0) {
-    this._delayMs = delayMs;
+    this._transferMsEachWay = delayMs;
     const socket = Object.assign(this._fakeSocket, {
       readyState: 1,
       send: (message: string | Uint8Array<ArrayBuffer>) => this._afterDelay(() => this._receive(message)),
@@ -79,25 +79,28 @@ export class TestScreen {
    * reactions.
    */
   send(request: LiveViewRequest) {
-    if (request.is === "show" || request.is === "hide" || request.is === "drawn") this._send(request);
+    if (request.is === "show" || request.is === "hide" || request.is === "drawn") this._sendWithoutWaiting(request);
     else {
       this._lastInputPromise = this._lastInputPromise.then(async () => {
         const { document, picture, at } = await this._waitForVisibleDocument(request.view);
         const remainingMs = at + 150 - performance.now();
         if (remainingMs > 0) await new Promise((done) => setTimeout(done, remainingMs));
-        this._send({ seen: { document, picture: Math.max(picture, this._lastPictureNumber) }, ...request });
+        this._sendWithoutWaiting({
+          seen: { document, picture: Math.max(picture, this._lastPictureNumber) },
+          ...request,
+        });
       });
     }
   }
   /** Waits until a picture shows the view's current document. */
   private async _waitForVisibleDocument(view: number) {
     for (;;) {
-      const shownDocument = this._currentDocumentByView.get(view);
+      const shownDocument = this._lastDocumentReportByView.get(view);
       if (shownDocument && shownDocument.picture <= this._lastPictureNumber) return shownDocument;
       await new Promise((done) => setTimeout(done, 5));
     }
   }
-  private _send(request: LiveViewRequest) {
+  private _sendWithoutWaiting(request: LiveViewRequest) {
     const text = JSON.stringify(request);
     this._afterDelay(() => this._fakeSocket.emit("message", Buffer.from(text), false));
   }
@@ -110,15 +113,15 @@ export class TestScreen {
   }
 
   private _afterDelay(work: () => void) {
-    if (this._delayMs > 0) setTimeout(work, this._delayMs);
+    if (this._transferMsEachWay > 0) setTimeout(work, this._transferMsEachWay);
     else work();
   }
   private _receive(message: string | Uint8Array<ArrayBuffer>) {
     if (typeof message === "string") {
       const event = JSON.parse(message) as LiveViewEvent;
-      this.events.push(event);
+      this.receivedEvents.push(event);
       if (event.is === "document")
-        this._currentDocumentByView.set(event.view, {
+        this._lastDocumentReportByView.set(event.view, {
           document: event.document,
           picture: event.from,
           at: performance.now(),

@@ -5,7 +5,7 @@ const getAndroidVersionForApiLevel = (apiLevel: number) =>
   apiLevel >= 33 ? apiLevel - 20 : apiLevel >= 31 ? 12 : apiLevel - 19;
 
 /** Returns the user agent of an ordinary phone's browser, with Chromium's real major version. */
-export function buildMobileUserAgent(version: string, device: HostConfig["reportedPhone"]): string {
+export function buildMobileUserAgent(version: string, device: HostConfig["simulatedPhone"]): string {
   const majorVersion = version.split(".")[0];
   const systemText = `Linux; Android ${getAndroidVersionForApiLevel(device.apiLevel)}; ${device.model}`;
   return `Mozilla/5.0 (${systemText}) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/${majorVersion}.0.0.0 Mobile Safari/537.36`;
@@ -16,7 +16,7 @@ export function buildMobileUserAgent(version: string, device: HostConfig["report
  */
 export function buildUserAgentOverride(
   version: string,
-  device: HostConfig["reportedPhone"],
+  device: HostConfig["simulatedPhone"],
   suffix: string,
 ): CommandParams<"Emulation.setUserAgentOverride"> {
   const createBrands = (chromium: string, other: string) => [

@@ -49,11 +49,11 @@ export class View {
   settings: ViewSettings;
   page: Page | undefined;
   /** Called when the view has got a new page. */
-  onNewPage: (() => void) | undefined;
+  onPageAttached: (() => void) | undefined;
   private readonly _getOrStartEngine: () => Promise<ViewEngine>;
   private readonly _toHttps: (url: string) => string;
   private _settingsApplier: PageSettingsApplier | undefined;
-  private _pageReplacement: Promise<void> | undefined;
+  private _pageReplacementPromise: Promise<void> | undefined;
 
   constructor(
     id: string,
@@ -81,7 +81,7 @@ export class View {
     };
     engine.installScripts(page);
     await page.waitForCommandsUnlessNavigating();
-    this.onNewPage?.();
+    this.onPageAttached?.();
   }
 
   async create({ scripts, url }: NewViewOptions, windowPage: Page | undefined) {
@@ -93,39 +93,39 @@ export class View {
 
   async load(url: string) {
     const address = this._toHttps(checkAndNormalizeUrl(url));
-    (await this._ensureLivePage()).startAppNavigation("Page.navigate", { url: address });
+    (await this._ensureRunningPage()).navigateForApp("Page.navigate", { url: address });
   }
 
   async loadHtml(html: string, baseUrl: string) {
     const address = checkAndNormalizeUrl(baseUrl);
-    const page = await this._ensureLivePage();
+    const page = await this._ensureRunningPage();
     const { requestInterceptor } = await this._getOrStartEngine();
-    requestInterceptor.provideHtml(page, html);
-    page.startAppNavigation("Page.navigate", { url: address });
+    requestInterceptor.setNextDocumentHtml(page, html);
+    page.navigateForApp("Page.navigate", { url: address });
   }
 
   async reload() {
     const previousPage = this.page;
-    const page = await this._ensureLivePage();
-    if (page === previousPage) page.startAppNavigation("Page.reload");
+    const page = await this._ensureRunningPage();
+    if (page === previousPage) page.navigateForApp("Page.reload");
     else if (previousPage && previousPage.url !== "about:blank")
-      page.startAppNavigation("Page.navigate", { url: previousPage.url });
+      page.navigateForApp("Page.navigate", { url: previousPage.url });
   }
 
   async navigateHistory(by: -1 | 1): Promise<boolean> {
     const { entries, currentIndex } = await this.getHistory();
     const historyEntry = entries[currentIndex + by];
     if (!historyEntry) return false;
-    this.livePage.startAppNavigation("Page.navigateToHistoryEntry", { entryId: historyEntry.id });
+    this.runningPageOrThrow.navigateForApp("Page.navigateToHistoryEntry", { entryId: historyEntry.id });
     return true;
   }
 
   getHistory() {
-    return this.livePage.sendWithRetries("Page.getNavigationHistory");
+    return this.runningPageOrThrow.sendWithRetries("Page.getNavigationHistory");
   }
 
   async getHtml(): Promise<string | null> {
-    const page = this.livePage;
+    const page = this.runningPageOrThrow;
     if (!page.isNavigating) return (await page.evaluate("document.documentElement.outerHTML")) as string | null;
     // Takes the HTML from a snapshot, as a page that is navigating runs no scripts.
     const { data } = await page.session.send("Page.captureSnapshot", { format: "mhtml" });
@@ -138,46 +138,51 @@ export class View {
   }
 
   async getStorageItems(kind: StorageKind): Promise<StorageItem[]> {
-    const { entries } = await this.livePage.session.send(
+    const { entries } = await this.runningPageOrThrow.session.send(
       "DOMStorage.getDOMStorageItems",
       await this._getStorageId(kind),
     );
     return entries.map(([key = "", value = ""]) => ({ key, value }));
   }
   async setStorageItem(kind: StorageKind, key: string, value: string) {
-    await this.livePage.session.send("DOMStorage.setDOMStorageItem", {
+    await this.runningPageOrThrow.session.send("DOMStorage.setDOMStorageItem", {
       ...(await this._getStorageId(kind)),
       key,
       value,
     });
   }
   async removeStorageItem(kind: StorageKind, key: string) {
-    await this.livePage.session.send("DOMStorage.removeDOMStorageItem", { ...(await this._getStorageId(kind)), key });
+    await this.runningPageOrThrow.session.send("DOMStorage.removeDOMStorageItem", {
+      ...(await this._getStorageId(kind)),
+      key,
+    });
   }
   async getStorageUsageAndQuota() {
-    const { usage, quota } = await this.livePage.session.send("Storage.getUsageAndQuota", { origin: this._origin });
+    const { usage, quota } = await this.runningPageOrThrow.session.send("Storage.getUsageAndQuota", {
+      origin: this._origin,
+    });
     return { usage, quota };
   }
   async deleteNonCookieData() {
-    await this.livePage.session.send("Storage.clearDataForOrigin", {
+    await this.runningPageOrThrow.session.send("Storage.clearDataForOrigin", {
       origin: this._origin,
       storageTypes: storageTypesExceptCookies,
     });
   }
 
   /** Returns the page. Throws if it is closed or has crashed. */
-  get livePage(): Page {
+  get runningPageOrThrow(): Page {
     if (!this.page) throw createViewGoneError();
     this.page.throwIfClosedOrCrashed();
     return this.page;
   }
 
   /** Returns the page for a load, and first replaces a closed or crashed one. */
-  private async _ensureLivePage(): Promise<Page> {
+  private async _ensureRunningPage(): Promise<Page> {
     if (!this.page || this.page.isClosed || this.page.hasCrashedOrHung) {
-      this._pageReplacement ??= this._replacePage();
-      await this._pageReplacement.finally(() => {
-        this._pageReplacement = undefined;
+      this._pageReplacementPromise ??= this._replacePage();
+      await this._pageReplacementPromise.finally(() => {
+        this._pageReplacementPromise = undefined;
       });
     }
     return this.page!;
@@ -191,11 +196,11 @@ export class View {
   }
 
   private get _origin() {
-    return new URL(this.livePage.url).origin;
+    return new URL(this.runningPageOrThrow.url).origin;
   }
 
   private async _getStorageId(kind: StorageKind) {
-    const { session, targetId } = this.livePage;
+    const { session, targetId } = this.runningPageOrThrow;
     await session.send("DOMStorage.enable");
     const { storageKey } = await session.send("Storage.getStorageKey", { frameId: targetId });
     return { storageId: { storageKey, isLocalStorage: kind === "local" } };

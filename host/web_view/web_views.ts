@@ -4,7 +4,7 @@ import { deleteCookie, getCookies, setCookie } from "./cookies.ts";
 import { Engine } from "./engine.ts";
 import { findChromium, getInstallationAdvice } from "./executable.ts";
 import {
-  deleteStoredGameSession,
+  deleteStoredGameSessionCopy,
   endAndForgetGameSession,
   restoreGameSession,
   storeGameSession,
@@ -16,13 +16,13 @@ export function createWebViewService(context: HostContext): WebViews {
   const engine = new Engine(context);
   context.addSocketHandler("/pictures", (socket) => serveLiveView(engine, socket));
   const getView = (id: string) => engine.getView(id);
-  const getLivePage = (id: string) => engine.getView(id).livePage;
-  const getChromium = async () => (await engine.start()).chromium;
+  const getRunningPage = (id: string) => engine.getView(id).runningPageOrThrow;
+  const getChromium = async () => (await engine.getOrStartRun()).chromium;
 
   return {
     getInstallationAdvice: async () =>
       findChromium(context.config.chromiumExecutable) ? null : getInstallationAdvice(context.config.chromiumExecutable),
-    prewarm: async () => void (await engine.start()),
+    prewarm: async () => void (await engine.getOrStartRun()),
 
     create: (id, options) => engine.createView(id, options),
     dispose: (id) => engine.disposeView(id),
@@ -39,22 +39,22 @@ export function createWebViewService(context: HostContext): WebViews {
     },
     getHtml: async (id) => getView(id).getHtml(),
 
-    evaluate: async (id, source) => getLivePage(id).evaluate(source),
-    callAsyncFunction: async (id, body, args) => getLivePage(id).callAsyncFunction(body, args),
-    setTabScripts: (scripts) => engine.setTabScripts(scripts),
+    evaluate: async (id, source) => getRunningPage(id).evaluate(source),
+    callAsyncFunction: async (id, body, args) => getRunningPage(id).callAsyncFunction(body, args),
+    setScriptsOfAllTabs: (scripts) => engine.setScriptsOfAllTabs(scripts),
 
     setSettings: async (id, settings) => getView(id).setSettings(settings),
     getScrollOffset: async (id) =>
-      (await getLivePage(id).evaluate("({ x: scrollX, y: scrollY })")) as { x: number; y: number },
-    scrollTo: async (id, x, y) => void (await getLivePage(id).evaluate(`scrollTo(${Number(x)}, ${Number(y)})`)),
+      (await getRunningPage(id).evaluate("({ x: scrollX, y: scrollY })")) as { x: number; y: number },
+    scrollTo: async (id, x, y) => void (await getRunningPage(id).evaluate(`scrollTo(${Number(x)}, ${Number(y)})`)),
     async highlightAllMatches(id, text) {
-      const searchedPage = getLivePage(id);
+      const searchedPage = getRunningPage(id);
       await searchedPage.sendWithRetries("FindInPage.findFirst", { query: text });
       return (await searchedPage.callPageScript("containsText", [text])) ?? true;
     },
     findNext: async (id, forward) =>
-      void (await getLivePage(id).sendWithRetries(forward ? "FindInPage.findNext" : "FindInPage.findPrev")),
-    clearMatches: async (id) => void (await getLivePage(id).session.send("FindInPage.stop")),
+      void (await getRunningPage(id).sendWithRetries(forward ? "FindInPage.findNext" : "FindInPage.findPrev")),
+    clearMatches: async (id) => void (await getRunningPage(id).session.send("FindInPage.stop")),
 
     pause: async (id) => engine.setViewPaused(getView(id), true),
     resume: async (id) => engine.setViewPaused(getView(id), false),
@@ -65,32 +65,33 @@ export function createWebViewService(context: HostContext): WebViews {
     getCookies: async (url) => getCookies(await getChromium(), url),
     setCookie: async (url, cookie) => setCookie(await getChromium(), url, cookie),
     async deleteCookie(url, name, domain, path, partition) {
-      const engineRun = await engine.start();
+      const engineRun = await engine.getOrStartRun();
       await deleteCookie(engineRun.chromium, url, { name, domain, path, partition });
       await engineRun.cookieBackup.save();
     },
     async deleteAllCookies() {
-      const engineRun = await engine.start();
+      const engineRun = await engine.getOrStartRun();
       await engineRun.chromium.browserSession.send("Storage.clearCookies");
       // Saves the cookie backup at once. After a crash, an older backup would restore the deleted cookies.
       await engineRun.cookieBackup.save();
     },
     storeGameSession: () => storeGameSession(engine),
     restoreGameSession: (plainTextSession) => restoreGameSession(engine, plainTextSession),
-    deleteStoredGameSession: () => deleteStoredGameSession(engine),
+    deleteStoredGameSessionCopy: () => deleteStoredGameSessionCopy(engine),
     endAndForgetGameSession: () => endAndForgetGameSession(engine),
     getStorageItems: async (id, kind) => getView(id).getStorageItems(kind),
     setStorageItem: async (id, kind, key, value) => getView(id).setStorageItem(kind, key, value),
     removeStorageItem: async (id, kind, key) => getView(id).removeStorageItem(kind, key),
     getStorageUsageAndQuota: async (id) => getView(id).getStorageUsageAndQuota(),
     deleteCurrentSiteNonCookieData: async (id) => getView(id).deleteNonCookieData(),
-    getHttpAuthLogins: async () => (await engine.start()).requestInterceptor.httpLogins.allLogins,
-    deleteHttpAuthLogins: async (logins) => (await engine.start()).requestInterceptor.httpLogins.deleteLogins(logins),
-    getLoadedFile: async (id, url) => getLivePage(id).getLoadedFile(url),
+    getHttpAuthLogins: async () => (await engine.getOrStartRun()).requestInterceptor.httpLogins.allLogins,
+    deleteSelectedHttpAuthLogins: async (logins) =>
+      (await engine.getOrStartRun()).requestInterceptor.httpLogins.deleteSelectedLogins(logins),
+    getLoadedFile: async (id, url) => getRunningPage(id).getLoadedFile(url),
 
-    cancelDownload: async (id) => (await engine.start()).fileTransfers.cancelDownload(id),
-    appendToUpload: async (upload, bytes) => (await engine.start()).fileTransfers.appendToUpload(upload, bytes),
+    cancelDownload: async (id) => (await engine.getOrStartRun()).fileTransfers.cancelDownload(id),
+    appendToUpload: async (upload, bytes) => (await engine.getOrStartRun()).fileTransfers.appendToUpload(upload, bytes),
     answerFileChooser: async (id, chooser, uploads) =>
-      (await engine.start()).fileTransfers.setChosenFiles(getLivePage(id), chooser, uploads),
+      (await engine.getOrStartRun()).fileTransfers.setChosenFiles(getRunningPage(id), chooser, uploads),
   };
 }

@@ -2,7 +2,7 @@ import { randomBytes, randomUUID } from "node:crypto";
 import { readFile, stat } from "node:fs/promises";
 import type { ServerResponse } from "node:http";
 import { join } from "node:path";
-import { replaceFile } from "../../host/files/atomic_files.ts";
+import { replaceFileOrRetryLater } from "../../host/files/atomic_files.ts";
 import { JsonFileStore } from "../../host/files/json_file_store.ts";
 import type { CloudFields } from "../../src/platform/cloud.ts";
 import { CloudError } from "./cloud_error.ts";
@@ -74,7 +74,7 @@ export class CloudState {
    * tokens, "sender" is the password for sending pushes and editing files over HTTP, "chat" the chat service's API
    * token.
    */
-  async getSecret(name: "tokens" | "sender" | "chat"): Promise<string> {
+  async getOrCreateSecret(name: "tokens" | "sender" | "chat"): Promise<string> {
     const storedSecret = (await this._secrets.readValues()).get(name);
     if (storedSecret) return storedSecret;
     return this._secrets.updateValues((all) => {
@@ -99,7 +99,7 @@ export class CloudState {
     }
   }
   writeEditableFile(name: EditableFileName, content: Record<string, unknown>) {
-    return replaceFile(join(this.options.folder, `${name}.json`), JSON.stringify(content, null, 2));
+    return replaceFileOrRetryLater(join(this.options.folder, `${name}.json`), JSON.stringify(content, null, 2));
   }
 
   async createPushToken(): Promise<string> {

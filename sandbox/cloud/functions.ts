@@ -63,7 +63,7 @@ export async function sendAlert(
  * Creates a function of the online backup, with JSON text as argument and result. The API key identifies the player; if
  * an id is sent, too, it must match.
  */
-function createBackupFunction(
+function createKeyCheckedBackupFunction(
   handle: (
     playerId: string,
     backup: Backup | undefined,
@@ -96,7 +96,7 @@ const shareableSettingGroups: Record<string, string[]> = {
 type AssistRequest = Record<string, string | undefined>;
 
 /** Returns texts such as "level 38", one for each fact about the opponent that the request contains. */
-function listOpponentFacts(attack: AssistRequest): string[] {
+function listOpponentFactsInRequest(attack: AssistRequest): string[] {
   const { attackLevel, attackLife, attackAge, exactStats, ffsStats, fairFight, estimatedStats } = attack;
   const { xanax, refills, drinks } = attack;
   const [estimatedTotal] = (estimatedStats ?? "").split("\n");
@@ -147,7 +147,7 @@ export const cloudFunctions: Record<string, (data: unknown, context: FunctionCon
     if (!caller?.faction) return -2;
     const attack = data as AssistRequest;
     const opponentName = attack.attackName || `ID ${attack.attackId}`;
-    const body = `${caller.name} needs help with ${[opponentName, ...listOpponentFacts(attack)].join(", ")}`;
+    const body = `${caller.name} needs help with ${[opponentName, ...listOpponentFactsInRequest(attack)].join(", ")}`;
     const { attackLevel, attackAge } = attack;
     const discreetFacts = [attackLevel && `Level ${attackLevel}`, attackAge && `${attackAge} days old`].filter(Boolean);
     const details = { assistId: String(attack.attackId), bulkDetails: "" };
@@ -163,24 +163,24 @@ export const cloudFunctions: Record<string, (data: unknown, context: FunctionCon
     return alertedCount;
   },
 
-  "prefsBackup-saveUserPrefs": createBackupFunction(async (playerId, backup, { prefs }, { state }) => {
+  "prefsBackup-saveUserPrefs": createKeyCheckedBackupFunction(async (playerId, backup, { prefs }, { state }) => {
     const newPrefs = { ...backup?.prefs, ...(prefs as Backup["prefs"]) };
     await state.backups.updateValues(
       (all) => void all.set(playerId, { prefs: newPrefs, share: backup?.share ?? disabledSharingSettings }),
     );
     return { success: true, message: "Your settings were saved" };
   }),
-  "prefsBackup-getUserPrefs": createBackupFunction(async (_playerId, backup) => ({
+  "prefsBackup-getUserPrefs": createKeyCheckedBackupFunction(async (_playerId, backup) => ({
     success: true,
     message: backup ? "Your settings were restored" : "You have no settings online yet",
     prefs: backup?.prefs ?? {},
     configuration: backup?.share ?? disabledSharingSettings,
   })),
-  "prefsBackup-deleteUserPrefs": createBackupFunction(async (playerId, _backup, _sent, { state }) => {
+  "prefsBackup-deleteUserPrefs": createKeyCheckedBackupFunction(async (playerId, _backup, _sent, { state }) => {
     await state.backups.updateValues((all) => void all.delete(playerId));
     return { success: true, message: "Your online settings were deleted" };
   }),
-  "prefsBackup-setOwnSharePrefs": createBackupFunction(async (playerId, backup, sentData, { state }) => {
+  "prefsBackup-setOwnSharePrefs": createKeyCheckedBackupFunction(async (playerId, backup, sentData, { state }) => {
     const share = {
       ownShareEnabled: sentData.ownShareEnabled === true,
       ownSharePassword: String(sentData.ownSharePassword),

@@ -2,7 +2,7 @@ import { createHmac, randomBytes, randomUUID, timingSafeEqual } from "node:crypt
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { join } from "node:path";
 import { encodeFields } from "../../host/cloud/document_values.ts";
-import { replaceFile } from "../../host/files/atomic_files.ts";
+import { replaceFileOrRetryLater } from "../../host/files/atomic_files.ts";
 import { errorText, log } from "../../src/utils/log.ts";
 import { CloudError } from "./cloud_error.ts";
 import { type CloudPush, type CloudState, editableFileNames } from "./cloud_state.ts";
@@ -11,15 +11,15 @@ import { cloudFunctions, getAllUserDocuments } from "./functions.ts";
 
 const configCheckIntervalMs = 500;
 
-interface CloudCall {
+interface CloudRequestContext {
   state: CloudState;
   request: IncomingMessage;
   response: ServerResponse;
   url: URL;
   /** The variable parts of the path, such as a push token: the groups of the route's pattern. */
   pathParams: string[];
-  readText(): Promise<string>;
-  readJson(): Promise<Record<string, unknown>>;
+  readBodyText(): Promise<string>;
+  readBodyJson(): Promise<Record<string, unknown>>;
 }
 
 const encodeJsonAsBase64 = (value: unknown) => Buffer.from(JSON.stringify(value)).toString("base64url");
@@ -30,7 +30,7 @@ function isEqualSecret(one: string, other: string) {
   return a.length === b.length && timingSafeEqual(a, b);
 }
 
-async function createUserTokenWithLifetime(state: CloudState, uid: string, project: string) {
+async function createUserTokenAndLifetime(state: CloudState, uid: string, project: string) {
   const lifetimeSeconds = state.options.tokenLifetimeSeconds ?? 3600;
   const now = Math.floor(Date.now() / 1000);
   const claims = {
@@ -45,26 +45,26 @@ async function createUserTokenWithLifetime(state: CloudState, uid: string, proje
   };
   const unsignedToken = `${encodeJsonAsBase64({ alg: "HS256", typ: "JWT" })}.${encodeJsonAsBase64(claims)}`;
   return {
-    token: `${unsignedToken}.${createSignature(unsignedToken, await state.getSecret("tokens"))}`,
+    token: `${unsignedToken}.${createSignature(unsignedToken, await state.getOrCreateSecret("tokens"))}`,
     seconds: String(lifetimeSeconds),
   };
 }
 
 /** Returns the id of the signed-in user, or null without a token. Invalid and expired tokens are refused. */
-async function getSignedInUserId({ state, request, url }: CloudCall): Promise<string | null> {
+async function getSignedInUserId({ state, request, url }: CloudRequestContext): Promise<string | null> {
   const token = /^Bearer (.+)$/.exec(request.headers.authorization ?? "")?.[1] ?? url.searchParams.get("auth");
   if (!token) return null;
   const [head, claims = "", signature = ""] = token.split(".");
-  if (isEqualSecret(signature, createSignature(`${head}.${claims}`, await state.getSecret("tokens")))) {
+  if (isEqualSecret(signature, createSignature(`${head}.${claims}`, await state.getOrCreateSecret("tokens")))) {
     const { sub, exp } = JSON.parse(Buffer.from(claims, "base64url").toString());
     if (exp * 1000 > Date.now() && (await state.users.readValues()).has(sub)) return sub;
   }
   throw new CloudError(401, "UNAUTHENTICATED");
 }
 
-async function requirePushSenderPassword({ state, request }: CloudCall) {
+async function requirePushSenderPassword({ state, request }: CloudRequestContext) {
   const authorization = request.headers.authorization ?? "";
-  if (!isEqualSecret(authorization, `Bearer ${await state.getSecret("sender")}`))
+  if (!isEqualSecret(authorization, `Bearer ${await state.getOrCreateSecret("sender")}`))
     throw new CloudError(401, "UNAUTHENTICATED");
 }
 
@@ -80,7 +80,7 @@ function getAllowedDocumentPath(name: string, callerUid: string | null, isWrite:
   return `${collection}/${id}`;
 }
 
-function getServerDocument({ options }: CloudState, path: string, time: string) {
+function getServerWrittenDocument({ options }: CloudState, path: string, time: string) {
   const fields = options.serverData?.findDocumentFields(path);
   return fields && { fields: encodeFields(fields), createTime: time, updateTime: time };
 }
@@ -99,7 +99,7 @@ async function deleteApiKeyDocumentsWithoutDevice(state: CloudState, apiKey: unk
 const identityToolkitPathRegexSource = "identitytoolkit\\.googleapis\\.com/v1/accounts";
 const remoteConfigPathRegexSource = "firebaseremoteconfig(?:realtime)?\\.googleapis\\.com/v1/projects/[^/]+/namespaces";
 
-const routes: [method: string, path: RegExp, handle: (call: CloudCall) => Promise<unknown>][] = [
+const routes: [method: string, path: RegExp, handle: (call: CloudRequestContext) => Promise<unknown>][] = [
   [
     "POST",
     new RegExp(`^${identityToolkitPathRegexSource}:signUp$`),
@@ -107,20 +107,20 @@ const routes: [method: string, path: RegExp, handle: (call: CloudCall) => Promis
       const uid = randomBytes(21).toString("base64url");
       const refreshToken = randomBytes(48).toString("base64url");
       await state.users.updateValues((all) => void all.set(uid, { refreshToken }));
-      const { token, seconds } = await createUserTokenWithLifetime(state, uid, "kuvo-local");
+      const { token, seconds } = await createUserTokenAndLifetime(state, uid, "kuvo-local");
       return { idToken: token, refreshToken, expiresIn: seconds, localId: uid };
     },
   ],
   [
     "POST",
     /^securetoken\.googleapis\.com\/v1\/token$/,
-    async ({ state, readText }) => {
-      const refreshToken = new URLSearchParams(await readText()).get("refresh_token") ?? "";
+    async ({ state, readBodyText }) => {
+      const refreshToken = new URLSearchParams(await readBodyText()).get("refresh_token") ?? "";
       const user = [...(await state.users.readValues())].find(([, known]) =>
         isEqualSecret(known.refreshToken, refreshToken),
       );
       if (!user) throw new CloudError(400, "INVALID_ARGUMENT", "INVALID_REFRESH_TOKEN");
-      const { token, seconds } = await createUserTokenWithLifetime(state, user[0], "kuvo-local");
+      const { token, seconds } = await createUserTokenAndLifetime(state, user[0], "kuvo-local");
       return {
         id_token: token,
         access_token: token,
@@ -137,13 +137,13 @@ const routes: [method: string, path: RegExp, handle: (call: CloudCall) => Promis
     /^v1\/projects\/[^/]+\/databases\/\(default\)\/documents:batchGet$/,
     async (call) => {
       const callerUid = await getSignedInUserId(call);
-      const { documents = [] } = (await call.readJson()) as { documents?: string[] };
+      const { documents = [] } = (await call.readBodyJson()) as { documents?: string[] };
       const all = await call.state.documents.readValues();
       const readTime = new Date().toISOString();
       return documents.map((name) => {
         const foundDocument =
           all.get(getAllowedDocumentPath(name, callerUid, false)) ??
-          getServerDocument(call.state, getAllowedDocumentPath(name, callerUid, false), readTime);
+          getServerWrittenDocument(call.state, getAllowedDocumentPath(name, callerUid, false), readTime);
         return foundDocument ? { found: { name, ...foundDocument }, readTime } : { missing: name, readTime };
       });
     },
@@ -153,7 +153,7 @@ const routes: [method: string, path: RegExp, handle: (call: CloudCall) => Promis
     /^v1\/projects\/[^/]+\/databases\/\(default\)\/documents:commit$/,
     async (call) => {
       const callerUid = await getSignedInUserId(call);
-      const { writes = [] } = (await call.readJson()) as { writes?: DocumentWrite[] };
+      const { writes = [] } = (await call.readBodyJson()) as { writes?: DocumentWrite[] };
       const documentPaths = writes.map((write) =>
         getAllowedDocumentPath(write.update?.name ?? write.delete ?? "", callerUid, true),
       );
@@ -180,7 +180,7 @@ const routes: [method: string, path: RegExp, handle: (call: CloudCall) => Promis
     /^v1\/projects\/[^/]+\/messages:send$/,
     async (call) => {
       await requirePushSenderPassword(call);
-      const { message } = (await call.readJson()) as { message?: CloudPush & { token?: string } };
+      const { message } = (await call.readBodyJson()) as { message?: CloudPush & { token?: string } };
       const { token = "", ...push } = message ?? {};
       if (Object.values(push.data ?? {}).some((value) => typeof value !== "string")) {
         throw new CloudError(400, "INVALID_ARGUMENT", "All values of a push's data are texts");
@@ -203,14 +203,14 @@ const routes: [method: string, path: RegExp, handle: (call: CloudCall) => Promis
     /^push\/stream\/([\w-]+)$/,
     async ({ state, request, response, pathParams }) => {
       await state.streamPushes(pathParams[0]!, response);
-      await savePushSenderConfig(state, request, pathParams[0]!);
+      await saveConfigForPushCommand(state, request, pathParams[0]!);
     },
   ],
   [
     "POST",
     /^firebaseinstallations\.googleapis\.com\/v1\/projects\/[^/]+\/installations$/,
-    async ({ readJson }) => {
-      const { fid } = await readJson();
+    async ({ readBodyJson }) => {
+      const { fid } = await readBodyJson();
       const authToken = { token: randomBytes(24).toString("base64url"), expiresIn: "604800s" };
       return { fid, refreshToken: randomBytes(24).toString("base64url"), authToken };
     },
@@ -231,8 +231,8 @@ const routes: [method: string, path: RegExp, handle: (call: CloudCall) => Promis
   [
     "POST",
     new RegExp(`^${remoteConfigPathRegexSource}/firebase:streamFetchInvalidations$`),
-    async ({ state, response, readJson }) => {
-      let reportedVersion = Number((await readJson()).lastKnownVersionNumber) || 0;
+    async ({ state, response, readBodyJson }) => {
+      let reportedVersion = Number((await readBodyJson()).lastKnownVersionNumber) || 0;
       response.writeHead(200, { "content-type": "application/json" }).write("[");
       const checkVersion = async () => {
         const { version } = await state.readEditableFile("remote_config").catch(() => ({ version: reportedVersion }));
@@ -252,7 +252,7 @@ const routes: [method: string, path: RegExp, handle: (call: CloudCall) => Promis
       await requirePushSenderPassword(call);
       const name = editableFileNames.find((file) => file === call.pathParams[0]);
       if (!name) throw new CloudError(404, "NOT_FOUND");
-      await call.state.writeEditableFile(name, await call.readJson());
+      await call.state.writeEditableFile(name, await call.readBodyJson());
       return {};
     },
   ],
@@ -276,7 +276,7 @@ const routes: [method: string, path: RegExp, handle: (call: CloudCall) => Promis
       const name = call.pathParams[0]!;
       const cloudFunction = Object.hasOwn(cloudFunctions, name) ? cloudFunctions[name] : undefined;
       if (!cloudFunction) throw new CloudError(404, "NOT_FOUND");
-      const { data = null } = await call.readJson();
+      const { data = null } = await call.readBodyJson();
       return {
         result: await cloudFunction(data as never, { state: call.state, callerUid: await getSignedInUserId(call) }),
       };
@@ -285,11 +285,11 @@ const routes: [method: string, path: RegExp, handle: (call: CloudCall) => Promis
 ];
 
 /** Stores this server's address and the push token, for the command that sends pushes by hand. */
-async function savePushSenderConfig(state: CloudState, request: IncomingMessage, token: string) {
+async function saveConfigForPushCommand(state: CloudState, request: IncomingMessage, token: string) {
   const senderAddress = { port: request.socket.localPort, host: request.headers.host, token };
-  await replaceFile(
+  await replaceFileOrRetryLater(
     join(state.options.folder, "cloud_sender.json"),
-    JSON.stringify({ ...senderAddress, password: await state.getSecret("sender") }),
+    JSON.stringify({ ...senderAddress, password: await state.getOrCreateSecret("sender") }),
   );
 }
 
@@ -307,9 +307,17 @@ export async function handleCloudRequest(request: IncomingMessage, response: Ser
     for (const [method, pattern, handle] of routes) {
       const pathMatch = method === request.method ? pattern.exec(path) : null;
       if (!pathMatch) continue;
-      const readText = () => readWholeBody(request);
-      const readJson = async () => JSON.parse((await readText()) || "{}");
-      const reply = await handle({ state, request, response, url, pathParams: pathMatch.slice(1), readText, readJson });
+      const readBodyText = () => readWholeBody(request);
+      const readBodyJson = async () => JSON.parse((await readBodyText()) || "{}");
+      const reply = await handle({
+        state,
+        request,
+        response,
+        url,
+        pathParams: pathMatch.slice(1),
+        readBodyText,
+        readBodyJson,
+      });
       if (reply === undefined) return;
       response.setHeader("content-type", "application/json");
       response.end(JSON.stringify(reply));

@@ -8,8 +8,8 @@ import { type CloudOptions, CloudState } from "./cloud_state.ts";
 import { handleCloudRequest } from "./local_cloud.ts";
 
 export interface TestCloud {
-  /** The option `localGame` of `createTestPlatform` and `createTestApp`, to connect the app to this cloud. */
-  localGameForTestPlatform: LocalGame;
+  /** The option `localGameServer` of `createTestPlatform` and `createTestApp`, to connect the app to this cloud. */
+  localGamePortAndKey: LocalGame;
   state: CloudState;
   /** The data folder, to be used by a host that connects to this cloud. */
   folder: string;
@@ -41,7 +41,7 @@ export async function startCloud(options: Partial<CloudOptions> = {}): Promise<T
   });
   await new Promise<void>((done) => server.listen(0, "127.0.0.1", done));
   const cloud: TestCloud = {
-    localGameForTestPlatform: { port: (server.address() as AddressInfo).port, key: "KuvoLocalPlayer1" },
+    localGamePortAndKey: { port: (server.address() as AddressInfo).port, firstPlayerApiKey: "KuvoLocalPlayer1" },
     state,
     folder,
     requestInterceptor: undefined,

@@ -8,13 +8,13 @@ export class Html {
   }
 }
 
-type HtmlContent = Html | string | number | false | undefined | readonly HtmlContent[];
+type HtmlTemplateValue = Html | string | number | false | undefined | readonly HtmlTemplateValue[];
 
-function toHtmlText(part: HtmlContent): string {
+function convertTemplateValueToHtml(part: HtmlTemplateValue): string {
   if (part instanceof Html) return part.text;
   if (part === false || part === undefined) return "";
-  return typeof part === "object" ? part.map(toHtmlText).join("") : escapeHtml(part);
+  return typeof part === "object" ? part.map(convertTemplateValueToHtml).join("") : escapeHtml(part);
 }
 
-export const html = (texts: TemplateStringsArray, ...parts: HtmlContent[]) =>
-  new Html(texts.reduce((page, text, n) => page + toHtmlText(parts[n - 1]) + text));
+export const html = (texts: TemplateStringsArray, ...parts: HtmlTemplateValue[]) =>
+  new Html(texts.reduce((page, text, n) => page + convertTemplateValueToHtml(parts[n - 1]) + text));

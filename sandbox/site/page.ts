@@ -10,10 +10,10 @@ export interface PageRequest {
   query: URLSearchParams;
 }
 
-export interface Page {
+export interface PageDefinition {
   /** File name in the address, and patterns for its query parameters. */
   path: string;
-  query?: Record<string, RegExp>;
+  queryPatterns?: Record<string, RegExp>;
   /** Heading and window title. */
   title: string | ((request: PageRequest) => string);
   draw(request: PageRequest): Html;
@@ -22,9 +22,9 @@ export interface Page {
 }
 
 /** Responds to requests that scripts of the game's web pages send to an address, with a part of a page or with JSON. */
-export interface ScriptResponder {
+export interface AjaxRoute {
   path: string;
-  query: Record<string, RegExp>;
+  queryPatterns: Record<string, RegExp>;
   respondWithHtmlOrJson(request: PageRequest, form: URLSearchParams): Html | { [key: string]: JsonWritable };
 }
 

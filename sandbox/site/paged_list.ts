@@ -1,11 +1,11 @@
 import { type Html, html } from "./html.ts";
-import type { Page, PageRequest, ScriptResponder } from "./page.ts";
+import type { AjaxRoute, PageDefinition, PageRequest } from "./page.ts";
 
 const rowsPerPage = 10;
 
 /**
  * Defines a page of the game's website with a long list, ten rows at a time. The page is empty at first. Its script
- * then requests the rows from the returned `listResponder`, and others when the player clicks a page number.
+ * then requests the rows from the returned `listAjaxRoute`, and others when the player clicks a page number.
  */
 export function definePagedList(
   path: string,
@@ -14,10 +14,10 @@ export function definePagedList(
   listClass: string,
 ) {
   const getPartAddress = (start: number) => `${path}?step=list&start=${start}`;
-  const page: Page = { path, title, draw: () => html`<div data-part="${getPartAddress(0)}"></div>` };
-  const listResponder: ScriptResponder = {
+  const page: PageDefinition = { path, title, draw: () => html`<div data-part="${getPartAddress(0)}"></div>` };
+  const listAjaxRoute: AjaxRoute = {
     path,
-    query: { step: /^list$/ },
+    queryPatterns: { step: /^list$/ },
     respondWithHtmlOrJson(request) {
       const allRows = drawRows(request);
       const startIndex = Number(request.query.get("start")) || 0;
@@ -29,5 +29,5 @@ export function definePagedList(
       )}</p>`;
     },
   };
-  return { page, listResponder };
+  return { page, listAjaxRoute };
 }

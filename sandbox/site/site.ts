@@ -3,17 +3,17 @@ import { type JsonWritable, writeJson } from "../../src/utils/exact_json.ts";
 import { createLetterTileSvg, createPaintingPng } from "../images.ts";
 import type { Player } from "../state.ts";
 import {
-  createIdToken,
+  createIdTokenResponse,
   getPlayerByLoginLink,
   handleAppSignIn,
-  solveCaptcha,
+  unlockLoginIfCaptchaCorrect,
   websitePassword,
 } from "../subjects/website_login.ts";
 import { formatDollars } from "../texts.ts";
 import type { World } from "../world.ts";
 import { Html, html } from "./html.ts";
-import { drawHeading, type Page, type PageRequest } from "./page.ts";
-import { combinedPageScript, pages, scriptResponders } from "./pages.ts";
+import { drawHeading, type PageDefinition, type PageRequest } from "./page.ts";
+import { ajaxRoutes, combinedSubjectScripts, pages } from "./pages.ts";
 import { commonPageScript, styleSheet, themeScript } from "./static.ts";
 
 export interface SiteRequest {
@@ -21,10 +21,10 @@ export interface SiteRequest {
   /** The path without the leading "/". */
   path: string;
   query: URLSearchParams;
-  cookie: string;
+  cookieHeader: string;
   form: URLSearchParams;
   /** The request's body as text: the form before parsing, or JSON. */
-  body: string;
+  bodyText: string;
 }
 
 export interface SiteResponse {
@@ -119,10 +119,10 @@ function handleLoginForm(world: World, form: URLSearchParams): SiteResponse {
   if (!player || form.get("password") !== websitePassword) {
     return createHtmlResponse(drawPageLayout("Login", drawLoginForm(world, "Incorrect player or password.")), 403);
   }
-  return startSession(world, player, "index.php");
+  return startSessionAndRedirect(world, player, "index.php");
 }
 
-function startSession(world: World, player: Player, location: string): SiteResponse {
+function startSessionAndRedirect(world: World, player: Player, location: string): SiteResponse {
   const token = randomBytes(24).toString("base64url");
   world.state.sessions[token] = player.id;
   player.lastActionAt = world.nowSeconds();
@@ -132,7 +132,7 @@ function startSession(world: World, player: Player, location: string): SiteRespo
 }
 
 /** Returns the address to open after a login. Addresses of other sites are reduced to their path on this site. */
-function getRedirectPath(requestedUrl: string | null): string {
+function getPathAfterLogin(requestedUrl: string | null): string {
   if (!requestedUrl || !URL.canParse(requestedUrl)) return "index.php";
   const { pathname, search, hash } = new URL(requestedUrl);
   return `${pathname.replace(/^\/+/, "") || "index.php"}${search}${hash}`;
@@ -146,15 +146,15 @@ const createJsonResponse = (value: JsonWritable): SiteResponse => ({
 
 /** Handles requests that need no login, such as the login itself. Returns undefined for all others. */
 async function handlePublicRequest(world: World, request: SiteRequest): Promise<SiteResponse | undefined> {
-  const { method, path, query, form, body } = request;
+  const { method, path, query, form, bodyText } = request;
   const isFormSent = method === "POST";
   if (isFormSent && path === "login.php") return handleLoginForm(world, form);
   if (isFormSent && path === "page.php" && query.get("sid") === "ZendraMobileApp")
-    return createJsonResponse(await handleAppSignIn(world, body));
-  if (isFormSent && path === "googleSignIn.php") return createJsonResponse(createIdToken(world, body));
+    return createJsonResponse(await handleAppSignIn(world, bodyText));
+  if (isFormSent && path === "googleSignIn.php") return createJsonResponse(createIdTokenResponse(world, bodyText));
   if (path === "citywatch-auth.php") {
     const player = getPlayerByLoginLink(world, query);
-    if (player) return startSession(world, player, getRedirectPath(query.get("redirectUrl")));
+    if (player) return startSessionAndRedirect(world, player, getPathAfterLogin(query.get("redirectUrl")));
     return createHtmlResponse(
       drawPageLayout("Login", drawLoginForm(world, "Email address or password incorrect")),
       403,
@@ -162,7 +162,7 @@ async function handlePublicRequest(world: World, request: SiteRequest): Promise<
   }
   if (path !== "mobileCaptcha.php") return undefined;
   if (!isFormSent) return createHtmlResponse(drawPageLayout("Captcha", drawCaptchaForm()));
-  if (solveCaptcha(world, query.get("email") ?? "", form.get("answer") ?? ""))
+  if (unlockLoginIfCaptchaCorrect(world, query.get("email") ?? "", form.get("answer") ?? ""))
     return createJsonResponse({ success: true });
   return createHtmlResponse(drawPageLayout("Captcha", drawCaptchaForm("That isn't right.")));
 }
@@ -170,7 +170,7 @@ async function handlePublicRequest(world: World, request: SiteRequest): Promise<
 const staticFiles: Record<string, [type: string, body: string]> = {
   "style.css": ["text/css", styleSheet],
   "theme.js": ["text/javascript", themeScript],
-  "site.js": ["text/javascript", `${commonPageScript}\n${combinedPageScript}`],
+  "site.js": ["text/javascript", `${commonPageScript}\n${combinedSubjectScripts}`],
   "mark.svg": ["image/svg+xml", createLetterTileSvg("Zendra", "Z")],
   "images/v2/main/ajax-loader.gif": ["image/svg+xml", createLetterTileSvg("Loading", "…")],
   "files/newspaper.txt": [
@@ -203,7 +203,7 @@ function getFileOrImageResponse(world: World, path: string): SiteResponse | unde
 }
 
 export async function handleSiteRequest(world: World, request: SiteRequest): Promise<SiteResponse> {
-  const { method, path, query, cookie, form } = request;
+  const { method, path, query, cookieHeader, form } = request;
   const fileResponse = getFileOrImageResponse(world, path);
   if (fileResponse) return fileResponse;
   const publicResponse = await handlePublicRequest(world, request);
@@ -212,7 +212,7 @@ export async function handleSiteRequest(world: World, request: SiteRequest): Pro
     return publicResponse;
   }
   if (method === "POST" && path === "logout.php") {
-    delete world.state.sessions[getSessionToken(cookie)];
+    delete world.state.sessions[getSessionToken(cookieHeader)];
     world.save();
     return createHtmlResponse(html`Goodbye`, 303, {
       location: "login.php",
@@ -220,16 +220,17 @@ export async function handleSiteRequest(world: World, request: SiteRequest): Pro
     });
   }
 
-  const player = getSignedInPlayer(world, cookie);
+  const player = getSignedInPlayer(world, cookieHeader);
   if (!player) return createHtmlResponse(drawPageLayout("Login", drawLoginForm(world)));
   if (path === "login.php") return createHtmlResponse(html`Welcome`, 303, { location: "index.php" });
-  const matchesRequest = (one: Pick<Page, "path" | "query">) =>
-    one.path === path && Object.entries(one.query ?? {}).every(([name, value]) => value.test(query.get(name) ?? ""));
+  const matchesRequest = (one: Pick<PageDefinition, "path" | "queryPatterns">) =>
+    one.path === path &&
+    Object.entries(one.queryPatterns ?? {}).every(([name, value]) => value.test(query.get(name) ?? ""));
   player.lastActionAt = world.nowSeconds();
   const pageRequest: PageRequest = { world, player, query };
-  const scriptResponder = scriptResponders.find(matchesRequest);
-  if (scriptResponder) {
-    const scriptReply = scriptResponder.respondWithHtmlOrJson(pageRequest, form);
+  const ajaxRoute = ajaxRoutes.find(matchesRequest);
+  if (ajaxRoute) {
+    const scriptReply = ajaxRoute.respondWithHtmlOrJson(pageRequest, form);
     world.save();
     if (scriptReply instanceof Html) return createHtmlResponse(scriptReply);
     return createJsonResponse(scriptReply);

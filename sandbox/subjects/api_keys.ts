@@ -13,13 +13,13 @@ declare module "../state.ts" {
 
 const keyCharacters = "abcdefghijkmnpqrstuvwxyzABCDEFGHJKLMNPQRSTUVWXYZ23456789";
 
-function createKey({ id, moreKeys }: Player): string {
+function createApiKeyText({ id, moreKeys }: Player): string {
   const randomCharacter = (_: unknown, n: number) =>
     keyCharacters[seededInteger(0, keyCharacters.length - 1, "key", id, moreKeys.length, n)];
   return Array.from({ length: 16 }, randomCharacter).join("");
 }
 
-export const apiKeysSubject: Subject = {
+export const apiKeysPageSubject: Subject = {
   initialPlayerValueGetters: { moreKeys: () => [] },
   pages: [
     {
@@ -30,7 +30,7 @@ export const apiKeysSubject: Subject = {
       ${drawPostForm(drawButton("Make a new key", "make", "key"))}`,
       handleForm({ player }) {
         if (player.moreKeys.length >= 10) return "You have enough keys.";
-        player.moreKeys.push(createKey(player));
+        player.moreKeys.push(createApiKeyText(player));
         return "Your new key is the last one of the list.";
       },
     },

@@ -1,4 +1,4 @@
-import { itemUseEffectByType } from "../catalogue.ts";
+import { barAndCooldownEffectByType } from "../catalogue.ts";
 import { html } from "../site/html.ts";
 import type { PageRequest } from "../site/page.ts";
 import type { Player } from "../state.ts";
@@ -17,7 +17,7 @@ declare module "../state.ts" {
 
 const pointsPerRefill = 30;
 
-function refillBar(world: World, player: Player, bar: "energy" | "nerve"): string {
+function refillBarWithFactionPoints(world: World, player: Player, bar: "energy" | "nerve"): string {
   const faction = world.getFaction(player.faction);
   if (!faction) return "You have no faction.";
   const { current, maximum } = getBar(world, player, bar);
@@ -29,7 +29,7 @@ function refillBar(world: World, player: Player, bar: "energy" | "nerve"): strin
 }
 
 /** The armoury on the faction's page. The script below shows it only at the armoury's address. */
-export const drawArmourySection = ({ world, player }: PageRequest) => {
+export const drawArmouryOnFactionPage = ({ world, player }: PageRequest) => {
   const faction = world.getFaction(player.faction);
   return html`<section id="faction-armoury" hidden><h5>Armoury</h5>
     <p>${faction?.points ?? 0} points</p>
@@ -54,17 +54,22 @@ if (armoury) {
 export const armourySubject: Subject = {
   initialFactionValueGetters: {
     armoury: (_, world) =>
-      Object.fromEntries(Object.keys(itemUseEffectByType).map((type, n) => [getItemIdOfType(world, type), 20 + n * 7])),
+      Object.fromEntries(
+        Object.keys(barAndCooldownEffectByType).map((type, n) => [getItemIdOfType(world, type), 20 + n * 7]),
+      ),
     points: () => 1_200,
   },
-  scriptResponders: [
+  ajaxRoutes: [
     {
       path: "factions.php",
-      query: { rfcv: /./ },
+      queryPatterns: { rfcv: /./ },
       respondWithHtmlOrJson({ world, player }, sentForm) {
         const [, bar] = /^armouryRefill(Energy|Nerve)$/.exec(sentForm.get("step") ?? "") ?? [];
         if (!bar) return { success: false, message: "You can't do that." };
-        return { success: true, message: refillBar(world, player, bar === "Energy" ? "energy" : "nerve") };
+        return {
+          success: true,
+          message: refillBarWithFactionPoints(world, player, bar === "Energy" ? "energy" : "nerve"),
+        };
       },
     },
   ],

@@ -5,7 +5,12 @@ import {
   requireOwnPlayer,
   toKeyedObject,
 } from "../api_call.ts";
-import { type JsonFields, requireNumber, requirePlayerByIdOrName, toFieldsOrEmpty } from "../control_fields.ts";
+import {
+  requireNumber,
+  requirePlayerByIdOrName,
+  toFieldsOrEmpty,
+  type UncheckedJsonFields,
+} from "../control_fields.ts";
 import { getNamedPlayersAndRivals } from "../population.ts";
 import { seededInteger, seededPick, seededRandom } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
@@ -14,7 +19,7 @@ import {
   drawPlayerLink,
   drawPostForm,
   getPlayerFromQuery,
-  type Page,
+  type PageDefinition,
   type PageRequest,
 } from "../site/page.ts";
 import type { Player } from "../state.ts";
@@ -51,7 +56,7 @@ interface Attack {
 }
 
 /** Returns attacks of the last two days for a new world. */
-function createAttacks(world: World): Attack[] {
+function createInitialAttacks(world: World): Attack[] {
   const { mara, friends, rivals, foe } = getNamedPlayersAndRivals(world);
   const attackResults = ["Attacked", "Mugged", "Hospitalized", "Hospitalized", "Lost", "Stalemate", "Escape", "Assist"];
   return Array.from({ length: 90 }, (_, n) => {
@@ -140,7 +145,7 @@ const isAtWarWith = (world: World, player: Player, opponent: Player) =>
   });
 
 /** Returns attacks that didn't come from a user's action, but from the daily routine of the other players. */
-function getSimulatedAttacks(world: World): Attack[] {
+function getAttacksBetweenSimulatedPlayers(world: World): Attack[] {
   return world.state.players.flatMap((player, index) => {
     // Leaves out players without a faction, because only factions' lists show these attacks.
     const hospital = player.faction === 0 ? undefined : getStatusCauses(world, player).hospital;
@@ -165,7 +170,7 @@ function getSimulatedAttacks(world: World): Attack[] {
 }
 
 /** Records a fight in both factions' lists and puts the loser into hospital. */
-function applyAttackResult(
+function recordAttackAndHospitalizeLoser(
   world: World,
   player: Player,
   target: Player,
@@ -206,7 +211,7 @@ function tryToAttack(world: World, player: Player, target: Player): string {
 
   const strengthRatio = getTotalStats(player) / getTotalStats(target);
   const won = strengthRatio > 0.8 + seededRandom("fight", player.id, target.id, world.nowSeconds()) * 0.4;
-  applyAttackResult(world, player, target, won);
+  recordAttackAndHospitalizeLoser(world, player, target, won);
   return won ? `You won. ${target.name} needs a doctor.` : `You lost against ${target.name}.`;
 }
 
@@ -221,9 +226,9 @@ function drawAttackPage(request: PageRequest) {
     <p>${getStatus(world, target).description}</p>
     ${drawPostForm(drawButton("Start fight", "do", "attack"))}`;
 }
-const defineAttackPage = (path: string, sid: string): Page => ({
+const defineAttackPage = (path: string, sid: string): PageDefinition => ({
   path,
-  query: { sid: new RegExp(`^${sid}$`), user2ID: /^\d+$/ },
+  queryPatterns: { sid: new RegExp(`^${sid}$`), user2ID: /^\d+$/ },
   title: "Attacking",
   draw: drawAttackPage,
   handleForm: (request) => {
@@ -233,7 +238,7 @@ const defineAttackPage = (path: string, sid: string): Page => ({
 });
 
 export const attacksSubject: Subject = {
-  initialStateValueGetters: { attacks: (_, world) => createAttacks(world) },
+  initialStateValueGetters: { attacks: (_, world) => createInitialAttacks(world) },
   v1Selections: {
     user: {
       attacks(call) {
@@ -249,7 +254,7 @@ export const attacksSubject: Subject = {
       attacks(call) {
         const { id } = requireOwnFactionWithAccess(call);
         const isOurPlayer = (player: number) => call.world.getPlayer(player)?.faction === id;
-        const all = [...call.world.state.attacks, ...getSimulatedAttacks(call.world)];
+        const all = [...call.world.state.attacks, ...getAttacksBetweenSimulatedPlayers(call.world)];
         return createAttacksResponse(
           call,
           all.filter(({ attacker, defender }) => isOurPlayer(attacker) || isOurPlayer(defender)),
@@ -265,9 +270,15 @@ export const attacksSubject: Subject = {
   playerPropertySetters: {
     /** Lets another player put this one into hospital: the attacker's name or id, or `{ by, seconds }`. */
     hit(world, player, value) {
-      const sentData: JsonFields = typeof value === "object" ? toFieldsOrEmpty(value) : { by: value };
+      const sentData: UncheckedJsonFields = typeof value === "object" ? toFieldsOrEmpty(value) : { by: value };
       const { by, seconds = 45 * minuteSeconds } = sentData;
-      applyAttackResult(world, requirePlayerByIdOrName(world, by), player, true, requireNumber(seconds, "seconds"));
+      recordAttackAndHospitalizeLoser(
+        world,
+        requirePlayerByIdOrName(world, by),
+        player,
+        true,
+        requireNumber(seconds, "seconds"),
+      );
     },
   },
 };

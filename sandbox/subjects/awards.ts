@@ -96,7 +96,7 @@ const awardCategories = [
 /**
  * The four levels in which players can earn each award: suffix of the name, and goal of the category's easiest award.
  */
-const awardLevels = [
+const levelSuffixesAndBaseGoals = [
   ["", 10],
   [" II", 50],
   [" III", 250],
@@ -104,8 +104,8 @@ const awardLevels = [
 ] as const;
 const allAwards = awardCategories.flatMap(([category, activityVerb, activityObject, names], kind) =>
   names.split(", ").flatMap((title, n) =>
-    awardLevels.map(([levelSuffix, baseGoal], m) => {
-      const awardIndex = (kind * 10 + n) * awardLevels.length + m;
+    levelSuffixesAndBaseGoals.map(([levelSuffix, baseGoal], m) => {
+      const awardIndex = (kind * 10 + n) * levelSuffixesAndBaseGoals.length + m;
       const goal = baseGoal * (1 + n);
       const isMedal = awardIndex % 3 === 1;
       return {
@@ -138,7 +138,7 @@ function getProgressAndAwardTime(world: World, player: Player, { title, goal }: 
 const getCirculation = ({ id, goal }: Award) =>
   Math.max(1, Math.round((900_000 * (0.3 + seededRandom("held", id))) / goal));
 
-function createAwardsResponse(world: World, player: Player): ApiResponse {
+function createOvikAwardsResponse(world: World, player: Player): ApiResponse {
   const awardsByCategory = new Map<string, Map<string, ApiResponse>>();
   const awardCounts: Record<string, { nAwarded: number; nAwards: number }> = {};
   const graphRows: [string, number, number, number, number][] = [];
@@ -189,14 +189,20 @@ function createAwardsResponse(world: World, player: Player): ApiResponse {
   } as ApiResponse;
 }
 
-const loginPageResponse: ServiceResponse = {
+const ovikLoginPageResponse: ServiceResponse = {
   body: null,
   text: "<!doctype html><title>Log in</title>",
   type: "text/html",
 };
 
 /** The awards site. It identifies a browser by its cookies, which only the app's sign-in sets. */
-export function handleAwardsSite({ world, method, path, headers, body }: ServiceCall): ServiceResponse | undefined {
+export function handleOvikAwardsRequest({
+  world,
+  method,
+  path,
+  headers,
+  body,
+}: ServiceCall): ServiceResponse | undefined {
   if (path === "/api/v1/auth/") {
     const player = world.getPlayerByKey(headers["api-key"] ?? "");
     if (!player || !headers.authorization?.startsWith("Basic "))
@@ -207,11 +213,11 @@ export function handleAwardsSite({ world, method, path, headers, body }: Service
   if (!path.startsWith("/awards/")) return undefined;
   const signedInPlayerId = /sessionid=visit-(\d+)/.exec(headers.cookie ?? "")?.[1];
   const player = signedInPlayerId ? world.getPlayer(Number(signedInPlayerId)) : undefined;
-  if (!player) return loginPageResponse;
-  if (path === "/awards/") return { body: createAwardsResponse(world, player) };
+  if (!player) return ovikLoginPageResponse;
+  if (path === "/awards/") return { body: createOvikAwardsResponse(world, player) };
   if (path !== "/awards/pin/" || method !== "POST") return undefined;
   if (headers["x-csrftoken"] !== `guard-${player.id}`)
-    return { ...loginPageResponse, text: "<!doctype html><title>Forbidden</title>" };
+    return { ...ovikLoginPageResponse, text: "<!doctype html><title>Forbidden</title>" };
   const { awardId } = JSON.parse(body) as { awardId: string };
   if (player.pinnedAwards.includes(awardId)) player.pinnedAwards = player.pinnedAwards.filter((id) => id !== awardId);
   else if (player.pinnedAwards.length < 3) player.pinnedAwards.push(awardId);
@@ -219,4 +225,4 @@ export function handleAwardsSite({ world, method, path, headers, body }: Service
   return { body: { pinnedAwards: player.pinnedAwards } };
 }
 
-export const awardsSubject: Subject = { initialPlayerValueGetters: { pinnedAwards: () => [] } };
+export const pinnedAwardsSubject: Subject = { initialPlayerValueGetters: { pinnedAwards: () => [] } };

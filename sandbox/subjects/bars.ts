@@ -7,7 +7,7 @@ import { formatDuration, formatIconDuration } from "../texts.ts";
 import { daySeconds, hourSeconds, minuteSeconds } from "../times.ts";
 import type { World } from "../world.ts";
 import { getChain } from "./chain.ts";
-import { getHomeKind, propertyKinds } from "./housing.ts";
+import { getHomePropertyKind, propertyKinds } from "./housing.ts";
 
 declare module "../state.ts" {
   interface Player {
@@ -35,7 +35,7 @@ export function getBar(world: World, player: Player, name: BarName) {
   const maximum = {
     energy: player.donator ? 150 : 100,
     nerve: 10 + Math.floor(player.level / 2),
-    happy: propertyKinds[getHomeKind(world, player)]![1],
+    happy: propertyKinds[getHomePropertyKind(world, player)]![1],
     life: 100 + player.level * 25,
   }[name];
   const { interval, increment } = barRefillRules[name];

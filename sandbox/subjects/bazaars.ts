@@ -30,7 +30,7 @@ const drawAddForm = ({ world, player }: PageRequest) =>
     </div>`;
   })}<p><button name="add" value="1">Add to bazaar</button></p></form>`;
 
-function handleForm(request: PageRequest, sentForm: URLSearchParams): string {
+function handleAddOrBuyForm(request: PageRequest, sentForm: URLSearchParams): string {
   const { world, player } = request;
   const owner = getOwner(request);
   if (sentForm.has("add")) {
@@ -70,7 +70,7 @@ export const bazaarsSubject: Subject = {
         if (owner !== request.player) return drawOffers(request.world, owner);
         return html`<p><a class="button" href="bazaar.php#/add">Add items</a></p>${drawAddForm(request)}${drawOffers(request.world, owner)}`;
       },
-      handleForm,
+      handleForm: handleAddOrBuyForm,
     },
   ],
   cityMapEntries: [["Getting by", "bazaar.php", "Your bazaar"]],

@@ -12,7 +12,7 @@ declare module "../state.ts" {
   }
 }
 
-const drawBounties = ({ world }: PageRequest) =>
+const drawBountyRows = ({ world }: PageRequest) =>
   world.state.players.flatMap((player) => {
     if (!player.bounty) return [];
     const { state, color } = getStatus(world, player);
@@ -21,7 +21,7 @@ const drawBounties = ({ world }: PageRequest) =>
       <a href="loader.php?sid=attack&user2ID=${player.id}">Attack</a></li>`;
   });
 
-const { page, listResponder } = definePagedList("bounties.php", "Bounties", drawBounties, "bounties-list");
+const { page, listAjaxRoute } = definePagedList("bounties.php", "Bounties", drawBountyRows, "bounties-list");
 
 export const bountiesSubject: Subject = {
   initialPlayerValueGetters: {
@@ -39,6 +39,6 @@ export const bountiesSubject: Subject = {
     return [{ id: 13, title: "Bounty", description }];
   },
   pages: [page],
-  scriptResponders: [listResponder],
+  ajaxRoutes: [listAjaxRoute],
   cityMapEntries: [["Getting into trouble", "bounties.php", "Bounties"]],
 };

@@ -1,5 +1,5 @@
 import { GameApiError, getRequestedFaction } from "../api_call.ts";
-import { ControlError, type JsonFields, requireNumber, toFieldsOrEmpty } from "../control_fields.ts";
+import { ControlError, requireNumber, toFieldsOrEmpty, type UncheckedJsonFields } from "../control_fields.ts";
 import type { Faction } from "../state.ts";
 import { createInitialValueByNameGetter, type Subject } from "../subject.ts";
 import { hourSeconds, minuteSeconds } from "../times.ts";
@@ -48,7 +48,7 @@ export function addChainHit(world: World, faction: Faction): number {
  * Sets a chain with this number of hits. It breaks after `timeout` seconds, or is over with `cooldown` seconds
  * remaining.
  */
-function setChain(world: World, faction: Faction, sentData: JsonFields) {
+function setChain(world: World, faction: Faction, sentData: UncheckedJsonFields) {
   const { hits = 0, timeout = 5 * minuteSeconds, cooldown = 0, pace = 0 } = sentData;
   const hitCount = requireNumber(hits, "hits");
   const secondsUntilEnd = cooldown

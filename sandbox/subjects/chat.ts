@@ -8,7 +8,7 @@ import type { World } from "../world.ts";
 
 declare module "../state.ts" {
   interface State {
-    chat: { said: ChatMessage[]; users: Record<string, ChatUser> };
+    chat: { said: ChatMessage[]; users: Record<string, ChatUserSettings> };
   }
 }
 
@@ -22,7 +22,7 @@ export interface ChatMessage {
 }
 
 /** A player's settings in the chat service, and the push tokens of their devices. */
-export interface ChatUser {
+export interface ChatUserSettings {
   tokens: string[];
   /** When to send pushes, such as "off" for never, by channel. "" is the setting for all channels. */
   push: Record<string, string>;
@@ -30,7 +30,7 @@ export interface ChatUser {
   quiet: { [name: string]: boolean | number | string };
 }
 
-const maxMessages = 200;
+const maxMessagesInAllChannels = 200;
 
 /** Returns the channels that a player belongs to. */
 export function getChatChannels({ faction, company }: Player): string[] {
@@ -43,7 +43,7 @@ export function getChatChannels({ faction, company }: Player): string[] {
 }
 
 /** Returns the player's chat settings, and creates them if they are missing. */
-export const getChatUser = ({ state: { chat } }: World, { id }: Player): ChatUser => {
+export const getChatUserSettings = ({ state: { chat } }: World, { id }: Player): ChatUserSettings => {
   chat.users[id] ??= { tokens: [], push: {}, quiet: {} };
   return chat.users[id];
 };
@@ -51,7 +51,7 @@ export const getChatUser = ({ state: { chat } }: World, { id }: Player): ChatUse
 export function sendChatMessage(world: World, from: Player, channel: string, text: string): ChatMessage {
   const chatMessage = { id: world.createId(), channel, from: from.id, at: world.nowSeconds(), text };
   const { chat } = world.state;
-  chat.said = [...chat.said, chatMessage].slice(-maxMessages);
+  chat.said = [...chat.said, chatMessage].slice(-maxMessagesInAllChannels);
   world.onChatMessage?.(chatMessage);
   return chatMessage;
 }

@@ -36,7 +36,7 @@ const drawNewspaper = () => html`
 
 function drawCityMap(request: PageRequest) {
   const { world } = request;
-  const mapEntries = world.subjects.flatMap(({ cityMapEntries = [] }) => cityMapEntries);
+  const mapEntries = world.subjectList.flatMap(({ cityMapEntries = [] }) => cityMapEntries);
   return html`${cityMapStreetNames.map(
     (street) =>
       html`<h5>${street}</h5><ul class="street">${mapEntries
@@ -46,7 +46,7 @@ function drawCityMap(request: PageRequest) {
 }
 
 /** The city's map, newspaper, archive and museum. */
-export const citySubject: Subject = {
+export const cityPagesSubject: Subject = {
   pages: [
     { path: "city.php", title: "City", draw: drawCityMap },
     {
@@ -67,10 +67,10 @@ export const citySubject: Subject = {
         html`<p><a href="files/poster.png">Poster of the exhibition</a></p><p class="museum">${Array.from({ length: 200 }, (_, n) => html`<img src="images/museum/${n + 1}.png" alt="Exhibit ${n + 1}" width="160" height="120"> `)}</p>`,
     },
   ],
-  scriptResponders: [
+  ajaxRoutes: [
     {
       path: "archive.php",
-      query: { card: /^\d+$/ },
+      queryPatterns: { card: /^\d+$/ },
       respondWithHtmlOrJson: ({ query }) => ({ card: query.get("card") ?? "" }),
     },
   ],

@@ -35,10 +35,10 @@ const companyList = [
   { id: 2103, type: 5, name: "Pins & Tumblers" },
   { id: 2104, type: 6, name: "Slow Clouds" },
 ];
-const starterJobs = ["army", "medical", "casino", "education", "law", "grocer"] as const;
+const starterJobNames = ["army", "medical", "casino", "education", "law", "grocer"] as const;
 
 /** Company id and job of the players that can be signed in to. */
-const companyAndJobByName: Record<string, [number, string]> = {
+const companyIdAndJobByPlayerName: Record<string, [number, string]> = {
   MaraQuill: [2_101, "Head Cook"],
   TobiasFenn: [2_103, "Vault Expert"],
   OdetteMarsh: [0, "grocer"],
@@ -71,7 +71,7 @@ export function getJobJson(player: Player) {
 }
 
 const getJobPoints = (player: Player) => ({
-  jobs: Object.fromEntries(starterJobs.map((job) => [job, seededInteger(0, 60, "points", player.id, job)])),
+  jobs: Object.fromEntries(starterJobNames.map((job) => [job, seededInteger(0, 60, "points", player.id, job)])),
   companies: player.company
     ? [1, 3, 5, 6].map((type) => ({ type, points: seededInteger(0, 240, "points", player.id, type) }))
     : [],
@@ -112,7 +112,7 @@ function listOwnCompanyEmployees({ world, caller }: ApiCall): ApiResponse {
 }
 
 /** Article, number in stock, number sold per day. */
-const companyProducts = [
+const productStockAndDailySales = [
   ["Noodles", 40, 65],
   ["Broth", 90, 60],
   ["Chopsticks", 15, 125],
@@ -120,7 +120,7 @@ const companyProducts = [
 
 const drawCompanyPage = () =>
   drawPostForm(html`<table><tr><th>Article</th><th>Stock</th><th>Sold a day</th><th>Order</th></tr>
-    ${companyProducts.map(
+    ${productStockAndDailySales.map(
       ([name, stock, sold]) => html`<tr data-stock="${stock}" data-sold="${sold}"><td>${name}</td><td>${stock}</td>
         <td>${sold}</td><td><input name="${name}" type="number" min="0" size="4" aria-label="${name}"></td></tr>`,
     )}</table><p>${drawButton("Order", "do", "order")}</p>`);
@@ -128,12 +128,12 @@ const drawCompanyPage = () =>
 export const companiesSubject: Subject = {
   initialPlayerValueGetters: {
     company: ({ id, name }) =>
-      companyAndJobByName[name]?.[0] ?? seededPick([...companyList.map((one) => one.id), 0], "company", id),
+      companyIdAndJobByPlayerName[name]?.[0] ?? seededPick([...companyList.map((one) => one.id), 0], "company", id),
     job: (player) => {
       const type = getPlayerCompany(player)?.type;
       return (
-        companyAndJobByName[player.name]?.[1] ??
-        seededPick(type ? companyKinds[type]!.slice(1) : starterJobs, "job", player.id)
+        companyIdAndJobByPlayerName[player.name]?.[1] ??
+        seededPick(type ? companyKinds[type]!.slice(1) : starterJobNames, "job", player.id)
       );
     },
     hired: ({ id }, world) => world.nowSeconds() - seededInteger(5, 400, "hired", id) * daySeconds,
@@ -195,7 +195,7 @@ export const companiesSubject: Subject = {
       title: ({ player }) => getPlayerCompany(player)?.name ?? "Company",
       draw: drawCompanyPage,
       handleForm: (_, sentForm) =>
-        `Ordered: ${companyProducts.map(([name]) => `${Number(sentForm.get(name)) || 0} ${name}`).join(", ")}.`,
+        `Ordered: ${productStockAndDailySales.map(([name]) => `${Number(sentForm.get(name)) || 0} ${name}`).join(", ")}.`,
     },
   ],
 };

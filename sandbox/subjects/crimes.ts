@@ -112,10 +112,10 @@ export const crimesSubject: Subject = {
       },
     },
   ],
-  scriptResponders: [
+  ajaxRoutes: [
     {
       path: "crimes.php",
-      query: { step: /^docrime/ },
+      queryPatterns: { step: /^docrime/ },
       respondWithHtmlOrJson: (request, sentForm) =>
         html`${drawHeading("Crimes")}<p class="note" role="status">${handleOldCrimeForm(request, sentForm)}</p>${drawCrimes(request)}`,
     },

@@ -22,7 +22,7 @@ export function addEvent(world: World, player: Player, html: string, at = world.
   world.state.events.push({ id: world.createId(), to: player.id, at, html, read: false });
 }
 
-function createEvents(world: World): State["events"] {
+function createInitialEvents(world: World): State["events"] {
   const { mara, tobias, odette, piet, ines, foe } = getNamedPlayersAndRivals(world);
   const now = world.nowSeconds();
   const events: State["events"] = [];
@@ -105,7 +105,7 @@ function listEvents(call: ApiCall, unreadOnly: boolean): ApiResponse {
 }
 
 export const eventsSubject: Subject = {
-  initialStateValueGetters: { events: (_, world) => createEvents(world) },
+  initialStateValueGetters: { events: (_, world) => createInitialEvents(world) },
   v1Selections: { user: { events: (call) => listEvents(call, false), newevents: (call) => listEvents(call, true) } },
   pages: [
     {

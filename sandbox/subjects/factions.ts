@@ -8,7 +8,7 @@ import { type ApiResponse, createInitialValueByNameGetter, type Subject } from "
 import { escapeHtml } from "../texts.ts";
 import { daySeconds, getDaysSince } from "../times.ts";
 import type { World } from "../world.ts";
-import { drawArmourySection } from "./armoury.ts";
+import { drawArmouryOnFactionPage } from "./armoury.ts";
 import { getChain } from "./chain.ts";
 import { getLastAction, getStatus } from "./status.ts";
 import { getAllWars } from "./wars.ts";
@@ -114,7 +114,7 @@ function drawFactionPage(request: PageRequest) {
       (member) => html`<tr><td>${drawPlayerLink(member)}</td><td>${member.level}</td><td>${member.position}</td>
         <td>${getStatus(world, member).description}</td></tr>`,
     )}</table>
-    ${drawArmourySection(request)}`;
+    ${drawArmouryOnFactionPage(request)}`;
 }
 
 export const factionsSubject: Subject = {

@@ -35,7 +35,7 @@ function getItemsSoldIn(world: World, country: string): Item[] {
 }
 
 /** Returns the nth delivery of an item: its time and quantity, and when the item sells out. */
-function getDelivery(country: string, { id }: Item, n: number) {
+function getNthDelivery(country: string, { id }: Item, n: number) {
   const intervalSeconds = seededInteger(3 * 60, 7 * 60, "every", country, id) * minuteSeconds;
   const arrivedAt = n * intervalSeconds + seededInteger(0, intervalSeconds / 8, "late", country, id, n);
   const deliveredQuantity = seededInteger(100, 2400, "brought", country, id, n);
@@ -48,13 +48,13 @@ function getDelivery(country: string, { id }: Item, n: number) {
 }
 
 function getLatestDeliveryIndex(country: string, item: Item, at: number) {
-  const { intervalSeconds } = getDelivery(country, item, 0);
+  const { intervalSeconds } = getNthDelivery(country, item, 0);
   const n = Math.floor(at / intervalSeconds);
-  return getDelivery(country, item, n).arrivedAt <= at ? n : n - 1;
+  return getNthDelivery(country, item, n).arrivedAt <= at ? n : n - 1;
 }
 
 function getQuantityAt(country: string, item: Item, at: number): number {
-  const { arrivedAt, deliveredQuantity, soldOutAt } = getDelivery(
+  const { arrivedAt, deliveredQuantity, soldOutAt } = getNthDelivery(
     country,
     item,
     getLatestDeliveryIndex(country, item, at),
@@ -76,10 +76,10 @@ function getLastReportTime(world: World, country: string, countryIndex: number) 
   return Math.floor((world.nowSeconds() - reportOffset) / intervalSeconds) * intervalSeconds + reportOffset;
 }
 
-type StockSite = keyof World["state"]["stockReports"];
+type StockSiteName = keyof World["state"]["stockReports"];
 
 /** Returns the stocks as known to a site: the newer of other players' reports and the app's own. */
-function createStocksResponse(world: World, site: StockSite): ServiceResponse {
+function createStocksResponse(world: World, site: StockSiteName): ServiceResponse {
   const stocks = countries.map(([country], countryIndex) => {
     const countryCode = getCountryCode(country);
     const at = getLastReportTime(world, country, countryIndex);
@@ -102,7 +102,7 @@ function createStocksResponse(world: World, site: StockSite): ServiceResponse {
   return { body: { stocks: new Map(stocks), timestamp } };
 }
 
-function saveStockReport(world: World, site: StockSite, body: string): ServiceResponse {
+function saveStockReport(world: World, site: StockSiteName, body: string): ServiceResponse {
   const { country, items } = JSON.parse(body) as { country: string; items: StockReports[string]["items"] };
   if (!countries.some(([name]) => getCountryCode(name) === country))
     return { status: 400, body: { error: "Where is that?" } };
@@ -147,7 +147,7 @@ export function getStockHistory(world: World, name: string) {
   const now = world.nowSeconds();
   const latestDeliveryIndex = getLatestDeliveryIndex(country, item, now);
   const deliveries = Array.from({ length: 12 }, (_, deliveriesAgo) =>
-    getDelivery(country, item, latestDeliveryIndex - deliveriesAgo),
+    getNthDelivery(country, item, latestDeliveryIndex - deliveriesAgo),
   );
   const samples = Array.from(
     { length: 97 },

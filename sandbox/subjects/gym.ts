@@ -23,7 +23,7 @@ type StatName = (typeof statNames)[number];
 export const getTotalStats = (player: Player) => player.strength + player.defense + player.speed + player.dexterity;
 
 /** Returns the bonuses and penalties on a battle stat, in percent. */
-function getStatEffects(player: Player, stat: StatName) {
+function getBattleStatModifiers(player: Player, stat: StatName) {
   const statEffects = [{ value: Math.min(20, player.earlierCourseIds.length), reason: "from education" }];
   if (player.faction)
     statEffects.push({
@@ -40,16 +40,16 @@ function getStatEffects(player: Player, stat: StatName) {
       type: "general",
     }));
 }
-const sumStatEffects = (player: Player, stat: StatName) =>
-  getStatEffects(player, stat).reduce((sum, { value }) => sum + value, 0);
+const sumBattleStatModifiers = (player: Player, stat: StatName) =>
+  getBattleStatModifiers(player, stat).reduce((sum, { value }) => sum + value, 0);
 
 function getBattleStats(call: ApiCall): ApiResponse {
   const player = requireOwnPlayer(call);
   return Object.fromEntries([
     ...statNames.map((stat) => [stat, player[stat]]),
     ["total", getTotalStats(player)],
-    ...statNames.map((stat) => [`${stat}_modifier`, sumStatEffects(player, stat)]),
-    ...statNames.map((stat) => [`${stat}_info`, getStatEffects(player, stat).map(({ effect }) => effect)]),
+    ...statNames.map((stat) => [`${stat}_modifier`, sumBattleStatModifiers(player, stat)]),
+    ...statNames.map((stat) => [`${stat}_info`, getBattleStatModifiers(player, stat).map(({ effect }) => effect)]),
   ]);
 }
 
@@ -88,7 +88,11 @@ export const gymSubject: Subject = {
           ...Object.fromEntries(
             statNames.map((stat) => [
               stat,
-              { value: caller[stat], modifier: sumStatEffects(caller, stat), modifiers: getStatEffects(caller, stat) },
+              {
+                value: caller[stat],
+                modifier: sumBattleStatModifiers(caller, stat),
+                modifiers: getBattleStatModifiers(caller, stat),
+              },
             ]),
           ),
           total: getTotalStats(caller),

@@ -26,11 +26,11 @@ export const propertyKinds: Record<number, readonly [string, number, number, num
 };
 
 /** Returns the kind of property in which the player lives. */
-export const getHomeKind = (world: World, { rentedProperty, ownedPropertyKind: ownedKind }: Player) =>
+export const getHomePropertyKind = (world: World, { rentedProperty, ownedPropertyKind: ownedKind }: Player) =>
   rentedProperty && rentedProperty.until > world.nowSeconds() ? rentedProperty.kind : ownedKind;
 
 /** Returns the properties that a player owns or rents, with their tenants. */
-function listProperties({ world, caller }: ApiCall) {
+function listOwnedAndRentedProperties({ world, caller }: ApiCall) {
   const getIdAndName = (player: Player | undefined) => player && { id: player.id, name: player.name };
   const createProperty = (kind: number, owner: Player, extraFields: ApiResponse) => {
     const [name, happy, cost, upkeep] = propertyKinds[kind]!;
@@ -46,7 +46,7 @@ function listProperties({ world, caller }: ApiCall) {
       ...extraFields,
     };
   };
-  const isHome = getHomeKind(world, caller) === caller.ownedPropertyKind;
+  const isHome = getHomePropertyKind(world, caller) === caller.ownedPropertyKind;
   const properties: ApiResponse[] = [
     createProperty(caller.ownedPropertyKind, caller, {
       used_by: isHome ? [getIdAndName(caller)] : [],
@@ -92,5 +92,5 @@ export const housingSubject: Subject = {
       return player === mara ? { kind: 4, from: ines.id, until: world.nowSeconds() + 6 * daySeconds } : null;
     },
   },
-  v2UserSelections: { properties: { newFormat: (call) => ({ properties: listProperties(call) }) } },
+  v2UserSelections: { properties: { newFormat: (call) => ({ properties: listOwnedAndRentedProperties(call) }) } },
 };

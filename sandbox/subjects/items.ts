@@ -1,5 +1,5 @@
 import type { JsonWritable } from "../../src/utils/exact_json.ts";
-import { type Item, itemUseEffectByType } from "../catalogue.ts";
+import { barAndCooldownEffectByType, type Item } from "../catalogue.ts";
 import { requireNumber } from "../control_fields.ts";
 import { html } from "../site/html.ts";
 import { drawButton, drawPostForm, type PageRequest } from "../site/page.ts";
@@ -29,7 +29,7 @@ export const getItemIdOfType = ({ items }: World, type: string, n = 0) =>
 
 /** Uses an item from the player's inventory or the faction's armoury. */
 function consumeItem(world: World, player: Player, item: Item | undefined, inventory: Record<string, number>): string {
-  const itemEffect = item && itemUseEffectByType[item.type];
+  const itemEffect = item && barAndCooldownEffectByType[item.type];
   if (!itemEffect || !inventory[item.id]) return "You can't use that.";
   const cooldown = getCooldownSeconds(world, player, itemEffect.cooldown);
   if (cooldown > 0 && itemEffect.cooldown === "drug") return "Not so soon after the last one.";
@@ -77,7 +77,7 @@ const anchorByItemType: Record<string, string> = {
   Booster: "boosters",
 };
 
-const getInventoryEntries = ({ world, player }: PageRequest) =>
+const getPlayerItemsWithCounts = ({ world, player }: PageRequest) =>
   Object.entries(player.items).map(([id, count]) => ({ item: world.getItem(Number(id)) as Item, count }));
 
 /** A row of the item list: a stack of equal items, or a single piece with its own id. */
@@ -91,7 +91,7 @@ function drawItemRow({ player }: PageRequest, item: Item, count: number, id = ""
     <img src="images/items/${item.id}.svg" alt="" width="48" height="48">
     <span class="name-wrap"><span class="name">${item.name}</span>${!isPiece && ` x${count}`}${isEquipped && " (worn)"}</span>
     ${isPiece && html`<ul class="bonuses-wrap">${drawBonus("damage", 20 + (Number(id) % 17))}${drawBonus("accuracy", 50)}</ul>`}
-    <div class="actions-wrap">${itemUseEffectByType[item.type] && drawPostForm(drawButton("Use", "use", item.id))}
+    <div class="actions-wrap">${barAndCooldownEffectByType[item.type] && drawPostForm(drawButton("Use", "use", item.id))}
     ${id !== "" && html`<form method="post"><button data-action="equip" name="equip" value="${id}">Equip</button></form>`}</div>
   </li>`;
 }
@@ -103,7 +103,7 @@ const drawItemRows = (request: PageRequest, inventory: { item: Item; count: numb
   });
 
 function drawItemPage(request: PageRequest) {
-  const inventory = getInventoryEntries(request);
+  const inventory = getPlayerItemsWithCounts(request);
   const itemTypes = [...new Set([...Object.keys(anchorByItemType), ...inventory.map(({ item }) => item.type)])];
   const itemSections = itemTypes.map((type) => {
     const itemRows = drawItemRows(
@@ -113,12 +113,12 @@ function drawItemPage(request: PageRequest) {
     return html`<section id="${anchorByItemType[type] ?? type.toLowerCase()}-items"><h5>${type}</h5>
       <ul class="items">${itemRows}</ul>${itemRows.length === 0 && html`<p>None.</p>`}</section>`;
   });
-  return html`<p id="worn">${drawEquippedItems(request)}</p>
+  return html`<p id="worn">${drawEquippedItemsHtml(request)}</p>
   <p><a href="#" class="link-icon-svg list active">List</a> <a href="#" class="link-icon-svg thumbnails">Grid</a></p>
   <div class="items-wrap"><template id="all-items">${itemSections}</template></div>`;
 }
 
-const drawEquippedItems = ({ world, player }: PageRequest) =>
+const drawEquippedItemsHtml = ({ world, player }: PageRequest) =>
   html`You wear: ${player.worn.map((id) => getItemByPieceId(world, id)?.name).join(", ") || "nothing"}.`;
 
 /**
@@ -171,7 +171,7 @@ function handleScriptRequest(request: PageRequest, sentForm: URLSearchParams): {
   const step = sentForm.get("step");
   if (step === "getSearchList") {
     const searchText = (sentForm.get("q") ?? "").toLowerCase();
-    const matchingItems = getInventoryEntries(request).filter(({ item }) =>
+    const matchingItems = getPlayerItemsWithCounts(request).filter(({ item }) =>
       item.name.toLowerCase().includes(searchText),
     );
     return { success: true, html: html`${drawItemRows(request, matchingItems)}`.text };
@@ -241,12 +241,12 @@ export const itemsSubject: Subject = {
       },
     },
   ],
-  scriptResponders: [
-    { path: "item.php", query: { worn: /./ }, respondWithHtmlOrJson: drawEquippedItems },
-    { path: "item.php", query: { rfcv: /./ }, respondWithHtmlOrJson: handleScriptRequest },
+  ajaxRoutes: [
+    { path: "item.php", queryPatterns: { worn: /./ }, respondWithHtmlOrJson: drawEquippedItemsHtml },
+    { path: "item.php", queryPatterns: { rfcv: /./ }, respondWithHtmlOrJson: handleScriptRequest },
     {
       path: "page.php",
-      query: { sid: /^itemsLoadouts$/, step: /^changeLoadout$/ },
+      queryPatterns: { sid: /^itemsLoadouts$/, step: /^changeLoadout$/ },
       respondWithHtmlOrJson({ player, query }) {
         const loadout = Number(query.get("setID"));
         if (loadout === player.loadout || !(loadout > 0 && loadout < 10)) return { success: false };

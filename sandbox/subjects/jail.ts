@@ -1,4 +1,4 @@
-import { createSimulatedPlayer } from "../population.ts";
+import { createNthSimulatedPlayer } from "../population.ts";
 import { seededInteger, seededRandom } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
 import { drawPlayerLink, type PageRequest } from "../site/page.ts";
@@ -41,7 +41,7 @@ function getInmates(world: World): Inmate[] {
     const termSeconds = seededInteger(10, cell % 3 ? 200 : 1500, "cell", cell) * minuteSeconds;
     const termOffset = seededInteger(0, termSeconds, "since", cell);
     const termIndex = Math.floor((now + termOffset) / termSeconds);
-    const { id, name, level } = createSimulatedPlayer(1000 + cell + (termIndex % 1000) * inventedInmateCount);
+    const { id, name, level } = createNthSimulatedPlayer(1000 + cell + (termIndex % 1000) * inventedInmateCount);
     return { id, name, level, termEndsAt: (termIndex + 1) * termSeconds - termOffset };
   });
   return [
@@ -58,7 +58,7 @@ function formatTimeLeft(seconds: number) {
 
 const getBailPrice = ({ level, termEndsAt }: Inmate, now: number) => Math.ceil((level * (termEndsAt - now)) / 60) * 100;
 
-function drawInmates({ world }: PageRequest) {
+function drawInmateRows({ world }: PageRequest) {
   const now = world.nowSeconds();
   return getInmates(world).map((inmate) => {
     const player = world.getPlayer(inmate.id);
@@ -77,7 +77,7 @@ function freeInmate(world: World, inmate: Inmate) {
 }
 
 /** Handles the links "Bail" and "Bust". Asks for confirmation first, unless the parameter `step` ends in "1". */
-function handleRescue({ world, player, query }: PageRequest) {
+function handleBailOrBust({ world, player, query }: PageRequest) {
   const inmate = getInmates(world).find(({ id }) => String(id) === query.get("XID"));
   if (!inmate) return html`<p>This one is out already.</p>`;
   const [, step, isConfirmed] = /^(buy|breakout)(1?)$/.exec(query.get("step") ?? "") ?? [];
@@ -104,11 +104,14 @@ function handleRescue({ world, player, query }: PageRequest) {
   return html`<p>${inmate.name} is free.</p><p><a href="jailview.php">Back to the jail</a></p>`;
 }
 
-const { page, listResponder } = definePagedList("jailview.php", "Jail", drawInmates, "users-list");
+const { page, listAjaxRoute } = definePagedList("jailview.php", "Jail", drawInmateRows, "users-list");
 
 export const jailSubject: Subject = {
   initialStateValueGetters: { freedInmateTermEnds: () => ({}) },
-  pages: [{ path: "jailview.php", query: { step: /^(buy|breakout)1?$/ }, title: "Jail", draw: handleRescue }, page],
-  scriptResponders: [listResponder],
+  pages: [
+    { path: "jailview.php", queryPatterns: { step: /^(buy|breakout)1?$/ }, title: "Jail", draw: handleBailOrBust },
+    page,
+  ],
+  ajaxRoutes: [listAjaxRoute],
   cityMapEntries: [["Getting into trouble", "jailview.php", "Jail"]],
 };

@@ -9,14 +9,14 @@ import type { World } from "../world.ts";
 /** Ids of the bosses in joint attacks, in the order in which they are attacked. */
 const jointAttackBossIds = [19, 15, 4];
 /** Bosses that are attacked at other times. */
-const otherBossIds = [20, 21];
+const separatelyAttackedBossIds = [20, 21];
 const trackedBossIds = [4, 15, 19, 20, 21];
 
 /** Time between two joint attacks. Long enough for a boss to leave hospital and reach the highest loot level. */
 const jointAttackIntervalSeconds = 10 * hourSeconds;
 const jointAttackDurationSeconds = 10 * minuteSeconds;
 /** Time after a joint attack before the next one is announced. */
-const announcementPauseSeconds = 30 * minuteSeconds;
+const announcementDelayAfterAttackSeconds = 30 * minuteSeconds;
 
 const romanNumerals = ["I", "II", "III", "IV", "V"];
 
@@ -29,7 +29,7 @@ export interface BossDefeat {
 
 /** Returns the last simulated defeat of a boss. Attacks by players aren't included. */
 export function getLastSimulatedDefeat(world: World, { id }: Player): BossDefeat {
-  const attackOffset = otherBossIds.includes(id)
+  const attackOffset = separatelyAttackedBossIds.includes(id)
     ? seededInteger(0, jointAttackIntervalSeconds, "boss", id)
     : (jointAttackBossIds.indexOf(id) + 1) * 2 * minuteSeconds;
   const n = Math.floor((world.nowSeconds() - attackOffset) / jointAttackIntervalSeconds);
@@ -42,7 +42,7 @@ const getReleaseTime = (world: World, boss: Player) =>
 
 /** Returns the loot level as text for a boss outside hospital, and "" for everybody else. */
 export function getLootLevelText(world: World, player: Player): string {
-  const level = world.isBoss(player) ? getLootLevel(getReleaseTime(world, player), world.clock.now()) : 0;
+  const level = world.isLootBoss(player) ? getLootLevel(getReleaseTime(world, player), world.clock.now()) : 0;
   return level > 0 ? `Loot level ${romanNumerals[level - 1]}` : "";
 }
 
@@ -62,7 +62,7 @@ function createLootResponseBody(world: World) {
   const secondsSinceAttack = now % jointAttackIntervalSeconds;
   const isAttackRunning = secondsSinceAttack < jointAttackDurationSeconds;
   const isNextAttackUnplanned =
-    !isAttackRunning && secondsSinceAttack < jointAttackDurationSeconds + announcementPauseSeconds;
+    !isAttackRunning && secondsSinceAttack < jointAttackDurationSeconds + announcementDelayAfterAttackSeconds;
   return {
     time: {
       clear: isAttackRunning || isNextAttackUnplanned ? 0 : now - secondsSinceAttack + jointAttackIntervalSeconds,

@@ -132,6 +132,6 @@ const mapScript = `
 
 export const lostItemsSubject: Subject = {
   initialPlayerValueGetters: { found: () => [] },
-  scriptResponders: [{ path: "city.php", query: { step: /^pickUp$/ }, respondWithHtmlOrJson: pickUpItem }],
+  ajaxRoutes: [{ path: "city.php", queryPatterns: { step: /^pickUp$/ }, respondWithHtmlOrJson: pickUpItem }],
   siteWideScript: mapScript,
 };

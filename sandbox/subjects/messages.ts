@@ -33,7 +33,7 @@ function sendMessage(world: World, message: Pick<Message, "to" | "from" | "type"
   world.state.messages.push({ id: world.createId(), at: world.nowSeconds(), seen: false, read: false, ...message });
 }
 
-function createMessages(world: World): Message[] {
+function createInitialMessages(world: World): Message[] {
   const { mara, tobias, odette, piet, ines } = getNamedPlayersAndRivals(world);
   const initialMessages: [Player, Player | null, ago: number, string, string | number, string, read?: boolean][] = [
     [mara, tobias, 14 * minuteSeconds, "User message", "Dinner?", "I land at eight. Soup?", false],
@@ -84,7 +84,7 @@ function listMessages(call: ApiCall, unreadOnly: boolean): ApiResponse {
 }
 
 export const messagesSubject: Subject = {
-  initialStateValueGetters: { messages: (_, world) => createMessages(world) },
+  initialStateValueGetters: { messages: (_, world) => createInitialMessages(world) },
   v1Selections: {
     user: {
       messages: (call) => listMessages(call, false),

@@ -25,7 +25,7 @@ declare module "../state.ts" {
   }
 }
 
-export function getNetworth(world: World, player: Player) {
+export function getNetworthPartsAndTotal(world: World, player: Player) {
   const getValue = (list: { item: number; count: number }[]) =>
     list.reduce((sum, { item, count }) => sum + count * (world.getItem(item)?.marketValue ?? 0), 0);
   const networthParts = {
@@ -54,7 +54,7 @@ function getMoneyV1(call: ApiCall): ApiResponse {
     cayman_bank: purse.cayman,
     vault_amount: purse.vault,
     company_funds: 0,
-    daily_networth: getNetworth(call.world, player).total,
+    daily_networth: getNetworthPartsAndTotal(call.world, player).total,
     money_onhand: purse.wallet,
     city_bank: {
       amount: purse.bank,
@@ -101,7 +101,9 @@ export const moneySubject: Subject = {
   v1Selections: {
     user: {
       money: getMoneyV1,
-      networth: (call) => ({ networth: { ...getNetworth(call.world, requireOwnPlayer(call)), parsetime: 0.021 } }),
+      networth: (call) => ({
+        networth: { ...getNetworthPartsAndTotal(call.world, requireOwnPlayer(call)), parsetime: 0.021 },
+      }),
     },
   },
   v2UserSelections: {
@@ -115,7 +117,7 @@ export const moneySubject: Subject = {
           cayman_bank: caller.money.cayman,
           city_bank: caller.money.bank ? { amount: caller.money.bank, until: caller.money.bankUntil } : null,
           faction: caller.faction ? { money: caller.money.faction, points: 0 } : null,
-          daily_networth: getNetworth(world, caller).total,
+          daily_networth: getNetworthPartsAndTotal(world, caller).total,
         },
       }),
       oldFormat: getMoneyV1,

@@ -145,8 +145,8 @@ export const organizedCrimesSubject: Subject = {
   },
   v1Selections: { faction: { crimes: listOldSystemCrimes } },
   v2Routes: [[/^\/user\/organizedcrime$/, getOwnNewSystemCrime]],
-  scriptResponders: [
-    { path: "factions.php", query: { step: /^crimes$/ }, respondWithHtmlOrJson: drawOldSystemCrimesTab },
+  ajaxRoutes: [
+    { path: "factions.php", queryPatterns: { step: /^crimes$/ }, respondWithHtmlOrJson: drawOldSystemCrimesTab },
   ],
   siteWideScript: `
 async function showCrimes() {

@@ -6,7 +6,7 @@ import type { Player } from "../state.ts";
 import type { Subject } from "../subject.ts";
 import { daySeconds } from "../times.ts";
 import type { World } from "../world.ts";
-import { handleAwardsSite } from "./awards.ts";
+import { handleOvikAwardsRequest } from "./awards.ts";
 import { getNaturalMaxNerve } from "./bars.ts";
 import { getMembers } from "./factions.ts";
 import { handleOvikForeignStocksRequest } from "./foreign_stocks.ts";
@@ -66,7 +66,7 @@ interface TargetNote {
 }
 const unknownPlayerError: ServiceResponse = { status: 404, body: { error: "Player not found" } };
 
-function exportTargets(world: World, player: Player | undefined): ServiceResponse {
+function createSavedTargetsResponse(world: World, player: Player | undefined): ServiceResponse {
   if (!player) return unknownPlayerError;
   const namedTargets = Object.entries(player.ovikTargets).map(
     ([id, targetNote]) => [id, { name: world.getPlayer(Number(id))?.name ?? "", ...targetNote }] as const,
@@ -75,7 +75,7 @@ function exportTargets(world: World, player: Player | undefined): ServiceRespons
 }
 
 /** Adds targets and updates notes and colours. Targets are never removed. */
-function importTargets(world: World, body: string): ServiceResponse {
+function saveTargetsFromApp(world: World, body: string): ServiceResponse {
   const { key, targets } = JSON.parse(body) as { key: string; targets: Record<string, TargetNote> };
   const player = world.getPlayerByKey(key);
   if (!player) return unknownPlayerError;
@@ -88,12 +88,12 @@ function importTargets(world: World, body: string): ServiceResponse {
 /** Responds as the community site "Ovik", which shares spied stats, estimates and lists of targets. */
 function handleOvikRequest(call: ServiceCall): ServiceResponse | undefined {
   const { world, method, path, query, body } = call;
-  const awardsResponse = handleAwardsSite(call);
+  const awardsResponse = handleOvikAwardsRequest(call);
   if (awardsResponse) return awardsResponse;
   if (path.startsWith("/api/v1/travel/")) return handleOvikForeignStocksRequest(call);
-  if (path === "/api/v1/targets/import/" && method === "POST") return importTargets(world, body);
+  if (path === "/api/v1/targets/import/" && method === "POST") return saveTargetsFromApp(world, body);
   const player = world.getPlayerByKey(query.get("key") ?? "");
-  if (path === "/api/v1/targets/export/") return exportTargets(world, player);
+  if (path === "/api/v1/targets/export/") return createSavedTargetsResponse(world, player);
   if (path === "/api/v1/spies/") {
     if (!player) return createErrorResponse("This key is unknown here");
     const spies = listOtherFactionsSpiedStats(world, player, "ovik").map(

@@ -2,7 +2,7 @@ import { requireOwnPlayer } from "../api_call.ts";
 import type { Subject } from "../subject.ts";
 import { escapeHtml } from "../texts.ts";
 import { getPlayerCompany } from "./companies.ts";
-import { getHomeKind, propertyKinds } from "./housing.ts";
+import { getHomePropertyKind, propertyKinds } from "./housing.ts";
 import { getStockPerks } from "./stocks.ts";
 
 export const perksSubject: Subject = {
@@ -13,7 +13,7 @@ export const perksSubject: Subject = {
         const company = getPlayerCompany(player);
         return {
           job_perks: company ? [] : [`+ 5% ${player.job} pay`],
-          property_perks: [`+ ${propertyKinds[getHomeKind(call.world, player)]![1]} maximum happiness`],
+          property_perks: [`+ ${propertyKinds[getHomePropertyKind(call.world, player)]![1]} maximum happiness`],
           stock_perks: getStockPerks(player),
           merit_perks: ["+ 3% crime experience"],
           education_perks: player.earlierCourseIds.length

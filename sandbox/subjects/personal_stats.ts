@@ -3,7 +3,7 @@ import { seededInteger } from "../seeded_random.ts";
 import type { Player } from "../state.ts";
 import { type ApiResponse, createInitialValueByNameGetter, type Subject } from "../subject.ts";
 import type { World } from "../world.ts";
-import { getNetworth } from "./money.ts";
+import { getNetworthPartsAndTotal } from "./money.ts";
 import { countAwards } from "./players.ts";
 
 declare module "../state.ts" {
@@ -20,7 +20,7 @@ const getPersonalStats = (world: World, player: Player): Record<string, number> 
   refills: player.used.refills,
   exttaken: player.used.ecstasy,
   lsdtaken: player.used.lsd,
-  networth: getNetworth(world, player).total,
+  networth: getNetworthPartsAndTotal(world, player).total,
   energydrinkused: player.used.cans,
   criminaloffenses: player.crimeCount,
 });
@@ -31,7 +31,7 @@ function getPersonalStatsV2(world: World, player: Player): ApiResponse {
     drugs: { xanax: used.xanax, ecstasy: used.ecstasy, lsd: used.lsd, total: used.xanax + used.ecstasy + used.lsd },
     items: { used: { stat_enhancers: used.enhancers, energy_drinks: used.cans } },
     other: { refills: { energy: used.refills }, awards: countAwards(world, player) },
-    networth: { total: getNetworth(world, player).total },
+    networth: { total: getNetworthPartsAndTotal(world, player).total },
     crimes: { offenses: { total: player.crimeCount } },
   };
 }

@@ -13,8 +13,8 @@ import { drawBarAndCooldownLists, getBar } from "./bars.ts";
 import { getJobJson, getPlayerCompany } from "./companies.ts";
 import { getPlayerFactionJson } from "./factions.ts";
 import { getTotalStats } from "./gym.ts";
-import { getHomeKind, propertyKinds } from "./housing.ts";
-import { getNetworth } from "./money.ts";
+import { getHomePropertyKind, propertyKinds } from "./housing.ts";
+import { getNetworthPartsAndTotal } from "./money.ts";
 import { getLastAction, getStatus, getStatusCauses, getStatusV2, homeCity } from "./status.ts";
 
 declare module "../state.ts" {
@@ -45,7 +45,7 @@ function getRank(world: World, player: Player) {
   const rankIndex =
     countReached(player.level, rankThresholds.level) +
     countReached(player.crimeCount, rankThresholds.crimes) +
-    countReached(getNetworth(world, player).total, rankThresholds.networth) +
+    countReached(getNetworthPartsAndTotal(world, player).total, rankThresholds.networth) +
     countReached(getTotalStats(player), rankThresholds.totalStats);
   return statsRanksTriggers[Math.min(statsRanksTriggers.length - 1, rankIndex)]!;
 }
@@ -54,7 +54,7 @@ export const countAwards = (world: World, player: Player) =>
   player.level * 4 + Math.floor(getDaysSince(world, player.signup) / 100);
 
 const getIcons = (world: World, player: Player, isOwnPlayer: boolean) =>
-  world.subjects
+  world.subjectList
     .flatMap((subject) => subject.getStatusIcons?.(world, player, isOwnPlayer) ?? [])
     .sort((a, b) => a.id - b.id);
 const getIconTexts = (world: World, player: Player, isOwnPlayer: boolean) =>
@@ -74,7 +74,7 @@ function getProfile(call: ApiCall): ApiResponse {
     level: player.level,
     honor: seededInteger(0, 900, "honor", player.id),
     gender: player.gender,
-    property: propertyKinds[getHomeKind(world, player)]![0],
+    property: propertyKinds[getHomePropertyKind(world, player)]![0],
     signup: new Date(player.signup * 1000).toISOString().slice(0, 19).replace("T", " "),
     awards: countAwards(world, player),
     friends: seededInteger(0, 90, "friends", player.id),
@@ -133,7 +133,7 @@ function getProfileV2(call: ApiCall): ApiResponse {
             days_married: getDaysSince(world, player.marriedAt),
           }
         : null,
-      property: { id: getHomeKind(world, player), name: oldProfile.property },
+      property: { id: getHomePropertyKind(world, player), name: oldProfile.property },
       image: oldProfile.profile_image,
       revivable: oldProfile.revivable === 1,
       donator: player.donator,
@@ -154,7 +154,7 @@ function drawProfilePage(request: PageRequest) {
   const picture = html`<a class="profile-image-wrapper" href="/profiles.php?XID=${player.id}">
     <img src="images/players/${player.id}.svg" alt="" width="64" height="64"></a>`;
   return html`
-    ${drawNextPlayerLinks(world, player)}
+    ${drawNeighbourProfileLinks(world, player)}
     ${drawDelayedContent(picture)}
     <ul class="boxes">
       <li><span>Level</span><b>${player.level}</b></li>
@@ -181,7 +181,7 @@ function drawProfilePage(request: PageRequest) {
  * Draws links to the profiles of the next four players, one for each kind of profile link on the real website. Links
  * with `data-swap` don't load a new document.
  */
-function drawNextPlayerLinks({ state: { players } }: World, player: Player) {
+function drawNeighbourProfileLinks({ state: { players } }: World, player: Player) {
   const index = players.indexOf(player);
   const [one, two, three, four] = [1, 2, 3, 4].map((step) => players[(index + step) % players.length]!);
   return html`<nav class="neighbours" aria-label="Neighbours">${drawPlayerLink(one!)}

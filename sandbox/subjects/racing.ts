@@ -10,7 +10,7 @@ declare module "../state.ts" {
   }
 }
 
-const drawRacePage = () =>
+const drawCustomRaceForm = () =>
   drawPostForm(html`<h5>Start a custom race</h5>
     <p><label>Title <input name="title" maxlength="40"></label></p>
     <p><label>Track <select name="track"><option>Harbour</option><option>Old Town</option><option>Lighthouse Road</option></select></label></p>
@@ -38,14 +38,14 @@ export const racingSubject: Subject = {
   pages: [
     {
       path: "page.php",
-      query: { sid: /^racing$/ },
+      queryPatterns: { sid: /^racing$/ },
       title: "Race Track",
-      draw: drawRacePage,
+      draw: drawCustomRaceForm,
       handleForm: (_, sentForm) => `"${sentForm.get("title") || "Your race"}" waits for drivers.`,
     },
     {
       path: "loader.php",
-      query: { sid: /^racing$/ },
+      queryPatterns: { sid: /^racing$/ },
       title: "Race Track",
       draw: () => html`<p>Please use the new endpoints instead (page.php).</p>`,
     },

@@ -28,17 +28,17 @@ const sharedReviveService = createReviveService("/request", "zendraid", () => ({
 });
 
 /** Responds as the chat server to which the app invites users of a revive service. */
-const respondThatChatIsMissing = (): ServiceResponse => ({
+const respondToReviveChatInvite = (): ServiceResponse => ({
   body: createMessageResponseBody("The local game has no chat server."),
 });
 
 export const revivesSubject: Subject = {
   outsideServiceHandlersByName: {
-    revive_nuke_chat: respondThatChatIsMissing,
-    revive_uhc_chat: respondThatChatIsMissing,
-    revive_wtf_chat: respondThatChatIsMissing,
-    revive_midnight_chat: respondThatChatIsMissing,
-    revive_wolverines_chat: respondThatChatIsMissing,
+    revive_nuke_chat: respondToReviveChatInvite,
+    revive_uhc_chat: respondToReviveChatInvite,
+    revive_wtf_chat: respondToReviveChatInvite,
+    revive_midnight_chat: respondToReviveChatInvite,
+    revive_wolverines_chat: respondToReviveChatInvite,
     revive_nuke: createReviveService("/api/revive-request", "zendra_player_id", () => ({ status: 201, body: {} }), {
       status: 400,
       body: {},

@@ -1,6 +1,6 @@
 import { seededInteger } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
-import { drawDelayedContent, type Page, type PageRequest } from "../site/page.ts";
+import { drawDelayedContent, type PageDefinition, type PageRequest } from "../site/page.ts";
 import type { Player } from "../state.ts";
 import type { Subject } from "../subject.ts";
 import { formatDollars } from "../texts.ts";
@@ -14,7 +14,7 @@ const shopsByKey: Record<string, { name: string; types: string[] }> = {
 };
 const maxPerPurchase = 100;
 
-const getShopKey = (request: PageRequest) => request.query.get("step") ?? "guns";
+const getShopKeyFromUrl = (request: PageRequest) => request.query.get("step") ?? "guns";
 const getShopItems = (world: World, shopKey: string) =>
   world.items.filter(({ type, buyPrice }) => shopsByKey[shopKey]?.types.includes(type) && buyPrice > 0);
 /** Returns the shop's stock of an item. Some items are sold out for a day. */
@@ -23,7 +23,7 @@ const getShopItemStock = (world: World, id: number) =>
 
 function drawShopPage(request: PageRequest) {
   const { world, player } = request;
-  const shopItems = getShopItems(world, getShopKey(request));
+  const shopItems = getShopItems(world, getShopKeyFromUrl(request));
   const ownedItems = shopItems.filter(({ id }) => player.items[id]);
   return drawDelayedContent(html`
     <ul class="shop">${shopItems.map(({ id, name, buyPrice }) => {
@@ -65,12 +65,12 @@ function tradeWithShop(world: World, player: Player, shopKey: string, sentForm: 
   return `You bought ${amount} x ${item.name}.`;
 }
 
-const defineShopPage = (path: string, query?: Page["query"]): Page => ({
+const defineShopPage = (path: string, queryPatterns?: PageDefinition["queryPatterns"]): PageDefinition => ({
   path,
-  query,
-  title: (request) => shopsByKey[getShopKey(request)]?.name ?? "Shops",
+  queryPatterns,
+  title: (request) => shopsByKey[getShopKeyFromUrl(request)]?.name ?? "Shops",
   draw: drawShopPage,
-  handleForm: (request, sentForm) => tradeWithShop(request.world, request.player, getShopKey(request), sentForm),
+  handleForm: (request, sentForm) => tradeWithShop(request.world, request.player, getShopKeyFromUrl(request), sentForm),
 });
 
 /** The city's shops, which buy and sell at fixed prices. */

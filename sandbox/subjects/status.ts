@@ -72,7 +72,7 @@ export function getStatusCauses(world: World, player: Player): StatusCauses {
   const areStoredCausesOver =
     storedStatusCauses?.passing && (storedStatusCauses.hospital?.until ?? 0) <= world.nowSeconds();
   if (storedStatusCauses && !areStoredCausesOver) return storedStatusCauses;
-  if (world.isBoss(player)) {
+  if (world.isLootBoss(player)) {
     const { defeatIndex, at, releasedAt } = getLastSimulatedDefeat(world, player);
     return createHospitalStayAfterAttack(world, player, at, releasedAt - at, defeatIndex);
   }

@@ -1,15 +1,15 @@
 import type { Subject } from "../subject.ts";
-import { apiKeysSubject } from "./api_keys.ts";
+import { apiKeysPageSubject } from "./api_keys.ts";
 import { armourySubject } from "./armoury.ts";
 import { attacksSubject } from "./attacks.ts";
-import { awardsSubject } from "./awards.ts";
+import { pinnedAwardsSubject } from "./awards.ts";
 import { barsSubject } from "./bars.ts";
 import { bazaarsSubject } from "./bazaars.ts";
 import { bountiesSubject } from "./bounties.ts";
 import { calendarSubject } from "./calendar.ts";
 import { chainSubject } from "./chain.ts";
 import { chatSubject } from "./chat.ts";
-import { citySubject } from "./city.ts";
+import { cityPagesSubject } from "./city.ts";
 import { companiesSubject } from "./companies.ts";
 import { crimesSubject } from "./crimes.ts";
 import { educationSubject } from "./education.ts";
@@ -42,7 +42,7 @@ import { targetsSubject } from "./targets.ts";
 import { tradesSubject } from "./trades.ts";
 import { travelSubject } from "./travel.ts";
 import { userscriptsSubject } from "./userscripts.ts";
-import { vaultSubject } from "./vault.ts";
+import { homeVaultSubject } from "./vault.ts";
 import { virusesSubject } from "./viruses.ts";
 import { warsSubject } from "./wars.ts";
 import { websiteLoginSubject } from "./website_login.ts";
@@ -52,18 +52,18 @@ import { zendraStatsSubject } from "./zendra_stats.ts";
 /**
  * All subjects of the local game in the order of their files. To add one, create a file here and add its line below.
  */
-export const subjects: Subject[] = [
-  apiKeysSubject,
+export const subjectList: Subject[] = [
+  apiKeysPageSubject,
   armourySubject,
   attacksSubject,
-  awardsSubject,
+  pinnedAwardsSubject,
   barsSubject,
   bazaarsSubject,
   bountiesSubject,
   calendarSubject,
   chainSubject,
   chatSubject,
-  citySubject,
+  cityPagesSubject,
   companiesSubject,
   crimesSubject,
   educationSubject,
@@ -96,7 +96,7 @@ export const subjects: Subject[] = [
   tradesSubject,
   travelSubject,
   userscriptsSubject,
-  vaultSubject,
+  homeVaultSubject,
   virusesSubject,
   warsSubject,
   websiteLoginSubject,

@@ -112,7 +112,7 @@ const getPriceSitePrice = ({ id, marketValue }: { id: number; marketValue: numbe
   id % 7 === 0 ? 0 : Math.floor(marketValue * 0.93);
 const findItemByName = (world: World, name: string) => world.items.find((item) => item.name === name);
 
-function getPriceSiteError({ state }: World): ServiceResponse | undefined {
+function getErrorIfPriceSitesRefuse({ state }: World): ServiceResponse | undefined {
   return state.priceSiteBehavior === "refusing" ? { status: 500, body: { error: "The till is stuck" } } : undefined;
 }
 
@@ -124,13 +124,13 @@ function handleZendraExchange({ world, method, path, body }: ServiceCall): Servi
       receipt_id: `ze-${world.createId()}`,
       trade_message: `Thanks from ${sentData.owner_username} &amp; co.`,
     };
-    return getPriceSiteError(world) ?? { body: { ...receipt, profit: 0, total: 0 } };
+    return getErrorIfPriceSitesRefuse(world) ?? { body: { ...receipt, profit: 0, total: 0 } };
   }
   if (path !== "/new_extension_get_prices") return undefined;
   const items = sentData.items.map((name) => findItemByName(world, name));
   const prices = items.map((item) => (item ? getPriceSitePrice(item) : 0));
   return (
-    getPriceSiteError(world) ?? {
+    getErrorIfPriceSitesRefuse(world) ?? {
       body: {
         seller_name: "",
         buyer_name: "",
@@ -165,7 +165,7 @@ function getW3bReceiptJson(world: World, id: string) {
 }
 
 function handleZendraW3b({ world, method, path, body }: ServiceCall): ServiceResponse | undefined {
-  const priceSiteError = getPriceSiteError(world);
+  const priceSiteError = getErrorIfPriceSitesRefuse(world);
   if (priceSiteError) return priceSiteError;
   if (path === "/api/marketplace") {
     return { body: { items: world.items.map(({ id, marketValue }) => ({ item_id: id, market_price: marketValue })) } };
@@ -200,7 +200,7 @@ function handleZendraW3b({ world, method, path, body }: ServiceCall): ServiceRes
   return { body: { success: true, data: getW3bReceiptJson(world, id) } };
 }
 
-const pickTradeableItems = (world: World, from: number) =>
+const pickThreeTradeableCatalogueItems = (world: World, from: number) =>
   world.items.filter(({ tradeable }) => tradeable).slice(from, from + 3);
 
 export const tradesSubject: Subject = {
@@ -212,7 +212,9 @@ export const tradesSubject: Subject = {
       const offer = (player: Player, money: number, from: number, homes: number[] = []): Offer => ({
         player: player.id,
         money,
-        items: Object.fromEntries(from < 0 ? [] : pickTradeableItems(world, from).map(({ id }, n) => [id, 3 ** n * 4])),
+        items: Object.fromEntries(
+          from < 0 ? [] : pickThreeTradeableCatalogueItems(world, from).map(({ id }, n) => [id, 3 ** n * 4]),
+        ),
         homes,
       });
       return [

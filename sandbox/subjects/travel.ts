@@ -1,7 +1,7 @@
 import { requireOwnPlayer } from "../api_call.ts";
 import { ControlError, requireNumber, toFieldsOrEmpty } from "../control_fields.ts";
 import { html } from "../site/html.ts";
-import { drawButton, drawDelayedContent, drawPostForm, type Page, type PageRequest } from "../site/page.ts";
+import { drawButton, drawDelayedContent, drawPostForm, type PageDefinition, type PageRequest } from "../site/page.ts";
 import type { Player } from "../state.ts";
 import type { Subject } from "../subject.ts";
 import { formatDollars } from "../texts.ts";
@@ -61,9 +61,9 @@ function drawTravelPage({ world, player }: PageRequest) {
     ),
   );
 }
-const defineTravelPage = (path: string, query?: Page["query"]): Page => ({
+const defineTravelPage = (path: string, queryPatterns?: PageDefinition["queryPatterns"]): PageDefinition => ({
   path,
-  query,
+  queryPatterns,
   title({ world, player }) {
     const { state } = getStatus(world, player);
     return state === "Abroad"

@@ -8,7 +8,7 @@ import { formatDollars } from "../texts.ts";
 import { hourSeconds } from "../times.ts";
 import type { World } from "../world.ts";
 
-interface VaultTransaction {
+interface HomeVaultTransaction {
   at: number;
   player: number;
   /** Negative for withdrawals. */
@@ -19,7 +19,7 @@ interface VaultTransaction {
 declare module "../state.ts" {
   interface Player {
     /** Transactions of the home vault, the newest first. A married couple shares the vault of the older account. */
-    vaultRows: VaultTransaction[];
+    vaultRows: HomeVaultTransaction[];
   }
 }
 
@@ -42,7 +42,7 @@ function moveMoney(world: World, player: Player, change: number): string {
 
 const padToTwoDigits = (value: number) => String(value).padStart(2, "0");
 
-function drawTransaction(world: World, { at, player, change, balance }: VaultTransaction) {
+function drawTransaction(world: World, { at, player, change, balance }: HomeVaultTransaction) {
   const transactionDate = new Date(at * 1000);
   const date = `${padToTwoDigits(transactionDate.getUTCDate())}/${padToTwoDigits(transactionDate.getUTCMonth() + 1)}/${padToTwoDigits(transactionDate.getUTCFullYear() % 100)}`;
   const { name, id } = world.getPlayer(player)!;
@@ -62,10 +62,10 @@ function drawVaultPage({ world, player }: PageRequest) {
       ${vaultRows.slice(0, maxShownRows).map((one) => drawTransaction(world, one))}</ul>`)}`;
 }
 
-export const vaultSubject: Subject = {
+export const homeVaultSubject: Subject = {
   initialPlayerValueGetters: {
     vaultRows(player, world) {
-      const transactions: VaultTransaction[] = [];
+      const transactions: HomeVaultTransaction[] = [];
       let balance = player.money.vault;
       for (let n = 0; n < (balance > 0 ? 40 : 0); n++) {
         const change = Math.min(balance, seededInteger(-90, 100, "vault", player.id, n) * 10_000);

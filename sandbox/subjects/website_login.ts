@@ -31,7 +31,7 @@ const failuresBeforeCaptcha = 3;
 /** Time for which an app's sign-in link is valid. */
 const linkLifetimeSeconds = 300;
 
-const createToken = () => randomBytes(16).toString("hex");
+const createRandomToken = () => randomBytes(16).toString("hex");
 const getPlayablePlayers = (world: World) => world.state.players.filter(({ key }) => key);
 const findPlayerByEmail = (world: World, email: string) =>
   getPlayablePlayers(world).find(({ login }) => login.email.toLowerCase() === email.toLowerCase());
@@ -95,8 +95,8 @@ export async function handleAppSignIn(world: World, body: string): Promise<ApiRe
 }
 
 /** Responds as the external sign-in service: returns a one-time token for the requested player, without a password. */
-export function createIdToken(world: World, body: string): ApiResponse {
-  const idtoken = createToken();
+export function createIdTokenResponse(world: World, body: string): ApiResponse {
+  const idtoken = createRandomToken();
   world.state.idTokens[idtoken] = intOrUndefined(readJsonObject(body).get("player")) ?? 0;
   return { idtoken };
 }
@@ -114,7 +114,7 @@ export function getPlayerByLoginLink(world: World, query: URLSearchParams): Play
 }
 
 /** Checks the answer to a captcha. If it is correct, the player may try to sign in again. */
-export function solveCaptcha(world: World, email: string, answer: string): boolean {
+export function unlockLoginIfCaptchaCorrect(world: World, email: string, answer: string): boolean {
   const player = findPlayerByEmail(world, email);
   if (!player || answer.trim() !== "7") return false;
   Object.assign(player.login, { captcha: false, failures: 0 });
@@ -125,7 +125,7 @@ export const websiteLoginSubject: Subject = {
   initialPlayerValueGetters: {
     login: ({ name }) => ({
       email: `${name.replace(/(?<=[a-z])(?=[A-Z])/, "@").toLowerCase()}.example`,
-      hash: createToken(),
+      hash: createRandomToken(),
       failures: 0,
       captcha: false,
     }),
@@ -141,7 +141,7 @@ export const websiteLoginSubject: Subject = {
     },
     /** Invalidates the tokens of all apps, as after a change of password. */
     newLogin(_, { login }) {
-      login.hash = createToken();
+      login.hash = createRandomToken();
     },
     /** Ends the player's website sessions. */
     loggedOut({ state }, { id }) {

@@ -1,5 +1,5 @@
 import { afterEach, expect, test } from "vitest";
-import { type Feature, notifyFeatures, registerFeatures, startControllers } from "./features.ts";
+import { type Feature, registerFeatures, runHookInAllFeatures, startControllers } from "./features.ts";
 import { hasPage } from "./pages.ts";
 import { clearRegistry, find } from "./registry.ts";
 
@@ -14,12 +14,17 @@ const createController = (name: string) => () => ({ onInit: () => startedNames.p
 test("starts controllers in a fixed order, and creates providers only when they are needed", () => {
   startedNames.length = 0;
   registerFeatures([
-    { controllers: { ChainStatusController: createController("chain"), SpiesController: createController("spies") } },
     {
-      controllers: { UserController: createController("user") },
+      controllerFactories: {
+        ChainStatusController: createController("chain"),
+        SpiesController: createController("spies"),
+      },
+    },
+    {
+      controllerFactories: { UserController: createController("user") },
       pages: { ForeignStockPage: async () => null as never },
     },
-    { providers: { FirestoreHelper: () => ({ is: "here" }) as never } },
+    { providerFactories: { FirestoreHelper: () => ({ is: "here" }) as never } },
   ]);
   expect(hasPage("ForeignStockPage")).toBe(true);
   expect(startedNames).toEqual([]);
@@ -36,6 +41,6 @@ test("calls the hook of every feature, even if an earlier one fails", async () =
     },
   };
   registerFeatures([failingFeature, { onRemoteConfigLoaded: (values) => void receivedValues.push(values) }]);
-  await notifyFeatures("onRemoteConfigLoaded", { a: "1" });
+  await runHookInAllFeatures("onRemoteConfigLoaded", { a: "1" });
   expect(receivedValues).toEqual([{ a: "1" }]);
 });

@@ -12,9 +12,9 @@ export interface Feature {
   /** Pages and dialogs that other code opens by name. Each one's file loads when it is first opened. */
   pages?: { [N in keyof Pages]?: PageLoader<Pages[N]> };
   /** Providers by name. Each is created when other code first looks it up. */
-  providers?: { [N in keyof SharedInstances]?: () => SharedInstances[N] };
+  providerFactories?: { [N in keyof SharedInstances]?: () => SharedInstances[N] };
   /** Controllers by name. All are created and started with the app, those of `firstControllersToStart` first. */
-  controllers?: { [N in keyof SharedInstances]?: () => SharedInstances[N] };
+  controllerFactories?: { [N in keyof SharedInstances]?: () => SharedInstances[N] };
   /**
    * Tools for the game's web pages that have settings in the app. Their settings are shown only if they are listed
    * here.
@@ -39,9 +39,9 @@ export interface Feature {
    */
   onPreviousPlayerSignedOut?(): HookResult;
   /**
-   * Runs when another player signs in than last time, while the settings in `playerSettings` are reset. Delete all
-   * other data about the previous player except lists and notes, since some people switch between two accounts. Runs
-   * again at the next start if it was interrupted.
+   * Runs when another player signs in than last time, while the settings in `defaultPlayerSettings` are reset. Delete
+   * all other data about the previous player except lists and notes, since some people switch between two accounts.
+   * Runs again at the next start if it was interrupted.
    */
   onDifferentPlayerSignedIn?(id: number): HookResult;
   /** Runs when the user's faction has changed since the last time; `id` is 0 without a faction. */
@@ -75,20 +75,23 @@ const firstControllersToStart = [
   "LiveActivityRacingController",
 ];
 
-let features: readonly Feature[] = [];
+let registeredFeatures: readonly Feature[] = [];
 
 /** Registers the pages, providers and tools of all features without starting them. */
 export function registerFeatures(newFeatures: readonly Feature[]) {
-  features = newFeatures;
-  for (const { pages = {}, providers = {}, webPageTools: tools = [] } of newFeatures) {
+  registeredFeatures = newFeatures;
+  for (const { pages = {}, providerFactories = {}, webPageTools: tools = [] } of newFeatures) {
     for (const [name, load] of Object.entries(pages)) registerPage(name as keyof Pages, load as PageLoader<object>);
-    for (const [name, make] of Object.entries(providers)) provide(name as keyof SharedInstances, make as () => never);
+    for (const [name, make] of Object.entries(providerFactories))
+      provide(name as keyof SharedInstances, make as () => never);
     for (const tool of tools) registerWebPageTool(tool);
   }
 }
 
 export function startControllers() {
-  const controllerFactories = features.flatMap(({ controllers = {} }) => Object.entries(controllers));
+  const controllerFactories = registeredFeatures.flatMap(({ controllerFactories = {} }) =>
+    Object.entries(controllerFactories),
+  );
   const getControllerOrder = ([name]: [string, unknown]) =>
     firstControllersToStart.includes(name) ? firstControllersToStart.indexOf(name) : firstControllersToStart.length;
   for (const [name, createInstance] of controllerFactories.sort(
@@ -99,7 +102,7 @@ export function startControllers() {
 }
 
 /** Calls a hook of all features in parallel. An error in one feature is logged and doesn't affect the others. */
-export async function notifyFeatures<M extends FeatureHookName>(
+export async function runHookInAllFeatures<M extends FeatureHookName>(
   hook: M,
   ...values: Parameters<NonNullable<Feature[M]>>
 ) {
@@ -110,5 +113,5 @@ export async function notifyFeatures<M extends FeatureHookName>(
       log(`${hook}: ${errorText(error)}`);
     }
   };
-  await Promise.all(features.map(runHook));
+  await Promise.all(registeredFeatures.map(runHook));
 }

@@ -3,7 +3,7 @@
  * which avoids circular imports. Each feature adds the types of its own to `SharedInstances` in its `register.ts`.
  */
 import { clearPages } from "./pages.ts";
-import { clearWebPageTools } from "./web_page_tools.ts";
+import { clearRegisteredWebPageTools } from "./web_page_tools.ts";
 
 // biome-ignore lint/suspicious/noEmptyInterface: features add to it
 export interface SharedInstances {}
@@ -75,5 +75,5 @@ export function clearRegistry() {
   createdInstances.clear();
   instanceFactories.clear();
   clearPages();
-  clearWebPageTools();
+  clearRegisteredWebPageTools();
 }

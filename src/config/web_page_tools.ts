@@ -18,6 +18,6 @@ const registeredTools = new Set<WebPageToolName>();
 
 export const registerWebPageTool = (tool: WebPageToolName) => void registeredTools.add(tool);
 
-export const hasWebPageTool = (tool: WebPageToolName): boolean => registeredTools.has(tool);
+export const isWebPageToolRegistered = (tool: WebPageToolName): boolean => registeredTools.has(tool);
 
-export const clearWebPageTools = () => registeredTools.clear();
+export const clearRegisteredWebPageTools = () => registeredTools.clear();

@@ -1,17 +1,17 @@
 import type { Field } from "./record.ts";
 
-/** Pairs of a text in the game's JSON and the app's value for it. `map` finds the value, `reverse` the text. */
+/** Pairs of a text in the game's JSON and the app's value for it. `valueByText` finds the value, `reverse` the text. */
 export class EnumValues<T> {
-  readonly map: ReadonlyMap<string, T>;
-  private _reverse: ReadonlyMap<T, string> | undefined;
+  readonly valueByText: ReadonlyMap<string, T>;
+  private _textByValue: ReadonlyMap<T, string> | undefined;
 
   constructor(map: Iterable<readonly [string, T]>) {
-    this.map = new Map(map);
+    this.valueByText = new Map(map);
   }
 
   get reverse(): ReadonlyMap<T, string> {
-    this._reverse ??= new Map([...this.map].map(([text, value]) => [value, text]));
-    return this._reverse;
+    this._textByValue ??= new Map([...this.valueByText].map(([text, value]) => [value, text]));
+    return this._textByValue;
   }
 }
 
@@ -19,8 +19,8 @@ export class EnumValues<T> {
 export const enumField = <T>(values: EnumValues<T>): Field<T | null> => ({
   readField(json, key) {
     const value = json.get(key);
-    return typeof value === "string" ? (values.map.get(value) ?? null) : null;
+    return typeof value === "string" ? (values.valueByText.get(value) ?? null) : null;
   },
-  writeField: (value) => (value === null ? null : (values.reverse.get(value) ?? null)),
-  createEmptyValue: () => null,
+  convertFieldToJson: (value) => (value === null ? null : (values.reverse.get(value) ?? null)),
+  createValueForEmptyRecord: () => null,
 });

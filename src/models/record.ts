@@ -20,7 +20,7 @@ import {
 export interface ValueType<T> {
   typeName: string;
   /** Returns undefined if the JSON value has another type. A record throws instead if one of its fields is invalid. */
-  readValue(value: JsonValue): T | undefined;
+  readValueOrUndefined(value: JsonValue): T | undefined;
   writeValue(value: T): JsonWritable;
 }
 
@@ -28,9 +28,9 @@ export interface ValueType<T> {
 export interface Field<T> {
   readField(json: JsonObject, key: string): T;
   /** Converts the value to JSON. Returns undefined if the written JSON shall not contain the field's key. */
-  writeField(value: T): JsonWritable;
+  convertFieldToJson(value: T): JsonWritable;
   /** Returns the field's value in an empty record. */
-  createEmptyValue(): T;
+  createValueForEmptyRecord(): T;
 }
 
 type CamelCase<K extends string> = K extends `_${infer R}`
@@ -49,7 +49,7 @@ export interface RecordType<T> extends ValueType<T> {
   fromJson(json: JsonObject): T;
   toJson(value: T): Map<string, JsonWritable>;
   /** Returns a record whose fields all have their default value or null. */
-  createEmpty(): T;
+  createEmptyRecord(): T;
 }
 
 export type RecordOf<R> = R extends { fromJson(json: JsonObject): infer T } ? T : never;
@@ -68,7 +68,7 @@ export function record<F extends FieldsByKey>(fields: F): RecordType<RecordValue
   const toJson = (value: T) => {
     const members = new Map<string, JsonWritable>();
     for (const { key, name, field } of fieldDescriptions) {
-      const member = field.writeField((value as Record<string, unknown>)[name]);
+      const member = field.convertFieldToJson((value as Record<string, unknown>)[name]);
       if (member !== undefined) members.set(key, member);
     }
     return members;
@@ -76,12 +76,12 @@ export function record<F extends FieldsByKey>(fields: F): RecordType<RecordValue
   return {
     fields,
     typeName: "an object",
-    readValue: (value) => (value instanceof JsonObject ? fromJson(value) : undefined),
+    readValueOrUndefined: (value) => (value instanceof JsonObject ? fromJson(value) : undefined),
     writeValue: toJson,
     fromJson,
     toJson,
-    createEmpty: () =>
-      Object.fromEntries(fieldDescriptions.map(({ name, field }) => [name, field.createEmptyValue()])) as T,
+    createEmptyRecord: () =>
+      Object.fromEntries(fieldDescriptions.map(({ name, field }) => [name, field.createValueForEmptyRecord()])) as T,
   };
 }
 
@@ -102,14 +102,14 @@ export function createCachedSerializer<T extends object>({ toJson }: RecordType<
  * Returns the same fields, except that a value of the wrong type counts as missing. Otherwise one such value would make
  * the whole record unreadable.
  */
-export function ignoreInvalidValues<F extends FieldsByKey>(fields: F): F {
+export function makeFieldsIgnoreInvalidValues<F extends FieldsByKey>(fields: F): F {
   const ignoreErrors = (field: Field<unknown>): Field<unknown> => ({
     ...field,
     readField(json, key) {
       try {
         return field.readField(json, key);
       } catch {
-        return field.createEmptyValue();
+        return field.createValueForEmptyRecord();
       }
     },
   });
@@ -122,46 +122,48 @@ const writeUnchanged = <T extends JsonWritable>(value: T): JsonWritable => value
 
 export const text: ValueType<string> = {
   typeName: "a text",
-  readValue: (value) => (typeof value === "string" ? value : undefined),
+  readValueOrUndefined: (value) => (typeof value === "string" ? value : undefined),
   writeValue: writeUnchanged,
 };
 export const bool: ValueType<boolean> = {
   typeName: "true or false",
-  readValue: (value) => (typeof value === "boolean" ? value : undefined),
+  readValueOrUndefined: (value) => (typeof value === "boolean" ? value : undefined),
   writeValue: writeUnchanged,
 };
 /** An integer. Numbers written with a fraction or exponent, such as 10.0, are refused. */
 export const int: ValueType<number> = {
   typeName: "an integer",
-  readValue: (value) => (typeof value === "number" ? value : typeof value === "bigint" ? Number(value) : undefined),
+  readValueOrUndefined: (value) =>
+    typeof value === "number" ? value : typeof value === "bigint" ? Number(value) : undefined,
   writeValue: writeUnchanged,
 };
 /** An integer that is moved into this range when read. Imported backups may contain values outside of it. */
 export const clampedInt = (min: number, max: number): ValueType<number> => ({
   ...int,
-  readValue(value) {
-    const parsedNumber = int.readValue(value);
+  readValueOrUndefined(value) {
+    const parsedNumber = int.readValueOrUndefined(value);
     return parsedNumber === undefined ? undefined : Math.min(max, Math.max(min, parsedNumber));
   },
 });
-const numberOrUndefined = (value: JsonValue) => (value instanceof RealNumber ? value.value : int.readValue(value));
+const readNumberOrUndefined = (value: JsonValue) =>
+  value instanceof RealNumber ? value.value : int.readValueOrUndefined(value);
 /** Any number. It is always written with a fraction, e.g. 3 as 3.0. */
 export const real: ValueType<number> = {
   typeName: "a number",
-  readValue: numberOrUndefined,
+  readValueOrUndefined: readNumberOrUndefined,
   writeValue: (value) => new RealNumber(value),
 };
 /** A number written with a fraction or an exponent, such as 3.0. Integers such as 3 are refused. */
 export const realWithFraction: ValueType<number> = {
   typeName: "a number with a fraction",
-  readValue: (value) => (value instanceof RealNumber ? value.value : undefined),
+  readValueOrUndefined: (value) => (value instanceof RealNumber ? value.value : undefined),
   writeValue: (value) => new RealNumber(value),
 };
 /** Any number, read without its fraction: 2.9 becomes 2. */
 export const truncatedInt: ValueType<number> = {
   typeName: "a number",
-  readValue: (value) => {
-    const number = numberOrUndefined(value);
+  readValueOrUndefined: (value) => {
+    const number = readNumberOrUndefined(value);
     return number === undefined ? undefined : Math.trunc(number);
   },
   writeValue: writeUnchanged,
@@ -169,12 +171,12 @@ export const truncatedInt: ValueType<number> = {
 /** Any value, read as text. The game sends a name such as "42" as a number. */
 export const anyAsText: ValueType<string> = {
   typeName: "a value",
-  readValue: (value) => (typeof value === "string" ? value : writeJson(value)),
+  readValueOrUndefined: (value) => (typeof value === "string" ? value : writeJson(value)),
   writeValue: writeUnchanged,
 };
 export const anyList: ValueType<JsonValue[]> = {
   typeName: "a list",
-  readValue: (value) => (Array.isArray(value) ? value : undefined),
+  readValueOrUndefined: (value) => (Array.isArray(value) ? value : undefined),
   writeValue: writeUnchanged,
 };
 /**
@@ -186,9 +188,9 @@ const microsecondDigitsByDate = new WeakMap<Date, string>();
 /**
  * A date and time such as "2019-01-14 19:38:48", also with a "T" between them. Local time unless a time zone is given.
  */
-export const dateTime: ValueType<Date> = {
+export const isoDateTime: ValueType<Date> = {
   typeName: "a date and time",
-  readValue: (value) => {
+  readValueOrUndefined: (value) => {
     if (
       typeof value !== "string" ||
       !/^\d{4}-\d\d-\d\d([ T]\d\d(:\d\d(:\d\d(\.\d+)?)?)?(Z|[+-]\d\d:?\d\d)?)?$/.test(value)
@@ -207,7 +209,8 @@ export const dateTime: ValueType<Date> = {
 /** A date that JSON contains as epoch milliseconds. */
 export const epochMilliseconds: ValueType<Date> = {
   typeName: "an integer",
-  readValue: (value) => (typeof value === "number" && Math.abs(value) <= 8.64e15 ? new Date(value) : undefined),
+  readValueOrUndefined: (value) =>
+    typeof value === "number" && Math.abs(value) <= 8.64e15 ? new Date(value) : undefined,
   writeValue: (value) => Math.floor(value.getTime()),
 };
 
@@ -219,11 +222,11 @@ function formatLocalIso(date: Date): string {
 
 export const listOf = <T>(element: ValueType<T>): ValueType<T[]> => ({
   typeName: `a list, each ${element.typeName}`,
-  readValue(value) {
+  readValueOrUndefined(value) {
     if (!Array.isArray(value)) return undefined;
     const list: T[] = [];
     for (const one of value) {
-      const readElement = one === null ? undefined : element.readValue(one);
+      const readElement = one === null ? undefined : element.readValueOrUndefined(one);
       if (readElement === undefined) return undefined;
       list.push(readElement);
     }
@@ -235,11 +238,11 @@ export const listOf = <T>(element: ValueType<T>): ValueType<T[]> => ({
 /** An object with arbitrary keys, read as a map in the order of the response. */
 export const mapOf = <T>(member: ValueType<T>): ValueType<Map<string, T>> => ({
   typeName: `an object, each member ${member.typeName}`,
-  readValue(value) {
+  readValueOrUndefined(value) {
     if (!(value instanceof JsonObject)) return undefined;
     const map = new Map<string, T>();
     for (const [key, element] of value) {
-      const readMember = element === null ? undefined : member.readValue(element);
+      const readMember = element === null ? undefined : member.readValueOrUndefined(element);
       if (readMember === undefined) return undefined;
       map.set(key, readMember);
     }
@@ -249,51 +252,54 @@ export const mapOf = <T>(member: ValueType<T>): ValueType<Map<string, T>> => ({
 });
 
 /** Like `mapOf`, but also accepts the empty list that the game sends instead of an empty object. */
-export const mapOrEmptyList = <T>(member: ValueType<T>): ValueType<Map<string, T>> => {
+export const mapTypeAcceptingEmptyList = <T>(member: ValueType<T>): ValueType<Map<string, T>> => {
   const mapType = mapOf(member);
   const isEmptyList = (value: JsonValue) => Array.isArray(value) && value.length === 0;
-  return { ...mapType, readValue: (value) => (isEmptyList(value) ? new Map() : mapType.readValue(value)) };
+  return {
+    ...mapType,
+    readValueOrUndefined: (value) => (isEmptyList(value) ? new Map() : mapType.readValueOrUndefined(value)),
+  };
 };
 
 /** Like the record type `valueType`, but also accepts a list, which the game sends instead of an empty object. */
-export const recordEmptyIfList = <T>(valueType: ValueType<T>, createEmpty: () => T): ValueType<T> => ({
+export const recordEmptyIfList = <T>(valueType: ValueType<T>, createEmptyRecord: () => T): ValueType<T> => ({
   ...valueType,
-  readValue: (value) => (Array.isArray(value) ? createEmpty() : valueType.readValue(value)),
+  readValueOrUndefined: (value) => (Array.isArray(value) ? createEmptyRecord() : valueType.readValueOrUndefined(value)),
 });
 
 // Fields. In all of them, a JSON null counts as missing.
 
-function createField<T, M>(
+function createFieldFromValueType<T, M>(
   valueType: ValueType<T>,
   getDefaultValue: (json: JsonObject, key: string) => M,
-  createEmptyValue: () => T | M,
+  createValueForEmptyRecord: () => T | M,
 ): Field<T | M> {
   return {
     readField(json, key) {
       const value = json.get(key);
       if (value === undefined || value === null) return getDefaultValue(json, key);
-      const fieldValue = valueType.readValue(value);
-      if (fieldValue === undefined) throw new JsonError(`${json.getPath(key)}: not ${valueType.typeName}`);
+      const fieldValue = valueType.readValueOrUndefined(value);
+      if (fieldValue === undefined) throw new JsonError(`${json.getPathForErrors(key)}: not ${valueType.typeName}`);
       return fieldValue;
     },
-    writeField: (value) => (value === null || value === undefined ? null : valueType.writeValue(value as T)),
-    createEmptyValue,
+    convertFieldToJson: (value) => (value === null || value === undefined ? null : valueType.writeValue(value as T)),
+    createValueForEmptyRecord,
   };
 }
 
 /** A field that must exist. Reading throws if it is missing or of the wrong type. */
 export const required = <T>(valueType: ValueType<T>): Field<T> =>
-  createField<T, never>(
+  createFieldFromValueType<T, never>(
     valueType,
     (json, key) => {
-      throw new JsonError(`${json.getPath(key)}: missing, must be ${valueType.typeName}`);
+      throw new JsonError(`${json.getPathForErrors(key)}: missing, must be ${valueType.typeName}`);
     },
     () => null as T,
   );
 
 /** A field that is read as null if missing. Reading throws if the value has the wrong type. */
 export const nullable = <T>(valueType: ValueType<T>): Field<T | null> =>
-  createField(
+  createFieldFromValueType(
     valueType,
     () => null,
     () => null,
@@ -302,29 +308,29 @@ export const nullable = <T>(valueType: ValueType<T>): Field<T | null> =>
 /** A field that gets a default value if missing. Reading throws if the value has the wrong type. */
 export const withDefault = <T>(valueType: ValueType<T>, defaultValue: T | (() => T)): Field<T> => {
   const createDefault = defaultValue instanceof Function ? defaultValue : () => defaultValue;
-  return createField(valueType, createDefault, createDefault);
+  return createFieldFromValueType(valueType, createDefault, createDefault);
 };
 
 /** A field that is read as null if missing or of the wrong type. */
 export const nullIfInvalid = <T>(valueType: ValueType<T>): Field<T | null> => ({
   readField(json, key) {
     const value = json.get(key);
-    return value === undefined || value === null ? null : (valueType.readValue(value) ?? null);
+    return value === undefined || value === null ? null : (valueType.readValueOrUndefined(value) ?? null);
   },
-  writeField: (value) => (value === null || value === undefined ? null : valueType.writeValue(value)),
-  createEmptyValue: () => null,
+  convertFieldToJson: (value) => (value === null || value === undefined ? null : valueType.writeValue(value)),
+  createValueForEmptyRecord: () => null,
 });
 
 /** A field that keeps whatever JSON value it has, or null if missing. */
 export const asIs: Field<JsonValue> = {
   readField: (json, key) => json.get(key) ?? null,
-  writeField: (value) => value ?? null,
-  createEmptyValue: () => null,
+  convertFieldToJson: (value) => value ?? null,
+  createValueForEmptyRecord: () => null,
 };
 
 /** A field that is neither read from JSON nor written. The app fills it in. */
 export const memoryOnly = <T>(createInitial: () => T): Field<T> => ({
   readField: createInitial,
-  writeField: () => undefined,
-  createEmptyValue: createInitial,
+  convertFieldToJson: () => undefined,
+  createValueForEmptyRecord: createInitial,
 });

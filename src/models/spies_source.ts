@@ -6,6 +6,6 @@ export type SpiesSource = "ovik" | "zendraStats";
 /** A stored `SpiesSource`. A missing value is read as "ovik", an unknown one as "zendraStats". */
 export const spiesSourceField: Field<SpiesSource> = {
   readField: (json, key) => (json.get(key) == null || json.get(key) === "ovik" ? "ovik" : "zendraStats"),
-  writeField: (value) => value,
-  createEmptyValue: () => "ovik",
+  convertFieldToJson: (value) => value,
+  createValueForEmptyRecord: () => "ovik",
 };

@@ -168,7 +168,7 @@ test("reads all valid parts of the user's profile", () => {
 });
 
 test("returns an empty profile for invalid data, and throws if the text isn't a JSON object", () => {
-  const emptyProfile = OwnProfileBasic.createEmpty();
+  const emptyProfile = OwnProfileBasic.createEmptyRecord();
   expect(emptyProfile).toMatchObject({ userApiKey: "", userApiKeyValid: false, playerId: null });
   for (const fault of ['"happy":{"current":"1"}', '"status":"Okay"', '"userApiKey":5', '"basicicons":"x"']) {
     expect(OwnProfileBasic.fromJson(readJsonObject(`{"player_id":7,${fault}}`)), fault).toEqual(emptyProfile);

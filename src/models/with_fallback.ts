@@ -6,10 +6,14 @@ import type { RecordType } from "./record.ts";
 export function withFallbackRecord<T>(
   name: string,
   recordType: RecordType<T>,
-  fallback = recordType.createEmpty,
+  fallback = recordType.createEmptyRecord,
 ): RecordType<T> {
   const fromJson = (json: JsonObject) => readOrFallback(name, () => recordType.fromJson(json), fallback);
-  return { ...recordType, fromJson, readValue: (value) => (value instanceof JsonObject ? fromJson(value) : undefined) };
+  return {
+    ...recordType,
+    fromJson,
+    readValueOrUndefined: (value) => (value instanceof JsonObject ? fromJson(value) : undefined),
+  };
 }
 
 export function readOrFallback<T>(name: string, read: () => T, fallback: () => T): T {

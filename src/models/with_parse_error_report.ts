@@ -4,7 +4,7 @@ import { errorText } from "../utils/log.ts";
 import type { RecordType } from "./record.ts";
 
 /** Returns a record type that sends a crash report for unreadable data, and then throws an error with `message`. */
-export function withParseErrorReport<T>(
+export function withParseErrorCrashReport<T>(
   recordType: RecordType<T>,
   message: string,
   reportError = (error: Error) => logErrorToCrashlytics(message, `Error: ${errorText(error)}`, error.stack),
@@ -21,7 +21,7 @@ export function withParseErrorReport<T>(
     };
   return {
     ...recordType,
-    readValue: withErrorReport<JsonValue, T | undefined>(recordType.readValue),
+    readValueOrUndefined: withErrorReport<JsonValue, T | undefined>(recordType.readValueOrUndefined),
     fromJson: withErrorReport<JsonObject, T>(recordType.fromJson),
   };
 }

@@ -27,12 +27,12 @@ export interface PushMessage {
  */
 export interface CloudPush {
   /** Returns the token to which the cloud sends this user's pushes, or null if no push can arrive. */
-  getToken(): Promise<string | null>;
+  getUserPushToken(): Promise<string | null>;
   /**
    * Stores the calling browser's token for pushes of a real cloud project in the host. The browser's service worker
    * passes the pushes to the host and identifies itself by `key`.
    */
-  storeBrowserToken(token: string, key: string): Promise<void>;
+  storeBrowserTokenInHost(token: string, key: string): Promise<void>;
   /** Deletes the tokens of all the user's browsers, so that no push arrives. */
-  deleteAllTokens(): Promise<void>;
+  deleteTokensOfAllBrowsers(): Promise<void>;
 }

@@ -9,12 +9,12 @@ test("retries a failed push registration when the token is requested again", asy
   vi.stubGlobal("Notification", { permission: "granted" });
   vi.stubGlobal("navigator", { serviceWorker: { register: registerWorker } });
   const host: CloudPush = {
-    getToken: async () => "another browser's",
-    storeBrowserToken: async () => {},
-    deleteAllTokens: async () => {},
+    getUserPushToken: async () => "another browser's",
+    storeBrowserTokenInHost: async () => {},
+    deleteTokensOfAllBrowsers: async () => {},
   };
   const push = new BrowserCloudPush(host, { projectId: "p", apiKey: "k", appId: "a", messagingSenderId: "1" });
-  expect(await push.getToken()).toBe("another browser's");
-  await push.getToken();
+  expect(await push.getUserPushToken()).toBe("another browser's");
+  await push.getUserPushToken();
   expect(registerWorker).toHaveBeenCalledTimes(2);
 });

@@ -15,47 +15,50 @@ const registerTimeoutMs = 10_000;
  * show notifications, gets a token for them. The host stores the tokens of all the user's browsers.
  */
 export class BrowserCloudPush implements CloudPush {
-  private readonly _hostPush: CloudPush;
+  private readonly _hostCloudPushService: CloudPush;
   private readonly _cloudProject: CloudPushProject;
   private _registrationPromise: Promise<void> | undefined;
 
   constructor(hostPush: CloudPush, project: CloudPushProject) {
-    this._hostPush = hostPush;
+    this._hostCloudPushService = hostPush;
     this._cloudProject = project;
   }
 
-  async getToken() {
+  async getUserPushToken() {
     if (globalThis.Notification?.permission === "granted" && navigator.serviceWorker) {
       this._registrationPromise ??= withTimeout(
-        this._registerAllowingRetry(),
+        this._registerOrClearPromise(),
         registerTimeoutMs,
         new Error("There is no push service"),
       );
       await this._registrationPromise.catch((error) => log(`cloud push: ${errorText(error)}`));
     }
-    return this._hostPush.getToken();
+    return this._hostCloudPushService.getUserPushToken();
   }
 
-  storeBrowserToken(token: string, key: string) {
-    return this._hostPush.storeBrowserToken(token, key);
+  storeBrowserTokenInHost(token: string, key: string) {
+    return this._hostCloudPushService.storeBrowserTokenInHost(token, key);
   }
 
-  async deleteAllTokens() {
+  async deleteTokensOfAllBrowsers() {
     this._registrationPromise = undefined;
-    await Promise.all([this._hostPush.deleteAllTokens(), findCloudPushWorker().then((worker) => worker?.unregister())]);
+    await Promise.all([
+      this._hostCloudPushService.deleteTokensOfAllBrowsers(),
+      findCloudPushWorker().then((worker) => worker?.unregister()),
+    ]);
   }
 
-  /** Registers the browser. After an error, the next `getToken` call tries again; after a timeout, no call does. */
-  private async _registerAllowingRetry() {
+  /** Registers the browser. After an error, the next `getUserPushToken` tries again; after a timeout, no call does. */
+  private async _registerOrClearPromise() {
     try {
-      await this._registerAndStoreToken();
+      await this._registerAndStoreTokenInHost();
     } catch (error) {
       this._registrationPromise = undefined;
       throw error;
     }
   }
 
-  private async _registerAndStoreToken() {
+  private async _registerAndStoreTokenInHost() {
     const worker = await navigator.serviceWorker.register("/notices_worker.js", { scope: cloudPushWorkerScope });
     await waitUntilActive(worker);
     const [{ initializeApp, getApps }, { getMessaging, getToken }] = await importAppFile(() =>
@@ -63,7 +66,7 @@ export class BrowserCloudPush implements CloudPush {
     );
     const messaging = getMessaging(getApps()[0] ?? initializeApp(this._cloudProject));
     const token = await getToken(messaging, { serviceWorkerRegistration: worker });
-    await this._hostPush.storeBrowserToken(token, await getOrCreateWorkerAuthKey());
+    await this._hostCloudPushService.storeBrowserTokenInHost(token, await getOrCreateWorkerAuthKey());
     const subscription = await worker.pushManager.getSubscription();
     if (subscription) await storePushSenderKey(worker, subscription);
   }

@@ -49,7 +49,7 @@ test.each([
   ["javascript:alert(1)", false],
   ["data:text/html,x", false],
   ["file:///etc/passwd", false],
-])("checks whether %s may be opened: %s", (url, may) => expect(createBrowserDevice().canOpenUrl(url)).toBe(may));
+])("checks whether %s may be opened: %s", (url, may) => expect(createBrowserDevice().isUrlSafeToOpen(url)).toBe(may));
 
 test("saves one file after a double tap, but saves other content and later requests", async () => {
   vi.useFakeTimers();

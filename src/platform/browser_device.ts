@@ -16,15 +16,15 @@ function parseSafeUrl(url: string): URL | undefined {
 /** Maximum time between the two taps of a double tap. */
 const doubleTapMs = 1000;
 /** How long the toast of `askForTap` is shown. */
-const tapRequestSeconds = 30;
-let hideTapRequest: (() => void) | undefined;
+const tapRequestToastSeconds = 30;
+let hideTapRequestToast: (() => void) | undefined;
 /**
  * Shows a toast with a button, for actions that browsers allow only right after a tap. Replaces an earlier toast of
  * this kind.
  */
 function askForTap(text: string, button: string, onTap: () => void) {
-  hideTapRequest?.();
-  hideTapRequest = showToast({ text, seconds: tapRequestSeconds, action: { text: button, run: onTap } });
+  hideTapRequestToast?.();
+  hideTapRequestToast = showToast({ text, seconds: tapRequestToastSeconds, action: { text: button, run: onTap } });
 }
 
 const createBlob = (content: string | Uint8Array, type: string) => new Blob([content as BlobPart], { type });
@@ -132,7 +132,7 @@ export function createBrowserDevice(): ClientDevice {
         const newerCopyNote = hasNewerCopy ? ". What you copied since is still there." : "";
         askForTap(`Your text is ready${newerCopyNote}`, "Copy", copyAgain);
         // Reports an error if the user ignores the toast, unless they have copied something else since.
-        if (!hasNewerCopy) setTimeout(rejectCopy, tapRequestSeconds * 1000);
+        if (!hasNewerCopy) setTimeout(rejectCopy, tapRequestToastSeconds * 1000);
       });
     },
     async readClipboard() {
@@ -165,7 +165,7 @@ export function createBrowserDevice(): ClientDevice {
       isScreenKeptOn = on;
       return updateWakeLock().catch(() => false);
     },
-    canOpenUrl: (url) => parseSafeUrl(url) !== undefined,
+    isUrlSafeToOpen: (url) => parseSafeUrl(url) !== undefined,
     openUrlExternally(url) {
       const address = parseSafeUrl(url);
       if (!address) return false;

@@ -2,7 +2,7 @@ import { errorText, log } from "../utils/log.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import { ValueStream } from "../utils/value_stream.ts";
 import { withTimeout } from "../utils/with_timeout.ts";
-import type { DeviceNotifications, DeviceNotificationsState } from "./device_notifications.ts";
+import type { DeviceNotifications, DeviceNotificationsAvailability } from "./device_notifications.ts";
 import { getOrCreateWorkerAuthKey, storePushSenderKey } from "./notification_worker.ts";
 import type { NotificationResponse, ShownNotification } from "./notifications.ts";
 import { getNotificationTag, toWebNotification } from "./web_notification.ts";
@@ -17,7 +17,7 @@ const untrustedCertificateReason =
   "This browser doesn't trust your computer's certificate yet, and shows no alerts until it does.";
 const noPushServiceReason =
   "No push service answers this browser, so alerts come here only while the app is open. Private windows have none, and some browsers neither: Chrome, Edge, Firefox and Safari do.";
-const lastPushRefusedReason =
+const alertRejectedByPushServiceReason =
   'This browser\'s push service turned the last alert away, so they come here only while the app is open. It may want to know whom to reach: see "contact" in the README.';
 
 const permissionAskedStorageKey = "kuvo_askedForNotices";
@@ -37,10 +37,10 @@ const maxTapAgeMs = 120_000;
  * tap that opened the client is delivered then.
  */
 export class BrowserNotifications implements DeviceNotifications {
-  readonly state = new ValueStream<DeviceNotificationsState>({ is: "ask" });
+  readonly availability = new ValueStream<DeviceNotificationsAvailability>({ is: "ask" });
   /** The host's push service, which `setPushService` provides later. */
-  private readonly _deferredWebPush = Promise.withResolvers<WebPush>();
-  private _lastStateUpdatePromise: Promise<void> = Promise.resolve();
+  private readonly _pushServicePromiseWithResolvers = Promise.withResolvers<WebPush>();
+  private _lastAvailabilityUpdatePromise: Promise<void> = Promise.resolve();
   private _worker: ServiceWorkerRegistration | undefined;
   private _tapHandler: ((response: NotificationResponse) => Promise<void>) | undefined;
 
@@ -49,20 +49,21 @@ export class BrowserNotifications implements DeviceNotifications {
       unawaited(this._handleStoredTap(), "tapped notification"),
     );
     navigator.serviceWorker?.startMessages();
-    unawaited(this._updateStateAndSubscribe(), "device notifications");
+    unawaited(this._updateAvailabilityAndSubscribe(), "device notifications");
     unawaited(async () => {
       const permission = await navigator.permissions?.query({ name: "notifications" });
-      if (permission) permission.onchange = () => unawaited(this._updateStateAndSubscribe(), "device notifications");
+      if (permission)
+        permission.onchange = () => unawaited(this._updateAvailabilityAndSubscribe(), "device notifications");
     }, "notification permission");
     // Subscribes again when the user returns, as the push service may be reachable then.
     document.addEventListener("visibilitychange", () => {
-      if (!document.hidden && this.state.value.is === "while open")
-        unawaited(this._updateStateAndSubscribe(), "device notifications");
+      if (!document.hidden && this.availability.value.is === "while open")
+        unawaited(this._updateAvailabilityAndSubscribe(), "device notifications");
     });
   }
 
   get isOn() {
-    const { is } = this.state.value;
+    const { is } = this.availability.value;
     return is === "on" || is === "while open";
   }
   get isClientHidden() {
@@ -70,20 +71,20 @@ export class BrowserNotifications implements DeviceNotifications {
   }
 
   setPushService(pushService: WebPush) {
-    this._deferredWebPush.resolve(pushService);
+    this._pushServicePromiseWithResolvers.resolve(pushService);
   }
 
-  waitUntilStateSettled() {
-    return this._lastStateUpdatePromise;
+  waitUntilAvailabilityUpdated() {
+    return this._lastAvailabilityUpdatePromise;
   }
 
   async requestPermission() {
     await Notification.requestPermission();
-    await this._updateStateAndSubscribe();
+    await this._updateAvailabilityAndSubscribe();
   }
 
   async requestPermissionOnce() {
-    if (this.state.value.is !== "ask" || localStorage.getItem(permissionAskedStorageKey)) return;
+    if (this.availability.value.is !== "ask" || localStorage.getItem(permissionAskedStorageKey)) return;
     localStorage.setItem(permissionAskedStorageKey, "yes");
     await this.requestPermission();
   }
@@ -129,18 +130,18 @@ export class BrowserNotifications implements DeviceNotifications {
    * Updates whether this browser can show notifications, and subscribes to pushes if it can. Calls run one after the
    * other, so that the last one decides.
    */
-  private _updateStateAndSubscribe(): Promise<void> {
+  private _updateAvailabilityAndSubscribe(): Promise<void> {
     const updateState = async () => {
       const state = await this._checkPermissionAndRegisterWorker();
       // Keeps the state "on" while the browser subscribes again.
-      if (state.is !== "while open" || !this.isOn) this.state.set(state);
-      if (state.is === "while open") this.state.set(await this._subscribe());
+      if (state.is !== "while open" || !this.isOn) this.availability.set(state);
+      if (state.is === "while open") this.availability.set(await this._subscribe());
     };
-    this._lastStateUpdatePromise = this._lastStateUpdatePromise.catch(() => undefined).then(updateState);
-    return this._lastStateUpdatePromise;
+    this._lastAvailabilityUpdatePromise = this._lastAvailabilityUpdatePromise.catch(() => undefined).then(updateState);
+    return this._lastAvailabilityUpdatePromise;
   }
 
-  private async _checkPermissionAndRegisterWorker(): Promise<DeviceNotificationsState> {
+  private async _checkPermissionAndRegisterWorker(): Promise<DeviceNotificationsAvailability> {
     if (!window.isSecureContext) return { is: "impossible", why: insecurePageReason };
     if (!("Notification" in window) || !navigator.serviceWorker)
       return { is: "impossible", why: unsupportedBrowserReason };
@@ -160,7 +161,7 @@ export class BrowserNotifications implements DeviceNotifications {
    * Stores what the service worker needs to report the browser's next push address, and returns the worker's key. If
    * that fails, e.g. on a full disk, pushes still arrive at the present address.
    */
-  private async _prepareAndGetWorkerKey(subscription: PushSubscription): Promise<string | undefined> {
+  private async _prepareAndGetWorkerAuthKey(subscription: PushSubscription): Promise<string | undefined> {
     try {
       await storePushSenderKey(this._worker!, subscription);
       return await getOrCreateWorkerAuthKey();
@@ -170,10 +171,10 @@ export class BrowserNotifications implements DeviceNotifications {
     }
   }
 
-  private async _subscribe(): Promise<DeviceNotificationsState> {
+  private async _subscribe(): Promise<DeviceNotificationsAvailability> {
     try {
-      const pushService = await this._deferredWebPush.promise;
-      const { applicationServerKey } = await pushService.getPushDelivery();
+      const pushService = await this._pushServicePromiseWithResolvers.promise;
+      const { applicationServerKey } = await pushService.getNotificationRoutesWhileClosed();
       if (applicationServerKey !== null) {
         const timeoutError = new Error("There is no push service");
         const subscription = await withTimeout(
@@ -183,9 +184,9 @@ export class BrowserNotifications implements DeviceNotifications {
         );
         const isAccepted = await pushService.subscribe(
           subscription.toJSON() as BrowserSubscription,
-          await this._prepareAndGetWorkerKey(subscription),
+          await this._prepareAndGetWorkerAuthKey(subscription),
         );
-        if (!isAccepted) return { is: "while open", why: lastPushRefusedReason };
+        if (!isAccepted) return { is: "while open", why: alertRejectedByPushServiceReason };
       }
       return { is: "on" };
     } catch (error) {

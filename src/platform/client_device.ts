@@ -24,8 +24,8 @@ export interface ClientDevice {
    * Returns whether the app may open the URL in the browser or another app. Scripts and private content of this device
    * are refused.
    */
-  canOpenUrl(url: string): boolean;
-  /** Opens the URL in the browser or another app. Returns false if `canOpenUrl` does. */
+  isUrlSafeToOpen(url: string): boolean;
+  /** Opens the URL in the browser or another app. Returns false if `isUrlSafeToOpen` does. */
   openUrlExternally(url: string): boolean;
   shareText(text: string): Promise<"success" | "dismissed" | "unavailable">;
   /** Shares a file through the system's share dialog, together with `text` for apps that accept both. */

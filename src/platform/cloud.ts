@@ -61,7 +61,7 @@ export interface Telemetry {
  * The hours of the day in which the chat service sends the user no pushes. `isOn`: false pauses this without deleting
  * the hours.
  */
-export interface DoNotDisturb {
+export interface ChatDoNotDisturb {
   isOn: boolean;
   startHour: number;
   startMin: number;
@@ -85,8 +85,8 @@ export interface Chat {
   /** Returns the chat service's name for the channel's push mode. "off": its messages aren't sent as pushes. */
   getChannelPushMode(channelUrl: string): Promise<string>;
   setChannelPushMode(channelUrl: string, mode: "off" | "all"): Promise<void>;
-  getDoNotDisturb(): Promise<DoNotDisturb>;
-  setDoNotDisturb(value: DoNotDisturb): Promise<void>;
+  getDoNotDisturb(): Promise<ChatDoNotDisturb>;
+  setDoNotDisturb(value: ChatDoNotDisturb): Promise<void>;
   /** Registers the token to which the chat service pushes all new messages. Replaces this host's former token. */
   registerPushToken(token: string): Promise<void>;
   /** Replaces the registered push token, even while no player is connected. Does nothing if none is registered. */

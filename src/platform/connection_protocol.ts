@@ -85,12 +85,12 @@ export const maxMessageBytes = 64 * 1024 * 1024;
 /** Interval at which the host sends heartbeats. */
 export const heartbeatMs = 10_000;
 /** After this time without a message, the connection counts as broken, even if no socket reports an error. */
-export const connectionTimeoutMs = heartbeatMs * 2.5;
+export const maxConnectionSilenceMs = heartbeatMs * 2.5;
 /**
  * Size from which a message is announced. While a slow phone receives it, nothing else arrives, and the connection
  * would otherwise count as broken.
  */
-export const minLargeMessageBytes = 1024 * 1024;
+export const minAnnouncedMessageBytes = 1024 * 1024;
 /** Returns the additional time for receiving a large message, at 200 kB a second. */
 export const estimateTransferMs = (bytes: number) => bytes / 200;
 

@@ -8,7 +8,7 @@ export interface SimulatedPhone {
   buildId: string;
 }
 
-export interface Device {
+export interface HostComputer {
   getSimulatedPhone(): Promise<SimulatedPhone>;
   /** Returns the host process's memory in bytes: "dalvikPss", "nativePss", "otherPss" and "totalPss". */
   getHostProcessMemory(): Promise<Record<string, number> | null>;
@@ -23,7 +23,7 @@ export interface Device {
 }
 
 /** Whether the host can connect to the game's API. Changes are emitted as the event "gameReachability". */
-export interface GameReachability {
+export interface GameReachabilityService {
   isGameReachable(): Promise<boolean>;
 }
 

@@ -6,22 +6,22 @@ import type { WebPush } from "./web_push.ts";
  * Whether this device shows notifications. "on": even while no client is open. "while open": only while one is open.
  * "ask": the user hasn't decided yet. `why` explains the state to the user; `remedy` is the path of a page that helps.
  */
-export type DeviceNotificationsState =
+export type DeviceNotificationsAvailability =
   { is: "on" | "ask" } | { is: "while open" | "refused" | "impossible"; why: string; remedy?: string };
 
 type NotificationKey = Pick<ShownNotification, "purpose" | "id">;
 
 /** Notifications on the user's device. The client shows them, or its service worker while the client is closed. */
 export interface DeviceNotifications {
-  readonly state: ValueStream<DeviceNotificationsState>;
+  readonly availability: ValueStream<DeviceNotificationsAvailability>;
   /** Whether the device shows notifications that an open client sends. */
   readonly isOn: boolean;
   /** Whether the client's browser tab is hidden or minimised. */
   readonly isClientHidden: boolean;
   /** Provides the host's push service, to which this device then subscribes. */
   setPushService(pushService: WebPush): void;
-  /** Resolves when `state` reflects the user's last answer to the permission question. */
-  waitUntilStateSettled(): Promise<void>;
+  /** Resolves when `availability` reflects the user's last answer to the permission question. */
+  waitUntilAvailabilityUpdated(): Promise<void>;
   /** Asks the user for permission. Call this only from a button that says what the notifications are for. */
   requestPermission(): Promise<void>;
   /**

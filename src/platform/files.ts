@@ -2,7 +2,7 @@
  * Files in the app's own folders. Names are relative paths, such as "backup/userscripts_backup.json", and can't lead
  * out of the folder.
  */
-export interface Files {
+export interface AppFolderFiles {
   /** Returns the file's content, or null if the file doesn't exist. */
   read(folder: "documents" | "temporary", name: string): Promise<Uint8Array | null>;
   /**

@@ -18,7 +18,7 @@ export interface HomeWidgets {
    * Returns whether a widget is on a home screen or open now. Widgets that the user has only looked at in a browser
    * don't count.
    */
-  isWidgetInstalledOrOpen(): Promise<boolean>;
+  isAnyWidgetInstalledOrOpen(): Promise<boolean>;
   markWidgetAsRemoved(name: WidgetName): Promise<void>;
   /** Starts the regular updates of the widgets' values, or stops them if no widget is placed. */
   startOrStopUpdates(): Promise<void>;

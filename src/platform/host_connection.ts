@@ -7,7 +7,6 @@ import { BrowserCloudPush } from "./browser_cloud_push.ts";
 import type { ClientDevice } from "./client_device.ts";
 import {
   answerServiceName,
-  connectionTimeoutMs,
   decodeMessage,
   deserializeError,
   encodeMessage,
@@ -16,8 +15,9 @@ import {
   heartbeatMs,
   type MessageToClient,
   type MessageToHost,
+  maxConnectionSilenceMs,
   maxMessageBytes,
-  minLargeMessageBytes,
+  minAnnouncedMessageBytes,
   serializeError,
   type WelcomeMessage,
 } from "./connection_protocol.ts";
@@ -50,7 +50,7 @@ export type ConnectionState =
 
 interface PendingCall {
   encodedMessage: Uint8Array<ArrayBuffer>;
-  isRepeatable: boolean;
+  canRepeatAfterHostRestart: boolean;
   resolve(value: unknown): void;
   reject(error: unknown): void;
 }
@@ -68,10 +68,10 @@ const failedSocketsUntilBarred = 2;
 /** Smaller differences between the clocks of client and host are ignored, as they may only be network delay. */
 const maxIgnoredClockDifferenceMs = 2000;
 /** Time for which confirmations of results are collected before they are sent together. */
-const confirmationDelayMs = 100;
+const resultConfirmationBatchDelayMs = 100;
 
 /** Whether this client may not use the host: another client is or was active, or this browser isn't signed in. */
-const isInactiveOrSignedOut = (state: ConnectionState) =>
+const isUsedElsewhereOrSignedOut = (state: ConnectionState) =>
   ["elsewhere", "taking", "refused", "overtaken"].includes(state);
 const isConnectedState = (state: ConnectionState) => state === "open" || state === "restarted";
 
@@ -87,12 +87,18 @@ function getCallTimeoutMs(service: string, method: string, args: unknown[]): num
  * Methods that can safely run twice. If the host ends before it answers such a call, the call is sent to the restarted
  * host. Unsaved settings are sent separately.
  */
-const repeatableMethods: { [S in keyof HostServices]?: readonly (keyof HostServices[S])[] } = {
+const methodsRepeatableAfterHostRestart: { [S in keyof HostServices]?: readonly (keyof HostServices[S])[] } = {
   alarms: ["getScheduledAlarms", "setAlarm", "cancelAlarm"],
   cloud: ["getCurrentUser", "readDocument", "writeDocument"],
   gameLogin: ["deleteStoredLogin"],
   keyValue: ["get", "set", "remove"],
-  notifications: ["getScheduledNotifications", "schedule", "cancel", "dismiss", "cancelShownExceptOngoing"],
+  notifications: [
+    "getScheduledNotifications",
+    "schedule",
+    "cancel",
+    "dismissIfDismissible",
+    "cancelShownExceptOngoing",
+  ],
   webViews: ["endAndForgetGameSession"],
   widgets: ["saveValues", "markWidgetAsRemoved"],
 };
@@ -103,18 +109,18 @@ export interface HostConnectionOptions {
    * Returns the token for opening a socket. Null: this browser isn't signed in. Rejects if the host doesn't answer.
    * `enteredLink`: a sign-in link that the user has entered, which signs the browser in.
    */
-  requestToken(enteredLink?: string): Promise<string | null>;
+  fetchAccessToken(enteredLink?: string): Promise<string | null>;
   tabId: string;
   /** Whether the user has just opened the client. False: the browser tab has only reloaded. */
   isOpenedByUser: boolean;
-  clientDevice: ClientDevice;
+  clientDeviceService: ClientDevice;
 }
 
 /** The client's side of the connection to the host. */
 export class HostConnection {
   readonly state = new ValueStream<ConnectionState>("connecting");
   /** Whether the host has been silent for some seconds since user input, without the connection being lost yet. */
-  readonly isStalledStream = new ValueStream(false);
+  readonly isConnectionStalledStream = new ValueStream(false);
   private _lastConnectionCheckAt = 0;
   private _stallTimer: ReturnType<typeof setTimeout> | undefined;
   private readonly _options: HostConnectionOptions;
@@ -124,14 +130,14 @@ export class HostConnection {
   private readonly _requestHandlers = new Map<string, (...args: never[]) => unknown>();
   private _lastCallNumber = 0;
   /** Numbers of the calls whose results have arrived but aren't confirmed to the host yet. */
-  private readonly _unconfirmedResultNumbers: number[] = [];
+  private readonly _resultNumbersToConfirm: number[] = [];
   private _lastReceivedMessageNumber = 0;
   private _token = "";
   /** When the user opened the client or came back to it, in epoch milliseconds. 0: it is hidden or only reloaded. */
   private _clientOpenedOrShownAt: number;
   /** When the user last used the client, in epoch milliseconds. Null: the client isn't in front. */
-  private _lastUsedAt: number | null = Date.now();
-  private _lastAliveMessageAt = 0;
+  private _lastUserActivityAt: number | null = Date.now();
+  private _lastAliveMessageSentAt = 0;
   private _socket: WebSocket | undefined;
   /** Number of the current connection attempt. Results of earlier attempts are ignored. */
   private _attemptNumber = 0;
@@ -163,7 +169,7 @@ export class HostConnection {
       services.set("push", new BrowserCloudPush(this._createService("push") as CloudPush, config.cloudPush));
     const clientMembers = {
       config,
-      clientDevice: this._options.clientDevice,
+      clientDevice: this._options.clientDeviceService,
       on: <T extends keyof PlatformEvents>(topic: T, listener: (event: PlatformEvents[T]) => void) => {
         const listeners = this._listeners.get(topic) ?? new Set();
         this._listeners.set(topic, listeners.add(listener as (event: never) => void));
@@ -197,8 +203,8 @@ export class HostConnection {
 
   /** Signs this browser in with a link that the user has entered. Returns false if the link isn't valid. */
   async signInWithLink(enteredLink: string): Promise<boolean> {
-    if ((await this._options.requestToken(enteredLink)) === null) return false;
-    this._clientOpenedOrShownAt = this._lastUsedAt = Date.now();
+    if ((await this._options.fetchAccessToken(enteredLink)) === null) return false;
+    this._clientOpenedOrShownAt = this._lastUserActivityAt = Date.now();
     this.state.set("connecting");
     this._connect();
     return true;
@@ -208,10 +214,10 @@ export class HostConnection {
    * Handles user input: checks the connection, and informs the host that this client is in use, so that no other one
    * replaces it without asking.
    */
-  onUserInput() {
+  checkConnectionAndReportUse() {
     const now = Date.now();
-    this._lastUsedAt = now;
-    if (now - this._lastAliveMessageAt >= heartbeatMs) this._confirmMessagesAndReportUse();
+    this._lastUserActivityAt = now;
+    if (now - this._lastAliveMessageSentAt >= heartbeatMs) this._confirmMessagesAndReportUse();
     if (
       this.state.value !== "open" ||
       this._stallTimer !== undefined ||
@@ -219,34 +225,34 @@ export class HostConnection {
     )
       return;
     this._lastConnectionCheckAt = now;
-    this._sendMessage(["ping"]);
-    this._stallTimer = setTimeout(() => this.isStalledStream.set(true), connectionCheckTimeoutMs);
+    this._sendMessageIfConnected(["ping"]);
+    this._stallTimer = setTimeout(() => this.isConnectionStalledStream.set(true), connectionCheckTimeoutMs);
   }
 
   private _clearStall() {
     clearTimeout(this._stallTimer);
     this._stallTimer = undefined;
-    if (this.isStalledStream.value) this.isStalledStream.set(false);
+    if (this.isConnectionStalledStream.value) this.isConnectionStalledStream.set(false);
   }
 
   /** Handles the user's return to this client, which then becomes active unless another one is in use. */
-  onShown() {
-    this._clientOpenedOrShownAt = this._lastUsedAt = Date.now();
+  becomeActiveOrCheckConnection() {
+    this._clientOpenedOrShownAt = this._lastUserActivityAt = Date.now();
     if (this.state.value === "elsewhere") this._connect();
     else this.checkOrReconnect();
   }
 
   /** Informs the host that this client is no longer in front. */
-  onHidden() {
+  reportClientHidden() {
     this._clientOpenedOrShownAt = 0;
-    this._lastUsedAt = null;
+    this._lastUserActivityAt = null;
     this._confirmMessagesAndReportUse();
   }
 
   /** Checks the connection at once, or reconnects, e.g. after the network has returned. */
   checkOrReconnect() {
     if (isConnectedState(this.state.value)) {
-      this._sendMessage(["ping"]);
+      this._sendMessageIfConnected(["ping"]);
       this._startSilenceTimer(connectionCheckTimeoutMs);
     } else if (this._retryTimer !== undefined) {
       this._connect();
@@ -288,7 +294,7 @@ export class HostConnection {
     return new Promise((resolve, reject) => {
       // Refuses all calls while another client is active, and calls to web views after a restart of the host, which has
       // ended them.
-      if (isInactiveOrSignedOut(this.state.value) || (this._mustReload && service === "webViews")) {
+      if (isUsedElsewhereOrSignedOut(this.state.value) || (this._mustReload && service === "webViews")) {
         reject(new PlatformError("gone", "This page no longer has the app"));
         return;
       }
@@ -307,9 +313,10 @@ export class HostConnection {
         : undefined;
       const pendingCall: PendingCall = {
         encodedMessage,
-        isRepeatable:
-          (repeatableMethods[service as keyof HostServices] as readonly string[] | undefined)?.includes(method) ??
-          false,
+        canRepeatAfterHostRestart:
+          (methodsRepeatableAfterHostRestart[service as keyof HostServices] as readonly string[] | undefined)?.includes(
+            method,
+          ) ?? false,
         resolve: (value) => {
           clearTimeout(timer);
           resolve(value);
@@ -320,58 +327,62 @@ export class HostConnection {
         },
       };
       this._pendingCalls.set(callNumber, pendingCall);
-      if (canSend) this._sendBytes(encodedMessage);
+      if (canSend) this._sendBytesIfConnected(encodedMessage);
     });
   }
 
-  private _sendMessage(message: MessageToHost) {
-    this._sendBytes(encodeMessage(message));
+  private _sendMessageIfConnected(message: MessageToHost) {
+    this._sendBytesIfConnected(encodeMessage(message));
   }
 
   /**
    * Confirms received results in batches. Many can arrive at once, and a message for each would slow the browser down.
    */
-  private _confirmResult(number: number) {
-    if (this._unconfirmedResultNumbers.push(number) > 1) return;
-    setTimeout(() => this._sendMessage(["got", ...this._unconfirmedResultNumbers.splice(0)]), confirmationDelayMs);
+  private _confirmReceivedResult(number: number) {
+    if (this._resultNumbersToConfirm.push(number) > 1) return;
+    setTimeout(
+      () => this._sendMessageIfConnected(["got", ...this._resultNumbersToConfirm.splice(0)]),
+      resultConfirmationBatchDelayMs,
+    );
   }
 
   /** Tells the host which messages have arrived, and when the user last used this client. */
   private _confirmMessagesAndReportUse() {
-    this._lastAliveMessageAt = Date.now();
-    this._sendMessage([
+    this._lastAliveMessageSentAt = Date.now();
+    this._sendMessageIfConnected([
       "alive",
       this._lastReceivedMessageNumber,
-      this._lastUsedAt && this._lastAliveMessageAt - this._lastUsedAt,
+      this._lastUserActivityAt && this._lastAliveMessageSentAt - this._lastUserActivityAt,
     ]);
   }
 
   /** Sends the message, or drops it if there is no connection. Announces a large message first. */
-  private _sendBytes(encodedMessage: Uint8Array<ArrayBuffer>) {
+  private _sendBytesIfConnected(encodedMessage: Uint8Array<ArrayBuffer>) {
     if (this._socket?.readyState !== WebSocket.OPEN) return;
-    if (encodedMessage.length > minLargeMessageBytes) this._socket.send(encodeMessage(["ping", encodedMessage.length]));
+    if (encodedMessage.length > minAnnouncedMessageBytes)
+      this._socket.send(encodeMessage(["ping", encodedMessage.length]));
     this._socket.send(encodedMessage);
   }
 
   private _connect() {
     this._closeSocket();
-    this._startSilenceTimer(connectionTimeoutMs);
-    unawaited(this._requestTokenAndConnect(this._attemptNumber), "connection");
+    this._startSilenceTimer(maxConnectionSilenceMs);
+    unawaited(this._fetchTokenAndConnect(this._attemptNumber), "connection");
   }
 
   /**
    * Requests the token and then opens a socket. The host has to answer an HTTP request first: another program on its
    * port must not get the token, and Firefox delays new sockets by up to a minute after some have failed.
    */
-  private async _requestTokenAndConnect(attempt: number) {
-    const token = await this._options.requestToken().catch(() => undefined);
+  private async _fetchTokenAndConnect(attempt: number) {
+    const token = await this._options.fetchAccessToken().catch(() => undefined);
     if (attempt !== this._attemptNumber) return;
     if (token === undefined) {
       this._failedSocketCount = 0;
-      this._onConnectionLost();
+      this._closeSocketAndScheduleReconnect();
     } else if (token === null) {
       this._closeSocket();
-      this._onHostAccessLost("refused");
+      this._onUsedElsewhereOrSignedOut("refused");
     } else {
       this._token = token;
       this._failedSocketCount++;
@@ -386,7 +397,7 @@ export class HostConnection {
     socket.binaryType = "arraybuffer";
     socket.onopen = () => {
       this._failedSocketCount = 0;
-      this._startSilenceTimer(connectionTimeoutMs);
+      this._startSilenceTimer(maxConnectionSilenceMs);
       const { tabId: tab } = this._options;
       const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
       const pendingCallNumbers = [...this._pendingCalls.keys()];
@@ -397,7 +408,7 @@ export class HostConnection {
         takeOver: this.state.value === "taking",
         isNewlyLoaded: !this._lastWelcome,
         // Also counts an opening some seconds ago, as a broken connection may only have been noticed now.
-        opened: Date.now() - this._clientOpenedOrShownAt < connectionTimeoutMs,
+        opened: Date.now() - this._clientOpenedOrShownAt < maxConnectionSilenceMs,
         waiting: pendingCallNumbers,
         seen: this._lastReceivedMessageNumber,
       };
@@ -406,11 +417,11 @@ export class HostConnection {
     socket.onmessage = ({ data }) => {
       if (socket !== this._socket) return;
       this._clearStall();
-      this._startSilenceTimer(connectionTimeoutMs);
+      this._startSilenceTimer(maxConnectionSilenceMs);
       this._handleMessage(decodeMessage(new Uint8Array(data as ArrayBuffer)) as MessageToClient);
     };
     socket.onclose = () => {
-      if (socket === this._socket) this._onConnectionLost();
+      if (socket === this._socket) this._closeSocketAndScheduleReconnect();
     };
   }
 
@@ -428,13 +439,13 @@ export class HostConnection {
 
   private _startSilenceTimer(ms: number) {
     clearTimeout(this._silenceTimer);
-    this._silenceTimer = setTimeout(() => this._onConnectionLost(), ms);
+    this._silenceTimer = setTimeout(() => this._closeSocketAndScheduleReconnect(), ms);
   }
 
-  private _onConnectionLost() {
+  private _closeSocketAndScheduleReconnect() {
     this._closeSocket();
     const state = this.state.value;
-    if (isInactiveOrSignedOut(state) && state !== "taking") return;
+    if (isUsedElsewhereOrSignedOut(state) && state !== "taking") return;
     if (state !== "taking")
       this.state.set(!this._lastWelcome && this._failedSocketCount >= failedSocketsUntilBarred ? "barred" : "lost");
     this._retryTimer = setTimeout(() => this._connect(), this._retryPauseMs);
@@ -447,15 +458,15 @@ export class HostConnection {
         this._onWelcome(message[1]);
         return;
       case "elsewhere":
-        this._onHostAccessLost("elsewhere");
+        this._onUsedElsewhereOrSignedOut("elsewhere");
         return;
       case "beat":
         this._confirmMessagesAndReportUse();
-        if (message[1]) this._startSilenceTimer(connectionTimeoutMs + estimateTransferMs(message[1]));
+        if (message[1]) this._startSilenceTimer(maxConnectionSilenceMs + estimateTransferMs(message[1]));
         return;
       case "reply": {
         const [, callNumber, ok, value] = message;
-        this._confirmResult(callNumber);
+        this._confirmReceivedResult(callNumber);
         const pendingCall = this._pendingCalls.get(callNumber);
         this._pendingCalls.delete(callNumber);
         if (ok) pendingCall?.resolve(value);
@@ -477,7 +488,7 @@ export class HostConnection {
     if (topic === "clock" && number > this._lastWelcome!.lastSentMessageNumber)
       this._setClock(event as PlatformEvents["clock"]);
     if (topic === "storage" && this._settingsCache)
-      this._settingsCache.canHostStore = (event as StorageState).writeErrorCause === null;
+      this._settingsCache.canHostWriteToDisk = (event as StorageState).writeErrorCause === null;
     for (const listener of [...(this._listeners.get(topic) ?? [])]) {
       try {
         listener(event as never);
@@ -522,7 +533,7 @@ export class HostConnection {
       return;
     }
     this.state.set("open");
-    for (const { encodedMessage } of this._pendingCalls.values()) this._sendBytes(encodedMessage);
+    for (const { encodedMessage } of this._pendingCalls.values()) this._sendBytesIfConnected(encodedMessage);
     if (!previousWelcome) this._resolveWelcome(welcome);
   }
 
@@ -534,7 +545,7 @@ export class HostConnection {
     this._mustReload = true;
     const unsavedChanges = hasNewestSettings ? (this._settingsCache?.getUnsavedChanges() ?? []) : [];
     const unrepeatableCalls = [...this._pendingCalls].filter(
-      ([, { isRepeatable }]) => !hasNewestSettings || !isRepeatable,
+      ([, { canRepeatAfterHostRestart }]) => !hasNewestSettings || !canRepeatAfterHostRestart,
     );
     for (const [number] of unrepeatableCalls) this._pendingCalls.delete(number);
     await Promise.allSettled(
@@ -546,14 +557,14 @@ export class HostConnection {
     );
     // Sends all pending calls, including those that were made while the settings were being sent.
     if (hasNewestSettings)
-      for (const { encodedMessage } of this._pendingCalls.values()) this._sendBytes(encodedMessage);
+      for (const { encodedMessage } of this._pendingCalls.values()) this._sendBytesIfConnected(encodedMessage);
     this.state.set(hasNewestSettings ? "restarted" : "overtaken");
     // Updates the storage state, as a full disk may only have concerned the former host.
-    if (hasNewestSettings) unawaited(this._callService("storage", "emitState", []), "storage");
+    if (hasNewestSettings) unawaited(this._callService("storageReporter", "emitState", []), "storage");
     for (const [, call] of unrepeatableCalls) call.reject(new PlatformError("gone", "The host was started anew"));
   }
 
-  private _onHostAccessLost(state: "elsewhere" | "refused") {
+  private _onUsedElsewhereOrSignedOut(state: "elsewhere" | "refused") {
     this.state.set(state);
     if (!this._lastWelcome) return;
     for (const call of this._pendingCalls.values())

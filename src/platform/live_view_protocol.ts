@@ -11,7 +11,7 @@ import type { HitResult } from "./web_views.ts";
  * states.
  * - Typed input carries a `turn`, counted from 1. "focus" has the last turn that the field's value includes. Until that
  * is the newest one, the client's copy of the field is ahead.
- * - User input refers to the picture that was on the screen (`SeenPicture`). A press only counts if the same element is
+ * - User input refers to the picture that was on the screen (`seen`). A press only counts if the same element is
  * still there.
  * - Several views can be shown. Only the last one is live; the others keep their last picture until the views above
  * them are hidden.
@@ -32,7 +32,7 @@ export interface TouchPoint {
 }
 
 /** Numbers of the picture on the user's screen and of the document that it shows. 0: none yet. */
-export interface SeenPicture {
+export interface SeenPictureAndDocumentNumbers {
   picture: number;
   document: number;
 }
@@ -40,7 +40,7 @@ export interface SeenPicture {
 /** Sum of the pressed modifier keys: 1 alt, 2 control, 4 meta, 8 shift. */
 export type ModifierKeys = number;
 
-export type LiveViewRequest = LiveViewRequestBody & { seen?: SeenPicture };
+export type LiveViewRequest = LiveViewRequestBody & { seen?: SeenPictureAndDocumentNumbers };
 type LiveViewRequestBody =
   /**
    * Shows the view with this id, which may also be created a little later. Sent again when the size or `ratio` (the

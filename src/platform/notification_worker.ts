@@ -2,14 +2,14 @@
  * Cache with the data that `public/notices_worker.js` needs while no client is open. Service workers can't read the
  * client's local storage.
  */
-const pushCacheName = "push";
+const workerKeysCacheName = "push";
 const workerAuthKeyCachePath = "/push-key";
 
 /** Returns the key by which the host recognises this browser's service worker. Creates the key if there is none. */
 export function getOrCreateWorkerAuthKey(): Promise<string> {
   // Two callers may request the key at once. The lock prevents them from creating two keys.
   return navigator.locks.request(workerAuthKeyCachePath, async () => {
-    const cache = await caches.open(pushCacheName);
+    const cache = await caches.open(workerKeysCacheName);
     const storedKey = await (await cache.match(workerAuthKeyCachePath))?.text();
     if (storedKey) return storedKey;
     const newKey = Array.from(crypto.getRandomValues(new Uint8Array(32)), (byte) => byte.toString(16).padStart(2, "0"));
@@ -23,5 +23,5 @@ export function getOrCreateWorkerAuthKey(): Promise<string> {
  * address.
  */
 export async function storePushSenderKey({ scope }: ServiceWorkerRegistration, { options }: PushSubscription) {
-  await (await caches.open(pushCacheName)).put(`${scope}sender`, new Response(options.applicationServerKey));
+  await (await caches.open(workerKeysCacheName)).put(`${scope}sender`, new Response(options.applicationServerKey));
 }

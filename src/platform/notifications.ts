@@ -122,7 +122,7 @@ export interface Notifications {
   /** Removes the notification that the user tapped or answered, unless ongoing, and emits "notification.response". */
   removeTappedAndEmitResponse(response: NotificationResponse): Promise<void>;
   /** Removes a notification that the user dismisses. Ongoing ones stay, except live updates. */
-  dismiss(purpose: string, id: number): Promise<void>;
+  dismissIfDismissible(purpose: string, id: number): Promise<void>;
   /** Returns the notification response that opened the app, only once. Null: the app was opened in another way. */
   takeLaunchResponse(): Promise<NotificationResponse | null>;
   getChannels(): Promise<NotificationChannel[]>;

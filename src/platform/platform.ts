@@ -3,12 +3,12 @@
  * one WebSocket. Background code and tests use the same services in-process. All arguments and results can be
  * serialised.
  */
-import type { Awards } from "./awards.ts";
+import type { AwardsWebsite } from "./awards.ts";
 import type { BackgroundTasks, CloudPush, PushMessage } from "./background.ts";
 import type { ClientDevice } from "./client_device.ts";
 import type { Chat, Cloud, CloudUser, RemoteConfig, Telemetry } from "./cloud.ts";
-import type { Device, GameReachability, PublicConfig } from "./device.ts";
-import type { Files } from "./files.ts";
+import type { GameReachabilityService, HostComputer, PublicConfig } from "./device.ts";
+import type { AppFolderFiles } from "./files.ts";
 import type { GameLogin } from "./game_login.ts";
 import type { HomeWidgets } from "./home_widgets.ts";
 import type { Http } from "./http.ts";
@@ -24,18 +24,18 @@ export interface HostServices {
   keyValue: KeyValueStore;
   /** Store for data that arrives by push while the app is closed. The app processes the data when it starts. */
   pushInbox: KeyValueStore;
-  storage: StorageReporter;
+  storageReporter: StorageReporter;
   http: Http;
-  hostComputer: Device;
-  gameReachability: GameReachability;
-  files: Files;
+  hostComputer: HostComputer;
+  gameReachability: GameReachabilityService;
+  files: AppFolderFiles;
   notifications: Notifications;
   alarms: Alarms;
   tasks: BackgroundTasks;
   widgets: HomeWidgets;
   push: CloudPush;
   webPush: WebPush;
-  awards: Awards;
+  awardsWebsite: AwardsWebsite;
   cloud: Cloud;
   remoteConfig: RemoteConfig;
   telemetry: Telemetry;
@@ -48,7 +48,7 @@ export interface HostServices {
 /** Events that the host emits. */
 export interface PlatformEvents {
   /**
-   * The app's clock was set. `offset`: ms by which it is ahead of the host's computer. `now`: time of that computer,
+   * The app's clock was set. Positive offset: it is ahead of the host's computer. That computer's time is
    * in epoch milliseconds.
    */
   clock: { offset: number; now: number };

@@ -77,12 +77,12 @@ test("keeps changes that the host couldn't store, for the next host", async () =
   const cache = new SettingsCache(host.store);
   void cache.get("a");
   await host.answer();
-  cache.canHostStore = false;
+  cache.canHostWriteToDisk = false;
   void cache.put("a", 2);
   await new Promise((next) => setTimeout(next));
   await host.answer();
   expect(cache.getUnsavedChanges()).toEqual([["a", 2]]);
-  cache.canHostStore = true;
+  cache.canHostWriteToDisk = true;
   expect(cache.getUnsavedChanges()).toEqual([]);
 });
 

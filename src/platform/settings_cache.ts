@@ -24,7 +24,7 @@ export class SettingsCache implements SettingsStore {
   private readonly _unconfirmedChanges = new Set<readonly SettingChange[]>();
   /** Changes that the host has accepted but not written to disk. They would be lost if the host ended now. */
   private readonly _unstoredChanges = new Map<string, SettingValue | undefined>();
-  private _canHostStore = true;
+  private _canHostWriteToDisk = true;
 
   constructor(hostStore: SettingsStore) {
     this._hostStore = hostStore;
@@ -36,16 +36,16 @@ export class SettingsCache implements SettingsStore {
   }
 
   /** Whether the host can write changes to its disk. */
-  set canHostStore(canStore: boolean) {
-    this._canHostStore = canStore;
+  set canHostWriteToDisk(canStore: boolean) {
+    this._canHostWriteToDisk = canStore;
     if (canStore) this._unstoredChanges.clear();
   }
 
   async get(key: string) {
-    return (await this._loadValues()).get(key);
+    return (await this._getOrLoadValues()).get(key);
   }
   async getAll(): Promise<[string, unknown][]> {
-    return [...(await this._loadValues())];
+    return [...(await this._getOrLoadValues())];
   }
   put(key: string, value: SettingValue) {
     return this._applyAndAwaitConfirmation([[key, value]], this._hostStore.put(key, value));
@@ -57,7 +57,7 @@ export class SettingsCache implements SettingsStore {
     return this._applyAndAwaitConfirmation(entries, this._hostStore.putAll(entries));
   }
 
-  private async _loadValues(): Promise<SettingValues> {
+  private async _getOrLoadValues(): Promise<SettingValues> {
     if (this._values) return this._values;
     this._pendingLoad ??= this._hostStore
       .getAll()
@@ -80,7 +80,7 @@ export class SettingsCache implements SettingsStore {
     this._unconfirmedChanges.add(changes);
     try {
       await confirmation;
-      if (!this._canHostStore) for (const [key, value] of changes) this._unstoredChanges.set(key, value);
+      if (!this._canHostWriteToDisk) for (const [key, value] of changes) this._unstoredChanges.set(key, value);
     } catch (error) {
       // Clears the cache, which contains the refused change. The next read loads the stored values.
       this._values = undefined;

@@ -24,7 +24,7 @@ export interface StorageReporter {
    */
   backUpUnreadableData(name: string, text: string): Promise<void>;
   /** Clears the list of damaged files, as the user has been informed. */
-  clearDamagedFiles(): Promise<void>;
+  clearDamagedFilesList(): Promise<void>;
 }
 
 /** The settings database. Calls take effect in call order. A write resolves when it is stored. */

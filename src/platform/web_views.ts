@@ -40,9 +40,9 @@ export interface NewViewOptions {
   url?: string;
   /** Id of a window that a web page has opened. The new view takes over this window. */
   windowId?: string;
-  /** Whether the view doesn't belong to the browser's tabs. `pauseAllTabs` and `setTabScripts` ignore such views. */
+  /** Whether the view is outside the browser's tabs. `pauseAllTabs` and `setScriptsOfAllTabs` ignore such views. */
   isOutsideTabs?: boolean;
-  /** Scripts for this view only. They run before the scripts that `setTabScripts` has set for all tabs. */
+  /** Scripts for this view only. They run before the scripts that `setScriptsOfAllTabs` has set for all tabs. */
   scripts: PageScript[];
   settings: ViewSettings;
 }
@@ -133,7 +133,7 @@ export interface WebViews {
    * Replaces the scripts that run in all tabs, including those opened later. They only run in http and https pages. A
    * web page that is already loading keeps its scripts.
    */
-  setTabScripts(scripts: PageScript[]): Promise<void>;
+  setScriptsOfAllTabs(scripts: PageScript[]): Promise<void>;
 
   setSettings(viewId: string, settings: Partial<ViewSettings>): Promise<void>;
   getScrollOffset(viewId: string): Promise<{ x: number; y: number }>;
@@ -170,7 +170,7 @@ export interface WebViews {
    */
   restoreGameSession(plainTextSession?: string): Promise<void>;
   /** Deletes the stored copy of the session. The browser stays logged in. */
-  deleteStoredGameSession(): Promise<void>;
+  deleteStoredGameSessionCopy(): Promise<void>;
   /** Logs the browser out, even while the engine is off, and deletes the stored session. */
   endAndForgetGameSession(): Promise<void>;
   getStorageItems(viewId: string, kind: "local" | "session"): Promise<StorageItem[]>;
@@ -183,7 +183,7 @@ export interface WebViews {
   /** Returns the logins that the user has entered for HTTP authentication. */
   getHttpAuthLogins(): Promise<HttpAuthLogin[]>;
   /** Deletes the logins, so that the websites ask for them again. */
-  deleteHttpAuthLogins(logins: readonly Pick<HttpAuthLogin, "host" | "realm">[]): Promise<void>;
+  deleteSelectedHttpAuthLogins(logins: readonly Pick<HttpAuthLogin, "host" | "realm">[]): Promise<void>;
   /** Returns a file that the web page has loaded, without a new request. Null: the engine no longer has it. */
   getLoadedFile(viewId: string, url: string): Promise<Uint8Array | null>;
 

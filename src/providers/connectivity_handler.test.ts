@@ -25,8 +25,8 @@ test("waits for the internet connection after an offline start, and logs the cha
   await Promise.all([handler.initialize(), handler.initialize()]);
   await handler.initialized;
   const connectionWait = handler.waitForInternetConnection();
-  device.context.emit("gameReachability", false);
-  device.context.emit("gameReachability", true);
+  device.context.emitToHostAndClient("gameReachability", false);
+  device.context.emitToHostAndClient("gameReachability", true);
   await connectionWait;
   await handler.waitForInternetConnection();
   expect(logLines).toEqual([
@@ -46,6 +46,6 @@ test("waits at most ten seconds, and keeps watching after the first check has fa
   vi.advanceTimersByTime(10_000);
   await connectionWait;
   expect(logLines.at(-1)).toBe("Timeout waiting for internet after 10 seconds.");
-  device.context.emit("gameReachability", true);
+  device.context.emitToHostAndClient("gameReachability", true);
   expect(handler.hasInternet).toBe(true);
 });

@@ -10,7 +10,7 @@ import { messagingBackgroundHandler } from "../services/background_push.ts";
 import { DialogQueue } from "../services/dialog_queue.ts";
 import { prefs } from "../services/prefs.ts";
 import { registerMock } from "../testing.ts";
-import { clock, ticker } from "../utils/clock.ts";
+import { clock, taskTicker } from "../utils/clock.ts";
 import { currentRunInfo } from "../utils/current_run_info.ts";
 import { stubSessionStorage } from "../utils/testing.ts";
 import { notificationsFeature } from "../widgets/notifications/register.ts";
@@ -25,7 +25,7 @@ import { ThemeProvider } from "./theme_provider.ts";
 let device: TestPlatform;
 let calledMethods: string[];
 let shell: DrawerPageState;
-const player = { isApiKeyValid: true, basic: { ...OwnProfileBasic.createEmpty(), name: "Otter" } };
+const player = { isApiKeyValid: true, basic: { ...OwnProfileBasic.createEmptyRecord(), name: "Otter" } };
 const browser = { browserShowInForeground: false, webViewSplitActive: false, enterFullScreenWithChatSetting: vi.fn() };
 
 /** Returns the provider with these methods replaced by stubs that add their names to `calledMethods`. */
@@ -51,7 +51,7 @@ beforeEach(async () => {
     onAppResumed: async () => undefined,
   });
   registerAndInitInstance("StatsController", new StatsController());
-  registerAndInitInstance("GameCalendar", recordCalls({}, "loadOrFetchCalendar"));
+  registerAndInitInstance("GameCalendar", recordCalls({}, "loadThenUpdateOutdatedCalendar"));
   registerAndInitInstance("UserController", recordCalls(player, "loadPreferences"));
   registerAndInitInstance(
     "UserScriptsProvider",
@@ -159,7 +159,7 @@ test("runs its work in the right order when the app is shown and when it is hidd
   settings.changeRemoveNotificationsOnLaunch(true);
   const text = { title: "", body: "AAA rose" };
   await messagingBackgroundHandler({ data: { channelId: "Alerts stocks" }, notification: text });
-  registerPage("StockAlertsDialog", async () => ({ default: () => null }));
+  registerPage("MissedStockAlertsDialog", async () => ({ default: () => null }));
   browser.browserShowInForeground = true;
   registerAndInitInstance(
     "FirestoreHelper",
@@ -183,13 +183,13 @@ test("runs its work in the right order when the app is shown and when it is hidd
     "uploadLastActiveTimeAndTokensToFirebase",
   ]);
   expect(the("ThemeProvider").currentTheme).toBe("extraDark");
-  const expectedDialog = { name: "StockAlertsDialog", props: { text: "AAA rose" } };
+  const expectedDialog = { name: "MissedStockAlertsDialog", props: { text: "AAA rose" } };
   await vi.waitFor(() => expect(the("Navigation").dialogs).toMatchObject([expectedDialog]));
   // Expects stock alerts to stay stored until the user has closed their dialog, so that a reload shows them again.
   await prefs.setDataStockMarket("AAA rose\nBBB fell");
-  await the("StockAlertsDialogOpener").showMissedAlerts();
+  await the("MissedStockAlertsController").showMissedAlerts();
   expect(the("Navigation").dialogs).toHaveLength(1);
-  the("Navigation").closeDialog(the("Navigation").dialogs[0]!.id);
+  the("Navigation").closeDialogById(the("Navigation").dialogs[0]!.id);
   await vi.waitFor(async () => expect(await prefs.getDataStockMarket()).toBe("BBB fell"));
 
   calledMethods = [];
@@ -250,7 +250,7 @@ test("reports use twice a day while the app stays visible, and never while it is
   clock.stopAt(1_700_000_000_000);
   const settings = the("SettingsProvider");
   settings.updateLastUsed(clock.now());
-  const startTicker = vi.spyOn(ticker, "everySeconds");
+  const startTicker = vi.spyOn(taskTicker, "runEverySeconds");
   await shell.startApp();
   await vi.waitFor(() => expect(startTicker).toHaveBeenCalled());
   const cloudSyncSpy = vi.spyOn(the("AuthRecovery"), "onAppResumed");
@@ -258,7 +258,7 @@ test("reports use twice a day while the app stays visible, and never while it is
   for (let hour = 1; hour < 80; hour++) {
     page.hidden = hour > 40;
     clock.step(3_600_000);
-    ticker.tick();
+    taskTicker.runDueTasks();
     if (cloudSyncSpy.mock.calls.length === reportHours.length) continue;
     reportHours.push(hour);
     await vi.waitFor(() => expect(settings.lastAppUse).toBe(clock.now()));
@@ -321,7 +321,7 @@ test("applies remote configuration at start-up and shows the news dialogs one by
         const [dialog] = navigation.dialogs;
         expect(dialog?.name).toBeTruthy();
         closedDialogNames.push(dialog!.name);
-        navigation.closeDialog(dialog!.id);
+        navigation.closeDialogById(dialog!.id);
       },
       { timeout: 3000 },
     );
@@ -337,7 +337,11 @@ test("applies remote configuration at start-up and shows the news dialogs one by
     ovikStatsEnabledStatusRemoteConfig: true,
     reviveNukePrice: "1.8 million or 2 Xanax",
   });
-  device.context.emit("remoteConfig", { ovik_stats_enabled: "false", revive_nuke: "free", apiV2LegacyRequests: "a,b" });
+  device.context.emitToHostAndClient("remoteConfig", {
+    ovik_stats_enabled: "false",
+    revive_nuke: "free",
+    apiV2LegacyRequests: "a,b",
+  });
   expect(the("SettingsProvider")).toMatchObject({
     ffScouterEnabledStatusRemoteConfig: true,
     ovikStatsEnabledStatusRemoteConfig: false,
@@ -365,8 +369,8 @@ test("shows the list of changes after each reload until the player has closed it
   await enqueueChangelogAfterUpdate();
   expect(queuedDialogs).toHaveLength(2);
   const shownDialog = queuedDialogs[1]!();
-  const { dialogs, closeDialog } = the("Navigation");
-  closeDialog(dialogs[0]!.id);
+  const { dialogs, closeDialogById } = the("Navigation");
+  closeDialogById(dialogs[0]!.id);
   await shownDialog;
   await enqueueChangelogAfterUpdate();
   expect(queuedDialogs).toHaveLength(2);

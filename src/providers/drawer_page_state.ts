@@ -1,5 +1,5 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
-import { notifyFeatures } from "../config/features.ts";
+import { runHookInAllFeatures } from "../config/features.ts";
 import { getPageLoader, hasPage } from "../config/pages.ts";
 import { find, the } from "../config/registry.ts";
 import { DrawerSection, drawerSectionsAndDividers, parseStoredLaunchSection } from "../models/drawer_section.ts";
@@ -7,7 +7,7 @@ import { platform } from "../platform/platform.ts";
 import { DialogQueue } from "../services/dialog_queue.ts";
 import { prefs } from "../services/prefs.ts";
 import type { PageToReopen } from "../services/reload_client.ts";
-import { clock, ticker } from "../utils/clock.ts";
+import { clock, taskTicker } from "../utils/clock.ts";
 import { currentRunInfo } from "../utils/current_run_info.ts";
 import { errorText, log } from "../utils/log.ts";
 import { unawaited } from "../utils/unawaited.ts";
@@ -30,7 +30,7 @@ const dedicatedVisibilitySettingBySection: Partial<
 };
 
 /** Returns all sections in the user's order. Sections missing from `order` follow in the standard order. */
-export function getOrderedSections(order: readonly string[]): DrawerSection[] {
+export function getAllSectionsInUserOrder(order: readonly string[]): DrawerSection[] {
   const knownSections = order.flatMap((id) => DrawerSection.fromId(id) ?? []);
   return [...new Set([...knownSections, ...drawerSectionsAndDividers])];
 }
@@ -66,7 +66,7 @@ function isProfileUploadDue() {
 /** Whether this device's push token differs from the one that the cloud knows. */
 async function hasNewPushToken(): Promise<boolean> {
   const token = await platform()
-    .push.getToken()
+    .push.getUserPushToken()
     .catch(() => null);
   return token !== null && token !== (await prefs.getFCMToken());
 }
@@ -78,9 +78,9 @@ async function hasNewPushToken(): Promise<boolean> {
 export class DrawerPageState {
   currentSection: DrawerSection = "settings";
   /** Sections that have been opened. Their views stay mounted. */
-  openedSections: DrawerSection[] = [];
+  mountedSections: DrawerSection[] = [];
   /** The props that each section was last opened with. */
-  sectionProps: Partial<Record<DrawerSection, object>> = {};
+  propsBySection: Partial<Record<DrawerSection, object>> = {};
   isAppLoaded = false;
   isDrawerOpen = false;
   /** Where the user was before the app reloaded itself. Null after a normal start. */
@@ -102,8 +102,8 @@ export class DrawerPageState {
     makeAutoObservable(
       this,
       {
-        openedSections: observableRef,
-        sectionProps: observableRef,
+        mountedSections: observableRef,
+        propsBySection: observableRef,
         whenAppLoaded: false,
         notificationAndLinkRouter: false,
       },
@@ -115,7 +115,7 @@ export class DrawerPageState {
   get visibleSections(): DrawerSection[] {
     const settings = the("SettingsProvider");
     if (!the("UserController").isApiKeyValid) return ["settings", "about"];
-    return getOrderedSections(settings.drawerSectionOrder).filter(
+    return getAllSectionsInUserOrder(settings.drawerSectionOrder).filter(
       (section) =>
         isSectionEnabledInSettings(section) && (section.startsWith("divider") || hasPage(`section:${section}`)),
     );
@@ -128,10 +128,10 @@ export class DrawerPageState {
   openSection(section: DrawerSection, props: object = {}) {
     this.currentSection = hasPage(`section:${section}`) ? section : "profile";
     if (!hasPage(`section:${this.currentSection}`)) this.currentSection = "settings";
-    if (!this.openedSections.includes(this.currentSection))
-      this.openedSections = [...this.openedSections, this.currentSection];
+    if (!this.mountedSections.includes(this.currentSection))
+      this.mountedSections = [...this.mountedSections, this.currentSection];
     if (this.currentSection === section && Object.keys(props).length > 0)
-      this.sectionProps = { ...this.sectionProps, [section]: props };
+      this.propsBySection = { ...this.propsBySection, [section]: props };
     this.isDrawerOpen = false;
     the("Navigation").closeAllPages();
   }
@@ -169,7 +169,7 @@ export class DrawerPageState {
     else if (launchNotification?.payload)
       unawaited(this.notificationAndLinkRouter.openNotificationPayload(launchNotification.payload), "notification");
     this._remoteConfigLoader.loadAndListen();
-    unawaited(notifyFeatures("onStarted"), "start");
+    unawaited(runHookInAllFeatures("onStarted"), "start");
     unawaited(enqueueChangelogAfterUpdate(), "start-up dialogs");
     const recoveryDone = the("AuthRecovery").startAuthRecovery();
     const recoveryFinished = recoveryDone.finally(() => {
@@ -185,12 +185,14 @@ export class DrawerPageState {
     await the("UserController").whenProfileRefreshEnded;
     await this.uploadProfileIfDue();
     // Checks every hour whether an upload is due, as the app may stay visible on a desktop for days.
-    ticker.everySeconds(3600, () => {
+    taskTicker.runEverySeconds(3600, () => {
       if (!globalThis.document?.hidden && isProfileUploadDue())
         unawaited(this._retryRecoveryThenUploadProfile(), "cloud profile");
     });
     // Uploads the new push token that a browser gets when it is allowed to show notifications.
-    find("DeviceNotifications")?.state.listen(() => unawaited(this.uploadProfileIfDue(), "cloud profile"));
+    find("DeviceNotifications")?.availability.listenWithCurrentValue(() =>
+      unawaited(this.uploadProfileIfDue(), "cloud profile"),
+    );
   }
 
   /** Downloads the code of the first section while the settings are still loading. */
@@ -268,7 +270,7 @@ export class DrawerPageState {
     this.syncThemeWithDevice();
     const browser = find("WebViewProvider");
     if (browser?.browserShowInForeground || browser?.webViewSplitActive) browser.resumeAllWebviews();
-    const featuresNotified = notifyFeatures("onResumed");
+    const featuresNotified = runHookInAllFeatures("onResumed");
     await this._runStepAndLogError("usage", () => the("StatsController").startAppUseTimer());
     await this._runStepAndLogError("daily tasks", () => the("PeriodicExecutionController").checkAndExecuteTasks());
     await Promise.all([featuresNotified, this._retryRecoveryThenUploadProfile()]);
@@ -316,7 +318,7 @@ export class DrawerPageState {
   async onAppPaused() {
     // Waits for the load as `onAppResumed` does, so that features hear of both in the right order.
     await this.whenAppLoaded;
-    const featuresNotified = notifyFeatures("onPaused");
+    const featuresNotified = runHookInAllFeatures("onPaused");
     await this._runStepAndLogError("usage", () => the("StatsController").stopAndSaveTimer());
     await featuresNotified;
   }

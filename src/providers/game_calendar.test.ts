@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../host/testing.ts";
-import { notifyFeatures, registerFeatures } from "../config/features.ts";
+import { registerFeatures, runHookInAllFeatures } from "../config/features.ts";
 import { registerAndInitInstance } from "../config/registry.ts";
 import { UserCalendarResponse, ZendraCalendarResponse } from "../models/api_v2/user_responses.ts";
 import { prefs } from "../services/prefs.ts";
@@ -38,9 +38,9 @@ const setUserStart = (time: string) =>
 test("shifts events to the player's own start time, also after a reload and for the next player", async () => {
   setUserStart("15:00 ZCT");
   const initialCalendar = new GameCalendar();
-  await initialCalendar.loadOrFetchCalendar();
+  await initialCalendar.loadThenUpdateOutdatedCalendar();
   const reloadedCalendar = new GameCalendar();
-  await reloadedCalendar.loadOrFetchCalendar();
+  await reloadedCalendar.loadThenUpdateOutdatedCalendar();
   expect(getGameCalendar).toHaveBeenCalledOnce();
   expect([14.5, 15.5].map((hour) => reloadedCalendar.getEventTitleAt(midnight + hour * hourMs))).toEqual([
     undefined,
@@ -61,7 +61,7 @@ test("ignores a late response for the previous player", async () => {
   const formerCalendar = await getUserCalendar();
   getUserCalendar.mockImplementationOnce(() => lateResponse.promise.then(() => formerCalendar));
   const gameCalendar = new GameCalendar();
-  const firstLoad = gameCalendar.loadOrFetchCalendar();
+  const firstLoad = gameCalendar.loadThenUpdateOutdatedCalendar();
   await vi.waitFor(() => expect(getUserCalendar).toHaveBeenCalledTimes(2));
   setUserStart("03:00 ZCT");
   await gameCalendar.reloadForNewPlayer();
@@ -75,10 +75,10 @@ test("ignores a late response for the previous player", async () => {
 
 test("fetches the calendar again at the next start if the player's start time is missing", async () => {
   getUserCalendar.mockResolvedValue(null);
-  await new GameCalendar().loadOrFetchCalendar();
+  await new GameCalendar().loadThenUpdateOutdatedCalendar();
   setUserStart("15:00 ZCT");
   const restartedCalendar = new GameCalendar();
-  await restartedCalendar.loadOrFetchCalendar();
+  await restartedCalendar.loadThenUpdateOutdatedCalendar();
   expect(restartedCalendar.getEventTitleAt(midnight + 15.5 * hourMs)).toBe("Hunt");
 });
 
@@ -89,13 +89,13 @@ test("refreshes the calendar when the player returns, if the last fetch failed o
   const waitForFreshCalendar = () =>
     vi.waitFor(async () => expect(clock.getMsSince(await prefs.getZendraCalendarLastUpdate())).toBeLessThan(hourMs));
   getGameCalendar.mockResolvedValueOnce(null);
-  await gameCalendar.loadOrFetchCalendar();
+  await gameCalendar.loadThenUpdateOutdatedCalendar();
   expect(gameCalendar.getEventTitleAt(midnight)).toBeUndefined();
-  await notifyFeatures("onResumed");
+  await runHookInAllFeatures("onResumed");
   await waitForFreshCalendar();
   expect(gameCalendar.getEventTitleAt(midnight)).toBe("Hunt");
   clock.step(24 * hourMs);
-  await notifyFeatures("onResumed");
+  await runHookInAllFeatures("onResumed");
   await waitForFreshCalendar();
   expect(getGameCalendar).toHaveBeenCalledTimes(3);
 });

@@ -17,8 +17,8 @@ export class GameCalendar {
    */
   private _eventStartMsAfterMidnight = 0;
   /**
-   * Number of `loadOrFetchCalendar` calls so far. An older call stops when a newer one has begun, as the user may have
-   * changed.
+   * Number of `loadThenUpdateOutdatedCalendar` calls so far. An older call stops when a newer one has begun, as the
+   * user may have changed.
    */
   private _loadCount = 0;
 
@@ -39,7 +39,7 @@ export class GameCalendar {
    * Loads the stored calendar, and fetches a new one if that is missing, incomplete or more than a day old. The fetch
    * waits until the user has a valid API key, which may take forever: callers that must go on don't await it.
    */
-  async loadOrFetchCalendar() {
+  async loadThenUpdateOutdatedCalendar() {
     const loadNumber = ++this._loadCount;
     let storedCalendar: ZendraCalendarResponse | null = null;
     const text = await prefs.getZendraCalendarModel();
@@ -48,7 +48,7 @@ export class GameCalendar {
     } catch (error) {
       log(`The stored calendar can't be read: ${errorText(error)}`);
     }
-    this._setCalendar(storedCalendar, await prefs.getZendraCalendarOwnStart());
+    this._setCalendarInMemory(storedCalendar, await prefs.getZendraCalendarOwnStart());
     const isFresh = clock.getMsSince(await prefs.getZendraCalendarLastUpdate()) < dayMs;
     const isComplete = this.activities.every((activity) => activity.fixedStartTime !== null);
     if (storedCalendar && isFresh && isComplete) return;
@@ -61,12 +61,12 @@ export class GameCalendar {
     if (loadNumber !== this._loadCount) return;
     if (!userCalendar) {
       // Stores nothing without the user's start time, so that the next start or return to the app fetches it again.
-      this._setCalendar(fetchedCalendar, this._eventStartMsAfterMidnight);
+      this._setCalendarInMemory(fetchedCalendar, this._eventStartMsAfterMidnight);
       return;
     }
     const [, hours, minutes] = /^(\d\d?):(\d\d)/.exec(userCalendar.calendar.startTime) ?? [];
     const userStartMs = (Number(hours ?? 0) * 60 + Number(minutes ?? 0)) * 60_000;
-    this._setCalendar(fetchedCalendar, userStartMs);
+    this._setCalendarInMemory(fetchedCalendar, userStartMs);
     await prefs.setZendraCalendarOwnStart(userStartMs);
     await prefs.setZendraCalendarModel(writeJson(ZendraCalendarResponse.toJson(fetchedCalendar)));
     await prefs.setZendraCalendarLastUpdate(clock.now());
@@ -75,10 +75,10 @@ export class GameCalendar {
   /** Fetches the calendar again after a change of players: start times differ between players. */
   async reloadForNewPlayer() {
     await prefs.setZendraCalendarLastUpdate(0);
-    await this.loadOrFetchCalendar();
+    await this.loadThenUpdateOutdatedCalendar();
   }
 
-  private _setCalendar(calendar: ZendraCalendarResponse | null, ownStartMs: number) {
+  private _setCalendarInMemory(calendar: ZendraCalendarResponse | null, ownStartMs: number) {
     this._eventStartMsAfterMidnight = ownStartMs;
     if (calendar) this.activities = [...calendar.calendar.competitions, ...calendar.calendar.events];
   }

@@ -9,7 +9,7 @@ test("opens a dialog only once when the player taps twice", async () => {
   expect(await openNotesDialog("7")).toBeUndefined();
   void openNotesDialog("8");
   expect(navigation.dialogs.map(({ props }) => props)).toMatchObject([{ playerId: "7" }, { playerId: "8" }]);
-  navigation.closeDialog(navigation.dialogs[0]!.id);
+  navigation.closeDialogById(navigation.dialogs[0]!.id);
   void openNotesDialog("7");
   expect(navigation.dialogs).toHaveLength(2);
 });

@@ -14,7 +14,7 @@ export interface OpenedPageOrDialog {
 
 /**
  * Holds the open pages above the drawer section, and the dialogs above all pages.
- * `the("Navigation").open("AlternativeKeysPage", {})` opens a page and resolves with its result.
+ * `the("Navigation").openPage("AlternativeKeysPage", {})` opens a page and resolves with its result.
  */
 export class Navigation {
   pages: OpenedPageOrDialog[] = [];
@@ -33,7 +33,7 @@ export class Navigation {
     return this.pages.at(-1)?.name ?? "";
   }
 
-  open<N extends keyof Pages>(name: N, props: Pages[N], coversDialogs = this.pages.at(-1)?.coversDialogs ?? false) {
+  openPage<N extends keyof Pages>(name: N, props: Pages[N], coversDialogs = this.pages.at(-1)?.coversDialogs ?? false) {
     return new Promise<DialogResult<N> | undefined>((resolve) => {
       const onClosed = resolve as OpenedPageOrDialog["onClosed"];
       this.pages = [...this.pages, { id: ++this._lastId, name: name as string, props, coversDialogs, onClosed }];
@@ -41,7 +41,7 @@ export class Navigation {
   }
 
   /** Closes the page with this id (by default the topmost) and passes `result` to the code that opened it. */
-  close(id = this.pages.at(-1)?.id, result?: unknown) {
+  closePage(id = this.pages.at(-1)?.id, result?: unknown) {
     const page = this.pages.find((one) => one.id === id);
     if (!page) return;
     this.pages = this.pages.filter((one) => one !== page);
@@ -50,7 +50,7 @@ export class Navigation {
 
   /** Closes all pages, which shows the drawer section again. */
   closeAllPages() {
-    while (this.pages.length > 0) this.close();
+    while (this.pages.length > 0) this.closePage();
   }
 
   /** Opens a registered dialog above everything and resolves with its result. */
@@ -67,7 +67,7 @@ export class Navigation {
     });
   }
 
-  closeDialog(id: number, result?: unknown) {
+  closeDialogById(id: number, result?: unknown) {
     const dialog = this.dialogs.find((one) => one.id === id);
     if (!dialog) return;
     this.dialogs = this.dialogs.filter((one) => one !== dialog);

@@ -5,7 +5,7 @@ import { registerAndInitInstance, the } from "../config/registry.ts";
 import { BarsStatusCooldownsModel } from "../models/chaining/bars_status_cooldowns_model.ts";
 import { registerMock } from "../testing.ts";
 import { clock } from "../utils/clock.ts";
-import { lastUserActionTimes } from "../utils/last_action.ts";
+import { lastActionAndResultTimes } from "../utils/last_action.ts";
 import { recordToasts } from "../utils/testing.ts";
 import { NotificationAndLinkRouter } from "./notification_and_link_router.ts";
 import { SettingsProvider } from "./settings_provider.ts";
@@ -21,7 +21,7 @@ beforeEach(async () => {
   openedPages = [];
   settings = registerAndInitInstance("SettingsProvider", new SettingsProvider());
   registerMock("Navigation", {
-    async open(name, pageProps) {
+    async openPage(name, pageProps) {
       const { highlight, destinationCountry } = pageProps as { highlight?: string; destinationCountry?: string };
       openedPages.push(
         highlight ? `${name} at ${highlight}` : destinationCountry ? `${name} for ${destinationCountry}` : name,
@@ -120,8 +120,8 @@ test.each<[string | null, number, string]>([
 ])("opens the foreign stocks for a flight to %s that lands in %i s: %s", async (destination, secondsLeft, expected) => {
   settings.travelNotificationTapAction = "foreignStocks";
   settings.travelLiveActivityTapAction = "foreignStocks";
-  const travel = { destination, timestamp: clock.epochSeconds() + secondsLeft, departed: 0, timeLeft: 0 };
-  const state = destination ? { ...BarsStatusCooldownsModel.createEmpty(), travel } : null;
+  const travel = { destination, timestamp: clock.getEpochSeconds() + secondsLeft, departed: 0, timeLeft: 0 };
+  const state = destination ? { ...BarsStatusCooldownsModel.createEmptyRecord(), travel } : null;
   registerMock("OwnStatusController", { fetchStatus: async () => state, statusModel: null });
   await router.openNotificationPayload("travel");
   await vi.waitFor(() => expect(openedPages).toEqual(["notification /"]));
@@ -211,7 +211,7 @@ test.each([
   [undefined, []],
 ])("opens the travel agency if the stocks page closes with %j: %j", async (answer, expected) => {
   registerPage("ForeignStockPage", async () => ({ default: () => null }));
-  registerMock("Navigation", { open: async () => answer as never });
+  registerMock("Navigation", { openPage: async () => answer as never });
   await router.openNotificationPayload("restocks");
   await vi.waitFor(() => expect(openedPages).toEqual(["app", ...expected]));
 });
@@ -226,8 +226,8 @@ test("holds notifications back until the settings are loaded, then follows these
   });
   earlyRouter.startListening();
   const response = { purpose: "alert", id: 901 };
-  device.context.emit("notification.response", { ...response, payload: "drugs" });
-  device.context.emit("notification.response", { ...response, payload: "nerve", actionId: "mute" });
+  device.context.emitToHostAndClient("notification.response", { ...response, payload: "drugs" });
+  device.context.emitToHostAndClient("notification.response", { ...response, payload: "nerve", actionId: "mute" });
   await new Promise((done) => setTimeout(done, 20));
   expect(openedPages).toEqual([]);
   settings.drugsNotificationTapAction = "factionMain";
@@ -237,12 +237,12 @@ test("holds notifications back until the settings are loaded, then follows these
 
 test.each<[string, () => void, string[]]>([
   ["waits", () => undefined, ["section chaining"]],
-  ["taps on something else", () => Object.assign(lastUserActionTimes, { at: performance.now() + 1000 }), []],
+  ["taps on something else", () => Object.assign(lastActionAndResultTimes, { at: performance.now() + 1000 }), []],
   ["goes to another section", () => registerMock("DrawerPageState", { currentSection: "targets" as never }), []],
   ["goes to the browser", () => Object.assign(the("WebViewProvider"), { browserShowInForeground: true }), []],
   ["signs in as somebody else", () => registerMock("UserController", { playerId: 2, factionId: 20 }), []],
 ])("opens a slow alert only if the player %s: %j", async (_, actAsPlayer, expected) => {
-  lastUserActionTimes.at = Number.NEGATIVE_INFINITY;
+  lastActionAndResultTimes.at = Number.NEGATIVE_INFINITY;
   let respond: (canRead: boolean) => void = () => undefined;
   const update = () =>
     new Promise<boolean>((done) => {

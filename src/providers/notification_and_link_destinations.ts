@@ -5,7 +5,7 @@
 import type { Pages } from "../config/pages.ts";
 import type { DrawerSection } from "../models/drawer_section.ts";
 import { getPushNotificationOptions } from "../services/push_notifications.ts";
-import { toSecureAddress } from "../services/secure_address.ts";
+import { toSecureAddressUnlessLocal } from "../services/secure_address.ts";
 import type { SettingsProvider } from "./settings_provider.ts";
 
 export type TapDestination =
@@ -130,7 +130,7 @@ const destinationsByPayloadPattern: [
       },
     }),
   ],
-  [/^\d+##-88-##(https?:\/\/\S+)$/, ([url]) => ({ url: toSecureAddress(url!) })],
+  [/^\d+##-88-##(https?:\/\/\S+)$/, ([url]) => ({ url: toSecureAddressUnlessLocal(url!) })],
 ];
 
 /** Returns the destination of a tapped notification. Null opens the app without a page. */
@@ -152,7 +152,7 @@ export const getPushDestination = (
 ): TapDestination | null =>
   getPayloadDestination(getPushNotificationOptions(data, { name: "", pattern: [] }).payload, choices);
 
-const quickActionPaths: Record<string, string> = {
+const gamePathsByQuickAction: Record<string, string> = {
   open_zendra: "",
   open_gym: "gym.php",
   open_crimes: "crimes.php",
@@ -160,9 +160,9 @@ const quickActionPaths: Record<string, string> = {
 };
 
 export const getQuickActionDestination = (name: string): TapDestination | null =>
-  Object.hasOwn(quickActionPaths, name) ? { game: quickActionPaths[name]! } : null;
+  Object.hasOwn(gamePathsByQuickAction, name) ? { game: gamePathsByQuickAction[name]! } : null;
 
-const widgetLinkPaths: Record<string, string> = {
+const gamePathsByWidgetAction: Record<string, string> = {
   "energy:box:clicked": "gym.php",
   "energy:clicked": "gym.php",
   "nerve:box:clicked": "crimes.php",
@@ -196,7 +196,7 @@ export function getWidgetLinkDestination(link: string, choices: TapDestinationSe
           : `item.php#${tab}-items`,
     };
   }
-  return Object.hasOwn(widgetLinkPaths, action) ? { game: widgetLinkPaths[action]! } : null;
+  return Object.hasOwn(gamePathsByWidgetAction, action) ? { game: gamePathsByWidgetAction[action]! } : null;
 }
 
 /**

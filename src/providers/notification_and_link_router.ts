@@ -4,7 +4,7 @@ import type { BrowserTapType } from "../models/browser/browser_tap_type.ts";
 import type { DrawerSection } from "../models/drawer_section.ts";
 import { platform } from "../platform/platform.ts";
 import { getGameUrl, openLink } from "../services/open_link.ts";
-import { getTravelStage } from "../services/travel/flights.ts";
+import { getFlightStage } from "../services/travel/flights.ts";
 import { clock } from "../utils/clock.ts";
 import { showToast } from "../utils/toasts.ts";
 import { unawaited } from "../utils/unawaited.ts";
@@ -111,7 +111,7 @@ export class NotificationAndLinkRouter {
       if (page === "SettingsBrowserPage") this._shell.callSectionFromOutside("settings");
       else this._shell.bringAppInFrontOfBrowser();
       unawaited(
-        page === "ForeignStockPage" ? this._showForeignStockPage(props) : the("Navigation").open(page, props),
+        page === "ForeignStockPage" ? this._showForeignStockPage(props) : the("Navigation").openPage(page, props),
         page,
       );
     } else {
@@ -140,7 +140,7 @@ export class NotificationAndLinkRouter {
     const statusRequest = hasPage("ForeignStockPage") ? ownStatus.fetchStatus() : Promise.resolve(null);
     await this._openOnceFetchedIfUserIdle(statusRequest, (response) => {
       const { travel } = response ?? ownStatus.statusModel ?? {};
-      const isAbroadOrFlying = travel && getTravelStage(travel, clock.now()) !== "home";
+      const isAbroadOrFlying = travel && getFlightStage(travel, clock.now()) !== "home";
       const props = { destinationCountry: travel?.destination ?? undefined };
       this._openDestination(isAbroadOrFlying ? { page: "ForeignStockPage", props, fallback } : fallback, tap);
     });
@@ -164,7 +164,7 @@ export class NotificationAndLinkRouter {
 
   /** Opens the foreign stocks page. A tap on a country's flag there opens the game's travel agency. */
   private async _showForeignStockPage(props: object) {
-    const result = await the("Navigation").open("ForeignStockPage", props);
+    const result = await the("Navigation").openPage("ForeignStockPage", props);
     if (result?.flagPressed) openLink(getGameUrl("travelagency.php"), result.shortTap ? "short" : "long");
   }
 }

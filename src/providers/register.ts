@@ -5,7 +5,7 @@ import { ApiCallerController } from "./api/api_caller_controller.ts";
 import { ApiCallsV2 } from "./api/api_calls_v2.ts";
 import { AudioController } from "./audio_controller.ts";
 import { type AuthService, firebaseAuth } from "./cloud/auth_service.ts";
-import { removePreviousPlayerFromCloud } from "./cloud/delete_cloud_data.ts";
+import { deleteCloudDataAndSignOut } from "./cloud/delete_cloud_data.ts";
 import { FirestoreHelper } from "./cloud/firestore_helper.ts";
 import { AuthRecoveryWidgetState } from "./cloud/recovery/auth_recovery_widget_state.ts";
 import { GameCalendar } from "./game_calendar.ts";
@@ -37,7 +37,7 @@ declare module "../config/registry.ts" {
 
 /** The providers and controllers that all other features depend on. */
 export const coreFeature: Feature = {
-  providers: {
+  providerFactories: {
     ApiCallsV2: () => ApiCallsV2,
     AuthRecovery: () => new AuthRecoveryWidgetState(),
     AuthService: () => firebaseAuth,
@@ -48,20 +48,20 @@ export const coreFeature: Feature = {
     SettingsProvider: () => new SettingsProvider(),
     ThemeProvider: () => new ThemeProvider(),
   },
-  controllers: {
+  controllerFactories: {
     ApiCallerController: () => new ApiCallerController(),
     AudioController: () => new AudioController(),
     PeriodicExecutionController: () => new PeriodicExecutionController(),
     UserController: () => new UserController(),
   },
-  onStarted: () => the("GameCalendar").loadOrFetchCalendar(),
+  onStarted: () => the("GameCalendar").loadThenUpdateOutdatedCalendar(),
   onResumed() {
     // Doesn't wait for the calendar: without an API key, its load waits until the user enters one, and would block
     // the other features.
-    unawaited(the("GameCalendar").loadOrFetchCalendar(), "calendar");
+    unawaited(the("GameCalendar").loadThenUpdateOutdatedCalendar(), "calendar");
   },
   onSignInOrOut: () => findCreatedInstance("FirestoreHelper")?.forgetDocumentAndChanges(),
-  onPreviousPlayerSignedOut: removePreviousPlayerFromCloud,
+  onPreviousPlayerSignedOut: deleteCloudDataAndSignOut,
   onDifferentPlayerSignedIn() {
     the("SettingsProvider").resetPlayerSettingsInMemory();
     // Doesn't wait for the calendar: the new player's sign-in waits for this function, and the game may respond slowly.

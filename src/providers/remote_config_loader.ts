@@ -1,4 +1,4 @@
-import { notifyFeatures } from "../config/features.ts";
+import { runHookInAllFeatures } from "../config/features.ts";
 import { the } from "../config/registry.ts";
 import { platform } from "../platform/platform.ts";
 import { prefs } from "../services/prefs.ts";
@@ -12,7 +12,7 @@ import { enqueueUpdateOffer } from "./start_up_dialogs.ts";
 const minFetchIntervalSeconds = 86_400;
 
 /** Default texts for keys that remote configuration doesn't contain. */
-const defaultRemoteConfigTexts: Record<string, string> = {
+const textsForMissingConfigKeys: Record<string, string> = {
   use_browser_cache: "user",
   revive_wolverines: "1 million or 1 Xanax",
   revive_midnight: "1.8 million or 2 Xanax",
@@ -50,7 +50,7 @@ export class RemoteConfigLoader {
         settings[field] =
           typeof defaultValue === "boolean"
             ? parseBoolean(values[key], true)
-            : (values[key] ?? defaultRemoteConfigTexts[key] ?? "");
+            : (values[key] ?? textsForMissingConfigKeys[key] ?? "");
       }
       currentRunInfo.apiV2LegacyRequests = values.apiV2LegacyRequests ?? "";
       unawaited(
@@ -59,7 +59,7 @@ export class RemoteConfigLoader {
       );
       unawaited(prefs.setAuthRecoveryEnabledRC(parseBoolean(values.auth_recovery_enabled, true)), "auth recovery");
       unawaited(enqueueUpdateOffer(), "update offer");
-      unawaited(notifyFeatures("onRemoteConfigLoaded", values), "remote configuration");
+      unawaited(runHookInAllFeatures("onRemoteConfigLoaded", values), "remote configuration");
     } catch (error) {
       log(`Error updating Remote Config values: ${errorText(error)}`);
     }

@@ -9,12 +9,12 @@ import { JailModel } from "../models/page_tools/jail_model.ts";
 import { listOf, type RecordType, text } from "../models/record.ts";
 import type { SpiesSource } from "../models/spies_source.ts";
 import type { TradePriceProvider } from "../models/trades/trade_price_provider.ts";
-import { type TravelTicket, travelTickets } from "../models/travel/travel_ticket.ts";
-import { type NotificationType, notificationTypes } from "../services/exact_alarms.ts";
+import { type TravelTicket, travelTicketNames } from "../models/travel/travel_ticket.ts";
+import { type NotificationType, notificationTypeChoices } from "../services/exact_alarms.ts";
 import { getNotificationChannelsModifiers } from "../services/notification_channels.ts";
 import { getRawAccessors, prefs } from "../services/prefs.ts";
 import type { SettingKey } from "../services/prefs_table.ts";
-import { readStoredList } from "../services/stored_list.ts";
+import { parseStoredListSavingUnreadable } from "../services/stored_list.ts";
 import { readJsonObject, writeJson } from "../utils/exact_json.ts";
 import { createChoiceField, createCustomField, createStoredField } from "./settings_holder.ts";
 
@@ -30,19 +30,24 @@ function createNotificationTypeField(key: `kuvo_${string}NotificationType` & Set
   const { read, write } = getRawAccessors(key);
   return createCustomField<NotificationType>(
     "notification",
-    async () => notificationTypes[Number(await read())] ?? "notification",
-    (type) => write(String(notificationTypes.indexOf(type))),
+    async () => notificationTypeChoices[Number(await read())] ?? "notification",
+    (type) => write(String(notificationTypeChoices.indexOf(type))),
   );
 }
 /** Defines a setting that is an object in memory and JSON text in the store. */
 function createJsonField<T, S extends string | undefined = undefined>(
-  { createEmpty, fromJson, toJson }: Pick<RecordType<T>, "createEmpty" | "fromJson" | "toJson">,
+  { createEmptyRecord, fromJson, toJson }: Pick<RecordType<T>, "createEmptyRecord" | "fromJson" | "toJson">,
   read: () => Promise<string>,
   write: (text: string) => Promise<void>,
   setterName?: S,
 ) {
   const loadValue = async () => fromJson(readJsonObject((await read()) || "{}"));
-  return createCustomField<T, S>(createEmpty(), loadValue, (value) => write(writeJson(toJson(value))), setterName);
+  return createCustomField<T, S>(
+    createEmptyRecord(),
+    loadValue,
+    (value) => write(writeJson(toJson(value))),
+    setterName,
+  );
 }
 /** Defines an alarm's lead time in minutes, at least 1. Older versions stored 0 for the shortest time. */
 function createAlarmLeadMinutesField(key: "kuvo_rankedWarAlarmAhead" | "kuvo_raceStartAlarmAhead") {
@@ -114,7 +119,11 @@ export const settingFields = {
   lockedTabsNavigationExceptions: createCustomField<string[][], null>(
     [],
     async () =>
-      readStoredList("tab_lock_exceptions_unreadable", await prefs.getLockedTabsNavigationExceptions(), listOf(text)),
+      parseStoredListSavingUnreadable(
+        "tab_lock_exceptions_unreadable",
+        await prefs.getLockedTabsNavigationExceptions(),
+        listOf(text),
+      ),
     (pairs) => prefs.setLockedTabsNavigationExceptions(writeJson(pairs)),
     null,
   ),
@@ -182,7 +191,12 @@ export const settingFields = {
   autoBackupReminderEnabled: createStoredField("kuvo_autoBackupReminderEnabled"),
   friendlyFactions: createCustomField<FriendlyFaction[], "setFriendlyFactions">(
     [],
-    async () => readStoredList("friendly_factions_unreadable", await prefs.getFriendlyFactions(), FriendlyFaction),
+    async () =>
+      parseStoredListSavingUnreadable(
+        "friendly_factions_unreadable",
+        await prefs.getFriendlyFactions(),
+        FriendlyFaction,
+      ),
     (factions) => prefs.setFriendlyFactions(writeJson(factions.map(FriendlyFaction.toJson))),
     "setFriendlyFactions",
   ),
@@ -300,7 +314,7 @@ export const settingFields = {
   showCases: createStoredField("kuvo_showCases", null),
   travelTicket: createChoiceField<TravelTicket, "changeTravelTicket">(
     "private",
-    travelTickets,
+    travelTicketNames,
     prefs.getTravelTicket,
     prefs.setTravelTicket,
     "changeTravelTicket",

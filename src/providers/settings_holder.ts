@@ -1,14 +1,14 @@
 import { observable, runInAction } from "mobx";
 import { getRawAccessors } from "../services/prefs.ts";
-import { defaultSettings, type SettingKey, type SettingType } from "../services/prefs_table.ts";
+import { defaultSettings, type SettingKey, type ValueTypeOfSetting } from "../services/prefs_table.ts";
 import { errorText, log } from "../utils/log.ts";
 import { unawaited } from "../utils/unawaited.ts";
 
 /** Defines how one setting is loaded, stored and set. */
 export interface SettingField<T, S extends string | null | undefined> {
   defaultValue: T;
-  read(): Promise<T>;
-  write(value: T): Promise<void>;
+  loadValue(): Promise<T>;
+  storeValue(value: T): Promise<void>;
   /**
    * Name of the method that sets the value. `undefined`: the field itself is writable. `null`: read-only, except for
    * methods of the class that extends the holder.
@@ -25,7 +25,7 @@ export function createCustomField<T, S extends string | null | undefined = undef
   write: (value: T) => Promise<void>,
   setterName?: S,
 ): SettingField<T, S> {
-  return { defaultValue, read, write, setterName: setterName as S };
+  return { defaultValue, loadValue: read, storeValue: write, setterName: setterName as S };
 }
 
 /** Defines a setting whose value is the same in memory and in the store. */
@@ -34,7 +34,7 @@ export function createStoredField<K extends SettingKey, S extends string | null 
   setterName?: S,
 ) {
   const { read, write } = getRawAccessors(key);
-  return { ...createCustomField<SettingType<K>, S>(defaultSettings[key], read, write, setterName), key };
+  return { ...createCustomField<ValueTypeOfSetting<K>, S>(defaultSettings[key], read, write, setterName), key };
 }
 
 /** Defines a setting that allows only certain texts. Any other stored text is replaced by the default value. */
@@ -54,10 +54,10 @@ export function createChoiceField<T extends string, S extends string | undefined
 
 // biome-ignore lint/suspicious/noExplicitAny: a table has rows of every type
 type SettingFields = Record<string, SettingField<any, string | null | undefined>>;
-type WritableFields<R extends SettingFields> = {
+type AssignableSettingValues<R extends SettingFields> = {
   [F in keyof R as R[F]["setterName"] extends undefined ? F : never]: R[F]["defaultValue"];
 };
-type ReadOnlyFields<R extends SettingFields> = {
+type ReadOnlySettingValues<R extends SettingFields> = {
   readonly [F in keyof R as R[F]["setterName"] extends undefined ? never : F]: R[F]["defaultValue"];
 };
 type SetterMethods<R extends SettingFields> = {
@@ -93,7 +93,7 @@ export class SettingsHolder<R extends SettingFields> {
   /** Sets a value and starts storing it, without waiting for the store. */
   protected _setAndStore<F extends keyof R & string>(field: F, value: R[F]["defaultValue"]) {
     this._setInMemory(field, value);
-    unawaited(this._fields[field]!.write(value), field);
+    unawaited(this._fields[field]!.storeValue(value), field);
   }
 
   /**
@@ -117,9 +117,9 @@ export class SettingsHolder<R extends SettingFields> {
   protected async _load() {
     this._fieldsSetDuringLoad.clear();
     const loadedFields: [string, unknown][] = [];
-    for (const [field, { read }] of Object.entries(this._fields)) {
+    for (const [field, { loadValue }] of Object.entries(this._fields)) {
       try {
-        loadedFields.push([field, await read()]);
+        loadedFields.push([field, await loadValue()]);
       } catch (error) {
         log(`The setting ${field} can't be read: ${errorText(error)}`);
       }
@@ -150,5 +150,8 @@ export function createSettingsHolderClass<R extends SettingFields>(fields: R) {
     });
     if (setterName) Object.defineProperty(Holder.prototype, setterName, { configurable: true, value: setValue });
   }
-  return Holder as unknown as new () => SettingsHolder<R> & WritableFields<R> & ReadOnlyFields<R> & SetterMethods<R>;
+  return Holder as unknown as new () => SettingsHolder<R> &
+    AssignableSettingValues<R> &
+    ReadOnlySettingValues<R> &
+    SetterMethods<R>;
 }

@@ -240,7 +240,7 @@ test("delivers back requests to all current listeners, after the call that sends
   });
   const stop = settings.goBackRequests.listen(() => receivedRequests.push("gone"));
   settings.goBackRequests.listen(() => receivedRequests.push("second"));
-  settings.goBackRequests.emit(true);
+  settings.goBackRequests.emitInMicrotask(true);
   settings.goBackRequests.listen(() => receivedRequests.push("late"));
   stop();
   expect(receivedRequests).toEqual([]);

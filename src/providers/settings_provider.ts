@@ -2,7 +2,7 @@ import { observable, runInAction } from "mobx";
 import { find } from "../config/registry.ts";
 import { platform } from "../platform/platform.ts";
 import { prefs } from "../services/prefs.ts";
-import { playerSettings } from "../services/prefs_table.ts";
+import { defaultPlayerSettings } from "../services/prefs_table.ts";
 import { WebviewConfig } from "../services/webview_config.ts";
 import { Broadcast } from "../utils/broadcast.ts";
 import { currentRunInfo } from "../utils/current_run_info.ts";
@@ -23,10 +23,10 @@ type RemoteConfigSettings = {
     : string;
 };
 
-const StoredSettings = createSettingsHolderClass(settingFields);
+const StoredSettingsBase = createSettingsHolderClass(settingFields);
 
 /** Adds the settings that come from remote configuration, which are never stored. */
-class SettingsWithRemoteConfig extends StoredSettings {
+class StoredAndRemoteSettings extends StoredSettingsBase {
   private readonly _remoteValues = observable<Record<string, boolean | string>>(
     Object.fromEntries(
       Object.entries(remoteConfigDefaultsAndKeys).map(([field, [defaultValue]]) => [field, defaultValue]),
@@ -35,11 +35,11 @@ class SettingsWithRemoteConfig extends StoredSettings {
 
   static {
     for (const field of Object.keys(remoteConfigDefaultsAndKeys)) {
-      Object.defineProperty(SettingsWithRemoteConfig.prototype, field, {
-        get(this: SettingsWithRemoteConfig) {
+      Object.defineProperty(StoredAndRemoteSettings.prototype, field, {
+        get(this: StoredAndRemoteSettings) {
           return this._remoteValues[field];
         },
-        set(this: SettingsWithRemoteConfig, value: boolean | string) {
+        set(this: StoredAndRemoteSettings, value: boolean | string) {
           runInAction(() => {
             this._remoteValues[field] = value;
           });
@@ -49,7 +49,7 @@ class SettingsWithRemoteConfig extends StoredSettings {
   }
 }
 
-const SettingsBase = SettingsWithRemoteConfig as new () => SettingsWithRemoteConfig & RemoteConfigSettings;
+const SettingsBase = StoredAndRemoteSettings as new () => StoredAndRemoteSettings & RemoteConfigSettings;
 
 /** The app-wide settings, including the switches from remote configuration. */
 export class SettingsProvider extends SettingsBase {
@@ -86,7 +86,7 @@ export class SettingsProvider extends SettingsBase {
 
   /** Resets the previous player's settings in memory, after another player has signed in and the store is cleared. */
   resetPlayerSettingsInMemory() {
-    this._resetFieldsInMemory(playerSettings);
+    this._resetFieldsInMemory(defaultPlayerSettings);
   }
 
   /** Shows or hides organized crimes on the dashboard. Hiding them also forgets the single crime that was hidden. */
@@ -129,7 +129,7 @@ export class SettingsProvider extends SettingsBase {
     this._changeOnceLoaded("showCases", (shown) => (shown.includes(id) ? shown : [...shown, id]));
   }
   /** Marks a step of a guided tour as unseen, after a dialog has ended the tour before that step. */
-  removeShowCase(id: string) {
+  markGuidedTourStepUnseen(id: string) {
     this._changeOnceLoaded("showCases", (shown) => shown.filter((one) => one !== id));
   }
   clearShowCases() {

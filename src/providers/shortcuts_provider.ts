@@ -117,7 +117,7 @@ export class ShortcutsProvider {
     const readableShortcuts = await readEntriesSavingUnreadable(
       "shortcuts_backup_unreadable",
       shortcuts,
-      parseStoredShortcut,
+      parseStoredShortcutOrThrow,
     );
     if (readableShortcuts.length === 0 && shortcuts.length > 0) throw new Error("None of the shortcuts can be read");
     // Waits for a running load, which stores its list at the end and would overwrite the restored shortcuts.
@@ -172,7 +172,7 @@ export class ShortcutsProvider {
     const activeShortcuts = new Set(
       (
         await readEntriesSavingUnreadable("shortcuts_unreadable", texts, (text) =>
-          restoreShortcutsFromText(text, builtInShortcuts),
+          loadActiveShortcutFromText(text, builtInShortcuts),
         )
       ).flat(),
     );
@@ -221,7 +221,7 @@ function configureStockShortcuts(): Shortcut[] {
       const url = (name === appForumShortcutName && supportThreadUrl) || getGameUrl(path);
       const builtInValues = { name, nickname: nickname || name, url, iconUrl: `images/icons/${icon}.png`, color };
       return makeShortcutObservable({
-        ...Shortcut.createEmpty(),
+        ...Shortcut.createEmptyRecord(),
         ...builtInValues,
         originalName: builtInValues.name,
         originalNickname: builtInValues.nickname,
@@ -237,7 +237,7 @@ function configureStockShortcuts(): Shortcut[] {
   );
 }
 
-function parseStoredShortcut(text: string): Shortcut {
+function parseStoredShortcutOrThrow(text: string): Shortcut {
   const stored = Shortcut.fromJson(readJsonObject(text));
   if (stored.isCustom === null) throw new Error("A stored shortcut doesn't say whether the player made it");
   // Completes both addresses, as older versions stored them as they were typed. A difference between the two counts as
@@ -250,8 +250,8 @@ function parseStoredShortcut(text: string): Shortcut {
  * Converts the stored text of an active shortcut. Returns a shortcut that the user created, or the app's built-in one
  * after applying the user's changes to it. Empty if the app no longer has that shortcut.
  */
-function restoreShortcutsFromText(text: string, builtInShortcuts: readonly Shortcut[]): Shortcut[] {
-  const stored = parseStoredShortcut(text);
+function loadActiveShortcutFromText(text: string, builtInShortcuts: readonly Shortcut[]): Shortcut[] {
+  const stored = parseStoredShortcutOrThrow(text);
   if (stored.iconColor === legacyNoColorCode) stored.iconColor = null;
   if (stored.isCustom) return [makeShortcutObservable({ ...stored, active: true })];
   const matchingShortcuts = builtInShortcuts.filter(({ originalName }) => originalName === stored.originalName);

@@ -15,7 +15,7 @@ interface SortCriterion<P> {
 interface SortCriteria<P> {
   /** Sort criteria by the name of the sort order without its "Asc" or "Des". */
   criterionBySortField: Readonly<Record<string, SortCriterion<P>>>;
-  getName(player: P): string | null;
+  getPlayerName(player: P): string | null;
 }
 
 /** Criteria for lists that can be sorted by the end of a hospital stay. */
@@ -25,19 +25,19 @@ interface HospitalSortCriteria<P> extends SortCriteria<P> {
    * players separately.
    */
   isPlayerFreeToAttack(player: P): boolean;
-  showsOkayPlayersFirst: boolean;
+  showsOkayFirstInHospitalSort: boolean;
   okayPlayersSort: string;
 }
 
 /** Determines a player's position in the sorted list. Players are compared by the first field that differs. */
-interface SortRank {
+interface SortRankParts {
   /** Used by hospital sort orders: 0 or 2 for okay players, who come first or last; 1 for all others. */
   section: number;
   /** The result of `getGroup`. */
   group: number;
   value: SortValue;
   direction: 1 | -1;
-  name: string;
+  playerName: string;
 }
 
 /** Returns the end of the player's hospital stay in epoch seconds; 0: not in hospital. */
@@ -54,17 +54,17 @@ export const toNonHospitalSort = <T extends string>(chosen: T) => (isHospitalSor
 
 const compareSortValues = (one: SortValue, other: SortValue) => (one < other ? -1 : one > other ? 1 : 0);
 
-const compareRanks = (one: SortRank, other: SortRank) =>
+const compareRanks = (one: SortRankParts, other: SortRankParts) =>
   one.section - other.section ||
   one.group - other.group ||
   one.direction * compareSortValues(one.value, other.value) ||
-  compareSortValues(one.name, other.name);
+  compareSortValues(one.playerName, other.playerName);
 
 function createRankFunction<P>(
   sort: string,
-  { criterionBySortField, getName }: SortCriteria<P>,
+  { criterionBySortField, getPlayerName }: SortCriteria<P>,
   section = 0,
-): (player: P) => SortRank {
+): (player: P) => SortRankParts {
   const { getValue, getGroup } = criterionBySortField[sort.replace(/(Asc|Desc?)$/, "")]!;
   const direction = sort.endsWith("Asc") ? 1 : -1;
   return (player) => ({
@@ -72,18 +72,18 @@ function createRankFunction<P>(
     group: getGroup?.(player) ?? 0,
     value: getValue(player),
     direction,
-    name: (getName(player) ?? "").toLowerCase(),
+    playerName: (getPlayerName(player) ?? "").toLowerCase(),
   });
 }
 
-function createHospitalRankFunction<P>(sort: string, criteria: HospitalSortCriteria<P>): (player: P) => SortRank {
-  const { showsOkayPlayersFirst, okayPlayersSort, isPlayerFreeToAttack } = criteria;
+function createHospitalRankFunction<P>(sort: string, criteria: HospitalSortCriteria<P>): (player: P) => SortRankParts {
+  const { showsOkayFirstInHospitalSort, okayPlayersSort, isPlayerFreeToAttack } = criteria;
   const rankByHospitalTime = createRankFunction(sort, criteria, 1);
-  if (sort === "hospitalDes" && !showsOkayPlayersFirst) return rankByHospitalTime;
+  if (sort === "hospitalDes" && !showsOkayFirstInHospitalSort) return rankByHospitalTime;
   const rankOkayPlayer = createRankFunction(
     toNonHospitalSort(okayPlayersSort),
     criteria,
-    showsOkayPlayersFirst ? 0 : 2,
+    showsOkayFirstInHospitalSort ? 0 : 2,
   );
   return (player) => (isPlayerFreeToAttack(player) ? rankOkayPlayer : rankByHospitalTime)(player);
 }

@@ -1,5 +1,5 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
-import { notifyFeatures } from "../config/features.ts";
+import { runHookInAllFeatures } from "../config/features.ts";
 import { find } from "../config/registry.ts";
 import {
   OwnProfileBasic,
@@ -9,7 +9,7 @@ import {
 import { Faction, Job } from "../models/profile/shared_blocks.ts";
 import { prefs } from "../services/prefs.ts";
 import { PrefsDatabase } from "../services/prefs_database.ts";
-import { playerSettings } from "../services/prefs_table.ts";
+import { defaultPlayerSettings } from "../services/prefs_table.ts";
 import { errorText, keepOutOfLogs, log } from "../utils/log.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import { ApiCallsV1 } from "./api/api_calls_v1.ts";
@@ -69,7 +69,8 @@ export class UserController {
   set factionId(id: number) {
     this._factionId = id;
     const storedFactionId = this.basic?.faction?.factionId ?? id;
-    if (storedFactionId !== id) this._updateAndSaveProfile({ faction: { ...Faction.createEmpty(), factionId: id } });
+    if (storedFactionId !== id)
+      this._updateAndSaveProfile({ faction: { ...Faction.createEmptyRecord(), factionId: id } });
     unawaited(reportFactionOrCompanyChange("Faction", id), "faction change");
   }
   /** Id of the user's company, or 0 if they have none. A new id is also saved and reported to all features. */
@@ -79,7 +80,7 @@ export class UserController {
   set companyId(id: number) {
     this._companyId = id;
     const storedCompanyId = this.basic?.job?.companyId ?? id;
-    if (storedCompanyId !== id) this._updateAndSaveProfile({ job: { ...Job.createEmpty(), companyId: id } });
+    if (storedCompanyId !== id) this._updateAndSaveProfile({ job: { ...Job.createEmptyRecord(), companyId: id } });
     unawaited(reportFactionOrCompanyChange("Company", id), "company change");
   }
 
@@ -140,7 +141,7 @@ export class UserController {
   /** Signs the user out but keeps their data: the game has rejected their API key, and they may enter a new one. */
   removeUser() {
     this._saveProfile("");
-    this._setPlayerAndNotify(OwnProfileBasic.createEmpty());
+    this._setPlayerAndNotify(OwnProfileBasic.createEmptyRecord());
   }
 
   /** Signs the user out because they removed their API key. Also stops everything that other servers do for them. */
@@ -157,10 +158,10 @@ export class UserController {
       let repeatedSignOut: Promise<void> | undefined;
       // If the host restarts meanwhile, the requests to sign out are lost. Repeats them at once, because the user may
       // soon close the app.
-      const stopListening = find("HostConnection")?.state.listen((state) => {
-        if (state === "restarted") repeatedSignOut = notifyFeatures("onPreviousPlayerSignedOut");
+      const stopListening = find("HostConnection")?.state.listenWithCurrentValue((state) => {
+        if (state === "restarted") repeatedSignOut = runHookInAllFeatures("onPreviousPlayerSignedOut");
       });
-      await notifyFeatures("onPreviousPlayerSignedOut");
+      await runHookInAllFeatures("onPreviousPlayerSignedOut");
       await repeatedSignOut;
       stopListening?.();
       await previousSignOut;
@@ -176,7 +177,7 @@ export class UserController {
     const previousPlayerId = this.playerId;
     this._setProfile(basic);
     if (previousPlayerId === this.playerId) return;
-    unawaited(notifyFeatures("onSignInOrOut", this.playerId), "change of players");
+    unawaited(runHookInAllFeatures("onSignInOrOut", this.playerId), "change of players");
     this._deleteDataIfPlayerChanged();
   }
 
@@ -196,8 +197,8 @@ export class UserController {
     this.enteredAlternativeKeys = emptyAlternativeKeys;
     const deletions = [
       this.whenPreviousPlayerSignedOut,
-      ...Object.keys(playerSettings).map((key) => PrefsDatabase.remove(key)),
-      notifyFeatures("onDifferentPlayerSignedIn", playerId),
+      ...Object.keys(defaultPlayerSettings).map((key) => PrefsDatabase.remove(key)),
+      runHookInAllFeatures("onDifferentPlayerSignedIn", playerId),
     ];
     // Stores the new player last: if the page closes before the previous player's data is deleted, the next start
     // deletes it again.
@@ -263,7 +264,7 @@ async function reportFactionOrCompanyChange(groupKind: keyof typeof factionAndCo
   if (lastKnownId === id) return;
   log(`${groupKind} changed from ${lastKnownId} to ${id}!!`);
   unawaited(store(id), `last known ${groupKind}`);
-  await notifyFeatures(`on${groupKind}Changed`, id);
+  await runHookInAllFeatures(`on${groupKind}Changed`, id);
 }
 
 function trimAndKeepOutOfLogs(key: string): string {
@@ -274,11 +275,11 @@ function trimAndKeepOutOfLogs(key: string): string {
 
 async function loadStoredProfile(): Promise<OwnProfileBasic> {
   const details = await prefs.getOwnDetails();
-  if (details === "") return OwnProfileBasic.createEmpty();
+  if (details === "") return OwnProfileBasic.createEmptyRecord();
   try {
     return ownProfileBasicFromJson(details);
   } catch (error) {
     log(`The stored profile can't be read: ${errorText(error)}`);
-    return OwnProfileBasic.createEmpty();
+    return OwnProfileBasic.createEmptyRecord();
   }
 }

@@ -1,5 +1,5 @@
 import { find, the } from "../config/registry.ts";
-import { createNoLaterActionCheck } from "../utils/last_action.ts";
+import { createStillLastActionCheck } from "../utils/last_action.ts";
 
 /**
  * Returns a function that tells whether the user has done nothing since: no tap, no key press, still the same screen.
@@ -13,6 +13,6 @@ export function createIdleSinceNowCheck(): () => boolean {
     return [the("UserController").playerId, the("DrawerPageState").currentSection, pages, dialogs, ...browserState];
   };
   const initialScreen = getCurrentScreen();
-  const hasNoLaterAction = createNoLaterActionCheck();
+  const hasNoLaterAction = createStillLastActionCheck();
   return () => hasNoLaterAction() && getCurrentScreen().every((part, at) => part === initialScreen[at]);
 }

@@ -44,12 +44,12 @@ export async function drainFcmInbox() {
     const { pushInbox } = platform();
     const pendingAlerts = await pushInbox.get(pendingStockAlertsKey);
     if (!Array.isArray(pendingAlerts) || pendingAlerts.length === 0) return;
-    await appendToStockAlertSetting(pendingAlerts);
+    await appendReceivedStockAlerts(pendingAlerts);
     // Empties the inbox only after the texts are stored, so that an error loses nothing. Another alert may have arrived
     // in the meantime.
     const takenAlertTexts = await pushInbox.take(pendingStockAlertsKey);
     if (Array.isArray(takenAlertTexts) && takenAlertTexts.length > pendingAlerts.length)
-      await appendToStockAlertSetting(takenAlertTexts.slice(pendingAlerts.length));
+      await appendReceivedStockAlerts(takenAlertTexts.slice(pendingAlerts.length));
   } catch (error) {
     log(`Drain stock inbox error: ${errorText(error)}`);
   }
@@ -59,7 +59,7 @@ export async function drainFcmInbox() {
 export const deletePendingStockAlerts = () => platform().pushInbox.remove(pendingStockAlertsKey);
 
 /** Appends the texts to the setting with the stock alerts. */
-async function appendToStockAlertSetting(texts: string[]) {
+async function appendReceivedStockAlerts(texts: string[]) {
   const storedTexts = await prefs.getDataStockMarket();
   await prefs.setDataStockMarket([...(storedTexts === "" ? [] : [storedTexts]), ...texts].join("\n"));
 }

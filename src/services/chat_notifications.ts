@@ -9,7 +9,7 @@ import { getNotificationChannelsModifiers, type VibrationModifier } from "./noti
 import { prefs } from "./prefs.ts";
 
 export interface ChatMessage {
-  sender: string;
+  senderName: string;
   text: string;
   /** Address of the chat, as the chat service names it. */
   channelUrl: string;
@@ -67,13 +67,13 @@ export function parseChatMessage({ id, data: { sendbird, message } }: PushMessag
   if (sendbird === undefined || !message) return null;
   const [sender = "", ...textParts] = message.split(":");
   const channelUrl = readJsonObject(sendbird).object("channel").text("channel_url");
-  return { sender: sender.trim() || "Chat", text: textParts.join(":").trim(), channelUrl, pushId: id };
+  return { senderName: sender.trim() || "Chat", text: textParts.join(":").trim(), channelUrl, pushId: id };
 }
 
 /** Returns the URL of the chat to which a reply is sent, from the notification's payload. Empty if there is none. */
 export const getReplyChannelUrl = (payload = "{}") => readJsonObject(payload).text("channelUrl", "");
 
-async function getUserName(): Promise<string> {
+async function getNameOfAppUser(): Promise<string> {
   try {
     return ownProfileBasicFromJson(await prefs.getOwnDetails()).name ?? "";
   } catch {
@@ -83,7 +83,7 @@ async function getUserName(): Promise<string> {
 
 let lastNotificationIdTime = 0;
 /** Returns a unique notification id. Two messages in the same millisecond would otherwise replace each other. */
-function createNotificationId(): number {
+function createNotificationIdFromTime(): number {
   const msAhead = lastNotificationIdTime - clock.now();
   lastNotificationIdTime = msAhead >= 0 && msAhead < 1000 ? lastNotificationIdTime + 1 : clock.now();
   return Number(`666${lastNotificationIdTime % 100_000}`);
@@ -93,9 +93,9 @@ function createNotificationId(): number {
  * Shows a notification for a chat message, except for the user's own messages and for chats that the user has turned
  * off.
  */
-export async function showSendbirdNotification({ sender, text, channelUrl, pushId }: ChatMessage) {
+export async function showSendbirdNotification({ senderName, text, channelUrl, pushId }: ChatMessage) {
   if (!(await prefs.getSendbirdNotificationsEnabled())) return;
-  if (sender.toLowerCase() === (await getUserName()).toLowerCase()) return;
+  if (senderName.toLowerCase() === (await getNameOfAppUser()).toLowerCase()) return;
   const [, chatLabel = "", isExcluded] = chatKindsByUrlPart.find(([part]) => channelUrl.includes(part)) ?? [];
   if (await isExcluded?.()) {
     log(`Filtered OUT ${chatLabel.slice(1, -1)} message: ${text}`);
@@ -103,9 +103,9 @@ export async function showSendbirdNotification({ sender, text, channelUrl, pushI
   }
   await platform().notifications.show({
     purpose: chatNotificationPurpose,
-    id: createNotificationId(),
+    id: createNotificationIdFromTime(),
     pushId,
-    title: chatLabel ? `${sender} ${chatLabel}` : sender,
+    title: chatLabel ? `${senderName} ${chatLabel}` : senderName,
     body: text,
     payload: writeJson({ channelUrl }),
     channel: getNotificationChannelForChats(await getNotificationChannelsModifiers()),

@@ -1,5 +1,5 @@
 import { platform } from "../platform/platform.ts";
-import { showToast, type ToastRequest, toastColors } from "../utils/toasts.ts";
+import { showToast, type ToastRequest, toastPalette } from "../utils/toasts.ts";
 
 /** Copies the text and shows a toast with the result. Returns whether the browser allowed the copying. */
 export async function copyText(text: string, successToast: ToastRequest): Promise<boolean> {
@@ -7,7 +7,7 @@ export async function copyText(text: string, successToast: ToastRequest): Promis
     await platform().clientDevice.copyText(text);
   } catch {
     const { isAboutBrowser = false } = successToast;
-    showToast({ text: "Your browser doesn't let the app copy", color: toastColors.orange, isAboutBrowser });
+    showToast({ text: "Your browser doesn't let the app copy", color: toastPalette.orange, isAboutBrowser });
     return false;
   }
   showToast(successToast);

@@ -1,5 +1,5 @@
 import { fromBase64, toBase64 } from "../utils/base64.ts";
-import { decodeUtf8 } from "../utils/utf8.ts";
+import { decodeUtf8OrThrow } from "../utils/utf8.ts";
 
 const encodingPrefix = "KUVO_B64:";
 
@@ -8,4 +8,5 @@ export const encodeScripts = (text: string): string => encodingPrefix + toBase64
 /** Whether the stored list of userscripts is encoded. Older versions stored plain JSON. */
 export const areScriptsEncoded = (stored: string): boolean => stored.startsWith(encodingPrefix);
 /** Decodes the stored list of userscripts. Throws if the list is damaged. */
-export const decodeScripts = (stored: string): string => decodeUtf8(fromBase64(stored.slice(encodingPrefix.length)));
+export const decodeScripts = (stored: string): string =>
+  decodeUtf8OrThrow(fromBase64(stored.slice(encodingPrefix.length)));

@@ -4,15 +4,15 @@ import { errorText, log } from "../utils/log.ts";
 import { prefs } from "./prefs.ts";
 
 /** The kinds of reminder that the user can choose. Settings store the index in this list. */
-export const notificationTypes = ["notification", "alarm", "timer"] as const;
-export type NotificationType = (typeof notificationTypes)[number];
+export const notificationTypeChoices = ["notification", "alarm", "timer"] as const;
+export type NotificationType = (typeof notificationTypeChoices)[number];
 
-export interface ExactAlarmSettings {
+export interface AlarmPermissionDialogSettings {
   /** Whether to ask for permission to set exact alarms: 0 = not asked yet, 1 = ask again next time, 2 = never again. */
   exactPermissionDialogShownAndroid: number;
 }
 
-let showExplanationDialog: ((settings: ExactAlarmSettings) => Promise<void>) | undefined;
+let showExplanationDialog: ((settings: AlarmPermissionDialogSettings) => Promise<void>) | undefined;
 
 /**
  * Sets the function that shows the dialog about exact alarms. The dialog stores the user's choice and resolves when it
@@ -27,7 +27,7 @@ export function setAlarmPermissionsDialog(dialog: typeof showExplanationDialog) 
  * requests it; later calls show a dialog that explains it, until the user has given a final answer. Must be called
  * before any reminder is scheduled.
  */
-export async function assessExactAlarmsPermissionsAndroid(settings: ExactAlarmSettings) {
+export async function assessExactAlarmsPermissionsAndroid(settings: AlarmPermissionDialogSettings) {
   const { notifications } = platform();
   currentRunInfo.exactAlarmsAllowed = (await notifications.canScheduleExact()) ?? false;
   if (currentRunInfo.exactAlarmsAllowed) return;

@@ -30,7 +30,7 @@ test.each([
   ["index.php", "Home", undefined],
 ])("recognises %s with the heading %j as %s", (path, heading, expected) => {
   const gamePage = getGamePage(`${platform.config.gameSite}/${path}`, heading);
-  expect(gamePage ? [gamePage.name, gamePage.id].filter(Boolean).join(" ") : undefined).toBe(expected);
+  expect(gamePage ? [gamePage.kind, gamePage.idInUrl].filter(Boolean).join(" ") : undefined).toBe(expected);
 });
 
 test("doesn't take another site's page for one of the game's pages", () => {

@@ -26,10 +26,10 @@ const pathPatterns = {
   newThread: /^forums\.php#\/?p=newthread/,
 } satisfies Record<string, RegExp>;
 
-export type GamePageName = keyof typeof pathPatterns;
+export type GamePageKind = keyof typeof pathPatterns;
 
 /** Headings that identify a page where the game may show something else at the same address, such as an error. */
-const headingPatterns: Partial<Record<GamePageName, RegExp>> = {
+const expectedHeadingPatterns: Partial<Record<GamePageKind, RegExp>> = {
   items: /items/i,
   crimes: /crimes/i,
   gym: /gym/i,
@@ -41,29 +41,29 @@ const headingPatterns: Partial<Record<GamePageName, RegExp>> = {
 /** Headings of the login, error and validation pages, which can appear at any address. */
 const loginOrErrorHeadingPattern = /^(?:log ?in|error|please validate.*)$/i;
 
-export interface GamePage {
-  name: GamePageName;
+export interface GamePageKindAndId {
+  kind: GamePageKind;
   /** The id of the player, faction or trade that the page shows; null if the address contains none. */
-  id: number | null;
+  idInUrl: number | null;
 }
 
-const pageIdPattern = /[?&#/](?:XID|user2ID|userId|ID)=(\d+)/;
+const idInUrlPattern = /[?&#/](?:XID|user2ID|userId|ID)=(\d+)/;
 
 /**
  * Returns which of the game's pages in `pathPatterns` a tab shows, or null for any other page. The heading is empty
  * while it isn't known yet.
  */
-export function getGamePage(url: string, heading = ""): GamePage | null {
+export function getGamePage(url: string, heading = ""): GamePageKindAndId | null {
   const { gameSite } = platform().config;
   if (!url.startsWith(`${gameSite}/`)) return null;
   const path = url.slice(gameSite.length + 1);
-  const name = (Object.keys(pathPatterns) as GamePageName[]).find((one) => pathPatterns[one].test(path));
+  const name = (Object.keys(pathPatterns) as GamePageKind[]).find((one) => pathPatterns[one].test(path));
   if (
     !name ||
     loginOrErrorHeadingPattern.test(heading) ||
-    (heading !== "" && headingPatterns[name]?.test(heading) === false)
+    (heading !== "" && expectedHeadingPatterns[name]?.test(heading) === false)
   )
     return null;
-  const id = Number(pageIdPattern.exec(path)?.[1]);
-  return { name, id: Number.isSafeInteger(id) && id > 0 ? id : null };
+  const id = Number(idInUrlPattern.exec(path)?.[1]);
+  return { kind: name, idInUrl: Number.isSafeInteger(id) && id > 0 ? id : null };
 }

@@ -1,5 +1,5 @@
 import { onClientHiddenOrClosed } from "../utils/client_leave.ts";
-import { ticker } from "../utils/clock.ts";
+import { taskTicker } from "../utils/clock.ts";
 import { unawaited } from "../utils/unawaited.ts";
 
 /**
@@ -11,13 +11,13 @@ const saveIntervalSeconds = 30;
 /** Saves a list that changes often. Only one write runs at a time; changes made meanwhile are saved by the next one. */
 export class ListSaver {
   private readonly _writeList: () => Promise<void>;
-  private readonly _name: string;
+  private readonly _nameInLog: string;
   private _hasChanges = false;
   private _currentWrite: Promise<void> | null = null;
   private _cancelTimer: (() => void) | undefined;
 
   constructor(name: string, write: () => Promise<void>) {
-    this._name = name;
+    this._nameInLog = name;
     this._writeList = write;
     onClientHiddenOrClosed(this._saveOnLeave);
   }
@@ -25,7 +25,9 @@ export class ListSaver {
   /** Saves the list within 30 seconds. For changes that the user didn't make by hand. */
   saveLater() {
     this._hasChanges = true;
-    this._cancelTimer ??= ticker.everySeconds(saveIntervalSeconds, () => unawaited(this.saveNow(), this._name));
+    this._cancelTimer ??= taskTicker.runEverySeconds(saveIntervalSeconds, () =>
+      unawaited(this.saveNow(), this._nameInLog),
+    );
   }
 
   saveNow(): Promise<void> {
@@ -42,7 +44,7 @@ export class ListSaver {
   private readonly _saveOnLeave = () => {
     if (!this._hasChanges) return;
     this._hasChanges = false;
-    unawaited(this._writeList(), this._name);
+    unawaited(this._writeList(), this._nameInLog);
   };
 
   /** Writes the list, and again if it has changed meanwhile. */

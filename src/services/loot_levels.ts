@@ -1,7 +1,7 @@
 /** Seconds from a boss's release from hospital until each loot level begins. */
 const levelOffsetSeconds = [0, 1_800, 5_400, 12_600, 27_000];
 
-export const lootLevels = levelOffsetSeconds.map((_, index) => index + 1);
+export const lootLevelNumbers = levelOffsetSeconds.map((_, index) => index + 1);
 
 /** Returns when a loot level begins, in epoch milliseconds. `releasedAt` is in epoch seconds. */
 export const getLevelStartMs = (releasedAt: number, level: number): number =>
@@ -12,4 +12,4 @@ export const getLevelStartMs = (releasedAt: number, level: number): number =>
  * after its start.
  */
 export const getLootLevel = (releasedAt: number, now: number): number =>
-  lootLevels.filter((level) => getLevelStartMs(releasedAt, level) < now).length;
+  lootLevelNumbers.filter((level) => getLevelStartMs(releasedAt, level) < now).length;

@@ -26,7 +26,7 @@ const carSound = "car_start";
 const swordSound = "sword_clash";
 
 /** What differs between channels. Some ids end in " s"; the name of such a channel usually ends in " s", too. */
-type DescriptionSoundSuffix = [description: string, sound: string, suffix?: "s" | "s in the id only"];
+type DescriptionSoundAndSuffix = [description: string, sound: string, suffix?: "s" | "s in the id only"];
 
 const channelDetails = {
   "Alerts test": ["Alerts troubleshooting notification", springBoardSound],
@@ -68,18 +68,18 @@ const channelDetails = {
   "Alerts forums": ["Automatic alerts for forums", springBoardSound, "s in the id only"],
   "Manual webview": ["Manual notifications from browser", springBoardSound],
   "Alerts information": ["Information messages", seatbeltSound, "s"],
-} as const satisfies Record<string, DescriptionSoundSuffix>;
+} as const satisfies Record<string, DescriptionSoundAndSuffix>;
 
 /** "Alerts ..." stands for automatic notifications, "Manual ..." mostly for reminders that the user has set. */
 export type ChannelSubject = keyof typeof channelDetails;
-export const channelSubjects = Object.keys(channelDetails) as ChannelSubject[];
+export const allChannelSubjects = Object.keys(channelDetails) as ChannelSubject[];
 
 /**
  * Returns the channel for a subject and vibration pattern. Pass it with every notification, so that a missing channel
  * is created.
  */
 export function getChannel(subject: ChannelSubject, { name, pattern }: VibrationModifier): NotificationChannel {
-  const [description, sound, suffix]: DescriptionSoundSuffix = channelDetails[subject];
+  const [description, sound, suffix]: DescriptionSoundAndSuffix = channelDetails[subject];
   const baseName = `${subject} ${name}`;
   return {
     id: suffix ? `${baseName} s` : baseName,
@@ -115,7 +115,7 @@ export async function getNotificationChannelsModifiers(patternName = ""): Promis
 }
 
 const createAllChannels = (modifier: VibrationModifier) =>
-  platform().notifications.createChannels(channelSubjects.map((subject) => getChannel(subject, modifier)));
+  platform().notifications.createChannels(allChannelSubjects.map((subject) => getChannel(subject, modifier)));
 
 /** Creates all channels that the device doesn't have yet. */
 export async function configureNotificationChannels(patternName = "") {

@@ -223,7 +223,7 @@ test("converts settings that are stored in another form", async () => {
 });
 
 test("restores the war settings, and uses the defaults for damaged ones", async () => {
-  const defaultWarSettings = WarSettings.createEmpty();
+  const defaultWarSettings = WarSettings.createEmptyRecord();
   expect(await prefs.getWarSettings()).toEqual(defaultWarSettings);
   const changedWarSettings: WarSettings = {
     ...defaultWarSettings,

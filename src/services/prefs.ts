@@ -14,7 +14,7 @@ import {
 } from "../utils/exact_json.ts";
 import { errorText, log } from "../utils/log.ts";
 import { PrefsDatabase } from "./prefs_database.ts";
-import { defaultSettings, type SettingKey, type SettingType } from "./prefs_table.ts";
+import { defaultSettings, type SettingKey, type ValueTypeOfSetting } from "./prefs_table.ts";
 
 /**
  * Getter and setter names that don't follow from the setting's key. A `null` setter means that the app never writes
@@ -107,9 +107,9 @@ type SetterName<K extends SettingKey> = K extends keyof IrregularAccessorNames
   : `set${Capitalize<KeyWithoutPrefix<K>>}`;
 
 /** Lists are returned as mutable copies, which the caller may change. */
-type MutableValue<T> = T extends readonly string[] ? string[] : T;
-type RawPrefs = { [K in SettingKey as GetterName<K>]: () => Promise<MutableValue<SettingType<K>>> } & {
-  [K in SettingKey as SetterName<K>]: (value: SettingType<K>) => Promise<void>;
+type MutableIfList<T> = T extends readonly string[] ? string[] : T;
+type RawAccessors = { [K in SettingKey as GetterName<K>]: () => Promise<MutableIfList<ValueTypeOfSetting<K>>> } & {
+  [K in SettingKey as SetterName<K>]: (value: ValueTypeOfSetting<K>) => Promise<void>;
 };
 
 /** Returns a key's part of its accessors' names, e.g. "EventsShowNumber" for "kuvo_eventsShowNumber". */
@@ -122,7 +122,7 @@ const getAccessorNames = (key: SettingKey): readonly [string, string | null] =>
     `set${getAccessorSuffix(key)}`,
   ];
 
-function createRawPrefs(): RawPrefs {
+function createRawAccessors(): RawAccessors {
   const accessors: Record<string, unknown> = {};
   for (const key of Object.keys(defaultSettings) as SettingKey[]) {
     const defaultValue = defaultSettings[key];
@@ -141,11 +141,11 @@ function createRawPrefs(): RawPrefs {
       if (setter) accessors[setter] = (value: readonly string[]) => PrefsDatabase.setStringList(key, value);
     }
   }
-  return accessors as RawPrefs;
+  return accessors as RawAccessors;
 }
 
 /** The getter and setter of every setting, without any conversion of the stored value. */
-const rawPrefs = createRawPrefs();
+const rawAccessors = createRawAccessors();
 
 /**
  * Returns the getter and the setter of one setting, without any conversion of the stored value. `write` does nothing
@@ -153,10 +153,12 @@ const rawPrefs = createRawPrefs();
  */
 export function getRawAccessors<K extends SettingKey>(key: K) {
   const [getter, setter] = getAccessorNames(key);
-  const accessorsByName = rawPrefs as unknown as Record<string, unknown>;
+  const accessorsByName = rawAccessors as unknown as Record<string, unknown>;
   return {
-    read: accessorsByName[getter] as () => Promise<SettingType<K>>,
-    write: (setter ? accessorsByName[setter] : async () => undefined) as (value: SettingType<K>) => Promise<void>,
+    read: accessorsByName[getter] as () => Promise<ValueTypeOfSetting<K>>,
+    write: (setter ? accessorsByName[setter] : async () => undefined) as (
+      value: ValueTypeOfSetting<K>,
+    ) => Promise<void>,
   };
 }
 
@@ -176,7 +178,7 @@ function parseJsonOrUndefined(text: string) {
 
 const emptyToNull = (text: string) => text || null;
 const splitNames = (text: string) => (text === "" ? [] : text.split(","));
-const getFabAction = (index: number): WebviewFabAction => webviewFabActions[index] ?? "home";
+const getFabActionByIndex = (index: number): WebviewFabAction => webviewFabActions[index] ?? "home";
 
 /** Settings that are also copied to the key-value store, where background work reads them. */
 export const backgroundSettingKeys = [
@@ -198,90 +200,92 @@ async function saveWithBackgroundCopy<T extends string | string[]>(
   try {
     await Promise.all([write(value), platform().keyValue.set(key, value)]);
   } catch (error) {
-    await specialPrefs.syncBackgroundPrefs();
+    await specialAccessors.syncBackgroundPrefs();
     throw error;
   }
 }
 
 /** Accessors that convert the stored value or use more than one setting. */
-const specialPrefs = {
-  setAppCompilation: () => rawPrefs.setAppCompilation(platform().config.buildNumber),
-  setAppStatsAnnouncementDialogVersion: () => rawPrefs.setAppStatsAnnouncementDialogVersion(1),
-  setBugsAnnouncementDialogVersion: () => rawPrefs.setBugsAnnouncementDialogVersion(1),
-  setNativeLoginKeychainMigrated: () => rawPrefs.setNativeLoginKeychainMigrated(true),
-  setFullScreenExplanationShown: () => rawPrefs.setFullScreenExplanationShown(true),
-  setExcessTabsAlerted: () => rawPrefs.setExcessTabsAlerted(true),
-  setReminderAboutHideTabFeature: () => rawPrefs.setReminderAboutHideTabFeature(true),
-  setFirstTabLockAlerted: () => rawPrefs.setFirstTabLockAlerted(true),
-  setAppwidgetExplanationShown: () => rawPrefs.setAppwidgetExplanationShown(true),
+const specialAccessors = {
+  setAppCompilation: () => rawAccessors.setAppCompilation(platform().config.buildNumber),
+  setAppStatsAnnouncementDialogVersion: () => rawAccessors.setAppStatsAnnouncementDialogVersion(1),
+  setBugsAnnouncementDialogVersion: () => rawAccessors.setBugsAnnouncementDialogVersion(1),
+  setNativeLoginKeychainMigrated: () => rawAccessors.setNativeLoginKeychainMigrated(true),
+  setFullScreenExplanationShown: () => rawAccessors.setFullScreenExplanationShown(true),
+  setExcessTabsAlerted: () => rawAccessors.setExcessTabsAlerted(true),
+  setReminderAboutHideTabFeature: () => rawAccessors.setReminderAboutHideTabFeature(true),
+  setFirstTabLockAlerted: () => rawAccessors.setFirstTabLockAlerted(true),
+  setAppwidgetExplanationShown: () => rawAccessors.setAppwidgetExplanationShown(true),
   /** Stores that the user has now visited the page for userscripts. */
-  setUserScriptsSectionNeverVisited: () => rawPrefs.setUserScriptsSectionNeverVisited(false),
+  setUserScriptsSectionNeverVisited: () => rawAccessors.setUserScriptsSectionNeverVisited(false),
 
   async getWarSettings(): Promise<WarSettings> {
-    const storedText = await rawPrefs.getWarSettings();
+    const storedText = await rawAccessors.getWarSettings();
     try {
-      return storedText === "" ? WarSettings.createEmpty() : WarSettings.fromJson(readJsonObject(storedText));
+      return storedText === "" ? WarSettings.createEmptyRecord() : WarSettings.fromJson(readJsonObject(storedText));
     } catch {
-      return WarSettings.createEmpty();
+      return WarSettings.createEmptyRecord();
     }
   },
-  setWarSettings: async (settings: WarSettings) => rawPrefs.setWarSettings(writeJson(WarSettings.toJson(settings))),
+  setWarSettings: async (settings: WarSettings) => rawAccessors.setWarSettings(writeJson(WarSettings.toJson(settings))),
 
   async getFabButtonActions(): Promise<WebviewFabAction[]> {
-    const indexes = await rawPrefs.getFabButtonActions();
+    const indexes = await rawAccessors.getFabButtonActions();
     if (indexes.length === 0) return webviewFabActions.filter((action) => action !== "closeBrowser");
-    return indexes.filter((text) => /^\s*[+-]?\d+\s*$/.test(text)).map((text) => getFabAction(Number(text)));
+    return indexes.filter((text) => /^\s*[+-]?\d+\s*$/.test(text)).map((text) => getFabActionByIndex(Number(text)));
   },
   setFabButtonActions: (actions: readonly WebviewFabAction[]) =>
-    rawPrefs.setFabButtonActions(actions.map((action) => String(webviewFabActions.indexOf(action)))),
+    rawAccessors.setFabButtonActions(actions.map((action) => String(webviewFabActions.indexOf(action)))),
   async getFabDoubleTapAction(): Promise<WebviewFabAction> {
-    const index = await rawPrefs.getFabDoubleTapAction();
-    return index < 0 ? "openTabsMenu" : getFabAction(index);
+    const index = await rawAccessors.getFabDoubleTapAction();
+    return index < 0 ? "openTabsMenu" : getFabActionByIndex(index);
   },
   setFabDoubleTapAction: (action: WebviewFabAction) =>
-    rawPrefs.setFabDoubleTapAction(webviewFabActions.indexOf(action)),
+    rawAccessors.setFabDoubleTapAction(webviewFabActions.indexOf(action)),
   async getFabTripleTapAction(): Promise<WebviewFabAction> {
-    const index = await rawPrefs.getFabTripleTapAction();
-    return index < 0 ? "closeCurrentTab" : getFabAction(index);
+    const index = await rawAccessors.getFabTripleTapAction();
+    return index < 0 ? "closeCurrentTab" : getFabActionByIndex(index);
   },
   setFabTripleTapAction: (action: WebviewFabAction) =>
-    rawPrefs.setFabTripleTapAction(webviewFabActions.indexOf(action)),
+    rawAccessors.setFabTripleTapAction(webviewFabActions.indexOf(action)),
 
   async getWebviewFabPositionXY(): Promise<number[]> {
-    const position = listOrUndefined(parseJsonOrUndefined(await rawPrefs.getWebviewFabPositionXY()))?.map(
+    const position = listOrUndefined(parseJsonOrUndefined(await rawAccessors.getWebviewFabPositionXY()))?.map(
       intOrUndefined,
     );
     return position && !position.includes(undefined) ? (position as number[]) : [100, 100];
   },
-  setWebviewFabPositionXY: async (position: number[]) => rawPrefs.setWebviewFabPositionXY(writeJson(position)),
+  setWebviewFabPositionXY: async (position: number[]) => rawAccessors.setWebviewFabPositionXY(writeJson(position)),
 
   async getTradePriceProvider(): Promise<TradePriceProvider> {
-    const storedText = await rawPrefs.getTradePriceProvider();
+    const storedText = await rawAccessors.getTradePriceProvider();
     if (storedText === "zendraExchange" || storedText === "zendraW3b") return storedText;
     // Until the user chooses a site, the switch from older versions applies, which knew only one site.
-    return storedText === "" && (await rawPrefs.getZendraExchangeActive()) ? "zendraExchange" : "none";
+    return storedText === "" && (await rawAccessors.getZendraExchangeActive()) ? "zendraExchange" : "none";
   },
   async setTradePriceProvider(provider: TradePriceProvider) {
-    await rawPrefs.setTradePriceProvider(provider);
-    await rawPrefs.setZendraExchangeActive(provider === "zendraExchange");
+    await rawAccessors.setTradePriceProvider(provider);
+    await rawAccessors.setZendraExchangeActive(provider === "zendraExchange");
   },
 
   async getFactionAssistPrefs(): Promise<Map<string, boolean>> {
     const choices = new Map<string, boolean>();
-    for (const [name, value] of objectOrUndefined(parseJsonOrUndefined(await rawPrefs.getFactionAssistPrefs())) ?? []) {
+    for (const [name, value] of objectOrUndefined(parseJsonOrUndefined(await rawAccessors.getFactionAssistPrefs())) ??
+      []) {
       const isEnabled = boolOrUndefined(value);
       if (isEnabled === undefined) return new Map();
       choices.set(name, isEnabled);
     }
     return choices;
   },
-  setFactionAssistPrefs: async (choices: Map<string, boolean>) => rawPrefs.setFactionAssistPrefs(writeJson(choices)),
+  setFactionAssistPrefs: async (choices: Map<string, boolean>) =>
+    rawAccessors.setFactionAssistPrefs(writeJson(choices)),
 
   /**
    * Stores the player notes, which now include those of old app versions, and the mark that this migration is done.
    * Both are written together, so that an interruption can't lose the old notes.
    */
-  saveNotesAsMigrated: (notes: string) =>
+  saveNotesAndMarkMigrated: (notes: string) =>
     platform().settings.putAll([
       ["kuvo_playerNotes", notes],
       ["kuvo_playerNotesMigrationCompleted", true],
@@ -290,7 +294,7 @@ const specialPrefs = {
   /** Returns the details of all alarms, by alarm id. */
   async getIosAlarmMetadata(): Promise<Map<string, JsonObject>> {
     try {
-      const metadataByAlarm = objectOrUndefined(readJson(await rawPrefs.getIosAlarmMetadata()));
+      const metadataByAlarm = objectOrUndefined(readJson(await rawAccessors.getIosAlarmMetadata()));
       return new Map(
         [...(metadataByAlarm ?? [])].filter((entry): entry is [string, JsonObject] => entry[1] instanceof JsonObject),
       );
@@ -300,15 +304,15 @@ const specialPrefs = {
     }
   },
   _saveIosAlarmMetadata: async (metadataByAlarm: Map<string, JsonObject>) =>
-    rawPrefs.setIosAlarmMetadata(writeJson(metadataByAlarm)),
+    rawAccessors.setIosAlarmMetadata(writeJson(metadataByAlarm)),
   async removeIosAlarmMetadata(id: string) {
-    const metadataByAlarm = await specialPrefs.getIosAlarmMetadata();
-    if (metadataByAlarm.delete(id)) await specialPrefs._saveIosAlarmMetadata(metadataByAlarm);
+    const metadataByAlarm = await specialAccessors.getIosAlarmMetadata();
+    if (metadataByAlarm.delete(id)) await specialAccessors._saveIosAlarmMetadata(metadataByAlarm);
   },
 
   /** Returns pairs of addresses between which even locked tabs may navigate, as JSON text. */
   async getLockedTabsNavigationExceptions(): Promise<string> {
-    const storedText = await rawPrefs.getLockedTabsNavigationExceptions();
+    const storedText = await rawAccessors.getLockedTabsNavigationExceptions();
     const gameSite = platform().config.gameSite;
     return (
       storedText ||
@@ -319,48 +323,48 @@ const specialPrefs = {
   /** Returns the limits in percent of the energy bar. An end of 110 means no upper limit. */
   async getTravelEnergyRangeWarningRange() {
     return {
-      start: await rawPrefs.getTravelEnergyRangeWarningThresholdMin(),
-      end: await rawPrefs.getTravelEnergyRangeWarningThresholdMax(),
+      start: await rawAccessors.getTravelEnergyRangeWarningThresholdMin(),
+      end: await rawAccessors.getTravelEnergyRangeWarningThresholdMax(),
     };
   },
   /** Writes both limits at once, because the client may close before the first write is stored. */
   async setTravelEnergyRangeWarningRange(min: number, max: number) {
     await Promise.all([
-      rawPrefs.setTravelEnergyRangeWarningThresholdMin(min),
-      rawPrefs.setTravelEnergyRangeWarningThresholdMax(Math.min(max, noUpperEnergyLimitPercent)),
+      rawAccessors.setTravelEnergyRangeWarningThresholdMin(min),
+      rawAccessors.setTravelEnergyRangeWarningThresholdMax(Math.min(max, noUpperEnergyLimitPercent)),
     ]);
   },
 
   /** Returns the chosen theme. Until the user chooses one, the device's theme applies. */
   getAppTheme: () => PrefsDatabase.getString("kuvo_theme", platform().clientDevice.getColorScheme()),
 
-  getDrawerSectionOrder: async () => splitNames(await rawPrefs.getDrawerSectionOrder()),
-  setDrawerSectionOrder: (sections: readonly string[]) => rawPrefs.setDrawerSectionOrder(sections.join(",")),
-  getDrawerSectionHidden: async () => splitNames(await rawPrefs.getDrawerSectionHidden()),
-  setDrawerSectionHidden: (sections: readonly string[]) => rawPrefs.setDrawerSectionHidden(sections.join(",")),
+  getDrawerSectionOrder: async () => splitNames(await rawAccessors.getDrawerSectionOrder()),
+  setDrawerSectionOrder: (sections: readonly string[]) => rawAccessors.setDrawerSectionOrder(sections.join(",")),
+  getDrawerSectionHidden: async () => splitNames(await rawAccessors.getDrawerSectionHidden()),
+  setDrawerSectionHidden: (sections: readonly string[]) => rawAccessors.setDrawerSectionHidden(sections.join(",")),
 
   /** Returns all userscripts as JSON text, or null if none were ever stored. */
-  getUserScriptsList: async () => emptyToNull(await rawPrefs.getUserScriptsList()),
+  getUserScriptsList: async () => emptyToNull(await rawAccessors.getUserScriptsList()),
   /**
    * While all userscripts are switched off at once: returns which of them were enabled before, as JSON text. Otherwise
    * returns null.
    */
-  getUserScriptsGlobalDisableState: async () => emptyToNull(await rawPrefs.getUserScriptsGlobalDisableState()),
+  getUserScriptsGlobalDisableState: async () => emptyToNull(await rawAccessors.getUserScriptsGlobalDisableState()),
   getAndroidLiveActivityTravelLastArrivalId: async () =>
-    emptyToNull(await rawPrefs.getAndroidLiveActivityTravelLastArrivalId()),
+    emptyToNull(await rawAccessors.getAndroidLiveActivityTravelLastArrivalId()),
 
   getLastExecutionTime: (task: string) => PrefsDatabase.getInt(getPeriodicTaskKey(task), 0),
   setLastExecutionTime: (task: string, time: number) => PrefsDatabase.setInt(getPeriodicTaskKey(task), time),
   /** Makes the removal of unused tabs due again. */
   removeLastExecutionTime: () => PrefsDatabase.remove(getPeriodicTaskKey(removeUnusedTabsTaskName)),
 
-  setOwnDetails: (text: string) => saveWithBackgroundCopy("kuvo_ownDetails", rawPrefs.setOwnDetails, text),
+  setOwnDetails: (text: string) => saveWithBackgroundCopy("kuvo_ownDetails", rawAccessors.setOwnDetails, text),
   setDefaultTimeFormat: (text: string) =>
-    saveWithBackgroundCopy("kuvo_defaultTimeFormat", rawPrefs.setDefaultTimeFormat, text),
+    saveWithBackgroundCopy("kuvo_defaultTimeFormat", rawAccessors.setDefaultTimeFormat, text),
   setDefaultTimeZone: (text: string) =>
-    saveWithBackgroundCopy("kuvo_defaultTimeZone", rawPrefs.setDefaultTimeZone, text),
+    saveWithBackgroundCopy("kuvo_defaultTimeZone", rawAccessors.setDefaultTimeZone, text),
   setActiveShortcutsList: (list: readonly string[]) =>
-    saveWithBackgroundCopy("kuvo_activeShortcutsList", rawPrefs.setActiveShortcutsList, [...list]),
+    saveWithBackgroundCopy("kuvo_activeShortcutsList", rawAccessors.setActiveShortcutsList, [...list]),
 
   /** Updates the copies that background work reads. An empty default never replaces an existing copy. */
   async syncBackgroundPrefs() {
@@ -393,12 +397,12 @@ type InternalAccessorName =
   | `${"get" | "set"}TravelEnergyRangeWarningThreshold${"Min" | "Max"}`
   | `${"get" | "set"}ZendraExchangeActive`;
 
-type SpecialPrefs = typeof specialPrefs;
+type SpecialAccessors = typeof specialAccessors;
 
 /**
  * The app's settings, e.g. `await prefs.getTargetsSort()`. Getters return the default when reading fails; setters throw
  * errors.
  */
-export interface Prefs extends Omit<RawPrefs, keyof SpecialPrefs | InternalAccessorName>, SpecialPrefs {}
+export interface Prefs extends Omit<RawAccessors, keyof SpecialAccessors | InternalAccessorName>, SpecialAccessors {}
 
-export const prefs: Prefs = { ...rawPrefs, ...specialPrefs };
+export const prefs: Prefs = { ...rawAccessors, ...specialAccessors };

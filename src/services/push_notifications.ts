@@ -25,9 +25,9 @@ const darkGreenColor = 0xff388e3c;
  * Icon, colour, and the payload that tells the app's router what a tap opens. The router depends on the exact payload
  * texts.
  */
-type IconColorPayload = [icon: string, color: number, payload: string | ((data: PushData) => string)];
+type IconColorAndPayload = [icon: string, color: number, payload: string | ((data: PushData) => string)];
 
-const notificationOptionsBySubject: Partial<Record<ChannelSubject, IconColorPayload>> = {
+const notificationOptionsBySubject: Partial<Record<ChannelSubject, IconColorAndPayload>> = {
   "Alerts energy": ["notification_energy", greenColor, "energy"],
   "Alerts nerve": ["notification_nerve", redColor, "nerve"],
   "Alerts life": ["notification_life", redColor, "life"],
@@ -77,7 +77,7 @@ export function getPushNotificationOptions(data: PushData, vibration: VibrationM
   const channelId = data.sendbird == null ? (data.channelId ?? "") : "sendbird";
   for (const [subject, iconColorPayload] of Object.entries(notificationOptionsBySubject) as [
     ChannelSubject,
-    IconColorPayload,
+    IconColorAndPayload,
   ][]) {
     if (!channelId.includes(subject)) continue;
     const [icon, color, payload] = iconColorPayload;

@@ -8,7 +8,7 @@ test("shows unread toasts again after a reload, except those with a button or ab
   await createTestApp();
   vi.spyOn(location, "reload").mockImplementation(() => undefined);
   reloadClient();
-  showToast({ text: "OdetteMarsh is now OK!", isAtTop: true, content: <b>OdetteMarsh</b> });
+  showToast({ text: "OdetteMarsh is now OK!", isAtTop: true, elementInsteadOfText: <b>OdetteMarsh</b> });
   showToast({ text: "Removed", action: { text: "Undo", run: () => undefined } });
   showToast({ text: "Retrying", isObsoleteAfterReload: true });
   dispatchEvent(new Event("pagehide"));

@@ -36,13 +36,13 @@ function saveUnreadToasts() {
   );
   savedToastsStorage.set([
     ...getSavedToasts(),
-    ...unreadToasts.map(({ content, ...toastWithoutContent }) => toastWithoutContent),
+    ...unreadToasts.map(({ elementInsteadOfText, ...toastWithoutContent }) => toastWithoutContent),
   ]);
 }
 const getSavedToasts = () => savedToastsStorage.get() ?? [];
 
 /** If the client is reloaded before `response` is settled, shows this toast after the reload. */
-export function warnIfReloadInterruptsRequest<T>(response: Promise<T>, toast: ToastRequest): Promise<T> {
+export function showToastAfterReloadIfInterrupted<T>(response: Promise<T>, toast: ToastRequest): Promise<T> {
   savedToastsStorage.set([...getSavedToasts(), toast]);
   return response.finally(() => savedToastsStorage.set(getSavedToasts().filter(({ text }) => text !== toast.text)));
 }

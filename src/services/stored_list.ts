@@ -7,9 +7,9 @@ import { errorText, log } from "../utils/log.ts";
  * Saves a damaged stored text to a file of this name, before the setting is overwritten. The user may be able to repair
  * it by hand.
  */
-export async function saveUnreadableText(name: string, text: string) {
+export async function saveUnreadableTextToFile(name: string, text: string) {
   try {
-    await platform().storage.backUpUnreadableData(name, text);
+    await platform().storageReporter.backUpUnreadableData(name, text);
   } catch (error) {
     log(`${name} could not be put aside: ${errorText(error)}`);
   }
@@ -33,13 +33,17 @@ export async function readEntriesSavingUnreadable<E extends JsonValue, T>(
       log(`${name}: ${errorText(error)}`);
     }
     if (value !== undefined) readableEntries.push(value);
-    else await saveUnreadableText(name, typeof entry === "string" ? entry : writeJson(entry));
+    else await saveUnreadableTextToFile(name, typeof entry === "string" ? entry : writeJson(entry));
   }
   return readableEntries;
 }
 
 /** Reads a list that is stored as one JSON text. A damaged text is saved to a file and gives an empty list. */
-export async function readStoredList<T>(name: string, text: string, { readValue }: ValueType<T>): Promise<T[]> {
+export async function parseStoredListSavingUnreadable<T>(
+  name: string,
+  text: string,
+  { readValueOrUndefined }: ValueType<T>,
+): Promise<T[]> {
   if (text === "") return [];
   let entries: JsonValue[] | undefined;
   try {
@@ -47,7 +51,7 @@ export async function readStoredList<T>(name: string, text: string, { readValue 
   } catch {
     // Invalid JSON. The text is saved below.
   }
-  if (entries) return readEntriesSavingUnreadable(name, entries, readValue);
-  await saveUnreadableText(name, text);
+  if (entries) return readEntriesSavingUnreadable(name, entries, readValueOrUndefined);
+  await saveUnreadableTextToFile(name, text);
   return [];
 }

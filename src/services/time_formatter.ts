@@ -38,22 +38,22 @@ export function formatClockTime(
 /** Formats a time in the user's clock format and time zone. */
 export class TimeFormatter {
   private readonly _time: Date;
-  private readonly _format: TimeFormatSetting;
+  private readonly _clockFormat: TimeFormatSetting;
   private readonly _zone: TimeZoneSetting;
 
   constructor(time: Date, format: TimeFormatSetting, zone: TimeZoneSetting) {
     this._time = time;
-    this._format = format;
+    this._clockFormat = format;
     this._zone = zone;
   }
 
-  private get _parts() {
+  private get _timeParts() {
     return getTimeParts(this._time, this._zone);
   }
 
   /** Time of day with its zone: "14:05 ZCT". */
   get formatHour(): string {
-    return `${formatClockTime(this._parts, this._format)} ${this._zone === "zendraTime" ? "ZCT" : "LT"}`;
+    return `${formatClockTime(this._timeParts, this._clockFormat)} ${this._zone === "zendraTime" ? "ZCT" : "LT"}`;
   }
 
   /**
@@ -61,7 +61,7 @@ export class TimeFormatter {
    * "yesterday" for all past days.
    */
   formatHourWithDaysElapsed({ includeToday = false, includeYesterday = false } = {}): string {
-    const days = this._parts.calendarDay - getTimeParts(clock.date(), this._zone).calendarDay;
+    const days = this._timeParts.calendarDay - getTimeParts(clock.date(), this._zone).calendarDay;
     if (days === 0) return `${this.formatHour}${includeToday ? " today" : ""}`;
     if (days === 1) return `${this.formatHour} tomorrow`;
     if (days < 0) return `${this.formatHour}${includeYesterday ? " yesterday" : ""}`;
@@ -70,15 +70,15 @@ export class TimeFormatter {
 
   /** Day of the week: "on Monday". */
   get formatDayWeek(): string {
-    return `on ${this._parts.weekday}`;
+    return `on ${this._timeParts.weekday}`;
   }
   /** Day and month: "07 Mar". */
   get formatDayMonth(): string {
-    return `${padToTwoDigits(this._parts.day)} ${this._parts.month}`;
+    return `${padToTwoDigits(this._timeParts.day)} ${this._timeParts.month}`;
   }
   /** Month and day: "Mar 07". */
   get formatMonthDay(): string {
-    return `${this._parts.month} ${padToTwoDigits(this._parts.day)}`;
+    return `${this._timeParts.month} ${padToTwoDigits(this._timeParts.day)}`;
   }
   /** Time of day and date: "14:05 ZCT, 07 Mar". */
   get formatHourAndDayMonth(): string {

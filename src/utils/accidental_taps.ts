@@ -1,17 +1,17 @@
-import { lastUserActionTimes, markActionShownAfterNextFrame } from "./last_action.ts";
+import { attributeNextFrameToUserAction, lastActionAndResultTimes } from "./last_action.ts";
 import { getLayoutPartSelector } from "./layout_parts.ts";
-import { blockTapsOnMovedItems, findMovingItem } from "./moved_items.ts";
+import { blockTapsOnMovedItems, findContainingCardOrDialog } from "./moved_items.ts";
 
 /** Maximum distance in pixels between two taps that count as taps on the same place. */
 const maxSamePlaceDistance = 20;
-const maxAccidentalTapDelayMs = 250;
+const maxAccidentalSecondTapMs = 250;
 const maxPressToClickMs = 1000;
 
 /** Events whose default action is scrolling, which must stay possible. */
-const scrollCausingEventTypes = ["touchstart", "touchmove"];
+const passiveScrollEventTypes = ["touchstart", "touchmove"];
 
 const controlSelector = "a, button, input, label, select, summary, textarea, [role], [tabindex]";
-const findControlOfEvent = ({ target }: Event) =>
+const findControlOrEventTarget = ({ target }: Event) =>
   target instanceof Element ? (target.closest<HTMLElement>(controlSelector) ?? target) : undefined;
 const getControlName = (control: Element) => control.getAttribute("aria-label") ?? control.textContent?.trim();
 
@@ -20,14 +20,14 @@ const getControlName = (control: Element) => control.getAttribute("aria-label") 
  * title bar count as intended, e.g. "back" and then the menu. The browser's title doesn't, because it lies where the
  * app shows the button that opens the browser.
  */
-const isSecondTapIntended = (firstControl: Element, secondControl: Element) =>
+const isIntendedControlSequence = (firstControl: Element, secondControl: Element) =>
   firstControl.contains(secondControl) ||
   (firstControl instanceof HTMLLabelElement && firstControl.control === secondControl) ||
   (secondControl.closest(getLayoutPartSelector("titleBar")) !== null &&
     !secondControl.matches(getLayoutPartSelector("browserTitle"))) ||
   // Accepts two buttons with the same name only within one dialog or card. Consecutive dialogs both have an "OK"
   // button, and neighbouring cards have the same buttons.
-  (findMovingItem(firstControl) === findMovingItem(secondControl) &&
+  (findContainingCardOrDialog(firstControl) === findContainingCardOrDialog(secondControl) &&
     firstControl.tagName === secondControl.tagName &&
     getControlName(firstControl) !== "" &&
     getControlName(firstControl) === getControlName(secondControl));
@@ -43,31 +43,31 @@ export function ignoreAccidentalTaps() {
 
   const onPointerDown = (event: PointerEvent) => {
     const { clientX: x, clientY: y, timeStamp: at } = event;
-    const controlUnderFinger = findControlOfEvent(event);
+    const controlUnderFinger = findControlOrEventTarget(event);
     isAccidental =
       previousTap !== undefined &&
       controlUnderFinger !== undefined &&
       Math.hypot(x - previousTap.x, y - previousTap.y) <= maxSamePlaceDistance &&
-      at < Math.max(previousTap.at + maxAccidentalTapDelayMs, lastUserActionTimes.shownAt) &&
-      !isSecondTapIntended(previousTap.control, controlUnderFinger);
+      at < Math.max(previousTap.at + maxAccidentalSecondTapMs, lastActionAndResultTimes.shownAt) &&
+      !isIntendedControlSequence(previousTap.control, controlUnderFinger);
     if (!isAccidental) previousTap = controlUnderFinger && { x, y, at, control: controlUnderFinger };
     pressedControl = controlUnderFinger && { at, control: controlUnderFinger };
   };
   /** Whether the control under the finger changed between pressing down and the click, because of the previous tap. */
   const hasControlChanged = (click: Event) => {
-    const controlUnderFinger = findControlOfEvent(click);
+    const controlUnderFinger = findControlOrEventTarget(click);
     const isClickOfPressedControl =
       pressedControl !== undefined && click.timeStamp - pressedControl.at < maxPressToClickMs;
     return (
       isClickOfPressedControl &&
       controlUnderFinger !== undefined &&
-      !isSecondTapIntended(pressedControl!.control, controlUnderFinger)
+      !isIntendedControlSequence(pressedControl!.control, controlUnderFinger)
     );
   };
   window.addEventListener("pointerdown", onPointerDown, { capture: true });
   blockTapsOnMovedItems();
   for (const type of ["pointerup", "keydown"]) {
-    window.addEventListener(type, ({ timeStamp }) => Object.assign(lastUserActionTimes, { at: timeStamp }), {
+    window.addEventListener(type, ({ timeStamp }) => Object.assign(lastActionAndResultTimes, { at: timeStamp }), {
       capture: true,
     });
   }
@@ -79,20 +79,20 @@ export function ignoreAccidentalTaps() {
     if (!isByPointer || !(isAccidental || (isClick && hasControlChanged(event)))) {
       // Marks changes after a click as expected, and also after `mousedown`, because some lists open before the finger
       // lifts.
-      if (isClick || event.type === "mousedown") markActionShownAfterNextFrame();
+      if (isClick || event.type === "mousedown") attributeNextFrameToUserAction();
       return;
     }
     event.stopPropagation();
     // Prevents the click and the focus that would follow. Scrolling stays possible.
-    if (event.cancelable && !scrollCausingEventTypes.includes(event.type)) event.preventDefault();
+    if (event.cancelable && !passiveScrollEventTypes.includes(event.type)) event.preventDefault();
   };
   // Marks changes after a key press or a phone's "back" button as expected, too.
   for (const type of ["keydown", "popstate"])
-    window.addEventListener(type, markActionShownAfterNextFrame, { capture: true });
-  for (const type of ["pointerdown", "touchend", "mousedown", "click", ...scrollCausingEventTypes]) {
+    window.addEventListener(type, attributeNextFrameToUserAction, { capture: true });
+  for (const type of ["pointerdown", "touchend", "mousedown", "click", ...passiveScrollEventTypes]) {
     window.addEventListener(type, blockAccidentalEvent, {
       capture: true,
-      passive: scrollCausingEventTypes.includes(type),
+      passive: passiveScrollEventTypes.includes(type),
     });
   }
 }

@@ -9,20 +9,22 @@ import { isTextField } from "./text_field.ts";
 export const isTypingText = (target: EventTarget | null) => target instanceof Element && isTextField(target);
 
 /** Returns the topmost open dialog, sheet, menu or step of a tour. */
-export function findTopLayer(): HTMLElement | undefined {
+export function findTopDialogOrMenu(): HTMLElement | undefined {
   const layers = document.querySelectorAll<HTMLElement>(".MuiModal-root:not(.MuiModal-hidden), .driver-popover");
   // Ignores invisible layers. A sheet beside its page is hidden together with that page.
-  return [...layers].findLast((layer) => layer.checkVisibility({ visibilityProperty: true }) && !isLayerClosing(layer));
+  return [...layers].findLast(
+    (layer) => layer.checkVisibility({ visibilityProperty: true }) && !isClosingAnimationRunning(layer),
+  );
 }
 /** Whether a dialog or sheet is playing its closing animation. The theme sets `--closes` for that time. */
-const isLayerClosing = (layer: HTMLElement) => getComputedStyle(layer).getPropertyValue("--closes") !== "";
+const isClosingAnimationRunning = (layer: HTMLElement) => getComputedStyle(layer).getPropertyValue("--closes") !== "";
 
 /**
  * Closes the topmost layer by sending the Escape key to it. Returns whether a layer was open, even if that layer
  * refuses to close.
  */
-function closeTopLayer(): boolean {
-  const top = findTopLayer();
+function closeTopDialogOrMenu(): boolean {
+  const top = findTopDialogOrMenu();
   if (!top) return false;
   // Sends both key events, because dialogs close on `keydown` and tours on `keyup`.
   for (const eventType of ["keydown", "keyup"]) {
@@ -66,7 +68,7 @@ export function startHandlingBackNavigation(onBack: (back: BackRequest) => boole
   };
   window.addEventListener("pointerup", pushSpareEntries, { capture: true });
   window.addEventListener("popstate", () => {
-    if (!isLeaving && (closeTopLayer() || onBack({ lastTouchedElement, isFromEscapeKey: false }))) {
+    if (!isLeaving && (closeTopDialogOrMenu() || onBack({ lastTouchedElement, isFromEscapeKey: false }))) {
       pushSpareEntries();
       return;
     }
@@ -76,10 +78,10 @@ export function startHandlingBackNavigation(onBack: (back: BackRequest) => boole
   });
   window.addEventListener("keydown", (event) => {
     if (event.key !== "Escape" || event.defaultPrevented || isTypingText(event.target)) return;
-    const top = findTopLayer();
+    const top = findTopDialogOrMenu();
     if (!top) onBack({ lastTouchedElement, isFromEscapeKey: true });
     // Closes an open sheet while the focus is in the page beside the sheet. A dialog with the focus handles the key
     // itself.
-    else if (top.matches(".MuiModal-root") && !top.contains(event.target as Node)) closeTopLayer();
+    else if (top.matches(".MuiModal-root") && !top.contains(event.target as Node)) closeTopDialogOrMenu();
   });
 }

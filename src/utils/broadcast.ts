@@ -7,7 +7,7 @@ import { errorText, log } from "./log.ts";
 export class Broadcast<T> {
   private readonly _listeners = new Set<(event: T) => void>();
 
-  emit(event: T) {
+  emitInMicrotask(event: T) {
     const currentListeners = [...this._listeners];
     queueMicrotask(() => {
       for (const listener of currentListeners) {

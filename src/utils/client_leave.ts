@@ -8,20 +8,20 @@ export function onClientHiddenOrClosed(run: () => void) {
 }
 
 const stopWaitingCallbacks = new Set<() => void>();
-let isLeaving = false;
+let isSkippingNewWaits = false;
 
 /**
  * Ends all running waits of `waitForResponseOrLeave`, and those that start within the same moment. If the client
  * continues to run, later calls wait normally.
  */
-export function stopWaitingForResponses() {
-  isLeaving = true;
+export function endWaitsOnClientLeave() {
+  isSkippingNewWaits = true;
   setTimeout(() => {
-    isLeaving = false;
+    isSkippingNewWaits = false;
   });
   for (const endWait of stopWaitingCallbacks) endWait();
 }
-onClientHiddenOrClosed(stopWaitingForResponses);
+onClientHiddenOrClosed(endWaitsOnClientLeave);
 
 /**
  * Waits for a response, or returns undefined if the client may end now. The caller must then send its changes without
@@ -30,7 +30,7 @@ onClientHiddenOrClosed(stopWaitingForResponses);
 export function waitForResponseOrLeave<T>(response: Promise<T>): Promise<T | undefined> {
   return new Promise((done, fail) => {
     const endWait = () => done(undefined);
-    if (isLeaving) endWait();
+    if (isSkippingNewWaits) endWait();
     else stopWaitingCallbacks.add(endWait);
     response.then(done, fail).finally(() => stopWaitingCallbacks.delete(endWait));
   });

@@ -13,7 +13,7 @@ class Clock {
   now(): number {
     return (this._stoppedAt ?? Date.now()) + this._offsetMs;
   }
-  epochSeconds(): number {
+  getEpochSeconds(): number {
     return Math.floor(this.now() / 1000);
   }
   date(): Date {
@@ -34,34 +34,34 @@ class Clock {
   /** Sets how many milliseconds this clock is ahead of the machine's clock. */
   setOffset(milliseconds: number) {
     this._offsetMs = milliseconds;
-    this._notifyListeners();
+    this._notifyAdjustmentListeners();
   }
   /** For tests: stops the clock at this time, in epoch milliseconds, until `step` is called. */
   stopAt(milliseconds: number) {
     this._offsetMs = 0;
     this._stoppedAt = milliseconds;
-    this._notifyListeners();
+    this._notifyAdjustmentListeners();
   }
   step(milliseconds: number) {
     if (this._stoppedAt === undefined) this._offsetMs += milliseconds;
     else this._stoppedAt += milliseconds;
-    this._notifyListeners();
+    this._notifyAdjustmentListeners();
   }
   /** Makes the clock follow the machine's clock again. */
   reset() {
     this._offsetMs = 0;
     this._stoppedAt = undefined;
-    this._notifyListeners();
+    this._notifyAdjustmentListeners();
   }
   /**
    * Adds a listener that is called when the clock is set, stepped or stopped, not when time passes normally. Returns a
    * function that removes the listener.
    */
-  onAdjusted(listener: () => void): () => void {
+  addAdjustmentListener(listener: () => void): () => void {
     this._adjustmentListeners.add(listener);
     return () => this._adjustmentListeners.delete(listener);
   }
-  private _notifyListeners() {
+  private _notifyAdjustmentListeners() {
     for (const listener of this._adjustmentListeners) listener();
   }
 }
@@ -79,11 +79,11 @@ interface RepeatedTask {
  * hidden pages, so the client calls `tick` from a worker; the host uses an ordinary timer. Tests call `tick` after
  * stepping the clock.
  */
-class Ticker {
+class TaskTicker {
   private readonly _tasks = new Set<RepeatedTask>();
 
   /** Runs the callback every `seconds`, first after one interval. Returns a function that stops the repetition. */
-  everySeconds(seconds: number, run: () => unknown): () => void {
+  runEverySeconds(seconds: number, run: () => unknown): () => void {
     const task = { intervalMs: seconds * 1000, nextRunAt: clock.now() + seconds * 1000, run };
     this._tasks.add(task);
     return () => this._tasks.delete(task);
@@ -94,7 +94,7 @@ class Ticker {
     this._tasks.clear();
   }
 
-  tick() {
+  runDueTasks() {
     const now = clock.now();
     for (const task of [...this._tasks]) {
       // Skips callbacks that aren't due yet. A tick may come some milliseconds early or late. After the computer has
@@ -114,4 +114,4 @@ class Ticker {
   }
 }
 
-export const ticker = new Ticker();
+export const taskTicker = new TaskTicker();

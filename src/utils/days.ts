@@ -9,10 +9,10 @@ const maxDateMs = 8.64e15;
 export const msToClampedDate = (ms: number): Date => new Date(Math.min(ms, maxDateMs));
 
 /** Formats epoch milliseconds as a day such as "2031-05-17", in the user's time zone. */
-export function formatDay(ms: number): string {
+export function formatLocalIsoDate(ms: number): string {
   const date = new Date(ms);
   return `${String(date.getFullYear()).padStart(4, "0")}-${padToTwoDigits(date.getMonth() + 1)}-${padToTwoDigits(date.getDate())}`;
 }
 
 /** Returns the last second of a day such as "2031-05-17", in epoch milliseconds. */
-export const getEndOfDay = (day: string): number => new Date(`${day}T23:59:59`).getTime();
+export const getIsoDateEndMs = (day: string): number => new Date(`${day}T23:59:59`).getTime();

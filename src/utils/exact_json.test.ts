@@ -32,7 +32,7 @@ test("refuses invalid JSON", () => {
 
 test("throws errors with the path but without the value", () => {
   const jsonReply = readJsonObject('{"faction":{"members":[{"id":"secret"},{"id":7.0}],"tag":null}}');
-  const memberObjects = jsonReply.object("faction").objects("members");
+  const memberObjects = jsonReply.object("faction").objectList("members");
   expect(() => memberObjects[0]!.int("id")).toThrow(/^faction\.members\[0\]\.id: not an integer$/);
   expect(() => memberObjects[1]!.int("id")).toThrow("not an integer");
   expect(() => jsonReply.object("faction").text("tag")).toThrow("faction.tag: missing");

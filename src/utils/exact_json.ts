@@ -47,7 +47,7 @@ export const listOrUndefined = (v: JsonValue | undefined) => (Array.isArray(v) ?
 export class JsonObject {
   readonly entries: Map<string, JsonValue>;
   private _parent: JsonObject | undefined;
-  private _key = "";
+  private _keyInParent = "";
 
   constructor(entries?: Iterable<readonly [string, JsonValue]>) {
     this.entries = new Map(entries);
@@ -74,11 +74,11 @@ export class JsonObject {
   /** Sets where this object stands in its document, for the paths in error messages. The parser calls this method. */
   setParent(parent: JsonObject | undefined, key: string): this {
     this._parent = parent;
-    this._key = key;
+    this._keyInParent = key;
     return this;
   }
-  getPath(key?: string): string {
-    const ownPath = this._parent ? this._parent.getPath(this._key) : this._key;
+  getPathForErrors(key?: string): string {
+    const ownPath = this._parent ? this._parent.getPathForErrors(this._keyInParent) : this._keyInParent;
     return key === undefined ? ownPath : ownPath ? `${ownPath}.${key}` : key;
   }
 
@@ -113,14 +113,14 @@ export class JsonObject {
   list(key: string, ...defaults: unknown[]) {
     return this._readValue(key, "a list", listOrUndefined, defaults);
   }
-  texts(key: string): string[];
-  texts<D>(key: string, defaultValue: D): string[] | D;
-  texts(key: string, ...defaults: unknown[]) {
+  textList(key: string): string[];
+  textList<D>(key: string, defaultValue: D): string[] | D;
+  textList(key: string, ...defaults: unknown[]) {
     return this._readValue(key, "a list of texts", (v) => convertElementsOrUndefined(v, textOrUndefined), defaults);
   }
-  objects(key: string): JsonObject[];
-  objects<D>(key: string, defaultValue: D): JsonObject[] | D;
-  objects(key: string, ...defaults: unknown[]) {
+  objectList(key: string): JsonObject[];
+  objectList<D>(key: string, defaultValue: D): JsonObject[] | D;
+  objectList(key: string, ...defaults: unknown[]) {
     return this._readValue(key, "a list of objects", (v) => convertElementsOrUndefined(v, objectOrUndefined), defaults);
   }
 
@@ -128,10 +128,10 @@ export class JsonObject {
     const storedValue = this.entries.get(key);
     if (storedValue == null) {
       if (defaults.length > 0) return defaults[0] as never;
-      throw new JsonError(`${this.getPath(key)}: missing, must be ${expectedType}`);
+      throw new JsonError(`${this.getPathForErrors(key)}: missing, must be ${expectedType}`);
     }
     const value = convert(storedValue);
-    if (value === undefined) throw new JsonError(`${this.getPath(key)}: not ${expectedType}`);
+    if (value === undefined) throw new JsonError(`${this.getPathForErrors(key)}: not ${expectedType}`);
     return value as never;
   }
 }

@@ -1,3 +1,3 @@
 /** Whether the value is an object with named fields, i.e. neither null nor an array. */
-export const isPlainObject = (value: unknown): value is Record<string, unknown> =>
+export const isNonArrayObject = (value: unknown): value is Record<string, unknown> =>
   typeof value === "object" && value !== null && !Array.isArray(value);

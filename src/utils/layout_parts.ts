@@ -1,8 +1,8 @@
 /**
  * Names for elements that the protection against accidental taps and the toasts look up in the document. Views mark
- * such elements with `markLayoutPart`; CSS classes would break the lookup when renamed.
+ * such elements with `getLayoutPartAttribute`; CSS classes would break the lookup when renamed.
  */
-type LayoutPart =
+type LayoutPartName =
   /** The element that scrolls a page's content. */
   | "scroller"
   /** A card, message or cover that may appear or move without an action of the user. */
@@ -17,7 +17,7 @@ type LayoutPart =
   | "uncoveredButtons"
   | "storageNotice";
 
-/** Returns the attribute that marks an element: `<main {...markLayoutPart("scroller")}>`. */
-export const markLayoutPart = (part: LayoutPart) => ({ "data-layout-part": part });
+/** Returns the attribute that marks an element: `<main {...getLayoutPartAttribute("scroller")}>`. */
+export const getLayoutPartAttribute = (part: LayoutPartName) => ({ "data-layout-part": part });
 /** Returns the selector for all elements marked with `part`. */
-export const getLayoutPartSelector = (part: LayoutPart) => `[data-layout-part="${part}"]`;
+export const getLayoutPartSelector = (part: LayoutPartName) => `[data-layout-part="${part}"]`;

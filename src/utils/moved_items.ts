@@ -2,10 +2,10 @@ import { isResultOfUserAction } from "./last_action.ts";
 import { getLayoutPartSelector } from "./layout_parts.ts";
 
 /** Elements that may appear or move while the user looks: cards of lists and of the dashboard, dialogs and messages. */
-const movingItemSelector = `${getLayoutPartSelector("movingItems")} > *, ${getLayoutPartSelector("movingItem")}, .MuiModal-root`;
+const cardAndDialogSelector = `${getLayoutPartSelector("movingItems")} > *, ${getLayoutPartSelector("movingItem")}, .MuiModal-root`;
 const scrollerSelector = getLayoutPartSelector("scroller");
 /** Returns the card, dialog or message that contains this element. */
-export const findMovingItem = (element: Element) => element.closest(movingItemSelector);
+export const findContainingCardOrDialog = (element: Element) => element.closest(cardAndDialogSelector);
 
 /** How long a card ignores taps after its movement. */
 const movedCardTapBlockMs = 250;
@@ -41,14 +41,14 @@ function isOnScreen(item: HTMLElement): boolean {
 }
 
 /** Lists that keep their order while the user touches them. Changes inside such a list never block taps. */
-const touchedLists = new Set<Element>();
-let checkMovedItems = () => {};
+const listsWithoutTapBlocking = new Set<Element>();
+let findAndBlockMovedItems = () => {};
 
-export const addListUnderFinger = (list: Element) => void touchedLists.add(list);
+export const pauseTapBlocking = (list: Element) => void listsWithoutTapBlocking.add(list);
 /** Lets changes inside this list block taps again. Must be called before the order of the list changes. */
-export function removeTouchedListBeforeReordering(list: Element) {
-  if (touchedLists.has(list)) checkMovedItems();
-  touchedLists.delete(list);
+export function resumeTapBlockingBeforeReordering(list: Element) {
+  if (listsWithoutTapBlocking.has(list)) findAndBlockMovedItems();
+  listsWithoutTapBlocking.delete(list);
 }
 
 /**
@@ -84,7 +84,7 @@ export function blockTapsOnMovedItems() {
     const hasAppearedOrMoved = (item: HTMLElement, { x, y }: LayoutPosition) => {
       const oldPosition = previousPositions.get(item);
       const containingList = item.closest(scrollerSelector);
-      if (containingList && touchedLists.has(containingList)) return false;
+      if (containingList && listsWithoutTapBlocking.has(containingList)) return false;
       if (!oldPosition) return isOnScreen(item);
       if (!containingList) return false;
       const [right, down] = [x - oldPosition.x, y - oldPosition.y];
@@ -95,7 +95,7 @@ export function blockTapsOnMovedItems() {
         (Math.abs(down) > maxIgnoredDistance && Math.abs(visibleShift) > maxIgnoredDistance)
       );
     };
-    for (const item of document.querySelectorAll<HTMLElement>(movingItemSelector)) {
+    for (const item of document.querySelectorAll<HTMLElement>(cardAndDialogSelector)) {
       const isVisible = item.offsetWidth > 0;
       // Keeps the last known position of an element that is hidden behind the browser or another section, so that its
       // taps aren't blocked when the user returns.
@@ -108,14 +108,14 @@ export function blockTapsOnMovedItems() {
     isCheckScheduled = false;
     isUserAction = false;
   };
-  checkMovedItems = checkItems;
+  findAndBlockMovedItems = checkItems;
   /**
    * Whether a change of the document can't move anything. Skips the measuring for texts that keep their length, such as
    * clocks, and for lists that the user is touching.
    */
   const canIgnoreMutation = ({ target, oldValue }: MutationRecord) =>
     (target instanceof Text && target.length === oldValue?.length) ||
-    [...touchedLists].some((list) => list.contains(target));
+    [...listsWithoutTapBlocking].some((list) => list.contains(target));
   const documentObserver = new MutationObserver((records) => {
     if (records.every(canIgnoreMutation)) return;
     isUserAction ||= isResultOfUserAction();

@@ -1,4 +1,4 @@
-import { ticker } from "./clock.ts";
+import { taskTicker } from "./clock.ts";
 
 /** Waits for this many seconds, also while the page is hidden. An abort ends the wait early without an error. */
 export function pauseForSeconds(seconds: number, signal?: AbortSignal): Promise<void> {
@@ -13,7 +13,7 @@ export function pauseForSeconds(seconds: number, signal?: AbortSignal): Promise<
       signal?.removeEventListener("abort", endPause);
       done();
     };
-    const cancelTimer = ticker.everySeconds(Math.ceil(seconds), endPause);
+    const cancelTimer = taskTicker.runEverySeconds(Math.ceil(seconds), endPause);
     // Uses a timer for fractions of a second, because the ticker only knows whole seconds. In hidden pages, where
     // timers are slow, the ticker ends the wait.
     const timer = Number.isInteger(seconds) ? undefined : setTimeout(endPause, seconds * 1000);

@@ -1,20 +1,20 @@
 import { expect, test } from "vitest";
-import { clock, ticker } from "./clock.ts";
+import { clock, taskTicker } from "./clock.ts";
 import { Retries } from "./retries.ts";
 
 test("doubles the pauses up to ten minutes, and starts with a short one after a success", () => {
   clock.stopAt(0);
-  ticker.removeAllCallbacks();
+  taskTicker.removeAllCallbacks();
   const attempts: number[] = [];
   const retries = new Retries(() => {
-    attempts.push(clock.epochSeconds());
+    attempts.push(clock.getEpochSeconds());
     if (attempts.length === 9) retries.cancelRetries();
     else retries.scheduleRetry();
   });
   const stepSeconds = (seconds: number) => {
     for (let n = 0; n < seconds; n++) {
       clock.step(1000);
-      ticker.tick();
+      taskTicker.runDueTasks();
     }
   };
   retries.scheduleRetry();

@@ -1,4 +1,4 @@
-import { ticker } from "./clock.ts";
+import { taskTicker } from "./clock.ts";
 
 const minPauseSeconds = 5;
 const maxPauseSeconds = 600;
@@ -16,7 +16,7 @@ export class Retries {
   /** Runs the work again after the pause. To be called after each failure. */
   scheduleRetry() {
     this._cancelNextRetry();
-    this._cancelNextRetry = ticker.everySeconds(this._pauseSeconds, () => {
+    this._cancelNextRetry = taskTicker.runEverySeconds(this._pauseSeconds, () => {
       this._cancelNextRetry();
       return this._work();
     });

@@ -1,10 +1,10 @@
-import { ticker } from "./clock.ts";
+import { taskTicker } from "./clock.ts";
 
 /**
  * Starts the client's ticker. A worker drives it, because browsers slow the timers of hidden pages down to one per
  * minute.
  */
-export function startTicker() {
+export function startTaskTickerWorker() {
   const worker = new Worker(new URL("./ticker_worker.ts", import.meta.url), { type: "module" });
-  worker.onmessage = () => ticker.tick();
+  worker.onmessage = () => taskTicker.runDueTasks();
 }

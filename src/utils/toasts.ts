@@ -1,7 +1,7 @@
 import { log } from "./log.ts";
 
 /** Background colours of toasts as 32-bit ARGB. They depend on the meaning of the message, not on the theme. */
-export const toastColors = {
+export const toastPalette = {
   green: 0xff2e7d32,
   red: 0xffd32f2f,
   orange: 0xffc84600,
@@ -26,7 +26,7 @@ export interface ToastRequest {
   /** A button in the toast. Pressing it also closes the toast. */
   action?: { text: string; run(): void };
   /** A React element shown instead of the text. */
-  content?: unknown;
+  elementInsteadOfText?: unknown;
   /** Whether the toast appears at the top of the screen, over the app and the browser. */
   isAtTop?: boolean;
   /** The subject of the message. A new toast replaces an earlier one with the same subject. */
@@ -46,10 +46,11 @@ export interface ToastRequest {
 let renderToast: ((request: ToastRequest) => () => void) | undefined;
 
 /** Minimum time for reading a toast. Toasts that were shown for a shorter time count as unread. */
-const minReadingMs = 2000;
-let recentToasts: { request: ToastRequest; at: number }[] = [];
+const maxUnreadToastAgeMs = 2000;
+let recentToastsForReload: { request: ToastRequest; at: number }[] = [];
 
-const getUnreadToastsWithTimes = () => recentToasts.filter(({ at }) => performance.now() - at < minReadingMs);
+const getUnreadToastsWithTimes = () =>
+  recentToastsForReload.filter(({ at }) => performance.now() - at < maxUnreadToastAgeMs);
 /** Returns the toasts that appeared less than two seconds ago, to be shown again after a reload. */
 export const getUnreadToasts = (): ToastRequest[] => getUnreadToastsWithTimes().map(({ request }) => request);
 
@@ -64,7 +65,7 @@ export function setToastRenderer(renderer: typeof renderToast) {
 
 /** Shows a short message that a tap closes. Returns a function that closes the toast. */
 export function showToast(request: ToastRequest): () => void {
-  recentToasts = [
+  recentToastsForReload = [
     ...getUnreadToastsWithTimes().filter((one) => !isReplacementFor(request, one.request)),
     { request, at: performance.now() },
   ];

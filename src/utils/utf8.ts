@@ -1,2 +1,2 @@
 /** Decodes UTF-8 text. Throws if the bytes aren't valid UTF-8. */
-export const decodeUtf8 = (bytes: Uint8Array): string => new TextDecoder("utf-8", { fatal: true }).decode(bytes);
+export const decodeUtf8OrThrow = (bytes: Uint8Array): string => new TextDecoder("utf-8", { fatal: true }).decode(bytes);

@@ -18,7 +18,7 @@ export class ValueStream<T> {
   }
 
   /** Returns a function that removes the listener. */
-  listen(listener: (value: T) => void): () => void {
+  listenWithCurrentValue(listener: (value: T) => void): () => void {
     this._listeners.add(listener);
     listener(this._value);
     return () => this._listeners.delete(listener);

@@ -3,7 +3,7 @@ import type {
   TextFieldKeyboardAttributes,
   VisibleTextField,
 } from "../../../src/platform/live_view_protocol.ts";
-import type { PageScriptFunctions } from "../page_script_messages.ts";
+import type { PageFunctionsCalledByHost } from "../page_script_messages.ts";
 import type { PageTools } from "./tools.ts";
 
 /** Reports the editable fields of the document, and the field that has the focus. */
@@ -11,8 +11,12 @@ export function reportFieldsAndCreateFunctions(
   tools: PageTools,
   reportSelection: () => void,
 ): Pick<
-  PageScriptFunctions,
-  "reportFieldsAndSelection" | "scrollToFocusedField" | "setFieldSelection" | "blurFocusedElement" | "tryPasteText"
+  PageFunctionsCalledByHost,
+  | "reportFieldsAndSelection"
+  | "scrollToFocusedField"
+  | "setFieldSelection"
+  | "blurFocusedElement"
+  | "pasteOrReturnHostStep"
 > & {
   /** Returns the element whose closed shadow root may have the focus, so that the host can open it. */
   getClosedShadowHost(): Element | null;
@@ -80,13 +84,13 @@ export function reportFieldsAndCreateFunctions(
     const frameElements = [...page.querySelectorAll("iframe")].slice(0, 50);
     const frameRects = frameElements.map((frame) => toBoxRect(frame.getBoundingClientRect()));
     const { x, y } = toBoxRect(new DOMRect());
-    const placement = { x, y, scale: window.visualViewport!.scale };
+    const documentPlacement = { x, y, scale: window.visualViewport!.scale };
     fieldsReporter.sendIfChanged({
       is: "fields",
       scrollX,
       scrollY,
       fields: visibleFields,
-      placement,
+      documentPlacement,
       frameRects,
     });
   };
@@ -264,7 +268,7 @@ export function reportFieldsAndCreateFunctions(
       const element = getActiveElement();
       if (element instanceof HTMLElement) unclobber(element).blur();
     },
-    tryPasteText(text, html) {
+    pasteOrReturnHostStep(text, html) {
       if (html !== null && !isTextField(getFocusedField())) {
         if (html) fillClipboard(text, html);
         return "whole";

@@ -1,20 +1,20 @@
-import type { createTapTargetFinder, TapTarget } from "./tap_targets.ts";
+import type { createVisibleTapTargetsFinder, PossibleTapTarget } from "./tap_targets.ts";
 import type { PageTools } from "./tools.ts";
 
 /** Positions of all tappable elements of the page, as they were until the page changed again. */
 export interface LayoutSnapshot {
   /** Earliest and latest possible time at which the page got this layout, in epoch milliseconds. */
-  earliestChangeAt: number;
-  latestChangeAt: number;
+  earliestPossibleStartAt: number;
+  latestPossibleStartAt: number;
   /** Position and zoom factor of the part of the page that was visible. */
   visibleArea: { x: number; y: number; scale: number };
-  targets: TapTarget[];
+  targets: PossibleTapTarget[];
 }
 
 /** Remembers for some seconds where all tappable elements were, because users act on slightly old pictures. */
 export function createLayoutHistory(
   { listen, onDocumentReady, unclobber }: PageTools,
-  { findTargets, removeCachedTexts }: ReturnType<typeof createTapTargetFinder>,
+  { findTargets, removeCachedTexts }: ReturnType<typeof createVisibleTapTargetsFinder>,
 ) {
   const maxSnapshotAgeMs = 5000;
   /** The pause after each snapshot lasts this many times as long as taking it, to keep the page fast. */
@@ -43,7 +43,7 @@ export function createLayoutHistory(
     return isEndless ? endlessAnimationPauseMs : 0;
   };
   const isAnimating = () => getAnimationPauseMs() !== null;
-  const isSameTarget = (one: TapTarget, other: TapTarget | undefined) =>
+  const isSameTarget = (one: PossibleTapTarget, other: PossibleTapTarget | undefined) =>
     one.element === other?.element &&
     one.left === other.left &&
     one.top === other.top &&
@@ -79,12 +79,12 @@ export function createLayoutHistory(
     const { offsetLeft: x, offsetTop: y, scale } = window.visualViewport!;
     const now = Date.now();
     const isChangeTimeKnown = firstChangeAt !== undefined && !isAnimating();
-    const [earliestChangeAt, latestChangeAt] = isChangeTimeKnown
+    const [earliestPossibleStartAt, latestPossibleStartAt] = isChangeTimeKnown
       ? [firstChangeAt!, lastChangeAt]
       : [lastSnapshotAt, now];
     const snapshot = {
-      earliestChangeAt,
-      latestChangeAt,
+      earliestPossibleStartAt,
+      latestPossibleStartAt,
       visibleArea: { x, y, scale },
       targets: findTargets(observeShadowRoot),
     };
@@ -95,7 +95,9 @@ export function createLayoutHistory(
     if (last && isSameLayout(last, snapshot)) return last;
     // Also keeps the newest of the expired snapshots, as the page still had its layout at the beginning of the
     // remembered time.
-    const oldestKeptIndex = snapshots.findLastIndex(({ latestChangeAt }) => latestChangeAt < now - maxSnapshotAgeMs);
+    const oldestKeptIndex = snapshots.findLastIndex(
+      ({ latestPossibleStartAt }) => latestPossibleStartAt < now - maxSnapshotAgeMs,
+    );
     snapshots = [...snapshots.slice(Math.max(oldestKeptIndex, 0)), snapshot];
     return snapshot;
   };
@@ -152,9 +154,9 @@ export function createLayoutHistory(
     },
     /** Returns all layouts that the page may have had between these times, the oldest first. */
     getSnapshotsBetween(from: number, to: number): LayoutSnapshot[] {
-      const matchingSnapshots = snapshots.filter(({ earliestChangeAt }, i) => {
-        const latestReplacementAt = snapshots[i + 1]?.latestChangeAt ?? Number.POSITIVE_INFINITY;
-        return earliestChangeAt <= to && latestReplacementAt >= from;
+      const matchingSnapshots = snapshots.filter(({ earliestPossibleStartAt }, i) => {
+        const latestReplacementAt = snapshots[i + 1]?.latestPossibleStartAt ?? Number.POSITIVE_INFINITY;
+        return earliestPossibleStartAt <= to && latestReplacementAt >= from;
       });
       return matchingSnapshots.length > 0 ? matchingSnapshots : snapshots.slice(0, 1);
     },

@@ -1,17 +1,17 @@
 import type { ListOption } from "../../../src/platform/live_view_protocol.ts";
-import type { PageScriptFunctions } from "../page_script_messages.ts";
+import type { PageFunctionsCalledByHost } from "../page_script_messages.ts";
 import type { PageTools } from "./tools.ts";
 
 /**
  * Lets the app open select lists and date, time and colour fields, as the engine draws them outside the page, where no
  * picture shows them.
  */
-export function redirectPickersAndCreateFunctions({
+export function letAppOpenPickersAndSetValues({
   sendMessage,
   listen,
   toBoxRect,
   isPicker,
-}: PageTools): Pick<PageScriptFunctions, "chooseOptions" | "setPickerValue"> {
+}: PageTools): Pick<PageFunctionsCalledByHost, "chooseOptions" | "setPickerValue"> {
   let lastPickerNumber = 0;
   let elementWithOpenPicker: HTMLSelectElement | HTMLInputElement | undefined;
   let lastPointerType = "mouse";

@@ -1,11 +1,14 @@
-import type { PageScriptFunctions } from "../page_script_messages.ts";
+import type { PageFunctionsCalledByHost } from "../page_script_messages.ts";
 import type { PageTools } from "./tools.ts";
 
 /**
  * Outlines light text while a word is being composed, and returns the function that sets the text zoom. Adds the styles
  * as style sheet objects, as a site's content security policy could block a style element.
  */
-export function createTextStyleFunctions({ listen, unclobber }: PageTools): Pick<PageScriptFunctions, "setTextZoom"> {
+export function outlineComposedTextAndCreateTextZoom({
+  listen,
+  unclobber,
+}: PageTools): Pick<PageFunctionsCalledByHost, "setTextZoom"> {
   const addStyleSheet = (css: string) => {
     const sheet = new CSSStyleSheet();
     sheet.replaceSync(css);

@@ -1,7 +1,7 @@
 import type { PageTools } from "./tools.ts";
 
 /** An element of the page that the user may want to tap: a control, a text or an image. */
-export interface TapTarget {
+export interface PossibleTapTarget {
   element: Element;
   left: number;
   top: number;
@@ -21,7 +21,7 @@ export interface TapTarget {
 }
 
 /** Creates functions that find all tappable elements in the visible part of the page, with their labels. */
-export function createTapTargetFinder({ unclobber, closedShadowRoots }: PageTools) {
+export function createVisibleTapTargetsFinder({ unclobber, closedShadowRoots }: PageTools) {
   const maxListEntryHeight = 250;
   const controlSelector =
     "a[href], button, input, label, select, summary, textarea, [onclick], [tabindex], [contenteditable], " +
@@ -96,8 +96,8 @@ export function createTapTargetFinder({ unclobber, closedShadowRoots }: PageTool
    * Returns all targets that are at least partly visible. Calls `onShadowRoot` with each web component's contents,
    * which observers of the document don't cover.
    */
-  const findTargets = (onShadowRoot: (root: ShadowRoot) => void): TapTarget[] => {
-    const targets: TapTarget[] = [];
+  const findTargets = (onShadowRoot: (root: ShadowRoot) => void): PossibleTapTarget[] => {
+    const targets: PossibleTapTarget[] = [];
     const cachedEntryTexts = new Map<Element, string>();
     /** Returns the distinctive texts of all list entries that contain the element, the innermost first. */
     const getListEntryText = (element: Element | null): string => {

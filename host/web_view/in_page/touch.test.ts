@@ -3,7 +3,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import type { PageScriptMessage } from "../page_script_messages.ts";
 import { reportDocumentEvents } from "./document_events.ts";
 import { createPageTools, type PageTools } from "./tools.ts";
-import { createTouchFunctions } from "./touch.ts";
+import { createLinkLookupAndSelectionFunctions } from "./touch.ts";
 
 afterEach(() => void vi.unstubAllGlobals());
 
@@ -57,7 +57,7 @@ async function canPullToRefresh(html: string, { cancelledEvent = "" } = {}): Pro
 
   const sentMessages: PageScriptMessage[] = [];
   const listenersByType = new Map<string, (event: unknown) => void>();
-  createTouchFunctions({
+  createLinkLookupAndSelectionFunctions({
     ...createPageTools(""),
     sendMessage: (message: PageScriptMessage) => sentMessages.push(message),
     listen: (type: string, listener: (event: unknown) => void) => listenersByType.set(type, listener),
@@ -98,11 +98,11 @@ test("offers to paste after a long press on a field, even if there is nothing to
   const sentMessages: PageScriptMessage[] = [];
   vi.stubGlobal("tell", (text: string) => sentMessages.push(JSON.parse(text)));
   addMissingFunctions(document, { caretPositionFromPoint: () => null });
-  const touchFunctions = createTouchFunctions(createPageTools("tell"));
+  const touchFunctions = createLinkLookupAndSelectionFunctions(createPageTools("tell"));
   const longPressField = (id: string) => {
     const field = document.getElementById(id) as unknown as HTMLInputElement;
     addMissingFunctions(document, { elementFromPoint: () => field });
-    touchFunctions.handleLongPress(1, 1);
+    touchFunctions.selectWordOrDescribeLink(1, 1);
     // The engine reports the new position of the caret a moment later.
     touchFunctions.reportSelection();
     return field;
@@ -116,7 +116,7 @@ test("offers to paste after a long press on a field, even if there is nothing to
   longPressField("name");
   touchFunctions.hideSelectionHandles();
   expect(sentMessages.at(-1)).toEqual({ is: "selection", selection: null });
-  touchFunctions.handleLongPress(1, 1);
+  touchFunctions.selectWordOrDescribeLink(1, 1);
   expect(sentMessages.at(-1)).toMatchObject({ is: "selection", selection: { editable: true, isEmpty: false } });
   document.getSelection().selectAllChildren(document.querySelector("b")!);
   longPressField("letter");
@@ -137,13 +137,13 @@ test("offers to paste after a long press on a field, even if there is nothing to
 
 test("finds links inside and around shadow roots", () => {
   const document = openPage(`<a href="https://a.test/around"><b></b></a><b></b>`);
-  const touchFunctions = createTouchFunctions(createPageTools("tell"));
+  const touchFunctions = createLinkLookupAndSelectionFunctions(createPageTools("tell"));
   const foundUrls = [...document.querySelectorAll("b")].map((component, place) => {
     const shadowRoot = component.attachShadow({ mode: "open" });
     shadowRoot.innerHTML = place === 0 ? "<i></i>" : `<a href="https://a.test/inside"><i></i></a>`;
     addMissingFunctions(document, { elementFromPoint: () => component });
     Object.assign(shadowRoot, { elementFromPoint: () => shadowRoot.querySelector("i") });
-    return touchFunctions.hitTest(1, 1).url;
+    return touchFunctions.describeLinkOrImageAt(1, 1).url;
   });
   expect(foundUrls).toEqual(["https://a.test/around", "https://a.test/inside"]);
 });

@@ -1,12 +1,12 @@
 import type { HitResult } from "../../../src/platform/web_views.ts";
-import type { PageScriptFunctions } from "../page_script_messages.ts";
+import type { PageFunctionsCalledByHost } from "../page_script_messages.ts";
 import type { PageTools } from "./tools.ts";
 
 /** Finds links and images under a finger, and selects text by touch. */
-export function createTouchFunctions(tools: PageTools): Pick<
-  PageScriptFunctions,
-  | "hitTest"
-  | "handleLongPress"
+export function createLinkLookupAndSelectionFunctions(tools: PageTools): Pick<
+  PageFunctionsCalledByHost,
+  | "describeLinkOrImageAt"
+  | "selectWordOrDescribeLink"
   | "moveSelectionEdge"
   | "selectAll"
   | "clearSelection"
@@ -306,26 +306,26 @@ export function createTouchFunctions(tools: PageTools): Pick<
 
   return {
     reportSelection,
-    hitTest: (x, y) => describeLinkOrImage(findElementAt(...toDocumentPoint(x, y))),
-    handleLongPress(x, y) {
+    describeLinkOrImageAt: (x, y) => describeLinkOrImage(findElementAt(...toDocumentPoint(x, y))),
+    selectWordOrDescribeLink(x, y) {
       const point = toDocumentPoint(x, y);
       const element = findElementAt(...point);
       if (currentFinger?.isHandledByPage || !isMenuAllowed(element, ...point))
-        return { hit: describeLinkOrImage(null), editable: false, hasEffect: false };
+        return { hit: describeLinkOrImage(null), editable: false, hasMenuOrSelection: false };
       const hit = describeLinkOrImage(element);
       const editable = isEditable(element);
-      let hasEffect = editable || hit.type !== 0;
+      let hasMenuOrSelection = editable || hit.type !== 0;
       if (element && (editable || hit.type === 0)) {
         isSelectedByTouch = true;
         pasteTarget = undefined;
         selectionReporter.forgetLastMessage();
-        hasEffect = selectWord(element, ...point) || hasEffect;
+        hasMenuOrSelection = selectWord(element, ...point) || hasMenuOrSelection;
         if (isEditable(element)) offerPaste(element, ...point);
         // Reports the selection in any case. The engine reports only changes, and a word that was still selected would
         // get no menu.
         reportSelection();
       }
-      return { hit, editable, hasEffect };
+      return { hit, editable, hasMenuOrSelection };
     },
     moveSelectionEdge(edge, x, y) {
       const field = getFocusedField();

@@ -64,7 +64,7 @@ export const ItemMarketItem = record({
 
 const anyJson: ValueType<JsonValue> = {
   typeName: "a value",
-  readValue: (value) => value,
+  readValueOrUndefined: (value) => value,
   writeValue: (value) => value,
 };
 

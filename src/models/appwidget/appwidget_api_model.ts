@@ -5,8 +5,8 @@ import {
   firstProfileFields,
   Job,
   LastAction,
-  laterProfileFields,
   Married,
+  middleProfileFields,
   PersonalBars,
   States,
   StatusThrowingIfInvalid,
@@ -15,8 +15,8 @@ import {
 import { ZendraIcons } from "../profile/zendra_icons.ts";
 import {
   asIs,
-  dateTime,
   int,
+  isoDateTime,
   nullable,
   type RecordOf,
   real,
@@ -33,8 +33,8 @@ const TravelWithMethod = record({ destination, method: nullable(text), ...flight
 /** The game's data for the home screen widget. */
 export const AppWidgetApiModel = record({
   ...firstProfileFields,
-  signup: required(dateTime),
-  ...laterProfileFields,
+  signup: required(isoDateTime),
+  ...middleProfileFields,
   competition: asIs,
   revivable: nullable(int),
   server_time: nullable(int),
@@ -51,7 +51,7 @@ export const AppWidgetApiModel = record({
   married: required(Married),
   states: required(States),
   last_action: required(LastAction),
-  icons: nullable(recordEmptyIfList(ZendraIcons, ZendraIcons.createEmpty)),
+  icons: nullable(recordEmptyIfList(ZendraIcons, ZendraIcons.createEmptyRecord)),
   happy: required(PersonalBars),
   energy: required(PersonalBars),
   nerve: required(PersonalBars),

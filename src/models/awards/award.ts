@@ -33,7 +33,7 @@ function readNumberOrNumericText(json: JsonObject, key: string): number | null {
   const value: JsonValue | undefined = json.get(key);
   if (value === undefined || value === null) return null;
   const number = value instanceof RealNumber ? value.value : Number(textOrUndefined(value) || value);
-  if (!Number.isFinite(number)) throw new Error(`${json.getPath(key)}: not a number`);
+  if (!Number.isFinite(number)) throw new Error(`${json.getPathForErrors(key)}: not a number`);
   return number;
 }
 

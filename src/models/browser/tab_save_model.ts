@@ -2,9 +2,9 @@ import { writeJson } from "../../utils/exact_json.ts";
 import {
   bool,
   type Field,
-  ignoreInvalidValues,
   int,
   listOf,
+  makeFieldsIgnoreInvalidValues,
   nullable,
   type RecordOf,
   record,
@@ -13,11 +13,15 @@ import {
 } from "../record.ts";
 
 /** A key that stored files contain without a value. */
-const alwaysNullField: Field<null> = { readField: () => null, writeField: () => null, createEmptyValue: () => null };
+const alwaysNullField: Field<null> = {
+  readField: () => null,
+  convertFieldToJson: () => null,
+  createValueForEmptyRecord: () => null,
+};
 
 /** A saved browser tab. Values of the wrong type count as missing, so that the tab itself isn't lost. */
 export const TabsSave = record(
-  ignoreInvalidValues({
+  makeFieldsIgnoreInvalidValues({
     tabUid: nullable(text),
     tabKey: alwaysNullField,
     url: nullable(text),

@@ -20,12 +20,12 @@ export interface WebViewFull {
 }
 
 /** A web page in any of the app's browsers, with what the browser's dialogs need. */
-export interface PageOfAnyBrowser {
+export interface WebPageInAnyBrowser {
   /** The page's present address. The tab's own `url` and history are updated a little later. */
   readonly currentUrl: string;
   readonly pageTitle: string;
   /** Opens an address in this page, and adds it to the history. */
-  load(url: string): void;
+  loadUrl(url: string): void;
   /** Functions that only tabs of the main browser offer. */
   readonly tabOnlyActions?: {
     /** Opens the bar for finding text in the page. `wasFullScreen`: the bar's close button returns to full screen. */
@@ -41,7 +41,7 @@ export interface PageOfAnyBrowser {
  * `WebViewPageFactory`, and disposes of it when the tab is removed, put to sleep or rebuilt. The id of the engine's
  * view contains the page's `key`, so that a rebuilt page never uses the old view.
  */
-export interface WebViewPage extends PageOfAnyBrowser {
+export interface WebViewPage extends WebPageInAnyBrowser {
   readonly properties: WebViewFull;
   chatRemovalActive: boolean;
   /** Whether the chat was hidden before full screen, which may hide it too. Restored when full screen ends. */

@@ -2,7 +2,7 @@ import {
   anyAsText,
   type Field,
   int,
-  mapOrEmptyList,
+  mapTypeAcceptingEmptyList,
   memoryOnly,
   nullable,
   type RecordOf,
@@ -16,11 +16,11 @@ import { commonAttackFields } from "./common_attack_fields.ts";
 const attackFactorField: Field<number> = {
   readField(json, key) {
     const value = json.get(key) ?? null;
-    const number = typeof value === "string" && value.trim() ? Number(value) : real.readValue(value);
+    const number = typeof value === "string" && value.trim() ? Number(value) : real.readValueOrUndefined(value);
     return number !== undefined && Number.isFinite(number) ? number : 1;
   },
-  writeField: real.writeValue,
-  createEmptyValue: () => 1,
+  convertFieldToJson: real.writeValue,
+  createValueForEmptyRecord: () => 1,
 };
 
 const Modifiers = record({
@@ -35,7 +35,7 @@ const Modifiers = record({
 
 const numberOrTextType: ValueType<number | string> = {
   typeName: "a number or a text",
-  readValue: (value) => (typeof value === "string" ? value : real.readValue(value)),
+  readValueOrUndefined: (value) => (typeof value === "string" ? value : real.readValueOrUndefined(value)),
   writeValue: (value) => (typeof value === "string" ? value : Number.isInteger(value) ? value : real.writeValue(value)),
 };
 
@@ -61,5 +61,5 @@ export const Attack = record({
 export type Attack = RecordOf<typeof Attack>;
 
 /** The game's response with the user's recent fights by id, whoever attacked. */
-export const AttackModel = record({ attacks: nullable(mapOrEmptyList(Attack)) });
+export const AttackModel = record({ attacks: nullable(mapTypeAcceptingEmptyList(Attack)) });
 export type AttackModel = RecordOf<typeof AttackModel>;

@@ -3,8 +3,8 @@ import {
   Cooldowns,
   Job,
   LastAction,
-  laterProfileFields,
   Married,
+  middleProfileFields,
   OwnFaction,
   PersonalBars,
   States,
@@ -12,8 +12,8 @@ import {
   Travel,
 } from "../profile/shared_blocks.ts";
 import {
-  ignoreInvalidValues,
   int,
+  makeFieldsIgnoreInvalidValues,
   nullable,
   nullIfInvalid,
   type RecordOf,
@@ -43,7 +43,7 @@ const barsStatusRecord = record({
   honor: nullable(int),
   gender: nullable(text),
   property: nullable(text),
-  ...laterProfileFields,
+  ...middleProfileFields,
   revivable: nullable(int),
   profile_image: nullable(text),
   happy: nullable(PersonalBars),
@@ -55,12 +55,12 @@ const barsStatusRecord = record({
   job: nullable(Job),
   faction: nullable(OwnFaction),
   married: nullable(Married),
-  icons: nullable(recordEmptyIfList(Basicicons, Basicicons.createEmpty)),
+  icons: nullable(recordEmptyIfList(Basicicons, Basicicons.createEmptyRecord)),
   states: nullable(States),
   last_action: nullable(LastAction),
   // The competition in which the user takes part; null if unreadable. The format differs between competitions, and an
   // unknown one must not make the user's bars unreadable.
-  competition: nullIfInvalid(record(ignoreInvalidValues({ name: nullable(text), status: nullable(text) }))),
+  competition: nullIfInvalid(record(makeFieldsIgnoreInvalidValues({ name: nullable(text), status: nullable(text) }))),
   travel: nullable(Travel),
   cooldowns: required(Cooldowns),
   money_onhand: nullable(int),

@@ -1,5 +1,5 @@
 /** What the user's earlier fights with a player say about the next one. */
-export interface FightsSummary {
+export interface ExpectedRespectAndLatestResult {
   /** Respect that the user would gain by a win, and the fair-fight factor. -1 means unknown. */
   respectGain: number;
   fairFight: number;
@@ -8,4 +8,8 @@ export interface FightsSummary {
 }
 
 /** The values for a player with whom no fights of the user are known. */
-export const unknownFightResults: FightsSummary = { respectGain: -1, fairFight: -1, userWonOrDefended: true };
+export const unknownRespectAndLatestResult: ExpectedRespectAndLatestResult = {
+  respectGain: -1,
+  fairFight: -1,
+  userWonOrDefended: true,
+};

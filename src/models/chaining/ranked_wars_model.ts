@@ -1,4 +1,4 @@
-import { anyAsText, int, mapOf, mapOrEmptyList, nullable, type RecordOf, record } from "../record.ts";
+import { anyAsText, int, mapOf, mapTypeAcceptingEmptyList, nullable, type RecordOf, record } from "../record.ts";
 
 /** Times, goal and winner of a ranked war. */
 export const War = record({
@@ -18,5 +18,5 @@ export const RankedWar = record({ factions: nullable(mapOf(WarFaction)), war: nu
 export type RankedWar = RecordOf<typeof RankedWar>;
 
 /** The game's ranked wars by id. */
-export const RankedWarsModel = record({ rankedwars: nullable(mapOrEmptyList(RankedWar)) });
+export const RankedWarsModel = record({ rankedwars: nullable(mapTypeAcceptingEmptyList(RankedWar)) });
 export type RankedWarsModel = RecordOf<typeof RankedWarsModel>;

@@ -12,8 +12,8 @@ import {
   Job,
   LastAction,
   Life,
-  laterProfileFields,
   Married,
+  middleProfileFields,
   SavedFaction,
   States,
   Status,
@@ -22,9 +22,9 @@ import {
   anyAsText,
   asIs,
   bool,
-  dateTime,
   type Field,
   int,
+  isoDateTime,
   nullable,
   nullIfInvalid,
   real,
@@ -32,20 +32,20 @@ import {
   text,
   withDefault,
 } from "../record.ts";
-import { withParseErrorReport } from "../with_parse_error_report.ts";
+import { withParseErrorCrashReport } from "../with_parse_error_report.ts";
 
 /** A date that falls back to the current time if it is missing or invalid. */
 const dateOrNowField: Field<Date> = {
-  readField: (json, key) => nullIfInvalid(dateTime).readField(json, key) ?? clock.date(),
-  writeField: dateTime.writeValue,
-  createEmptyValue: () => clock.date(),
+  readField: (json, key) => nullIfInvalid(isoDateTime).readField(json, key) ?? clock.date(),
+  convertFieldToJson: isoDateTime.writeValue,
+  createValueForEmptyRecord: () => clock.date(),
 };
 
 const Discord = record({ userID: nullable(int), discordID: nullable(text) });
 
 const unreadableCompetitionMessage = "Kuvo Crash at Competition model";
 /** A player's results in a competition of the game. Unreadable data is reported as a crash and throws. */
-const Competition = withParseErrorReport(
+const Competition = withParseErrorCrashReport(
   record({
     attacks: nullable(int),
     image: nullable(text),
@@ -80,8 +80,8 @@ export const appAddedFields = {
 /** Fields of the player's profile as the game sends them. */
 export const savedProfileFields = {
   ...firstProfileFields,
-  signup: nullIfInvalid(dateTime),
-  ...laterProfileFields,
+  signup: nullIfInvalid(isoDateTime),
+  ...middleProfileFields,
   life: nullable(Life),
   status: nullable(Status),
   job: nullable(Job),

@@ -17,7 +17,7 @@ export const TargetModel = record({
   /** When the user added the target, in epoch milliseconds. */
   timeAdded: withDefault(int, 0),
   ...savedProfileFields,
-  basicicons: nullable(recordEmptyIfList(TargetBasicIcons, TargetBasicIcons.createEmpty)),
+  basicicons: nullable(recordEmptyIfList(TargetBasicIcons, TargetBasicIcons.createEmptyRecord)),
   bountyAmount: nullable(int),
 });
 export type TargetModel = RecordOf<typeof TargetModel>;

@@ -10,7 +10,7 @@ import {
   type ValueType,
   withDefault,
 } from "../record.ts";
-import { Range } from "./range.ts";
+import { FilterRange } from "./range.ts";
 
 /** The sort orders for the war page's list of faction members. Settings store an order's index. */
 export const warSortTypes = [
@@ -39,21 +39,21 @@ export const warSortTypes = [
 ] as const;
 export type WarSortType = (typeof warSortTypes)[number];
 
-const sortTypeAsIndexType: ValueType<WarSortType> = {
+const sortOrderStoredAsIndexType: ValueType<WarSortType> = {
   typeName: "the index of a sort order",
-  readValue: (value) => warSortTypes[int.readValue(value) ?? -1],
+  readValueOrUndefined: (value) => warSortTypes[int.readValueOrUndefined(value) ?? -1],
   writeValue: (sort) => warSortTypes.indexOf(sort),
 };
 
 const weightField = withDefault(real, 0);
-const rangeField = nullable(Range);
+const rangeField = nullable(FilterRange);
 
 /** The user's settings for the war page's list of faction members: sorting, smart score and filters. */
 export const WarSettings = record({
   /** Whether sorting by hospital time puts the members who aren't in hospital first. */
   okayTargetsAtTop: withDefault(bool, false),
   /** The order among the members who aren't in hospital, while the list is sorted by hospital time. */
-  secondarySortForOkay: withDefault(sortTypeAsIndexType, "levelDes"),
+  secondarySortForOkay: withDefault(sortOrderStoredAsIndexType, "levelDes"),
   // Weights for the smart score, from -1 (low values first) to 1 (high values first). 0 ignores the value.
   weightHospitalTime: weightField,
   weightLife: weightField,
@@ -70,7 +70,7 @@ export const WarSettings = record({
   respectRange: rangeField,
   lifeRange: rangeField,
   statsRange: rangeField,
-  /** Indexes in `estimateBandsAndValues`, the ranges in which the app estimates battle stats. */
+  /** Indexes in `estimatedStatsBandsAndValues`, the ranges in which the app estimates battle stats. */
   estimatedStatsRange: rangeField,
   strengthRange: rangeField,
   defenseRange: rangeField,

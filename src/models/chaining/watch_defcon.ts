@@ -1,5 +1,5 @@
 /** The chain watcher's alert levels. "apiFail" means that the game doesn't respond. */
-export const watchDefcons = [
+export const watchDefconNames = [
   "cooldown",
   "green1",
   "green2",
@@ -12,4 +12,4 @@ export const watchDefcons = [
   "apiFail",
 ] as const;
 
-export type WatchDefcon = (typeof watchDefcons)[number];
+export type WatchDefcon = (typeof watchDefconNames)[number];

@@ -4,7 +4,7 @@ import {
   anyAsText,
   type Field,
   int,
-  mapOrEmptyList,
+  mapTypeAcceptingEmptyList,
   nullable,
   type RecordOf,
   record,
@@ -19,8 +19,8 @@ const workingStatField: Field<number> = {
     if (typeof value === "number") return value;
     return typeof value === "string" && /^\s*[+-]?\d+\s*$/.test(value) ? Number(value) : 0;
   },
-  writeField: (value) => value,
-  createEmptyValue: () => 0,
+  convertFieldToJson: (value) => value,
+  createValueForEmptyRecord: () => 0,
 };
 
 const Effectiveness = record({
@@ -47,7 +47,7 @@ export const CompanyEmployee = record({
 });
 export type CompanyEmployee = RecordOf<typeof CompanyEmployee>;
 
-const employeesRecord = record({ company_employees: required(mapOrEmptyList(CompanyEmployee)) });
+const employeesRecord = record({ company_employees: required(mapTypeAcceptingEmptyList(CompanyEmployee)) });
 
 /** The game's response with the employees of the user's company by player id. */
 export type CompanyEmployees = RecordOf<typeof employeesRecord>;

@@ -1,9 +1,9 @@
 import { commonAttackFields } from "../chaining/common_attack_fields.ts";
 import {
   anyAsText,
-  ignoreInvalidValues,
   int,
-  mapOrEmptyList,
+  makeFieldsIgnoreInvalidValues,
+  mapTypeAcceptingEmptyList,
   nullable,
   type RecordOf,
   real,
@@ -25,7 +25,7 @@ export const FactionAttack = record({
   respect: nullable(real),
   // Treats invalid values in the following fields as missing. Otherwise one number that the game sends as text would
   // make all attacks unreadable.
-  ...ignoreInvalidValues({
+  ...makeFieldsIgnoreInvalidValues({
     chain: nullable(int),
     raid: nullable(int),
     ranked_war: nullable(int),
@@ -37,5 +37,5 @@ export const FactionAttack = record({
 export type FactionAttack = RecordOf<typeof FactionAttack>;
 
 /** The game's response with the recent attacks by and against the user's faction, by id. */
-export const FactionAttacksModel = record({ attacks: nullable(mapOrEmptyList(FactionAttack)) });
+export const FactionAttacksModel = record({ attacks: nullable(mapTypeAcceptingEmptyList(FactionAttack)) });
 export type FactionAttacksModel = RecordOf<typeof FactionAttacksModel>;

@@ -1,20 +1,32 @@
 import { JsonObject, type JsonWritable } from "../../utils/exact_json.ts";
 import { StatusThrowingIfInvalid } from "../profile/shared_blocks.ts";
-import { int, listOf, mapOrEmptyList, nullable, type RecordOf, record, text, type ValueType } from "../record.ts";
-import { withParseErrorReport } from "../with_parse_error_report.ts";
+import {
+  int,
+  listOf,
+  mapTypeAcceptingEmptyList,
+  nullable,
+  type RecordOf,
+  record,
+  text,
+  type ValueType,
+} from "../record.ts";
+import { withParseErrorCrashReport } from "../with_parse_error_report.ts";
 
 /** The present status of a player who takes part in an organised crime. */
-const Participant = withParseErrorReport(StatusThrowingIfInvalid, "Kuvo Crash at Faction Crimes Model [Participant]");
+const Participant = withParseErrorCrashReport(
+  StatusThrowingIfInvalid,
+  "Kuvo Crash at Faction Crimes Model [Participant]",
+);
 type Participant = RecordOf<typeof Participant>;
 
 /** The participants' statuses by player id; null if the game doesn't know a player's status. */
 const participantStatusesType: ValueType<Map<string, Participant | null>> = {
   typeName: "an object of participants",
-  readValue(value) {
+  readValueOrUndefined(value) {
     if (!(value instanceof JsonObject)) return undefined;
     const members = new Map<string, Participant | null>();
     for (const [id, participantValue] of value) {
-      const participant = participantValue === null ? null : Participant.readValue(participantValue);
+      const participant = participantValue === null ? null : Participant.readValueOrUndefined(participantValue);
       if (participant === undefined) return undefined;
       members.set(id, participant);
     }
@@ -25,7 +37,7 @@ const participantStatusesType: ValueType<Map<string, Participant | null>> = {
 };
 
 /** An organised crime of the user's faction. Unreadable data is reported as a crash and throws. */
-export const Crime = withParseErrorReport(
+export const Crime = withParseErrorCrashReport(
   record({
     crime_id: nullable(int),
     crime_name: nullable(text),
@@ -45,7 +57,7 @@ export const Crime = withParseErrorReport(
 );
 export type Crime = RecordOf<typeof Crime>;
 
-const factionCrimesRecord = record({ crimes: nullable(mapOrEmptyList(Crime)) });
+const factionCrimesRecord = record({ crimes: nullable(mapTypeAcceptingEmptyList(Crime)) });
 
 /** The faction's organised crimes by id. Unreadable data gives an empty record instead of an error. */
 export type FactionCrimesModel = RecordOf<typeof factionCrimesRecord>;
@@ -54,9 +66,9 @@ export const FactionCrimesModel = {
   ...factionCrimesRecord,
   fromJson(json: JsonObject | null): FactionCrimesModel {
     try {
-      return json ? factionCrimesRecord.fromJson(json) : factionCrimesRecord.createEmpty();
+      return json ? factionCrimesRecord.fromJson(json) : factionCrimesRecord.createEmptyRecord();
     } catch {
-      return factionCrimesRecord.createEmpty();
+      return factionCrimesRecord.createEmptyRecord();
     }
   },
 };

@@ -6,7 +6,7 @@ import {
   bool,
   epochMilliseconds,
   int,
-  mapOrEmptyList,
+  mapTypeAcceptingEmptyList,
   memoryOnly,
   nullable,
   type RecordOf,
@@ -80,7 +80,7 @@ export const Member = record({
   status: required(Status),
   position: nullable(anyAsText),
   /** Unused, like the next field. */
-  justUpdatedWithSuccess: { ...withDefault(bool, false), writeField: () => undefined },
+  justUpdatedWithSuccess: { ...withDefault(bool, false), convertFieldToJson: () => undefined },
   justUpdatedWithError: memoryOnly(() => false),
 });
 
@@ -97,6 +97,6 @@ export const FactionModel = record({
   respect: nullable(int),
   age: nullable(int),
   best_chain: nullable(int),
-  members: required(mapOrEmptyList(Member)),
+  members: required(mapTypeAcceptingEmptyList(Member)),
 });
 export type FactionModel = RecordOf<typeof FactionModel>;

@@ -14,12 +14,12 @@ import {
 const roundHalfAwayFromZero = (value: number) => Math.sign(value) * Math.round(Math.abs(value));
 
 /** Whole percentages by the name of the battle stat. Entries that aren't numbers are left out. */
-const percentageByStatType: ValueType<Map<string, number>> = {
+const statPercentagesType: ValueType<Map<string, number>> = {
   typeName: "shares by stat",
-  readValue(value) {
+  readValueOrUndefined(value) {
     if (!(value instanceof JsonObject)) return undefined;
     const statPercentages = [...value].flatMap(([stat, share]): [string, number][] => {
-      const parsedNumber = share instanceof RealNumber ? share.value : int.readValue(share);
+      const parsedNumber = share instanceof RealNumber ? share.value : int.readValueOrUndefined(share);
       return parsedNumber === undefined ? [] : [[stat, roundHalfAwayFromZero(parsedNumber)]];
     });
     return statPercentages.length > 0 ? new Map(statPercentages) : undefined;
@@ -31,7 +31,7 @@ const percentageByStatType: ValueType<Map<string, number>> = {
 export const FFScouterDistribution = record({
   last_updated: nullable(int),
   distribution_human: nullable(text),
-  stats_percentage: nullIfInvalid(percentageByStatType),
+  stats_percentage: nullIfInvalid(statPercentagesType),
 });
 export type FFScouterDistribution = RecordOf<typeof FFScouterDistribution>;
 

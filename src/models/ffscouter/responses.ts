@@ -29,7 +29,7 @@ export const FFScouterRegisterResponse = record({
 });
 
 const readValueOrThrow = <T>(value: JsonValue, valueType: ValueType<T>): T => {
-  const parsedValue = valueType.readValue(value);
+  const parsedValue = valueType.readValueOrUndefined(value);
   if (parsedValue === undefined) throw new JsonError(`not ${valueType.typeName}`);
   return parsedValue;
 };

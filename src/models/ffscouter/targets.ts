@@ -46,17 +46,17 @@ export const ffScouterTargetsFromJson = (reply: JsonObject): FFScouterTarget[] |
   TargetsResponse.fromJson(reply).targets;
 
 /** FFScouter's predefined searches: for targets who give the most respect, or who match the user's level. */
-export type TargetPreset = "respect" | "level";
-const presetType: ValueType<TargetPreset> = {
+export type TargetSearchPresetName = "respect" | "level";
+const targetSearchPresetNameType: ValueType<TargetSearchPresetName> = {
   typeName: "a preset",
-  readValue: (value) => (value === "respect" || value === "level" ? value : undefined),
+  readValueOrUndefined: (value) => (value === "respect" || value === "level" ? value : undefined),
   writeValue: (value) => value,
 };
 
 /** The user's criteria for FFScouter's search for targets. */
 export const FFScouterFilters = record({
   /** If set, replaces all criteria below except `limit`. */
-  preset: nullable(presetType),
+  preset: nullable(targetSearchPresetNameType),
   minLevel: withDefault(int, 1),
   maxLevel: withDefault(int, 100),
   minFf: withDefault(real, 1),

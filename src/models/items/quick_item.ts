@@ -39,7 +39,7 @@ export const QuickItem = {
   },
   /** Creates a quick item with placeholder values for all missing fields. */
   create: (values: Partial<QuickItem> = {}): QuickItem => ({
-    ...quickItemRecord.createEmpty(),
+    ...quickItemRecord.createEmptyRecord(),
     active: false,
     visible: true,
     number: 0,

@@ -8,7 +8,7 @@ export interface LootModel {
 }
 
 /** The next joint attack on bosses, as planned by the Loot Rangers, a group of players. */
-export interface LootSchedule {
+export interface LootRangersSchedule {
   /** When the attack begins, in epoch milliseconds; 0 if none is planned. */
   nextAttackAt: number;
   /** Whether an attack without a planned time is in progress. Use `hasRangersAttackStarted` for all attacks. */
@@ -16,5 +16,5 @@ export interface LootSchedule {
   /** What has to happen before the attacks resume, such as "everybody has left hospital"; empty if unknown. */
   resumeCondition: string;
   /** The bosses to attack, in order. */
-  npcs: readonly { id: string; name: string }[];
+  npcsInAttackOrder: readonly { id: string; name: string }[];
 }

@@ -1,7 +1,7 @@
 import { bool, int, listOf, mapOf, nullable, type RecordOf, record, required, text } from "../record.ts";
 
 /** The time of the next attack, or why none is planned. */
-const NextAttack = record({
+const NextAttackTimeAndStatus = record({
   /** When the next attack begins, in epoch seconds; 0 if none is planned. */
   clear: nullable(int),
   current: nullable(int),
@@ -20,7 +20,7 @@ const Npc = record({
 
 /** The response with the Loot Rangers' plan for their next joint attack on bosses. */
 export const LootRangers = record({
-  time: required(NextAttack),
+  time: required(NextAttackTimeAndStatus),
   npcs: required(mapOf(Npc)),
   order: required(listOf(int)),
 });

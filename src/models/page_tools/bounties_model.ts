@@ -1,8 +1,8 @@
-import { bool, clampedInt, ignoreInvalidValues, type RecordOf, record, withDefault } from "../record.ts";
+import { bool, clampedInt, makeFieldsIgnoreInvalidValues, type RecordOf, record, withDefault } from "../record.ts";
 
 /** The user's filter for the bounties on the game's web page. */
 export const BountiesModel = record(
-  ignoreInvalidValues({
+  makeFieldsIgnoreInvalidValues({
     levelMax: withDefault(clampedInt(1, 100), 100),
     /** Whether to hide players who can't be attacked at the moment. */
     removeRed: withDefault(bool, false),

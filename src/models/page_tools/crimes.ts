@@ -128,7 +128,7 @@ export const allCrimes: readonly Crime[] = crimeTable.map(([nerve, fullName, sho
 }));
 
 /** Returns a crime's button text. The full name is used if another selected crime has the same short name. */
-export const getCrimeLabel = (selectedCrimes: readonly Crime[], { shortName, fullName }: Crime): string =>
+export const getUnambiguousCrimeName = (selectedCrimes: readonly Crime[], { shortName, fullName }: Crime): string =>
   selectedCrimes.filter((one) => one.shortName === shortName).length > 1 ? fullName : shortName;
 
 /**

@@ -1,5 +1,13 @@
 import type { JsonObject } from "../../utils/exact_json.ts";
-import { bool, clampedInt, ignoreInvalidValues, type RecordOf, record, text, withDefault } from "../record.ts";
+import {
+  bool,
+  clampedInt,
+  makeFieldsIgnoreInvalidValues,
+  type RecordOf,
+  record,
+  text,
+  withDefault,
+} from "../record.ts";
 
 export const maxJailScore = 250_000;
 
@@ -8,7 +16,7 @@ export const maxJailScore = 250_000;
  * that act without a confirmation.
  */
 const jailFilterRecord = record(
-  ignoreInvalidValues({
+  makeFieldsIgnoreInvalidValues({
     enabled: withDefault(bool, true),
     levelMin: withDefault(clampedInt(1, 100), 1),
     levelMax: withDefault(clampedInt(1, 100), 100),

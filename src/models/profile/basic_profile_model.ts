@@ -1,12 +1,22 @@
-import { asIs, dateTime, int, nullable, type RecordOf, record, recordEmptyIfList, required, text } from "../record.ts";
+import {
+  asIs,
+  int,
+  isoDateTime,
+  nullable,
+  type RecordOf,
+  record,
+  recordEmptyIfList,
+  required,
+  text,
+} from "../record.ts";
 import {
   Faction,
   firstProfileFields,
   Job,
   LastAction,
   Life,
-  laterProfileFields,
   Married,
+  middleProfileFields,
   States,
   StatusThrowingIfInvalid,
 } from "./shared_blocks.ts";
@@ -25,8 +35,8 @@ const Basicicons = record({
 /** The game's response with another player's profile, without statistics. */
 export const BasicProfileModel = record({
   ...firstProfileFields,
-  signup: required(dateTime),
-  ...laterProfileFields,
+  signup: required(isoDateTime),
+  ...middleProfileFields,
   competition: asIs,
   revivable: nullable(int),
   life: required(Life),
@@ -34,7 +44,7 @@ export const BasicProfileModel = record({
   job: required(Job),
   faction: required(Faction),
   married: required(Married),
-  basicicons: required(recordEmptyIfList(Basicicons, Basicicons.createEmpty)),
+  basicicons: required(recordEmptyIfList(Basicicons, Basicicons.createEmptyRecord)),
   states: required(States),
   last_action: required(LastAction),
 });

@@ -79,7 +79,7 @@ export function getEffectiveStatsAndModifiers({
 
 function readOldFormatStats(reply: JsonObject): RecordOf<typeof battleStatsRecord> {
   const readStat = (name: string) => {
-    const modifierTexts = reply.texts(`${name}_info`, []);
+    const modifierTexts = reply.textList(`${name}_info`, []);
     const value = reply.int(name, null);
     return value === null ? null : BattleStat.legacy(value, reply.int(`${name}_modifier`, 0), modifierTexts);
   };
@@ -107,8 +107,8 @@ export const BattleStats = {
       reply.hasValue("battlestats")
         ? battleStatsRecord.fromJson(reply.object("battlestats"))
         : readOldFormatStats(reply);
-    return addEffectiveStats(readOrFallback("BattleStats", readStats, battleStatsRecord.createEmpty));
+    return addEffectiveStats(readOrFallback("BattleStats", readStats, battleStatsRecord.createEmptyRecord));
   },
   toJson: (stats: BattleStats) => battleStatsRecord.toJson(stats),
-  createEmpty: () => addEffectiveStats(battleStatsRecord.createEmpty()),
+  createEmptyRecord: () => addEffectiveStats(battleStatsRecord.createEmptyRecord()),
 };

@@ -22,19 +22,19 @@ const textListField = withDefault(listOf(text), () => []);
  * Whether the alert server has already handled the user's present state, e.g. full energy. True in a new document, so
  * that a state that began earlier triggers no alert.
  */
-const isStateHandledField: Field<boolean> = { ...falseByDefault, createEmptyValue: () => true };
+const trueInNewDocument: Field<boolean> = { ...falseByDefault, createValueForEmptyRecord: () => true };
 
 /** The user's life points. The document stores only the current number, not the maximum. */
-const lifeField: Field<Life> = {
-  readField: (json, key) => ({ ...Life.createEmpty(), current: nullable(int).readField(json, key) }),
-  writeField: ({ current }) => current,
-  createEmptyValue: Life.createEmpty,
+const currentLifeField: Field<Life> = {
+  readField: (json, key) => ({ ...Life.createEmptyRecord(), current: nullable(int).readField(json, key) }),
+  convertFieldToJson: ({ current }) => current,
+  createValueForEmptyRecord: Life.createEmptyRecord,
 };
 
-const timeByStockAlertKeyType: ValueType<Record<string, number>> = {
+const stockWatchStartTimesType: ValueType<Record<string, number>> = {
   typeName: "an object of times",
-  readValue(value: JsonValue) {
-    const map = mapOf(int).readValue(value);
+  readValueOrUndefined(value: JsonValue) {
+    const map = mapOf(int).readValueOrUndefined(value);
     return map && Object.fromEntries(map);
   },
   writeValue: (value) => value,
@@ -43,7 +43,7 @@ const timeByStockAlertKeyType: ValueType<Record<string, number>> = {
 /** The user's document in the cloud, which the alert server reads too. The names are those in the document. */
 const userDocumentRecord = record({
   name: nullable(text),
-  life: lifeField,
+  life: currentLifeField,
   level: nullable(int),
   discrete: falseByDefault,
   travelNotification: falseByDefault,
@@ -54,11 +54,11 @@ const userDocumentRecord = record({
   abroadStayIntervals: withDefault(listOf(int), () => []),
   abroadStayIncludeHospital: falseByDefault,
   energyNotification: falseByDefault,
-  energyLastCheckFull: isStateHandledField,
+  energyLastCheckFull: trueInNewDocument,
   nerveNotification: falseByDefault,
-  nerveLastCheckFull: isStateHandledField,
+  nerveLastCheckFull: trueInNewDocument,
   lifeNotification: falseByDefault,
-  lifeLastCheckFull: isStateHandledField,
+  lifeLastCheckFull: trueInNewDocument,
   /** The bosses (NPCs) and loot levels for which the user gets alerts. "4:5" means level 5 of the boss with id 4. */
   lootAlerts: textListField,
   lootRangersNotification: falseByDefault,
@@ -80,7 +80,7 @@ const userDocumentRecord = record({
   /** Hour of the day, in game time, at which the user is reminded of unused refills. */
   refillsTime: withDefault(int, 22),
   refillsRequested: textListField,
-  racingSent: isStateHandledField,
+  racingSent: trueInNewDocument,
   stockMarketNotification: falseByDefault,
   stockMarketShares: textListField,
   factionAssistMessage: withDefault(bool, true),
@@ -89,19 +89,19 @@ const userDocumentRecord = record({
   forumsSubscriptionsNotification: falseByDefault,
   // The app doesn't use this field, but has to keep it when it restores a lost document.
   retalsNotificationHost: falseByDefault,
-  vibration: { ...nullable(text), writeField: (name) => name ?? undefined } as Field<string | null>,
+  vibration: { ...nullable(text), convertFieldToJson: (name) => name ?? undefined } as Field<string | null>,
   /**
    * The foreign stocks for which the user gets restock alerts, with keys such as "jap-Tea". The value is the time in
    * epoch milliseconds from which restocks count.
    */
-  restockActiveAlerts: withDefault(timeByStockAlertKeyType, () => ({})),
+  restockActiveAlerts: withDefault(stockWatchStartTimesType, () => ({})),
 });
 
 /** The user's document for the alert server: which alerts are on, and what the server needs for them. */
 export type FirebaseUserModel = RecordOf<typeof userDocumentRecord> & { playerId: number | null };
 
 export const FirebaseUserModel = {
-  createEmpty: (): FirebaseUserModel => ({ ...userDocumentRecord.createEmpty(), playerId: null }),
+  createEmptyRecord: (): FirebaseUserModel => ({ ...userDocumentRecord.createEmptyRecord(), playerId: null }),
 
   /** Reads the document. Throws if a value has the wrong type. */
   fromMap(data: CloudFields): FirebaseUserModel {

@@ -51,7 +51,7 @@ function parsePositiveInt(value: JsonValue | undefined): number | null {
 
 /** Converts any value to text. Returns "" if it is missing. */
 const toTextOrEmpty = (value: JsonValue | undefined): string =>
-  value === undefined || value === null ? "" : anyAsText.readValue(value)!;
+  value === undefined || value === null ? "" : anyAsText.readValueOrUndefined(value)!;
 
 const toTextOrNull = (value: JsonValue | undefined): string | null => (value == null ? null : toTextOrEmpty(value));
 
@@ -90,7 +90,7 @@ function readOldFormat(json: JsonObject) {
     lastActionRelative: lastAction?.text("relative", null) ?? null,
     hasBounty: bountyText !== null,
     bountyText,
-    ...readStatsAndBazaar(json),
+    ...readPersonalStatsAndBazaar(json),
   };
 }
 
@@ -130,15 +130,15 @@ function readNewFormat(json: JsonObject): ReturnType<typeof readOldFormat> {
     lastActionRelative: lastAction?.text("relative", null) ?? null,
     hasBounty: bountyText !== null,
     bountyText,
-    ...readStatsAndBazaar(json),
+    ...readPersonalStatsAndBazaar(json),
   };
 }
 
-function readStatsAndBazaar(json: JsonObject) {
+function readPersonalStatsAndBazaar(json: JsonObject) {
   const stats = json.object("personalstats", null);
   return {
     personalStats: stats && PersonalStats.fromJson(stats),
-    bazaar: json.objects("bazaar", null)?.map(BazaarItem.fromJson) ?? null,
+    bazaar: json.objectList("bazaar", null)?.map(BazaarItem.fromJson) ?? null,
   };
 }
 

@@ -4,8 +4,8 @@ import {
   asIs,
   bool,
   type Field,
-  ignoreInvalidValues,
   int,
+  makeFieldsIgnoreInvalidValues,
   nullable,
   type RecordOf,
   record,
@@ -18,8 +18,8 @@ import {
   firstProfileFields,
   Job,
   LastAction,
-  laterProfileFields,
   Married,
+  middleProfileFields,
   PersonalBars,
   States,
   Status,
@@ -27,7 +27,7 @@ import {
 
 /** The texts of some of the user's status icons; null for icons that the user doesn't have. */
 const BasicIcons = record(
-  ignoreInvalidValues({
+  makeFieldsIgnoreInvalidValues({
     icon6: nullable(text),
     icon4: nullable(text),
     icon8: nullable(text),
@@ -42,17 +42,17 @@ const nullableTextListField: Field<string[] | null> = {
     const list = json.get(key);
     return Array.isArray(list) ? list.flatMap((one) => textOrUndefined(one) ?? []) : null;
   },
-  writeField: (value) => value,
-  createEmptyValue: () => null,
+  convertFieldToJson: (value) => value,
+  createValueForEmptyRecord: () => null,
 };
 
 const profileRecord = record({
   userApiKey: withDefault(text, ""),
   userApiKeyValid: withDefault(bool, false),
-  ...ignoreInvalidValues({
+  ...makeFieldsIgnoreInvalidValues({
     ...firstProfileFields,
     signup: nullable(text),
-    ...laterProfileFields,
+    ...middleProfileFields,
     competition: asIs,
     strength: nullable(int),
     speed: nullable(int),
@@ -65,12 +65,12 @@ const profileRecord = record({
     dexterity_modifier: nullable(int),
   }),
   status: nullable(Status),
-  job: nullable(record(ignoreInvalidValues(Job.fields))),
-  faction: nullable(record(ignoreInvalidValues(Faction.fields))),
-  married: nullable(record(ignoreInvalidValues(Married.fields))),
-  basicicons: nullable(recordEmptyIfList(BasicIcons, BasicIcons.createEmpty)),
-  states: nullable(record(ignoreInvalidValues(States.fields))),
-  last_action: nullable(record(ignoreInvalidValues(LastAction.fields))),
+  job: nullable(record(makeFieldsIgnoreInvalidValues(Job.fields))),
+  faction: nullable(record(makeFieldsIgnoreInvalidValues(Faction.fields))),
+  married: nullable(record(makeFieldsIgnoreInvalidValues(Married.fields))),
+  basicicons: nullable(recordEmptyIfList(BasicIcons, BasicIcons.createEmptyRecord)),
+  states: nullable(record(makeFieldsIgnoreInvalidValues(States.fields))),
+  last_action: nullable(record(makeFieldsIgnoreInvalidValues(LastAction.fields))),
   strength_info: nullableTextListField,
   defense_info: nullableTextListField,
   speed_info: nullableTextListField,
@@ -92,7 +92,7 @@ export const OwnProfileBasic = {
       return profileRecord.fromJson(json);
     } catch (error) {
       log(`The own profile can't be read: ${errorText(error)}`);
-      return profileRecord.createEmpty();
+      return profileRecord.createEmptyRecord();
     }
   },
 };

@@ -1,8 +1,8 @@
 import {
   anyAsText,
   asIs,
-  dateTime,
   int,
+  isoDateTime,
   listOf,
   mapOf,
   nullable,
@@ -20,8 +20,8 @@ import {
   firstProfileFields,
   Job,
   LastAction,
-  laterProfileFields,
   Married,
+  middleProfileFields,
   OwnFaction,
   PersonalBars,
   States,
@@ -60,8 +60,8 @@ const Notifications = record({
  */
 export const OwnProfileExtended = record({
   ...firstProfileFields,
-  signup: nullable(dateTime),
-  ...laterProfileFields,
+  signup: nullable(isoDateTime),
+  ...middleProfileFields,
   server_time: nullable(int),
   money_onhand: withDefault(int, 0),
   life: nullable(PersonalBars),
@@ -81,6 +81,6 @@ export const OwnProfileExtended = record({
   messages: asIs,
   notifications: nullable(Notifications),
   travel: nullable(Travel),
-  icons: nullable(recordEmptyIfList(ZendraIcons, ZendraIcons.createEmpty)),
+  icons: nullable(recordEmptyIfList(ZendraIcons, ZendraIcons.createEmptyRecord)),
 });
 export type OwnProfileExtended = RecordOf<typeof OwnProfileExtended>;

@@ -28,7 +28,10 @@ import { BattleStats, getEffectiveStatsAndModifiers } from "./battle_stats.ts";
 import { Metadata, PropertyV2 } from "./user_v2_selections/property_v2_model.ts";
 
 /** An amount that is read as 0 if missing. It is null only if the whole record that contains it is unreadable. */
-const amountField: Field<number | null> = { ...withDefault<number | null>(int, 0), createEmptyValue: () => null };
+const amountFieldNullIfUnreadable: Field<number | null> = {
+  ...withDefault<number | null>(int, 0),
+  createValueForEmptyRecord: () => null,
+};
 
 const cityBankRecord = record({ amount: withDefault(int, 0), until: withDefault(int, 0) });
 export type CityBankV2 = RecordOf<typeof cityBankRecord>;
@@ -49,14 +52,14 @@ const FactionMoney = withFallbackRecord(
 );
 
 const moneyRecord = record({
-  points: amountField,
-  wallet: amountField,
-  company: amountField,
-  vault: amountField,
-  cayman_bank: amountField,
+  points: amountFieldNullIfUnreadable,
+  wallet: amountFieldNullIfUnreadable,
+  company: amountFieldNullIfUnreadable,
+  vault: amountFieldNullIfUnreadable,
+  cayman_bank: amountFieldNullIfUnreadable,
   city_bank: nullable(CityBankV2),
   faction: nullable(FactionMoney),
-  daily_networth: amountField,
+  daily_networth: amountFieldNullIfUnreadable,
 });
 export type Money = RecordOf<typeof moneyRecord>;
 
@@ -65,7 +68,7 @@ export const Money = withFallbackRecord("Money", {
   fromJson(reply) {
     if (reply.hasValue("money")) {
       const money = moneyRecord.fromJson(reply.object("money"));
-      return { ...money, cityBank: money.cityBank ?? cityBankRecord.createEmpty() };
+      return { ...money, cityBank: money.cityBank ?? cityBankRecord.createEmptyRecord() };
     }
     return {
       points: reply.int("points", 0),
@@ -83,7 +86,11 @@ export const Money = withFallbackRecord("Money", {
 /** The user's investment in the city bank, as in the old response format: with the remaining seconds. */
 const CityBank = withFallbackRecord("CityBank", record({ amount: nullable(int), time_left: nullable(int) }));
 
-const workStatsRecord = record({ manual_labor: amountField, intelligence: amountField, endurance: amountField });
+const workStatsRecord = record({
+  manual_labor: amountFieldNullIfUnreadable,
+  intelligence: amountFieldNullIfUnreadable,
+  endurance: amountFieldNullIfUnreadable,
+});
 export type WorkStats = RecordOf<typeof workStatsRecord>;
 
 export const WorkStats = {
@@ -131,13 +138,13 @@ const nullableCompanyJobpointsField: Field<CompanyJobpoints[] | null> = {
     if (listOrUndefined(value)) return withDefault(listOf(CompanyJobpoints), []).readField(json, key);
     if (!(value instanceof JsonObject)) return null;
     return [...value.entries.keys()].map((id) => {
-      if (!/^[+-]?\d+$/.test(id)) throw new JsonError(`${value.getPath()}: a key is no company id`);
+      if (!/^[+-]?\d+$/.test(id)) throw new JsonError(`${value.getPathForErrors()}: a key is no company id`);
       const company = value.object(id);
       return CompanyJobpoints.legacy(Number(id), company.text("name", ""), company.int("jobpoints", 0));
     });
   },
-  writeField: (value) => (value ?? []).map(CompanyJobpoints.toJson),
-  createEmptyValue: () => null,
+  convertFieldToJson: (value) => (value ?? []).map(CompanyJobpoints.toJson),
+  createValueForEmptyRecord: () => null,
 };
 
 const jobpointsRecord = record({ jobs: nullable(Jobs), companies: nullableCompanyJobpointsField });
@@ -146,7 +153,9 @@ export type Jobpoints = RecordOf<typeof jobpointsRecord>;
 export const Jobpoints = withFallbackRecord("jobpoints", {
   ...jobpointsRecord,
   fromJson: (reply) =>
-    reply.hasValue("jobpoints") ? jobpointsRecord.fromJson(reply.object("jobpoints")) : jobpointsRecord.createEmpty(),
+    reply.hasValue("jobpoints")
+      ? jobpointsRecord.fromJson(reply.object("jobpoints"))
+      : jobpointsRecord.createEmptyRecord(),
 });
 
 const skillNamesBySlug = {
@@ -193,8 +202,8 @@ const nullableSkillsField: Field<Skill[] | null> = {
             ),
       () => null,
     ),
-  writeField: (value) => (value ?? []).map(Skill.toJson),
-  createEmptyValue: () => null,
+  convertFieldToJson: (value) => (value ?? []).map(Skill.toJson),
+  createValueForEmptyRecord: () => null,
 };
 
 const CurrentEducation = record({ id: withDefault(int, 0), until: withDefault(int, 0) });
@@ -250,25 +259,27 @@ export const Itemmarket = withFallbackRecord(
 export type Itemmarket = RecordOf<typeof Itemmarket>;
 
 /** A record's field that is read from the whole response, because the old format has its values at the top level. */
-const wholeResponseField = <T>(valueType: Pick<RecordType<T>, "fromJson" | "toJson" | "createEmpty">): Field<T> => ({
+const fieldReadFromWholeResponse = <T>(
+  valueType: Pick<RecordType<T>, "fromJson" | "toJson" | "createEmptyRecord">,
+): Field<T> => ({
   readField: (reply) => valueType.fromJson(reply),
-  writeField: valueType.toJson,
-  createEmptyValue: valueType.createEmpty,
+  convertFieldToJson: valueType.toJson,
+  createValueForEmptyRecord: valueType.createEmptyRecord,
 });
 
 const listField = <T>(valueType: ValueType<T>) => withDefault(listOf(valueType), () => []);
 
 const miscProfileRecord = record({
-  education: withDefault(EducationV2, EducationV2.createEmpty),
+  education: withDefault(EducationV2, EducationV2.createEmptyRecord),
   properties: {
     ...listField(PropertyV2),
     readField: (json: JsonObject, key: string) =>
       listOrUndefined(json.get(key)) ? listField(PropertyV2).readField(json, key) : [],
   },
-  workstats: wholeResponseField(WorkStats),
-  battlestats: wholeResponseField(BattleStats),
-  jobpoints: wholeResponseField(Jobpoints),
-  money: wholeResponseField(Money),
+  workstats: fieldReadFromWholeResponse(WorkStats),
+  battlestats: fieldReadFromWholeResponse(BattleStats),
+  jobpoints: fieldReadFromWholeResponse(Jobpoints),
+  money: fieldReadFromWholeResponse(Money),
   skills: nullableSkillsField,
   player_id: nullable(int),
   city_bank: nullable(CityBank),

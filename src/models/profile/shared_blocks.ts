@@ -1,8 +1,8 @@
 /** Records and fields that several of the game's responses about players have in common. */
 import {
   anyAsText,
-  ignoreInvalidValues,
   int,
+  makeFieldsIgnoreInvalidValues,
   nullable,
   type RecordOf,
   real,
@@ -21,7 +21,7 @@ export const StatusThrowingIfInvalid = record({
   until: nullable(int),
 });
 /** Like `StatusThrowingIfInvalid`, but values of the wrong type count as missing. */
-export const Status = record(ignoreInvalidValues(StatusThrowingIfInvalid.fields));
+export const Status = record(makeFieldsIgnoreInvalidValues(StatusThrowingIfInvalid.fields));
 export type Status = RecordOf<typeof Status>;
 
 /** When the player was last active: `timestamp` in epoch seconds, and `relative` as text, such as "5 minutes ago". */
@@ -99,7 +99,7 @@ export type Travel = RecordOf<typeof Travel>;
 
 /**
  * The first fields of all records with a player's profile. They are followed by `signup`, whose type differs between
- * the records, and then by `laterProfileFields`.
+ * the records, and then by `middleProfileFields`.
  */
 export const firstProfileFields = {
   rank: nullable(text),
@@ -107,7 +107,7 @@ export const firstProfileFields = {
   gender: nullable(text),
   property: nullable(text),
 };
-export const laterProfileFields = {
+export const middleProfileFields = {
   awards: nullable(int),
   friends: nullable(int),
   enemies: nullable(int),

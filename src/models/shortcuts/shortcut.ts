@@ -5,17 +5,17 @@ const greyColor = 0xff9e9e9e;
 
 const colorField: Field<number> = {
   readField: (json, key) => getColorFromJson(json.get(key)),
-  writeField: (value) => value,
-  createEmptyValue: () => greyColor,
+  convertFieldToJson: (value) => value,
+  createValueForEmptyRecord: () => greyColor,
 };
 /** A colour, or null for the colour of the surrounding text. */
 const optionalColorField: Field<number | null> = {
   readField: (json, key) => (json.hasValue(key) ? getColorFromJson(json.get(key)) : null),
-  writeField: (value) => value,
-  createEmptyValue: () => null,
+  convertFieldToJson: (value) => value,
+  createValueForEmptyRecord: () => null,
 };
 /** Returns a field that is read from another key if its own is missing, as in shortcuts stored by older versions. */
-const withFallbackKey = <T>(fallbackKey: string, field: Field<T>): Field<T> => ({
+const fieldWithFallbackJsonKey = <T>(fallbackKey: string, field: Field<T>): Field<T> => ({
   ...field,
   readField: (json, key) => field.readField(json, json.hasValue(key) ? key : fallbackKey),
 });
@@ -39,9 +39,9 @@ export const Shortcut = record({
   originalUrl: withDefault(text, ""),
   /** Path of the icon's image. */
   iconUrl: withDefault(text, ""),
-  originalIconUrl: withFallbackKey("iconUrl", withDefault(text, "")),
+  originalIconUrl: fieldWithFallbackJsonKey("iconUrl", withDefault(text, "")),
   color: colorField,
-  originalColor: withFallbackKey("color", colorField),
+  originalColor: fieldWithFallbackJsonKey("color", colorField),
   iconColor: optionalColorField,
   /** Whether the user created the shortcut; null if the stored entry lacks this value. */
   isCustom: nullable(bool),
@@ -56,7 +56,7 @@ export type Shortcut = RecordOf<typeof Shortcut>;
 export type EditableShortcutFields = Pick<Shortcut, "name" | "url" | "iconUrl" | "color" | "iconColor">;
 
 export const createCustomShortcut = (properties: EditableShortcutFields): Shortcut => ({
-  ...Shortcut.createEmpty(),
+  ...Shortcut.createEmptyRecord(),
   ...properties,
   nickname: properties.name,
   isCustom: true,

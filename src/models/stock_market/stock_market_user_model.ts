@@ -1,4 +1,4 @@
-import { int, mapOf, mapOrEmptyList, nullable, type RecordOf, real, record } from "../record.ts";
+import { int, mapOf, mapTypeAcceptingEmptyList, nullable, type RecordOf, real, record } from "../record.ts";
 
 /** One purchase of shares by the user, with the price per share and the time in epoch seconds. */
 const Transaction = record({ shares: nullable(int), bought_price: nullable(real), time_bought: nullable(int) });
@@ -12,5 +12,5 @@ export const Stock = record({
 export type Stock = RecordOf<typeof Stock>;
 
 /** The game's response with the user's shares, by company id. */
-export const StockMarketUserModel = record({ stocks: nullable(mapOrEmptyList(Stock)) });
+export const StockMarketUserModel = record({ stocks: nullable(mapTypeAcceptingEmptyList(Stock)) });
 export type StockMarketUserModel = RecordOf<typeof StockMarketUserModel>;

@@ -1,4 +1,4 @@
 /** The flight ticket classes. */
-export const travelTickets = ["standard", "private", "wlt", "business"] as const;
+export const travelTicketNames = ["standard", "private", "wlt", "business"] as const;
 
-export type TravelTicket = (typeof travelTickets)[number];
+export type TravelTicket = (typeof travelTicketNames)[number];

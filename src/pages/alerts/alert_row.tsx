@@ -13,7 +13,7 @@ interface AlertRowContentProps {
   help?: ReactNode;
   onInfoTap?(): void;
   /** CSS class for the color of the info button. Default: grey. */
-  infoColorClass?: "k-green" | "k-orange";
+  infoButtonColorClass?: "k-green" | "k-orange";
   /** Whether only the real cloud sends this alert. With the local game, the row says that it never arrives. */
   needsRealCloud?: boolean;
   /** Further settings of the alert, shown below its row. */
@@ -34,7 +34,7 @@ export function AlertRow({
   title,
   help,
   onInfoTap,
-  infoColorClass,
+  infoButtonColorClass,
   needsRealCloud,
   value,
   disabled,
@@ -55,7 +55,7 @@ export function AlertRow({
                 isSmall
                 icon={mdiInformationOutline}
                 label={`About: ${title}`}
-                className={infoColorClass ?? "k-quiet"}
+                className={infoButtonColorClass ?? "k-quiet"}
                 onTap={onInfoTap}
               />
             )}

@@ -17,11 +17,17 @@ let cloud: TestCloud;
 let app: TestApp;
 let shownToasts: string[];
 const userApiKey = "KuvoLocalPlayer1";
-const profile = { ...OwnProfileBasic.createEmpty(), playerId: 7, name: "Otter", userApiKey, userApiKeyValid: true };
+const profile = {
+  ...OwnProfileBasic.createEmptyRecord(),
+  playerId: 7,
+  name: "Otter",
+  userApiKey,
+  userApiKeyValid: true,
+};
 
 beforeEach(async () => {
   cloud = await startCloud();
-  app = await createTestApp({ localGame: cloud.localGameForTestPlatform });
+  app = await createTestApp({ localGameServer: cloud.localGamePortAndKey });
   shownToasts = recordToasts(({ text }) => text);
   the("UserController").setUserDetails(profile);
   await app.cloud.signInAnonymously();
@@ -38,7 +44,7 @@ const respondWithServerError = (_: unknown, response: ServerResponse) => {
 };
 
 test.each([
-  ["a key with faction rights", FactionAttacksModel.createEmpty(), "granted", [true, true, true], []],
+  ["a key with faction rights", FactionAttacksModel.createEmptyRecord(), "granted", [true, true, true], []],
   ["a key without them", new ApiError({ errorId: 7 }), "denied", [false, true, false], ["You have no faction API"]],
   ["no answer", new ApiError({ errorId: 100 }), "unverifiable", [false, false, false], ["It's not possible"]],
 ])("switches retaliation alerts for %s", async (_, answer, access, [hasMore, isOn, isHost], toasts) => {
@@ -53,7 +59,7 @@ test.each([
 
   // Checks again after an unclear result, uses the key for the whole faction once it has access, and forgets the result
   // when another player signs in.
-  getFactionAttacks.mockResolvedValue(FactionAttacksModel.createEmpty());
+  getFactionAttacks.mockResolvedValue(FactionAttacksModel.createEmptyRecord());
   if (access === "unverifiable") expect(await state.setRetaliationAlertOrShowToast(true)).toBe(true);
   await state.onShown();
   expect(the("FirestoreHelper").user).toMatchObject({ retalsNotification: true, retalsNotificationHost: true });
@@ -66,7 +72,7 @@ test("keeps a newer result when an older access check fails late", async () => {
   const getFactionAttacks = vi.spyOn(ApiCallsV1, "getFactionAttacks").mockReturnValueOnce(delayedResponse.promise);
   const state = new AlertsSettingsState();
   const firstCheck = state.checkFactionAccess();
-  getFactionAttacks.mockResolvedValue(FactionAttacksModel.createEmpty());
+  getFactionAttacks.mockResolvedValue(FactionAttacksModel.createEmptyRecord());
   await state.checkFactionAccess();
   delayedResponse.resolve(new ApiError({ errorId: 100 }));
   await firstCheck;
@@ -75,7 +81,7 @@ test("keeps a newer result when an older access check fails late", async () => {
 
 test("reports a missing push address, but not a host that doesn't respond", async () => {
   const requestPushToken = vi
-    .spyOn(app.push, "getToken")
+    .spyOn(app.push, "getUserPushToken")
     .mockRejectedValueOnce(new PlatformError("timeout", "took too long"));
   const state = new AlertsSettingsState();
   await state.onShown();
@@ -86,18 +92,22 @@ test("reports a missing push address, but not a host that doesn't respond", asyn
 });
 
 test("sends a new push address to the cloud when the player opens the alerts", async () => {
-  const requestPushToken = vi.spyOn(app.push, "getToken").mockRejectedValue(new PlatformError("network", "down"));
+  const requestPushToken = vi
+    .spyOn(app.push, "getUserPushToken")
+    .mockRejectedValue(new PlatformError("network", "down"));
   await the("DrawerPageState").uploadProfileIfDue();
   const readStoredDocument = async () =>
     app.cloud.readDocument("players", await the("FirestoreHelper").getCloudUserIdOrThrow());
   expect(await readStoredDocument()).toMatchObject({ token: "error", active: true });
   requestPushToken.mockRestore();
   await new AlertsSettingsState().onShown();
-  await vi.waitFor(async () => expect(await readStoredDocument()).toMatchObject({ token: await app.push.getToken() }));
+  await vi.waitFor(async () =>
+    expect(await readStoredDocument()).toMatchObject({ token: await app.push.getUserPushToken() }),
+  );
 });
 
 test("restores the alerts of a player whose cloud user was lost", async () => {
-  vi.spyOn(ApiCallsV1, "getFactionAttacks").mockResolvedValue(FactionAttacksModel.createEmpty());
+  vi.spyOn(ApiCallsV1, "getFactionAttacks").mockResolvedValue(FactionAttacksModel.createEmptyRecord());
   vi.spyOn(ApiCallsV1, "getOwnProfileBasic").mockResolvedValue(profile);
   const alerts = the("FirestoreHelper");
   await alerts.subscribeToEnergyNotification(true);
@@ -105,7 +115,7 @@ test("restores the alerts of a player whose cloud user was lost", async () => {
   await app.cloud.signOut();
   await new AlertsSettingsState().onShown();
   const uid = await alerts.getCloudUserIdOrThrow();
-  expect([uid === formerUserId, alerts.loadErrorCause, alerts.user?.energyNotification]).toEqual([false, null, true]);
+  expect([uid === formerUserId, alerts.loadErrorKind, alerts.user?.energyNotification]).toEqual([false, null, true]);
   expect(await app.cloud.readDocument("players", uid)).toMatchObject({ energyNotification: true });
 });
 
@@ -138,7 +148,7 @@ test("updates the player's profile and push address by a soft reset, and keeps t
   const getOwnProfile = vi.spyOn(ApiCallsV1, "getOwnProfileBasic").mockResolvedValue({ ...profile, userApiKey: "" });
   const state = new AlertsTroubleshootingState();
   await state.resendUserData();
-  const token = await app.push.getToken();
+  const token = await app.push.getUserPushToken();
   const expectedFields = { token, apiKey: userApiKey, energyNotification: true };
   expect(await app.cloud.readDocument("players", uid)).toMatchObject(expectedFields);
 
@@ -149,7 +159,7 @@ test("updates the player's profile and push address by a soft reset, and keeps t
   await state.resendUserData();
   const resetErrorText = "There was an error updating the database, try again later!";
   expect(shownToasts).toEqual(["Reset successful", resetErrorText, resetErrorText]);
-  expect(state.isResetting).toBe(false);
+  expect(state.isResendingUserData).toBe(false);
 });
 
 test("lists the server's NPCs, and fetches unknown names from the game", async () => {

@@ -6,7 +6,7 @@ import { SwitchRow } from "../../widgets/common/form.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { usePageHandle } from "../../widgets/common/page_handle.ts";
 
-const eventKindOptions = [
+const excludableEventKindOptions = [
   ["crimes", "Organized crimes"],
   ["trains", "Company trains"],
   ["racing", "Racing"],
@@ -65,7 +65,7 @@ export const EventsFilterDialog = observer(() => {
     <ChoicesDialog
       title="Filter out events"
       text="Choose which type of events you would like to filter OUT (you won't receive notifications from these)."
-      options={eventKindOptions}
+      options={excludableEventKindOptions}
       selectedKinds={alerts.user?.eventsFilter ?? []}
       isExclusionList
       onToggle={(kind, on) => (on ? alerts.addToEventsFilter(kind) : alerts.removeFromEventsFilter(kind))}

@@ -29,7 +29,7 @@ function ScrollableExplanation({ title, children }: { title: string; children: R
   );
 }
 
-export function RetalsGeneralExplanation({ access }: Pages["RetalsGeneralExplanation"]) {
+export function RetalsGeneralExplanation({ factionAccess }: Pages["RetalsGeneralExplanation"]) {
   const accessCondition =
     "For retaliation notifications to work, at least one member of your faction with API access privileges must have this alert active in Zendra Kuvo.";
   return (
@@ -46,9 +46,9 @@ export function RetalsGeneralExplanation({ access }: Pages["RetalsGeneralExplana
         Depending on your API permissions, more detailed information about the attack, location, etc., will be available
         in the Chaining section of the app, as explained below:
       </p>
-      {access === "checking" ? (
+      {factionAccess === "checking" ? (
         <p>{accessCondition}</p>
-      ) : access === "granted" ? (
+      ) : factionAccess === "granted" ? (
         <>
           <p className="k-green">
             <b>You HAVE Faction API access</b>
@@ -95,7 +95,7 @@ export const RetalsNotificationTapExplanation = () => (
 );
 
 /** Explains the setting by which the user's API key serves the faction's alerts while the user gets none. */
-export const RetalsApiDonorExplanation = () => (
+export const RetalsDonorWithoutAlertsExplanation = () => (
   <ScrollableExplanation title="Retaliation API Faction permissions donor">
     <p>
       As explained in the Retalation Alerts information dialog, as a member of your faction with the required Faction

@@ -29,8 +29,8 @@ import { observer } from "mobx-react-lite";
 import { type ComponentProps, type ReactNode, useEffect, useRef, useState } from "react";
 import { hasPage, type Pages } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
-import { switchMethodByAlert } from "../../providers/cloud/firestore_helper.ts";
-import { requestNotificationPermission, switchAlertAndShowToast } from "../../providers/notifications/alert_toasts.ts";
+import { switchMethodNameByAlert } from "../../providers/cloud/firestore_helper.ts";
+import { requestNotificationPermission, switchAlertWithToastIfOn } from "../../providers/notifications/alert_toasts.ts";
 import { analytics } from "../../services/analytics.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormSection, NavigationRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
@@ -40,12 +40,12 @@ import { LongText } from "../../widgets/common/long_text.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { ErrorMessage, LoadingMessage, StaleNotice, TryAgainButton } from "../../widgets/common/status_messages.tsx";
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
-import { useRetries } from "../../widgets/common/use_retries.ts";
+import { useRetryEvery30Seconds } from "../../widgets/common/use_retries.ts";
 import { DeviceNotificationsRow } from "../../widgets/notifications/device_notifications_row.tsx";
 import { LocalGameLacksAlertWarning } from "../../widgets/notifications/unsupported_alert_warning.tsx";
 import { AlertRow } from "./alert_row.tsx";
 import "./alerts.css";
-import { AlertsSettingsState, showNoRetaliationAlertsWarning } from "./alerts_settings_state.ts";
+import { AlertsSettingsState, showDonorGetsNoAlertsWarning } from "./alerts_settings_state.ts";
 import { ChatAlertSettings } from "./chat_alerts.tsx";
 import { LiveUpdatesSection } from "./live_updates_section.tsx";
 import { FlightTapActionRow, TapActionRow } from "./tap_action_row.tsx";
@@ -62,18 +62,18 @@ const AlertsSettings = observer(() => {
     analytics.logScreenView("alerts");
     unawaited(state.onShown, "alerts");
   }, [isVisible, state]);
-  const { user, loadErrorCause } = the("FirestoreHelper");
-  useRetries(isVisible && loadErrorCause === "away", state.onShown);
+  const { user, loadErrorKind } = the("FirestoreHelper");
+  useRetryEvery30Seconds(isVisible && loadErrorKind === "away", state.onShown);
   return (
     <PageFrame
       title="Alerts"
-      actions={
+      appBarButtons={
         <>
           <IconButton
             icon={mdiWrench}
             label="Troubleshooting"
             captionIfRoom
-            onTap={() => unawaited(the("Navigation").open("AlertsTroubleshootingPage", {}), "troubleshooting")}
+            onTap={() => unawaited(the("Navigation").openPage("AlertsTroubleshootingPage", {}), "troubleshooting")}
           />
           <IconButton
             icon={mdiInformationOutline}
@@ -85,7 +85,7 @@ const AlertsSettings = observer(() => {
       }
       fixedContent={user && <AlertsProblemNotice state={state} />}
     >
-      {loadErrorCause === "off" ? (
+      {loadErrorKind === "off" ? (
         <ErrorMessage
           icon={mdiCloudOffOutline}
           title="No alerts here"
@@ -93,7 +93,7 @@ const AlertsSettings = observer(() => {
         />
       ) : user ? (
         <AlertSections state={state} />
-      ) : loadErrorCause ? (
+      ) : loadErrorKind ? (
         <ErrorMessage title="There was an error contacting the server!" text="Please try again later.">
           <p>
             If this problem reoccurs, please log out from Zendra API (remove you API Key in the Settings section and
@@ -111,15 +111,15 @@ export default AlertsSettings;
 
 /** Explains why the shown alerts may be out of date or can't arrive. */
 const AlertsProblemNotice = observer(({ state }: { state: AlertsSettingsState }) => {
-  const { loadErrorCause } = the("FirestoreHelper");
-  if (loadErrorCause === "away") {
+  const { loadErrorKind } = the("FirestoreHelper");
+  if (loadErrorKind === "away") {
     return (
       <StaleNotice text="The server doesn't respond. These are your alerts as last known.">
         <TryAgainButton sendRequest={state.onShown} requestLogName="alerts" />
       </StaleNotice>
     );
   }
-  if (loadErrorCause || state.hasPushAddress) return null;
+  if (loadErrorKind || state.hasPushAddress) return null;
   return <StaleNotice text="Alerts can't arrive: this app has no address for them yet." />;
 });
 
@@ -236,7 +236,7 @@ const AlertSections = observer(({ state }: { state: AlertsSettingsState }) => {
 
 interface CloudAlertRowProps extends Omit<ComponentProps<typeof AlertRow>, "value" | "onChange"> {
   /** The field of the user's cloud document that switches the alert on. */
-  field: keyof typeof switchMethodByAlert;
+  field: keyof typeof switchMethodNameByAlert;
   /** Whether no alert is sent yet because the user must first choose something below the switch, e.g. the refills. */
   isRequiredChoiceMissing?: boolean;
   /** Further settings, shown while the alert is on. */
@@ -246,11 +246,12 @@ interface CloudAlertRowProps extends Omit<ComponentProps<typeof AlertRow>, "valu
 const CloudAlertRow = observer(({ field, isRequiredChoiceMissing, children, ...row }: CloudAlertRowProps) => {
   const alerts = the("FirestoreHelper");
   const isAlertOn = () => alerts.user?.[field] === true;
-  // Returns false if a required choice is missing, so that `switchAlertAndShowToast` doesn't confirm that the alert is
+  // Returns false if a required choice is missing, so that `switchAlertWithToastIfOn` doesn't confirm that the alert is
   // set.
-  const setAlertOn = async (on: boolean) => (await alerts[switchMethodByAlert[field]](on)) && !isRequiredChoiceMissing;
+  const setAlertOn = async (on: boolean) =>
+    (await alerts[switchMethodNameByAlert[field]](on)) && !isRequiredChoiceMissing;
   const toggleAlert = (on: boolean) =>
-    unawaited(switchAlertAndShowToast({ ...row, name: row.title, isAlertOn, setAlertOn }, on), row.title);
+    unawaited(switchAlertWithToastIfOn({ ...row, name: row.title, isAlertOn, setAlertOn }, on), row.title);
   return (
     <AlertRow {...row} value={isAlertOn()} onChange={toggleAlert}>
       {isAlertOn() && children}
@@ -475,7 +476,7 @@ const EventsSection = observer(() => {
             <IconButton
               icon={mdiArrowRight}
               label="Stock market gain/loss"
-              onTap={() => unawaited(the("Navigation").open("StockMarketAlertsPage", {}), "stock market")}
+              onTap={() => unawaited(the("Navigation").openPage("StockMarketAlertsPage", {}), "stock market")}
             />
           </div>
         </div>
@@ -497,11 +498,11 @@ const RetaliationAlertRow = observer(({ state }: { state: AlertsSettingsState })
   };
   const isRetaliationAlertOn = retaliationAlert.isAlertOn();
   const toggleRetaliation = async (on: boolean) => {
-    if (await switchAlertAndShowToast(retaliationAlert, on))
+    if (await switchAlertWithToastIfOn(retaliationAlert, on))
       optionsRef.current?.scrollIntoView({ behavior: "smooth", block: "nearest" });
   };
   const toggleDonor = (on: boolean) => {
-    if (on) showNoRetaliationAlertsWarning();
+    if (on) showDonorGetsNoAlertsWarning();
     unawaited(alerts.toggleRetaliationDonor(on), "retaliation");
   };
   return (
@@ -510,8 +511,8 @@ const RetaliationAlertRow = observer(({ state }: { state: AlertsSettingsState })
       title="Retaliation"
       help="Get notified whenever it is possible to initiate a retaliation attack."
       needsRealCloud
-      infoColorClass={factionAccess === "granted" ? "k-green" : "k-orange"}
-      onInfoTap={() => openDialog("RetalsGeneralExplanation", { access: factionAccess })}
+      infoButtonColorClass={factionAccess === "granted" ? "k-green" : "k-orange"}
+      onInfoTap={() => openDialog("RetalsGeneralExplanation", { factionAccess })}
       value={isRetaliationAlertOn}
       disabled={!isRetaliationAlertOn && factionAccess === "checking"}
       onChange={(on) => unawaited(toggleRetaliation(on), "retaliation")}
@@ -526,7 +527,7 @@ const RetaliationAlertRow = observer(({ state }: { state: AlertsSettingsState })
           />
           <SwitchRow
             label="Only as API permission donor"
-            onInfoTap={() => openDialog("RetalsApiDonorExplanation", {})}
+            onInfoTap={() => openDialog("RetalsDonorWithoutAlertsExplanation", {})}
             value={alerts.user?.retalsNotificationDonor === true}
             onChange={toggleDonor}
           />

@@ -4,7 +4,7 @@ import { platform } from "../../platform/platform.ts";
 import { hasErrorKind } from "../../platform/platform_error.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 /** Whether the user's API key may read the faction's attacks. */
@@ -25,7 +25,9 @@ export class AlertsSettingsState {
     makeAutoObservable(this, {}, { autoBind: true });
     // Checks the push address again when the notification permission changes, because some browsers create the address
     // only then.
-    find("DeviceNotifications")?.state.listen(() => unawaited(this._checkPushAddress(), "push address"));
+    find("DeviceNotifications")?.availability.listenWithCurrentValue(() =>
+      unawaited(this._updateHasPushAddress(), "push address"),
+    );
   }
 
   /** Access of the current API key; "checking" until it has been checked. */
@@ -37,7 +39,7 @@ export class AlertsSettingsState {
   async onShown() {
     unawaited(the("SendbirdController").updateFactionAndCompanyPreferences(), "chat preferences");
     const accessCheck = this.factionAccess === "granted" ? undefined : this.checkFactionAccess();
-    await Promise.all([the("FirestoreHelper").loadDocumentWithoutThrowing(), accessCheck, this._checkPushAddress()]);
+    await Promise.all([the("FirestoreHelper").loadDocumentOrSetErrorKind(), accessCheck, this._updateHasPushAddress()]);
     // Sends the user's profile and push address again if the cloud lacks them. Without them, no alert arrives.
     unawaited(() => find("DrawerPageState")?.uploadProfileIfDue(), "cloud profile");
     await this._shareKeyForRetaliation();
@@ -49,14 +51,14 @@ export class AlertsSettingsState {
    */
   private async _shareKeyForRetaliation() {
     const alerts = the("FirestoreHelper");
-    const { user, loadErrorCause } = alerts;
+    const { user, loadErrorKind } = alerts;
     const canShareAccess = this.factionAccess === "granted" && user?.retalsNotification && !user.retalsNotificationHost;
-    if (canShareAccess && !loadErrorCause) await alerts.toggleRetaliationNotification(true);
+    if (canShareAccess && !loadErrorKind) await alerts.toggleRetaliationNotification(true);
   }
 
-  private async _checkPushAddress() {
+  private async _updateHasPushAddress() {
     const pushToken = await platform()
-      .push.getToken()
+      .push.getUserPushToken()
       // Returns undefined (unknown) after a timeout, because it doesn't mean that the push address is missing.
       .catch((error) => (hasErrorKind(error, "timeout") ? undefined : null));
     runInAction(() => {
@@ -90,7 +92,7 @@ export class AlertsSettingsState {
     if (on && factionAccess !== "granted" && factionAccess !== "denied") {
       showToast({
         text: "It's not possible to activate this alert now (Zendra Kuvo can't verify whether you have proper Faction API permissions).\n\nPlease try again later!",
-        color: toastColors.orange,
+        color: toastPalette.orange,
         seconds: 6,
         subject: retaliationToastSubject,
       });
@@ -101,7 +103,7 @@ export class AlertsSettingsState {
     if (await switchPromise) {
       showToast({
         text: "You have no faction API permissions (talk to your leadership about it).\n\nThis alert has been activated, but it won't work unless someone with proper permissions in your faction activates it as well.",
-        color: toastColors.orange,
+        color: toastPalette.orange,
         seconds: 10,
         subject: retaliationToastSubject,
       });
@@ -111,10 +113,10 @@ export class AlertsSettingsState {
 }
 
 /** Warns users who only want to share their key's faction access that they won't get retaliation alerts themselves. */
-export function showNoRetaliationAlertsWarning() {
+export function showDonorGetsNoAlertsWarning() {
   showToast({
     text: "Please make sure that you understand the consequences of this setting by reading the information dialog.\n\nYou will NOT receive relation alerts.",
-    color: toastColors.blue,
+    color: toastPalette.blue,
     seconds: 6,
     subject: retaliationToastSubject,
   });

@@ -64,7 +64,7 @@ const AlertsTroubleshootingPage = observer(() => {
           Zendra Kuvo will try to reconfigure your user. If you get a success message, please retry the test
           notification. Otherwise, keep reading.
         </p>
-        <ActionButton text="Soft Reset" isBusy={state.isResetting} run={state.resendUserData} />
+        <ActionButton text="Soft Reset" isBusy={state.isResendingUserData} run={state.resendUserData} />
         <p>2) You can manually force a user reconfiguration in the server by going to Settings in Zendra Kuvo.</p>
         <p>
           Start by reloading your API Key (expand the API section at the top and tap 'Reload'). If that does not solve

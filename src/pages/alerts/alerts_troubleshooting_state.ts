@@ -8,7 +8,7 @@ import { rebuildNotificationChannels } from "../../services/notification_channel
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { withTimeout } from "../../utils/with_timeout.ts";
 
@@ -20,7 +20,7 @@ const showResultToast = (text: string, color: number, subject: string) =>
 /** State of the troubleshooting page: sends a test notification and resets the user's data on the alert server. */
 export class AlertsTroubleshootingState {
   isTesting = false;
-  isResetting = false;
+  isResendingUserData = false;
   /** Text that tells the user how the last test notification went. Empty while it is running. */
   testResultText = "";
 
@@ -42,7 +42,7 @@ export class AlertsTroubleshootingState {
         this._finishTest("The server can't reach this device: tap Soft Reset below, then test again.");
         return;
       }
-      showResultToast("Request sent, please wait for a few seconds...", toastColors.green, "test");
+      showResultToast("Request sent, please wait for a few seconds...", toastPalette.green, "test");
       const timeoutError = new Error("It was sent, but hasn't arrived here");
       await withTimeout(notificationArrival.promise, maxNotificationArrivalMs, timeoutError).then(
         () => this._finishTest("The test notification has arrived."),
@@ -51,7 +51,7 @@ export class AlertsTroubleshootingState {
     } catch (error) {
       log(`Test notification: ${errorText(error)}`);
       const errorMessage = "There was a problem sending the request, no communication with the server!";
-      showResultToast(errorMessage, toastColors.orange, "test");
+      showResultToast(errorMessage, toastPalette.orange, "test");
       this._finishTest(errorMessage);
     } finally {
       stopListening();
@@ -68,7 +68,7 @@ export class AlertsTroubleshootingState {
    * channels. Keeps the alerts. The page calls this a "soft reset".
    */
   async resendUserData() {
-    this.isResetting = true;
+    this.isResendingUserData = true;
     try {
       const userApiKey = the("UserController").apiKey;
       const profile = await ApiCallsV1.getOwnProfileBasic();
@@ -79,13 +79,13 @@ export class AlertsTroubleshootingState {
       const vibration = await prefs.getVibrationPattern();
       unawaited(rebuildNotificationChannels(vibration), "notification channels");
       unawaited(cloud.setVibrationPattern(vibration), "vibration pattern");
-      showResultToast("Reset successful", toastColors.green, "reset");
+      showResultToast("Reset successful", toastPalette.green, "reset");
     } catch (error) {
       log(`Soft reset: ${errorText(error)}`);
-      showResultToast("There was an error updating the database, try again later!", toastColors.orange, "reset");
+      showResultToast("There was an error updating the database, try again later!", toastPalette.orange, "reset");
     }
     runInAction(() => {
-      this.isResetting = false;
+      this.isResendingUserData = false;
     });
   }
 }

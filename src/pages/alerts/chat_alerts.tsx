@@ -1,7 +1,7 @@
 import { mdiChatOutline, mdiClockOutline } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
-import { switchAlertAndShowToast } from "../../providers/notifications/alert_toasts.ts";
+import { switchAlertWithToastIfOn } from "../../providers/notifications/alert_toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormSection, NavigationRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { AlertRow } from "./alert_row.tsx";
@@ -10,7 +10,7 @@ const chatAlertTitle = "Zendra chat messages";
 const chatAlertHelp = "Enable notifications for ZENDRA chat messages";
 // Replaces `chatAlertHelp` while the app retries to connect to the chat. Equally short, so that the rows below stay
 // put.
-const connectionRetryHelp = <span className="k-orange">Can't receive messages yet. Retrying…</span>;
+const helpWhileRetryingConnection = <span className="k-orange">Can't receive messages yet. Retrying…</span>;
 
 const channelExclusionSettings = [
   ["excludeFactionMessages", "Exclude faction messages", "Faction messages won't be shown"],
@@ -27,7 +27,7 @@ export const ChatAlertSettings = observer(() => {
     isAlertOn: () => chat.sendBirdNotificationsEnabled,
     setAlertOn: chat.sendBirdNotificationsToggle,
   };
-  const toggleChatAlerts = (on: boolean) => unawaited(switchAlertAndShowToast(chatAlert, on), chatAlertTitle);
+  const toggleChatAlerts = (on: boolean) => unawaited(switchAlertWithToastIfOn(chatAlert, on), chatAlertTitle);
   const unavailableText = isConfigured
     ? "NOTE: notifications for Zendra chat messages are temporarily disabled. You can find more information in the forums or Discord. Apologies for the inconvenience."
     : "This app's configuration names no chat service.";
@@ -37,7 +37,7 @@ export const ChatAlertSettings = observer(() => {
         <AlertRow
           icon={mdiChatOutline}
           title={chatAlertTitle}
-          help={isOn && chat.isRetryingRegistration ? connectionRetryHelp : chatAlertHelp}
+          help={isOn && chat.isRetryingRegistration ? helpWhileRetryingConnection : chatAlertHelp}
           value={isOn}
           isTogglePending={chat.isSwitchingNotifications}
           onChange={toggleChatAlerts}
@@ -53,7 +53,7 @@ export const ChatAlertSettings = observer(() => {
                 <SwitchRow
                   key={field}
                   label={label}
-                  help={chat[field] ? <HelpWithAllDevicesWarning text={help} /> : help}
+                  help={chat[field] ? <AffectsAllDevicesHelpText text={help} /> : help}
                   isRedWhenOn
                   value={chat[field]}
                   onChange={(exclude) => {
@@ -78,7 +78,7 @@ export const ChatAlertSettings = observer(() => {
   );
 });
 
-const HelpWithAllDevicesWarning = ({ text }: { text: string }) => (
+const AffectsAllDevicesHelpText = ({ text }: { text: string }) => (
   <>
     {text}
     <br />

@@ -1,7 +1,7 @@
 import Button from "@mui/material/Button";
 import { useEffect, useId, useState } from "react";
 import { the } from "../../config/registry.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
@@ -9,7 +9,7 @@ import { usePageHandle } from "../../widgets/common/page_handle.ts";
 import { CardErrorMessage, LoadingMessage } from "../../widgets/common/status_messages.tsx";
 
 /** Daily period without chat notifications. Times have the form "23:30". */
-interface QuietHours {
+interface ChatQuietHours {
   isOn: boolean;
   start: string;
   end: string;
@@ -19,7 +19,7 @@ interface QuietHours {
 export default function SendbirdDoNotDisturbDialog() {
   const { close } = usePageHandle();
   const chat = the("SendbirdController");
-  const [quietHours, setQuietHours] = useState<QuietHours | "loading" | "unknown">("loading");
+  const [quietHours, setQuietHours] = useState<ChatQuietHours | "loading" | "unknown">("loading");
   const [isSaving, setIsSaving] = useState(false);
   // biome-ignore lint/correctness/useExhaustiveDependencies: loads only when the dialog opens
   useEffect(() => {
@@ -31,12 +31,12 @@ export default function SendbirdDoNotDisturbDialog() {
     unawaited(loadQuietHours, "do not disturb");
   }, []);
   const loadedHours = typeof quietHours === "string" ? null : quietHours;
-  const saveQuietHours = async ({ isOn, start, end }: QuietHours) => {
+  const saveQuietHours = async ({ isOn, start, end }: ChatQuietHours) => {
     setIsSaving(true);
     const isSaved = await chat.setDoNotDisturbSettings(isOn, start, end);
     setIsSaving(false);
     if (isSaved) close();
-    else showToast({ text: "Failed to save settings. Please try again.", color: toastColors.red, seconds: 4 });
+    else showToast({ text: "Failed to save settings. Please try again.", color: toastPalette.red, seconds: 4 });
   };
   return (
     <KuvoDialog

@@ -84,7 +84,7 @@ function TravelTester() {
   const [, description, seconds] = travelScenarios[scenarioIndex]!;
   const createUpdate = () => {
     const foreignCountry = foreignLocation.trim() || "Mexico";
-    const arrivalSeconds = clock.epochSeconds() + (hasArrived ? 0 : seconds);
+    const arrivalSeconds = clock.getEpochSeconds() + (hasArrived ? 0 : seconds);
     const departureSeconds = arrivalSeconds - (seconds > 0 ? seconds + 600 : 1800);
     const destination = direction === "outbound" ? foreignCountry : "Zendra";
     return createTravelUpdate({

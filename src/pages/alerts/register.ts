@@ -13,8 +13,8 @@ declare module "../../config/pages.ts" {
     LootAlertsDialog: object;
     RefillsRequestedDialog: object;
     /** Explains the setting by which the user's API key serves the faction's alerts while the user gets none. */
-    RetalsApiDonorExplanation: object;
-    RetalsGeneralExplanation: { access: FactionAccessCheckState };
+    RetalsDonorWithoutAlertsExplanation: object;
+    RetalsGeneralExplanation: { factionAccess: FactionAccessCheckState };
     RetalsNotificationTapExplanation: object;
     /** Sets the hours without chat notifications. */
     SendbirdDoNotDisturbDialog: object;
@@ -34,7 +34,9 @@ export const alertsFeature: Feature = {
     EventsFilterDialog: async () => ({ default: (await loadChoiceDialogs()).EventsFilterDialog }),
     LootAlertsDialog: () => import("./loot_alerts_dialog.tsx"),
     RefillsRequestedDialog: async () => ({ default: (await loadChoiceDialogs()).RefillsRequestedDialog }),
-    RetalsApiDonorExplanation: async () => ({ default: (await loadExplanations()).RetalsApiDonorExplanation }),
+    RetalsDonorWithoutAlertsExplanation: async () => ({
+      default: (await loadExplanations()).RetalsDonorWithoutAlertsExplanation,
+    }),
     RetalsGeneralExplanation: async () => ({ default: (await loadExplanations()).RetalsGeneralExplanation }),
     RetalsNotificationTapExplanation: async () => ({
       default: (await loadExplanations()).RetalsNotificationTapExplanation,

@@ -1,6 +1,6 @@
 import { mdiAlphaOCircleOutline, mdiInfinity, mdiInformationOutline } from "@mdi/js";
 import type { Award } from "../../models/awards/award.ts";
-import { formatDay } from "../../utils/days.ts";
+import { formatLocalIsoDate } from "../../utils/days.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { formatInteger } from "../../utils/numbers.ts";
 import { showToast } from "../../utils/toasts.ts";
@@ -28,7 +28,7 @@ function DaysLeftOrAchievedDate({ award: { daysLeft, awardedTime } }: { award: A
   if (daysLeft === null) return null;
   if (daysLeft === Number.POSITIVE_INFINITY) return <Icon path={mdiInfinity} accessibleName="No time limit" />;
   if (daysLeft > 0) return `${formatInteger(Math.round(daysLeft))} days`;
-  return awardedTime > 0 ? <i>{formatDay(awardedTime * 1000)}</i> : null;
+  return awardedTime > 0 ? <i>{formatLocalIsoDate(awardedTime * 1000)}</i> : null;
 }
 
 /** Progress bar of an award, with the days left or the date on which the user earned it. */

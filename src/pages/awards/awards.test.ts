@@ -15,7 +15,7 @@ beforeEach(async () => {
   loggedTexts = [];
   stopLogListener = redirectLogTo(({ text }) => loggedTexts.push(text));
   app = await createTestApp({ withLocalGame: true });
-  Object.assign(the("UserController"), { apiKey: app.game.key, playerId: 1 });
+  Object.assign(the("UserController"), { apiKey: app.game.firstPlayerApiKey, playerId: 1 });
 });
 afterEach(async () => {
   await app.end();
@@ -26,7 +26,7 @@ const parseAward = (json: object) =>
   honorOrMedalFromJson("12", "Crimes", readJsonObject(JSON.stringify({ awardType: "Honor", achieve: 0.5, ...json })));
 
 test("sends the API key to Ovik only after the player has agreed", async () => {
-  const fetchAwards = vi.spyOn(app.awards, "fetchAwardsJson");
+  const fetchAwards = vi.spyOn(app.awardsWebsite, "fetchAwardsJson");
   const state = new AwardsState();
   await state.onShown();
   expect([state.hasConsentOrNeedsNone, fetchAwards.mock.calls.length]).toEqual([false, 0]);
@@ -37,7 +37,7 @@ test("sends the API key to Ovik only after the player has agreed", async () => {
   expect([
     nextState.shownAwards.length > 500,
     nextState.shownGraphBars.length > 500,
-    nextState.getAchievedAndTotalCount("crimes").total,
+    nextState.getAchievedAndTotalOfCategory("crimes").total,
   ]).toEqual([true, true, 40]);
   nextState.setAllCategoriesShown(false);
   expect([nextState.shownAwards, nextState.isFiltering]).toEqual([[], true]);
@@ -91,7 +91,7 @@ test("pins awards on the site, with a separate session for each player", async (
   const unachievedAwards = state.shownAwards.filter(({ achieve }) => achieve < 1).slice(0, 4);
   for (const award of unachievedAwards.slice(0, 3)) expect(await awards.addPinned(award)).toBe(true);
   expect(await awards.addPinned(unachievedAwards[3]!)).toBe(false);
-  awards.setPinnedAwards([]);
+  awards.replacePinnedListLocally([]);
   await state.load();
   expect(awards.pinnedList.map(({ id }) => id).sort()).toEqual(
     unachievedAwards
@@ -115,8 +115,8 @@ test("keeps an award that is pinned while the list is being loaded", async () =>
   await state.giveConsent();
   const awards = the("AwardsProvider");
   const award = state.shownAwards.find(({ achieve }) => achieve < 1)!;
-  const olderResponse = await app.awards.fetchAwardsJson(app.game.key);
-  vi.spyOn(app.awards, "fetchAwardsJson").mockImplementationOnce(async () => {
+  const olderResponse = await app.awardsWebsite.fetchAwardsJson(app.game.firstPlayerApiKey);
+  vi.spyOn(app.awardsWebsite, "fetchAwardsJson").mockImplementationOnce(async () => {
     await awards.addPinned(award);
     return olderResponse;
   });
@@ -132,21 +132,21 @@ const simulateFault = (fault: object) =>
   });
 
 test("waits for a running pin request before it loads the list", async () => {
-  const { key } = app.game;
+  const { firstPlayerApiKey } = app.game;
   await simulateFault({ on: "/awards/pin/", seconds: 0.3 });
-  const pinRequest = app.awards.togglePin(key, "12");
-  expect(await app.awards.fetchAwardsJson(key)).toContain('"pinnedAwards":["12"]');
+  const pinRequest = app.awardsWebsite.togglePin(firstPlayerApiKey, "12");
+  expect(await app.awardsWebsite.fetchAwardsJson(firstPlayerApiKey)).toContain('"pinnedAwards":["12"]');
   await pinRequest;
 });
 
 test("starts a new session once when the site has ended the old one", async () => {
-  const { key } = app.game;
-  await app.awards.fetchAwardsJson(key);
+  const { firstPlayerApiKey } = app.game;
+  await app.awardsWebsite.fetchAwardsJson(firstPlayerApiKey);
   const endSession = (times: number) => simulateFault({ on: "/awards/", answer: "nonsense", times });
   expect((await endSession(1)).ok).toBe(true);
-  expect(await app.awards.fetchAwardsJson(key)).toContain("pinnedAwards");
+  expect(await app.awardsWebsite.fetchAwardsJson(firstPlayerApiKey)).toContain("pinnedAwards");
   await endSession(9);
-  await expect(app.awards.fetchAwardsJson(key)).rejects.toThrow("can't be read");
+  await expect(app.awardsWebsite.fetchAwardsJson(firstPlayerApiKey)).rejects.toThrow("can't be read");
 });
 
 test.each([

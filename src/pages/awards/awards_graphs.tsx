@@ -114,7 +114,7 @@ export default function AwardsGraphs({ entries }: { entries: readonly AwardGraph
   return (
     <PageFrame
       title="Awards graph"
-      actions={<AboutOvikButton />}
+      appBarButtons={<AboutOvikButton />}
       isScrolledByFrame={false}
       fixedContent={
         <p className="aw-named">

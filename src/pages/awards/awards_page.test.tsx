@@ -31,7 +31,7 @@ const createAward = (id: string, name: string) =>
   honorOrMedalFromJson(id, "Crimes", readJsonObject(`{"awardType":"Honor","achieve":0.5,"name":"${name}"}`))!;
 
 async function openAwards() {
-  await signIn(app.game.key);
+  await signIn(app.game.firstPlayerApiKey);
   act(() => the("DrawerPageState").openSection("awards"));
   render(<AwardsPage />);
   fireEvent.click(await screen.findByRole("button", { name: "Show my awards" }));
@@ -39,18 +39,18 @@ async function openAwards() {
 }
 
 test("hides a player's awards from the next player, who is asked for their own consent", async () => {
-  const fetchAwards = vi.spyOn(app.awards, "fetchAwardsJson");
+  const fetchAwards = vi.spyOn(app.awardsWebsite, "fetchAwardsJson");
   await openAwards();
   act(() => the("DrawerPageState").openSection("settings"));
   await signIn("KuvoLocalPlayer2");
   act(() => the("DrawerPageState").openSection("awards"));
   await screen.findByRole("button", { name: "Show my awards" });
   expect(screen.queryByText("AWARDS LIST")).toBeNull();
-  expect(fetchAwards.mock.calls).toEqual([[app.game.key]]);
+  expect(fetchAwards.mock.calls).toEqual([[app.game.firstPlayerApiKey]]);
 });
 
 test("replaces old awards with an explanation when the site no longer knows the player", async () => {
-  const fetchAwards = vi.spyOn(app.awards, "fetchAwardsJson");
+  const fetchAwards = vi.spyOn(app.awardsWebsite, "fetchAwardsJson");
   await openAwards();
   fetchAwards.mockRejectedValueOnce(new PlatformError("refused", "Who is that?"));
   act(() => the("DrawerPageState").openSection("settings"));
@@ -61,8 +61,8 @@ test("replaces old awards with an explanation when the site no longer knows the 
 
 test("unpins an award once when both of its buttons are tapped repeatedly", async () => {
   const award = createAward("12", "Thief");
-  the("AwardsProvider").setPinnedAwards([award]);
-  const togglePin = vi.spyOn(app.awards, "togglePin").mockResolvedValue('{"pinnedAwards":[]}');
+  the("AwardsProvider").replacePinnedListLocally([award]);
+  const togglePin = vi.spyOn(app.awardsWebsite, "togglePin").mockResolvedValue('{"pinnedAwards":[]}');
   render(
     <>
       <PinButton award={award} />
@@ -77,10 +77,10 @@ test("unpins an award once when both of its buttons are tapped repeatedly", asyn
 });
 
 test("doesn't show the result of a pin request to a different player", async () => {
-  await signIn(app.game.key);
+  await signIn(app.game.firstPlayerApiKey);
   const shownToasts = recordToasts(({ text }) => text);
   const pinResponse = Promise.withResolvers<string>();
-  vi.spyOn(app.awards, "togglePin").mockReturnValue(pinResponse.promise);
+  vi.spyOn(app.awardsWebsite, "togglePin").mockReturnValue(pinResponse.promise);
   const award = createAward("12", "Thief");
   render(<PinButton award={award} />);
   fireEvent.click(screen.getByRole("button"));
@@ -93,7 +93,7 @@ test("doesn't show the result of a pin request to a different player", async () 
 test("explains that there is no room when too many awards are pinned in quick succession", async () => {
   const toastTexts = recordToasts(({ text }) => text);
   const pinnedIds: string[] = [];
-  vi.spyOn(app.awards, "togglePin").mockImplementation(async (_, id) => {
+  vi.spyOn(app.awardsWebsite, "togglePin").mockImplementation(async (_, id) => {
     if (pinnedIds.length < 3) pinnedIds.push(id);
     return JSON.stringify({ pinnedAwards: pinnedIds });
   });

@@ -43,8 +43,8 @@ import {
   TryAgainButton,
 } from "../../widgets/common/status_messages.tsx";
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
-import { useRetries } from "../../widgets/common/use_retries.ts";
-import { FilterBar } from "../../widgets/list_sheet/filter_bar.tsx";
+import { useRetryEvery30Seconds } from "../../widgets/common/use_retries.ts";
+import { FilterBarWithSheet } from "../../widgets/list_sheet/filter_bar.tsx";
 import { ShowItemsToggle } from "../../widgets/list_sheet/filter_toggle.tsx";
 import { AwardCard } from "./award_card.tsx";
 import { AboutOvikButton, AwardProgressAndDate, showInfoToast } from "./award_progress.tsx";
@@ -88,23 +88,23 @@ const PlayerAwards = observer(() => {
     unawaited(state.onShown(), "awards");
   }, [isVisible, state]);
   const { errorCause, hasConsentOrNeedsNone } = state;
-  useRetries(isVisible && errorCause === "site", state.load);
+  useRetryEvery30Seconds(isVisible && errorCause === "site", state.load);
   // Shows the error instead of the last loaded awards if the Ovik site no longer knows the user.
   const isLoaded = state.isLoaded && errorCause !== "user";
   return (
     <PageFrame
       title="Awards"
       scrollRef={setScroller}
-      actions={
+      appBarButtons={
         <>
           <AboutOvikButton />
-          {isLoaded && <AwardsActions state={state} />}
+          {isLoaded && <GraphAndSortButtons state={state} />}
         </>
       }
       fixedContent={
         isLoaded && errorCause && <StaleNotice text="Ovik doesn't respond: these awards may be out of date." />
       }
-      footer={isLoaded && <AwardsFilter state={state} />}
+      footer={isLoaded && <AwardsFilterBar state={state} />}
     >
       {isLoaded ? (
         scroller && <RarityScoreAndAwardLists state={state} scroller={scroller} />
@@ -162,7 +162,7 @@ const AwardsErrorMessage = observer(({ state }: Props) => {
   );
 });
 
-const AwardsActions = observer(({ state }: Props) => {
+const GraphAndSortButtons = observer(({ state }: Props) => {
   const { sort, sortBy, shownGraphBars } = state;
   return (
     <>
@@ -172,7 +172,7 @@ const AwardsActions = observer(({ state }: Props) => {
           label="Graph of the awards' rarity"
           captionIfRoom="Graph"
           onTap={() =>
-            unawaited(the("Navigation").open("AwardsGraphs", { entries: state.shownGraphBars }), "awards graph")
+            unawaited(the("Navigation").openPage("AwardsGraphs", { entries: state.shownGraphBars }), "awards graph")
           }
         />
       )}
@@ -194,7 +194,7 @@ const RarityScoreAndAwardLists = observer(({ state, scroller }: Props & { scroll
   const { shownAwards, setAllCategoriesShown, setAchievedAwardsShown } = state;
   return (
     <>
-      <RarityScore state={state} />
+      <UserRarityScore state={state} />
       <PinnedAwards />
       <h2 className="aw-title">AWARDS LIST</h2>
       <CardGrid scroller={scroller} items={shownAwards} getId={({ group, id }) => `${group} ${id}`}>
@@ -216,14 +216,14 @@ const RarityScoreAndAwardLists = observer(({ state, scroller }: Props & { scroll
   );
 });
 
-const RarityScore = observer(({ state }: Props) => {
+const UserRarityScore = observer(({ state }: Props) => {
   const [all, medals, honors] = ["AllAwards", "AllMedals", "AllHonors"].map((name) => {
-    const { achieved, total } = state.getAchievedAndTotalCount(name);
+    const { achieved, total } = state.getAchievedAndTotalOfCategory(name);
     return `${achieved}/${total}`;
   });
   return (
     <p className="aw-score">
-      Your rarity score: <b>{state.rarityScore.toFixed(2).replace(/0$/, "")}</b>
+      Your rarity score: <b>{state.userRarityScore.toFixed(2).replace(/0$/, "")}</b>
       <IconButton
         isSmall
         icon={mdiInformationOutline}
@@ -261,7 +261,7 @@ const PinnedAwards = observer(() => {
   );
 });
 
-const AwardsFilter = observer(({ state }: Props) => {
+const AwardsFilterBar = observer(({ state }: Props) => {
   const {
     hiddenCategories,
     categories,
@@ -270,10 +270,10 @@ const AwardsFilter = observer(({ state }: Props) => {
     setAchievedAwardsShown,
     setAllCategoriesShown,
     setCategoryShown,
-    getAchievedAndTotalCount,
+    getAchievedAndTotalOfCategory,
   } = state;
   return (
-    <FilterBar sheetLabel="Awards" isFiltering={isFiltering}>
+    <FilterBarWithSheet sheetLabel="Awards" isFiltering={isFiltering}>
       <SwitchRow label="Show achieved" value={areAchievedAwardsShown} onChange={setAchievedAwardsShown} />
       <div className="aw-picks">
         <ShowItemsToggle areItemsShown={hiddenCategories.length === 0} onChange={setAllCategoriesShown}>
@@ -287,11 +287,11 @@ const AwardsFilter = observer(({ state }: Props) => {
             onChange={(on) => setCategoryShown(category, on)}
           >
             <Icon path={categoryIcons[category.toLowerCase()] ?? mdiMedal} />
-            {getAchievedAndTotalCount(category).achieved}/{getAchievedAndTotalCount(category).total}
+            {getAchievedAndTotalOfCategory(category).achieved}/{getAchievedAndTotalOfCategory(category).total}
             <small>{category || "Other"}</small>
           </ShowItemsToggle>
         ))}
       </div>
-    </FilterBar>
+    </FilterBarWithSheet>
   );
 });

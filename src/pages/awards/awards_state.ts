@@ -37,9 +37,9 @@ const emptyAwardCount: AwardCount = { achieved: 0, total: 0 };
 interface AwardsData {
   awards: readonly Award[];
   /** The user's total score for the rarity of their awards: the value from the Ovik site, divided by 10,000. */
-  rarityScore: number;
+  userRarityScore: number;
   /** Counts for each category, in lower case, and for "allawards", "allmedals" and "allhonors". */
-  countsByLowerCaseName: ReadonlyMap<string, AwardCount>;
+  awardCountsByLowerCaseCategory: ReadonlyMap<string, AwardCount>;
   graphBars: readonly AwardGraphBar[];
 }
 
@@ -82,8 +82,8 @@ function parseAwardsResponse(text: string): AwardsData & { pinnedIds: readonly s
   }
   return {
     awards: parseAwards(response),
-    rarityScore: response.object("player").number("awardsScor") / 10_000,
-    countsByLowerCaseName: countsByName,
+    userRarityScore: response.object("player").number("awardsScor") / 10_000,
+    awardCountsByLowerCaseCategory: countsByName,
     graphBars: response.list("graph", []).flatMap((json) => parseAwardGraphBar(json) ?? []),
     pinnedIds: response.list("pinnedAwards", []).map(String),
   };
@@ -171,7 +171,9 @@ export class AwardsState {
         this.errorCause = fault;
       });
     try {
-      const { pinnedIds, ...data } = parseAwardsResponse(await platform().awards.fetchAwardsJson(alternativeOvikKey));
+      const { pinnedIds, ...data } = parseAwardsResponse(
+        await platform().awardsWebsite.fetchAwardsJson(alternativeOvikKey),
+      );
       if (playerId !== the("UserController").playerId) return;
       runInAction(() => {
         this._awardsData = data;
@@ -179,19 +181,19 @@ export class AwardsState {
       });
       // Ignores the response's pins if the user has pinned or unpinned an award during the request.
       if (awardsProvider.pinnedList === previousPins)
-        awardsProvider.setPinnedAwards(data.awards.filter(({ id }) => pinnedIds.includes(id)));
+        awardsProvider.replacePinnedListLocally(data.awards.filter(({ id }) => pinnedIds.includes(id)));
     } catch (error) {
       log(`Awards: ${errorText(error)}`);
       setError(hasErrorKind(error, "refused") ? "user" : hasErrorKind(error, "notConfigured") ? "off" : "site");
     }
   }
 
-  get rarityScore() {
-    return this._awardsData?.rarityScore ?? 0;
+  get userRarityScore() {
+    return this._awardsData?.userRarityScore ?? 0;
   }
   /** Returns the number of achieved and of all awards in a category, "AllAwards", "AllMedals" or "AllHonors". */
-  getAchievedAndTotalCount(name: string): AwardCount {
-    return this._awardsData?.countsByLowerCaseName.get(name.toLowerCase()) ?? emptyAwardCount;
+  getAchievedAndTotalOfCategory(name: string): AwardCount {
+    return this._awardsData?.awardCountsByLowerCaseCategory.get(name.toLowerCase()) ?? emptyAwardCount;
   }
   /** Names of the awards' categories, in the order in which the Ovik site returns them. */
   get categories(): readonly string[] {

@@ -4,14 +4,14 @@ import { the } from "../../config/registry.ts";
 import type { Award } from "../../models/awards/award.ts";
 import { maxPinnedAwards } from "../../providers/awards/awards_provider.ts";
 import { createSamePlayerCheck } from "../../providers/same_player_check.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 
 const showAwardPinToast = (text: string, isDone: boolean) =>
-  showToast({ text, color: isDone ? toastColors.green : toastColors.red, seconds: 6, subject: "award's pin" });
+  showToast({ text, color: isDone ? toastPalette.green : toastPalette.red, seconds: 6, subject: "award's pin" });
 
-async function togglePin(award: Award) {
+async function togglePinOnOvik(award: Award) {
   const awards = the("AwardsProvider");
   const isSamePlayer = createSamePlayerCheck();
   const { name } = award;
@@ -38,7 +38,7 @@ export const PinButton = observer(({ award }: { award: Award }) => {
   const isPinned = awards.isPinned(award);
   const isChangingPin = awards.isChangingPin(award);
   const togglePinIfIdle = () => {
-    if (!isChangingPin) unawaited(togglePin(award), "award's pin");
+    if (!isChangingPin) unawaited(togglePinOnOvik(award), "award's pin");
   };
   return (
     <IconButton

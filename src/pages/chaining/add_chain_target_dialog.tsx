@@ -51,7 +51,7 @@ const AddChainTargetDialog = observer(() => {
           setId(typed);
           setError("");
         }}
-        onSubmit={() => !isBusy && unawaited(addTypedTarget, "panic target")}
+        onEnter={() => !isBusy && unawaited(addTypedTarget, "panic target")}
       />
       <div className="k-grow" style={{ overflowY: "auto" }}>
         {panicTargets.length === 0 && (
@@ -61,7 +61,7 @@ const AddChainTargetDialog = observer(() => {
         )}
         <SortableList ids={panicTargets.map(({ id }) => String(id))} onRowIndexChange={reorderPanicTarget}>
           {panicTargets.map((target) => (
-            <AddedPanicTargetRow key={target.id} target={target} />
+            <PanicTargetRow key={target.id} target={target} />
           ))}
         </SortableList>
       </div>
@@ -69,7 +69,7 @@ const AddChainTargetDialog = observer(() => {
   );
 });
 
-function AddedPanicTargetRow({ target }: { target: PanicTargetModel }) {
+function PanicTargetRow({ target }: { target: PanicTargetModel }) {
   const { id, name, level, factionName } = target;
   const { handle, row } = useSortableRow(String(id), name ?? "");
   const factionText = factionName && factionName !== "None" ? `(${HtmlParser.fix(factionName)}) - ` : "";

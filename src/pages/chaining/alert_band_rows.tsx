@@ -4,7 +4,7 @@ import { observer } from "mobx-react-lite";
 import type { CSSProperties } from "react";
 import { the } from "../../config/registry.ts";
 import { type AlertBandName, alertBandNames, maxBandEndSeconds } from "../../providers/chain/alert_bands.ts";
-import { alertLevelSignals } from "../../providers/chain/alert_level_signals.ts";
+import { colorsAndAlarmByAlertLevel } from "../../providers/chain/alert_level_signals.ts";
 import { showChainNotification } from "../../providers/chain/chain_alarms.ts";
 import { padToTwoDigits } from "../../utils/numbers.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -92,7 +92,7 @@ const SampleNotificationAndSoundButtons = observer(({ name, label }: { name: Ale
         icon={mdiVolumeHigh}
         label={`Play the alarm of ${label}`}
         className={enabled && watcherSettings.sound ? "c-lit" : ""}
-        onTap={() => the("AudioController").play(alertLevelSignals[name].alarm!.sound)}
+        onTap={() => the("AudioController").play(colorsAndAlarmByAlertLevel[name].alarmSoundAndTitle!.soundUrl)}
       />
     </>
   );

@@ -7,7 +7,7 @@ import { useState } from "react";
 import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import { maxBandEndSeconds } from "../../providers/chain/alert_bands.ts";
-import { alertLevelSignals } from "../../providers/chain/alert_level_signals.ts";
+import { colorsAndAlarmByAlertLevel } from "../../providers/chain/alert_level_signals.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow, FormSection, SwitchRow } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
@@ -25,7 +25,9 @@ const ChainWidgetOptions = observer(() => {
   return (
     <PageDialog
       title="Chain Watcher"
-      actions={<IconButton icon={mdiRestore} label="Reset the alert levels" onTap={() => setIsResetDialogOpen(true)} />}
+      appBarButtons={
+        <IconButton icon={mdiRestore} label="Reset the alert levels" onTap={() => setIsResetDialogOpen(true)} />
+      }
     >
       <div className="k-form">
         <FormSection title="GENERAL SETTINGS">
@@ -169,7 +171,7 @@ const ApiFailureSection = observer(() => {
             icon={mdiVolumeHigh}
             label="Play the API failure alarm"
             className={apiFailureAlert && sound ? "c-lit" : ""}
-            onTap={() => the("AudioController").play(alertLevelSignals.apiFail.alarm!.sound)}
+            onTap={() => the("AudioController").play(colorsAndAlarmByAlertLevel.apiFail.alarmSoundAndTitle!.soundUrl)}
           />
         }
         value={apiFailureAlert}

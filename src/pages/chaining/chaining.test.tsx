@@ -184,7 +184,13 @@ test("changes and resets the alert levels, and shows panic mode only if its brow
 
 test("adds only valid panic targets, and each only once", async () => {
   const faction = { factionName: "Crew" };
-  const knownTarget = { ...TargetModel.createEmpty(), playerId: 42, name: "Ann", level: 9, faction } as TargetModel;
+  const knownTarget = {
+    ...TargetModel.createEmptyRecord(),
+    playerId: 42,
+    name: "Ann",
+    level: 9,
+    faction,
+  } as TargetModel;
   vi.spyOn(ApiCallsV1, "getTarget").mockImplementation(async (id) =>
     id === "42" ? knownTarget : new ApiError({ errorId: 6 }),
   );
@@ -204,7 +210,7 @@ test("adds only valid panic targets, and each only once", async () => {
   submitTargetId("43");
   await waitFor(() => expect(ApiCallsV1.getTarget).toHaveBeenCalledTimes(2));
   runInAction(() => {
-    for (let id = 100; id < 109; id++) chainController.addPanicTarget({ ...PanicTargetModel.createEmpty(), id });
+    for (let id = 100; id < 109; id++) chainController.addPanicTarget({ ...PanicTargetModel.createEmptyRecord(), id });
   });
   expect(the("ChainStatusController").panicTargets).toHaveLength(10);
   submitTargetId("44");

@@ -72,7 +72,10 @@ export const ChainingTabs = observer(({ tabs, requestedTab }: { tabs: readonly C
             key: String(id),
             view: openedIds.includes(id) && (
               <IsSelectedTabContext value={id === currentTab?.id}>
-                <ErrorBoundary nameInLog={`${analyticsName} tab`} fallback={(fault) => <ErrorPage viewError={fault} />}>
+                <ErrorBoundary
+                  nameInLog={`${analyticsName} tab`}
+                  renderFallback={(fault) => <ErrorPage viewError={fault} />}
+                >
                   <View />
                 </ErrorBoundary>
               </IsSelectedTabContext>

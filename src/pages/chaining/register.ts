@@ -24,7 +24,7 @@ export const chainingFeature: Feature = {
     AddChainTargetDialog: () => import("./add_chain_target_dialog.tsx"),
     ChainWidgetOptions: () => import("./chain_widget_options.tsx"),
   },
-  controllers: {
+  controllerFactories: {
     ChainStatusController: () => new ChainStatusController(),
   },
   onSignInOrOut() {

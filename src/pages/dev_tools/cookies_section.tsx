@@ -33,7 +33,7 @@ const CookieListAndEditor = observer(
     const [opened, setOpened] = useState<{ cookie: Cookie; isEdited: boolean } | null>(null);
     // Closes only the dialog that sent the request: before its response arrives, the user may have opened another one.
     const closeDialog = () => setOpened((now) => (now === opened ? null : now));
-    const deleteCookie = (cookie: Cookie) => state.deleteCookies([cookie]);
+    const deleteCookie = (cookie: Cookie) => state.deleteSelectedCookies([cookie]);
     return (
       <>
         <SortHeader
@@ -48,7 +48,7 @@ const CookieListAndEditor = observer(
         {state.cookieTableSort.sortRows(cookies).map((cookie) => (
           <StorageEntryRow
             key={`${cookie.name} ${cookie.domain} ${cookie.path} ${cookie.partition?.topLevelSite}`}
-            cells={[cookie.name, cookie.value]}
+            cellTexts={[cookie.name, cookie.value]}
             onOpen={() => setOpened({ cookie, isEdited: false })}
           >
             {cookie.httpOnly ? (
@@ -70,7 +70,7 @@ const CookieListAndEditor = observer(
           fullWidth
           color="error"
           disabled={cookies.length === 0}
-          onClick={() => unawaited(state.deleteCookies(cookies), "clear cookies")}
+          onClick={() => unawaited(state.deleteSelectedCookies(cookies), "clear cookies")}
         >
           Clear all cookies for this domain
         </Button>
@@ -79,7 +79,7 @@ const CookieListAndEditor = observer(
             title={opened.cookie.name}
             value={opened.cookie.value}
             expiresMs={opened.cookie.expiresMs}
-            onEdit={() => setOpened({ ...opened, isEdited: true })}
+            onEditButtonTap={() => setOpened({ ...opened, isEdited: true })}
             onDelete={opened.cookie.httpOnly ? undefined : () => deleteCookie(opened.cookie)}
             onClose={closeDialog}
           />
@@ -108,7 +108,7 @@ function EditCookieDialog({ state, cookie, onClose }: { state: WebPageStorageSta
 }
 
 const emptyCookie = { name: "", value: "", domain: "", path: "/" };
-const cookieFields = [
+const newCookieFields = [
   ["name", "Cookie Name"],
   ["value", "Cookie Value"],
   ["domain", "Cookie Domain"],
@@ -129,9 +129,9 @@ function NewCookieForm({ state }: { state: WebPageStorageState }) {
   };
   return (
     <NewStorageEntryForm
-      fields={cookieFields}
+      fields={newCookieFields}
       initialTexts={emptyCookie}
-      optionalField="domain"
+      optionalFieldName="domain"
       buttonLabel="Add Cookie"
       onAdd={addCookie}
     >

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Cookie } from "../../platform/web_views.ts";
 import { prefs } from "../../services/prefs.ts";
 import { createTestApp, type TestApp } from "../../testing.ts";
-import { getEndOfDay } from "../../utils/days.ts";
+import { getIsoDateEndMs } from "../../utils/days.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { createTestPage } from "../../widgets/webviews/page/testing.ts";
 import { CommandHistory } from "./command_history.ts";
@@ -10,11 +10,11 @@ import { NetworkState } from "./network_state.ts";
 import {
   formatBytes,
   formatMilliseconds,
-  getFileNameHostAndType,
+  getFileNameHostAndImageType,
   getGridLineValues,
   getRequestPhaseDurations,
 } from "./resources.ts";
-import { countScriptChanges, guessMatchingPatternForDisplay } from "./script_changes.ts";
+import { countChangedScripts, guessMatchingPatternForDisplay } from "./script_changes.ts";
 import { WebPageStorageState } from "./storage_state.ts";
 
 let app: TestApp;
@@ -57,7 +57,7 @@ test("formats sizes, times, file names and chart steps", () => {
     "1.0 m",
   ]);
   const parsedUrls = ["https://www.a.test/img/x.SVG?v=1", "https://www.a.test/", "no address"].map((name) =>
-    getFileNameHostAndType({ name }),
+    getFileNameHostAndImageType({ name }),
   );
   expect(parsedUrls).toEqual([
     { fileName: "x.SVG", host: "a.test", imageType: "image/svg+xml" },
@@ -98,7 +98,7 @@ test("remembers the network table's sort order, and ignores invalid data from th
   await nextState.loadSortAndResources();
   expect([nextState.tableSort.columnName, nextState.tableSort.isAscending]).toEqual(["name", true]);
   const brokenState = new NetworkState(createPageWithView({ evaluate: async () => "{}" }));
-  await brokenState.load();
+  await brokenState.loadResources();
   expect(brokenState.resources).toEqual([]);
 });
 
@@ -149,7 +149,7 @@ test("shows the cookies of a web page that doesn't respond", async () => {
   );
   unawaited(state.load, "storage");
   await vi.waitFor(() => expect(state.cookies).toHaveLength(1));
-  expect(state.itemsByKind.local).toBeUndefined();
+  expect(state.localAndSessionItems.local).toBeUndefined();
 });
 
 test("removes deleted entries from the list at once, and restores them after an error", async () => {
@@ -158,7 +158,7 @@ test("removes deleted entries from the list at once, and restores them after an 
   Object.assign(app.webViews, {
     getCookies: async () => [],
     getHttpAuthLogins: async () => logins,
-    deleteHttpAuthLogins: () => answer,
+    deleteSelectedHttpAuthLogins: () => answer,
   });
   const items = [{ key: "a", value: "1" }];
   const engineView = {
@@ -170,16 +170,20 @@ test("removes deleted entries from the list at once, and restores them after an 
   await state.load();
   // Starts a load before the deletions. Its response still contains the deleted entries.
   const earlierLoad = state.load();
-  const deletions = [state.deleteHttpAuthLogins(logins.slice(0, 1)), state.removeItem("local", "a")];
+  const deletions = [state.deleteSelectedHttpAuthLogins(logins.slice(0, 1)), state.removeItem("local", "a")];
   await earlierLoad;
-  expect([state.httpAuthLogins, state.itemsByKind.local, state.itemsByKind.session]).toEqual([[logins[1]], [], items]);
+  expect([state.httpAuthLogins, state.localAndSessionItems.local, state.localAndSessionItems.session]).toEqual([
+    [logins[1]],
+    [],
+    items,
+  ]);
   refuse(new Error("no"));
   expect(await Promise.all(deletions)).toEqual([false, false]);
-  await vi.waitFor(() => expect([state.httpAuthLogins, state.itemsByKind.local]).toEqual([logins, items]));
+  await vi.waitFor(() => expect([state.httpAuthLogins, state.localAndSessionItems.local]).toEqual([logins, items]));
 });
 
 test("sets a cookie to expire at the end of the chosen day", () => {
-  const expiryDate = new Date(getEndOfDay("2031-05-17"));
+  const expiryDate = new Date(getIsoDateEndMs("2031-05-17"));
   expect([expiryDate.getDate(), expiryDate.getHours(), expiryDate.getMinutes()]).toEqual([17, 23, 59]);
 });
 
@@ -194,7 +198,10 @@ test("counts changed and removed scripts by name and source", () => {
     ["changed", "2"],
     ["new", "1"],
   ]);
-  expect(countScriptChanges(previousScripts, currentScripts)).toEqual({ addedOrChangedCount: 2, removedCount: 1 });
+  expect(countChangedScripts(previousScripts, currentScripts)).toEqual({
+    addedOrChangedScriptCount: 2,
+    removedScriptCount: 1,
+  });
   const url = "https://a.test/city.php";
   expect(guessMatchingPatternForDisplay(["https://b.test/*", "*"], url)).toBe("*");
   expect(guessMatchingPatternForDisplay(["https://a.test/city*"], url)).toBe("https://a.test/city*");

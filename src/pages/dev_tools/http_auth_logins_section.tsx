@@ -32,12 +32,12 @@ export const HttpAuthLoginsSection = observer(({ state }: { state: WebPageStorag
             rowButtonsHeading="Del"
           />
           {state.httpAuthTableSort.sortRows(siteLogins).map((login) => (
-            <StorageEntryRow key={login.realm} cells={[login.user, "••••••••"]} onOpen={() => setOpened(login)}>
+            <StorageEntryRow key={login.realm} cellTexts={[login.user, "••••••••"]} onOpen={() => setOpened(login)}>
               <IconButton
                 icon={mdiDeleteOutline}
                 color="var(--red)"
                 label={`Delete ${login.user}`}
-                onTap={() => unawaited(state.deleteHttpAuthLogins([login]), "forget login")}
+                onTap={() => unawaited(state.deleteSelectedHttpAuthLogins([login]), "forget login")}
               />
             </StorageEntryRow>
           ))}
@@ -47,7 +47,7 @@ export const HttpAuthLoginsSection = observer(({ state }: { state: WebPageStorag
         <Button
           fullWidth
           color="error"
-          onClick={() => unawaited(state.deleteHttpAuthLogins(httpAuthLogins), "forget logins")}
+          onClick={() => unawaited(state.deleteSelectedHttpAuthLogins(httpAuthLogins), "forget logins")}
         >
           Clear all
         </Button>

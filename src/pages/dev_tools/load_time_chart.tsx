@@ -1,7 +1,7 @@
 import { useState } from "react";
 import {
   formatMilliseconds,
-  getFileNameHostAndType,
+  getFileNameHostAndImageType,
   getGridLineValues,
   getInitiatorColor,
   getNameForSorting,
@@ -10,7 +10,7 @@ import {
 } from "./resources.ts";
 
 const getResourceFileName = (resource: Resource) =>
-  getFileNameHostAndType(resource)?.fileName ?? getNameForSorting(resource).split("?")[0];
+  getFileNameHostAndImageType(resource)?.fileName ?? getNameForSorting(resource).split("?")[0];
 
 /** Bar chart of the load times of a web page's files, in the table's order. A tap on a bar shows the file's name. */
 export function ResourceLoadTimesChart({ resources }: { resources: readonly Resource[] }) {

@@ -33,7 +33,7 @@ export class NetworkState {
       time: ({ duration }) => duration ?? 0,
     },
     {
-      columnIndexAccessors: [prefs.getDevToolsNetworkSortColumn, prefs.setDevToolsNetworkSortColumn],
+      sortColumnIndexAccessors: [prefs.getDevToolsNetworkSortColumn, prefs.setDevToolsNetworkSortColumn],
       isAscendingAccessors: [prefs.getDevToolsNetworkSortAscending, prefs.setDevToolsNetworkSortAscending],
     },
     "start",
@@ -55,10 +55,10 @@ export class NetworkState {
 
   async loadSortAndResources() {
     await this.tableSort.load((index, names) => names[Math.min(Math.max(index, 0), names.length - 1)]!);
-    await this.load();
+    await this.loadResources();
   }
 
-  async load() {
+  async loadResources() {
     try {
       const script = 'JSON.stringify(performance.getEntriesByType("resource"))';
       this._setResources(parseResources(await this._page.controller?.view.evaluate(script)));

@@ -14,7 +14,7 @@ import { observer } from "mobx-react-lite";
 import { useEffect, useRef, useState } from "react";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
-import { PullToRefresh } from "../../widgets/common/pull_to_refresh.tsx";
+import { PullToRefreshListener } from "../../widgets/common/pull_to_refresh.tsx";
 import { EmptyMessage, LoadingMessage } from "../../widgets/common/status_messages.tsx";
 import { cutToRowLength } from "./expandable_text.tsx";
 import { ResourceLoadTimesChart } from "./load_time_chart.tsx";
@@ -23,7 +23,7 @@ import { NetworkState } from "./network_state.ts";
 import { ResourceDetailsDialog } from "./resource_details.tsx";
 import {
   formatMilliseconds,
-  getFileNameHostAndType,
+  getFileNameHostAndImageType,
   getInitiatorColor,
   getInitiatorTypeOrOther,
   getResourceLoadMs,
@@ -60,7 +60,7 @@ export const NetworkTab = observer(({ page }: ToolTabProps) => {
   if (state.resources.length === 0) {
     return (
       <EmptyMessage icon={mdiNetworkOffOutline} text="No network activity recorded yet.">
-        <Button startIcon={<Icon path={mdiRefresh} />} onClick={() => unawaited(state.load, "network")}>
+        <Button startIcon={<Icon path={mdiRefresh} />} onClick={() => unawaited(state.loadResources, "network")}>
           Refresh
         </Button>
       </EmptyMessage>
@@ -72,7 +72,10 @@ export const NetworkTab = observer(({ page }: ToolTabProps) => {
       <ResourceLoadTimesChart resources={sortedResources} />
       <SortHeader sort={state.tableSort} columns={columnNamesAndLabels} />
       <div className="dt-scroll" ref={scrollerRef}>
-        <PullToRefresh scrollerRef={scrollerRef} onRefresh={() => unawaited(state.load, "network")} />
+        <PullToRefreshListener
+          scrollerRef={scrollerRef}
+          startRefresh={() => unawaited(state.loadResources, "network")}
+        />
         {sortedResources.map((resource, index) => (
           <ResourceRow
             // biome-ignore lint/suspicious/noArrayIndexKey: a web page may load the same file several times
@@ -89,7 +92,7 @@ export const NetworkTab = observer(({ page }: ToolTabProps) => {
 });
 
 function ResourceRow({ resource, page, open }: { resource: Resource; page: ToolTabProps["page"]; open(): void }) {
-  const file = getFileNameHostAndType(resource);
+  const file = getFileNameHostAndImageType(resource);
   if (!file) return null;
   return (
     <button type="button" className="k-tap dt-row" onClick={open}>

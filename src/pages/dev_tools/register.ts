@@ -17,10 +17,10 @@ declare module "../../config/pages.ts" {
   }
   interface DialogResults {
     /**
-     * Result when the user hides the tools for some seconds to use the web page. `tabIndex`: index of the tool that was
-     * open.
+     * Result when the user hides the tools for some seconds to use the web page. `selectedTabIndex`: index of the tool
+     * that was open.
      */
-    DevToolsMainPage: { hiddenSeconds: number; tabIndex: number };
+    DevToolsMainPage: { secondsToHide: number; selectedTabIndex: number };
   }
 }
 
@@ -29,6 +29,6 @@ export const devToolsFeature: Feature = {
     DevToolsMainPage: () => import("./dev_tools_main_page.tsx"),
     TerminalDialog: () => import("../../widgets/webviews/terminal/terminal_dialog.tsx"),
   },
-  providers: { TerminalProvider: () => new TerminalProvider() },
+  providerFactories: { TerminalProvider: () => new TerminalProvider() },
   onDifferentPlayerSignedIn: () => the("TerminalProvider").removeAllTerminals(),
 };

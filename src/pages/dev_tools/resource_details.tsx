@@ -14,7 +14,7 @@ import {
   getResourceLoadMs,
   type Resource,
 } from "./resources.ts";
-import { useZoom } from "./use_zoom.ts";
+import { useImageZoom } from "./use_zoom.ts";
 
 const copyUrl = (url: string) => copyText(url, { text: "URL copied to clipboard", seconds: 4, isAboutBrowser: true });
 
@@ -29,7 +29,7 @@ export function ResourceDetailsDialog({
   onClose(): void;
 }) {
   const [isLarge, setIsLarge] = useState(false);
-  const zoom = useZoom();
+  const zoom = useImageZoom();
   const { name, entryType, initiatorType, startTime, transferSize, decodedBodySize } = resource;
   const imageType = getImageMimeTypeOrEmpty(name ?? "");
   const requestPhases = getRequestPhaseDurations(resource);

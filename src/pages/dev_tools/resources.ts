@@ -25,7 +25,7 @@ const getTextAfterLastSlash = (text: string) => text.slice(text.lastIndexOf("/")
 export const getNameForSorting = ({ name }: Resource) => getTextAfterLastSlash(name ?? "");
 
 /** Returns the file's name, host and image type ("" for other files), or null if the file's URL is invalid. */
-export function getFileNameHostAndType({
+export function getFileNameHostAndImageType({
   name,
 }: Resource): { fileName: string; host: string; imageType: string } | null {
   if (!URL.canParse(name ?? "")) return null;
@@ -76,16 +76,16 @@ export function formatBytes(bytes: number): string {
 /**
  * Returns 0 if one of the times is unknown: for files from other sites, browsers report only the end of the response.
  */
-const getMillisecondsBetween = (start?: number | null, end?: number | null) =>
+const getMillisecondsBetweenOrZero = (start?: number | null, end?: number | null) =>
   start && end ? Math.max(0, end - start) : 0;
 
 /** Splits a file's load time into the phases of its request. */
 export const getRequestPhaseDurations = (one: Resource): [label: string, ms: number][] => [
-  ["Redirect", getMillisecondsBetween(one.redirectStart, one.redirectEnd)],
-  ["DNS Lookup", getMillisecondsBetween(one.domainLookupStart, one.domainLookupEnd)],
-  ["Connection", getMillisecondsBetween(one.connectStart, one.connectEnd)],
-  ["Request Sent", getMillisecondsBetween(one.requestStart, one.responseStart)],
-  ["Response", getMillisecondsBetween(one.responseStart, one.responseEnd)],
+  ["Redirect", getMillisecondsBetweenOrZero(one.redirectStart, one.redirectEnd)],
+  ["DNS Lookup", getMillisecondsBetweenOrZero(one.domainLookupStart, one.domainLookupEnd)],
+  ["Connection", getMillisecondsBetweenOrZero(one.connectStart, one.connectEnd)],
+  ["Request Sent", getMillisecondsBetweenOrZero(one.requestStart, one.responseStart)],
+  ["Response", getMillisecondsBetweenOrZero(one.responseStart, one.responseEnd)],
 ];
 
 /** Returns round values up to `max` for the chart's grid lines. */

@@ -5,19 +5,19 @@
 export const guessMatchingPatternForDisplay = (patterns: readonly string[], url: string): string =>
   patterns.find((pattern) => pattern === "*" || url.includes(pattern.replaceAll("*", ""))) ?? "Unknown";
 
-export interface ScriptChangeCounts {
+export interface ChangedScriptCounts {
   /** Number of scripts that are new or have changed source code. */
-  addedOrChangedCount: number;
-  removedCount: number;
+  addedOrChangedScriptCount: number;
+  removedScriptCount: number;
 }
 
 /** Compares two sets of userscripts. The maps contain the source code by script name. */
-export function countScriptChanges(
+export function countChangedScripts(
   before: ReadonlyMap<string, string>,
   after: ReadonlyMap<string, string>,
-): ScriptChangeCounts {
+): ChangedScriptCounts {
   return {
-    addedOrChangedCount: [...after].filter(([name, source]) => before.get(name) !== source).length,
-    removedCount: [...before.keys()].filter((name) => !after.has(name)).length,
+    addedOrChangedScriptCount: [...after].filter(([name, source]) => before.get(name) !== source).length,
+    removedScriptCount: [...before.keys()].filter((name) => !after.has(name)).length,
   };
 }

@@ -22,21 +22,21 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { EmptyMessage, LoadingMessage } from "../../widgets/common/status_messages.tsx";
 import { ExpandableText } from "./expandable_text.tsx";
-import { countScriptChanges, guessMatchingPatternForDisplay, type ScriptChangeCounts } from "./script_changes.ts";
+import { type ChangedScriptCounts, countChangedScripts, guessMatchingPatternForDisplay } from "./script_changes.ts";
 import type { ToolTabProps } from "./tool_tab_props.ts";
 
-const scriptRemovalNotes = [
+const scriptRemovalWarnings = [
   "Changes might only fully take effect on the next page load if the script has modified the page memory.",
   "It is recommended to open a new tab or restart the app to ensure a clean state.",
   "On iOS, this might not work if this tab was opened from another tab.",
 ];
-const scriptDisablingNotes = ["This will disable the script globally.", ...scriptRemovalNotes];
+const scriptDisablingWarnings = ["This will disable the script globally.", ...scriptRemovalWarnings];
 
 type OpenedDialog =
-  { is: "source" | "disable"; script: UserScriptModel } | { is: "changes"; changes: ScriptChangeCounts };
+  { is: "source" | "disable"; script: UserScriptModel } | { is: "changes"; changes: ChangedScriptCounts };
 
 /** Lists the userscripts that run in the web page. */
-export const ScriptsTab = observer(({ page, setToolsHidden }: ToolTabProps) => {
+export const UserScriptsTab = observer(({ page, setDevToolsHidden }: ToolTabProps) => {
   const [opened, setOpened] = useState<OpenedDialog | null>(null);
   const closeDialog = () => setOpened(null);
   const userscripts = the("UserScriptsProvider");
@@ -52,13 +52,13 @@ export const ScriptsTab = observer(({ page, setToolsHidden }: ToolTabProps) => {
     const getSourcesByName = () =>
       new Map(userscripts.getActiveScriptsForUrl(url).map(({ name, source }) => [name, source]));
     const sourcesBefore = getSourcesByName();
-    setToolsHidden(true);
+    setDevToolsHidden(true);
     the("WebViewProvider").browserShowInForeground = false;
-    await the("Navigation").open("UserScriptsPage", { openedFromBrowser: true });
+    await the("Navigation").openPage("UserScriptsPage", { openedFromBrowser: true });
     // Shows the tools again before the next dialog, which would otherwise be hidden with them.
-    flushSync(() => setToolsHidden(false));
-    const changes = countScriptChanges(sourcesBefore, getSourcesByName());
-    if (changes.addedOrChangedCount + changes.removedCount > 0) setOpened({ is: "changes", changes });
+    flushSync(() => setDevToolsHidden(false));
+    const changes = countChangedScripts(sourcesBefore, getSourcesByName());
+    if (changes.addedOrChangedScriptCount + changes.removedScriptCount > 0) setOpened({ is: "changes", changes });
   };
   return (
     <div className="dt-scripts">
@@ -78,7 +78,12 @@ export const ScriptsTab = observer(({ page, setToolsHidden }: ToolTabProps) => {
       </header>
       {scripts.length === 0 && <EmptyMessage icon={mdiLanguageJavascript} text="No active scripts for this page" />}
       {scripts.map((script) => (
-        <ScriptCard key={script.name} script={script} url={url} openDialog={(is) => setOpened({ is, script })} />
+        <UserScriptCard
+          key={script.name}
+          script={script}
+          pageUrl={url}
+          openDialog={(is) => setOpened({ is, script })}
+        />
       ))}
       {opened?.is === "source" && (
         <KuvoDialog
@@ -107,7 +112,7 @@ export const ScriptsTab = observer(({ page, setToolsHidden }: ToolTabProps) => {
           }}
         >
           <p>Are you sure you want to disable '{opened.script.name}'?</p>
-          <NotesList texts={scriptDisablingNotes} />
+          <PleaseNoteList texts={scriptDisablingWarnings} />
         </ConfirmDialog>
       )}
       {opened?.is === "changes" && (
@@ -116,14 +121,14 @@ export const ScriptsTab = observer(({ page, setToolsHidden }: ToolTabProps) => {
           onClose={closeDialog}
           actions={<Button onClick={closeDialog}>Close</Button>}
         >
-          <ScriptChangesText changes={opened.changes} />
+          <ChangedScriptCountsText changes={opened.changes} />
         </KuvoDialog>
       )}
     </div>
   );
 });
 
-function NotesList({ texts }: { texts: readonly string[] }) {
+function PleaseNoteList({ texts }: { texts: readonly string[] }) {
   return (
     <div>
       <b>Please note:</b>
@@ -136,30 +141,34 @@ function NotesList({ texts }: { texts: readonly string[] }) {
   );
 }
 
-const ScriptChangesText = ({ changes: { addedOrChangedCount, removedCount } }: { changes: ScriptChangeCounts }) => (
+const ChangedScriptCountsText = ({
+  changes: { addedOrChangedScriptCount, removedScriptCount },
+}: {
+  changes: ChangedScriptCounts;
+}) => (
   <div style={{ display: "grid", gap: 16 }}>
-    {addedOrChangedCount > 0 && (
+    {addedOrChangedScriptCount > 0 && (
       <div>
-        <b>{addedOrChangedCount} script(s) added or updated.</b>
+        <b>{addedOrChangedScriptCount} script(s) added or updated.</b>
         <p>These changes will apply on the next page load.</p>
       </div>
     )}
-    {removedCount > 0 && (
+    {removedScriptCount > 0 && (
       <div>
-        <b>{removedCount} script(s) disabled/removed.</b>
-        <NotesList texts={scriptRemovalNotes} />
+        <b>{removedScriptCount} script(s) disabled/removed.</b>
+        <PleaseNoteList texts={scriptRemovalWarnings} />
       </div>
     )}
   </div>
 );
 
-interface ScriptCardProps {
+interface UserScriptCardProps {
   script: UserScriptModel;
-  url: string;
+  pageUrl: string;
   openDialog(is: "source" | "disable"): void;
 }
 
-const ScriptCard = observer(({ script, url, openDialog }: ScriptCardProps) => {
+const UserScriptCard = observer(({ script, pageUrl, openDialog }: UserScriptCardProps) => {
   const { name, version, time } = script;
   const { matches, includes } = script.urlPatterns;
   const runsAtDocumentStart = time === "start";
@@ -182,7 +191,7 @@ const ScriptCard = observer(({ script, url, openDialog }: ScriptCardProps) => {
       <p className="k-line">
         <Icon path={mdiFilterVariant} size="s" className="k-quiet" />
         <span className="k-quiet">Match Rule: </span>
-        <code className="k-cut">{guessMatchingPatternForDisplay([...matches, ...includes], url)}</code>
+        <code className="k-cut">{guessMatchingPatternForDisplay([...matches, ...includes], pageUrl)}</code>
       </p>
       <p className="k-line">
         <Icon path={runsAtDocumentStart ? mdiSkipPrevious : mdiSkipNext} size="s" className="k-quiet" />

@@ -19,22 +19,22 @@ import { getItemSize, type StorageKind, type WebPageStorageState } from "./stora
 interface Props {
   state: WebPageStorageState;
   kind: StorageKind;
-  kindName: string;
+  capitalizedKind: string;
 }
 
 const emptyStorageItem = { key: "", value: "" };
 
 /** Lists the entries of the web page's local or session storage, with buttons to add, edit and delete them. */
-export const StorageItemsSection = observer(({ state, kind, kindName }: Props) => {
+export const StorageItemsSection = observer(({ state, kind, capitalizedKind }: Props) => {
   const [opened, setOpened] = useState<{ item: StorageItem; isEdited: boolean } | null>(null);
   // Closes only the dialog that sent the request: before its response arrives, the user may have opened another one.
   const closeDialog = () => setOpened((now) => (now === opened ? null : now));
-  const items = state.itemsByKind[kind];
+  const items = state.localAndSessionItems[kind];
   const sort = state.itemTableSorts[kind];
   const origin = state.url === undefined ? "Loading..." : (state.origin ?? "N/A");
   const totalSize = formatBytes((items ?? []).reduce((sum, item) => sum + getItemSize(item), 0));
   return (
-    <CollapsibleSection title={`${kindName} Storage`} subtitle={`Origin: ${origin} - Size: ${totalSize}`}>
+    <CollapsibleSection title={`${capitalizedKind} Storage`} subtitle={`Origin: ${origin} - Size: ${totalSize}`}>
       {items ? (
         <div className="dt-items">
           <SortHeader
@@ -46,11 +46,11 @@ export const StorageItemsSection = observer(({ state, kind, kindName }: Props) =
             ]}
             rowButtonsHeading="Del"
           />
-          {items.length === 0 && <p className="dt-none">{kindName} Storage is empty.</p>}
+          {items.length === 0 && <p className="dt-none">{capitalizedKind} Storage is empty.</p>}
           {sort.sortRows(items).map((item) => (
             <StorageEntryRow
               key={item.key}
-              cells={[item.key, item.value, formatBytes(getItemSize(item))]}
+              cellTexts={[item.key, item.value, formatBytes(getItemSize(item))]}
               onOpen={() => setOpened({ item, isEdited: false })}
             >
               <IconButton
@@ -63,8 +63,8 @@ export const StorageItemsSection = observer(({ state, kind, kindName }: Props) =
           ))}
           <NewStorageEntryForm
             fields={[
-              ["key", `${kindName} Item Key`],
-              ["value", `${kindName} Item Value`],
+              ["key", `${capitalizedKind} Item Key`],
+              ["value", `${capitalizedKind} Item Value`],
             ]}
             initialTexts={emptyStorageItem}
             buttonLabel="Add Item"
@@ -78,7 +78,7 @@ export const StorageItemsSection = observer(({ state, kind, kindName }: Props) =
         <StorageEntryDialog
           title={opened.item.key}
           value={opened.item.value}
-          onEdit={() => setOpened({ ...opened, isEdited: true })}
+          onEditButtonTap={() => setOpened({ ...opened, isEdited: true })}
           onDelete={() => state.removeItem(kind, opened.item.key)}
           onClose={closeDialog}
         />

@@ -95,13 +95,13 @@ test(`renders only the beginning of a long text until the player taps "More"`, (
   const getTextLength = () => document.body.textContent!.length;
   const doNothing = () => undefined;
   render(
-    <StorageEntryRow cells={[longText, longText]} onOpen={doNothing}>
+    <StorageEntryRow cellTexts={[longText, longText]} onOpen={doNothing}>
       x
     </StorageEntryRow>,
   );
   expect(getTextLength()).toBeLessThan(2000);
   cleanup();
-  render(<StorageEntryDialog title={longText} value={longText} onEdit={doNothing} onClose={doNothing} />);
+  render(<StorageEntryDialog title={longText} value={longText} onEditButtonTap={doNothing} onClose={doNothing} />);
   expect(getTextLength()).toBeLessThan(10_000);
   fireEvent.click(screen.getByRole("button", { name: "More" }));
   expect(document.querySelector(".dt-value")?.textContent).toBe(longText);

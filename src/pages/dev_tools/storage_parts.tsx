@@ -4,7 +4,7 @@ import TextField from "@mui/material/TextField";
 import { type ReactNode, useRef, useState } from "react";
 import { copyText } from "../../services/copy_text.ts";
 import { clock } from "../../utils/clock.ts";
-import { formatDay, getEndOfDay } from "../../utils/days.ts";
+import { formatLocalIsoDate, getIsoDateEndMs } from "../../utils/days.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
@@ -38,17 +38,17 @@ export function CollapsibleSection({
 }
 
 interface StorageEntryRowProps {
-  cells: readonly string[];
+  cellTexts: readonly string[];
   onOpen(): void;
   /** Buttons at the end of the row. */
   children: ReactNode;
 }
 
 /** A row with a stored entry. A tap opens its details. */
-export const StorageEntryRow = ({ cells, onOpen, children }: StorageEntryRowProps) => (
+export const StorageEntryRow = ({ cellTexts, onOpen, children }: StorageEntryRowProps) => (
   <div className="dt-row dt-entry">
     <button type="button" className="k-tap" onClick={onOpen}>
-      {cells.map((text, index) => (
+      {cellTexts.map((text, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the cells never change their order
         <span key={index} className="k-clamp">
           {cutToRowLength(text)}
@@ -63,7 +63,7 @@ interface StorageEntryDialogProps {
   title: string;
   value: string;
   expiresMs?: number;
-  onEdit(): void;
+  onEditButtonTap(): void;
   /** Undefined for entries that can't be deleted individually. */
   onDelete?(): Promise<unknown>;
   onClose(): void;
@@ -75,7 +75,14 @@ const copyValue = (value: string) => copyText(value, { text: "Value copied", sec
 const maxEditableLength = 100_000;
 
 /** Shows a stored entry in full, with buttons to edit, copy and delete it. */
-export function StorageEntryDialog({ title, value, expiresMs, onEdit, onDelete, onClose }: StorageEntryDialogProps) {
+export function StorageEntryDialog({
+  title,
+  value,
+  expiresMs,
+  onEditButtonTap,
+  onDelete,
+  onClose,
+}: StorageEntryDialogProps) {
   const isTooLongToEdit = value.length > maxEditableLength;
   return (
     <KuvoDialog
@@ -83,7 +90,7 @@ export function StorageEntryDialog({ title, value, expiresMs, onEdit, onDelete, 
       onClose={onClose}
       actions={
         <>
-          <IconButton icon={mdiPencil} label="Edit" disabled={isTooLongToEdit} onTap={onEdit} />
+          <IconButton icon={mdiPencil} label="Edit" disabled={isTooLongToEdit} onTap={onEditButtonTap} />
           <IconButton
             icon={mdiContentCopy}
             label="Copy"
@@ -113,7 +120,7 @@ export function StorageEntryDialog({ title, value, expiresMs, onEdit, onDelete, 
       {expiresMs !== undefined && (
         <>
           <b>Expires:</b>
-          <p className="dt-value">{formatDay(expiresMs)}</p>
+          <p className="dt-value">{formatLocalIsoDate(expiresMs)}</p>
         </>
       )}
     </KuvoDialog>
@@ -178,7 +185,7 @@ interface NewStorageEntryFormProps<F extends string> {
   fields: readonly (readonly [name: F, label: string])[];
   initialTexts: Readonly<Record<F, string>>;
   /** Name of the field that may stay empty. */
-  optionalField?: F;
+  optionalFieldName?: F;
   buttonLabel: string;
   /** Resolves to false if adding failed. The typed texts then stay. */
   onAdd(texts: Readonly<Record<F, string>>): Promise<boolean>;
@@ -189,14 +196,14 @@ interface NewStorageEntryFormProps<F extends string> {
 export function NewStorageEntryForm<F extends string>({
   fields,
   initialTexts,
-  optionalField,
+  optionalFieldName,
   buttonLabel,
   onAdd,
   children,
 }: NewStorageEntryFormProps<F>) {
   const [texts, setTexts] = useState(initialTexts);
   const [hasSubmitted, setHasSubmitted] = useState(false);
-  const isFieldMissing = (field: F) => field !== optionalField && texts[field] === "";
+  const isFieldMissing = (field: F) => field !== optionalFieldName && texts[field] === "";
   const submitEntry = async () => {
     setHasSubmitted(true);
     if (fields.some(([field]) => isFieldMissing(field)) || !(await onAdd(texts))) return;
@@ -244,14 +251,14 @@ export const ExpiryDateField = ({ label, expiresMs, onChange }: ExpiryDateFieldP
   <div className="dt-expiry">
     <label>
       <small>{label}</small>
-      {expiresMs === undefined ? "Session" : formatDay(expiresMs)}
+      {expiresMs === undefined ? "Session" : formatLocalIsoDate(expiresMs)}
       <input
         type="date"
         aria-label={label}
-        min={formatDay(clock.now())}
+        min={formatLocalIsoDate(clock.now())}
         max="9999-01-01"
-        value={expiresMs === undefined ? "" : formatDay(expiresMs)}
-        onChange={(event) => event.target.value && onChange(getEndOfDay(event.target.value))}
+        value={expiresMs === undefined ? "" : formatLocalIsoDate(expiresMs)}
+        onChange={(event) => event.target.value && onChange(getIsoDateEndMs(event.target.value))}
       />
     </label>
     {expiresMs !== undefined && (

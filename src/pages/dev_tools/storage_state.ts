@@ -3,7 +3,7 @@ import { platform } from "../../platform/platform.ts";
 import type { Cookie, HttpAuthLogin, StorageItem } from "../../platform/web_views.ts";
 import { prefs } from "../../services/prefs.ts";
 import { errorText } from "../../utils/log.ts";
-import { showBrowserToast, toastColors } from "../../utils/toasts.ts";
+import { showBrowserToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import type { TabPage } from "../../widgets/webviews/page/page_module.ts";
 import { TableSort } from "./table_sort.ts";
@@ -27,7 +27,7 @@ export class WebPageStorageState {
   /** URL of the web page. Null if the page has no storage, e.g. an empty tab. */
   url: string | null | undefined = undefined;
   cookies: readonly Cookie[] | undefined = undefined;
-  itemsByKind: Partial<Record<StorageKind, readonly StorageItem[]>> = {};
+  localAndSessionItems: Partial<Record<StorageKind, readonly StorageItem[]>> = {};
   httpAuthLogins: readonly HttpAuthLogin[] | undefined = undefined;
   /** How many bytes the website has stored, and how many it may store. Also undefined if loading failed. */
   diskUsageAndQuota: { usage: number; quota: number } | undefined = undefined;
@@ -35,7 +35,7 @@ export class WebPageStorageState {
   readonly cookieTableSort = new TableSort<Cookie>(
     { name: ({ name }) => name, value: ({ value }) => value },
     {
-      columnIndexAccessors: [prefs.getDevToolsStorageCookiesSortColumn, prefs.setDevToolsStorageCookiesSortColumn],
+      sortColumnIndexAccessors: [prefs.getDevToolsStorageCookiesSortColumn, prefs.setDevToolsStorageCookiesSortColumn],
       isAscendingAccessors: [
         prefs.getDevToolsStorageCookiesSortAscending,
         prefs.setDevToolsStorageCookiesSortAscending,
@@ -44,11 +44,11 @@ export class WebPageStorageState {
   );
   readonly itemTableSorts = {
     local: new TableSort<StorageItem>(itemSortValueGetters, {
-      columnIndexAccessors: [prefs.getDevToolsStorageLocalSortColumn, prefs.setDevToolsStorageLocalSortColumn],
+      sortColumnIndexAccessors: [prefs.getDevToolsStorageLocalSortColumn, prefs.setDevToolsStorageLocalSortColumn],
       isAscendingAccessors: [prefs.getDevToolsStorageLocalSortAscending, prefs.setDevToolsStorageLocalSortAscending],
     }),
     session: new TableSort<StorageItem>(itemSortValueGetters, {
-      columnIndexAccessors: [prefs.getDevToolsStorageSessionSortColumn, prefs.setDevToolsStorageSessionSortColumn],
+      sortColumnIndexAccessors: [prefs.getDevToolsStorageSessionSortColumn, prefs.setDevToolsStorageSessionSortColumn],
       isAscendingAccessors: [
         prefs.getDevToolsStorageSessionSortAscending,
         prefs.setDevToolsStorageSessionSortAscending,
@@ -58,7 +58,10 @@ export class WebPageStorageState {
   readonly httpAuthTableSort = new TableSort<HttpAuthLogin>(
     { username: ({ user }) => user, password: ({ password }) => password },
     {
-      columnIndexAccessors: [prefs.getDevToolsStorageHttpAuthSortColumn, prefs.setDevToolsStorageHttpAuthSortColumn],
+      sortColumnIndexAccessors: [
+        prefs.getDevToolsStorageHttpAuthSortColumn,
+        prefs.setDevToolsStorageHttpAuthSortColumn,
+      ],
       isAscendingAccessors: [
         prefs.getDevToolsStorageHttpAuthSortAscending,
         prefs.setDevToolsStorageHttpAuthSortAscending,
@@ -105,7 +108,7 @@ export class WebPageStorageState {
     const url = currentUrl && /^https?:/.test(currentUrl) ? currentUrl : null;
     const applyIfLatest = (
       loadedData: Partial<
-        Pick<WebPageStorageState, "url" | "cookies" | "itemsByKind" | "httpAuthLogins" | "diskUsageAndQuota">
+        Pick<WebPageStorageState, "url" | "cookies" | "localAndSessionItems" | "httpAuthLogins" | "diskUsageAndQuota">
       >,
     ) =>
       runInAction(() => {
@@ -127,10 +130,10 @@ export class WebPageStorageState {
       cookies,
       httpAuthLogins: logins,
       diskUsageAndQuota: disk,
-      itemsByKind: url === this.url ? this.itemsByKind : {},
+      localAndSessionItems: url === this.url ? this.localAndSessionItems : {},
     });
     const [local, session] = await itemsPromise;
-    applyIfLatest({ itemsByKind: { local, session } });
+    applyIfLatest({ localAndSessionItems: { local, session } });
   }
 
   /** Makes a change, then reloads everything. After an error, shows a message and resolves to false. */
@@ -139,7 +142,7 @@ export class WebPageStorageState {
       await makeChange();
       return true;
     } catch (error) {
-      showBrowserToast({ text: errorText(error), color: toastColors.red });
+      showBrowserToast({ text: errorText(error), color: toastPalette.red });
       return false;
     } finally {
       unawaited(this.load, "storage");
@@ -151,7 +154,7 @@ export class WebPageStorageState {
    * second tap could delete the next row, which moves into its place.
    */
   private _hideDeletedEntries(
-    remainingEntries: Partial<Pick<WebPageStorageState, "cookies" | "itemsByKind" | "httpAuthLogins">>,
+    remainingEntries: Partial<Pick<WebPageStorageState, "cookies" | "localAndSessionItems" | "httpAuthLogins">>,
   ) {
     // Discards the results of a running load, which may still contain the deleted entries.
     this._loadCount++;
@@ -173,7 +176,7 @@ export class WebPageStorageState {
     const domain = cookie.domain?.startsWith(".") ? cookie.domain : undefined;
     return this.addCookie({ ...cookie, ...change, domain });
   }
-  deleteCookies(cookies: readonly Cookie[]) {
+  deleteSelectedCookies(cookies: readonly Cookie[]) {
     this._hideDeletedEntries({ cookies: this.cookies?.filter((one) => !cookies.includes(one)) });
     return this._changeAndReload(() =>
       Promise.all(
@@ -189,7 +192,10 @@ export class WebPageStorageState {
   }
   removeItem(kind: StorageKind, key: string) {
     this._hideDeletedEntries({
-      itemsByKind: { ...this.itemsByKind, [kind]: this.itemsByKind[kind]?.filter((one) => one.key !== key) },
+      localAndSessionItems: {
+        ...this.localAndSessionItems,
+        [kind]: this.localAndSessionItems[kind]?.filter((one) => one.key !== key),
+      },
     });
     return this._changeAndReload(async () => this._page.controller?.view.removeStorageItem(kind, key));
   }
@@ -197,10 +203,10 @@ export class WebPageStorageState {
     return this._changeAndReload(async () => this._page.controller?.view.deleteCurrentSiteNonCookieData());
   }
 
-  deleteHttpAuthLogins(logins: readonly HttpAuthLogin[]) {
+  deleteSelectedHttpAuthLogins(logins: readonly HttpAuthLogin[]) {
     this._hideDeletedEntries({ httpAuthLogins: this.httpAuthLogins?.filter((one) => !logins.includes(one)) });
     return this._changeAndReload(() =>
-      platform().webViews.deleteHttpAuthLogins(logins.map(({ host, realm }) => ({ host, realm }))),
+      platform().webViews.deleteSelectedHttpAuthLogins(logins.map(({ host, realm }) => ({ host, realm }))),
     );
   }
 }

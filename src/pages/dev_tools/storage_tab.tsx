@@ -22,15 +22,15 @@ export const StorageTab = observer(({ page }: ToolTabProps) => {
   return (
     <div className="dt-storage">
       <CookiesSection state={state} />
-      <StorageItemsSection state={state} kind="local" kindName="Local" />
-      <StorageItemsSection state={state} kind="session" kindName="Session" />
+      <StorageItemsSection state={state} kind="local" capitalizedKind="Local" />
+      <StorageItemsSection state={state} kind="session" capitalizedKind="Session" />
       <HttpAuthLoginsSection state={state} />
-      <DiskUsageSection state={state} />
+      <WebsiteDiskUsageSection state={state} />
     </div>
   );
 });
 
-const DiskUsageSection = observer(({ state }: { state: WebPageStorageState }) => (
+const WebsiteDiskUsageSection = observer(({ state }: { state: WebPageStorageState }) => (
   <CollapsibleSection title="Web Storage Android">
     {state.url === undefined ? (
       <LoadingMessage />

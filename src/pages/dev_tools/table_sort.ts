@@ -3,7 +3,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 
 /** Functions that load and save a table's sort column and direction. */
 interface SortOrderStorage {
-  columnIndexAccessors: [get: () => Promise<number>, set: (index: number) => Promise<void>];
+  sortColumnIndexAccessors: [get: () => Promise<number>, set: (index: number) => Promise<void>];
   isAscendingAccessors: [get: () => Promise<boolean>, set: (isAscending: boolean) => Promise<void>];
 }
 
@@ -38,7 +38,7 @@ export class TableSort<T> {
   /** Loads the saved order. `getColumnName`: returns the column for a saved index, which may be invalid. */
   async load(getColumnName = (index: number, names: string[]) => names[index] ?? names[0]!) {
     const [index, isAscending] = await Promise.all([
-      this._sortOrderStorage.columnIndexAccessors[0](),
+      this._sortOrderStorage.sortColumnIndexAccessors[0](),
       this._sortOrderStorage.isAscendingAccessors[0](),
     ]);
     runInAction(() => {
@@ -54,7 +54,7 @@ export class TableSort<T> {
     this.isAscending = column === this.columnName ? !this.isAscending : true;
     this.columnName = column;
     unawaited(
-      this._sortOrderStorage.columnIndexAccessors[1](Object.keys(this._columnValueGetters).indexOf(column)),
+      this._sortOrderStorage.sortColumnIndexAccessors[1](Object.keys(this._columnValueGetters).indexOf(column)),
       "sorting",
     );
     unawaited(this._sortOrderStorage.isAscendingAccessors[1](this.isAscending), "sorting");

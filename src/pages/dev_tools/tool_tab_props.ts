@@ -4,5 +4,5 @@ import type { TabPage } from "../../widgets/webviews/page/page_module.ts";
 export interface ToolTabProps {
   page: TabPage;
   /** Hides the tools while a page of the app is open in front of them (true), or shows them again (false). */
-  setToolsHidden(areHidden: boolean): void;
+  setDevToolsHidden(areHidden: boolean): void;
 }

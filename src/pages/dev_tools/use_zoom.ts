@@ -9,19 +9,19 @@ interface ImageTransform extends Point {
 }
 
 const initialTransform: ImageTransform = { x: 0, y: 0, scale: 1 };
-const maxScale = 8;
+const maxImageScale = 8;
 /** Movement in px that still counts as a tap, because a resting finger is never quite still. */
 const maxTapMovementPx = 5;
 
 /** Lets the user zoom an image with two fingers or the mouse wheel, and move it with one finger. */
-export function useZoom() {
+export function useImageZoom() {
   const [imageTransform, setImageTransform] = useState(initialTransform);
   const fingerPoints = useRef(new Map<number, Point>());
   const movedPx = useRef(0);
 
   const zoomBy = (factor: number) =>
     setImageTransform(({ x, y, scale }) => {
-      const newScale = Math.min(maxScale, Math.max(1, scale * factor));
+      const newScale = Math.min(maxImageScale, Math.max(1, scale * factor));
       return newScale === 1
         ? initialTransform
         : { x: (x * newScale) / scale, y: (y * newScale) / scale, scale: newScale };

@@ -70,8 +70,8 @@ const FFScouterInfoPage = observer(({ openKeySetup, isKeyUnregistered }: FFScout
           <div className="k-consent">
             <Button
               variant="contained"
-              loading={state.keyStatus.isEnabling}
-              onClick={() => unawaited(state.checkKeyAndEnable(), "enable FFScouter")}
+              loading={state.keySetupProgress.isEnabling}
+              onClick={() => unawaited(state.enableAndCloseUnlessUnregistered(), "enable FFScouter")}
             >
               Accept & Enable FFScouter
             </Button>

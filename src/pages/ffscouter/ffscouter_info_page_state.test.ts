@@ -58,11 +58,15 @@ test("checks and registers a new key before the app saves and uses it", async ()
   responses["check-key"] = () => ({ is_registered: false });
   page.setTypedKey(` ${dedicatedKey} `);
   await page.checkAndSaveKey();
-  expect([page.keyStatus.isRegistered, await loadStoredKey()]).toEqual([false, null]);
+  expect([page.keySetupProgress.isRegistered, await loadStoredKey()]).toEqual([false, null]);
   await page.registerAndSaveKey();
-  expect(page.keyStatus).toMatchObject({ isRegistered: true, wasJustRegistered: true, isSavedAsAlternative: true });
+  expect(page.keySetupProgress).toMatchObject({
+    isRegistered: true,
+    wasJustRegistered: true,
+    isSavedAsAlternative: true,
+  });
   expect([await loadStoredKey(), userController.alternativeFFScouterKey]).toEqual([dedicatedKey, dedicatedKey]);
-  await page.checkKeyAndEnable();
+  await page.enableAndCloseUnlessUnregistered();
   expect([settings.ffScouterEnabledStatus, closePage.mock.calls.length]).toEqual([1, 1]);
   expect(requestedEndpoints).toEqual(["check-key", "register"]);
 
@@ -75,7 +79,7 @@ test("checks and registers a new key before the app saves and uses it", async ()
   expect(openPage(true).isKeySetupExpanded).toBe(true);
 });
 
-test.each(["checkAndSaveKey", "registerAndSaveKey", "checkKeyAndEnable"] as const)(
+test.each(["checkAndSaveKey", "registerAndSaveKey", "enableAndCloseUnlessUnregistered"] as const)(
   "stores no key when the player edits it or leaves the page during %s",
   async (method) => {
     for (const interrupt of [
@@ -87,7 +91,7 @@ test.each(["checkAndSaveKey", "registerAndSaveKey", "checkKeyAndEnable"] as cons
       const pendingCall = page[method]();
       interrupt(page);
       await pendingCall;
-      expect(page.keyStatus).toMatchObject({
+      expect(page.keySetupProgress).toMatchObject({
         isChecking: false,
         isRegistering: false,
         isEnabling: false,
@@ -100,9 +104,9 @@ test.each(["checkAndSaveKey", "registerAndSaveKey", "checkKeyAndEnable"] as cons
 
 test("registers the key in use when the player comes because it isn't registered", async () => {
   const page = new FFScouterInfoPageState({ openKeySetup: true, isKeyUnregistered: true, close: closePage });
-  expect([page.typedKey, page.keyStatus.isRegistered, page.isKeySetupExpanded]).toEqual([mainKey, false, true]);
+  expect([page.typedKey, page.keySetupProgress.isRegistered, page.isKeySetupExpanded]).toEqual([mainKey, false, true]);
   await page.registerAndSaveKey();
-  expect([page.keyStatus.wasJustRegistered, requestedEndpoints, await loadStoredKey()]).toEqual([
+  expect([page.keySetupProgress.wasJustRegistered, requestedEndpoints, await loadStoredKey()]).toEqual([
     true,
     ["register"],
     null,
@@ -134,7 +138,7 @@ test.each([
   const page = openPage();
   page.setTypedKey(dedicatedKey);
   await page.registerAndSaveKey();
-  expect([page.keyStatus.registerError, page.keyStatus.isRegistered, await loadStoredKey()]).toEqual([
+  expect([page.keySetupProgress.registerError, page.keySetupProgress.isRegistered, await loadStoredKey()]).toEqual([
     registerError,
     null,
     null,
@@ -147,7 +151,7 @@ test("never stores the main key as the dedicated key", async () => {
   page.setTypedKey(mainKey);
   await page.checkAndSaveKey();
   await page.registerAndSaveKey();
-  expect([page.isSameAsMainKey, page.keyStatus.isRegistered, await loadStoredKey()]).toEqual([true, true, null]);
+  expect([page.isSameAsMainKey, page.keySetupProgress.isRegistered, await loadStoredKey()]).toEqual([true, true, null]);
 });
 
 test.each([
@@ -178,7 +182,7 @@ test.each([
   const page = openPage();
   page.setTypedKey(key);
   page.isKeySetupExpanded && page.toggleKeySetup();
-  await page.checkKeyAndEnable();
+  await page.enableAndCloseUnlessUnregistered();
   expect([settings.ffScouterEnabledStatus, closePage.mock.calls.length]).toEqual([status, status === 1 ? 1 : 0]);
   expect([await loadStoredKey(), page.isKeySetupExpanded]).toEqual([stored, status !== 1]);
   expect(toasts).toEqual(toast ? [expect.stringContaining(toast)] : []);

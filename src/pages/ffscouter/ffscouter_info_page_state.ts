@@ -1,13 +1,13 @@
 import { makeAutoObservable } from "mobx";
 import { the } from "../../config/registry.ts";
 import { forgetFFScouterKeyRefusal } from "../../providers/ffscouter/ffscouter_access.ts";
-import { FFScouterComm, ffScouterErrorCodes } from "../../providers/ffscouter/ffscouter_comm.ts";
+import { FFScouterComm, ffScouterErrorCodeByName } from "../../providers/ffscouter/ffscouter_comm.ts";
 import { prefs } from "../../services/prefs.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 /** Returns the initial status of the API key in the text field. Each edit of the field resets the status. */
-const createInitialKeyStatus = () => ({
+const createInitialKeySetupProgress = () => ({
   isChecking: false,
   isRegistering: false,
   /** Whether "Accept & Enable" is waiting for the key check. */
@@ -21,8 +21,8 @@ const createInitialKeyStatus = () => ({
   registerError: "",
 });
 
-const showKeyToast = (text: string, color: keyof typeof toastColors) =>
-  showToast({ text, subject: "FFScouter key", color: toastColors[color], seconds: 4 });
+const showKeyToast = (text: string, color: keyof typeof toastPalette) =>
+  showToast({ text, subject: "FFScouter key", color: toastPalette[color], seconds: 4 });
 
 export interface FFScouterInfoPageProps {
   /** Whether the page opens with the key setup expanded and scrolled into view. */
@@ -36,7 +36,7 @@ export class FFScouterInfoPageState {
   /** The API key in the text field, saved or not. */
   typedKey = "";
   isKeySetupExpanded: boolean;
-  keyStatus = createInitialKeyStatus();
+  keySetupProgress = createInitialKeySetupProgress();
   private readonly _closePage: () => void;
 
   constructor({ openKeySetup = false, isKeyUnregistered = false, close }: FFScouterInfoPageProps & { close(): void }) {
@@ -44,7 +44,7 @@ export class FFScouterInfoPageState {
     if (user.alternativeFFScouterKeyEnabled) this.typedKey = user.enteredAlternativeKeys.alternativeFFScouterKey;
     if (isKeyUnregistered) {
       this.typedKey = user.alternativeFFScouterKey.trim();
-      this.keyStatus.isRegistered = false;
+      this.keySetupProgress.isRegistered = false;
     }
     this.isKeySetupExpanded = openKeySetup || this.storedFFScouterKeyKind !== "dedicated";
     this._closePage = close;
@@ -76,45 +76,47 @@ export class FFScouterInfoPageState {
 
   setTypedKey(text: string) {
     this.typedKey = text.trim().slice(0, 16);
-    this.keyStatus = createInitialKeyStatus();
+    this.keySetupProgress = createInitialKeySetupProgress();
   }
   toggleKeySetup() {
     this.isKeySetupExpanded = !this.isKeySetupExpanded;
   }
   setAgreedToPolicy(agreed: boolean) {
-    this.keyStatus.hasAgreedToPolicy = agreed;
+    this.keySetupProgress.hasAgreedToPolicy = agreed;
   }
   /** Discards pending requests: a response for an outdated key status is ignored. */
   dispose() {
-    this.keyStatus = createInitialKeyStatus();
+    this.keySetupProgress = createInitialKeySetupProgress();
   }
 
   /** Asks FFScouter whether the typed key is registered. If so, saves it as the FFScouter key. */
   async checkAndSaveKey() {
-    const { typedKey: key, keyStatus } = this;
-    this._updateKeyStatus({ isChecking: true, checkError: "" });
+    const { typedKey: key, keySetupProgress } = this;
+    this._setKeySetupProgressFields({ isChecking: true, checkError: "" });
     const result = await FFScouterComm.checkKey(key);
-    if (keyStatus !== this.keyStatus) return;
-    if (result.success) this._updateKeyStatus({ isChecking: false, isRegistered: result.data.isRegistered });
-    else this._updateKeyStatus({ isChecking: false, checkError: result.errorMessage });
-    if (keyStatus.isRegistered) this._saveRegisteredKey(key);
+    if (keySetupProgress !== this.keySetupProgress) return;
+    if (result.success) this._setKeySetupProgressFields({ isChecking: false, isRegistered: result.data.isRegistered });
+    else this._setKeySetupProgressFields({ isChecking: false, checkError: result.errorMessage });
+    if (keySetupProgress.isRegistered) this._saveRegisteredKey(key);
   }
 
   /** Registers the typed key with FFScouter, then saves it as the FFScouter key. */
   async registerAndSaveKey() {
-    const { typedKey: key, keyStatus } = this;
-    this._updateKeyStatus({ isRegistering: true, registerError: "" });
+    const { typedKey: key, keySetupProgress } = this;
+    this._setKeySetupProgressFields({ isRegistering: true, registerError: "" });
     const result = await FFScouterComm.registerKey(key);
-    if (keyStatus !== this.keyStatus) {
+    if (keySetupProgress !== this.keySetupProgress) {
       // Allows requests with the registered key again, even though the user has edited the field or left the page.
       if (result.success) forgetFFScouterKeyRefusal();
       return;
     }
-    this._updateKeyStatus({ isRegistering: false });
-    if (result.success || result.errorCode === ffScouterErrorCodes.alreadyRegistered) {
-      this._updateKeyStatus({ isRegistered: true, wasJustRegistered: result.success });
+    this._setKeySetupProgressFields({ isRegistering: false });
+    if (result.success || result.errorCode === ffScouterErrorCodeByName.alreadyRegistered) {
+      this._setKeySetupProgressFields({ isRegistered: true, wasJustRegistered: result.success });
     } else {
-      this._updateKeyStatus({ registerError: registrationErrorTexts[result.errorCode ?? 0] ?? result.errorMessage });
+      this._setKeySetupProgressFields({
+        registerError: registrationErrorTexts[result.errorCode ?? 0] ?? result.errorMessage,
+      });
       return;
     }
     this._saveRegisteredKey(key);
@@ -128,17 +130,17 @@ export class FFScouterInfoPageState {
    * Stores the user's consent to FFScouter and closes the page. A new key in the field is checked first: if it isn't
    * registered, the page stays open and asks the user to register it.
    */
-  async checkKeyAndEnable() {
-    const { typedKey: key, keyStatus } = this;
-    if (this.isKeyFormatValid && !this.isSameAsMainKey && !keyStatus.isSavedAsAlternative) {
-      this._updateKeyStatus({ isEnabling: true });
+  async enableAndCloseUnlessUnregistered() {
+    const { typedKey: key, keySetupProgress } = this;
+    if (this.isKeyFormatValid && !this.isSameAsMainKey && !keySetupProgress.isSavedAsAlternative) {
+      this._setKeySetupProgressFields({ isEnabling: true });
       const result = await FFScouterComm.checkKey(key);
-      if (keyStatus !== this.keyStatus) return;
-      this._updateKeyStatus({ isEnabling: false });
+      if (keySetupProgress !== this.keySetupProgress) return;
+      this._setKeySetupProgressFields({ isEnabling: false });
       if (!result.success) {
         showKeyToast(result.errorMessage, "red");
       } else {
-        this._updateKeyStatus({ isRegistered: result.data.isRegistered });
+        this._setKeySetupProgressFields({ isRegistered: result.data.isRegistered });
         if (!result.data.isRegistered) {
           this._expandKeySetup();
           showKeyToast(
@@ -154,8 +156,8 @@ export class FFScouterInfoPageState {
     this._closePage();
   }
 
-  private _updateKeyStatus(changes: Partial<ReturnType<typeof createInitialKeyStatus>>) {
-    Object.assign(this.keyStatus, changes);
+  private _setKeySetupProgressFields(changes: Partial<ReturnType<typeof createInitialKeySetupProgress>>) {
+    Object.assign(this.keySetupProgress, changes);
   }
   private _expandKeySetup() {
     this.isKeySetupExpanded = true;
@@ -178,11 +180,11 @@ export class FFScouterInfoPageState {
     user.alternativeFFScouterKey = key;
     unawaited(prefs.setAlternativeFFScouterKeyEnabled(true), "FFScouter key");
     unawaited(prefs.setAlternativeFFScouterKey(key), "FFScouter key");
-    this.keyStatus.isSavedAsAlternative = true;
+    this.keySetupProgress.isSavedAsAlternative = true;
   }
 }
 
 const registrationErrorTexts: Record<number, string> = {
-  [ffScouterErrorCodes.tooManyAttempts]: "Too many attempts. Please wait and try again.",
-  [ffScouterErrorCodes.keyNotRegistered]: "Key is invalid. Please check and try again.",
+  [ffScouterErrorCodeByName.tooManyAttempts]: "Too many attempts. Please wait and try again.",
+  [ffScouterErrorCodeByName.keyNotRegistered]: "Key is invalid. Please check and try again.",
 };

@@ -12,7 +12,7 @@ import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
-import { ffScouterErrorCodes } from "../../providers/ffscouter/ffscouter_comm.ts";
+import { ffScouterErrorCodeByName } from "../../providers/ffscouter/ffscouter_comm.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { useOnLeaveTab } from "../../widgets/chaining/chaining_tab.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
@@ -21,19 +21,19 @@ import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { EmptyMessage, ErrorMessage, LoadingMessage } from "../../widgets/common/status_messages.tsx";
 import { useCanCancelAfterDelay } from "../../widgets/common/use_can_cancel_after_delay.ts";
 import "./ffscouter.css";
-import { markLayoutPart } from "../../utils/layout_parts.ts";
+import { getLayoutPartAttribute } from "../../utils/layout_parts.ts";
 import { FFScouterPageState } from "./ffscouter_page_state.ts";
 import { FoundTargetCard } from "./found_target_card.tsx";
 import { TargetSearchForm } from "./target_search_filters.tsx";
 
-const openInfoPage = () => unawaited(the("Navigation").open("FFScouterInfoPage", {}), "FFScouter");
+const openInfoPage = () => unawaited(the("Navigation").openPage("FFScouterInfoPage", {}), "FFScouter");
 
 /** Page that finds players whom the user can beat, according to FFScouter's estimates of their strength. */
 const FFScouterPage = observer(() => {
   const { ffScouterEnabledStatusRemoteConfig: isAllowed, ffScouterEnabledStatus } = the("SettingsProvider");
   if (isAllowed && ffScouterEnabledStatus === 1) return <TargetFinder key={the("UserController").playerId} />;
   return (
-    <PageFrame title="FFScouter" actions={<InfoButton />}>
+    <PageFrame title="FFScouter" appBarButtons={<InfoButton />}>
       {isAllowed ? <EnablePrompt /> : <TemporarilyDisabledMessage />}
     </PageFrame>
   );
@@ -71,9 +71,9 @@ const TargetFinder = observer(() => {
   return (
     <PageFrame
       title="FFScouter"
-      actions={
+      appBarButtons={
         <>
-          {state.targets.length > 0 && <RefreshAllButton state={state} />}
+          {state.targets.length > 0 && <RefreshAllStatusesButton state={state} />}
           <InfoButton open={() => unawaited(state.openInfoPage(), "FFScouter")} />
         </>
       }
@@ -97,7 +97,7 @@ interface Props {
 /**
  * Refreshes the status of all targets. During a refresh, the button shows the progress and a tap cancels the refresh.
  */
-const RefreshAllButton = observer(({ state }: Props) => {
+const RefreshAllStatusesButton = observer(({ state }: Props) => {
   const refreshRun = state.runningTargetsRefresh;
   const canStop = useCanCancelAfterDelay(refreshRun);
   if (!refreshRun) {
@@ -106,7 +106,7 @@ const RefreshAllButton = observer(({ state }: Props) => {
         icon={mdiSync}
         label="Refresh all statuses"
         captionIfRoom="Refresh"
-        onTap={() => unawaited(state.refreshAllTargets(), "found targets")}
+        onTap={() => unawaited(state.refreshAllTargetStatuses(), "found targets")}
       />
     );
   }
@@ -129,7 +129,7 @@ const SearchResults = observer(({ state }: Props) => {
   const { isSearching, searchErrorWithCode, targets } = state;
   if (isSearching) return <LoadingMessage text="Searching..." />;
   const targetCards = targets.length > 0 && (
-    <div className="pc-roster" {...markLayoutPart("movingItems")}>
+    <div className="pc-roster" {...getLayoutPartAttribute("movingItems")}>
       {targets.map((target, index) => (
         <FoundTargetCard key={target.playerId ?? `nobody ${index}`} state={state} target={target} />
       ))}
@@ -139,7 +139,7 @@ const SearchResults = observer(({ state }: Props) => {
     return (
       <>
         <ErrorMessage icon={mdiAlertCircleOutline} title={searchErrorWithCode.message}>
-          {searchErrorWithCode.code === ffScouterErrorCodes.keyNotRegistered && (
+          {searchErrorWithCode.code === ffScouterErrorCodeByName.keyNotRegistered && (
             <>
               <p>Your API key is not registered with FFScouter. You can register it directly from Zendra Kuvo.</p>
               <Button

@@ -139,12 +139,12 @@ test("updates each target on refresh and leaves those unchanged that can't be fe
     id === "2"
       ? new ApiError()
       : ({
-          ...TargetModel.createEmpty(),
+          ...TargetModel.createEmptyRecord(),
           status: { state: "Hospital", until: 99 },
           faction: { factionId: 5 },
         } as never),
   );
-  await page.refreshAllTargets();
+  await page.refreshAllTargetStatuses();
   expect(toasts).toEqual(["Updated 4 targets (1 failed)"]);
   const reopenedPage = await openPage();
   expect(reopenedPage.targets[0]).toMatchObject({
@@ -154,7 +154,7 @@ test("updates each target on refresh and leaves those unchanged that can't be fe
     factionId: 5,
   });
   expect(reopenedPage.targets[1]).toMatchObject({ statusState: null, statusLastUpdated: null });
-  await reopenedPage.refreshOneTarget(reopenedPage.targets[1]!);
+  await reopenedPage.refreshOneTargetStatus(reopenedPage.targets[1]!);
   expect(toasts[1]).toBe("Could not fetch status for Otter 2");
 });
 
@@ -173,9 +173,9 @@ test.each([
   await page.searchTargets();
   const pendingProfile = Promise.withResolvers<TargetModel>();
   getTarget.mockReturnValue(pendingProfile.promise);
-  const refreshPromise = page.refreshAllTargets();
+  const refreshPromise = page.refreshAllTargetStatuses();
   await interrupt(page);
-  pendingProfile.resolve(TargetModel.createEmpty());
+  pendingProfile.resolve(TargetModel.createEmptyRecord());
   await refreshPromise;
   expect(getTargetIds(await openPage())).toEqual([]);
 });

@@ -6,12 +6,12 @@ import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { startAttackSeries } from "../../providers/chain/attack_series.ts";
 import { canUseFFScouter } from "../../providers/ffscouter/ffscouter_access.ts";
-import { FFScouterComm, ffScouterErrorCodes } from "../../providers/ffscouter/ffscouter_comm.ts";
+import { FFScouterComm, ffScouterErrorCodeByName } from "../../providers/ffscouter/ffscouter_comm.ts";
 import { PlayerRefresher, type RefreshRun } from "../../providers/refresh/player_refresher.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
 import { RealNumber, readJson, readJsonObject, writeJson } from "../../utils/exact_json.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import type { FFScouterInfoPageProps } from "./ffscouter_info_page_state.ts";
 import { formatBattleScoreEstimate } from "./target_texts.ts";
@@ -31,14 +31,14 @@ const filterFieldRules = {
 };
 export type FilterField = keyof typeof filterFieldRules;
 
-function parseFieldText(field: FilterField, typed: string): number | undefined {
+function parseFieldNumberIfValid(field: FilterField, typed: string): number | undefined {
   const { pattern, min, max } = filterFieldRules[field];
   const text = typed.trim();
   const value = Number(text.replace(",", "."));
   return pattern.test(text) && value >= min && value <= max ? value : undefined;
 }
 
-const formatFilterTexts = ({
+const formatFiltersAsFieldTexts = ({
   minLevel,
   maxLevel,
   minFf,
@@ -77,7 +77,7 @@ const copyTargetWithNewProfile = (
   factionId: faction?.factionId ?? null,
   companyId: job?.companyId ?? null,
   companyName: job?.companyName ?? null,
-  statusLastUpdated: clock.epochSeconds(),
+  statusLastUpdated: clock.getEpochSeconds(),
 });
 
 /**
@@ -100,9 +100,9 @@ function createAttackSeriesEntry(target: FFScouterTarget) {
 export class FFScouterPageState {
   /** Whether the saved filters and targets are loaded. Until then, the page shows only a loading message. */
   isLoaded = false;
-  filters: FFScouterFilters = FFScouterFilters.createEmpty();
+  filters: FFScouterFilters = FFScouterFilters.createEmptyRecord();
   /** Texts in the filter fields, including invalid input. */
-  fieldTexts = formatFilterTexts(this.filters);
+  fieldTexts = formatFiltersAsFieldTexts(this.filters);
   areFiltersExpanded = true;
   isSearching = false;
   searchErrorWithCode: { message: string; code: number | null } | null = null;
@@ -112,11 +112,11 @@ export class FFScouterPageState {
   runningTargetsRefresh: RefreshRun | null = null;
   readonly targetRefresher = new PlayerRefresher();
   readonly whenLoaded: Promise<void>;
-  private readonly _initialPlayerId = the("UserController").playerId;
+  private readonly _initialUserPlayerId = the("UserController").playerId;
   private _isDisposed = false;
 
   constructor() {
-    makeAutoObservable<this, "_initialPlayerId" | "_isDisposed">(
+    makeAutoObservable<this, "_initialUserPlayerId" | "_isDisposed">(
       this,
       {
         filters: observableRef,
@@ -125,7 +125,7 @@ export class FFScouterPageState {
         runningTargetsRefresh: observableRef,
         targetRefresher: false,
         whenLoaded: false,
-        _initialPlayerId: false,
+        _initialUserPlayerId: false,
         _isDisposed: false,
       },
       { autoBind: true },
@@ -143,12 +143,12 @@ export class FFScouterPageState {
   }
 
   isFieldValid(field: FilterField): boolean {
-    return parseFieldText(field, this.fieldTexts[field]) !== undefined;
+    return parseFieldNumberIfValid(field, this.fieldTexts[field]) !== undefined;
   }
 
   setFieldText(field: FilterField, text: string) {
     this.fieldTexts = { ...this.fieldTexts, [field]: text };
-    const value = parseFieldText(field, text);
+    const value = parseFieldNumberIfValid(field, text);
     if (value !== undefined) this.updateFilters({ [field]: value });
   }
 
@@ -190,21 +190,21 @@ export class FFScouterPageState {
   }
   /** Opens the info page. When the user comes back, the error about an unregistered key is removed. */
   async openInfoPage(props: FFScouterInfoPageProps = {}) {
-    await the("Navigation").open("FFScouterInfoPage", props);
-    if (this.searchErrorWithCode?.code !== ffScouterErrorCodes.keyNotRegistered) return;
+    await the("Navigation").openPage("FFScouterInfoPage", props);
+    if (this.searchErrorWithCode?.code !== ffScouterErrorCodeByName.keyNotRegistered) return;
     runInAction(() => {
       this.searchErrorWithCode = null;
     });
   }
 
-  async refreshOneTarget({ playerId, name }: FFScouterTarget) {
+  async refreshOneTargetStatus({ playerId, name }: FFScouterTarget) {
     if (playerId === null) return;
     const hasRefreshed = await this.targetRefresher.refreshOne(playerId, this._refreshTarget);
     if (hasRefreshed || this._isDisposed) return;
-    showToast({ text: `Could not fetch status for ${name ?? playerId}`, color: toastColors.red, seconds: 2 });
+    showToast({ text: `Could not fetch status for ${name ?? playerId}`, color: toastPalette.red, seconds: 2 });
   }
 
-  async refreshAllTargets() {
+  async refreshAllTargetStatuses() {
     if (this.runningTargetsRefresh) return;
     const refreshRun = this.targetRefresher.refreshAll(
       this.targets.flatMap(({ playerId }) => playerId ?? []),
@@ -253,7 +253,7 @@ export class FFScouterPageState {
 
   /** Saves the targets, unless another player has signed in: fair-fight values apply to one player only. */
   private async _saveTargets() {
-    if (this._isDisposed || the("UserController").playerId !== this._initialPlayerId) return;
+    if (this._isDisposed || the("UserController").playerId !== this._initialUserPlayerId) return;
     const { targets } = this;
     await prefs.setFFScouterTargetsCache(targets.length > 0 ? writeJson(targets.map(FFScouterTarget.toJson)) : "");
   }
@@ -263,11 +263,11 @@ export class FFScouterPageState {
       FFScouterFilters.fromJson(readJsonObject(text)),
     );
     const targets = parseSavedJsonIfReadable(await prefs.getFFScouterTargetsCache(), (text) =>
-      ffScouterTargetListType.readValue(readJson(text)),
+      ffScouterTargetListType.readValueOrUndefined(readJson(text)),
     );
     runInAction(() => {
       if (filters) this.filters = filters;
-      this.fieldTexts = formatFilterTexts(this.filters);
+      this.fieldTexts = formatFiltersAsFieldTexts(this.filters);
       this.targets = targets ?? [];
       this.areFiltersExpanded = this.targets.length === 0;
       this.isLoaded = true;

@@ -12,7 +12,7 @@ import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
 import {
   AttackPlayerButton,
-  FactionMark,
+  FactionIconWithToast,
   OnlineStatusMark,
   RefreshButton,
 } from "../../widgets/player_card/player_card_elements.tsx";
@@ -50,12 +50,12 @@ export const FoundTargetCard = observer(({ state, target }: Props) => {
             <span className="k-t11 k-quiet">[{playerId}]</span>
           </span>
           <span className="pc-end pc-tight">
-            <FactionAndSameCompanyMarks target={target} name={name} />
+            <FactionAndColleagueMarks target={target} name={name} />
             <span className="pc-level">Lv {target.level ?? "?"}</span>
             <RefreshButton
               name={name}
               isRefreshing={refreshResult === "running"}
-              onTap={() => unawaited(state.refreshOneTarget(target), "found target")}
+              onTap={() => unawaited(state.refreshOneTargetStatus(target), "found target")}
             />
             <NoteButton note={note} playerId={String(playerId)} name={target.name ?? ""} />
             {playerId !== null && (
@@ -80,7 +80,9 @@ export const FoundTargetCard = observer(({ state, target }: Props) => {
               <b className={`k-${getFairFightTone(fairFight)}`}>{fairFight.toFixed(2)}</b>
             )}
           </span>
-          {lastAction !== null && <TimeSince eventSeconds={lastAction} format={formatTimeAgo} title="Last action" />}
+          {lastAction !== null && (
+            <TimeSinceEvent eventSeconds={lastAction} format={formatTimeAgo} title="Last action" />
+          )}
         </CardRow>
         {(statusState ?? lastActionStatus) !== null && <StatusRow target={target} />}
         {note && <NoteRow note={note} />}
@@ -90,13 +92,13 @@ export const FoundTargetCard = observer(({ state, target }: Props) => {
 });
 
 /** Marks factions, with the user's own in red, and members of the user's own company, as a warning before an attack. */
-const FactionAndSameCompanyMarks = observer(({ target, name }: { target: FFScouterTarget; name: string }) => {
+const FactionAndColleagueMarks = observer(({ target, name }: { target: FFScouterTarget; name: string }) => {
   const { factionId, factionName, companyId, companyName } = target;
   const companyLabel = HtmlParser.fix(companyName ?? "Company");
   return (
     <>
       {factionName && factionId !== 0 && (
-        <FactionMark name={name} faction={{ factionId, factionName, position: null }} />
+        <FactionIconWithToast playerName={name} faction={{ factionId, factionName, position: null }} />
       )}
       {Boolean(companyId) && companyId === the("UserController").companyId && (
         <span title={companyLabel}>
@@ -107,14 +109,14 @@ const FactionAndSameCompanyMarks = observer(({ target, name }: { target: FFScout
   );
 });
 
-interface TimeSinceProps {
+interface TimeSinceEventProps {
   /** Epoch seconds. */
   eventSeconds: number;
   format(elapsedSeconds: number): string;
   title: string;
 }
 
-function TimeSince({ eventSeconds, format, title }: TimeSinceProps) {
+function TimeSinceEvent({ eventSeconds, format, title }: TimeSinceEventProps) {
   const elapsedText = useClockValue((now) => format(Math.floor(now / 1000) - eventSeconds));
   return (
     <span className="pc-end k-t11 k-quiet" title={title}>
@@ -125,7 +127,7 @@ function TimeSince({ eventSeconds, format, title }: TimeSinceProps) {
 
 function StatusRow({ target }: { target: FFScouterTarget }) {
   useClockValue((now) => getStatusTextAndTone(target, Math.floor(now / 1000))[0]);
-  const [text, tone] = getStatusTextAndTone(target, clock.epochSeconds());
+  const [text, tone] = getStatusTextAndTone(target, clock.getEpochSeconds());
   const presence = target.lastActionStatus ?? "Offline";
   return (
     <CardRow>
@@ -135,7 +137,7 @@ function StatusRow({ target }: { target: FFScouterTarget }) {
         <span className="k-cut">{text}</span>
       </b>
       {target.statusLastUpdated !== null && (
-        <TimeSince eventSeconds={target.statusLastUpdated} format={formatStatusAge} title="When this was read" />
+        <TimeSinceEvent eventSeconds={target.statusLastUpdated} format={formatStatusAge} title="When this was read" />
       )}
     </CardRow>
   );

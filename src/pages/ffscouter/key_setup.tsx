@@ -23,7 +23,7 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { noAutoCorrectProps } from "../../widgets/common/no_auto_correct.ts";
 import type { FFScouterInfoPageState } from "./ffscouter_info_page_state.ts";
-import { getFFScouterHomeUrlOrEmpty, openWebPageDialog } from "./open_site.ts";
+import { getFFScouterHomeUrlOrEmpty, openUrlInDialog } from "./open_site.ts";
 
 /** Page of the game that offers a new API key with exactly the permissions that FFScouter needs. */
 const newApiKeyPagePath =
@@ -99,7 +99,7 @@ const ErrorText = ({ text }: { text: string }) =>
   );
 
 const CreateKeyStep = observer(({ state }: { state: FFScouterInfoPageState }) => {
-  const { typedKey, isSameAsMainKey, isKeyFormatValid, keyStatus } = state;
+  const { typedKey, isSameAsMainKey, isKeyFormatValid, keySetupProgress } = state;
   return (
     <SetupStep number={1} title="Create a dedicated API key">
       <p>
@@ -108,7 +108,7 @@ const CreateKeyStep = observer(({ state }: { state: FFScouterInfoPageState }) =>
       <Button
         variant="outlined"
         startIcon={<Icon path={mdiOpenInNew} />}
-        onClick={() => openWebPageDialog("Create API Key", getGameUrl(newApiKeyPagePath))}
+        onClick={() => openUrlInDialog("Create API Key", getGameUrl(newApiKeyPagePath))}
       >
         Create FFScouter Key on Zendra
       </Button>
@@ -137,7 +137,7 @@ const CreateKeyStep = observer(({ state }: { state: FFScouterInfoPageState }) =>
           main key private. You can still proceed, but consider using a dedicated key.
         </StatusMessage>
       )}
-      {isKeyFormatValid && !isSameAsMainKey && keyStatus.isRegistered === null && (
+      {isKeyFormatValid && !isSameAsMainKey && keySetupProgress.isRegistered === null && (
         <StatusMessage tone="green" icon={mdiCheckCircleOutline}>
           Great! You're using a dedicated key.
         </StatusMessage>
@@ -147,40 +147,40 @@ const CreateKeyStep = observer(({ state }: { state: FFScouterInfoPageState }) =>
 });
 
 const RegisterKeyStep = observer(({ state }: { state: FFScouterInfoPageState }) => {
-  const { typedKey, isKeyFormatValid, keyStatus } = state;
+  const { typedKey, isKeyFormatValid, keySetupProgress } = state;
   return (
     <SetupStep number={2} title="Check & register your key">
       {typedKey !== "" && !isKeyFormatValid && <p className="k-red">Key must be exactly 16 alphanumeric characters.</p>}
-      {isKeyFormatValid && keyStatus.isRegistered === null && (
+      {isKeyFormatValid && keySetupProgress.isRegistered === null && (
         <>
           <p>Check if your key is already registered with FFScouter, or register it now.</p>
           <Button
             variant="outlined"
-            loading={keyStatus.isChecking}
+            loading={keySetupProgress.isChecking}
             startIcon={<Icon path={mdiMagnify} />}
             onClick={() => unawaited(state.checkAndSaveKey(), "check key")}
           >
             Check if key is registered
           </Button>
-          <ErrorText text={keyStatus.checkError} />
+          <ErrorText text={keySetupProgress.checkError} />
         </>
       )}
-      {keyStatus.isRegistered && (
+      {keySetupProgress.isRegistered && (
         <StatusMessage tone="green" icon={mdiCheckCircle}>
           <b>
-            {keyStatus.wasJustRegistered
+            {keySetupProgress.wasJustRegistered
               ? "Key registered successfully with FFScouter!"
               : "This key is already registered with FFScouter. You're all set!"}
           </b>
         </StatusMessage>
       )}
-      {keyStatus.isRegistered === false && <RegistrationForm state={state} />}
+      {keySetupProgress.isRegistered === false && <RegistrationForm state={state} />}
     </SetupStep>
   );
 });
 
 const RegistrationForm = observer(({ state }: { state: FFScouterInfoPageState }) => {
-  const { keyStatus } = state;
+  const { keySetupProgress } = state;
   const id = useId();
   return (
     <>
@@ -190,7 +190,7 @@ const RegistrationForm = observer(({ state }: { state: FFScouterInfoPageState })
       <div className="k-line">
         <Checkbox
           id={id}
-          checked={keyStatus.hasAgreedToPolicy}
+          checked={keySetupProgress.hasAgreedToPolicy}
           onChange={(_, agreed) => state.setAgreedToPolicy(agreed)}
           sx={{ m: -1 }}
         />
@@ -201,21 +201,21 @@ const RegistrationForm = observer(({ state }: { state: FFScouterInfoPageState })
       </div>
       <Button
         variant="outlined"
-        disabled={!keyStatus.hasAgreedToPolicy}
-        loading={keyStatus.isRegistering}
+        disabled={!keySetupProgress.hasAgreedToPolicy}
+        loading={keySetupProgress.isRegistering}
         startIcon={<Icon path={mdiAccountPlusOutline} />}
         onClick={() => unawaited(state.registerAndSaveKey(), "register key")}
       >
         Register Key with FFScouter
       </Button>
-      <ErrorText text={keyStatus.registerError} />
+      <ErrorText text={keySetupProgress.registerError} />
     </>
   );
 });
 
 const SaveKeyStep = observer(({ state }: { state: FFScouterInfoPageState }) => {
-  const { isSameAsMainKey, isKeyFormatValid, keyStatus } = state;
-  if (!isKeyFormatValid || !keyStatus.isRegistered) return null;
+  const { isSameAsMainKey, isKeyFormatValid, keySetupProgress } = state;
+  if (!isKeyFormatValid || !keySetupProgress.isRegistered) return null;
   return (
     <SetupStep number={3} title="Save key in Zendra Kuvo">
       {isSameAsMainKey ? (
@@ -223,7 +223,7 @@ const SaveKeyStep = observer(({ state }: { state: FFScouterInfoPageState }) => {
           You're using your main Zendra Kuvo key. You can configure an alternative key later in Settings &gt;
           Alternative API Keys.
         </p>
-      ) : keyStatus.isSavedAsAlternative ? (
+      ) : keySetupProgress.isSavedAsAlternative ? (
         <StatusMessage tone="green" icon={mdiCheckCircle}>
           Saved! FFScouter will use this dedicated key instead of your main Zendra Kuvo key.
         </StatusMessage>
@@ -250,7 +250,7 @@ export function FFScouterLink({ title, children }: { title: string; children: Re
       type="button"
       className="k-tap k-hit k-blue"
       style={{ textDecoration: "underline" }}
-      onClick={() => openWebPageDialog(title, getFFScouterHomeUrlOrEmpty())}
+      onClick={() => openUrlInDialog(title, getFFScouterHomeUrlOrEmpty())}
     >
       {children}
     </button>

@@ -6,5 +6,5 @@ import { unawaited } from "../../utils/unawaited.ts";
 export const getFFScouterHomeUrlOrEmpty = (): string => platform().config.serviceUrls.ffscouter ?? "";
 
 /** Opens a web page in a dialog above the current page, which keeps the text that the user has typed. */
-export const openWebPageDialog = (title: string, url: string) =>
+export const openUrlInDialog = (title: string, url: string) =>
   unawaited(the("Navigation").openDialog("WebPageDialog", { title, url }), title);

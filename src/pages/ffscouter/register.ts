@@ -18,7 +18,7 @@ declare module "../../config/registry.ts" {
 declare module "../../config/pages.ts" {
   interface Pages {
     /** Shows at which hours a player is usually online. */
-    FFScouterActivityDialog: { pattern: FFScouterActivityPattern; name?: string };
+    FFScouterActivityDialog: { pattern: FFScouterActivityPattern; playerName?: string };
     /** Shows when a player's flight lands. */
     FFScouterFlightDialog: { flight: FFScouterFlight };
     /** Shows the FFScouter info page above an open dialog. */
@@ -36,7 +36,7 @@ export const ffscouterFeature: Feature = {
     FFScouterInfoPageDialog: () => import("./ffscouter_info_dialog.tsx"),
     FFScouterInfoPage: () => import("./ffscouter_info_page.tsx"),
   },
-  controllers: {
+  controllerFactories: {
     FFScouterActivityController: () => new FFScouterActivityController(),
     FFScouterCacheController: () => new FFScouterCacheController(),
     FFScouterFlightsController: () => new FFScouterFlightsController(),

@@ -16,14 +16,13 @@ test.each([
   [null, null, "OK", "green"],
 ] as const)("describes the status %s with %s seconds left as %s", (statusState, secondsLeft, text, tone) => {
   const statusUntil = secondsLeft === null ? null : nowSeconds + secondsLeft;
-  expect(getStatusTextAndTone({ ...FFScouterTarget.createEmpty(), statusState, statusUntil }, nowSeconds)).toEqual([
-    text,
-    tone,
-  ]);
+  expect(
+    getStatusTextAndTone({ ...FFScouterTarget.createEmptyRecord(), statusState, statusUntil }, nowSeconds),
+  ).toEqual([text, tone]);
 });
 
 test("describes a flight with the game's own text, if there is one", () => {
-  const flyingTarget = { ...FFScouterTarget.createEmpty(), statusState: "Traveling", statusColor: "blue" };
+  const flyingTarget = { ...FFScouterTarget.createEmptyRecord(), statusState: "Traveling", statusColor: "blue" };
   expect(getStatusTextAndTone(flyingTarget, nowSeconds)).toEqual(["Traveling", "blue"]);
   expect(getStatusTextAndTone({ ...flyingTarget, statusDescription: "Traveling to Japan" }, nowSeconds)).toEqual([
     "Traveling to Japan",

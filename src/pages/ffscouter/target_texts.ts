@@ -1,6 +1,6 @@
 import type { FFScouterTarget } from "../../models/ffscouter/targets.ts";
 import { formatBigNumbers } from "../../utils/numbers.ts";
-import type { BadgeTone } from "../../widgets/common/badge.tsx";
+import type { ThemeColorName } from "../../widgets/common/badge.tsx";
 
 const minuteSeconds = 60;
 const hourSeconds = 60 * minuteSeconds;
@@ -10,7 +10,7 @@ export const formatBattleScoreEstimate = ({ bsEstimateHuman, bsEstimate }: FFSco
   bsEstimateHuman || (bsEstimate === null ? null : formatBigNumbers(bsEstimate));
 
 /** Returns the badge color for a fair-fight value. Higher values earn more respect per attack. */
-export const getFairFightTone = (fairFight: number): BadgeTone =>
+export const getFairFightTone = (fairFight: number): ThemeColorName =>
   fairFight >= 2 ? "green" : fairFight >= 1.5 ? "orange" : "red";
 
 /** Formats an age in seconds, e.g. "5m ago", "3h ago", "12d ago" or "2mo ago". */
@@ -30,7 +30,10 @@ export const formatStatusAge = (seconds: number): string =>
       : formatTimeAgo(seconds);
 
 /** Returns a text and badge color that show whether a target can be attacked now. */
-export function getStatusTextAndTone(target: FFScouterTarget, nowSeconds: number): [text: string, tone: BadgeTone] {
+export function getStatusTextAndTone(
+  target: FFScouterTarget,
+  nowSeconds: number,
+): [text: string, tone: ThemeColorName] {
   const { statusState: state, statusUntil, statusColor, statusDescription } = target;
   const untilSeconds = statusUntil ?? 0;
   const secondsLeft = untilSeconds - nowSeconds;

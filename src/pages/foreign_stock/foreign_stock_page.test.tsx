@@ -3,7 +3,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
 import type { ReportedStock } from "../../models/travel/foreign_stock_in.ts";
 import { createTestApp, registerMock } from "../../testing.ts";
-import { clock, ticker } from "../../utils/clock.ts";
+import { clock, taskTicker } from "../../utils/clock.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import ForeignStockPage from "./foreign_stock_page.tsx";
 
@@ -31,7 +31,7 @@ test("reloads by itself until a source answers, and keeps the stocks when a late
   const waitForNextRequest = async () => {
     const previousCount = requestCount;
     clock.step(31_000);
-    await act(async () => ticker.tick());
+    await act(async () => taskTicker.runDueTasks());
     await vi.waitFor(() => expect(requestCount).toBeGreaterThan(previousCount));
   };
   await waitForNextRequest();

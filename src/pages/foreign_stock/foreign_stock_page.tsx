@@ -18,7 +18,7 @@ import { hasConfiguredStockWebsites, stockWebsiteNames } from "../../providers/f
 import { analytics } from "../../services/analytics.ts";
 import { isTourismDay } from "../../services/travel/tourism_day.ts";
 import { formatCountWithUnit } from "../../utils/numbers.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { CardGrid } from "../../widgets/common/card_grid.tsx";
 import { showUnseenTourSteps, type TourStep } from "../../widgets/common/guided_tour.ts";
@@ -28,7 +28,7 @@ import { KuvoBrowserIcon } from "../../widgets/common/kuvo_browser_icon.tsx";
 import { MenuButton } from "../../widgets/common/menu_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { usePageHandle } from "../../widgets/common/page_handle.ts";
-import { PullToRefresh } from "../../widgets/common/pull_to_refresh.tsx";
+import { PullToRefreshListener } from "../../widgets/common/pull_to_refresh.tsx";
 import {
   EmptyMessage,
   ErrorMessage,
@@ -38,37 +38,37 @@ import {
 } from "../../widgets/common/status_messages.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
-import { useRetries } from "../../widgets/common/use_retries.ts";
-import { FilterBar } from "../../widgets/list_sheet/filter_bar.tsx";
+import { useRetryEvery30Seconds } from "../../widgets/common/use_retries.ts";
+import { FilterBarWithSheet } from "../../widgets/list_sheet/filter_bar.tsx";
 import { ForeignStockPageState } from "./foreign_stock_page_state.ts";
 import { HiddenStocksAndItemsDialog } from "./hidden_stocks_dialog.tsx";
 import { StockCard } from "./stock_card.tsx";
 import { StockFilters } from "./stock_filters.tsx";
 import { StocksOptionsDialog } from "./stocks_options_dialog.tsx";
-import { appendAgo, formatAgeOrEmpty } from "./time_texts.ts";
+import { appendAgo, formatAgeUnlessUnderMinute } from "./time_texts.ts";
 
 const guidedTourDelayMs = 1000;
 const guidedTourSteps: readonly TourStep[] = [
   {
-    id: "foreign_flagIcon",
+    idStoredWhenSeen: "foreign_flagIcon",
     targetSelector: ".fs-flag",
     title: "Travel Agency",
     text: "Tap any flag to access the Travel Agency directly from this section!",
   },
   {
-    id: "foreign_moneyIcon",
+    idStoredWhenSeen: "foreign_moneyIcon",
     targetSelector: ".fs-cash",
     title: "Quick money check",
     text: "Tap to see if you need to carry some more money before your departure. If you do, a button there leads to your vaults.",
   },
   {
-    id: "foreign_expandIcon",
+    idStoredWhenSeen: "foreign_expandIcon",
     targetSelector: ".fs-card .k-opening-key",
     title: "Detailed view",
     text: "Tap to expand the item card and learn more details about your travel and stock!",
   },
   {
-    id: "foreign_swipeToHide",
+    idStoredWhenSeen: "foreign_swipeToHide",
     targetSelector: ".fs-card",
     title: "Hide what you don't want",
     text: `${window.matchMedia("(any-hover: hover)").matches ? "Use the card's menu" : "Swipe right"} to hide stocks you don't want to see.
@@ -91,11 +91,11 @@ const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?
   useEffect(() => {
     analytics.logScreenView("foreign_stock");
     unawaited(pageState.load, "foreign stocks");
-    unawaited(the("FirestoreHelper").loadDocumentWithoutThrowing, "restock alerts");
+    unawaited(the("FirestoreHelper").loadDocumentOrSetErrorKind, "restock alerts");
     unawaited(the("DepartureReminders").reminders.loadReminders, "boarding calls");
     return pageState.dispose;
   }, [pageState]);
-  useRetries(useIsPageVisible("travel") && pageState.hasFailed, pageState.load);
+  useRetryEvery30Seconds(useIsPageVisible("travel") && pageState.hasFailed, pageState.load);
   const scrollerRef = useMemo(() => ({ current: scroller }), [scroller]);
   const hasStockData = pageState.stockData !== null;
   const hasHiddenStocks = stockChoices.hiddenStocks.length + stockChoices.hiddenItemIds.length > 0;
@@ -103,7 +103,7 @@ const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?
     <PageFrame
       title="Foreign Stock"
       scrollRef={setScroller}
-      actions={
+      appBarButtons={
         <>
           <KuvoBrowserIcon />
           <MenuButton
@@ -130,19 +130,22 @@ const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?
         hasStockData && (
           <>
             <DataSourceLine pageState={pageState} />
-            {pageState.failedSource && <StaleNotice text={staleDataTexts[pageState.failedSource]} />}
+            {pageState.failedServerKind && <StaleNotice text={staleDataTexts[pageState.failedServerKind]} />}
           </>
         )
       }
       footer={hasStockData && <StockFilterBar pageState={pageState} />}
     >
       {scroller && (
-        <PullToRefresh scrollerRef={scrollerRef} onRefresh={() => unawaited(pageState.load, "foreign stocks")} />
+        <PullToRefreshListener
+          scrollerRef={scrollerRef}
+          startRefresh={() => unawaited(pageState.load, "foreign stocks")}
+        />
       )}
       {hasStockData && scroller ? (
         <>
           <TourismDayBanner pageState={pageState} />
-          <CountryFilterBanner pageState={pageState} />
+          <SingleCountryFilterBanner pageState={pageState} />
           <StockList
             pageState={pageState}
             scroller={scroller}
@@ -164,7 +167,7 @@ const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?
         <LoadingMessage text="Fetching data..." />
       )}
       {openedDialog === "hidden" && (
-        <HiddenStocksAndItemsDialog itemsById={pageState.itemsById} onClose={() => setOpenedDialog("")} />
+        <HiddenStocksAndItemsDialog allGameItemsById={pageState.allGameItemsById} onClose={() => setOpenedDialog("")} />
       )}
       {openedDialog === "options" && <StocksOptionsDialog onClose={() => setOpenedDialog("")} />}
     </PageFrame>
@@ -180,7 +183,7 @@ const staleDataTexts = {
 /** Shows the age and source of the stock data, and a refresh button. */
 const DataSourceLine = observer(({ pageState: { stockData, load, isLoading } }: Props) => {
   const { source, timestamp } = stockData!;
-  const dataAge = useClockValue((now) => formatAgeOrEmpty(now - timestamp * 1000));
+  const dataAge = useClockValue((now) => formatAgeUnlessUnderMinute(now - timestamp * 1000));
   return (
     <div className="fs-source">
       <span>Last server update: {appendAgo(dataAge)}</span>
@@ -199,7 +202,7 @@ const DataSourceLine = observer(({ pageState: { stockData, load, isLoading } }: 
           type="button"
           className="k-tap"
           onClick={() =>
-            showToast({ text: `Data provided by ${stockWebsiteNames[source]}`, color: toastColors.blue, seconds: 4 })
+            showToast({ text: `Data provided by ${stockWebsiteNames[source]}`, color: toastPalette.blue, seconds: 4 })
           }
         >
           PROVIDER <b>{stockWebsiteNames[source]}</b>
@@ -223,23 +226,25 @@ const TourismDayBanner = observer(({ pageState: { capacity } }: Props) => {
   );
 });
 
-const CountryFilterBanner = observer(({ pageState: { singleCountryFilter, removeCountryFilter } }: Props) => {
-  if (!singleCountryFilter) return null;
-  return (
-    <div className="fs-banner">
-      <Icon path={mdiAirplaneLanding} className="k-orange" />
-      <p className="k-grow">
-        Showing only {singleCountryFilter.countryName} stocks {singleCountryFilter.filterReason}
-      </p>
-      <IconButton
-        icon={mdiFilterOff}
-        label="Remove this filter for the current session"
-        className="k-orange"
-        onTap={removeCountryFilter}
-      />
-    </div>
-  );
-});
+const SingleCountryFilterBanner = observer(
+  ({ pageState: { singleCountryFilter, disableSingleCountryFilter } }: Props) => {
+    if (!singleCountryFilter) return null;
+    return (
+      <div className="fs-banner">
+        <Icon path={mdiAirplaneLanding} className="k-orange" />
+        <p className="k-grow">
+          Showing only {singleCountryFilter.countryName} stocks {singleCountryFilter.filterReason}
+        </p>
+        <IconButton
+          icon={mdiFilterOff}
+          label="Remove this filter for the current session"
+          className="k-orange"
+          onTap={disableSingleCountryFilter}
+        />
+      </div>
+    );
+  },
+);
 
 interface StockListProps extends Props {
   scroller: HTMLElement;
@@ -306,12 +311,12 @@ const StockFilterBar = observer(({ pageState: { singleCountryFilter } }: Props) 
     );
   }
   return (
-    <FilterBar
+    <FilterBarWithSheet
       sheetLabel="Countries and items"
       isFiltering={hiddenCountries.length + hiddenKinds.length > 0}
       summary={filterSummary}
     >
       <StockFilters />
-    </FilterBar>
+    </FilterBarWithSheet>
   );
 });

@@ -9,15 +9,20 @@ import { ApiError } from "../../providers/api/api_error.ts";
 import type { ItemsById } from "../../providers/items/item_catalogue.ts";
 import type { StockHistory } from "../../services/travel/restocks.ts";
 import { createTestApp, registerMock, type TestApp } from "../../testing.ts";
-import { clock, ticker } from "../../utils/clock.ts";
+import { clock, taskTicker } from "../../utils/clock.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import { ForeignStockPageState } from "./foreign_stock_page_state.ts";
-import { checkBarsForImmediateDeparture, explainTravelTimes, getJourney, getTravelAdvice } from "./journey.ts";
+import {
+  getFlightTimingAdvice,
+  getJourney,
+  getTravelTimesExplanation,
+  predictBarsForImmediateDeparture,
+} from "./journey.ts";
 
 const startMs = Date.UTC(2026, 4, 4, 12);
 const minuteMs = 60_000;
-const createItem = (values: Partial<Item>): Item => ({ ...Item.createEmpty(), ...values });
+const createItem = (values: Partial<Item>): Item => ({ ...Item.createEmptyRecord(), ...values });
 const teaStock = { id: 5, name: "Tea", quantity: 3, cost: 7000 };
 const bearStock = { id: 8, name: "Bear / brown", quantity: 0, cost: 500 };
 
@@ -44,7 +49,13 @@ beforeEach(async () => {
     jap: { update: updatedAtSeconds, stocks: [teaStock] },
   };
   const responseBody = new TextEncoder().encode(JSON.stringify({ stocks, timestamp: updatedAtSeconds }));
-  app.http.request = async () => ({ status: 200, reason: "", headers: {}, setCookieHeaders: [], body: responseBody });
+  app.http.request = async () => ({
+    status: 200,
+    reason: "",
+    headers: {},
+    setCookieHeaders: [],
+    body: responseBody,
+  });
   await the("SettingsProvider").whenLoaded;
   the("SettingsProvider").changeTravelTicket("standard");
 });
@@ -113,7 +124,7 @@ test.each([
   const page = await openPage({ destination, userStatus: createUserStatus(statusFields) });
   expect(getVisibleKeys(page)).toBe(visibleKeys);
   expect(page.singleCountryFilter?.filterReason ?? "").toContain(reason);
-  page.removeCountryFilter();
+  page.disableSingleCountryFilter();
   expect(getVisibleKeys(page)).toBe("mex-5 mex-8 jap-5");
 });
 
@@ -121,7 +132,7 @@ test("shows a hidden country's stocks while the player flies there", async () =>
   the("ForeignStockChoices").setCountryShown("JAPAN", false);
   const page = await openPage({ userStatus: createUserStatus(flyingToJapanStatus) });
   expect(getVisibleKeys(page)).toBe("jap-5");
-  page.removeCountryFilter();
+  page.disableSingleCountryFilter();
   expect(getVisibleKeys(page)).toBe("mex-5 mex-8");
 });
 
@@ -135,7 +146,7 @@ test("repeats a failed request to the game once, but not after the page is close
   closedPage.dispose();
   await loadPromises[1];
   clock.step(9000);
-  ticker.tick();
+  taskTicker.runDueTasks();
   await loadPromises[0];
   expect([catalogueRequestCount, page.hasFailed, closedPage.hasFailed]).toEqual([3, true, false]);
 });
@@ -151,7 +162,7 @@ test(`removes the "retrying" message once the game has answered`, async () => {
   await vi.waitFor(() => expect(toastTexts).toEqual([expect.stringContaining("retrying")]));
   catalogueResponse = loadedCatalogue;
   clock.step(9000);
-  ticker.tick();
+  taskTicker.runDueTasks();
   expect([(await pagePromise).hasFailed, toastTexts.length]).toEqual([false, 0]);
 });
 
@@ -176,7 +187,7 @@ test("loads the stock history of an open card, except for names that aren't vali
 test("loads the stock history once the cloud knows a new user", async () => {
   app.cloud.readDocument = () => Promise.reject(new PlatformError("refused", "PERMISSION_DENIED"));
   registerMock("AuthRecovery", {
-    async tryToEnsureCloudUser() {
+    async ensureCloudUserIfReachable() {
       app.cloud.readDocument = async () => ({ restockElapsed: [60], lastEmpty: 5 });
     },
   });
@@ -202,11 +213,11 @@ test.each([
   "from %s, landing in %i minutes, the player can be in Japan in %i and home in %i",
   (flightDestination, landsInMinutes, arrivalMinutes, returnMinutes, explanation) => {
     const journey = getJourney("JAPAN", createFlight(flightDestination, landsInMinutes), startMs);
-    expect([journey.arrivalAt, journey.returnAt]).toEqual([
+    expect([journey.arrivalAt, journey.backHomeAt]).toEqual([
       getTimeAfterStart(arrivalMinutes),
       getTimeAfterStart(returnMinutes),
     ]);
-    expect(explainTravelTimes(journey, stockInJapan, flightDestination).split("\n")[0]).toBe(explanation);
+    expect(getTravelTimesExplanation(journey, stockInJapan, flightDestination).split("\n")[0]).toBe(explanation);
   },
 );
 
@@ -227,7 +238,7 @@ test.each<[number, Partial<StockHistory>, string, string]>([
     lastSoldOutAt: 0,
     ...historyFields,
   };
-  const advice = getTravelAdvice(
+  const advice = getFlightTimingAdvice(
     quantity,
     getJourney("JAPAN", createFlight("Zendra", -5), startMs),
     stockHistory,
@@ -257,7 +268,7 @@ test("measures bars and cooldowns from the time of the game's response", () => {
   });
   const nowMs = startMs + 2 * minuteMs;
   expect(
-    checkBarsForImmediateDeparture(userStatus, getJourney("JAPAN", createFlight("Zendra", -5), startMs), nowMs).map(
+    predictBarsForImmediateDeparture(userStatus, getJourney("JAPAN", createFlight("Zendra", -5), startMs), nowMs).map(
       ({ text }) => text,
     ),
   ).toEqual([

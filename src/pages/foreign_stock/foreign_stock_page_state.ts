@@ -10,7 +10,7 @@ import "../../providers/foreign_stocks/stock_choices.ts";
 import { type ForeignStockData, fetchForeignStocksWithToasts } from "../../providers/foreign_stocks/stock_sources.ts";
 import type { ItemsById } from "../../providers/items/item_catalogue.ts";
 import { countryCheck } from "../../services/player_location.ts";
-import { findEarliestTrip, type LatestFlight } from "../../services/travel/flights.ts";
+import { getEarliestPossibleTripTimes, type LatestFlight } from "../../services/travel/flights.ts";
 import { readStockHistory, type StockHistory } from "../../services/travel/restocks.ts";
 import { getProfitPerHour, getProfitPerItem } from "../../services/travel/stock_profit.ts";
 import { isTourismDay } from "../../services/travel/tourism_day.ts";
@@ -18,45 +18,45 @@ import { TravelTimes } from "../../services/travel/travel_times.ts";
 import { clock } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { pauseForSeconds } from "../../utils/pause.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
-const retryDelaySeconds = 8;
+const apiRetryDelaySeconds = 8;
 /** Pauses before each refresh of the user's money after a visit to a vault. The game reports changes late. */
 const pausesBeforeMoneyRefreshesSeconds = [5, 10, 20];
 /** Value for items whose circulation is unknown. Sorting by rarity puts them after all rare items. */
-const unknownCirculation = 999_999;
+const circulationIfUnknown = 999_999;
 
 /** Stock history from the cloud: "none" if nothing is stored, "failed" if the cloud didn't answer. */
 export type StockHistoryResult = StockHistory | "none" | "failed";
 
-export interface CountryFilter {
+export interface SingleCountryFilter {
   country: CountryName;
   countryName: string;
   /** Why only this country is shown, as text for the user. */
   filterReason: string;
 }
 
-const countryFilterReasonsByPlayerState: Record<string, string> = {
+const singleCountryReasonsByPlayerState: Record<string, string> = {
   Traveling: "(you are traveling there)",
   Abroad: "(you are currently there)",
   Hospital: "(you are hospitalised there)",
 };
 
 type StockComparator = (one: PricedStock, other: PricedStock) => number;
-const compareTexts = (one: string, other: string) => (one < other ? -1 : Number(one > other));
+const compareTextsByCodeUnits = (one: string, other: string) => (one < other ? -1 : Number(one > other));
 
 /** State of the foreign stock page: loaded stocks, filters, open cards and travel advice. */
 export class ForeignStockPageState {
   stockData: ForeignStockData | null = null;
-  itemsById: ItemsById | null = null;
+  allGameItemsById: ItemsById | null = null;
   /**
    * The source that failed in the last load: the stock sites or the game. Null after a successful load. Data from an
    * earlier load stays visible.
    */
-  failedSource: "sources" | "game" | null = null;
-  /** Whether the user has removed `countryFilter`. Lasts until they leave the page. */
-  isCountryFilterRemoved = false;
+  failedServerKind: "sources" | "game" | null = null;
+  /** Whether the user has removed `singleCountryFilter`. Lasts until they leave the page. */
+  isSingleCountryFilterDisabled = false;
   private _openCardKeys: readonly string[] = [];
   private _histories: ReadonlyMap<string, StockHistoryResult> = new Map();
   private readonly _requestedCountry: string;
@@ -75,7 +75,7 @@ export class ForeignStockPageState {
       this,
       {
         stockData: observableRef,
-        itemsById: observableRef,
+        allGameItemsById: observableRef,
         // Keeps MobX from caching the capacity, because its value also depends on the current date.
         capacity: false,
         _openCardKeys: observableRef,
@@ -97,7 +97,7 @@ export class ForeignStockPageState {
   }
 
   get hasFailed(): boolean {
-    return this.failedSource !== null;
+    return this.failedServerKind !== null;
   }
 
   /** Whether a load is running. Slow stock sites may take half a minute. */
@@ -120,17 +120,17 @@ export class ForeignStockPageState {
     await settings.whenLoaded;
     const [data, items, isUserStatusKnown] = await Promise.all([
       fetchForeignStocksWithToasts(settings.foreignStocksDataProvider, this._abortController.signal, this.hasFailed),
-      this._fetchWithRetry(() => the("ItemCatalogue").getItems()),
-      this._fetchWithRetry(() => this._refreshUserStatus()),
+      this._retryOnceAfterApiError(() => the("ItemCatalogue").getItems()),
+      this._retryOnceAfterApiError(() => this._refreshUserStatus()),
       the("ForeignStockChoices").whenLoaded,
     ]);
     if (this._abortController.signal.aborted) return;
     // Accepts the cloud's copy of the stocks even without the game's data, because this copy is the last resort.
     const hasEnoughData = data?.source === "cloud" || (items !== null && isUserStatusKnown !== null);
     runInAction(() => {
-      this.failedSource = data === null ? "sources" : hasEnoughData ? null : "game";
+      this.failedServerKind = data === null ? "sources" : hasEnoughData ? null : "game";
       if (data && hasEnoughData) this.stockData = data;
-      if (items) this.itemsById = items;
+      if (items) this.allGameItemsById = items;
       // Reloads the history of open cards, since there may be new samples, and removes the history of closed cards.
       this._histories = new Map([...this._histories].filter(([key]) => this.isCardOpen(key)));
       for (const key of this._openCardKeys) this._loadHistory(key);
@@ -149,7 +149,7 @@ export class ForeignStockPageState {
    * Calls `fetchOnce`. After an error of the game's API, shows a message and calls it once more. Returns null if both
    * calls fail.
    */
-  private async _fetchWithRetry<T>(fetchOnce: () => Promise<T | ApiError>): Promise<T | null> {
+  private async _retryOnceAfterApiError<T>(fetchOnce: () => Promise<T | ApiError>): Promise<T | null> {
     const firstResult = await fetchOnce();
     if (!(firstResult instanceof ApiError)) return firstResult;
     const { signal } = this._abortController;
@@ -158,19 +158,19 @@ export class ForeignStockPageState {
     const toastSubject = "stocks and the game";
     const closeToast = showToast({
       text: "Zendra API replied with error, retrying after a few seconds, please wait...",
-      color: toastColors.orange,
+      color: toastPalette.orange,
       seconds: 5,
       subject: toastSubject,
       isObsoleteAfterReload: true,
     });
-    await pauseForSeconds(retryDelaySeconds, signal);
+    await pauseForSeconds(apiRetryDelaySeconds, signal);
     // Removes the "retrying" message, which otherwise stays until the user looks at the app again.
     closeToast();
     if (signal.aborted) return null;
     const secondResult = await fetchOnce();
     if (!(secondResult instanceof ApiError)) return secondResult;
     const text = `Zendra API response with error: ${secondResult.zendraErrorDetails}`;
-    if (!signal.aborted) showToast({ text, color: toastColors.red, seconds: 4, subject: toastSubject });
+    if (!signal.aborted) showToast({ text, color: toastPalette.red, seconds: 4, subject: toastSubject });
     return null;
   }
 
@@ -180,7 +180,7 @@ export class ForeignStockPageState {
   }
 
   /** Waits until the user closes the browser, in which they visit a vault, and then refreshes their money. */
-  refreshMoneyAfterVaultVisit() {
+  refreshMoneyWhenBrowserCloses() {
     const stopListening = the("WebViewProvider").browserHasClosedStream.listen(() => {
       stopListening();
       unawaited(this._refreshMoney, "money for a journey");
@@ -202,20 +202,20 @@ export class ForeignStockPageState {
   }
 
   /** The only country whose stocks are shown, e.g. because the user is flying there; null for all countries. */
-  get singleCountryFilter(): CountryFilter | null {
-    if (this.isCountryFilterRemoved) return null;
+  get singleCountryFilter(): SingleCountryFilter | null {
+    if (this.isSingleCountryFilterDisabled) return null;
     const status = this.userStatus?.status;
     const isAutomatic = this._requestedCountry === "" && the("SettingsProvider").stockAutoFilterOnTravel && status;
     const countryName = isAutomatic ? countryCheck(status.description, status.state) : this._requestedCountry;
     const country = CountryHelper.fromName(countryName);
     if (country === "ZENDRA") return null;
     const filterReason = isAutomatic
-      ? (countryFilterReasonsByPlayerState[status.state ?? ""] ?? "(you are traveling or abroad)")
+      ? (singleCountryReasonsByPlayerState[status.state ?? ""] ?? "(you are traveling or abroad)")
       : "from your travel tap";
     return { country, countryName, filterReason };
   }
-  removeCountryFilter() {
-    this.isCountryFilterRemoved = true;
+  disableSingleCountryFilter() {
+    this.isSingleCountryFilterDisabled = true;
   }
 
   /** Number of items that the user can carry home; doubled on Tourism Day. */
@@ -225,10 +225,10 @@ export class ForeignStockPageState {
   }
 
   /** All stocks abroad, with the profit per item and per hour. */
-  get stocks(): readonly PricedStock[] {
+  get allPricedStocks(): readonly PricedStock[] {
     const { foreignStockSellingFee: fee, travelTicket } = the("SettingsProvider");
     const addPriceFields = (stock: ReportedStock): PricedStock => {
-      const item = this.itemsById?.get(String(stock.id));
+      const item = this.allGameItemsById?.get(String(stock.id));
       const profitPerItem = item ? getProfitPerItem(item.marketValue ?? 1, stock.cost, fee) : 0;
       const flightMinutes = TravelTimes.travelTimeMinutesOneWay(travelTicket, { countryCode: stock.country });
       return {
@@ -236,20 +236,22 @@ export class ForeignStockPageState {
         key: `${stock.countryCode}-${stock.id}`,
         countryFullName: countriesAndHomeCity.find(([country]) => country === stock.country)![2],
         itemType: item?.type ?? "OTHER",
-        circulation: item?.circulation ?? unknownCirculation,
+        circulation: item?.circulation ?? circulationIfUnknown,
         value: profitPerItem,
         profitPerHour: getProfitPerHour(profitPerItem, flightMinutes),
       };
     };
     // Removes duplicates: a stock site may list an item twice.
-    return [...new Map(this.stockData?.stocks.map(addPriceFields).map((stock) => [stock.key, stock])).values()];
+    return [
+      ...new Map(this.stockData?.stocksOfAllCountries.map(addPriceFields).map((stock) => [stock.key, stock])).values(),
+    ];
   }
 
   /** Stocks that pass the user's filters, in the chosen order. */
   get visibleStocks(): readonly PricedStock[] {
     const stockChoices = the("ForeignStockChoices");
     const onlyCountry = this.singleCountryFilter?.country;
-    return this.stocks
+    return this.allPricedStocks
       .filter((stock) => stockChoices.isStockShown(stock, onlyCountry))
       .sort(this._stockComparators[stockChoices.sort]);
   }
@@ -260,12 +262,12 @@ export class ForeignStockPageState {
     const now = clock.now();
     const flight = this.latestFlight ?? { destination: null, timestamp: null, departed: null };
     const arrivalTimes = new Map(
-      countriesAndHomeCity.map(([to]) => [to, findEarliestTrip(to, flight, travelTicket, now).arrivalAt]),
+      countriesAndHomeCity.map(([to]) => [to, getEarliestPossibleTripTimes(to, flight, travelTicket, now).arrivalAt]),
     );
     return {
       country: (one, other) => getCountryIndex(one) - getCountryIndex(other),
-      name: (one, other) => compareTexts(one.name, other.name),
-      type: (one, other) => compareTexts(one.itemType, other.itemType),
+      name: (one, other) => compareTextsByCodeUnits(one.name, other.name),
+      type: (one, other) => compareTextsByCodeUnits(one.itemType, other.itemType),
       quantity: (one, other) => other.quantity - one.quantity,
       price: (one, other) => other.cost - one.cost,
       value: (one, other) => other.value - one.value,
@@ -291,7 +293,7 @@ export class ForeignStockPageState {
     return this._histories.get(key);
   }
   private _loadHistory(key: string) {
-    const stock = this.stocks.find((one) => one.key === key);
+    const stock = this.allPricedStocks.find((one) => one.key === key);
     const storeHistory = (history: StockHistoryResult) =>
       runInAction(() => {
         // Keeps the history that was loaded before if a refresh fails.

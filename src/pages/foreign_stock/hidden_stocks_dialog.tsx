@@ -11,12 +11,12 @@ import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { Flag } from "../../widgets/travel/flag.tsx";
 
 interface Props {
-  itemsById: ItemsById | null;
+  allGameItemsById: ItemsById | null;
   onClose(): void;
 }
 
 /** Lists hidden stocks and blacklisted items, each with a button to show it again. */
-export const HiddenStocksAndItemsDialog = observer(({ itemsById, onClose }: Props) => {
+export const HiddenStocksAndItemsDialog = observer(({ allGameItemsById, onClose }: Props) => {
   const stockChoices = the("ForeignStockChoices");
   const { hiddenStocks, hiddenItemIds } = stockChoices;
   const isNothingHidden = hiddenStocks.length + hiddenItemIds.length === 0;
@@ -65,9 +65,9 @@ export const HiddenStocksAndItemsDialog = observer(({ itemsById, onClose }: Prop
           </h2>
           <ul>
             {hiddenItemIds.map((id) => {
-              const name = itemsById?.get(String(id))?.name ?? `Item #${id}`;
+              const name = allGameItemsById?.get(String(id))?.name ?? `Item #${id}`;
               return renderHiddenRow(String(id), `${name} (all countries)`, () =>
-                stockChoices.setItemHidden(id, false),
+                stockChoices.setItemHiddenEverywhere(id, false),
               );
             })}
           </ul>

@@ -3,18 +3,18 @@ import type { BarsStatusCooldownsModel } from "../../models/chaining/bars_status
 import { CountryHelper, type CountryName } from "../../models/travel/country_name.ts";
 import type { PricedStock } from "../../models/travel/foreign_stock_in.ts";
 import {
-  findEarliestTrip,
+  type EarliestTripTimes,
   formatHoursAndMinutes,
+  getEarliestPossibleTripTimes,
   getLandingMs,
   type LatestFlight,
-  type Trip,
 } from "../../services/travel/flights.ts";
 import { getItemsSoldPerSecond, predictRestock, type StockHistory } from "../../services/travel/restocks.ts";
 import { TravelTimes } from "../../services/travel/travel_times.ts";
 import { formatClockTime, formatTimeWithDateIfFar } from "./time_texts.ts";
 
 /** A trip from the user's position to a country and back home. */
-export interface Journey extends Trip {
+export interface Journey extends EarliestTripTimes {
   /** Where the user is or is flying to: "here" is the country of the stock, "elsewhere" another foreign country. */
   positionAfterLanding: "home" | "here" | "elsewhere";
   isFlying: boolean;
@@ -24,7 +24,7 @@ export interface Journey extends Trip {
 
 export function getJourney(country: CountryName, flight: LatestFlight, now: number): Journey {
   const { travelTicket } = the("SettingsProvider");
-  const trip = findEarliestTrip(country, flight, travelTicket, now);
+  const trip = getEarliestPossibleTripTimes(country, flight, travelTicket, now);
   const isHomeward = CountryHelper.fromName(flight.destination) === "ZENDRA";
   return {
     ...trip,
@@ -35,11 +35,11 @@ export function getJourney(country: CountryName, flight: LatestFlight, now: numb
 }
 
 /** Returns when the user is back home or, if they start in the country itself, back there after a flight home. */
-const getHomeReturnOrRevisitTime = ({ positionAfterLanding, returnAt, oneWayFlightMs }: Journey) =>
-  positionAfterLanding === "here" ? returnAt + oneWayFlightMs : returnAt;
+const getHomeReturnOrRevisitTime = ({ positionAfterLanding, backHomeAt, oneWayFlightMs }: Journey) =>
+  positionAfterLanding === "here" ? backHomeAt + oneWayFlightMs : backHomeAt;
 
 /** Returns a text that explains the travel times to a stock. Returns "" if the user is at home. */
-export function explainTravelTimes(
+export function getTravelTimesExplanation(
   journey: Journey,
   { countryFullName }: PricedStock,
   flightDestination: string | null,
@@ -60,7 +60,7 @@ export function explainTravelTimes(
   return `${positionText}\n\n${arrivalText} after you make your way back to Zendra.`;
 }
 
-export interface TravelAdvice {
+export interface FlightTimingAdvice {
   /** Main advice, e.g. "Travel NOW". Empty if there isn't enough data. */
   text: string;
   /** Whether the stock may be sold out before the user arrives. */
@@ -76,9 +76,14 @@ export interface TravelAdvice {
 const dayMs = 86_400_000;
 
 /** Recommends when to fly to a stock, based on its sales and restocks. */
-export function getTravelAdvice(quantity: number, journey: Journey, history: StockHistory, now: number): TravelAdvice {
+export function getFlightTimingAdvice(
+  quantity: number,
+  journey: Journey,
+  history: StockHistory,
+  now: number,
+): FlightTimingAdvice {
   const { arrivalAt: arrival, oneWayFlightMs } = journey;
-  const defaultAdvice: TravelAdvice = {
+  const defaultAdvice: FlightTimingAdvice = {
     text: "Travel NOW",
     isSoldOutRisk: false,
     soldOutTimeText: "",
@@ -107,7 +112,7 @@ export function getTravelAdvice(quantity: number, journey: Journey, history: Sto
   return { ...defaultAdvice, soldOutTimeText: `Depletes at ${formatClockTime(soldOutAt)}` };
 }
 
-export interface BarStatusAtReturn {
+export interface BarOrCooldownAtReturn {
   text: string;
   /** Whether a bar fills up or a cooldown ends before the user returns, which wastes energy or time. */
   isWasted: boolean;
@@ -119,11 +124,11 @@ const hourMs = 3_600_000;
  * Checks which bars fill up and which cooldowns end before the user returns. Values missing from the game's response
  * are skipped.
  */
-export function checkBarsAndCooldowns(
+export function predictBarsAndCooldowns(
   userStatus: BarsStatusCooldownsModel,
   returnAt: number,
   now: number,
-): BarStatusAtReturn[] {
+): BarOrCooldownAtReturn[] {
   const { energy, nerve, cooldowns } = userStatus;
   const reportedAt = userStatus.serverTime === null ? now : userStatus.serverTime * 1000;
   const checks: [seconds: number | null | undefined, doneText: string, name: string, laterText: string][] = [
@@ -133,7 +138,7 @@ export function checkBarsAndCooldowns(
     [cooldowns.medical, "No medical cooldown", "Medical cooldown", "Medical cooldown will be over"],
     [cooldowns.booster, "No booster cooldown", "Booster cooldown", "Booster cooldown will be over"],
   ];
-  return checks.flatMap(([seconds, doneText, name, laterText]): BarStatusAtReturn[] => {
+  return checks.flatMap(([seconds, doneText, name, laterText]): BarOrCooldownAtReturn[] => {
     if (seconds === null || seconds === undefined) return [];
     const at = reportedAt + seconds * 1000;
     if (at >= returnAt) return [{ text: `- ${name} OK`, isWasted: false }];
@@ -143,8 +148,8 @@ export function checkBarsAndCooldowns(
   });
 }
 
-export const checkBarsForImmediateDeparture = (
+export const predictBarsForImmediateDeparture = (
   userStatus: BarsStatusCooldownsModel,
   journey: Journey,
   now: number,
-): BarStatusAtReturn[] => checkBarsAndCooldowns(userStatus, getHomeReturnOrRevisitTime(journey), now);
+): BarOrCooldownAtReturn[] => predictBarsAndCooldowns(userStatus, getHomeReturnOrRevisitTime(journey), now);

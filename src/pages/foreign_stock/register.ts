@@ -12,13 +12,13 @@ declare module "../../config/pages.ts" {
     /** Lists stocks abroad; with `destinationCountry`, only those of that country. */
     ForeignStockPage: { destinationCountry?: string };
     /** Links to the user's vaults when they don't have enough cash for a trip. */
-    TravelMoneyDialog: { missingMoney: number; totalCost: number };
+    VaultLinksDialog: { missingMoney: number; totalCost: number };
   }
   interface DialogResults {
     /** Result when the user taps a country's flag, which opens the travel agency. */
     ForeignStockPage: { flagPressed: boolean; shortTap: boolean };
     /** Result when the user opens one of the vaults. */
-    TravelMoneyDialog: true;
+    VaultLinksDialog: true;
   }
 }
 
@@ -26,6 +26,6 @@ declare module "../../config/pages.ts" {
 export const foreignStocksFeature: Feature = {
   pages: {
     ForeignStockPage: () => import("./foreign_stock_page.tsx"),
-    TravelMoneyDialog: () => import("./travel_money_dialog.tsx"),
+    VaultLinksDialog: () => import("./travel_money_dialog.tsx"),
   },
 };

@@ -20,12 +20,12 @@ test.each([
     cleanup();
     await app.end();
   });
-  const travel = { destination, timestamp: clock.epochSeconds() - 60, time_left: 0 };
+  const travel = { destination, timestamp: clock.getEpochSeconds() - 60, time_left: 0 };
   const json = readJsonObject(JSON.stringify({ cooldowns: {}, travel }));
   registerMock("OwnStatusController", { statusModel: BarsStatusCooldownsModel.fromJson(json) });
   registerMock("FirestoreHelper", { user: null });
   const pageState = new ForeignStockPageState();
-  pageState.stockData = { source: "ovik", timestamp: 0, stocks: [] };
+  pageState.stockData = { source: "ovik", timestamp: 0, stocksOfAllCountries: [] };
   render(<StockCard pageState={pageState} stock={stock as PricedStock} onFlagTap={() => undefined} />);
   expect(screen.getByText("there", { exact: false }).textContent).toMatch(expectedText);
 });

@@ -15,7 +15,7 @@ import type { LatestFlight } from "../../services/travel/flights.ts";
 import { formatProfit } from "../../services/travel/profit_formatter.ts";
 import { clock } from "../../utils/clock.ts";
 import { formatDollars, formatInteger } from "../../utils/numbers.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ExpandableCard } from "../../widgets/common/expandable_card.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
@@ -26,9 +26,9 @@ import { useLongPress } from "../../widgets/common/use_long_press.ts";
 import { getItemIcon } from "../../widgets/items/item_icon.ts";
 import { Flag } from "../../widgets/travel/flag.tsx";
 import type { ForeignStockPageState } from "./foreign_stock_page_state.ts";
-import { explainTravelTimes, getJourney } from "./journey.ts";
+import { getJourney, getTravelTimesExplanation } from "./journey.ts";
 import { hasRestockAlert, StockDetails } from "./stock_details.tsx";
-import { appendAgo, formatAgeOrEmpty, formatClockTime } from "./time_texts.ts";
+import { appendAgo, formatAgeUnlessUnderMinute, formatClockTime } from "./time_texts.ts";
 
 export interface StockProps {
   pageState: ForeignStockPageState;
@@ -56,7 +56,7 @@ export const StockCard = observer(({ pageState, stock, onFlagTap }: Props) => {
       icon: mdiPlaylistRemove,
       label: "Blacklist",
       color: "#C62828",
-      run: () => stockChoices.setItemHidden(stock.id, true),
+      run: () => stockChoices.setItemHiddenEverywhere(stock.id, true),
     },
   ];
   const timeTexts = useClockValue((now) =>
@@ -73,7 +73,7 @@ export const StockCard = observer(({ pageState, stock, onFlagTap }: Props) => {
   return (
     <SwipeCard name={cardTitle} startActions={hideActions}>
       <ExpandableCard
-        name={cardTitle}
+        accessibleName={cardTitle}
         isOpen={pageState.isCardOpen(key)}
         onToggle={() => pageState.toggleCard(key)}
         className={hasRestockAlert(stock) ? "fs-card fs-watched" : "fs-card"}
@@ -131,7 +131,7 @@ export const StockCard = observer(({ pageState, stock, onFlagTap }: Props) => {
 /** Returns the texts of the arrival time, the return's label and the return time, and the arrival time's CSS class. */
 function getTravelTimeTextsAndClass({ country }: PricedStock, flight: LatestFlight | null, now: number): string[] {
   if (!flight) return ["", "", "", ""];
-  const { positionAfterLanding, isFlying, arrivalAt: arrival, returnAt: back } = getJourney(country, flight, now);
+  const { positionAfterLanding, isFlying, arrivalAt: arrival, backHomeAt: back } = getJourney(country, flight, now);
   const arrivalClass =
     positionAfterLanding === "here" ? "k-green" : positionAfterLanding === "elsewhere" || isFlying ? "k-orange" : "";
   // Labels the return time "home" if the user is in this country already. The other texts on the card then use
@@ -146,7 +146,7 @@ function getTravelTimeTextsAndClass({ country }: PricedStock, flight: LatestFlig
 }
 const showTravelExplanationToast = (stock: PricedStock, flight: LatestFlight) =>
   showToast({
-    text: explainTravelTimes(getJourney(stock.country, flight, clock.now()), stock, flight.destination),
+    text: getTravelTimesExplanation(getJourney(stock.country, flight, clock.now()), stock, flight.destination),
     seconds: 6,
   });
 
@@ -155,12 +155,12 @@ const halfHourMs = 1_800_000;
 /** Returns the age of a stock report as text, and its color class: green below half an hour, red from two hours on. */
 function getAgeTextAndColorClass(ms: number): [ageText: string, colorClass: string] {
   const halfHours = ms / halfHourMs;
-  return [formatAgeOrEmpty(ms), halfHours >= 4 ? "k-red" : halfHours >= 1 ? "k-orange" : "k-green"];
+  return [formatAgeUnlessUnderMinute(ms), halfHours >= 4 ? "k-red" : halfHours >= 1 ? "k-orange" : "k-green"];
 }
 function showDataAgeToast(age: string, source: ForeignStockData["source"]) {
   const ago = appendAgo(age);
   if (source !== "cloud") {
-    showToast({ text: `${stockWebsiteNames[source]} data recorded ${ago}`, color: toastColors.blue });
+    showToast({ text: `${stockWebsiteNames[source]} data recorded ${ago}`, color: toastPalette.blue });
     return;
   }
   const text = `Main providers cannot be reached!
@@ -168,7 +168,7 @@ function showDataAgeToast(age: string, source: ForeignStockData["source"]) {
 This is cached data last updated ${ago}
 
 IMPORTANT: quantity and restock information might have changed since then!`;
-  showToast({ text, color: toastColors.orange, seconds: 5 });
+  showToast({ text, color: toastPalette.orange, seconds: 5 });
 }
 
 interface TravelAgencyButtonProps {
@@ -193,7 +193,7 @@ function TravelAgencyButton({ stock: { country, countryFullName }, onTap }: Trav
 }
 
 /** The price of as many items of a stock as the user can carry, compared with their cash. */
-interface CapacityCostAndCash {
+interface CapacityCostAndCashInfo {
   cashOnHand: number;
   totalCost: number;
   missingMoney: number;
@@ -206,7 +206,7 @@ interface CapacityCostAndCash {
 function getCapacityCostAndCash(
   { userStatus, capacity }: ForeignStockPageState,
   stock: PricedStock,
-): CapacityCostAndCash | null {
+): CapacityCostAndCashInfo | null {
   const cashOnHand = userStatus?.moneyOnhand ?? null;
   if (cashOnHand === null) return null;
   const totalCost = capacity * stock.cost;
@@ -218,12 +218,12 @@ function getCapacityCostAndCash(
     itemCountAndName: `${formatInteger(capacity)} ${stock.name}`,
   };
 }
-function showCapacityCostToast({ totalCost, missingMoney, itemCountAndName }: CapacityCostAndCash) {
+function showCapacityCostToast({ totalCost, missingMoney, itemCountAndName }: CapacityCostAndCashInfo) {
   const neededText = `${formatDollars(totalCost)} necessary to buy ${itemCountAndName}`;
   const text = missingMoney
     ? `You DO NOT HAVE the ${neededText}. Add another ${formatDollars(missingMoney)}`
     : `You HAVE the ${neededText}`;
-  showToast({ text, color: missingMoney ? toastColors.red : toastColors.green, seconds: 4 });
+  showToast({ text, color: missingMoney ? toastPalette.red : toastPalette.green, seconds: 4 });
 }
 
 function CashCheckButton({
@@ -231,17 +231,17 @@ function CashCheckButton({
   capacityCost,
 }: {
   pageState: ForeignStockPageState;
-  capacityCost: CapacityCostAndCash;
+  capacityCost: CapacityCostAndCashInfo;
 }) {
   const { cashOnHand, totalCost, missingMoney, stock, itemCountAndName } = capacityCost;
   if (!missingMoney) {
     const text = `You have the ${formatDollars(totalCost)} necessary to buy ${itemCountAndName}`;
-    const showInfo = () => showToast({ text, color: toastColors.green, seconds: 4 });
+    const showInfo = () => showToast({ text, color: toastPalette.green, seconds: 4 });
     return <IconButton icon={mdiCashCheck} label={text} className="k-green fs-cash" onTap={showInfo} />;
   }
   const openVaultDialog = async () => {
-    if (await the("Navigation").openDialog("TravelMoneyDialog", { missingMoney, totalCost }))
-      pageState.refreshMoneyAfterVaultVisit();
+    if (await the("Navigation").openDialog("VaultLinksDialog", { missingMoney, totalCost }))
+      pageState.refreshMoneyWhenBrowserCloses();
   };
   const showInfo = () => {
     const affordableCount = Math.floor(cashOnHand / stock.cost);
@@ -251,7 +251,13 @@ function CashCheckButton({
 
 You need ${formatDollars(missingMoney)} more (a total of ${formatDollars(totalCost)}) to buy ${formatInteger(pageState.capacity)}.`;
     const openVaultAction = { text: "Open Vault", run: () => unawaited(openVaultDialog, "vault") };
-    showToast({ text, color: toastColors.orange, seconds: 6, action: openVaultAction, subject: "money for a journey" });
+    showToast({
+      text,
+      color: toastPalette.orange,
+      seconds: 6,
+      action: openVaultAction,
+      subject: "money for a journey",
+    });
   };
   const label = `You need ${formatDollars(missingMoney)} more to buy ${itemCountAndName}`;
   return <IconButton icon={mdiCashRemove} label={label} className="k-orange fs-cash" onTap={showInfo} />;
@@ -260,7 +266,7 @@ You need ${formatDollars(missingMoney)} more (a total of ${formatDollars(totalCo
 const formatSignedDollars = (value: number) =>
   `${value > 0 ? "+" : "-"}$${formatProfit(Math.abs(value)).replace(/\.0$/, "")}`;
 
-function PriceAndProfit({ pageState: { capacity, itemsById }, stock }: StockProps) {
+function PriceAndProfit({ pageState: { capacity, allGameItemsById }, stock }: StockProps) {
   const { id, cost, value, profitPerHour } = stock;
   return (
     <>
@@ -268,7 +274,7 @@ function PriceAndProfit({ pageState: { capacity, itemsById }, stock }: StockProp
         <b>{formatDollars(cost)}</b>
         <small className="k-quiet">({formatDollars(cost * capacity)})</small>
       </span>
-      {itemsById?.has(String(id)) && (
+      {allGameItemsById?.has(String(id)) && (
         <span className={`fs-figures ${value > 0 ? "k-green" : "k-red"}`}>
           <b>{formatSignedDollars(value)}</b>
           <small>({formatSignedDollars(profitPerHour * capacity)}/hour)</small>

@@ -4,7 +4,7 @@ import { the } from "../../config/registry.ts";
 import { getStockAlertKey, type PricedStock } from "../../models/travel/foreign_stock_in.ts";
 import {
   requestNotificationPermission,
-  showAlertConfirmationToast,
+  showAlertWasSetToast,
   showMainSwitchOffWarning,
 } from "../../providers/notifications/alert_toasts.ts";
 import { getDepartureReminderId } from "../../services/travel/delayed_departures.ts";
@@ -12,7 +12,7 @@ import { formatHoursAndMinutes } from "../../services/travel/flights.ts";
 import { getItemsSoldPerSecond, predictRestock, type StockHistory } from "../../services/travel/restocks.ts";
 import { clock } from "../../utils/clock.ts";
 import { formatInteger } from "../../utils/numbers.ts";
-import { toastColors } from "../../utils/toasts.ts";
+import { toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { SwitchRow } from "../../widgets/common/form.tsx";
 import { lazyView } from "../../widgets/common/lazy_view.tsx";
@@ -21,14 +21,14 @@ import { CardErrorMessage, LoadingSkeleton } from "../../widgets/common/status_m
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import type { ForeignStockPageState } from "./foreign_stock_page_state.ts";
 import {
-  type BarStatusAtReturn,
-  checkBarsAndCooldowns,
-  checkBarsForImmediateDeparture,
-  explainTravelTimes,
+  type BarOrCooldownAtReturn,
+  type FlightTimingAdvice,
+  getFlightTimingAdvice,
   getJourney,
-  getTravelAdvice,
+  getTravelTimesExplanation,
   type Journey,
-  type TravelAdvice,
+  predictBarsAndCooldowns,
+  predictBarsForImmediateDeparture,
 } from "./journey.ts";
 import { formatClockTimeAndRelativeDay, formatTimeWithDateIfFar } from "./time_texts.ts";
 
@@ -101,7 +101,7 @@ const TravelAndRestockSection = observer(({ pageState, stock, history }: Props &
     ([minReliability]) => restockReliability >= minReliability,
   )!;
   const journey = latestFlight && getJourney(stock.country, latestFlight, now);
-  const advice = journey && getTravelAdvice(stock.quantity, journey, history, now);
+  const advice = journey && getFlightTimingAdvice(stock.quantity, journey, history, now);
   const isUserHome = journey?.positionAfterLanding === "home" && !journey.isFlying;
   return (
     <>
@@ -111,7 +111,7 @@ const TravelAndRestockSection = observer(({ pageState, stock, history }: Props &
             <DepartureAdvice stock={stock} advice={advice} />
           ) : (
             <div className="k-line">
-              <p className="fs-why k-grow">{explainTravelTimes(journey, stock, latestFlight.destination)}</p>
+              <p className="fs-why k-grow">{getTravelTimesExplanation(journey, stock, latestFlight.destination)}</p>
               <DepartureReminderButton stock={stock} takeOffAt={null} />
             </div>
           )}
@@ -133,15 +133,15 @@ const TravelAndRestockSection = observer(({ pageState, stock, history }: Props &
       )}
       {userStatus && journey && the("SettingsProvider").showBarsCooldownAnalysis && (
         <>
-          <BarStatusAtReturnList
+          <BarsAndCooldownsAtReturn
             title="immediate departure"
-            checks={checkBarsForImmediateDeparture(userStatus, journey, now)}
+            checks={predictBarsForImmediateDeparture(userStatus, journey, now)}
           />
           {isUserHome && advice?.takeOffAt && (
-            <BarStatusAtReturnList
+            <BarsAndCooldownsAtReturn
               title={`delayed departure: ${formatTimeWithDateIfFar(advice.takeOffAt)}`}
-              checks={getWastedBars(
-                checkBarsAndCooldowns(userStatus, getDelayedReturnAt(journey, advice.takeOffAt), now),
+              checks={filterWastedBarsAndCooldowns(
+                predictBarsAndCooldowns(userStatus, getDelayedReturnAt(journey, advice.takeOffAt), now),
               )}
             />
           )}
@@ -152,9 +152,9 @@ const TravelAndRestockSection = observer(({ pageState, stock, history }: Props &
 });
 
 const getDelayedReturnAt = ({ oneWayFlightMs }: Journey, takeOffAt: number) => takeOffAt + 2 * oneWayFlightMs;
-const getWastedBars = (checks: BarStatusAtReturn[]) => checks.filter(({ isWasted }) => isWasted);
+const filterWastedBarsAndCooldowns = (checks: BarOrCooldownAtReturn[]) => checks.filter(({ isWasted }) => isWasted);
 
-const BarStatusAtReturnList = ({ title, checks }: { title: string; checks: BarStatusAtReturn[] }) => (
+const BarsAndCooldownsAtReturn = ({ title, checks }: { title: string; checks: BarOrCooldownAtReturn[] }) => (
   <div className="fs-checks">
     <p className="k-quiet">Bars/cooldowns ({title}):</p>
     {checks.map(({ text, isWasted }) => (
@@ -166,7 +166,7 @@ const BarStatusAtReturnList = ({ title, checks }: { title: string; checks: BarSt
   </div>
 );
 
-const DepartureAdvice = ({ stock, advice }: { stock: PricedStock; advice: TravelAdvice }) => {
+const DepartureAdvice = ({ stock, advice }: { stock: PricedStock; advice: FlightTimingAdvice }) => {
   const { text, isSoldOutRisk, takeOffAt, arrivalAt } = advice;
   return (
     <div className="k-line">
@@ -195,7 +195,7 @@ const DepartureReminderButton = observer(({ stock, takeOffAt }: { stock: PricedS
     <ReminderToggle
       kind="alarm"
       isSet={isReminderSet}
-      label={`Remind me to leave for ${itemName}`}
+      accessibleName={`Remind me to leave for ${itemName}`}
       caption="Remind me"
       onTap={() => unawaited(openReminderDialog, "delayed departure")}
     />
@@ -211,8 +211,8 @@ const RestockAlertSwitch = observer(({ stock }: { stock: PricedStock }) => {
     // Shows no message if the user has switched the alert off again during the request.
     if (!isSaved || !on || !hasRestockAlert(stock)) return;
     if (alerts.user?.foreignRestockNotification) {
-      const alertSetToast = { text: `Restock alert for ${stock.name} set`, color: toastColors.green, seconds: 5 };
-      showAlertConfirmationToast("notification", alertSetToast, async () => hasRestockAlert(stock));
+      const alertSetToast = { text: `Restock alert for ${stock.name} set`, color: toastPalette.green, seconds: 5 };
+      showAlertWasSetToast("notification", alertSetToast, async () => hasRestockAlert(stock));
       return;
     }
     const restockMainSwitch = {

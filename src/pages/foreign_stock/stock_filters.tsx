@@ -47,7 +47,7 @@ export const StockFilters = observer(() => {
         </button>
       </div>
       <div className="fs-picks fs-flags">
-        {stockChoices.countries.map((country) => (
+        {stockChoices.allCountriesInChosenOrder.map((country) => (
           <ShowItemsToggle
             key={country}
             areItemsShown={!hiddenCountries.includes(country)}

@@ -50,7 +50,7 @@ export const StocksOptionsDialog = observer(({ onClose }: { onClose(): void }) =
         help="While traveling to or staying in a foreign country, show only that country's stocks automatically"
       />
       <CapacitySetting />
-      <SellingFeeSetting />
+      <SellingFeePercentSetting />
       <SelectRow
         label="Ticket"
         help="Affects all travel time-based calculations"
@@ -107,7 +107,7 @@ const CapacitySetting = observer(() => {
   );
 });
 
-const SellingFeeSetting = observer(() => {
+const SellingFeePercentSetting = observer(() => {
   const settings = the("SettingsProvider");
   const [text, setText] = useState(String(settings.foreignStockSellingFee));
   const changeSellingFee = (typed: string) => {

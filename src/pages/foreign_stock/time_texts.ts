@@ -24,9 +24,9 @@ const ageUnits = [
 ] as const;
 
 /** Formats a duration in its largest unit, e.g. "3 hours". Returns "" below a minute. */
-export function formatAgeOrEmpty(ms: number): string {
+export function formatAgeUnlessUnderMinute(ms: number): string {
   const [size, name] = ageUnits.find(([size]) => ms >= size) ?? [];
   return size ? formatCountWithUnit(Math.floor(ms / size), name) : "";
 }
-/** Appends "ago" to the result of `formatAgeOrEmpty`, e.g. "3 hours ago". Returns "seconds ago" for "". */
+/** Appends "ago" to the result of `formatAgeUnlessUnderMinute`, e.g. "3 hours ago". Returns "seconds ago" for "". */
 export const appendAgo = (age: string): string => (age === "" ? "seconds ago" : `${age} ago`);

@@ -3,7 +3,7 @@ import Button from "@mui/material/Button";
 import { copyText } from "../../services/copy_text.ts";
 import { openLinkByTapSetting, type TappedLink } from "../../services/open_link.ts";
 import { formatProfit } from "../../services/travel/profit_formatter.ts";
-import { toastColors } from "../../utils/toasts.ts";
+import { toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { GameLinkButton } from "../../widgets/common/game_link_button.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
@@ -22,8 +22,8 @@ interface Props {
 }
 
 /** Links to the user's vaults and copies the amount of money that a trip needs. */
-export default function TravelMoneyDialog({ missingMoney, totalCost }: Props) {
-  const { close } = usePageHandle<"TravelMoneyDialog">();
+export default function VaultLinksDialog({ missingMoney, totalCost }: Props) {
+  const { close } = usePageHandle<"VaultLinksDialog">();
   const openVault = (link: TappedLink) => {
     close(true);
     openLinkByTapSetting(link);
@@ -51,7 +51,7 @@ export default function TravelMoneyDialog({ missingMoney, totalCost }: Props) {
 }
 
 function CopyAmountButton({ name, amount }: { name: string; amount: number }) {
-  const copiedToast = { text: `${name} amount copied to clipboard!`, color: toastColors.green, seconds: 4 };
+  const copiedToast = { text: `${name} amount copied to clipboard!`, color: toastPalette.green, seconds: 4 };
   const copyAmount = () => copyText(String(amount), copiedToast);
   return (
     <button type="button" className="k-tap" onClick={() => unawaited(copyAmount, "amount")}>

@@ -5,7 +5,7 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { FactionImport } from "../../providers/friends/faction_import.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FillBar } from "../../widgets/common/fill_bar.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
@@ -25,7 +25,7 @@ export const AddFriendsDialog = observer(({ onClose }: { onClose(): void }) => {
     // Waits for the end of the import and shows the result, even if the dialog has been closed meanwhile.
     const resultToast = await addIdAndGetToast(usesMemberId ? "friendsByMember" : "friendsByFaction", id);
     showToast(resultToast);
-    if (resultToast.color !== toastColors.red) idField.clearHandledId(id);
+    if (resultToast.color !== toastPalette.red) idField.clearHandledId(id);
   };
   const startImport = () => unawaited(importTypedFaction, "import faction");
   const cancelImportAndClose = () => {
@@ -62,7 +62,7 @@ export const AddFriendsDialog = observer(({ onClose }: { onClose(): void }) => {
             <PlayerIdField
               label={usesMemberId ? "Insert user ID" : "Insert faction ID"}
               {...idField.fieldProps}
-              onSubmit={startImport}
+              onEnter={startImport}
             />
             <IconButton
               icon={usesMemberId ? mdiAccountGroup : mdiAccount}
@@ -89,7 +89,7 @@ function AddFriendForm() {
     <>
       <b>Individual</b>
       <div className="k-line fr-field">
-        <PlayerIdField label="Insert friend ID" {...idField.fieldProps} onSubmit={addFriendIfIdle} />
+        <PlayerIdField label="Insert friend ID" {...idField.fieldProps} onEnter={addFriendIfIdle} />
         <Button variant="contained" loading={isBusy} onClick={addFriendIfIdle}>
           Add
         </Button>

@@ -5,7 +5,7 @@ import { the } from "../../config/registry.ts";
 import type { FriendModel } from "../../models/friends/friend_model.ts";
 import { getGameUrl, openLink } from "../../services/open_link.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { GameLinkButton } from "../../widgets/common/game_link_button.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
@@ -14,9 +14,9 @@ import { CardMenuForMouse, SwipeCard } from "../../widgets/common/swipe_card.tsx
 import { removePlayerWithUndo } from "../../widgets/kept_players/remove_player.ts";
 import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
 import {
-  FactionMark,
+  FactionIconWithToast,
   GreyDataAge,
-  LastActionMark,
+  LastActionAgeAndStatus,
   NoteTextButton,
   PlayerStatusLabel,
   RefreshButton,
@@ -30,19 +30,20 @@ const createTapHandlersForGamePage = (path: string) => ({
 });
 
 export const FriendCard = observer(({ friend }: { friend: FriendModel }) => {
-  const { list } = the("FriendsProvider");
+  const { friendList } = the("FriendsProvider");
   const playerId = friend.playerId!;
   const name = friend.name ?? `[${playerId}]`;
   const { hasFaction, faction } = friend;
-  const refreshResult = list.playerRefresher.getStatus(playerId);
+  const refreshResult = friendList.playerRefresher.getStatus(playerId);
   const removeAction = {
     icon: mdiDelete,
     label: "Remove",
     color: "#C62828",
-    run: () => removePlayerWithUndo(list, friend),
+    run: () => removePlayerWithUndo(friendList, friend),
   };
   const refreshFriend = async () => {
-    if (!(await list.refreshPlayer(playerId))) showToast({ text: `Error updating ${name}!`, color: toastColors.red });
+    if (!(await friendList.refreshPlayer(playerId)))
+      showToast({ text: `Error updating ${name}!`, color: toastPalette.red });
   };
   return (
     <SwipeCard name={name} startActions={[removeAction]}>
@@ -56,7 +57,7 @@ export const FriendCard = observer(({ friend }: { friend: FriendModel }) => {
             <IconButton
               icon={mdiInformationOutline}
               label={`Details of ${name}`}
-              onTap={() => unawaited(the("Navigation").open("FriendDetailsPage", { playerId }), "friend")}
+              onTap={() => unawaited(the("Navigation").openPage("FriendDetailsPage", { playerId }), "friend")}
             />
             <IconButton
               icon={mdiSwapHorizontal}
@@ -75,7 +76,7 @@ export const FriendCard = observer(({ friend }: { friend: FriendModel }) => {
             Lvl&nbsp;{friend.level}
             {hasFaction && faction && (
               <>
-                <FactionMark name={name} faction={faction} />
+                <FactionIconWithToast playerName={name} faction={faction} />
                 <span className="k-cut k-t11">{HtmlParser.fix(faction.factionName ?? "")}</span>
               </>
             )}
@@ -86,7 +87,7 @@ export const FriendCard = observer(({ friend }: { friend: FriendModel }) => {
           </span>
         </CardRow>
         <CardRow>
-          <LastActionMark lastAction={friend.lastAction} label="Action:" />
+          <LastActionAgeAndStatus lastAction={friend.lastAction} textBeforeAge="Action:" />
           <span className="pc-end fr-low">
             <GreyDataAge at={friend.lastUpdated} />
             <RefreshButton

@@ -7,7 +7,7 @@ import { PlayerDetails } from "../../widgets/player_card/player_details.tsx";
 
 /** Shows all stored data of a friend, as of the last refresh. */
 const FriendDetailsPage = observer(({ playerId }: { playerId: number }) => {
-  const friend = the("FriendsProvider").list.getPlayer(playerId);
+  const friend = the("FriendsProvider").friendList.getPlayer(playerId);
   return (
     <PageFrame title={friend?.name ?? ""}>
       {friend ? (

@@ -3,12 +3,12 @@ import { PlayersBackupPage } from "../../widgets/kept_players/players_backup_pag
 
 /** Exports the friends list as text, and imports it again. */
 export default function FriendsBackupPage() {
-  const { list, importFriends } = the("FriendsProvider");
+  const { friendList, importFriends } = the("FriendsProvider");
   return (
     <PlayersBackupPage
-      list={list}
+      list={friendList}
       jsonKey="friend_backup"
-      addOrReplacePlayers={importFriends}
+      addPlayersOrReplaceList={importFriends}
       formatFailedCount={(count) => `there were ${count} friends that failed to import`}
       clearsFieldOnWrongIds
     />

@@ -4,7 +4,7 @@ import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
 import { friendSortOptions } from "../../providers/friends/sort_friends.ts";
 import { analytics } from "../../services/analytics.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { CardGrid } from "../../widgets/common/card_grid.tsx";
 import { ConfirmDialog } from "../../widgets/common/confirm_dialog.tsx";
@@ -13,7 +13,7 @@ import { MenuButton } from "../../widgets/common/menu_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { EmptyMessage, LoadingMessage } from "../../widgets/common/status_messages.tsx";
 import { AddAndRefreshButtons } from "../../widgets/kept_players/list_actions.tsx";
-import { useNameSearch } from "../../widgets/kept_players/use_name_search.tsx";
+import { useNameSearchElements } from "../../widgets/kept_players/use_name_search.tsx";
 import { cancelFriendsImport } from "../../widgets/player_lists/add_id_to_list.ts";
 import { AddFriendsDialog } from "./add_friends_dialog.tsx";
 import { FriendCard } from "./friend_card.tsx";
@@ -21,8 +21,8 @@ import { FriendCard } from "./friend_card.tsx";
 /** The friends list, with search, sorting, refresh, import and backup. */
 const FriendsPage = observer(() => {
   const friends = the("FriendsProvider");
-  const { list, currentSort, sortTargets } = friends;
-  const nameSearch = useNameSearch("Friends", friends);
+  const { friendList, currentSort, sortTargets } = friends;
+  const nameSearch = useNameSearchElements("Friends", friends);
   const [openedDialog, setOpenedDialog] = useState<"" | "add" | "wipe">("");
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
   useEffect(() => analytics.logScreenView("friends"), []);
@@ -31,14 +31,14 @@ const FriendsPage = observer(() => {
     closeDialog();
     // Cancels a running faction import, which would fill the list again. It may have been started before a page reload.
     cancelFriendsImport();
-    await list.wipeList();
-    showToast({ text: "Friends list wiped", color: toastColors.orange });
+    await friendList.wipeList();
+    showToast({ text: "Friends list wiped", color: toastPalette.orange });
   };
   return (
     <PageFrame
       title={nameSearch.title}
       scrollRef={setScroller}
-      actions={
+      appBarButtons={
         <>
           {nameSearch.button}
           <MenuButton
@@ -56,16 +56,16 @@ const FriendsPage = observer(() => {
             icon={mdiContentSaveOutline}
             label="Backup"
             captionIfRoom
-            onTap={() => unawaited(the("Navigation").open("FriendsBackupPage", {}), "friends backup")}
+            onTap={() => unawaited(the("Navigation").openPage("FriendsBackupPage", {}), "friends backup")}
           />
         </>
       }
     >
       <div className="pc-head">
-        <AddAndRefreshButtons list={list} successVerb="updated" onAdd={() => setOpenedDialog("add")} />
+        <AddAndRefreshButtons list={friendList} successVerb="updated" onAdd={() => setOpenedDialog("add")} />
         {nameSearch.note}
       </div>
-      {list.isLoaded && scroller ? <FriendList scroller={scroller} /> : <LoadingMessage />}
+      {friendList.isLoaded && scroller ? <FriendList scroller={scroller} /> : <LoadingMessage />}
       {openedDialog === "add" && <AddFriendsDialog onClose={closeDialog} />}
       {openedDialog === "wipe" && (
         <ConfirmDialog
@@ -86,10 +86,13 @@ const FriendsPage = observer(() => {
 export default FriendsPage;
 
 const FriendList = observer(({ scroller }: { scroller: HTMLElement }) => {
-  const { list, filteredFriends } = the("FriendsProvider");
-  if (list.players.length === 0) return <EmptyMessage icon={mdiAccountMultiple} text="Your friends list is empty." />;
+  const { friendList, filteredFriends } = the("FriendsProvider");
+  if (friendList.players.length === 0)
+    return <EmptyMessage icon={mdiAccountMultiple} text="Your friends list is empty." />;
   if (filteredFriends.length === 0) {
-    return <EmptyMessage icon={mdiMagnify} text={`None of your ${list.players.length} friends matches your search.`} />;
+    return (
+      <EmptyMessage icon={mdiMagnify} text={`None of your ${friendList.players.length} friends matches your search.`} />
+    );
   }
   return (
     <CardGrid scroller={scroller} items={filteredFriends} getId={({ playerId }) => playerId!}>

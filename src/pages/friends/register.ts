@@ -23,7 +23,7 @@ export const friendsFeature: Feature = {
     FriendDetailsPage: () => import("./friend_details_page.tsx"),
     FriendsBackupPage: () => import("./friends_backup_page.tsx"),
   },
-  providers: { FriendsProvider: () => new FriendsProvider() },
-  onStarted: () => showToastIfImportInterrupted("friends", () => the("FriendsProvider").list),
+  providerFactories: { FriendsProvider: () => new FriendsProvider() },
+  onStarted: () => showToastIfImportInterrupted("friends", () => the("FriendsProvider").friendList),
   onSignInOrOut: () => findCreatedInstance("FriendsProvider")?.stopRefreshAndImport(),
 };

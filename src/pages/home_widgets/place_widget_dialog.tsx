@@ -6,23 +6,23 @@ import { encode } from "uqr";
 import type { WidgetName } from "../../platform/home_widgets.ts";
 import { platform } from "../../platform/platform.ts";
 import { copyText } from "../../services/copy_text.ts";
-import { toastColors } from "../../utils/toasts.ts";
+import { toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { usePageHandle } from "../../widgets/common/page_handle.ts";
 
 const widgetWindowHeights = { "/widgets": 360, "/widgets/short": 130, "/widgets/war": 100 };
-type WidgetPath = keyof typeof widgetWindowHeights;
+type WidgetUrlPath = keyof typeof widgetWindowHeights;
 
 /** Opens a widget in a small popup window. The app's window gets a name, so that taps in the widget open it again. */
-function openWidgetWindow(path: WidgetPath) {
+function openWidgetWindow(path: WidgetUrlPath) {
   window.name = "zendra-kuvo";
   window.open(path, path, `popup,width=412,height=${widgetWindowHeights[path]}`);
 }
 
 const addressCopiedToast = {
   text: "Copied. The address works once, within ten minutes.",
-  color: toastColors.green,
+  color: toastPalette.green,
   seconds: 5,
 };
 
@@ -40,7 +40,7 @@ function QrCode({ text }: { text: string }) {
 export default function PlaceWidgetDialog({ widget }: { widget: WidgetName }) {
   const { close } = usePageHandle();
   const isWarWidget = widget === "HomeWidgetRankedWar";
-  const [path, setPath] = useState<WidgetPath>(isWarWidget ? "/widgets/war" : "/widgets");
+  const [path, setPath] = useState<WidgetUrlPath>(isWarWidget ? "/widgets/war" : "/widgets");
   const [signInUrl, setSignInUrl] = useState<URL | null>();
   useEffect(() => {
     const loadSignInUrl = async () => setSignInUrl(new URL(await platform().hostComputer.createSignInUrl()));

@@ -43,7 +43,7 @@ async function updateWidgetsAfterKeySaved() {
 }
 
 async function explainFirstWidget() {
-  if ((await prefs.getAppwidgetExplanationShown()) || !(await platform().widgets.isWidgetInstalledOrOpen())) return;
+  if ((await prefs.getAppwidgetExplanationShown()) || !(await platform().widgets.isAnyWidgetInstalledOrOpen())) return;
   const showExplanation = async () => {
     await the("Navigation").openDialog("AppwidgetExplanationDialog", {});
     await prefs.setAppwidgetExplanationShown();

@@ -43,7 +43,7 @@ const toggleCard = () => act(async () => fireEvent.click(screen.getByRole("butto
 const getDetailsText = () => document.querySelector(".k-opening-body")?.textContent ?? "";
 
 async function showItem(values: Partial<Item> = {}) {
-  const item = { ...Item.createEmpty(), name: "Cup", description: "A cup.", tradeable: true, ...values };
+  const item = { ...Item.createEmptyRecord(), name: "Cup", description: "A cup.", tradeable: true, ...values };
   registerMock("ItemCatalogue", { getItems: async () => new Map([["7", item]]), lastRequestError: null });
   render(<ItemsPage />);
   await screen.findByRole("article", { name: "Cup" });
@@ -86,7 +86,7 @@ test.each<[string, Partial<Item>, string]>([
   ["a weapon's type instead of its effect", { weaponType: "Clubbing", effect: "Slow" }, "Weapon type: Clubbing"],
   [
     "coverage instead of other properties",
-    { weaponType: "x", coverage: { ...Coverage.createEmpty(), "Head Coverage": 24.25 } as never },
+    { weaponType: "x", coverage: { ...Coverage.createEmptyRecord(), "Head Coverage": 24.25 } as never },
     "Full body coverage: 0.0Head coverage: 24.25Throat coverage: 0.0",
   ],
 ])("shows %s, and requests no offers for items that can't be traded", async (_, values, text) => {

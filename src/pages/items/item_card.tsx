@@ -9,24 +9,24 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { CardMenuForMouse, SwipeCard } from "../../widgets/common/swipe_card.tsx";
 import { getItemIcon } from "../../widgets/items/item_icon.ts";
 import { ItemDetails } from "./item_details.tsx";
-import type { ItemsState, SearchableItem } from "./items_state.ts";
-import { getRarity } from "./rarity.ts";
+import type { GameItemsPageState, SearchableItem } from "./items_state.ts";
+import { getRarityForCirculation } from "./rarity.ts";
 
 interface Props {
-  pageState: ItemsState;
+  pageState: GameItemsPageState;
   searchableItem: SearchableItem;
   isPinned: boolean;
 }
 
 export const ItemCard = observer(({ pageState, searchableItem, isPinned }: Props) => {
-  const { id, name } = searchableItem;
+  const { id, displayName } = searchableItem;
   const pinAction = isPinned
     ? { icon: mdiPinOff, label: "Unpin", color: "#2E7D32", run: () => pageState.unpinItem(id) }
     : { icon: mdiPin, label: "Pin", color: "#1565C0", run: () => pageState.pinItem(id) };
   return (
-    <SwipeCard name={name} endActions={[pinAction]}>
+    <SwipeCard name={displayName} endActions={[pinAction]}>
       <ExpandableCard
-        name={name}
+        accessibleName={displayName}
         isOpen={pageState.isCardOpen(id)}
         onToggle={() => pageState.toggleCard(searchableItem)}
         className={isPinned ? "it-card it-pinned" : "it-card"}
@@ -34,7 +34,7 @@ export const ItemCard = observer(({ pageState, searchableItem, isPinned }: Props
           <>
             <ItemSummary searchableItem={searchableItem} />
             <span className="it-actions">
-              <CardMenuForMouse name={name} actions={[pinAction]} />
+              <CardMenuForMouse name={displayName} actions={[pinAction]} />
               {searchableItem.item.tradeable && <MarketButton searchableItem={searchableItem} />}
             </span>
           </>
@@ -46,7 +46,7 @@ export const ItemCard = observer(({ pageState, searchableItem, isPinned }: Props
   );
 });
 
-function ItemSummary({ searchableItem: { id, name, type, item } }: { searchableItem: SearchableItem }) {
+function ItemSummary({ searchableItem: { id, displayName, type, item } }: { searchableItem: SearchableItem }) {
   const { marketValue, sellPrice, circulation } = item;
   return (
     <>
@@ -55,7 +55,7 @@ function ItemSummary({ searchableItem: { id, name, type, item } }: { searchableI
         <small>[ID {id}]</small>
       </span>
       <div className="k-grow it-facts">
-        <h3 className="k-cut">{name}</h3>
+        <h3 className="k-cut">{displayName}</h3>
         <p>
           Value: <b>{formatDollars(marketValue ?? 0)}</b>{" "}
           {sellPrice !== null && sellPrice > 0 && <small>(Sell @ {formatDollars(sellPrice)})</small>}
@@ -70,7 +70,7 @@ function ItemSummary({ searchableItem: { id, name, type, item } }: { searchableI
 }
 
 function RarityLabelButton({ circulation }: { circulation: number }) {
-  const rarity = getRarity(circulation);
+  const rarity = getRarityForCirculation(circulation);
   if (!rarity) return null;
   const { label, icon } = rarity;
   return (
@@ -80,12 +80,12 @@ function RarityLabelButton({ circulation }: { circulation: number }) {
   );
 }
 
-function MarketButton({ searchableItem: { id, name, item } }: { searchableItem: SearchableItem }) {
+function MarketButton({ searchableItem: { id, displayName, item } }: { searchableItem: SearchableItem }) {
   const marketUrl = getGameUrl(`page.php?sid=ItemMarket#/market/view=search&itemID=${id}`);
   return (
     <IconButton
       icon={mdiBasketOutline}
-      label={`Item market: ${name}`}
+      label={`Item market: ${displayName}`}
       className={item.circulation === 0 ? "k-red" : ""}
       onTap={() => openLink(marketUrl)}
       onLongPress={() => openLink(marketUrl, "long")}

@@ -7,8 +7,8 @@ import { formatDollars, formatInteger } from "../../utils/numbers.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { CardErrorMessage, LoadingSkeleton } from "../../widgets/common/status_messages.tsx";
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
-import type { ItemOffers } from "./item_offers.ts";
-import type { ItemsState, SearchableItem } from "./items_state.ts";
+import type { ItemOffersLoader } from "./item_offers.ts";
+import type { GameItemsPageState, SearchableItem } from "./items_state.ts";
 
 /** Matches a quote or dash whose UTF-8 bytes some texts of the game contain as separate characters. */
 const garbledQuotePattern = /\u00e2\u0080[\u0099\u0094]/g;
@@ -17,8 +17,8 @@ const maxShownOffers = 3;
 
 /** Details in an open item card: market offers, description, effect and requirements. */
 export const ItemDetails = observer(
-  ({ pageState, searchableItem: { id, item } }: { pageState: ItemsState; searchableItem: SearchableItem }) => {
-    const offers = item.tradeable ? pageState.getOffers(id) : null;
+  ({ pageState, searchableItem: { id, item } }: { pageState: GameItemsPageState; searchableItem: SearchableItem }) => {
+    const offers = item.tradeable ? pageState.getOffersLoader(id) : null;
     const isVisible = useIsPageVisible("items");
     useEffect(() => {
       if (isVisible && offers) unawaited(offers.refreshIfStale(), "offers");
@@ -47,30 +47,32 @@ export const ItemDetails = observer(
   },
 );
 
-const OfferList = observer(({ itemOffers: { offers, loadedAt, lastRequestError } }: { itemOffers: ItemOffers }) => {
-  const { formatHour } = createFormatterForSingleTime(loadedAt);
-  const hasOffers = offers !== null && offers.length > 0;
-  return (
-    <>
-      {hasOffers && <b>Market</b>}
-      {lastRequestError && (
-        <CardErrorMessage
-          text={`${hasOffers ? "As" : "No offers as"} of ${formatHour}: ${lastRequestError.zendraErrorDetails}`}
-        />
-      )}
-      {hasOffers && (
-        <ul className="it-offers">
-          {offers.slice(0, maxShownOffers).map(({ amount, price }, index) => (
-            // biome-ignore lint/suspicious/noArrayIndexKey: several may be alike
-            <li key={index}>
-              {formatInteger(amount)}x @ <b>{formatDollars(price)}</b>
-            </li>
-          ))}
-        </ul>
-      )}
-    </>
-  );
-});
+const OfferList = observer(
+  ({ itemOffers: { offers, loadedAt, lastRequestError } }: { itemOffers: ItemOffersLoader }) => {
+    const { formatHour } = createFormatterForSingleTime(loadedAt);
+    const hasOffers = offers !== null && offers.length > 0;
+    return (
+      <>
+        {hasOffers && <b>Market</b>}
+        {lastRequestError && (
+          <CardErrorMessage
+            text={`${hasOffers ? "As" : "No offers as"} of ${formatHour}: ${lastRequestError.zendraErrorDetails}`}
+          />
+        )}
+        {hasOffers && (
+          <ul className="it-offers">
+            {offers.slice(0, maxShownOffers).map(({ amount, price }, index) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: several may be alike
+              <li key={index}>
+                {formatInteger(amount)}x @ <b>{formatDollars(price)}</b>
+              </li>
+            ))}
+          </ul>
+        )}
+      </>
+    );
+  },
+);
 
 /** Formats a number with at least one decimal, e.g. "24.0". */
 const formatWithAtLeastOneDecimal = (value: number) => (Number.isInteger(value) ? value.toFixed(1) : String(value));

@@ -18,11 +18,11 @@ import {
   TryAgainButton,
 } from "../../widgets/common/status_messages.tsx";
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
-import { useRetries } from "../../widgets/common/use_retries.ts";
-import { FilterBar } from "../../widgets/list_sheet/filter_bar.tsx";
+import { useRetryEvery30Seconds } from "../../widgets/common/use_retries.ts";
+import { FilterBarWithSheet } from "../../widgets/list_sheet/filter_bar.tsx";
 import { ShowItemsToggle } from "../../widgets/list_sheet/filter_toggle.tsx";
 import { ItemCard } from "./item_card.tsx";
-import { ItemsState } from "./items_state.ts";
+import { GameItemsPageState } from "./items_state.ts";
 
 /**
  * Minimum number of search results without extra space below the list. A shorter list would move the search field while
@@ -32,7 +32,7 @@ const minResultsWithoutExtraSpace = 12;
 
 /** Lists all items of the game with their market values. */
 const ItemsPage = observer(() => {
-  const [pageState] = useState(() => new ItemsState());
+  const [pageState] = useState(() => new GameItemsPageState());
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
   const isVisible = useIsPageVisible("items");
   useEffect(() => {
@@ -41,12 +41,12 @@ const ItemsPage = observer(() => {
     unawaited(pageState.load(), "items");
   }, [isVisible, pageState]);
   const { isLoaded, lastRequestError } = pageState;
-  useRetries(isVisible && lastRequestError !== null, pageState.load);
+  useRetryEvery30Seconds(isVisible && lastRequestError !== null, pageState.load);
   return (
     <PageFrame
       title="Items"
       scrollRef={setScroller}
-      actions={isLoaded && <SortMenu pageState={pageState} />}
+      appBarButtons={isLoaded && <SortMenu pageState={pageState} />}
       fixedContent={
         isLoaded &&
         lastRequestError && <StaleNotice text={`The values may be older: ${lastRequestError.zendraErrorDetails}`} />
@@ -54,7 +54,7 @@ const ItemsPage = observer(() => {
       footer={isLoaded && <CategoryFilter pageState={pageState} />}
     >
       {isLoaded ? (
-        scroller && <ItemList pageState={pageState} scroller={scroller} />
+        scroller && <GameItemList pageState={pageState} scroller={scroller} />
       ) : lastRequestError ? (
         <ErrorMessage text={`There was an error: ${lastRequestError.zendraErrorDetails}`}>
           <p>If you have good Internet connectivity, it might be an issue with Zendra's API.</p>
@@ -69,7 +69,7 @@ const ItemsPage = observer(() => {
 export default ItemsPage;
 
 interface Props {
-  pageState: ItemsState;
+  pageState: GameItemsPageState;
 }
 
 const SortMenu = observer(({ pageState: { sort, sortBy } }: Props) => (
@@ -88,7 +88,7 @@ const SortMenu = observer(({ pageState: { sort, sortBy } }: Props) => (
   />
 ));
 
-const ItemList = observer(({ pageState, scroller }: Props & { scroller: HTMLElement }) => {
+const GameItemList = observer(({ pageState, scroller }: Props & { scroller: HTMLElement }) => {
   const { pinnedItems, filteredUnpinnedItems, searchText } = pageState;
   const hasFewResults =
     pinnedItems.length > 0 && searchText !== "" && filteredUnpinnedItems.length < minResultsWithoutExtraSpace;
@@ -107,7 +107,7 @@ const ItemList = observer(({ pageState, scroller }: Props & { scroller: HTMLElem
           <ItemCard pageState={pageState} searchableItem={entry} isPinned={index < pinnedItems.length} />
         )}
       </CardGrid>
-      {filteredUnpinnedItems.length === 0 && <NoItemsMessage pageState={pageState} />}
+      {filteredUnpinnedItems.length === 0 && <NoMatchingItemsMessage pageState={pageState} />}
       {(hasFewResults || hadFewResults) && <div className="it-room" />}
     </>
   );
@@ -119,8 +119,10 @@ const ItemSearchField = observer(({ pageState: { searchText, searchFor } }: Prop
   </div>
 ));
 
-const NoItemsMessage = observer(
-  ({ pageState: { searchText, pinnedItems, hiddenCategories, categoryCounts, setAllCategoriesShown } }: Props) => {
+const NoMatchingItemsMessage = observer(
+  ({
+    pageState: { searchText, pinnedItems, hiddenCategories, gameItemCountsByCategory, setAllCategoriesShown },
+  }: Props) => {
     const searchTerm = searchText.trim();
     if (hiddenCategories.length === 0) {
       const noItemText = pinnedItems.length > 0 ? "No other item" : "No item";
@@ -128,7 +130,7 @@ const NoItemsMessage = observer(
     }
     const text = searchTerm
       ? `Nothing in the categories that you show has "${searchTerm}" in its name or id.`
-      : hiddenCategories.length < categoryCounts.size
+      : hiddenCategories.length < gameItemCountsByCategory.size
         ? "There is nothing else in the categories that you show."
         : "You have hidden all categories.";
     return (
@@ -143,13 +145,13 @@ const NoItemsMessage = observer(
 const formatCategoryName = (type: string) => type.charAt(0) + type.slice(1).toLowerCase().replaceAll("_", " ");
 
 const CategoryFilter = observer(
-  ({ pageState: { hiddenCategories, categoryCounts, setAllCategoriesShown, setCategoryShown } }: Props) => (
-    <FilterBar sheetLabel="Categories" isFiltering={hiddenCategories.length > 0}>
+  ({ pageState: { hiddenCategories, gameItemCountsByCategory, setAllCategoriesShown, setCategoryShown } }: Props) => (
+    <FilterBarWithSheet sheetLabel="Categories" isFiltering={hiddenCategories.length > 0}>
       <div className="ls-picks">
         <ShowItemsToggle areItemsShown={hiddenCategories.length === 0} onChange={setAllCategoriesShown}>
           ALL
         </ShowItemsToggle>
-        {[...categoryCounts].map(([type, count]) => (
+        {[...gameItemCountsByCategory].map(([type, count]) => (
           <ShowItemsToggle
             key={type}
             areItemsShown={!hiddenCategories.includes(type)}
@@ -159,6 +161,6 @@ const CategoryFilter = observer(
           </ShowItemsToggle>
         ))}
       </div>
-    </FilterBar>
+    </FilterBarWithSheet>
   ),
 );

@@ -4,10 +4,10 @@ import { ApiError } from "../../providers/api/api_error.ts";
 import type { ItemsById } from "../../providers/items/item_catalogue.ts";
 import { prefs } from "../../services/prefs.ts";
 import { createTestApp, registerMock, type TestApp } from "../../testing.ts";
-import { ItemsState } from "./items_state.ts";
+import { GameItemsPageState } from "./items_state.ts";
 
 const createItem = (name: string, values: Partial<Item>): Item => ({
-  ...Item.createEmpty(),
+  ...Item.createEmptyRecord(),
   name,
   type: "OTHER",
   ...values,
@@ -30,11 +30,12 @@ beforeEach(async () => {
 afterEach(() => app.end());
 
 async function openPage() {
-  const page = new ItemsState();
+  const page = new GameItemsPageState();
   await page.load();
   return page;
 }
-const joinNames = (entries: ItemsState["filteredUnpinnedItems"]) => entries.map(({ name }) => name).join(" ");
+const joinNames = (entries: GameItemsPageState["filteredUnpinnedItems"]) =>
+  entries.map(({ displayName }) => displayName).join(" ");
 
 test.each([
   ["", "Boots Teapot Urn apron"],

@@ -7,12 +7,12 @@ import { ApiError } from "../../providers/api/api_error.ts";
 import type { ItemsById } from "../../providers/items/item_catalogue.ts";
 import { prefs } from "../../services/prefs.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { ItemOffers } from "./item_offers.ts";
+import { ItemOffersLoader } from "./item_offers.ts";
 
 /** An item with the values used for sorting and searching. */
 export interface SearchableItem {
   id: string;
-  name: string;
+  displayName: string;
   type: ItemType;
   /** Lowercase name and id, used by the search. */
   searchableText: string;
@@ -22,12 +22,12 @@ export interface SearchableItem {
 const createSearchableItem = ([id, item]: [string, Item]): SearchableItem => {
   const name = item.name ?? "";
   // Uses "OTHER" for types that the app doesn't know yet, because the game has added them recently.
-  return { id, name, type: item.type ?? "OTHER", searchableText: `${name}\n${id}`.toLowerCase(), item };
+  return { id, displayName: name, type: item.type ?? "OTHER", searchableText: `${name}\n${id}`.toLowerCase(), item };
 };
 
 type ItemSortKey<Type> = Type extends `${infer Name}Asc` ? Name : never;
 const sortValueGetters: Record<ItemSortKey<ItemsSortType>, (entry: SearchableItem) => string | number> = {
-  name: ({ name }) => name,
+  name: ({ displayName }) => displayName,
   category: ({ type }) => type,
   value: ({ item }) => item.marketValue ?? 0,
   // The total value of all such items in the game. The game doesn't report how many the user owns.
@@ -57,7 +57,7 @@ function parseStoredSort(stored: string): ItemsSortType {
 }
 
 /** State of the items page: all items of the game, sorted, searched and filtered. */
-export class ItemsState {
+export class GameItemsPageState {
   /** Why the items couldn't be loaded last time; null if they could. Items from an earlier load stay visible. */
   lastRequestError: ApiError | null = null;
   searchText = "";
@@ -66,11 +66,14 @@ export class ItemsState {
   private _itemsById: ItemsById | null = null;
   private _pinnedIds: readonly string[] = [];
   private readonly _openCardIds = observable.set<string>();
-  private readonly _offersByItemId = new Map<string, ItemOffers>();
+  private readonly _offersLoadersByItemId = new Map<string, ItemOffersLoader>();
   private _settingsPromise: Promise<void> | undefined;
 
   constructor() {
-    makeAutoObservable<this, "_itemsById" | "_pinnedIds" | "_openCardIds" | "_offersByItemId" | "_settingsPromise">(
+    makeAutoObservable<
+      this,
+      "_itemsById" | "_pinnedIds" | "_openCardIds" | "_offersLoadersByItemId" | "_settingsPromise"
+    >(
       this,
       {
         lastRequestError: observableRef,
@@ -78,7 +81,7 @@ export class ItemsState {
         _itemsById: observableRef,
         _pinnedIds: observableRef,
         _openCardIds: false,
-        _offersByItemId: false,
+        _offersLoadersByItemId: false,
         _settingsPromise: false,
       },
       { autoBind: true },
@@ -118,12 +121,12 @@ export class ItemsState {
   private get _itemsSortedByName(): readonly SearchableItem[] {
     return sortItems([...(this._itemsById ?? [])].map(createSearchableItem), "nameAsc");
   }
-  private get _sortedItems(): readonly SearchableItem[] {
+  private get _allItemsInChosenOrder(): readonly SearchableItem[] {
     return this.sort === "nameAsc" ? this._itemsSortedByName : sortItems(this._itemsSortedByName, this.sort);
   }
 
   get pinnedItems(): readonly SearchableItem[] {
-    return this._sortedItems.filter(({ id }) => this._pinnedIds.includes(id));
+    return this._allItemsInChosenOrder.filter(({ id }) => this._pinnedIds.includes(id));
   }
 
   /** Items that aren't pinned and match the search and filters. */
@@ -132,11 +135,11 @@ export class ItemsState {
     const searchTerm = this.searchText.trim().toLowerCase();
     const matchesFilters = ({ id, type, searchableText }: SearchableItem) =>
       searchableText.includes(searchTerm) && !this.hiddenCategories.includes(type) && !this._pinnedIds.includes(id);
-    return this._sortedItems.filter(matchesFilters);
+    return this._allItemsInChosenOrder.filter(matchesFilters);
   }
 
   /** Number of items in each category, in the game's order. */
-  get categoryCounts(): ReadonlyMap<ItemType, number> {
+  get gameItemCountsByCategory(): ReadonlyMap<ItemType, number> {
     const itemCounts = new Map<ItemType, number>();
     for (const item of this._itemsById?.values() ?? []) {
       const type = item.type ?? "OTHER";
@@ -159,7 +162,7 @@ export class ItemsState {
     this._setHiddenCategories(isShown ? otherCategories : [...otherCategories, type]);
   }
   setAllCategoriesShown(isShown: boolean) {
-    this._setHiddenCategories(isShown ? [] : [...this.categoryCounts.keys()]);
+    this._setHiddenCategories(isShown ? [] : [...this.gameItemCountsByCategory.keys()]);
   }
   private _setHiddenCategories(types: readonly string[]) {
     this.hiddenCategories = types;
@@ -184,13 +187,13 @@ export class ItemsState {
   toggleCard({ id, item }: SearchableItem) {
     if (this._openCardIds.delete(id)) return;
     this._openCardIds.add(id);
-    if (item.tradeable) unawaited(this.getOffers(id).refresh(), "offers");
+    if (item.tradeable) unawaited(this.getOffersLoader(id).refresh(), "offers");
   }
 
   /** Returns an item's market offers. They are kept when the card closes and shown again until newer ones arrive. */
-  getOffers(id: string): ItemOffers {
-    const offers = this._offersByItemId.get(id) ?? new ItemOffers(Number(id) || 0);
-    this._offersByItemId.set(id, offers);
+  getOffersLoader(id: string): ItemOffersLoader {
+    const offers = this._offersLoadersByItemId.get(id) ?? new ItemOffersLoader(Number(id) || 0);
+    this._offersLoadersByItemId.set(id, offers);
     return offers;
   }
 }

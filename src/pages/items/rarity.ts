@@ -8,13 +8,13 @@ import {
   mdiStarFourPointsOutline,
 } from "@mdi/js";
 
-interface Rarity {
+interface CirculationRarity {
   label: string;
   icon: string;
 }
 
 /** Minimum circulation for each rarity, highest first. */
-const raritiesByMinCirculation: readonly [minCirculation: number, rarity: Rarity][] = [
+const raritiesByMinCirculation: readonly [minCirculation: number, rarity: CirculationRarity][] = [
   [500_000, { label: "Very common", icon: mdiCircleOutline }],
   [5_000, { label: "Common", icon: mdiCircleOutline }],
   [2_500, { label: "Uncommon", icon: mdiCircleSlice2 }],
@@ -26,5 +26,5 @@ const raritiesByMinCirculation: readonly [minCirculation: number, rarity: Rarity
 ];
 
 /** Returns an item's rarity, or undefined if none are in circulation. */
-export const getRarity = (circulation: number): Rarity | undefined =>
+export const getRarityForCirculation = (circulation: number): CirculationRarity | undefined =>
   raritiesByMinCirculation.find(([minCirculation]) => circulation >= minCirculation)?.[1];

@@ -12,7 +12,7 @@ import { observer } from "mobx-react-lite";
 import { Fragment } from "react";
 import type { LootModel } from "../../models/loot/loot_model.ts";
 import type { Reminders } from "../../providers/notifications/reminders.ts";
-import { getLevelStartMs, getLootLevel, lootLevels } from "../../services/loot_levels.ts";
+import { getLevelStartMs, getLootLevel, lootLevelNumbers } from "../../services/loot_levels.ts";
 import { GameLinkButton } from "../../widgets/common/game_link_button.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
@@ -35,15 +35,15 @@ const bossIcons: Record<string, string> = {
 
 interface Props {
   boss: LootModel;
-  reminders: Reminders;
+  allLootReminders: Reminders;
 }
 
 /** Card of a boss: current loot level, and the times of the next levels. */
-export const BossCard = observer(({ boss, reminders }: Props) => {
+export const BossCard = observer(({ boss, allLootReminders }: Props) => {
   const { id, name, hospout, status } = boss;
   const level = useClockValue((now) => getLootLevel(hospout, now));
   const isWorthAttacking = level >= minHighlightedLevel;
-  const reachedLevels = lootLevels.filter((one) => one < level);
+  const reachedLevels = lootLevelNumbers.filter((one) => one < level);
   return (
     <article className={`lt-npc ${isWorthAttacking ? "good" : ""}`} aria-label={name}>
       <div className="lt-side">
@@ -81,8 +81,8 @@ export const BossCard = observer(({ boss, reminders }: Props) => {
           </p>
         )}
         {level > 0 && <p className="lt-now k-green">Level {level} (now)</p>}
-        {lootLevels.slice(level).map((one) => (
-          <UpcomingLevelRow key={one} boss={boss} level={one} reminders={reminders} />
+        {lootLevelNumbers.slice(level).map((one) => (
+          <UpcomingLevelRow key={one} boss={boss} level={one} allLootReminders={allLootReminders} />
         ))}
       </div>
     </article>
@@ -91,14 +91,14 @@ export const BossCard = observer(({ boss, reminders }: Props) => {
 
 const LootLevelMarks = ({ level }: { level: number }) => (
   <span className="lt-marks" aria-hidden="true">
-    {lootLevels.map((one) => (
+    {lootLevelNumbers.map((one) => (
       <i key={one} className={one > level ? "" : one >= minHighlightedLevel ? "good" : "on"} />
     ))}
   </span>
 );
 
 /** A future loot level with its time and reminder button. */
-const UpcomingLevelRow = observer(({ boss, level, reminders }: Props & { level: number }) => {
+const UpcomingLevelRow = observer(({ boss, level, allLootReminders }: Props & { level: number }) => {
   const startsAt = getLevelStartMs(boss.hospout, level);
   const isLevelNear = useClockValue((now) => startsAt - now < nearLevelThresholdMs);
   return (
@@ -108,7 +108,7 @@ const UpcomingLevelRow = observer(({ boss, level, reminders }: Props & { level: 
         <CountdownOrClockTime moment={startsAt} />
       </span>
       <ReminderButton
-        reminders={reminders}
+        reminders={allLootReminders}
         eventId={getLevelReminderId(boss.id, level)}
         eventName={`for level ${level} of ${boss.name}`}
       />

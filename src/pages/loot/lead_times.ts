@@ -17,7 +17,7 @@ const nonAlarmLeadTimeOptions: readonly LeadTimeOption[] = [
 ];
 
 /** Lead times that the user can choose for each kind of reminder. */
-export const leadTimeOptions: Record<NotificationType, readonly LeadTimeOption[]> = {
+export const leadTimeOptionsByKind: Record<NotificationType, readonly LeadTimeOption[]> = {
   notification: nonAlarmLeadTimeOptions,
   alarm: [
     ["exact", "On time", 0],
@@ -32,7 +32,7 @@ export const leadTimeOptions: Record<NotificationType, readonly LeadTimeOption[]
   timer: nonAlarmLeadTimeOptions,
 };
 
-export const leadTimeSettingNames = {
+export const leadTimeSettingNamesByKind = {
   notification: "lootNotificationAhead",
   alarm: "lootAlarmAhead",
   timer: "lootTimerAhead",
@@ -40,6 +40,6 @@ export const leadTimeSettingNames = {
 
 /** Returns the user's choice for this kind of reminder, or the longest lead time if the stored code is unknown. */
 export function getChosenLeadTimeOption(kind: NotificationType): LeadTimeOption {
-  const storedCode = the("SettingsProvider")[leadTimeSettingNames[kind]];
-  return leadTimeOptions[kind].find(([code]) => code === storedCode) ?? leadTimeOptions[kind].at(-1)!;
+  const storedCode = the("SettingsProvider")[leadTimeSettingNamesByKind[kind]];
+  return leadTimeOptionsByKind[kind].find(([code]) => code === storedCode) ?? leadTimeOptionsByKind[kind].at(-1)!;
 }

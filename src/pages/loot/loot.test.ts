@@ -89,7 +89,7 @@ test("loads once the cloud knows a new user", async () => {
   const userReady = async () => {
     app.cloud.readRealtimeValue = async (path) => databaseValues[path] ?? null;
   };
-  registerMock("AuthRecovery", { tryToEnsureCloudUser: userReady });
+  registerMock("AuthRecovery", { ensureCloudUserIfReachable: userReady });
   await pageState.load();
   expect(pageState).toMatchObject({ isLoaded: true, loadError: null });
 });
@@ -122,7 +122,7 @@ test("reuses recent data, retries a failed first load, and keeps data when a ref
 
 test("sorts bosses by the schedule, and refreshes it at most once a minute while no attack is ahead", async () => {
   await pageState.load();
-  expect(pageState.shownSchedule?.npcs.map(({ id }) => id)).toEqual(["15", "4"]);
+  expect(pageState.shownRangersSchedule?.npcsInAttackOrder.map(({ id }) => id)).toEqual(["15", "4"]);
   expect(pageState.bosses.map(({ id }) => id)).toEqual(["15", "4", "19"]);
   const requestSpy = vi.mocked(app.http.request);
   const countRequests = async (seconds: number) => {
@@ -135,22 +135,22 @@ test("sorts bosses by the schedule, and refreshes it at most once a minute while
   expect(await countRequests(29 * minuteSeconds)).toBe(0);
   scheduleResponse = createSchedule(0, true);
   expect(await countRequests(minuteSeconds)).toBe(1);
-  expect(pageState.shownSchedule?.isUnscheduledAttackOngoing).toBe(true);
+  expect(pageState.shownRangersSchedule?.isUnscheduledAttackOngoing).toBe(true);
   expect(await countRequests(minuteSeconds - 1)).toBe(0);
 
   // Simulates the end of the attack: its targets are in hospital.
   scheduleResponse = createSchedule(0, false, "tea");
   hospitalUntilByBossId[4] = nowSeconds + 9_000;
   expect(await countRequests(1)).toBe(1);
-  expect(pageState.shownSchedule).toMatchObject({ isUnscheduledAttackOngoing: false, resumeCondition: "tea" });
+  expect(pageState.shownRangersSchedule).toMatchObject({ isUnscheduledAttackOngoing: false, resumeCondition: "tea" });
   expect(getReleaseOffsets()).toMatchObject({ 4: 9_000 });
 
   scheduleStatusCode = 502;
   await countRequests(minuteSeconds);
-  expect(pageState.shownSchedule?.resumeCondition).toBe("tea");
+  expect(pageState.shownRangersSchedule?.resumeCondition).toBe("tea");
   scheduleResponse = null;
   await countRequests(minuteSeconds);
-  expect(pageState.shownSchedule).toBeNull();
+  expect(pageState.shownRangersSchedule).toBeNull();
 });
 
 test("updates reminders when a boss's time changes, but keeps their original lead time", async () => {

@@ -5,7 +5,7 @@ import { the } from "../../config/registry.ts";
 import { analytics } from "../../services/analytics.ts";
 import { SelectRow } from "../../widgets/common/form.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { getChosenLeadTimeOption, leadTimeOptions, leadTimeSettingNames } from "./lead_times.ts";
+import { getChosenLeadTimeOption, leadTimeOptionsByKind, leadTimeSettingNamesByKind } from "./lead_times.ts";
 
 const reminderKindOptions = [
   ["notification", "Notification"],
@@ -14,7 +14,7 @@ const reminderKindOptions = [
 ] as const;
 
 /** Options for loot reminders: notification, alarm or timer, and how long before the event. */
-const LootNotificationsAndroid = observer(({ hasSchedule }: Pages["LootNotificationsAndroid"]) => {
+const LootNotificationsAndroid = observer(({ isRangersScheduleShown }: Pages["LootNotificationsAndroid"]) => {
   const settings = the("SettingsProvider");
   const kind = settings.lootNotificationType;
   useEffect(() => analytics.logScreenView("loot_notification"), []);
@@ -23,7 +23,7 @@ const LootNotificationsAndroid = observer(({ hasSchedule }: Pages["LootNotificat
       <div className="k-form">
         <p style={{ padding: "4px 0 12px" }}>
           Here you can specify your preferred alerting method and launch time before the loot level is reached
-          {hasSchedule && " (also applies to Loot Rangers, if available)"}
+          {isRangersScheduleShown && " (also applies to Loot Rangers, if available)"}
         </p>
         <SelectRow
           label="Loot"
@@ -37,9 +37,9 @@ const LootNotificationsAndroid = observer(({ hasSchedule }: Pages["LootNotificat
           label="Launch time"
           help={kind === "alarm" && "(alarms are set on the minute)"}
           value={getChosenLeadTimeOption(kind)[0]}
-          options={leadTimeOptions[kind].map(([code, label]) => [code, label] as const)}
+          options={leadTimeOptionsByKind[kind].map(([code, label]) => [code, label] as const)}
           onChange={(code) => {
-            settings[leadTimeSettingNames[kind]] = code;
+            settings[leadTimeSettingNamesByKind[kind]] = code;
           }}
         />
       </div>

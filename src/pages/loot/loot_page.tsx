@@ -4,16 +4,16 @@ import { observer } from "mobx-react-lite";
 import { useEffect, useMemo, useState } from "react";
 import { the } from "../../config/registry.ts";
 import { analytics } from "../../services/analytics.ts";
-import { ticker } from "../../utils/clock.ts";
+import { taskTicker } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { CardGrid } from "../../widgets/common/card_grid.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { PullToRefresh } from "../../widgets/common/pull_to_refresh.tsx";
+import { PullToRefreshListener } from "../../widgets/common/pull_to_refresh.tsx";
 import { ErrorMessage, LoadingMessage, StaleNotice, TryAgainButton } from "../../widgets/common/status_messages.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
-import { useRetries } from "../../widgets/common/use_retries.ts";
+import { useRetryEvery30Seconds } from "../../widgets/common/use_retries.ts";
 import { BossCard } from "./boss_card.tsx";
 import { LootFilterDialog } from "./loot_filter_dialog.tsx";
 import { hasRangersAttackStarted, LootPageState } from "./loot_page_state.ts";
@@ -39,29 +39,29 @@ const LootPage = observer(() => {
     analytics.logScreenView("loot");
     unawaited(pageState.loadRemindersAndStaleData, "loot");
     const stopTimers = [
-      ticker.everySeconds(1, pageState.refreshScheduleIfDue),
-      ticker.everySeconds(bossRefreshSeconds, pageState.load),
+      taskTicker.runEverySeconds(1, pageState.refreshScheduleIfDue),
+      taskTicker.runEverySeconds(bossRefreshSeconds, pageState.load),
     ];
     return () => {
       for (const stop of stopTimers) stop();
     };
   }, [isVisible, pageState, playerId]);
-  const { isLoaded, loadError, shownSchedule } = pageState;
+  const { isLoaded, loadError, shownRangersSchedule } = pageState;
   // Retries only while no boss is loaded. If a single boss failed, the next regular refresh is soon enough.
-  useRetries(isVisible && !isLoaded && loadError !== null && loadError !== "off", pageState.load);
+  useRetryEvery30Seconds(isVisible && !isLoaded && loadError !== null && loadError !== "off", pageState.load);
   return (
     <PageFrame
       title="Loot"
       scrollRef={setScroller}
       fixedContent={isLoaded && loadError && <StaleNotice text={`The times may be older: ${loadError}`} />}
-      actions={isLoaded && <LootPageActions pageState={pageState} />}
+      appBarButtons={isLoaded && <LootPageActions pageState={pageState} />}
     >
       {isLoaded && scroller && (
-        <PullToRefresh scrollerRef={scrollerRef} onRefresh={() => unawaited(pageState.load, "loot")} />
+        <PullToRefreshListener scrollerRef={scrollerRef} startRefresh={() => unawaited(pageState.load, "loot")} />
       )}
-      {shownSchedule && (
+      {shownRangersSchedule && (
         <div className="lt-top">
-          <LootRangersCard schedule={shownSchedule} pageState={pageState} />
+          <LootRangersCard schedule={shownRangersSchedule} pageState={pageState} />
         </div>
       )}
       {isLoaded ? (
@@ -103,8 +103,8 @@ const LootPageActions = observer(({ pageState }: Props) => {
         label="Loot alerts"
         captionIfRoom="Alerts"
         onTap={() => {
-          const pageProps = { hasSchedule: pageState.shownSchedule !== null };
-          unawaited(the("Navigation").open("LootNotificationsAndroid", pageProps), "loot options");
+          const pageProps = { isRangersScheduleShown: pageState.shownRangersSchedule !== null };
+          unawaited(the("Navigation").openPage("LootNotificationsAndroid", pageProps), "loot options");
         }}
       />
       {isFiltering && <LootFilterDialog bosses={pageState.bosses} onClose={() => setIsFiltering(false)} />}
@@ -113,20 +113,23 @@ const LootPageActions = observer(({ pageState }: Props) => {
 });
 
 const BossList = observer(({ pageState, scroller }: Props & { scroller: HTMLElement }) => {
-  const { shownSchedule, bosses, shownBosses, reminders } = pageState;
+  const { shownRangersSchedule, bosses, shownBosses, reminders } = pageState;
   const isPreviousAttackOrder = useClockValue(
-    (now) => shownSchedule !== null && shownSchedule.nextAttackAt === 0 && !hasRangersAttackStarted(shownSchedule, now),
+    (now) =>
+      shownRangersSchedule !== null &&
+      shownRangersSchedule.nextAttackAt === 0 &&
+      !hasRangersAttackStarted(shownRangersSchedule, now),
   );
   return (
     <>
       {shownBosses.length < bosses.length && <p className="lt-note k-orange">Some NPCs are filtered out</p>}
-      {shownSchedule && (
+      {shownRangersSchedule && (
         <p className="lt-note k-quiet">
           NPCs sorted by {isPreviousAttackOrder && "previous "}Loot Rangers' attack order
         </p>
       )}
       <CardGrid scroller={scroller} items={shownBosses} getId={({ id }) => id}>
-        {(boss) => <BossCard boss={boss} reminders={reminders} />}
+        {(boss) => <BossCard boss={boss} allLootReminders={reminders} />}
       </CardGrid>
     </>
   );

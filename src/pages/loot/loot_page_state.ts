@@ -1,6 +1,6 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { the } from "../../config/registry.ts";
-import type { LootModel, LootSchedule } from "../../models/loot/loot_model.ts";
+import type { LootModel, LootRangersSchedule } from "../../models/loot/loot_model.ts";
 import { LootRangers } from "../../models/loot/loot_rangers_model.ts";
 import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
 import { hasErrorKind } from "../../platform/platform_error.ts";
@@ -17,7 +17,7 @@ import { createLootReminders } from "./loot_reminders.ts";
 
 /** Minimum age in milliseconds of the loaded bosses before a return to the page reloads them. */
 const minBossAgeForReloadMs = 10_000;
-const scheduleTimeoutMs = 15_000;
+const scheduleRequestTimeoutMs = 15_000;
 /** Interval in milliseconds at which the schedule is reloaded while it lists no future attack. */
 const scheduleRefreshIntervalMs = 60_000;
 /**
@@ -30,17 +30,19 @@ const hospitalReleaseToleranceSeconds = 60;
  * Returns whether the Loot Rangers' attack has started. Its planned time counts, even if the service hasn't reported
  * the start yet.
  */
-export const hasRangersAttackStarted = ({ nextAttackAt, isUnscheduledAttackOngoing }: LootSchedule, now: number) =>
-  isUnscheduledAttackOngoing || (nextAttackAt > 0 && nextAttackAt <= now);
+export const hasRangersAttackStarted = (
+  { nextAttackAt, isUnscheduledAttackOngoing }: LootRangersSchedule,
+  now: number,
+) => isUnscheduledAttackOngoing || (nextAttackAt > 0 && nextAttackAt <= now);
 
-function parseSchedule(responseText: string): LootSchedule {
+function parseRangersSchedule(responseText: string): LootRangersSchedule {
   const { time, npcs, order } = LootRangers.fromJson(readJsonObject(responseText));
   const nextAttackAt = (time.clear ?? 0) * 1000;
   return {
     nextAttackAt,
     isUnscheduledAttackOngoing: nextAttackAt === 0 && time.attack,
     resumeCondition: time.reason ?? "",
-    npcs: order.flatMap((number) => {
+    npcsInAttackOrder: order.flatMap((number) => {
       const npc = npcs.get(String(number));
       return npc?.clear ? [{ id: String(number), name: npc.name ?? "" }] : [];
     }),
@@ -50,13 +52,13 @@ function parseSchedule(responseText: string): LootSchedule {
 /** State of the loot page: bosses with their loot levels, and the Loot Rangers' attack schedule. */
 export class LootPageState {
   /** Schedule as last loaded; null before that, and after a response that couldn't be received or read. */
-  schedule: LootSchedule | null = null;
+  rangersSchedule: LootRangersSchedule | null = null;
   /** Why the last load failed; null if it succeeded. "off": the cloud, which has the loot times, isn't configured. */
   loadError: string | null = null;
   readonly reminders = createLootReminders(this);
   private _bosses: readonly LootModel[] | null = null;
   /** Whether the schedule is in use, as set in the cloud's database. Otherwise the page doesn't show it. */
-  private _isScheduleEnabled = false;
+  private _isRangersScheduleRemotelyEnabled = false;
   private _bossesLoadedAt = Number.NEGATIVE_INFINITY;
   private _scheduleRequestedAt = Number.NEGATIVE_INFINITY;
   private _bossesPromise: Promise<void> | null = null;
@@ -69,7 +71,7 @@ export class LootPageState {
     >(
       this,
       {
-        schedule: observableRef,
+        rangersSchedule: observableRef,
         reminders: false,
         _bosses: observableRef,
         _bossesLoadedAt: false,
@@ -85,12 +87,14 @@ export class LootPageState {
     return this._bosses !== null;
   }
   /** The schedule if the Loot Rangers are active and it lists any bosses; otherwise null. */
-  get shownSchedule(): LootSchedule | null {
-    return this._isScheduleEnabled && this.schedule?.npcs.length ? this.schedule : null;
+  get shownRangersSchedule(): LootRangersSchedule | null {
+    return this._isRangersScheduleRemotelyEnabled && this.rangersSchedule?.npcsInAttackOrder.length
+      ? this.rangersSchedule
+      : null;
   }
   /** All bosses. Those in the schedule come first, in attack order. */
   get bosses(): readonly LootModel[] {
-    const attackOrder = this.shownSchedule?.npcs.map(({ id }) => id) ?? [];
+    const attackOrder = this.shownRangersSchedule?.npcsInAttackOrder.map(({ id }) => id) ?? [];
     const getOrderIndex = ({ id }: LootModel) =>
       attackOrder.includes(id) ? attackOrder.indexOf(id) : attackOrder.length;
     return (this._bosses ?? []).toSorted((one, other) => getOrderIndex(one) - getOrderIndex(other));
@@ -119,10 +123,10 @@ export class LootPageState {
    * is visible.
    */
   async refreshScheduleIfDue() {
-    const previousSchedule = this.schedule;
+    const previousSchedule = this.rangersSchedule;
     const isAttackAhead = previousSchedule !== null && previousSchedule.nextAttackAt > clock.now();
     if (
-      !this._isScheduleEnabled ||
+      !this._isRangersScheduleRemotelyEnabled ||
       isAttackAhead ||
       clock.getMsSince(this._scheduleRequestedAt) < scheduleRefreshIntervalMs
     )
@@ -130,7 +134,7 @@ export class LootPageState {
     await this._loadSchedule();
     const wasAttackOngoing = previousSchedule !== null && hasRangersAttackStarted(previousSchedule, clock.now());
     // Reloads the bosses after an attack: defeated ones are in hospital, so their times have changed.
-    if (wasAttackOngoing && this.schedule && !hasRangersAttackStarted(this.schedule, clock.now()))
+    if (wasAttackOngoing && this.rangersSchedule && !hasRangersAttackStarted(this.rangersSchedule, clock.now()))
       await this._loadBosses();
     await this.reminders.syncWithEvents();
   }
@@ -153,7 +157,7 @@ export class LootPageState {
     try {
       const { npcIds, releaseTimeById, isScheduleActive } = await FirebaseRtdbHelper.getNpcReleasesAndScheduleState();
       runInAction(() => {
-        this._isScheduleEnabled = isScheduleActive;
+        this._isRangersScheduleRemotelyEnabled = isScheduleActive;
       });
       const bosses: LootModel[] = [];
       let loadFailure: ApiError | null = null;
@@ -193,17 +197,17 @@ export class LootPageState {
   private async _fetchAndStoreSchedule() {
     this._scheduleRequestedAt = clock.now();
     if (!hasServiceAddress("loot")) return;
-    let schedule: LootSchedule | null = null;
+    let schedule: LootRangersSchedule | null = null;
     try {
-      const { status, text } = await requestService("loot", "/loot", { timeoutMs: scheduleTimeoutMs });
+      const { status, text } = await requestService("loot", "/loot", { timeoutMs: scheduleRequestTimeoutMs });
       if (status !== 200) return;
-      schedule = parseSchedule(text);
+      schedule = parseRangersSchedule(text);
     } catch (error) {
       logToUser(`Error loading @lootRangers: ${errorText(error)}`);
       logErrorToCrashlytics("Kuvo Crash @lootRangers", error);
     }
     runInAction(() => {
-      this.schedule = schedule;
+      this.rangersSchedule = schedule;
     });
   }
 }

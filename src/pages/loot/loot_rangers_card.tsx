@@ -2,7 +2,7 @@ import { mdiInformationOutline, mdiSwordCross } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
-import type { LootSchedule } from "../../models/loot/loot_model.ts";
+import type { LootRangersSchedule } from "../../models/loot/loot_model.ts";
 import { startAttackWithLootRangers } from "../../providers/chain/attack_series.ts";
 import { clock } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -18,16 +18,19 @@ import { CountdownOrClockTime, formatEventTime } from "./loot_time.tsx";
 const minuteMs = 60_000;
 
 /** Opens the browser, in which the user attacks the scheduled bosses one after another. */
-function joinRangersAttack(schedule: LootSchedule) {
+function joinRangersAttack(schedule: LootRangersSchedule) {
   const attackNote = hasRangersAttackStarted(schedule, clock.now())
     ? "The attack is under way!"
     : `Attacks due to commence ${formatEventTime(schedule.nextAttackAt)}!`;
-  const [ids, names] = [schedule.npcs.map(({ id }) => id), schedule.npcs.map(({ name }) => name)];
+  const [ids, names] = [
+    schedule.npcsInAttackOrder.map(({ id }) => id),
+    schedule.npcsInAttackOrder.map(({ name }) => name),
+  ];
   unawaited(startAttackWithLootRangers({ ids, names, note: attackNote }), "loot attack");
 }
 
 interface Props {
-  schedule: LootSchedule;
+  schedule: LootRangersSchedule;
   pageState: LootPageState;
 }
 
@@ -40,13 +43,13 @@ export const LootRangersCard = observer(({ schedule, pageState }: Props) => {
   return (
     <TitledCard
       title="Loot Rangers"
-      hasCountdown={isAttackRunning}
+      isTitleHighlighted={isAttackRunning}
       stateColor={isAttackRunning ? "var(--mui-fill-danger)" : undefined}
       actions={
         <IconButton
           icon={mdiInformationOutline}
           label="Who are the Loot Rangers?"
-          onTap={() => unawaited(the("Navigation").open("LootRangersExplanationDialog", {}), "loot rangers")}
+          onTap={() => unawaited(the("Navigation").openPage("LootRangersExplanationDialog", {}), "loot rangers")}
         />
       }
     >
@@ -66,7 +69,9 @@ export const LootRangersCard = observer(({ schedule, pageState }: Props) => {
               )}
             </>
           )}
-          {hasNextAttack && <p className="k-quiet">Order: {schedule.npcs.map(({ name }) => name).join(", ")}</p>}
+          {hasNextAttack && (
+            <p className="k-quiet">Order: {schedule.npcsInAttackOrder.map(({ name }) => name).join(", ")}</p>
+          )}
         </div>
         {hasNextAttack && (
           <div className="lt-deeds">

@@ -11,7 +11,7 @@ export default function LootRangersExplanationDialog() {
   const joinText = "join the Loot Rangers";
   const openInvitation = () => {
     close();
-    if (invitationUrl && clientDevice.canOpenUrl(invitationUrl)) clientDevice.openUrlExternally(invitationUrl);
+    if (invitationUrl && clientDevice.isUrlSafeToOpen(invitationUrl)) clientDevice.openUrlExternally(invitationUrl);
   };
   return (
     <KuvoDialog

@@ -1,5 +1,5 @@
 import { the } from "../../config/registry.ts";
-import type { LootModel, LootSchedule } from "../../models/loot/loot_model.ts";
+import type { LootModel, LootRangersSchedule } from "../../models/loot/loot_model.ts";
 import { createFormatterForSingleTime } from "../../providers/create_formatter_for_time.ts";
 import { type ReminderContent, Reminders } from "../../providers/notifications/reminders.ts";
 import type { NotificationType } from "../../services/exact_alarms.ts";
@@ -10,7 +10,7 @@ import { getChosenLeadTimeOption } from "./lead_times.ts";
 interface LootDataSource {
   getBoss(id: string): LootModel | undefined;
   /** Attack schedule of the Loot Rangers; null while unknown. */
-  schedule: LootSchedule | null;
+  rangersSchedule: LootRangersSchedule | null;
 }
 
 /** Reminder id of the next Loot Rangers attack. */
@@ -32,29 +32,29 @@ const commonReminderContent = {
   discreetName: "L",
 } satisfies Partial<ReminderContent>;
 
-function getRangersAttackReminderFields({ nextAttackAt, npcs }: LootSchedule): ReminderContent {
+function getRangersAttackReminderContent({ nextAttackAt, npcsInAttackOrder }: LootRangersSchedule): ReminderContent {
   const attackTimeText = createFormatterForSingleTime(nextAttackAt).formatHour;
-  const bossNames = npcs.map(({ name }) => name);
+  const bossNames = npcsInAttackOrder.map(({ name }) => name);
   return {
     ...commonReminderContent,
-    name: "Loot Rangers",
+    eventName: "Loot Rangers",
     alarmText: "Loot Rangers",
     discreetTexts: { title: "LR", body: "" },
     title: "Loot Rangers attack!",
     body: `Order: ${bossNames.join(", ")}`,
     payload: [
       "499",
-      npcs.map(({ id }) => id),
+      npcsInAttackOrder.map(({ id }) => id),
       bossNames.map(escapePayloadText),
       escapePayloadText(attackTimeText),
     ].join("-"),
   };
 }
 
-function getLootLevelReminderFields({ id, name }: LootModel, level: number): ReminderContent {
+function getLootLevelReminderContent({ id, name }: LootModel, level: number): ReminderContent {
   return {
     ...commonReminderContent,
-    name: `${name} loot level ${level}`,
+    eventName: `${name} loot level ${level}`,
     alarmText: `${name} level ${level}`,
     discreetTexts: { title: "L", body: `${name} - ${level}!` },
     title: `${name} loot`,
@@ -71,7 +71,7 @@ export function createLootReminders(lootData: LootDataSource): Reminders {
    */
   function getEventTime(subject: number): number | null | undefined {
     if (subject === rangersAttackReminderId)
-      return lootData.schedule ? lootData.schedule.nextAttackAt || null : undefined;
+      return lootData.rangersSchedule ? lootData.rangersSchedule.nextAttackAt || null : undefined;
     const { id, level } = parseLevelReminderId(subject);
     const boss = lootData.getBoss(id);
     return boss && getLevelStartMs(boss.hospout, level);
@@ -80,16 +80,18 @@ export function createLootReminders(lootData: LootDataSource): Reminders {
    * Returns how long before the event a reminder comes, in seconds. A reminder that is already set keeps its lead time.
    */
   function getLeadSeconds(subject: number, kind: NotificationType): number {
-    const plannedReminder = reminders.plannedReminders.find((one) => one.subject === subject && one.kind === kind);
+    const plannedReminder = reminders.plannedReminders.find(
+      (one) => one.subject === subject && one.reminderKind === kind,
+    );
     return plannedReminder ? (plannedReminder.eventTime - plannedReminder.at) / 1000 : getChosenLeadTimeOption(kind)[2];
   }
   const reminders: Reminders = new Reminders({
     purpose: "loot",
     getEventTime,
     getContent(subject) {
-      if (subject === rangersAttackReminderId) return getRangersAttackReminderFields(lootData.schedule!);
+      if (subject === rangersAttackReminderId) return getRangersAttackReminderContent(lootData.rangersSchedule!);
       const { id, level } = parseLevelReminderId(subject);
-      return getLootLevelReminderFields(lootData.getBoss(id)!, level);
+      return getLootLevelReminderContent(lootData.getBoss(id)!, level);
     },
     getPreferredKind: () => the("SettingsProvider").lootNotificationType,
     getSecondsAhead(subject, kind) {

@@ -1,11 +1,11 @@
 import { makeAutoObservable } from "mobx";
 import { the } from "../../config/registry.ts";
 import type { ChainingPayload } from "../../models/browser/chaining_payload.ts";
-import type { PageOfAnyBrowser } from "../../models/browser/web_view_page.ts";
+import type { WebPageInAnyBrowser } from "../../models/browser/web_view_page.ts";
 import { platform } from "../../platform/platform.ts";
 import type { WebViewEvent } from "../../platform/web_views.ts";
 import { hideChatsScript, showChatsScript } from "../../providers/web_view/chat_scripts.ts";
-import { type GamePage, getGamePage } from "../../services/game_page.ts";
+import { type GamePageKindAndId, getGamePage } from "../../services/game_page.ts";
 import { getAttackUrl } from "../../services/open_link.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -13,22 +13,22 @@ import { ProfileCheckState } from "../../widgets/profile_check/profile_check_sta
 import { AttackNavigator, type NavigablePage } from "../../widgets/webviews/chaining/attack_navigator.ts";
 import { WebPageOutsideTabsState } from "../../widgets/webviews/dialogs/web_page_state.ts";
 import { chatHighlightModule } from "../../widgets/webviews/page/chat_highlight.ts";
-import { parseTitleData } from "../../widgets/webviews/page/page_title.ts";
+import { parseTitlesAndHeading } from "../../widgets/webviews/page/page_title.ts";
 
 /**
  * State of the panic browser, a separate browser for attacks that save a chain. Targets that can't be attacked are
  * always skipped.
  */
-export class PanicBrowserState implements PageOfAnyBrowser, NavigablePage {
+export class PanicBrowserState implements WebPageInAnyBrowser, NavigablePage {
   readonly webPageState: WebPageOutsideTabsState;
   readonly attackNavigator = new AttackNavigator(this, {
     areToastsShownOverBrowser: false,
-    getWhenTargetsAreSkipped: () => ({ skipsAtStart: true, skipsLater: true }),
+    getWhetherToSkipAtStartAndLater: () => ({ skipsAtStart: true, skipsLater: true }),
   });
   /** Whether the app bar's back button closes the browser. Otherwise it returns to the previous page. */
   backButtonClosesBrowser = true;
   readonly profileCheck: ProfileCheckState;
-  private _documentTitle = "";
+  private _webPageTitle = "";
   private readonly _chatHighlightModule = chatHighlightModule(this);
 
   constructor(series: ChainingPayload) {
@@ -41,7 +41,7 @@ export class PanicBrowserState implements PageOfAnyBrowser, NavigablePage {
       { autoBind: true },
     );
     this.profileCheck = new ProfileCheckState(this);
-    this.attackNavigator.startSeriesWithoutLoadingPage({ ...series, skipUpdateAfterAttacks: true });
+    this.attackNavigator.startSeriesWithPageOpenedByCaller({ ...series, skipUpdateAfterAttacks: true });
     this.attackNavigator.skipUnavailableTargetsAndShowNote();
   }
 
@@ -55,22 +55,22 @@ export class PanicBrowserState implements PageOfAnyBrowser, NavigablePage {
   get currentUrl(): string {
     return this.webPageState.currentUrl;
   }
-  get destinationUrl(): string {
-    return this.webPageState.destinationUrl;
+  get requestedOrCurrentUrl(): string {
+    return this.webPageState.requestedOrCurrentUrl;
   }
   /** Loading progress of the web page, from 0 to 1. */
-  get loadedFraction(): number {
+  get loadedPageFraction(): number {
     return this.webPageState.progress;
   }
   get pageTitle(): string {
-    return this.attackNavigator.visibleTargetName ?? this._documentTitle;
+    return this.attackNavigator.visibleTargetName ?? this._webPageTitle;
   }
   get isOnGame(): boolean {
     return URL.canParse(this.currentUrl) && new URL(this.currentUrl).origin === platform().config.gameSite;
   }
   /** Which of the game's pages is open, with the id of its player or faction; null if the app has no tools for it. */
-  get gamePage(): GamePage | null {
-    return getGamePage(this.currentUrl, this._documentTitle);
+  get gamePage(): GamePageKindAndId | null {
+    return getGamePage(this.currentUrl, this._webPageTitle);
   }
   /** Whether the chat is hidden, by the same setting as in new browser tabs. */
   get isChatHidden(): boolean {
@@ -78,8 +78,8 @@ export class PanicBrowserState implements PageOfAnyBrowser, NavigablePage {
     return chatRemovalEnabledGlobal && chatRemovalActiveGlobal;
   }
 
-  load(url: string) {
-    this.webPageState.load(url);
+  loadUrl(url: string) {
+    this.webPageState.loadUrl(url);
   }
   setBackButtonClosesBrowser(closesBrowser: boolean) {
     this.backButtonClosesBrowser = closesBrowser;
@@ -102,7 +102,7 @@ export class PanicBrowserState implements PageOfAnyBrowser, NavigablePage {
   goBack() {
     // Makes the next tap on the button close the browser, in case the step back fails.
     this.setBackButtonClosesBrowser(true);
-    if (!this.attackNavigator.returnToAttack()) unawaited(this._goBackOrForwardWithToast("Back"), "back");
+    if (!this.attackNavigator.returnToAttackIfHealing()) unawaited(this._goBackOrForwardWithToast("Back"), "back");
   }
   goForward() {
     unawaited(this._goBackOrForwardWithToast("Forward"), "forward");
@@ -114,8 +114,8 @@ export class PanicBrowserState implements PageOfAnyBrowser, NavigablePage {
   }
 
   private _onEvent(event: WebViewEvent) {
-    if (event.is === "title") this._documentTitle = parseTitleData({ documentTitle: event.title }).displayedTitle;
-    if (event.is === "loadStart") this.profileCheck.refreshProfile();
+    if (event.is === "title") this._webPageTitle = parseTitlesAndHeading({ documentTitle: event.title }).displayedTitle;
+    if (event.is === "loadStart") this.profileCheck.refreshProfileUnlessRecent();
     const isLoadEvent = event.is === "loadStart" || event.is === "progress" || event.is === "loadStop";
     if (isLoadEvent && this.isChatHidden) unawaited(this.runScript(hideChatsScript), "chat");
     if (event.is === "loadStop") unawaited(() => this._chatHighlightModule.onLoadStop?.(event.url), "chat");

@@ -15,7 +15,7 @@ import { BackOrCloseButton } from "../../widgets/webviews/page/back_or_close.tsx
 import { useSwipe } from "../../widgets/webviews/page/use_swipe.ts";
 import { PictureView } from "../../widgets/webviews/picture/picture_view.tsx";
 import "../../widgets/webviews/screen/browser.css";
-import { markLayoutPart } from "../../utils/layout_parts.ts";
+import { getLayoutPartAttribute } from "../../utils/layout_parts.ts";
 import { PanicBrowserState } from "./panic_browser_state.ts";
 
 /**
@@ -44,7 +44,7 @@ const WebViewPanic = observer((series: ChainingPayload) => {
         </>
       }
       isScrolledByFrame={false}
-      onBack={browserState.goBack}
+      onBackInsteadOfClose={browserState.goBack}
     >
       {errorMessage === null ? (
         <PictureView
@@ -75,7 +75,7 @@ const PanicBrowserBar = observer(({ page }: { page: PanicBrowserState }) => {
         <button
           type="button"
           className="k-tap k-title"
-          {...markLayoutPart("browserTitle")}
+          {...getLayoutPartAttribute("browserTitle")}
           title="Page options"
           onClick={() => unawaited(the("Navigation").openDialog("WebviewUrlDialog", { page }), "url dialog")}
         >

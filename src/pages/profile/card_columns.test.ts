@@ -1,12 +1,12 @@
 import { expect, test } from "vitest";
 import { distributeCards } from "./card_columns.ts";
-import { cardNames } from "./cards/cards.ts";
+import { cardNamesInDefaultOrder } from "./cards/cards.ts";
 
 const cardHeights: Record<string, number> = { Events: 1200, Misc: 400, Bars: 240 };
 const getHeight = (name: string) => cardHeights[name] ?? 100;
 
 test("gives a long card few neighbours, and keeps the player's order within each column", () => {
-  for (const cardOrder of [cardNames, cardNames.toReversed()]) {
+  for (const cardOrder of [cardNamesInDefaultOrder, cardNamesInDefaultOrder.toReversed()]) {
     const columns = distributeCards(cardOrder, 3, getHeight);
     for (const column of columns) expect(column).toEqual(cardOrder.filter((name) => column.includes(name)));
     expect(columns.flat().toSorted()).toEqual(cardOrder.toSorted());
@@ -14,5 +14,5 @@ test("gives a long card few neighbours, and keeps the player's order within each
     expect(columns.findIndex((column) => column.includes("Events"))).toBe(cardCounts.indexOf(Math.min(...cardCounts)));
     expect(Math.min(...cardCounts)).toBeGreaterThan(0);
   }
-  expect(distributeCards(cardNames, 1, getHeight)).toEqual([cardNames]);
+  expect(distributeCards(cardNamesInDefaultOrder, 1, getHeight)).toEqual([cardNamesInDefaultOrder]);
 });

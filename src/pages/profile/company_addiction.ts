@@ -3,7 +3,7 @@ import { ApiError } from "../../providers/api/api_error.ts";
 import { createSamePlayerCheck } from "../../providers/same_player_check.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
-import type { CardQuery } from "./profile_page_state.ts";
+import type { CardQueryFunction } from "./profile_page_state.ts";
 
 const hourMs = 3_600_000;
 const dayMs = 24 * hourMs;
@@ -12,7 +12,7 @@ const dayMs = 24 * hourMs;
  * Fetches how much addiction reduces the user's effectiveness at work. The value changes once a day, so the game is
  * asked once per game day.
  */
-export const fetchAddictionPenalty: CardQuery<number> = async ({ profile }) => {
+export const fetchAddictionPenalty: CardQueryFunction<number> = async ({ profile }) => {
   const playerId = profile?.playerId ?? null;
   if (!profile?.job?.companyId || playerId === null) return null;
   const now = clock.now();

@@ -8,7 +8,7 @@ import { ApiError } from "../../providers/api/api_error.ts";
 import { createSamePlayerCheck } from "../../providers/same_player_check.ts";
 import { clock } from "../../utils/clock.ts";
 import { msToClampedDate } from "../../utils/days.ts";
-import type { CardQuery, ProfilePageState } from "./profile_page_state.ts";
+import type { CardQueryFunction, ProfilePageState } from "./profile_page_state.ts";
 
 /**
  * Status texts about the user's organized crime in the game's older crime system. They come from the faction's crime
@@ -81,13 +81,13 @@ function formatParticipantReadiness(unreadyCount: number): string {
     : `OC is ready, but ${unreadyCount} participants are not!`;
 }
 
-type CrimeTimeEstimateOrOver = { dueAt: number } | "over" | null;
+type CrimeTimeEstimateResult = { dueAt: number } | "over" | null;
 
 /**
  * Finds the user's latest crime in their events. Returns when it is due in epoch milliseconds, "over", or null if no
  * event mentions a crime.
  */
-export function estimateCrimeTimeFromEvents(events: readonly Event[]): CrimeTimeEstimateOrOver {
+export function estimateCrimeTimeFromEvents(events: readonly Event[]): CrimeTimeEstimateResult {
   for (const { event, timestamp } of events) {
     if (event?.includes("You and your team") || event?.includes("canceled the")) return "over";
     const hours = event?.includes("You have been selected") ? /(\d+) hours/.exec(event)?.[1] : undefined;
@@ -163,7 +163,7 @@ interface UserCrimeResult {
 }
 
 /** Fetches the user's organized crime from the crime system that their faction uses. */
-export const fetchUserCrime: CardQuery<UserCrimeResult> = async (page, lastResult) => {
+export const fetchUserCrime: CardQueryFunction<UserCrimeResult> = async (page, lastResult) => {
   const settings = the("SettingsProvider");
   if (!settings.oCrimesEnabled || !page.profile?.faction?.factionId) return null;
   const isCrimeSystemKnown = lastResult?.isCrimeSystemKnown || (await settings.checkIfUserIsOnOCv2());

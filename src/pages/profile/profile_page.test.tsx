@@ -7,7 +7,7 @@ import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { ownStatusFeature } from "../../providers/own_status/register.ts";
 import { createTestApp, type TestApp } from "../../testing.ts";
-import { clock, ticker } from "../../utils/clock.ts";
+import { clock, taskTicker } from "../../utils/clock.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import ProfilePage from "./profile_page.tsx";
 
@@ -29,7 +29,7 @@ afterEach(async () => {
 const advanceClock = (seconds: number) =>
   act(async () => {
     clock.step(seconds * 1000);
-    ticker.tick();
+    taskTicker.runDueTasks();
   });
 
 test("fetches the profile once while the app is hidden, and again when the player returns", async () => {

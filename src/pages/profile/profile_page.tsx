@@ -4,7 +4,7 @@ import { observer } from "mobx-react-lite";
 import { type CSSProperties, type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { the } from "../../config/registry.ts";
 import { analytics } from "../../services/analytics.ts";
-import { markLayoutPart } from "../../utils/layout_parts.ts";
+import { getLayoutPartAttribute } from "../../utils/layout_parts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { TitledCard } from "../../widgets/common/card.tsx";
 import { ErrorBoundary } from "../../widgets/common/error_boundary.tsx";
@@ -12,48 +12,48 @@ import { ErrorCard } from "../../widgets/common/error_views.tsx";
 import { showUnseenTourSteps, type TourStep } from "../../widgets/common/guided_tour.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
-import { PullToRefresh } from "../../widgets/common/pull_to_refresh.tsx";
+import { PullToRefreshListener } from "../../widgets/common/pull_to_refresh.tsx";
 import { ErrorMessage, LoadingSkeleton, TryAgainButton } from "../../widgets/common/status_messages.tsx";
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { ZctClock } from "../../widgets/common/zct_clock.tsx";
 import { distributeCards, getColumnCount } from "./card_columns.ts";
 import type { CardProps } from "./cards/card_props.ts";
-import { cardNames, findCard } from "./cards/cards.ts";
-import { DashboardHeader } from "./cards/dashboard_header.tsx";
+import { cardNamesInDefaultOrder, findCard } from "./cards/cards.ts";
+import { CashAndStatusIconsHeader } from "./cards/dashboard_header.tsx";
 import { GamePagesMenu } from "./game_pages_menu.tsx";
 import { ProfilePageState } from "./profile_page_state.ts";
-import { loadCardHeights, saveLayout } from "./saved_layout.ts";
+import { loadCardHeights, saveHeightsAndVisibleLines } from "./saved_layout.ts";
 import { StaleDataNotice, useStaleDataReason } from "./stale_data_notice.tsx";
 import { fetchStatsHistoryForCards } from "./stats_chart_download.ts";
 
-const tourStepTitle = "Did you know?";
+const titleOfAllTourSteps = "Did you know?";
 const dashboardTourSteps: readonly TourStep[] = [
   {
-    id: "profile_bars",
+    idStoredWhenSeen: "profile_bars",
     targetSelector: "#profile-bars",
-    title: tourStepTitle,
+    title: titleOfAllTourSteps,
     text: "Tap any of the bars to launch a browser straight to the gym, crimes or items sections!",
   },
   {
-    id: "profile_clock",
+    idStoredWhenSeen: "profile_clock",
     targetSelector: ".p-page .k-sunk",
-    title: tourStepTitle,
+    title: titleOfAllTourSteps,
     text: "This clock shows the game's own time. It turns orange while the game holds an event!",
   },
   {
-    id: "profile_kuvoBrowserButton",
+    idStoredWhenSeen: "profile_kuvoBrowserButton",
     targetSelector: ".p-page [aria-label='Browser']",
-    title: tourStepTitle,
+    title: titleOfAllTourSteps,
     text: "Tap here to go back to the browser as you left it!",
   },
 ];
 const dashboardTourDelayMs = 1000;
 
 /** The app's home page. The key creates a new dashboard for each player, so that no data of another player remains. */
-const ProfilePage = observer(() => <Dashboard key={the("UserController").playerId} />);
+const ProfilePage = observer(() => <ProfilePageContent key={the("UserController").playerId} />);
 
-const Dashboard = observer(() => {
-  const [page] = useState(() => new ProfilePageState(cardNames));
+const ProfilePageContent = observer(() => {
+  const [page] = useState(() => new ProfilePageState(cardNamesInDefaultOrder));
   const scrollContainerRef = useRef<HTMLDivElement>(null);
   useDashboardRefreshes(page);
   const { canShowCards, hasValidData, launchBrowser } = page;
@@ -72,7 +72,7 @@ const Dashboard = observer(() => {
       <PageFrame
         title="Profile"
         scrollRef={scrollContainerRef}
-        actions={
+        appBarButtons={
           <>
             {!hideProfileFab && <GamePagesMenu launchBrowser={launchBrowser} />}
             <ZctClock />
@@ -82,7 +82,7 @@ const Dashboard = observer(() => {
               captionIfRoom="Options"
               onTap={() =>
                 unawaited(
-                  page.openProfileOptions(page.pollQueryAndGetResult(fetchStatsHistoryForCards)?.chart ?? null),
+                  page.openProfileOptions(page.ensurePollingAndGetLastResult(fetchStatsHistoryForCards)?.chart ?? null),
                   "profile options",
                 )
               }
@@ -91,7 +91,7 @@ const Dashboard = observer(() => {
         }
         fixedContent={staleReason && isVisible && <StaleDataNotice page={page} reason={staleReason} />}
       >
-        <PullToRefresh scrollerRef={scrollContainerRef} onRefresh={page.refreshOnPull} />
+        <PullToRefreshListener scrollerRef={scrollContainerRef} startRefresh={page.refreshOnPull} />
         <HeaderAndCardColumns page={page} />
       </PageFrame>
     </div>
@@ -138,7 +138,7 @@ const HeaderAndCardColumns = observer(({ page }: CardProps) => {
   const { profileSectionOrder, showHeaderWallet, showHeaderIcons } = the("SettingsProvider");
   const { hasFirstRequestEnded, hasValidData, canShowCards } = page;
   const hasLoadFailed = hasFirstRequestEnded && !hasValidData;
-  const shownCards = (profileSectionOrder.length > 0 ? profileSectionOrder : cardNames).filter(
+  const shownCards = (profileSectionOrder.length > 0 ? profileSectionOrder : cardNamesInDefaultOrder).filter(
     (name) => findCard(name) && findCard(name)?.shouldShowCard?.() !== false,
   );
   const hasSeveralColumns = columnCount > 1;
@@ -158,7 +158,7 @@ const HeaderAndCardColumns = observer(({ page }: CardProps) => {
         <>
           {!hasLoadFailed &&
             (canShowCards ? (
-              <DashboardHeader page={page} />
+              <CashAndStatusIconsHeader page={page} />
             ) : (
               <p
                 className={showHeaderWallet || showHeaderIcons ? "p-fetching k-quiet" : "k-heard"}
@@ -214,7 +214,8 @@ function usePersistedCardHeights(
   useEffect(() => {
     if (!isAllDataLoaded || !hasValidData || !columnCount) return;
     const saveHeights = () => {
-      if (document.hidden && containerRef.current?.offsetWidth) saveLayout(columnCount, containerRef.current);
+      if (document.hidden && containerRef.current?.offsetWidth)
+        saveHeightsAndVisibleLines(columnCount, containerRef.current);
     };
     document.addEventListener("visibilitychange", saveHeights);
     return () => document.removeEventListener("visibilitychange", saveHeights);
@@ -244,12 +245,12 @@ const CardOrPlaceholder = observer(
         {(page.hasValidData || !estimateHeight) && (
           <div
             className="p-slot"
-            {...markLayoutPart("movingItem")}
+            {...getLayoutPartAttribute("movingItem")}
             data-card={name}
             hidden={!isCardReady}
             style={{ minHeight: hasLateContent && !page.isAllDataLoaded ? reservedHeight : undefined }}
           >
-            <ErrorBoundary nameInLog={name} fallback={(fault) => <ErrorCard viewError={fault} name={name} />}>
+            <ErrorBoundary nameInLog={name} renderFallback={(fault) => <ErrorCard viewError={fault} name={name} />}>
               <View page={page} />
             </ErrorBoundary>
           </div>

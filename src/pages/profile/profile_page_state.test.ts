@@ -15,10 +15,10 @@ import { OwnStatusController } from "../../providers/own_status/own_status_contr
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { prefs } from "../../services/prefs.ts";
-import { clock, ticker } from "../../utils/clock.ts";
+import { clock, taskTicker } from "../../utils/clock.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import { notificationsFeature } from "../../widgets/notifications/register.ts";
-import { cardNames } from "./cards/cards.ts";
+import { cardNamesInDefaultOrder } from "./cards/cards.ts";
 import { fetchUserCrime } from "./organized_crimes.ts";
 import { addMissingCards, ProfilePageState } from "./profile_page_state.ts";
 import { loadStatsHistory } from "./stats_chart_download.ts";
@@ -59,7 +59,7 @@ function registerStatusController() {
 beforeEach(async () => {
   stateFolder = mkdtempSync(join(tmpdir(), "kuvo-dashboard-"));
   localGame = await startSandbox({ stateFolder });
-  platform = await createTestPlatform({ localGame });
+  platform = await createTestPlatform({ localGameServer: localGame });
   testStartAt = Math.floor(Date.now() / 1000) * 1000;
   clock.stopAt(testStartAt);
   requestedUrls = [];
@@ -73,7 +73,7 @@ beforeEach(async () => {
   };
   Object.defineProperty(platform, "http", { value: { request } });
   toasts = recordToasts(({ text }) => text);
-  registerAndInitInstance("UserController", new UserController()).apiKey = localGame.key;
+  registerAndInitInstance("UserController", new UserController()).apiKey = localGame.firstPlayerApiKey;
   await registerAndInitInstance("SettingsProvider", new SettingsProvider()).loadPreferences();
   registerAndInitInstance("ApiCallerController", new ApiCallerController());
   registerStatusController();
@@ -111,7 +111,7 @@ async function openPage() {
 
 function advanceClock(seconds: number) {
   clock.step(seconds * 1000);
-  ticker.tick();
+  taskTicker.runDueTasks();
 }
 
 /** Waits until all requests are done and their responses are saved. */
@@ -215,7 +215,7 @@ test("keeps the old data for eight failures, shows the error after the ninth, an
 test("applies changed profile options immediately", async () => {
   await openPage();
   const cardQuery = vi.fn(async () => 1);
-  page.pollQueryAndGetResult(cardQuery);
+  page.ensurePollingAndGetLastResult(cardQuery);
   await vi.waitFor(() => expect(cardQuery).toHaveBeenCalledOnce());
   await waitUntilIdle();
   const settings = the("SettingsProvider");
@@ -251,10 +251,13 @@ test("runs a card's query once the card is shown, and keeps the newest result", 
       respondToQuery.push((answer) => done(answer && `${lastResult} ${answer}`)),
     );
   });
-  expect([page.pollQueryAndGetResult(cardQuery), page.pollQueryAndGetResult(cardQuery)]).toEqual([null, null]);
+  expect([page.ensurePollingAndGetLastResult(cardQuery), page.ensurePollingAndGetLastResult(cardQuery)]).toEqual([
+    null,
+    null,
+  ]);
   await vi.waitFor(() => expect(cardQuery).toHaveBeenCalledTimes(1));
   respondToQuery[0]!("first");
-  await vi.waitFor(() => expect(page.pollQueryAndGetResult(cardQuery)).toBe("null first"));
+  await vi.waitFor(() => expect(page.ensurePollingAndGetLastResult(cardQuery)).toBe("null first"));
   await waitUntilIdle();
   advanceClock(60);
   await vi.waitFor(() => expect(cardQuery).toHaveBeenCalledTimes(2));
@@ -263,11 +266,11 @@ test("runs a card's query once the card is shown, and keeps the newest result", 
   await rerun;
   respondToQuery[1]!("second");
   await waitUntilIdle();
-  expect(page.pollQueryAndGetResult(cardQuery)).toBe("null third");
+  expect(page.ensurePollingAndGetLastResult(cardQuery)).toBe("null third");
   const failedRun = page.runCardQuery(cardQuery);
   respondToQuery[3]!();
   await failedRun;
-  expect(page.pollQueryAndGetResult(cardQuery)).toBe("null third");
+  expect(page.ensurePollingAndGetLastResult(cardQuery)).toBe("null third");
 });
 
 test("ignores an older response that arrives late, and any response after the page is disposed", async () => {
@@ -536,7 +539,11 @@ test("removes a player's data and reminders when another player signs in", async
     notificationsFeature,
     { onDifferentPlayerSignedIn: () => the("SettingsProvider").resetPlayerSettingsInMemory() },
   ]);
-  the("UserController").setUserDetails({ ...OwnProfileBasic.createEmpty(), playerId: 1, userApiKey: localGame.key });
+  the("UserController").setUserDetails({
+    ...OwnProfileBasic.createEmptyRecord(),
+    playerId: 1,
+    userApiKey: localGame.firstPlayerApiKey,
+  });
   the("SettingsProvider").drugNotificationType = "timer";
   await openPage();
   await statusController.ownReminders.toggleReminder("energy");
@@ -547,7 +554,7 @@ test("removes a player's data and reminders when another player signs in", async
       players: { id: number; name: string; key: string }[];
     };
     const { id: playerId, key: userApiKey } = players.find((player) => player.name === name)!;
-    the("UserController").setUserDetails({ ...OwnProfileBasic.createEmpty(), playerId, userApiKey });
+    the("UserController").setUserDetails({ ...OwnProfileBasic.createEmptyRecord(), playerId, userApiKey });
     page.dispose();
     page = new ProfilePageState();
     page.initState();
@@ -564,14 +571,18 @@ test("removes a player's data and reminders when another player signs in", async
   the("SettingsProvider").playerInOCv2 = true;
   await signInAs("TobiasFenn");
   await vi.waitFor(() =>
-    expect(page.pollQueryAndGetResult(fetchUserCrime)?.oldSystemStatus?.ocNameAndStatusText).toContain(
+    expect(page.ensurePollingAndGetLastResult(fetchUserCrime)?.oldSystemStatus?.ocNameAndStatusText).toContain(
       "OC will be ready",
     ),
   );
 });
 
 test("doesn't save a late response for a different player", async () => {
-  the("UserController").setUserDetails({ ...OwnProfileBasic.createEmpty(), playerId: 1, userApiKey: localGame.key });
+  the("UserController").setUserDetails({
+    ...OwnProfileBasic.createEmptyRecord(),
+    playerId: 1,
+    userApiKey: localGame.firstPlayerApiKey,
+  });
   await openPage();
   const responseBodies: Record<string, string> = {
     "selections=events": '{"events":{"1":{"timestamp":9999999999,"event":"Theirs"}}}',
@@ -586,14 +597,14 @@ test("doesn't save a late response for a different player", async () => {
   };
   const lateRequests = [page.refreshEvents(), loadStatsHistory()];
   await vi.waitFor(() => expect(sendHeldResponses).toHaveLength(2));
-  the("UserController").setUserDetails({ ...OwnProfileBasic.createEmpty(), playerId: 2 });
+  the("UserController").setUserDetails({ ...OwnProfileBasic.createEmptyRecord(), playerId: 2 });
   for (const sendResponse of sendHeldResponses) sendResponse();
   await Promise.all(lateRequests);
   expect([await prefs.getEventsSave(), await prefs.getZendraStatsChartSave()]).toEqual([[], ""]);
 });
 
 test("keeps the stored card order and inserts missing cards", () => {
-  expect(addMissingCards([], cardNames)).toEqual(cardNames);
-  const storedOrder: string[] = cardNames.filter((name) => name !== "Travel").toReversed();
-  expect(addMissingCards(storedOrder, cardNames)).toEqual(storedOrder.toSpliced(2, 0, "Travel"));
+  expect(addMissingCards([], cardNamesInDefaultOrder)).toEqual(cardNamesInDefaultOrder);
+  const storedOrder: string[] = cardNamesInDefaultOrder.filter((name) => name !== "Travel").toReversed();
+  expect(addMissingCards(storedOrder, cardNamesInDefaultOrder)).toEqual(storedOrder.toSpliced(2, 0, "Travel"));
 });

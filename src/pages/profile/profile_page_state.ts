@@ -12,7 +12,7 @@ import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { createFormatterForSingleTime } from "../../providers/create_formatter_for_time.ts";
 import { openLinkByTapSetting, type TappedLink } from "../../services/open_link.ts";
-import { clock, ticker } from "../../utils/clock.ts";
+import { clock, taskTicker } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { withTimeout } from "../../utils/with_timeout.ts";
@@ -32,7 +32,7 @@ const maxChainRequestWaitMs = 1000;
 const maxFirstDisplayWaitMs = 500;
 
 /** Collapsible cards, each with the setting for its initial state. */
-const collapsibleCards = [
+const cardOpenFieldsAndSettings = [
   ["isEventsCardOpen", "expandEvents"],
   ["isMessagesCardOpen", "expandMessages"],
   ["isBasicInfoCardOpen", "expandBasicInfo"],
@@ -40,11 +40,11 @@ const collapsibleCards = [
 ] as const;
 
 const inactiveChain: ChainModel = {
-  chain: { ...ChainDetails.createEmpty(), current: 0, max: 0, timeout: 0, modifier: 0, cooldown: 0, start: 0 },
+  chain: { ...ChainDetails.createEmptyRecord(), current: 0, max: 0, timeout: 0, modifier: 0, cooldown: 0, start: 0 },
 };
 
 /** Fetches data that only one card needs. Returns undefined if the request failed; the last result then stays. */
-export type CardQuery<T> = (page: ProfilePageState, lastResult: T | null) => Promise<T | null | undefined>;
+export type CardQueryFunction<T> = (page: ProfilePageState, lastResult: T | null) => Promise<T | null | undefined>;
 
 /**
  * The dashboard's state. Cards change it only through its methods. After a failed request, the last successful response
@@ -110,16 +110,16 @@ export class ProfilePageState {
   private _lastChainAndFetchTime = { model: inactiveChain, at: 0 };
   private _runningMiscRefresh: Promise<void> | null = null;
   private _runningEventsRefresh: Promise<void> | null = null;
-  private readonly _cardNames: readonly string[];
+  private readonly _cardNamesInDefaultOrder: readonly string[];
   private readonly _initialQueryPromises: Promise<void>[] = [];
-  private readonly _runCountsByCardQuery = new Map<CardQuery<unknown>, number>();
-  private readonly _resultsByCardQuery = observable.map<CardQuery<unknown>, unknown>([], { deep: false });
+  private readonly _runCountsByCardQuery = new Map<CardQueryFunction<unknown>, number>();
+  private readonly _resultsByCardQuery = observable.map<CardQueryFunction<unknown>, unknown>([], { deep: false });
   private _stopRefreshTimer: (() => void) | undefined;
   private _reactionDisposers: (() => void)[] = [];
 
   /** `cardNames`: names of all cards in their default order. */
   constructor(cardNames: readonly string[] = []) {
-    this._cardNames = cardNames;
+    this._cardNamesInDefaultOrder = cardNames;
     const referenceFields = {
       profile: observableRef,
       chainModel: observableRef,
@@ -143,11 +143,11 @@ export class ProfilePageState {
       _lastChainAndFetchTime: false,
       _runningMiscRefresh: false,
       _runningEventsRefresh: false,
-      _cardNames: false,
+      _cardNamesInDefaultOrder: false,
       _initialQueryPromises: false,
       _runCountsByCardQuery: false,
       _resultsByCardQuery: false,
-      pollQueryAndGetResult: false,
+      ensurePollingAndGetLastResult: false,
       _stopRefreshTimer: false,
       _reactionDisposers: false,
     } as const;
@@ -177,10 +177,10 @@ export class ProfilePageState {
           this.resetApiTimer({ initCall: true });
         },
       ),
-      ...collapsibleCards.map(([openStateField, setting]) =>
+      ...cardOpenFieldsAndSettings.map(([openStateField, setting]) =>
         reaction(
           () => settings[setting],
-          (isOpen) => this._updateFields({ [openStateField]: isOpen }),
+          (isOpen) => this._assignStateFields({ [openStateField]: isOpen }),
         ),
       ),
       reaction(() => [settings.oCrimesEnabled, settings.zendraStatsChartEnabled], this._rerunCardQueries),
@@ -212,14 +212,14 @@ export class ProfilePageState {
   pauseRefreshes() {
     this._stopRefreshTimer?.();
     this._stopRefreshTimer = undefined;
-    setStatusSource("provider");
+    setWhoUpdatesUserStatus("provider");
   }
 
   private async _loadInitialData() {
     this._loadPreferences();
     try {
       const events = await loadSavedEvents();
-      this._updateFields({ events });
+      this._assignStateFields({ events });
     } catch (error) {
       log(`Saved events: ${errorText(error)}`);
     }
@@ -240,7 +240,7 @@ export class ProfilePageState {
     if (!this._isPageMounted) return;
     if (initCall) this._refreshDueData();
     this._stopRefreshTimer?.();
-    this._stopRefreshTimer = ticker.everySeconds(1, this._refreshDueData);
+    this._stopRefreshTimer = taskTicker.runEverySeconds(1, this._refreshDueData);
     // Passes the profile to `OwnStatusController` if that has no status yet, because reminders need one.
     if (initCall && this.profile && !the("OwnStatusController").statusModel)
       unawaited(this._passProfileToProviders(this.profile), "own status");
@@ -249,7 +249,7 @@ export class ProfilePageState {
   private _refreshDueData() {
     const browser = find("WebViewProvider");
     if (browser?.browserShowInForeground && !browser.webViewSplitActive) {
-      setStatusSource("provider");
+      setWhoUpdatesUserStatus("provider");
       return;
     }
     const now = clock.now();
@@ -289,9 +289,9 @@ export class ProfilePageState {
       return;
     }
     this._failureCount = 0;
-    this._updateFields({
+    this._assignStateFields({
       profile: profileResponse,
-      serverTime: new Date((profileResponse.serverTime ?? clock.epochSeconds()) * 1000),
+      serverTime: new Date((profileResponse.serverTime ?? clock.getEpochSeconds()) * 1000),
       chainModel,
       hasValidData: true,
       hasFirstRequestEnded: true,
@@ -309,11 +309,16 @@ export class ProfilePageState {
   private _handleProfileError(error: ApiError) {
     if (this.hasValidData && this._failureCount < maxToleratedFailures) {
       // Reports a failure only if the previous request failed too.
-      if (++this._failureCount > 1) this._updateFields({ staleDataError: error });
+      if (++this._failureCount > 1) this._assignStateFields({ staleDataError: error });
       return;
     }
     this._failureCount = 0;
-    this._updateFields({ hasValidData: false, loadError: error, hasFirstRequestEnded: true, staleDataError: null });
+    this._assignStateFields({
+      hasValidData: false,
+      loadError: error,
+      hasFirstRequestEnded: true,
+      staleDataError: null,
+    });
   }
 
   private async _showCardsWhenReady(remainingData: Promise<unknown>) {
@@ -321,9 +326,9 @@ export class ProfilePageState {
     const allDataLoaded = remainingData
       .then(() => Promise.all(this._initialQueryPromises))
       .catch(() => undefined)
-      .then(() => this._updateFields({ canShowCards: true, isAllDataLoaded: true }));
+      .then(() => this._assignStateFields({ canShowCards: true, isAllDataLoaded: true }));
     await Promise.race([allDataLoaded, new Promise((done) => setTimeout(done, maxFirstDisplayWaitMs))]);
-    this._updateFields({ canShowCards: true });
+    this._assignStateFields({ canShowCards: true });
   }
 
   private async _fetchChain(): Promise<ChainModel> {
@@ -337,7 +342,7 @@ export class ProfilePageState {
       this._lastChainAndFetchTime = { model: chainResponse, at: clock.now() };
       // Updates the chain on the dashboard, which may already be visible because it waits at most a second for this
       // response.
-      if (this.chainModel && this._isPageMounted) this._updateFields({ chainModel: chainResponse });
+      if (this.chainModel && this._isPageMounted) this._assignStateFields({ chainModel: chainResponse });
     }
     return this._getUnexpiredChainOrInactive();
   }
@@ -353,14 +358,14 @@ export class ProfilePageState {
     userController.factionId = profile.faction?.factionId ?? 0;
     userController.companyId = profile.job?.companyId ?? 0;
     if (!this._stopRefreshTimer) return;
-    setStatusSource("profile");
+    setWhoUpdatesUserStatus("profile");
     const { status, states, travel, icons, serverTime, energy, nerve, happy, life, cooldowns, moneyOnhand } = profile;
     const raceIcons = { icon17: icons?.icon17 ?? null, icon18: icons?.icon18 ?? null };
     const externalStatusModel: BarsStatusCooldownsModel = {
-      ...BarsStatusCooldownsModel.createEmpty(),
+      ...BarsStatusCooldownsModel.createEmptyRecord(),
       ...{ status, states, travel, serverTime, energy, nerve, happy, life, moneyOnhand },
       cooldowns: cooldowns ?? { drug: null, medical: null, booster: null },
-      icons: { ...Basicicons.createEmpty(), ...raceIcons },
+      icons: { ...Basicicons.createEmptyRecord(), ...raceIcons },
     };
     await the("OwnStatusController").getOrSetStatus({ externalStatusModel });
   }
@@ -377,14 +382,14 @@ export class ProfilePageState {
     const eventsResponse = await fetchMergeAndSaveEvents(this.events);
     if (!this._isPageMounted) return;
     if (!(eventsResponse instanceof ApiError))
-      this._updateFields({
+      this._assignStateFields({
         events: eventsResponse,
         areEventsFetched: true,
         eventsFetchedAt: clock.now(),
         staleEventsError: null,
       });
     else if (clock.getMsSince(this.eventsFetchedAt) > minDataAgeForErrorMs)
-      this._updateFields({ staleEventsError: eventsResponse });
+      this._assignStateFields({ staleEventsError: eventsResponse });
   }
 
   /**
@@ -411,7 +416,7 @@ export class ProfilePageState {
     if (!this._isPageMounted) return;
     const virus = this.isVirusFetched ? this.virus : undefined;
     const rankedWar = this.isRankedWarFetched ? this.rankedWar : undefined;
-    await the("OwnStatusController").setEventDataFromDashboard({ miscProfile: this.miscProfile, virus, rankedWar });
+    await the("OwnStatusController").setEducationVirusAndWar({ miscProfile: this.miscProfile, virus, rankedWar });
   }
 
   /** Fetches and stores the Misc card's data, e.g. money and education, and the virus that the user is programming. */
@@ -422,37 +427,40 @@ export class ProfilePageState {
     ]);
     if (!this._isPageMounted) return;
     if (!(miscResponse instanceof ApiError))
-      this._updateFields({
+      this._assignStateFields({
         miscProfile: miscResponse,
         isMiscLoaded: true,
         miscFetchedAt: clock.now(),
         staleMiscError: null,
       });
     else if (clock.getMsSince(this.miscFetchedAt) > minDataAgeForErrorMs)
-      this._updateFields({ staleMiscError: miscResponse });
-    if (!(virusResponse instanceof ApiError)) this._updateFields({ virus: virusResponse, isVirusFetched: true });
+      this._assignStateFields({ staleMiscError: miscResponse });
+    if (!(virusResponse instanceof ApiError)) this._assignStateFields({ virus: virusResponse, isVirusFetched: true });
   }
 
   /** Fetches and stores the upcoming or current ranked war of the user's faction. */
   async getRankedWars() {
     const id = this.profile?.faction?.factionId;
     // Clears the war of a player without a faction.
-    if (id === 0) this._updateFields({ rankedWar: null, isRankedWarFetched: true });
+    if (id === 0) this._assignStateFields({ rankedWar: null, isRankedWarFetched: true });
     if (!id || !the("SettingsProvider").rankedWarsInProfile) return;
     const warsResponse = await ApiCallsV1.getRankedWars();
     if (warsResponse instanceof ApiError || !this._isPageMounted) return;
     const factionWars = [...(warsResponse.rankedwars?.values() ?? [])].filter(({ factions }) =>
       factions?.has(String(id)),
     );
-    this._updateFields({ rankedWar: factionWars.find(({ war }) => war && !war.end) ?? null, isRankedWarFetched: true });
+    this._assignStateFields({
+      rankedWar: factionWars.find(({ war }) => war && !war.end) ?? null,
+      isRankedWarFetched: true,
+    });
   }
 
   /**
    * Returns the last result of a card's query, or null. The first call registers the query, which then runs once a
    * minute.
    */
-  pollQueryAndGetResult<T>(query: CardQuery<T>): T | null {
-    const key = query as CardQuery<unknown>;
+  ensurePollingAndGetLastResult<T>(query: CardQueryFunction<T>): T | null {
+    const key = query as CardQueryFunction<unknown>;
     if (!this._runCountsByCardQuery.has(key)) {
       this._runCountsByCardQuery.set(key, 0);
       // Starts the query after rendering, because it changes observable state.
@@ -464,12 +472,12 @@ export class ProfilePageState {
   }
 
   /** Runs a card's query now. `ignoreLastResult`: without passing on the last result. */
-  async runCardQuery<T>(query: CardQuery<T>, { ignoreLastResult = false } = {}) {
+  async runCardQuery<T>(query: CardQueryFunction<T>, { ignoreLastResult = false } = {}) {
     if (!this._isPageMounted || !this.profile) return;
-    const key = query as CardQuery<unknown>;
+    const key = query as CardQueryFunction<unknown>;
     const runNumber = (this._runCountsByCardQuery.get(key) ?? 0) + 1;
     this._runCountsByCardQuery.set(key, runNumber);
-    const result = await query(this, ignoreLastResult ? null : this.pollQueryAndGetResult(query));
+    const result = await query(this, ignoreLastResult ? null : this.ensurePollingAndGetLastResult(query));
     // Ignores a result that arrives after that of a newer run.
     if (result === undefined || !this._isPageMounted || this._runCountsByCardQuery.get(key) !== runNumber) return;
     runInAction(() => this._resultsByCardQuery.set(key, result));
@@ -491,17 +499,19 @@ export class ProfilePageState {
 
   private _loadPreferences() {
     const settings = the("SettingsProvider");
-    const cardOrder = addMissingCards(settings.profileSectionOrder, this._cardNames);
+    const cardOrder = addMissingCards(settings.profileSectionOrder, this._cardNamesInDefaultOrder);
     if (cardOrder.length !== settings.profileSectionOrder.length) settings.profileSectionOrder = cardOrder;
-    this._updateFields(
-      Object.fromEntries(collapsibleCards.map(([openStateField, setting]) => [openStateField, settings[setting]])),
+    this._assignStateFields(
+      Object.fromEntries(
+        cardOpenFieldsAndSettings.map(([openStateField, setting]) => [openStateField, settings[setting]]),
+      ),
     );
   }
 
   async openProfileOptions(statsChart: StatsChartZendraStats | null) {
     const page = this;
     // Passes getters, because the first response may arrive while the options are open.
-    await the("Navigation").open("ProfileOptionsPage", {
+    await the("Navigation").openPage("ProfileOptionsPage", {
       get apiGood() {
         return page.hasValidData;
       },
@@ -515,7 +525,7 @@ export class ProfilePageState {
   // Actions called by the cards.
 
   /** Opens or collapses a card. */
-  toggleCard(openStateField: (typeof collapsibleCards)[number][0]) {
+  toggleCard(openStateField: (typeof cardOpenFieldsAndSettings)[number][0]) {
     this[openStateField] = !this[openStateField];
   }
 
@@ -529,7 +539,7 @@ export class ProfilePageState {
     return createFormatterForSingleTime(time).formatHourWithDaysElapsed();
   }
 
-  private _updateFields(changedFields: Partial<ProfilePageState>) {
+  private _assignStateFields(changedFields: Partial<ProfilePageState>) {
     Object.assign(this, changedFields);
   }
 }
@@ -538,7 +548,7 @@ export class ProfilePageState {
  * Sets who updates the user's status: the dashboard ("profile"), or `OwnStatusController` by its own requests
  * ("provider").
  */
-function setStatusSource(statusSource: "provider" | "profile") {
+function setWhoUpdatesUserStatus(statusSource: "provider" | "profile") {
   the("OwnStatusController").statusSource = statusSource;
 }
 

@@ -1,6 +1,6 @@
 import type { Feature } from "../../config/features.ts";
 import type { OwnProfileExtended } from "../../models/profile/own_profile_extended.ts";
-import type { ReviveServiceName } from "../../services/external/revive_services.ts";
+import type { ReviveServiceId } from "../../services/external/revive_services.ts";
 
 declare module "../../config/pages.ts" {
   interface Pages {
@@ -8,7 +8,7 @@ declare module "../../config/pages.ts" {
      * Asks whether to request a revive for the user from this service. If the user's `profile` is null, the dialog
      * fetches it when the user confirms.
      */
-    ReviveDialog: { service: ReviveServiceName; profile: OwnProfileExtended | null };
+    ReviveDialog: { service: ReviveServiceId; profile: OwnProfileExtended | null };
   }
 }
 

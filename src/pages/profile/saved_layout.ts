@@ -2,7 +2,7 @@ import { readJson, toPlainValue } from "../../utils/exact_json.ts";
 
 const layoutStorageKey = "kuvo_cardRooms";
 
-interface SavedLayout {
+interface SavedHeightsAndVisibleLines {
   columnCount?: number;
   /** Height of each card, by card name. */
   cardHeightsPx?: Readonly<Record<string, number>>;
@@ -10,14 +10,15 @@ interface SavedLayout {
   visibleLineIds?: readonly string[];
 }
 
-const loadLayout = () => toPlainValue(readJson(localStorage.getItem(layoutStorageKey) ?? "{}")) as SavedLayout;
+const loadHeightsAndVisibleLines = () =>
+  toPlainValue(readJson(localStorage.getItem(layoutStorageKey) ?? "{}")) as SavedHeightsAndVisibleLines;
 
 /**
  * Returns the height of each card as last saved for this number of columns. The next start reserves these heights, so
  * that cards don't jump when their data arrives.
  */
 export function loadCardHeights(columnCount: number): Readonly<Record<string, number>> {
-  const { columnCount: savedColumnCount, cardHeightsPx } = loadLayout();
+  const { columnCount: savedColumnCount, cardHeightsPx } = loadHeightsAndVisibleLines();
   return savedColumnCount === columnCount ? (cardHeightsPx ?? {}) : {};
 }
 
@@ -25,9 +26,10 @@ export function loadCardHeights(columnCount: number): Readonly<Record<string, nu
  * Returns whether the line with this `data-line` was visible when the layout was last saved. True when nothing is saved
  * yet.
  */
-export const wasLineShownOrUnknown = (lineId: string): boolean => loadLayout().visibleLineIds?.includes(lineId) ?? true;
+export const wasLineShownOrUnknown = (lineId: string): boolean =>
+  loadHeightsAndVisibleLines().visibleLineIds?.includes(lineId) ?? true;
 
-export function saveLayout(columnCount: number, page: Element) {
+export function saveHeightsAndVisibleLines(columnCount: number, page: Element) {
   const cardElements = [...page.querySelectorAll<HTMLElement>("[data-card]")];
   const cardHeightsPx = Object.fromEntries(
     cardElements.map((cardElement) => [cardElement.dataset.card, cardElement.offsetHeight]),

@@ -6,7 +6,7 @@ import { hasServiceAddress, requestService } from "../../services/outside_servic
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
-import type { CardQuery } from "./profile_page_state.ts";
+import type { CardQueryFunction } from "./profile_page_state.ts";
 
 const hourMs = 3_600_000;
 const statsHistoryLifetimeMs = 26 * hourMs;
@@ -111,7 +111,8 @@ export async function loadStatsHistory(
 }
 
 /** Loads the stats history as a query of the dashboard's cards, i.e. once a minute. See `loadStatsHistory`. */
-export const fetchStatsHistoryForCards: CardQuery<StatsHistoryResult> = (_, lastResult) => loadStatsHistory(lastResult);
+export const fetchStatsHistoryForCards: CardQueryFunction<StatsHistoryResult> = (_, lastResult) =>
+  loadStatsHistory(lastResult);
 
 /** Returns the response's text. Throws a `ZendraStatsError` for an error response. */
 async function requestStatsHistory(apiKey: string): Promise<string> {

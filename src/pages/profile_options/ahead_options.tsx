@@ -2,7 +2,7 @@ import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import {
   type EventWithNumericAheadTime,
-  getAheadSettingName,
+  getNameOfAheadSetting,
 } from "../../providers/own_status/profile_notification.ts";
 import type { NotificationType } from "../../services/exact_alarms.ts";
 import { SelectRow } from "../../widgets/common/form.tsx";
@@ -45,28 +45,28 @@ const longLeadTimesInMinutes: LeadTimeValuesAndLabels = [
 const convertOptionsToSeconds = (minutes: LeadTimeValuesAndLabels): LeadTimeValuesAndLabels =>
   minutes.map(([value, label]) => [value * 60, label] as const);
 
-const hospitalPageConfig: LeadTimePageConfig = {
+const hospitalLeadTimePageConfig: LeadTimePageConfig = {
   event: "hospital",
   title: "Hospital notification",
   eventText: "hospital release",
   notificationAndTimerOptions: [...shortLeadTimesInSeconds, [600, "10 minutes"]],
   alarmOptions: shortLeadTimesInMinutes,
 };
-const jailPageConfig: LeadTimePageConfig = {
+const jailLeadTimePageConfig: LeadTimePageConfig = {
   event: "jail",
   title: "Jail notification",
   eventText: "jail release",
   notificationAndTimerOptions: shortLeadTimesInSeconds,
   alarmOptions: shortLeadTimesInMinutes,
 };
-const raceStartPageConfig: LeadTimePageConfig = {
+const raceStartLeadTimePageConfig: LeadTimePageConfig = {
   event: "raceStart",
   title: "Race start notification",
   eventText: "a races starts",
   notificationAndTimerOptions: convertOptionsToSeconds(longLeadTimesInMinutes),
   alarmOptions: longLeadTimesInMinutes,
 };
-const warPageConfig: LeadTimePageConfig = {
+const warLeadTimePageConfig: LeadTimePageConfig = {
   event: "rankedWar",
   title: "War notification",
   eventText: "a ranked war starts",
@@ -92,7 +92,7 @@ const createLeadTimePage = (pageConfig: LeadTimePageConfig) =>
       timeOptions: LeadTimeValuesAndLabels,
       unit: string,
     ) => {
-      const settingKey = getAheadSettingName(pageConfig.event, notificationType);
+      const settingKey = getNameOfAheadSetting(pageConfig.event, notificationType);
       return (
         <SelectRow
           label={label}
@@ -118,7 +118,7 @@ const createLeadTimePage = (pageConfig: LeadTimePageConfig) =>
     );
   });
 
-export const HospitalAheadOptions = createLeadTimePage(hospitalPageConfig);
-export const JailAheadOptions = createLeadTimePage(jailPageConfig);
-export const RaceStartAheadOptions = createLeadTimePage(raceStartPageConfig);
-export const WarAheadOptions = createLeadTimePage(warPageConfig);
+export const HospitalAheadOptions = createLeadTimePage(hospitalLeadTimePageConfig);
+export const JailAheadOptions = createLeadTimePage(jailLeadTimePageConfig);
+export const RaceStartAheadOptions = createLeadTimePage(raceStartLeadTimePageConfig);
+export const WarAheadOptions = createLeadTimePage(warLeadTimePageConfig);

@@ -4,7 +4,7 @@ import { observer } from "mobx-react-lite";
 import { Fragment, useEffect, useState } from "react";
 import { hasPage, type Pages } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
-import { getKindSettingName, type ProfileNotification } from "../../providers/own_status/profile_notification.ts";
+import { getNameOfKindSetting, type ProfileNotification } from "../../providers/own_status/profile_notification.ts";
 import { analytics } from "../../services/analytics.ts";
 import { NavigationRow, SelectRow } from "../../widgets/common/form.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
@@ -72,7 +72,7 @@ function ProfileNotificationsAndroid({ energyMax, nerveMax }: Pages["ProfileNoti
 
 const NotificationTypeRow = observer(({ event }: { event: ProfileNotification }) => {
   const settings = the("SettingsProvider");
-  const settingKey = getKindSettingName(event);
+  const settingKey = getNameOfKindSetting(event);
   return (
     <SelectRow
       label={eventLabels[event]}
@@ -89,7 +89,7 @@ const NotificationTypeRow = observer(({ event }: { event: ProfileNotification })
 function NotificationTimesLink({ event }: { event: ProfileNotification }) {
   const [label, page] = notificationTimePageLinks[event] ?? [];
   if (!label || !page || !hasPage(page)) return null;
-  return <NavigationRow isIndented label={label} openPage={() => the("Navigation").open(page, {} as never)} />;
+  return <NavigationRow isIndented label={label} openPage={() => the("Navigation").openPage(page, {} as never)} />;
 }
 
 const TriggerLevelRow = observer(({ bar, max }: { bar: BarWithTriggerLevel; max: number }) => {

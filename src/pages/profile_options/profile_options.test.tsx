@@ -47,8 +47,11 @@ test.each([
   [40, allRangeLabels],
 ])("offers suitable chart ranges for %s months of data", (months, labels) => {
   const timestamps = months === null ? [] : [50, 50 + months * 30 * 86_400, 60];
-  const historyPoints = timestamps.map((timestamp) => ({ ...Datum.createEmpty(), timestamp }));
-  const { options, hasData } = getAvailableChartRanges({ ...StatsChartZendraStats.createEmpty(), data: historyPoints });
+  const historyPoints = timestamps.map((timestamp) => ({ ...Datum.createEmptyRecord(), timestamp }));
+  const { options, hasData } = getAvailableChartRanges({
+    ...StatsChartZendraStats.createEmptyRecord(),
+    data: historyPoints,
+  });
   expect(options.map(([, label]) => label)).toEqual(labels);
   expect(hasData).toBe(months !== null);
 });

@@ -28,7 +28,7 @@ const ProfileOptionsPage = observer((props: Props) => {
         <hr />
         <DashboardHeaderSection />
         <hr />
-        <CardSections />
+        <CardSettingsSections />
         <hr />
         <StatsChartSection chart={props.statsChart} />
         <hr />
@@ -37,7 +37,7 @@ const ProfileOptionsPage = observer((props: Props) => {
         <FormSection title="CARDS ORDER">
           <SortableList ids={[...profileSectionOrder]} onRowIndexChange={moveCard}>
             {profileSectionOrder.map((name) => (
-              <SortableCardName key={name} name={name} />
+              <SortableCardRow key={name} name={name} />
             ))}
           </SortableList>
           <p className="k-help">Drag card names to sort them accordingly in the Profile section</p>
@@ -57,7 +57,7 @@ function NotificationsSection({ apiGood, user }: Props) {
           apiGood ? undefined : "Available once the game has sent your energy and nerve, which the triggers depend on"
         }
         openPage={() =>
-          the("Navigation").open("ProfileNotificationsAndroid", {
+          the("Navigation").openPage("ProfileNotificationsAndroid", {
             energyMax: user?.energy?.maximum ?? 0,
             nerveMax: user?.nerve?.maximum ?? 0,
           })
@@ -82,7 +82,11 @@ const DashboardHeaderSection = observer(() => {
         help="Show main game icons at the top. Bear in mind not all of them are represented and some information will already be shown in other tabs in the Profile section"
       />
       {settings.showHeaderIcons && (
-        <NavigationRow isIndented label="Filter icons" openPage={() => the("Navigation").open("IconsFilterPage", {})} />
+        <NavigationRow
+          isIndented
+          label="Filter icons"
+          openPage={() => the("Navigation").openPage("IconsFilterPage", {})}
+        />
       )}
     </FormSection>
   );
@@ -91,7 +95,7 @@ const DashboardHeaderSection = observer(() => {
 const educationAndVirusHelp =
   "This information is also available in MISC, but you can choose to have it shown in the cool downs section with dedicated manual notifications or alarms.";
 
-const CardSections = observer(() => {
+const CardSettingsSections = observer(() => {
   const settings = the("SettingsProvider");
   return (
     <>
@@ -276,7 +280,7 @@ const HelpText = ({ children }: { children: ReactNode }) => (
   </p>
 );
 
-function SortableCardName({ name }: { name: string }) {
+function SortableCardRow({ name }: { name: string }) {
   const { row, handle } = useSortableRow(name, name);
   return (
     <div {...row} className="k-card k-opt" style={{ ...row.style, marginBottom: 4, paddingLeft: 12 }}>

@@ -12,7 +12,7 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { useSortableRow } from "../../widgets/common/sortable_list.tsx";
 import { getItemIcon } from "../../widgets/items/item_icon.ts";
 
-function getQuickItemIconPath(item: QuickItem) {
+function getQuickItemIconSvgPathData(item: QuickItem) {
   if (item.isLoadout) return mdiBagPersonal;
   if (isFactionRefill(item)) return mdiLightningBoltCircle;
   return getItemIcon(item.itemType);
@@ -41,7 +41,7 @@ export function ItemRow({ item, name, children }: ItemRowProps) {
   return (
     <div className={`qo-row k-opt ${item.isLoadout ? "qo-loadout" : ""}`}>
       <span>
-        <Icon path={getQuickItemIconPath(item)} className={color} />
+        <Icon path={getQuickItemIconSvgPathData(item)} className={color} />
         <span>
           {name}
           {item.inventory !== null && item.isGrouped && <small className="k-quiet"> (inv: x{item.inventory})</small>}
@@ -58,17 +58,17 @@ export function ItemRow({ item, name, children }: ItemRowProps) {
 interface ActiveItemRowProps {
   item: QuickItem;
   onRemove(): void;
-  onRename(): void;
+  onRenameTap(): void;
 }
 
 /** Row of a selected quick item. It can be moved by long press, mouse or keyboard. */
-export function ActiveItemRow({ item, onRemove, onRename }: ActiveItemRowProps) {
+export function ActiveItemRow({ item, onRemove, onRenameTap }: ActiveItemRowProps) {
   const name = getQuickItemName(item);
   const { row, handle } = useSortableRow(getQuickItemKey(item), name);
   return (
     <div {...row}>
       <ItemRow item={item} name={name}>
-        {item.isLoadout && <IconButton icon={mdiPencil} label={`Name ${name}`} onTap={onRename} />}
+        {item.isLoadout && <IconButton icon={mdiPencil} label={`Name ${name}`} onTap={onRenameTap} />}
         <IconButton icon={mdiMinusCircleOutline} label={`Remove ${name}`} className="k-red" onTap={onRemove} />
         {handle}
       </ItemRow>

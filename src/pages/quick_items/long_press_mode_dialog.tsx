@@ -4,11 +4,11 @@ import { FillBar } from "../../widgets/common/fill_bar.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { suppressClickAfterRelease } from "../../widgets/common/use_long_press.ts";
 
-const requiredHoldMs = 3000;
+const holdToConfirmMs = 3000;
 const progressIntervalMs = 50;
 
 interface Props {
-  onConfirm(): void;
+  onEnable(): void;
   onClose(): void;
 }
 
@@ -16,16 +16,16 @@ interface Props {
  * Asks the user to hold a button for three seconds before long-press mode replaces the (+) button, so that they learn
  * the gesture.
  */
-export function LongPressModeDialog({ onConfirm, onClose }: Props) {
+export function EnableLongPressToAddDialog({ onEnable, onClose }: Props) {
   const [isButtonHeld, setIsButtonHeld] = useState(false);
   const [heldMs, setHeldMs] = useState(0);
-  const onConfirmRef = useRef(onConfirm);
-  onConfirmRef.current = onConfirm;
-  const isHoldComplete = heldMs >= requiredHoldMs;
+  const onEnableRef = useRef(onEnable);
+  onEnableRef.current = onEnable;
+  const isHoldComplete = heldMs >= holdToConfirmMs;
 
   // When the button is released, the progress decreases at the same speed.
   useEffect(() => {
-    if (isHoldComplete) return onConfirmRef.current();
+    if (isHoldComplete) return onEnableRef.current();
     const progressStepMs = isButtonHeld ? progressIntervalMs : -progressIntervalMs;
     const timer = window.setInterval(() => setHeldMs((ms) => Math.max(0, ms + progressStepMs)), progressIntervalMs);
     return () => window.clearInterval(timer);
@@ -48,7 +48,7 @@ export function LongPressModeDialog({ onConfirm, onClose }: Props) {
       </p>
       <p style={{ margin: "12px 0" }}>Once in add mode, tap or long-press anywhere to exit.</p>
       <FillBar
-        fraction={heldMs / requiredHoldMs}
+        fraction={heldMs / holdToConfirmMs}
         color="var(--mui-palette-warning-main)"
         size="thin"
         accessibleName="Held"

@@ -7,7 +7,7 @@ import { the } from "../../config/registry.ts";
 import { getQuickItemKey, type QuickItemOwner } from "../../providers/quick_items/quick_item_lists.ts";
 import { analytics } from "../../services/analytics.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { AddToListAboveButton } from "../../widgets/common/add_button.tsx";
+import { AddButtonKeepingPosition } from "../../widgets/common/add_button.tsx";
 import { ConfirmDialog } from "../../widgets/common/confirm_dialog.tsx";
 import { FormSection, SwitchRow } from "../../widgets/common/form.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
@@ -18,31 +18,31 @@ import { SortableList } from "../../widgets/common/sortable_list.tsx";
 import { CardErrorMessage, EmptyMessage, LoadingMessage } from "../../widgets/common/status_messages.tsx";
 import { ActiveItemRow, ItemRow } from "./item_row.tsx";
 import { LoadoutNameDialog } from "./loadout_name_dialog.tsx";
-import { LongPressModeDialog } from "./long_press_mode_dialog.tsx";
+import { EnableLongPressToAddDialog } from "./long_press_mode_dialog.tsx";
 import { QuickItemsOptionsState } from "./quick_items_options_state.ts";
 
-const enabledSettingKeys = { own: "quickItemsEnabled", faction: "quickItemsFactionEnabled" } as const;
+const onOffSettingKeysByOwner = { own: "quickItemsEnabled", faction: "quickItemsFactionEnabled" } as const;
 
 /** Chooses and sorts the quick items shown above the game's items page or faction armoury. */
 const QuickItemsOptions = observer(({ owner }: { owner: QuickItemOwner }) => {
   const [state] = useState(() => new QuickItemsOptionsState(owner));
   useEffect(() => {
     analytics.logScreenView("quick_items");
-    unawaited(state.loadItemsForFactionList(), "quick items");
+    unawaited(state.loadGameItemsForFactionList(), "quick items");
   }, [state]);
   const settings = the("SettingsProvider");
-  const areQuickItemsEnabled = settings[enabledSettingKeys[owner]];
+  const areQuickItemsEnabled = settings[onOffSettingKeysByOwner[owner]];
   const { isLoaded } = state.quickItemsProvider;
   return (
     <PageDialog
       title={owner === "own" ? "Quick items" : "Quick faction items"}
-      actions={
+      appBarButtons={
         areQuickItemsEnabled &&
         isLoaded && <IconButton icon={mdiDelete} label="Remove all quick items" onTap={state.openRemoveAllDialog} />
       }
     >
       <div className="k-form">
-        <SettingSwitchRow settingName={enabledSettingKeys[owner]} label="Enable quick items" />
+        <SettingSwitchRow settingName={onOffSettingKeysByOwner[owner]} label="Enable quick items" />
         {areQuickItemsEnabled && !isLoaded && <LoadingMessage />}
         {areQuickItemsEnabled && isLoaded && (
           <>
@@ -54,7 +54,7 @@ const QuickItemsOptions = observer(({ owner }: { owner: QuickItemOwner }) => {
           </>
         )}
       </div>
-      <QuickItemsOptionsDialog state={state} />
+      <CurrentlyOpenedDialog state={state} />
     </PageDialog>
   );
 });
@@ -77,7 +77,7 @@ const PersonalItemOptions = observer(({ state }: Props) => {
         help="Replace the (+) button with a long-press gesture anywhere on the widget. Tap or long-press again to exit add mode."
         value={settings.quickItemsHoldToAdd}
         onChange={(on) => {
-          if (on) state.openDialog("longPressMode");
+          if (on) state.setOpenedDialog("longPressMode");
           else settings.quickItemsHoldToAdd = false;
         }}
       />
@@ -86,7 +86,7 @@ const PersonalItemOptions = observer(({ state }: Props) => {
 });
 
 const ActiveItems = observer(({ state }: Props) => {
-  const { quickItemsProvider, itemOwner, openDialog, removeItemWithUndo } = state;
+  const { quickItemsProvider, itemOwner, setOpenedDialog, removeItemWithUndo } = state;
   const { quickItems, moveItem } = quickItemsProvider;
   const { quickItemsHoldToAdd } = the("SettingsProvider");
   return (
@@ -108,7 +108,7 @@ const ActiveItems = observer(({ state }: Props) => {
             key={getQuickItemKey(item)}
             item={item}
             onRemove={() => removeItemWithUndo(item)}
-            onRename={() => openDialog({ loadout: item })}
+            onRenameTap={() => setOpenedDialog({ loadout: item })}
           />
         ))}
       </SortableList>
@@ -124,7 +124,7 @@ const AvailableItems = observer(({ state }: Props) => {
       {itemOwner === "faction" && <SearchField placeholder="Search" value={searchText} onChange={setSearchText} />}
       {availableItems.map((item) => (
         <ItemRow key={getQuickItemKey(item)} item={item} name={item.name}>
-          <AddToListAboveButton
+          <AddButtonKeepingPosition
             name={item.name ?? ""}
             isAdded={quickItemsProvider.hasItem(item)}
             onAdd={() => state.addItem(item)}
@@ -138,14 +138,14 @@ const AvailableItems = observer(({ state }: Props) => {
       {loadError !== null && (
         <>
           <CardErrorMessage text={`The game's items can't be loaded: ${loadError}`} />
-          <Button onClick={() => unawaited(state.loadItemsForFactionList(), "quick items")}>Try again</Button>
+          <Button onClick={() => unawaited(state.loadGameItemsForFactionList(), "quick items")}>Try again</Button>
         </>
       )}
     </FormSection>
   );
 });
 
-const QuickItemsOptionsDialog = observer(({ state }: Props) => {
+const CurrentlyOpenedDialog = observer(({ state }: Props) => {
   const { openedDialog, closeDialog, removeAllItems, quickItemsProvider } = state;
   if (openedDialog === null) return null;
   if (openedDialog === "removeAll") {
@@ -166,7 +166,7 @@ const QuickItemsOptionsDialog = observer(({ state }: Props) => {
       the("SettingsProvider").quickItemsHoldToAdd = true;
       closeDialog();
     };
-    return <LongPressModeDialog onConfirm={enableLongPressMode} onClose={closeDialog} />;
+    return <EnableLongPressToAddDialog onEnable={enableLongPressMode} onClose={closeDialog} />;
   }
   const { loadout } = openedDialog;
   return (

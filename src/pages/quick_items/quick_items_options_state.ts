@@ -5,12 +5,12 @@ import { ApiError } from "../../providers/api/api_error.ts";
 import {
   getQuickItemKey,
   getQuickItemName,
-  listAvailableQuickItems,
+  listAllAllowedQuickItems,
   type QuickItemOwner,
   quickItemListConfigs,
 } from "../../providers/quick_items/quick_item_lists.ts";
 import "../../providers/quick_items/quick_items_provider.ts";
-import { showBrowserToast, toastColors } from "../../utils/toasts.ts";
+import { showBrowserToast, toastPalette } from "../../utils/toasts.ts";
 
 export class QuickItemsOptionsState {
   readonly itemOwner: QuickItemOwner;
@@ -60,13 +60,13 @@ export class QuickItemsOptionsState {
   }
 
   /** Loads the game's items for the faction's list. Does nothing for the personal list, which doesn't offer them. */
-  async loadItemsForFactionList() {
+  async loadGameItemsForFactionList() {
     if (this.itemOwner === "own") return;
     this.loadError = null;
     const itemsResponse = await the("ItemCatalogue").getItems();
     runInAction(() => {
       if (itemsResponse instanceof ApiError) this.loadError = itemsResponse.zendraErrorDetails;
-      else this._quickItemsFromCatalogue = listAvailableQuickItems(this.itemOwner, itemsResponse);
+      else this._quickItemsFromCatalogue = listAllAllowedQuickItems(this.itemOwner, itemsResponse);
     });
   }
 
@@ -90,16 +90,16 @@ export class QuickItemsOptionsState {
     showBrowserToast({ text, seconds: 6, action: undoAction });
   }
 
-  openDialog(dialog: QuickItemsOptionsState["openedDialog"]) {
+  setOpenedDialog(dialog: QuickItemsOptionsState["openedDialog"]) {
     this.openedDialog = dialog;
   }
   closeDialog() {
     this.openedDialog = null;
   }
   openRemoveAllDialog() {
-    if (this.quickItemsProvider.quickItems.length > 0) return this.openDialog("removeAll");
+    if (this.quickItemsProvider.quickItems.length > 0) return this.setOpenedDialog("removeAll");
     const text = "You have no active quick items, activate some!";
-    showBrowserToast({ text, color: toastColors.orange, seconds: 2 });
+    showBrowserToast({ text, color: toastPalette.orange, seconds: 2 });
   }
   removeAllItems() {
     this.quickItemsProvider.removeAllItems();

@@ -34,7 +34,7 @@ export const RankedWarCard = observer(({ war: [id, rankedWar], status }: Props) 
   return (
     <article className={`k-card rw-card ${isUserWar ? "rw-ours" : ""}`}>
       <p className="k-quiet">
-        War #{id}, {status === "upcoming" ? "starts" : "started"} <WarTimeText epochSeconds={war?.start} />
+        War #{id}, {status === "upcoming" ? "starts" : "started"} <WarDayAndTimeText epochSeconds={war?.start} />
       </p>
       <div className="rw-sides">
         {factionEntries.map(([factionId, warFaction], index) => (
@@ -70,7 +70,7 @@ export const RankedWarCard = observer(({ war: [id, rankedWar], status }: Props) 
             </p>
           )}
           <p className="k-quiet">
-            Finished <WarTimeText epochSeconds={war?.end} />
+            Finished <WarDayAndTimeText epochSeconds={war?.end} />
           </p>
         </>
       )}
@@ -84,7 +84,7 @@ const maxDistanceForWeekdayMs = 6 * 86_400_000;
  * Shows a war's time with its weekday, or with its date if it is six days away or more, when a weekday would be
  * ambiguous.
  */
-const WarTimeText = observer(({ epochSeconds }: { epochSeconds: number | null | undefined }) => {
+const WarDayAndTimeText = observer(({ epochSeconds }: { epochSeconds: number | null | undefined }) => {
   const warTime = msToClampedDate((epochSeconds ?? 0) * 1000);
   const { formatDayWeek, formatDayMonth, formatHour } = createFormatterForSingleTime(warTime);
   const isWithinSixDays = Math.abs(warTime.getTime() - clock.now()) < maxDistanceForWeekdayMs;
@@ -104,7 +104,7 @@ const FactionSide = observer(({ id, faction, signedScoreLead, isLeft }: FactionS
   const openFactionPage = (tap: "short" | "long") => openLink(getGameUrl(`factions.php?step=profile&ID=${id}`), tap);
   const longPressHandlers = useLongPress(() => openFactionPage("long"));
   const leadColorClass = signedScoreLead > 0 ? "k-green" : signedScoreLead < 0 ? "k-red" : "";
-  const toggleButton = <ToggleWarFactionButton id={id} name={name} />;
+  const toggleButton = <WarPageFactionToggle id={id} name={name} />;
   return (
     <>
       {isLeft && toggleButton}
@@ -120,7 +120,7 @@ const FactionSide = observer(({ id, faction, signedScoreLead, isLeft }: FactionS
 });
 
 /** Adds the faction to the enemy factions on the user's War page, or removes it from them. */
-const ToggleWarFactionButton = observer(({ id, name }: { id: string; name: string }) => {
+const WarPageFactionToggle = observer(({ id, name }: { id: string; name: string }) => {
   const rosterFaction = the("WarController").factions.find(({ ID }) => ID === Number(id));
   const [isAddingFaction, setIsAddingFaction] = useState(false);
   const addToRoster = async () => {

@@ -11,7 +11,7 @@ import {
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
-import { clock, ticker } from "../../utils/clock.ts";
+import { clock, taskTicker } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { AppBarSearchField } from "../../widgets/common/app_bar_search_field.tsx";
 import { CardGrid } from "../../widgets/common/card_grid.tsx";
@@ -50,7 +50,7 @@ const RankedWarsPage = observer(() => {
   useEffect(() => {
     if (!isVisible) return;
     if (clock.getMsSince(state.fetchedAt) > refreshIntervalSeconds * 1000) unawaited(state.fetchWars, "ranked wars");
-    return ticker.everySeconds(refreshIntervalSeconds, state.fetchWars);
+    return taskTicker.runEverySeconds(refreshIntervalSeconds, state.fetchWars);
   }, [isVisible, state]);
   const { wars, lastError, searchText, setSearchText } = state;
   const hasWars = wars !== null && wars.size > 0;
@@ -61,7 +61,7 @@ const RankedWarsPage = observer(() => {
       fixedContent={
         wars && lastError && <StaleNotice text={`The wars aren't up to date: ${lastError.zendraErrorDetails}`} />
       }
-      actions={
+      appBarButtons={
         hasWars && (
           <>
             <IconButton
@@ -76,7 +76,7 @@ const RankedWarsPage = observer(() => {
       }
     >
       {hasWars ? (
-        scroller && <WarTabs state={state} scroller={scroller} />
+        scroller && <WarTabsAndList state={state} scroller={scroller} />
       ) : wars ? (
         <ErrorMessage
           icon={mdiSwordCross}
@@ -117,7 +117,7 @@ const sortIcons: Record<RankedWarSort, string> = {
   progressDes: mdiSortDescending,
 };
 
-const SortMenu = observer(({ state: { selectedStatus, sortsByStatus, setSort } }: Props) => (
+const SortMenu = observer(({ state: { selectedStatus, chosenSortsByStatus, setSortOfSelectedStatus } }: Props) => (
   <MenuButton
     icon={mdiSortVariant}
     label="Sort wars"
@@ -125,8 +125,8 @@ const SortMenu = observer(({ state: { selectedStatus, sortsByStatus, setSort } }
     actions={getAvailableSorts(selectedStatus).map((sort) => ({
       icon: sortIcons[sort],
       label: rankedWarSortTitles[sort],
-      isChosen: sort === sortsByStatus[selectedStatus],
-      run: () => setSort(sort),
+      isChosen: sort === chosenSortsByStatus[selectedStatus],
+      run: () => setSortOfSelectedStatus(sort),
     }))}
   />
 ));
@@ -137,12 +137,12 @@ const warStatusTabs = [
   ["finished", "Finished"],
 ] as const;
 
-const WarTabs = observer(({ state, scroller }: Props & { scroller: HTMLElement }) => {
+const WarTabsAndList = observer(({ state, scroller }: Props & { scroller: HTMLElement }) => {
   const { selectedStatus, searchText, selectStatus, getShownOwnAndOtherWars, countWarsEverStarted } = state;
   const swipeHandlers = useTabSwipe(warStatuses, selectedStatus, selectStatus);
   // Renders again when an upcoming war starts.
   useClockValue((now) => countWarsEverStarted(now / 1000));
-  const { ownWar, otherWars } = getShownOwnAndOtherWars(the("UserController").factionId, clock.epochSeconds());
+  const { ownWar, otherWars } = getShownOwnAndOtherWars(the("UserController").factionId, clock.getEpochSeconds());
   return (
     <>
       <div className="rw-tabs">

@@ -8,7 +8,7 @@ import type { Retal } from "../../providers/retals/retals_controller.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { TargetsProvider } from "../../providers/targets/targets_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
-import { clock, ticker } from "../../utils/clock.ts";
+import { clock, taskTicker } from "../../utils/clock.ts";
 import { redirectLogTo } from "../../utils/log.ts";
 import { RetalCard } from "./retal_card.tsx";
 
@@ -65,7 +65,7 @@ test("counts down the remaining time, and warns in the last minute", () => {
     expect.stringContaining("k-green"),
   ]);
   clock.step(2000);
-  ticker.tick();
+  taskTicker.runDueTasks();
   return vi.waitFor(() =>
     expect([expiryTimer.textContent, expiryTimer.className]).toEqual([
       "EXPIRES IN 00:59",

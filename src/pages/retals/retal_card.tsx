@@ -1,26 +1,26 @@
 import { mdiTimerSand } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
-import { unknownFightResults } from "../../models/chaining/fight_results.ts";
+import { unknownRespectAndLatestResult } from "../../models/chaining/fight_results.ts";
 import { OtherProfileKuvo } from "../../models/profile/other_profile_kuvo.ts";
 import { startAttackSeries } from "../../providers/chain/attack_series.ts";
 import type { Retal } from "../../providers/retals/retals_controller.ts";
-import { getFairFightOrEstimate } from "../../providers/strength/strength.ts";
+import { getExactOrEstimatedFairFight } from "../../providers/strength/strength.ts";
 import { getReleaseEpochSeconds } from "../../providers/war/release_reminders.ts";
 import { clock } from "../../utils/clock.ts";
 import { padToTwoDigits } from "../../utils/numbers.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
-import { LifeBar } from "../../widgets/player_card/life_bar.tsx";
-import { LocationMark } from "../../widgets/player_card/location_mark.tsx";
+import { LifeOrReleaseTimeBar } from "../../widgets/player_card/life_bar.tsx";
+import { AbroadOrFlyingMark } from "../../widgets/player_card/location_mark.tsx";
 import { isPanicTarget } from "../../widgets/player_card/panic_target_actions.ts";
 import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
 import {
   AttackPlayerButton,
-  AttackRespectAndFairFight,
-  FactionNameButton,
-  LastActionMark,
+  ExpectedRespectAndFairFight,
+  FactionNameWithToast,
+  LastActionAgeAndStatus,
 } from "../../widgets/player_card/player_card_elements.tsx";
 import { ToggleTargetButton } from "../../widgets/player_card/toggle_target_button.tsx";
 import { StatsLine } from "../../widgets/stats/stats_line.tsx";
@@ -37,7 +37,7 @@ function startAttackSeriesFrom(retal: Retal, tapKind: "chainShort" | "chainLong"
 export const RetalCard = observer(({ retal }: { retal: Retal }) => {
   const { playerId, name, expiresAtSeconds, details } = retal;
   const { profile } = details ?? {};
-  const fightResults = details?.fightSummary ?? unknownFightResults;
+  const fightResults = details?.expectedRespectAndLatestResult ?? unknownRespectAndLatestResult;
   const playerStatus = profile ? OtherProfileKuvo.getStatus(profile) : null;
   const state = playerStatus?.state;
   return (
@@ -49,7 +49,11 @@ export const RetalCard = observer(({ retal }: { retal: Retal }) => {
           onAttack={(tap) => unawaited(startAttackSeriesFrom(retal, tap), "attack")}
         />
         {profile?.factionName && (
-          <FactionNameButton name={name} factionName={profile.factionName} position={profile.factionPosition} />
+          <FactionNameWithToast
+            playerName={name}
+            factionName={profile.factionName}
+            position={profile.factionPosition}
+          />
         )}
         <span className="pc-end pc-tight">
           <span className="pc-level">{profile && `L${profile.level}`}</span>
@@ -57,11 +61,11 @@ export const RetalCard = observer(({ retal }: { retal: Retal }) => {
         </span>
       </CardRow>
       <CardRow>
-        <AttackRespectAndFairFight
+        <ExpectedRespectAndFairFight
           {...fightResults}
-          fairFight={getFairFightOrEstimate(playerId, fightResults.fairFight)}
+          fairFight={getExactOrEstimatedFairFight(playerId, fightResults.fairFight)}
         />
-        <LifeBar
+        <LifeOrReleaseTimeBar
           currentLife={profile?.lifeCurrent}
           maximumLife={profile?.lifeMaximum}
           releaseEpochSeconds={playerStatus ? getReleaseEpochSeconds({ status: playerStatus }) : 0}
@@ -72,8 +76,8 @@ export const RetalCard = observer(({ retal }: { retal: Retal }) => {
       <CardRow>
         <StatsLine player={{ playerId, playerName: name }} profileSummary={details?.profileSummary} />
         <span className="pc-end">
-          <LocationMark status={playerStatus} />
-          <LastActionMark isBrief lastAction={profile ? OtherProfileKuvo.getLastAction(profile) : null} />
+          <AbroadOrFlyingMark status={playerStatus} />
+          <LastActionAgeAndStatus isBrief lastAction={profile ? OtherProfileKuvo.getLastAction(profile) : null} />
         </span>
       </CardRow>
       <ExpiryCountdown expiresAtSeconds={expiresAtSeconds} />

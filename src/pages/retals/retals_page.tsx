@@ -6,8 +6,8 @@ import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
 import { createSamePlayerCheck } from "../../providers/same_player_check.ts";
 import { clock } from "../../utils/clock.ts";
-import { markLayoutPart } from "../../utils/layout_parts.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { getLayoutPartAttribute } from "../../utils/layout_parts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ChainWidget } from "../../widgets/chaining/chain_widget.tsx";
 import { useIsTabVisible } from "../../widgets/chaining/chaining_tab.ts";
@@ -29,7 +29,7 @@ async function refreshRetalsOrShowError() {
   const text = retalsController.isAccessDenied
     ? "You have no access to your faction's attacks."
     : `${retalsErrorText} Please try again in a while`;
-  showToast({ text, color: toastColors.orange, seconds: 6 });
+  showToast({ text, color: toastPalette.orange, seconds: 6 });
 }
 
 const openRetalsInfoDialog = () =>
@@ -45,7 +45,7 @@ const RetalsPage = observer(() => {
     <PageFrame
       title="Retaliation"
       scrollRef={setScroller}
-      actions={
+      appBarButtons={
         <>
           <IconButton
             icon={mdiInformationOutline}
@@ -108,7 +108,7 @@ const RetalList = observer(({ scroller }: { scroller: HTMLElement }) => {
       {openRetals.length === 0 ? (
         <EmptyMessage icon={mdiSword} text="No retaliation targets found!" />
       ) : (
-        <div className="pc-roster" {...markLayoutPart("movingItems")}>
+        <div className="pc-roster" {...getLayoutPartAttribute("movingItems")}>
           {openRetals.map((retal) => (
             <RetalCard key={retal.playerId} retal={retal} />
           ))}
@@ -124,7 +124,10 @@ const NoFactionAccessMessage = () => (
     icon={mdiSword}
     text="You do not seem to have Faction API permissions to use this feature. If you think there might be an error, please talk to your faction leaders about it. If you wish, you can deactivate this section altogether in its options."
   >
-    <Button variant="outlined" onClick={() => unawaited(the("Navigation").open("TargetsOptionsPage", {}), "options")}>
+    <Button
+      variant="outlined"
+      onClick={() => unawaited(the("Navigation").openPage("TargetsOptionsPage", {}), "options")}
+    >
       Options
     </Button>
   </ErrorMessage>

@@ -1,6 +1,6 @@
 import Button from "@mui/material/Button";
 import { platform } from "../../platform/platform.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow } from "../../widgets/common/form.tsx";
 
@@ -13,7 +13,7 @@ async function copySignInAddress() {
   const { clientDevice, hostComputer } = platform();
   try {
     await clientDevice.copyText(hostComputer.createSignInUrl());
-    showToast({ text: "Copied. It works once, within ten minutes.", color: toastColors.green, seconds: 5 });
+    showToast({ text: "Copied. It works once, within ten minutes.", color: toastPalette.green, seconds: 5 });
   } catch {
     showToast({ text: "The address can't be copied here. Your computer's terminal prints one, too.", seconds: 5 });
   }
@@ -21,7 +21,7 @@ async function copySignInAddress() {
 
 /** Lets the user sign in to this app in another browser. */
 export const AnotherBrowserSignInRow = () => (
-  <FormRow label={anotherBrowserSignInLabel} help={anotherBrowserSignInHelp} isWarning>
+  <FormRow label={anotherBrowserSignInLabel} help={anotherBrowserSignInHelp} isHelpShownInFull>
     <Button variant="outlined" onClick={() => unawaited(copySignInAddress(), "way in")}>
       Copy address
     </Button>

@@ -96,7 +96,7 @@ const ApiKeyForm = observer(({ state }: { state: SettingsPageState }) => {
         <ApiKeyField
           type={state.isKeyHidden ? "password" : "text"}
           value={typedKey}
-          isUnsent={typedKey !== state.lastStoredKey}
+          isUnsent={typedKey !== state.lastStoredApiKey}
           error={keyError !== ""}
           helperText={keyError}
           onChange={(event) => state.setTypedKey(event.target.value)}
@@ -105,7 +105,7 @@ const ApiKeyForm = observer(({ state }: { state: SettingsPageState }) => {
       </form>
       {!usesLocalGame && <p className="k-t12 k-quiet">Connected to {new URL(gameApi).host}</p>}
       <ApiKeyHelp />
-      <TermsOfUse />
+      <TermsOfUseTable />
     </>
   );
 });
@@ -128,7 +128,7 @@ const ApiKeyField = ({ isUnsent = false, ...props }: TextFieldProps & { isUnsent
 );
 
 const LoadedUserDetails = observer(({ state }: { state: SettingsPageState }) => {
-  const { profile, newestPlayerStatus, arePlayerDetailsOpen, isUserLoadingPlayer } = state;
+  const { profile, newestStatusAndLife, arePlayerDetailsOpen, isUserLoadingPlayer } = state;
   if (!profile) return null;
   const name = `${profile.name} [${profile.playerId}]`;
   return (
@@ -175,9 +175,9 @@ const LoadedUserDetails = observer(({ state }: { state: SettingsPageState }) => 
             <br />
             Level: {profile.level}
             <br />
-            Life: {newestPlayerStatus?.life?.current}
+            Life: {newestStatusAndLife?.life?.current}
             <br />
-            Status: {HtmlParser.fix(newestPlayerStatus?.status?.description ?? "")}
+            Status: {HtmlParser.fix(newestStatusAndLife?.status?.description ?? "")}
             <br />
             Last action: {profile.lastAction?.relative}
             <br />
@@ -189,7 +189,7 @@ const LoadedUserDetails = observer(({ state }: { state: SettingsPageState }) => 
   );
 });
 
-const termsOfUse = [
+const termsOfUseRows = [
   [
     "Data Storage",
     "Persistent, on your own computer - until you remove the key from the app. This also applies to the server of your alerts",
@@ -227,7 +227,7 @@ function ApiKeyHelp() {
   );
 }
 
-function TermsOfUse() {
+function TermsOfUseTable() {
   return (
     <details className="k-card k-terms">
       <summary>
@@ -242,7 +242,7 @@ function TermsOfUse() {
           </tr>
         </thead>
         <tbody>
-          {termsOfUse.map(([termCategory, description]) => (
+          {termsOfUseRows.map(([termCategory, description]) => (
             <tr key={termCategory}>
               <th scope="row">{termCategory}</th>
               <td>{description}</td>

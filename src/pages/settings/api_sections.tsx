@@ -11,8 +11,8 @@ export function externalPartnersSection(): SearchableSection {
       <NavigationRow
         label="Alternative API keys"
         help="Use this section to configure alternative API keys for the external partners that Zendra Kuvo connects with. CAUTION: ensure these other keys are working correctly, as Zendra Kuvo is unable to check for errors and certain sections may stop working"
-        isWarning
-        openPage={() => the("Navigation").open("AlternativeKeysPage", {})}
+        isHelpShownInFull
+        openPage={() => the("Navigation").openPage("AlternativeKeysPage", {})}
       />
     ),
   };
@@ -41,12 +41,12 @@ const apiRateSwitches = [
 export function apiRateSection(): SearchableSection {
   const rows = apiRateSwitches.map(([name, label, help]) => ({
     label,
-    view: <ApiRateSwitch name={name} label={label} help={help} />,
+    view: <ApiRateSettingSwitch name={name} label={label} help={help} />,
   }));
   return { title: "API CALL RATE", rows };
 }
 
-function ApiRateSwitch({
+function ApiRateSettingSwitch({
   name,
   label,
   help,

@@ -2,7 +2,7 @@ import { mdiContentSaveOutline, mdiDeleteOutline, mdiDownload, mdiRestore, mdiSh
 import Button from "@mui/material/Button";
 import { the } from "../../config/registry.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { createLocalBackup, restoreBackupFromFile } from "../../widgets/backup/local_backup.ts";
+import { askOptionsAndCreateBackup, restoreBackupFromFile } from "../../widgets/backup/local_backup.ts";
 import { FormRow, NavigationRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { LongText } from "../../widgets/common/long_text.tsx";
@@ -47,7 +47,7 @@ const onlineBackupActions = [
   ],
 ] as const;
 
-const backupDisabledText =
+const onlineBackupDisabledText =
   "Online backup is temporarily disabled, please check in game or Discord for more information";
 
 /** Creates the section for backups on the server, or a notice if these are switched off for all users. */
@@ -56,7 +56,7 @@ export function createOnlineBackupSection({ profile }: SettingsPageState): Searc
   if (!the("SettingsProvider").backupPrefsEnabledStatusRemoteConfig) {
     const view = (
       <p className="k-help k-red" style={{ textAlign: "center" }}>
-        {backupDisabledText}
+        {onlineBackupDisabledText}
       </p>
     );
     return { title, rows: [{ label: "Backup", view }] };
@@ -68,7 +68,7 @@ export function createOnlineBackupSection({ profile }: SettingsPageState): Searc
         label={label}
         icon={icon}
         help={help}
-        isWarning={dialogName === "BackupRestoreDialog"}
+        isHelpShownInFull={dialogName === "BackupRestoreDialog"}
         disabled={profile === null}
         openPage={() => the("Navigation").openDialog(dialogName, {})}
       />
@@ -91,7 +91,7 @@ export function createLocalBackupSection(): SearchableSection {
           </p>
         ),
       },
-      createButtonRow("Save settings", "Save", mdiContentSaveOutline, createLocalBackup),
+      createButtonRow("Save settings", "Save", mdiContentSaveOutline, askOptionsAndCreateBackup),
       createButtonRow("Restore settings", "Restore", mdiRestore, restoreBackupFromFile),
       {
         label: "Backup reminders",

@@ -25,7 +25,7 @@ beforeEach(async () => {
   platform = await createTestPlatform();
   settings = registerAndInitInstance("SettingsProvider", new SettingsProvider());
   registerAndInitInstance("UserController", new UserController());
-  registerAndInitInstance("Navigation", { open: openPage } as never);
+  registerAndInitInstance("Navigation", { openPage } as never);
   registerAndInitInstance("FFScouterCacheController", new FFScouterCacheController());
   openPage.mockReset();
   render(<BattleScoreRows />);

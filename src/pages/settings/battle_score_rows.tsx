@@ -29,7 +29,7 @@ function createFFScouterRow(): SearchableRow {
     return { label, view: <UnavailableServiceRow text="FFScouter has no address in your configuration file" /> };
   }
   // Opens the page that explains FFScouter's terms, where the user can switch the service on.
-  const openInfoPage = () => unawaited(the("Navigation").open("FFScouterInfoPage", {}), label);
+  const openInfoPage = () => unawaited(the("Navigation").openPage("FFScouterInfoPage", {}), label);
   const isFFScouterEnabled = settings.ffScouterEnabledStatus === 1;
   const toggleFFScouter = () => {
     if (isFFScouterEnabled) settings.ffScouterEnabledStatus = 0;

@@ -31,7 +31,10 @@ export function browserSection(): SearchableSection {
     {
       label: "Advanced browser settings",
       view: (
-        <NavigationRow label="Advanced browser settings" openPage={() => navigation.open("SettingsBrowserPage", {})} />
+        <NavigationRow
+          label="Advanced browser settings"
+          openPage={() => navigation.openPage("SettingsBrowserPage", {})}
+        />
       ),
     },
   ];

@@ -7,7 +7,7 @@ import { the } from "../../config/registry.ts";
 import { type DrawerSection, drawerSectionsAndDividers } from "../../models/drawer_section.ts";
 import {
   alwaysVisibleSections,
-  getOrderedSections,
+  getAllSectionsInUserOrder,
   isSectionEnabledInSettings,
 } from "../../providers/drawer_page_state.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
@@ -29,7 +29,7 @@ function toggleDrawerSection(section: DrawerSection) {
     settings.drawerSectionHidden = isVisible ? [...hiddenSections, section] : hiddenSections;
     // Saves the order too: with neither an order nor hidden entries stored, the next start would treat the user as
     // new.
-    settings.drawerSectionOrder = getOrderedSections(settings.drawerSectionOrder);
+    settings.drawerSectionOrder = getAllSectionsInUserOrder(settings.drawerSectionOrder);
   }
 }
 
@@ -47,7 +47,7 @@ function resetDrawerSections() {
 const DrawerSectionsPage = observer(() => {
   const settings = the("SettingsProvider");
   const [isDialogOpen, setIsDialogOpen] = useState(false);
-  const allSections = getOrderedSections(settings.drawerSectionOrder);
+  const allSections = getAllSectionsInUserOrder(settings.drawerSectionOrder);
   const availableSections = allSections.filter(
     (section) => section.startsWith("divider") || hasPage(`section:${section}`),
   );
@@ -61,7 +61,7 @@ const DrawerSectionsPage = observer(() => {
   return (
     <PageFrame
       title="Drawer Sections"
-      actions={
+      appBarButtons={
         <Button
           color="inherit"
           sx={{ bgcolor: "var(--sunk)", minHeight: 36, mr: 1 }}

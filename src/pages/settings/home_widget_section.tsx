@@ -4,7 +4,7 @@ import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { WidgetName } from "../../platform/home_widgets.ts";
 import { platform } from "../../platform/platform.ts";
-import { ticker } from "../../utils/clock.ts";
+import { taskTicker } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow, SelectRow } from "../../widgets/common/form.tsx";
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
@@ -22,7 +22,7 @@ const PlaceOrRemoveWidgetRow = observer(({ widget, label }: { widget: WidgetName
   useEffect(() => {
     if (!isVisible) return;
     unawaited(updateIsPlaced(), label);
-    return ticker.everySeconds(placementCheckIntervalSeconds, updateIsPlaced);
+    return taskTicker.runEverySeconds(placementCheckIntervalSeconds, updateIsPlaced);
   });
   const removeWidget = async () => {
     await platform().widgets.markWidgetAsRemoved(widget);

@@ -75,7 +75,7 @@ export function miscSection(): SearchableSection {
         <FormRow label="Drawer sections">
           <Button
             variant="outlined"
-            onClick={() => unawaited(the("Navigation").open("DrawerSectionsPage", {}), "drawer sections")}
+            onClick={() => unawaited(the("Navigation").openPage("DrawerSectionsPage", {}), "drawer sections")}
           >
             Configure
           </Button>

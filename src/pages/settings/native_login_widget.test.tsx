@@ -21,7 +21,7 @@ beforeEach(async () => {
   Object.defineProperty(app, "webViews", {
     value: { endAndForgetGameSession: endSession, getViewIds: async () => [] },
   });
-  await signIn(app.game.key);
+  await signIn(app.game.firstPlayerApiKey);
   render(<NativeLoginWidget state={new NativeLoginWidgetState()} />);
   tapButton("Open the login");
 });

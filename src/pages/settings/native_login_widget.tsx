@@ -63,9 +63,9 @@ const GoogleButton = observer(({ state }: Props) => {
       variant="outlined"
       className={hasStoredLogin ? "k-login-on" : ""}
       startIcon={<Icon path={mdiGoogle} />}
-      loading={state.runningLogin === "google"}
+      loading={state.runningLoginMethod === "google"}
       loadingPosition="start"
-      disabled={hasStoredLogin || state.runningLogin !== null}
+      disabled={hasStoredLogin || state.runningLoginMethod !== null}
       onClick={() => unawaited(state.logInWithGoogle(), "login")}
     >
       Sign in with Google
@@ -74,7 +74,7 @@ const GoogleButton = observer(({ state }: Props) => {
 });
 
 const LoginForm = observer(({ state }: Props) => {
-  const { email, password, emailError, passwordError, runningLogin } = state;
+  const { email, password, emailError, passwordError, runningLoginMethod } = state;
   return (
     <>
       {platform().config.usesLocalGame && (
@@ -113,8 +113,8 @@ const LoginForm = observer(({ state }: Props) => {
         <Button
           type="submit"
           variant="contained"
-          loading={runningLogin === "password"}
-          disabled={runningLogin !== null}
+          loading={runningLoginMethod === "password"}
+          disabled={runningLoginMethod !== null}
         >
           LOGIN
         </Button>

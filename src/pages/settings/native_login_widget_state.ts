@@ -7,7 +7,7 @@ import { createSamePlayerCheck } from "../../providers/same_player_check.ts";
 import { logOutOfGameSite } from "../../providers/web_view/login_session.ts";
 import { getGameUrl } from "../../services/open_link.ts";
 import { errorText, log } from "../../utils/log.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 const offlineMessage = "Please check your Internet connection and try again!";
@@ -23,7 +23,7 @@ export class NativeLoginWidgetState {
   /** Error messages below the two fields; "" if valid. */
   emailError = "";
   passwordError = "";
-  runningLogin: "password" | "google" | null = null;
+  runningLoginMethod: "password" | "google" | null = null;
   /** Removes the toast of the last attempt. */
   private _closeToast = () => {};
   private readonly _isPlayerUnchanged = createSamePlayerCheck();
@@ -58,8 +58,8 @@ export class NativeLoginWidgetState {
           ? ""
           : "Please enter a valid email address!";
     this.passwordError = password === "" ? "Cannot be empty!" : "";
-    if (this.emailError || this.passwordError || this.runningLogin) return;
-    this._setRunningLogin("password");
+    if (this.emailError || this.passwordError || this.runningLoginMethod) return;
+    this._setRunningLoginMethod("password");
     try {
       const authProvider = the("NativeAuthProvider");
       // Allows the next page of the game to log in automatically without delay.
@@ -73,26 +73,26 @@ export class NativeLoginWidgetState {
       const isOnline = await platform()
         .gameReachability.isGameReachable()
         .catch(() => true);
-      this._showMessage(isOnline ? loginErrorMessage : offlineMessage);
+      this._showToastIfSamePlayer(isOnline ? loginErrorMessage : offlineMessage);
     } finally {
-      this._setRunningLogin(null);
+      this._setRunningLoginMethod(null);
     }
   }
 
   private async _handleLoginRefusal({ refusalMessage, captchaRequired }: LoginRefusal, email: string) {
     if (captchaRequired) {
-      this._showMessage("Too many failed attempts, please complete the captcha, then try again");
+      this._showToastIfSamePlayer("Too many failed attempts, please complete the captcha, then try again");
       unawaited(this._showCaptchaThenRetryLogin(email), "captcha");
     } else if (refusalMessage === null) {
-      this._showMessage(loginErrorMessage);
+      this._showToastIfSamePlayer(loginErrorMessage);
     } else if (refusalMessage === "Password check is failed") {
       const text = "Wrong password, please try again!";
       runInAction(() => {
         this.passwordError = text;
       });
-      this._showMessage(text);
+      this._showToastIfSamePlayer(text);
     } else {
-      this._showMessage(refusalMessage || "Login error, please try again!");
+      this._showToastIfSamePlayer(refusalMessage || "Login error, please try again!");
       await the("NativeUserProvider").eraseUserPreferences();
     }
   }
@@ -109,23 +109,26 @@ export class NativeLoginWidgetState {
   }
 
   async logInWithGoogle() {
-    if (this.runningLogin) return;
-    this._setRunningLogin("google");
+    if (this.runningLoginMethod) return;
+    this._setRunningLoginMethod("google");
     try {
       const loginRefusal = await the("NativeAuthProvider").requestZendraFirstGoogleLoginAuth();
-      if (loginRefusal) this._showMessage(googleLoginErrorMessage);
+      if (loginRefusal) this._showToastIfSamePlayer(googleLoginErrorMessage);
     } catch (error) {
       logLoginError(error);
-      this._showMessage(googleLoginErrorMessage);
+      this._showToastIfSamePlayer(googleLoginErrorMessage);
     } finally {
-      this._setRunningLogin(null);
+      this._setRunningLoginMethod(null);
     }
   }
 
   /** Makes the browser log in again on the game's next page. */
   repeatLoginOnNextPage() {
     the("NativeAuthProvider").lastAuthRedirect = 0;
-    this._showMessage("The browser logs in again with the next page of Zendra that you open", toastColors.green);
+    this._showToastIfSamePlayer(
+      "The browser logs in again with the next page of Zendra that you open",
+      toastPalette.green,
+    );
   }
 
   async logOut() {
@@ -133,14 +136,14 @@ export class NativeLoginWidgetState {
     await Promise.all([the("NativeUserProvider").eraseUserPreferences(), logOutOfGameSite()]);
   }
 
-  private _showMessage(text: string, color: number = toastColors.red) {
+  private _showToastIfSamePlayer(text: string, color: number = toastPalette.red) {
     // Doesn't show messages about a previous player's login.
     if (this._isPlayerUnchanged()) this._closeToast = showToast({ text, color, seconds: 4 });
   }
 
-  private _setRunningLogin(loginMethod: typeof this.runningLogin) {
+  private _setRunningLoginMethod(loginMethod: typeof this.runningLoginMethod) {
     if (loginMethod) this._closeToast();
-    this.runningLogin = loginMethod;
+    this.runningLoginMethod = loginMethod;
   }
 }
 

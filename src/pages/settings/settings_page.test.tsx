@@ -18,7 +18,7 @@ import { ThemeProvider } from "../../providers/theme_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { prefs } from "../../services/prefs.ts";
 import { registerMock } from "../../testing.ts";
-import { clock, ticker } from "../../utils/clock.ts";
+import { clock, taskTicker } from "../../utils/clock.ts";
 import { PageHandleContext } from "../../widgets/common/page_handle.ts";
 import { SearchablePage } from "../../widgets/settings/searchable_page.tsx";
 import { StatsController } from "../../zendra-kuvo-native/stats/stats_controller.ts";
@@ -52,7 +52,12 @@ beforeEach(async () => {
   createResponse = async () => profileJson;
   const mockRequest = async ({ url }: { url: string }) => {
     requestedApiKeys.push(new URLSearchParams(url.slice(url.indexOf("&"))).get("key") ?? "");
-    return { status: 200, headers: {}, setCookieHeaders: [], body: new TextEncoder().encode(await createResponse()) };
+    return {
+      status: 200,
+      headers: {},
+      setCookieHeaders: [],
+      body: new TextEncoder().encode(await createResponse()),
+    };
   };
   Object.defineProperty(platform, "http", { value: { request: mockRequest } });
   registerAndInitInstance("ApiCallerController", new ApiCallerController()).onClose();
@@ -76,7 +81,7 @@ afterEach(async () => {
 
 const signInPlayer = (otherFields: object = {}) =>
   userController.setUserDetails({
-    ...OwnProfileBasic.createEmpty(),
+    ...OwnProfileBasic.createEmptyRecord(),
     playerId: 7,
     userApiKey: apiKey,
     userApiKeyValid: true,
@@ -93,7 +98,7 @@ const findButton = (name: string) => screen.getByRole("button", { name }) as HTM
 
 test("cleans a pasted key, loads its player and saves both, even if the cloud is unavailable", async () => {
   cloudFunctions.uploadUsersProfileDetail.mockRejectedValue(new Error("down"));
-  platform.push.getToken = vi.fn(async () => "token");
+  platform.push.getUserPushToken = vi.fn(async () => "token");
   // Marks the cloud's data as up to date for the previous player.
   the("SettingsProvider").updateLastUsed(clock.now());
   const keyField = await openKeySection();
@@ -110,7 +115,7 @@ test("cleans a pasted key, loads its player and saves both, even if the cloud is
   expect(requestedApiKeys).toEqual([apiKey]);
   expect(userController).toMatchObject({ apiKey, playerName: "Otter", isApiKeyValid: true });
   // Expects a new push registration, because removing the previous key has cancelled the old one.
-  expect(platform.push.getToken).toHaveBeenCalled();
+  expect(platform.push.getUserPushToken).toHaveBeenCalled();
   await waitFor(async () => expect(await prefs.getStatsFirstLoginTimestamp()).toBeGreaterThan(0));
   // 0 makes the next start update the cloud, instead of the regular update after three days.
   expect(await prefs.getLastAppUse()).toBe(0);
@@ -137,8 +142,8 @@ test("loads a stored key automatically without updating the cloud", async () => 
     until: 0,
   };
   const externalStatusModel = {
-    ...BarsStatusCooldownsModel.createEmpty(),
-    serverTime: clock.epochSeconds() + 1,
+    ...BarsStatusCooldownsModel.createEmptyRecord(),
+    serverTime: clock.getEpochSeconds() + 1,
     status: hospitalStatus,
   };
   statusController.statusSource = "profile";
@@ -168,7 +173,7 @@ test.each([
   expect(userController.isApiKeyValid).toBe(isPlayerKnown);
   createResponse = async () => profileJson;
   clock.step(20_000);
-  ticker.tick();
+  taskTicker.runDueTasks();
   if (isPlayerKnown) await screen.findByText("Otter [7]");
   else {
     expect(requestedApiKeys).toHaveLength(1);
@@ -182,10 +187,10 @@ test("reports a rejected key when the player returns to the settings", async () 
   signInPlayer();
   render(<SettingsPage />);
   await screen.findByText("Otter [7]");
-  act(() => void the("Navigation").open("AlternativeKeysPage", {}));
+  act(() => void the("Navigation").openPage("AlternativeKeysPage", {}));
   createResponse = async () => '{"error":{"code":2,"error":"Incorrect key"}}';
   clock.step(3_600_000);
-  act(() => the("Navigation").close());
+  act(() => the("Navigation").closePage());
   await screen.findByText("NO USER LOADED");
   clock.reset();
 });
@@ -213,7 +218,7 @@ test("loads another key while a request for the stored key is pending", async ()
   const lateResponse = Promise.withResolvers<string>();
   createResponse = () => lateResponse.promise;
   clock.step(21_000);
-  act(() => ticker.tick());
+  act(() => taskTicker.runDueTasks());
   await waitFor(() => expect(requestedApiKeys).toEqual([apiKey, apiKey]));
   createResponse = async () => profileJson.replace("Otter", "Heron");
   fireEvent.change(keyField, { target: { value: "Another" } });
@@ -230,7 +235,7 @@ test("signs out of all services at once; a slow step delays only the next sign-i
   render(<SettingsPage />);
   await screen.findByText("Otter [7]");
   const pushRegistration = Promise.withResolvers<void>();
-  platform.push.deleteAllTokens = vi.fn(() => pushRegistration.promise);
+  platform.push.deleteTokensOfAllBrowsers = vi.fn(() => pushRegistration.promise);
   const signOut = vi.fn(async () => undefined);
   platform.cloud.signOut = signOut;
   fireEvent.click(findButton("Show details"));
@@ -320,7 +325,7 @@ test("closes the search before the page when the player goes back", async () => 
     </PageHandleContext.Provider>,
   );
   fireEvent.click(findButton("Search"));
-  const goBack = () => act(async () => the("SettingsProvider").goBackRequests.emit(true));
+  const goBack = () => act(async () => the("SettingsProvider").goBackRequests.emitInMicrotask(true));
   await goBack();
   expect(findButton("Search")).toBeTruthy();
   expect(closePage).not.toHaveBeenCalled();

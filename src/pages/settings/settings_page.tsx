@@ -2,7 +2,7 @@ import { observer } from "mobx-react-lite";
 import { useEffect, useMemo, useState } from "react";
 import { the } from "../../config/registry.ts";
 import { analytics } from "../../services/analytics.ts";
-import { ticker } from "../../utils/clock.ts";
+import { taskTicker } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { LoadingMessage } from "../../widgets/common/status_messages.tsx";
@@ -65,7 +65,7 @@ const SettingsPage = observer(() => {
     if (!isVisible) return;
     // Checks the key again, because the game may have revoked it.
     unawaited(state.refreshPlayerIfNeeded(true), "API key");
-    return ticker.everySeconds(refreshCheckIntervalSeconds, () => state.refreshPlayerIfNeeded());
+    return taskTicker.runEverySeconds(refreshCheckIntervalSeconds, () => state.refreshPlayerIfNeeded());
   }, [isVisible, state]);
   if (!state.hasLookedForStoredKey) {
     return (

@@ -10,7 +10,7 @@ import { getNotificationChannelsModifiers, rebuildNotificationChannels } from ".
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
-import { toastColors } from "../../utils/toasts.ts";
+import { toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 /** Age after which the user's details are refreshed. */
@@ -24,7 +24,7 @@ export class SettingsPageState {
   /** Whether the field hides the key. True for a stored key, false while the user types one. */
   isKeyHidden = false;
   /** The key last stored by the app, even if the game has rejected it since. */
-  lastStoredKey = "";
+  lastStoredApiKey = "";
   /** Validation error of the typed key, found without a request. */
   keyError = "";
   /** Whether a request that the user started is in progress. */
@@ -41,12 +41,12 @@ export class SettingsPageState {
   /** Number of the latest request for a player. Responses to earlier requests are ignored. */
   private _latestRequestNumber = 0;
   private _profileLoadedAt = 0;
-  private _isCheckingKey = false;
+  private _isCheckingStoredKey = false;
 
   constructor() {
-    makeAutoObservable<this, "_latestRequestNumber" | "_profileLoadedAt" | "_isCheckingKey">(
+    makeAutoObservable<this, "_latestRequestNumber" | "_profileLoadedAt" | "_isCheckingStoredKey">(
       this,
-      { profile: observableRef, _latestRequestNumber: false, _profileLoadedAt: false, _isCheckingKey: false },
+      { profile: observableRef, _latestRequestNumber: false, _profileLoadedAt: false, _isCheckingStoredKey: false },
       { autoBind: true },
     );
     unawaited(this._showAndCheckStoredPlayer(), "settings page");
@@ -60,7 +60,7 @@ export class SettingsPageState {
   }
   private _showStoredKey(key: string) {
     this.setTypedKey(key);
-    this.lastStoredKey = key;
+    this.lastStoredApiKey = key;
     this.isKeyHidden = true;
   }
   togglePlayerDetails() {
@@ -71,7 +71,7 @@ export class SettingsPageState {
   /**
    * Record with the user's newest known status and life: from the dashboard if that is newer, else the loaded profile.
    */
-  get newestPlayerStatus() {
+  get newestStatusAndLife() {
     const newerStatus = find("OwnStatusController")?.statusModel;
     return newerStatus && (newerStatus.serverTime ?? 0) * 1000 > this._profileLoadedAt ? newerStatus : this.profile;
   }
@@ -80,17 +80,17 @@ export class SettingsPageState {
   changeAndPlayVibration(name: string) {
     the("SettingsProvider").changeVibration(name);
     this.channelsRebuildProgress = "being rebuilt";
-    unawaited(this._applyVibration(name), "vibration");
+    unawaited(this._updateChannelsAndPlayVibration(name), "vibration");
   }
 
-  private async _applyVibration(name: string) {
+  private async _updateChannelsAndPlayVibration(name: string) {
     const channelsUpdate = rebuildNotificationChannels(name);
     unawaited(() => find("FirestoreHelper")?.setVibrationPattern(name), "vibration pattern");
     const { pattern } = await getNotificationChannelsModifiers(name);
     const { clientDevice } = platform();
     if (name !== "no-vib" && clientDevice.canVibrate()) clientDevice.vibrate(pattern);
     await channelsUpdate;
-    this._updateFields({ channelsRebuildProgress: "rebuilt" });
+    this._assignStateFields({ channelsRebuildProgress: "rebuilt" });
   }
 
   private async _showAndCheckStoredPlayer() {
@@ -98,7 +98,7 @@ export class SettingsPageState {
       const userController = the("UserController");
       if (userController.isApiKeyValid) {
         // Shows the stored profile until the game responds.
-        this._updateFields({ profile: userController.basic });
+        this._assignStateFields({ profile: userController.basic });
         this._showStoredKey(userController.apiKey);
         unawaited(this._checkStoredKey(userController.apiKey), "API key");
       }
@@ -112,7 +112,7 @@ export class SettingsPageState {
   /** Loads the player of the typed key. Called by "Load", "Reload" and the Enter key. */
   async signInWithTypedKey() {
     const key = sanitizeApiKey(this.typedKey);
-    if (key === "") this._updateFields({ keyError: "The API Key is empty!" });
+    if (key === "") this._assignStateFields({ keyError: "The API Key is empty!" });
     else await this.getApiDetails(key, true);
   }
 
@@ -130,10 +130,10 @@ export class SettingsPageState {
 
   /** Checks the stored key in the background. The user may load another key meanwhile. */
   private async _checkStoredKey(apiKey: string) {
-    if (this._isCheckingKey) return;
-    this._isCheckingKey = true;
+    if (this._isCheckingStoredKey) return;
+    this._isCheckingStoredKey = true;
     await this.getApiDetails(apiKey, false, false).finally(() => {
-      this._isCheckingKey = false;
+      this._isCheckingStoredKey = false;
     });
   }
 
@@ -147,7 +147,7 @@ export class SettingsPageState {
   async copyApiKey() {
     await copyText(this.profile?.userApiKey ?? "", {
       text: "API key copied to the clipboard, be careful!",
-      color: toastColors.blue,
+      color: toastPalette.blue,
       seconds: 4,
     });
   }
@@ -156,7 +156,7 @@ export class SettingsPageState {
     this._latestRequestNumber++;
     this.isUserLoadingPlayer = false;
     this.typedKey = "";
-    this.lastStoredKey = "";
+    this.lastStoredApiKey = "";
     this.isKeyHidden = false;
     this.profile = null;
     this.loadError = null;
@@ -170,23 +170,23 @@ export class SettingsPageState {
    * `isLoading`: whether to show the progress.
    */
   async getApiDetails(currentKey: string, userTriggered: boolean, isLoading = userTriggered) {
-    this._updateFields({ isUserLoadingPlayer: isLoading });
+    this._assignStateFields({ isUserLoadingPlayer: isLoading });
     const requestNumber = ++this._latestRequestNumber;
     try {
       const profileResponse = await ApiCallsV1.getOwnProfileBasic({ forcedApiKey: currentKey });
       if (requestNumber !== this._latestRequestNumber) return;
       if (!userTriggered && this.typedKey !== currentKey) {
         // Ignores the response, because the user has started to type another key.
-        this._updateFields({ isUserLoadingPlayer: false });
+        this._assignStateFields({ isUserLoadingPlayer: false });
         return;
       }
       if (profileResponse instanceof ApiError) {
         // Keeps the loaded profile after a temporary error in the background.
         if (!userTriggered && this.profile && this._profileLoadedAt > 0 && profileResponse.errorId !== 2) {
-          this._updateFields({ isUserLoadingPlayer: false });
+          this._assignStateFields({ isUserLoadingPlayer: false });
           return;
         }
-        this._updateFields({
+        this._assignStateFields({
           isUserLoadingPlayer: false,
           profile: null,
           loadError: { reason: profileResponse.zendraErrorDetails, details: profileResponse.kuvoErrorDetails },
@@ -203,15 +203,15 @@ export class SettingsPageState {
       if (userTriggered) unawaited(prefs.setNewToCloud(true), "new player");
       the("UserController").setUserDetails(profile);
       this._profileLoadedAt = clock.now();
-      this._updateFields({ isUserLoadingPlayer: false, loadError: null, profile });
+      this._assignStateFields({ isUserLoadingPlayer: false, loadError: null, profile });
       this._showStoredKey(currentKey);
       if (!userTriggered) return;
-      this._updateFields({ arePlayerDetailsOpen: false });
+      this._assignStateFields({ arePlayerDetailsOpen: false });
       // Recorded before the cloud's response, because the page may be closed while waiting for it.
       unawaited(the("StatsController").logFirstLoginEver(), "usage");
       await this._registerPlayerInCloud(profile);
     } catch (error) {
-      this._updateFields({ isUserLoadingPlayer: false });
+      this._assignStateFields({ isUserLoadingPlayer: false });
       log(`KUVO Crash at LOAD API KEY. Error: ${errorText(error)}`);
       logErrorToCrashlytics("KUVO Crash at LOAD API KEY", error);
     }
@@ -224,7 +224,7 @@ export class SettingsPageState {
     // Waits until the previous player's data is deleted, which could otherwise delete the new player's.
     await the("UserController").whenPreviousPlayerSignedOut;
     // Renews the push registration, which removing a key cancels.
-    unawaited(platform().push.getToken(), "push registration");
+    unawaited(platform().push.getUserPushToken(), "push registration");
     try {
       await the("AuthRecovery").signInAfterKeyEntry();
       // Skips the update if the user has removed or changed the key during the sign-in.
@@ -234,7 +234,7 @@ export class SettingsPageState {
     }
   }
 
-  private _updateFields(
+  private _assignStateFields(
     changedFields: Partial<
       Pick<
         this,

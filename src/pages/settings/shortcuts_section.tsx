@@ -15,7 +15,7 @@ export function shortcutsSection(): SearchableSection {
         <NavigationRow
           label="Configure shortcuts"
           icon={mdiHeartOutline}
-          openPage={() => the("Navigation").open("ShortcutsPage", {})}
+          openPage={() => the("Navigation").openPage("ShortcutsPage", {})}
         />
       ),
     },

@@ -1,7 +1,7 @@
 import { mdiClockOutline, mdiDatabaseOutline, mdiDelete, mdiIncognito } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { FormRow, NavigationRow, SelectRow } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
@@ -54,7 +54,7 @@ export function spiesSection(): SearchableSection {
           help="Deletes all spies information from the local database if you prefer not to use spies info or if there is an issue with the downloaded stats."
           isRowTappable
         >
-          <IconButton icon={mdiDelete} label="Delete spies" onTap={deleteSpies} />
+          <IconButton icon={mdiDelete} label="Delete spies" onTap={deleteSpiesWithToast} />
         </FormRow>
       ),
     },
@@ -62,9 +62,9 @@ export function spiesSection(): SearchableSection {
   return { title: "SPIES", rows };
 }
 
-function deleteSpies() {
+function deleteSpiesWithToast() {
   the("SpiesController").deleteSpies();
-  showToast({ text: "Spies deleted!", color: toastColors.blue, seconds: 1 });
+  showToast({ text: "Spies deleted!", color: toastPalette.blue, seconds: 1 });
 }
 
 const StoredSpiesSummary = observer(() => (
@@ -73,7 +73,7 @@ const StoredSpiesSummary = observer(() => (
       <span className="k-line">
         <Icon path={mdiDatabaseOutline} size="s" />
         {spiesSourceNames[the("SettingsProvider").spiesSource]} database:{" "}
-        {the("SpiesController").selectedList.receivedCount} spies
+        {the("SpiesController").spyListFromChosenSource.receivedCount} spies
       </span>
       <span className="k-line">
         <Icon path={mdiClockOutline} size="s" />

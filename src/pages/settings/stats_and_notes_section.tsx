@@ -7,10 +7,10 @@ import { createBattleScoreRows } from "./battle_score_rows.tsx";
 
 /** Settings for estimates of other players' battle stats, and access to the user's notes. */
 export function createStatsAndNotesSection(): SearchableSection {
-  return { title: "STATS and PLAYER NOTES", rows: [...createBattleScoreRows(), playerNotesRow] };
+  return { title: "STATS and PLAYER NOTES", rows: [...createBattleScoreRows(), managePlayerNotesRow] };
 }
 
-const playerNotesRow: SearchableRow = {
+const managePlayerNotesRow: SearchableRow = {
   label: "Player Notes",
   view: (
     <FormRow

@@ -4,7 +4,7 @@ import { useState } from "react";
 import { find, the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import { errorText } from "../../utils/log.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ConfirmDialog } from "../../widgets/common/confirm_dialog.tsx";
 import { FormRow } from "../../widgets/common/form.tsx";
@@ -81,7 +81,7 @@ export function troubleshootingSection(): SearchableSection {
           settingName="debugMessages"
           label="Enable debug messages"
           help="Enable specific debug messages for app failure testing. This is an advanced feature that may generate extra error messages; do not use unless requested."
-          isWarning
+          isHelpShownInFull
         />
       ),
     },
@@ -119,7 +119,7 @@ function ResetChainingSettingsRow() {
   const resetChainingSettings = () => {
     setIsDialogOpen(false);
     the("WarController").resetSortingAndFilters();
-    showToast({ text: "Chaining settings reset to defaults", color: toastColors.green });
+    showToast({ text: "Chaining settings reset to defaults", color: toastPalette.green });
   };
   return (
     <FormRow
@@ -150,16 +150,16 @@ function ApiPingRow({ help }: { help: string }) {
   const [isPingRunning, setIsPingRunning] = useState(false);
   const pingApi = async () => {
     setIsPingRunning(true);
-    showToast({ text: "Please wait...", color: toastColors.blue, seconds: 1 });
+    showToast({ text: "Please wait...", color: toastPalette.blue, seconds: 1 });
     try {
       const roundTripsMs = await platform().hostComputer.measureApiPings();
       const receivedMs = roundTripsMs.filter((ms) => ms !== null);
       const totalMs = receivedMs.reduce((sum, ms) => sum + ms, 0);
       const title = receivedMs.length === roundTripsMs.length ? "SUCCESS" : "CONNECTION PROBLEM";
       const resultSummary = `Transmitted: ${roundTripsMs.length}, received: ${receivedMs.length}${receivedMs.length ? `, total time: ${totalMs} ms` : ""}`;
-      showToast({ text: `${title}\n\n${resultSummary}`, color: toastColors.blue, seconds: 10 });
+      showToast({ text: `${title}\n\n${resultSummary}`, color: toastPalette.blue, seconds: 10 });
     } catch (error) {
-      showToast({ text: `CONNECTION PROBLEM\n\n${errorText(error)}`, color: toastColors.blue, seconds: 10 });
+      showToast({ text: `CONNECTION PROBLEM\n\n${errorText(error)}`, color: toastPalette.blue, seconds: 10 });
     }
     setIsPingRunning(false);
   };

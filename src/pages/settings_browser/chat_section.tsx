@@ -1,8 +1,8 @@
 import { mdiRenameOutline } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
-import { hasWebPageTool } from "../../config/web_page_tools.ts";
-import { ColorRow } from "../../widgets/common/color_row.tsx";
+import { isWebPageToolRegistered } from "../../config/web_page_tools.ts";
+import { ColorPickerRow } from "../../widgets/common/color_row.tsx";
 import { NavigationRow } from "../../widgets/common/form.tsx";
 import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 import { createSettingSwitchRow } from "../../widgets/settings/setting_rows.tsx";
@@ -10,7 +10,7 @@ import { createSettingSwitchRow } from "../../widgets/settings/setting_rows.tsx"
 const HighlightColorRow = observer(() => {
   const settings = the("SettingsProvider");
   return (
-    <ColorRow
+    <ColorPickerRow
       label="Select highlight color"
       value={settings.highlightColor}
       onChange={(color) => settings.changeHighlightColor(color)}
@@ -21,7 +21,7 @@ const HighlightColorRow = observer(() => {
 /** Settings for hiding the game's chat and highlighting messages. */
 export function createChatSection(): SearchableSection {
   const rows = [createSettingSwitchRow("chatRemoveEnabled", "Show chat remove icon")];
-  if (hasWebPageTool("chatHighlight")) {
+  if (isWebPageToolRegistered("chatHighlight")) {
     rows.push(createSettingSwitchRow("highlightChat", "Highlight messages in chat"));
     if (the("SettingsProvider").highlightChat) {
       rows.push(

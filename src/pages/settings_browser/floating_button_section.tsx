@@ -31,7 +31,7 @@ const createButtonActionRow = (props: ActionSelectProps): SearchableRow => ({
   view: <ActionSelect {...props} />,
 });
 
-const ButtonCountSlider = observer((rowTexts: SettingRowProps) => {
+const ActionButtonCountSlider = observer((rowTexts: SettingRowProps) => {
   const browser = the("WebViewProvider");
   return (
     <SliderRow
@@ -101,7 +101,7 @@ export function createFloatingButtonSection(): SearchableSection {
       {
         label: "Number of buttons",
         view: (
-          <ButtonCountSlider
+          <ActionButtonCountSlider
             label="Number of buttons"
             help="Adjust the number of action buttons displayed when the FAB is expanded."
           />

@@ -6,7 +6,7 @@ import { useId, useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { FriendlyFaction } from "../../models/friendly_faction.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ConfirmDialog } from "../../widgets/common/confirm_dialog.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
@@ -21,7 +21,7 @@ function removeFriendlyFaction({ id, name }: FriendlyFaction) {
   const settings = the("SettingsProvider");
   settings.setFriendlyFactions(settings.friendlyFactions.filter((faction) => faction.id !== id));
   const text = `Removed ${HtmlParser.fix(name ?? "")}!`;
-  showToast({ text, subject: `friendly faction ${id}`, color: toastColors.green });
+  showToast({ text, subject: `friendly faction ${id}`, color: toastPalette.green });
 }
 
 /** Edits the list of factions whose members are marked as allies on the game's pages. */

@@ -1,20 +1,20 @@
 import { the } from "../../config/registry.ts";
 import type { BrowserRefreshSetting } from "../../models/browser/browser_refresh_setting.ts";
 import { analytics } from "../../services/analytics.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { SelectRow } from "../../widgets/common/form.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 import { createBrowserSettingSwitchRow, createSettingSwitchRow } from "../../widgets/settings/setting_rows.tsx";
 
-type BrowserStyle = "default" | "bottom_bar" | "dialog";
+type BrowserStyleName = "default" | "bottom_bar" | "dialog";
 
-function getBrowserStyle(): BrowserStyle {
+function getBrowserStyle(): BrowserStyleName {
   const { bottomBarStyleEnabled, bottomBarStyleType } = the("WebViewProvider");
   if (!bottomBarStyleEnabled) return "default";
   return bottomBarStyleType === 2 ? "dialog" : "bottom_bar";
 }
 
-function changeBrowserStyle(browserStyle: BrowserStyle) {
+function changeBrowserStyle(browserStyle: BrowserStyleName) {
   const browser = the("WebViewProvider");
   analytics.setUserProperty("browser_style", browserStyle);
   browser.bottomBarStyleEnabled = browserStyle !== "default";
@@ -34,7 +34,7 @@ function changeArrowVisibility(arrowVisibility: string) {
   if (arrowVisibility !== "narrow" || window.innerWidth >= minWidthWhereArrowsFitPx) return;
   showToast({
     text: `Please note that your current screen configuration (${Math.round(window.innerWidth)} DPI) might not be wide enough to display the navigation arrows in all circumstances (e.g. when other icons are present, such as when chaining).\n\nRemember you can always swipe left or right in the page title to navigate.`,
-    color: toastColors.blue,
+    color: toastPalette.blue,
     seconds: 15,
   });
 }
@@ -47,7 +47,7 @@ export function createGeneralSection(): SearchableSection {
     {
       label: "Browser style",
       view: (
-        <SelectRow<BrowserStyle>
+        <SelectRow<BrowserStyleName>
           label="Browser style"
           value={browserStyle}
           options={[

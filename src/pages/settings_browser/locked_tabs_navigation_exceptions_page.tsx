@@ -54,7 +54,7 @@ const LockedTabsNavigationExceptionsPage = observer(() => {
   };
 
   return (
-    <PageFrame title="Locked Tabs Exceptions" actions={<KuvoBrowserIcon />}>
+    <PageFrame title="Locked Tabs Exceptions" appBarButtons={<KuvoBrowserIcon />}>
       <div className="k-form">
         <ExceptionsExplanation />
         <form onSubmit={savePair} style={{ display: "grid", gap: 12, margin: "16px 0" }}>

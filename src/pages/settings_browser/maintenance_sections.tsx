@@ -2,7 +2,7 @@ import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import { errorText } from "../../utils/log.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { SettingSwitchRow } from "../../widgets/common/setting_switch_row.tsx";
@@ -12,14 +12,14 @@ import { HighlightedRow } from "./highlighted_row.tsx";
 
 const remotelyDisabledText = "This option is temporarily disabled from Zendra Kuvo and can't be changed right now";
 
-interface RemoteConfigSwitchProps extends SettingRowProps {
+interface SwitchWithRemoteOverrideProps extends SettingRowProps {
   settingKey: "browserCenterEditingTextField" | "browserExtendHeightForKeyboard";
 }
 
 /**
  * Switch that the app's remote configuration can disable. The user's own choice is kept and applies again afterwards.
  */
-const RemoteConfigSwitch = observer(({ settingKey, label, help }: RemoteConfigSwitchProps) => {
+const SwitchWithRemoteOverride = observer(({ settingKey, label, help }: SwitchWithRemoteOverrideProps) => {
   const settings = the("SettingsProvider");
   const isAllowed = settings[`${settingKey}RemoteConfigAllowed`];
   return (
@@ -33,9 +33,9 @@ const RemoteConfigSwitch = observer(({ settingKey, label, help }: RemoteConfigSw
   );
 });
 
-const createRemoteConfigSwitchRow = (row: RemoteConfigSwitchProps) => ({
+const createSwitchRowWithRemoteOverride = (row: SwitchWithRemoteOverrideProps) => ({
   label: row.label,
-  view: <RemoteConfigSwitch {...row} />,
+  view: <SwitchWithRemoteOverride {...row} />,
 });
 
 /** Settings for swipes, scrolling and the keyboard on web pages. */
@@ -46,12 +46,12 @@ export function createGesturesSection(): SearchableSection {
       "Reverse navigation swipe",
       "Swiping left-to-right navigates backwards and right-to-left forwards; enable to reverse these actions.",
     ),
-    createRemoteConfigSwitchRow({
+    createSwitchRowWithRemoteOverride({
       settingKey: "browserCenterEditingTextField",
       label: "Center text field when editing",
       help: "Automatically scrolls to keep the text field visible when editing.",
     }),
-    createRemoteConfigSwitchRow({
+    createSwitchRowWithRemoteOverride({
       settingKey: "browserExtendHeightForKeyboard",
       label: "Extend page height for keyboard",
       help: "Adds extra scroll room when pages are shorter than the screen to avoid the keyboard covering inputs.",
@@ -86,7 +86,7 @@ async function clearCacheAndTabs() {
     await the("WebViewProvider").clearCacheAndTabs();
     showToast({ text: "Browser cache and tabs have been reset!" });
   } catch (error) {
-    showToast({ text: `The browser couldn't be reset: ${errorText(error)}`, color: toastColors.red, seconds: 6 });
+    showToast({ text: `The browser couldn't be reset: ${errorText(error)}`, color: toastPalette.red, seconds: 6 });
   }
 }
 
@@ -109,7 +109,7 @@ export function createMaintenanceSection(highlightedRowId?: string): SearchableS
           <FormRow
             label="Browser cache"
             help="Note: this will clear your browser's cache and current tabs. It can be useful in case of errors (sections not loading correctly, etc.). You'll be logged out from Zendra and all other sites"
-            isWarning
+            isHelpShownInFull
           >
             <Button variant="contained" onClick={() => unawaited(clearCacheAndTabs(), "browser cache")}>
               Clear
@@ -129,7 +129,7 @@ export function createMaintenanceSection(highlightedRowId?: string): SearchableS
         <KeepPagesRunningSwitch
           label="Do not pause webviews"
           help="This will prevent the browser from pausing when the app or browser are in the background. NOTE: it is NOT recommended to activate this setting, as it will consume more battery and resources"
-          isWarning
+          isHelpShownInFull
         />
       ),
     },

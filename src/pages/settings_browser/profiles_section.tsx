@@ -1,5 +1,5 @@
 import { the } from "../../config/registry.ts";
-import { hasWebPageTool } from "../../config/web_page_tools.ts";
+import { isWebPageToolRegistered } from "../../config/web_page_tools.ts";
 import { NavigationRow } from "../../widgets/common/form.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 import { createSettingSwitchRow } from "../../widgets/settings/setting_rows.tsx";
@@ -10,13 +10,13 @@ const friendlyFactionsRow: SearchableRow = {
     <NavigationRow
       label="Friendly factions"
       help="You will see a note if you are visiting the profile of a friendly faction's player, or a warning if you are about to attack"
-      openPage={() => the("Navigation").open("FriendlyFactionsPage", {})}
+      openPage={() => the("Navigation").openPage("FriendlyFactionsPage", {})}
     />
   ),
 };
 
 /** Settings for information that the app adds to other players' profiles in the game. */
-function createProfileInfoRows(): SearchableRow[] {
+function createPlayerProfileInfoRows(): SearchableRow[] {
   const settings = the("SettingsProvider");
   const rows = [
     createSettingSwitchRow(
@@ -62,7 +62,7 @@ function createProfileInfoRows(): SearchableRow[] {
 
 /** Settings for other players' profiles in the game. */
 export function createProfilesSection(): SearchableSection {
-  const rows = hasWebPageTool("profileInfo") ? createProfileInfoRows() : [];
+  const rows = isWebPageToolRegistered("profileInfo") ? createPlayerProfileInfoRows() : [];
   rows.push(
     createSettingSwitchRow(
       "hitInMiniProfileOpensNewTab",

@@ -13,7 +13,7 @@ import { createProfilesSection } from "./profiles_section.tsx";
 import { createTabsSection } from "./tabs_section.tsx";
 import { createShopsSection, createTravelSection } from "./travel_and_shop_sections.tsx";
 import { createUserScriptsSection } from "./user_scripts_section.tsx";
-import { createGymEnergyWarningsSection, createTravelExpenditureSection } from "./warning_sections.tsx";
+import { createGymEnergyWarningsSection, createTravelWarningsSection } from "./warning_sections.tsx";
 
 /** All settings of the in-app browser on one searchable page. `highlight`: id of a row to scroll to and highlight. */
 export default function SettingsBrowserPage({ highlight }: { highlight?: string }) {
@@ -30,11 +30,11 @@ export default function SettingsBrowserPage({ highlight }: { highlight?: string 
     createTravelSection,
     createShopsSection,
     createGymEnergyWarningsSection,
-    createTravelExpenditureSection,
+    createTravelWarningsSection,
     createProfilesSection,
     createGesturesSection,
     () => createMaintenanceSection(highlight),
   ]);
   useEffect(() => analytics.logScreenView("settings_browser"), []);
-  return <SearchablePage title="Browser Settings" sectionFactories={sections} actions={<KuvoBrowserIcon />} />;
+  return <SearchablePage title="Browser Settings" sectionFactories={sections} appBarButtons={<KuvoBrowserIcon />} />;
 }

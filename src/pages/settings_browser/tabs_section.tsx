@@ -2,7 +2,7 @@ import { mdiSwapHorizontal } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import { type TabsWipeTimeRange, tabsWipeOptions } from "../../models/browser/tabs_wipe_time_range.ts";
-import { ColorRow } from "../../widgets/common/color_row.tsx";
+import { ColorPickerRow } from "../../widgets/common/color_row.tsx";
 import { NavigationRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { LongText } from "../../widgets/common/long_text.tsx";
 import { SettingSwitchRow } from "../../widgets/common/setting_switch_row.tsx";
@@ -58,7 +58,7 @@ const RemoveUnusedTabsRows = observer((rowTexts: SettingRowProps) => {
 const HiddenTabsLineColorRow = observer(() => {
   const settings = the("SettingsProvider");
   return (
-    <ColorRow
+    <ColorPickerRow
       label="Select hide bar color"
       value={settings.tabsHideBarColor}
       onChange={(color) => settings.changeTabsHideBarColor(color)}
@@ -143,7 +143,7 @@ export function createTabsSection(): SearchableSection {
             settingName="showTabLockWarnings"
             label="Show tab lock warnings"
             help="If enabled, a short message with a lock icon will appear whenever the lock status of a tab is changed or when the app is impeding navigation or tab movement due to its lock condition. NOTE: without warning, you will NOT be able to override navigation with full locks!"
-            isWarning
+            isHelpShownInFull
           />
         </>
       ),
@@ -159,7 +159,7 @@ export function createTabsSection(): SearchableSection {
         <NavigationRow
           label="Navigation exceptions for locked tabs"
           icon={mdiSwapHorizontal}
-          openPage={() => the("Navigation").open("LockedTabsNavigationExceptionsPage", {})}
+          openPage={() => the("Navigation").openPage("LockedTabsNavigationExceptionsPage", {})}
         />
       ),
     },

@@ -1,4 +1,4 @@
-import { hasWebPageTool } from "../../config/web_page_tools.ts";
+import { isWebPageToolRegistered } from "../../config/web_page_tools.ts";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 import { createSettingSwitchRow } from "../../widgets/settings/setting_rows.tsx";
 
@@ -11,25 +11,25 @@ const createSectionIfNotEmpty = (title: string, rows: (SearchableRow | false)[])
 /** Settings for the game's travel pages. */
 export function createTravelSection() {
   return createSectionIfNotEmpty("TRAVEL", [
-    hasWebPageTool("travelAnimation") &&
+    isWebPageToolRegistered("travelAnimation") &&
       createSettingSwitchRow(
         "removeAirplane",
         "Remove airplane",
         "Removes airplane and cloud animation when traveling",
       ),
-    hasWebPageTool("travelHome") &&
+    isWebPageToolRegistered("travelHome") &&
       createSettingSwitchRow(
         "removeTravelQuickReturnButton",
         "Remove quick return button",
         "By default, when abroad, you'll see a home icon button that you can double-tap to initiate your travel back to Zendra. You can optionally disable it by using this option",
       ),
-    hasWebPageTool("foreignShops") &&
+    isWebPageToolRegistered("foreignShops") &&
       createSettingSwitchRow(
         "removeForeignItemsDetails",
         "Hide foreign items details",
         "This will hide foreign items information (details such as description, value, circulation and its picture) when abroad, even if the item is inadvertently tapped, so that buying is quicker",
       ),
-    hasWebPageTool("foreignShops") &&
+    isWebPageToolRegistered("foreignShops") &&
       createSettingSwitchRow(
         "preventBasketKeyboard",
         "Prevent keyboard on basket click",
@@ -41,13 +41,13 @@ export function createTravelSection() {
 /** Settings for buttons that fill in the maximum quantity the user can buy. */
 export function createShopsSection() {
   return createSectionIfNotEmpty("SHOPS", [
-    hasWebPageTool("cityShopsMax") &&
+    isWebPageToolRegistered("cityShopsMax") &&
       createSettingSwitchRow(
         "cityShopsBuyMaxEnabled",
         "Enable BUY MAX in city shops",
         "When enabled, a BUY MAX button injected next to each item in Zendra city shops, to fill the quantity field with the max you can buy",
       ),
-    hasWebPageTool("foreignShops") &&
+    isWebPageToolRegistered("foreignShops") &&
       createSettingSwitchRow(
         "foreignStocksBuyMaxEnabled",
         "Enable BUY MAX in foreign stocks",

@@ -38,7 +38,7 @@ export function createUserScriptsSection(): SearchableSection | null {
           <NavigationRow
             label="Manage scripts"
             icon={mdiScriptTextOutline}
-            openPage={() => the("Navigation").open("UserScriptsPage", {})}
+            openPage={() => the("Navigation").openPage("UserScriptsPage", {})}
           />
         ),
       },

@@ -2,7 +2,7 @@ import TextField from "@mui/material/TextField";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../config/registry.ts";
-import { hasWebPageTool } from "../../config/web_page_tools.ts";
+import { isWebPageToolRegistered } from "../../config/web_page_tools.ts";
 import { FormRow } from "../../widgets/common/form.tsx";
 import { SliderRow } from "../../widgets/common/slider_row.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
@@ -34,12 +34,12 @@ export function createGymEnergyWarningsSection(): SearchableSection {
     createSettingSwitchRow(
       "warnAboutChains",
       "Warn about chains",
-      hasWebPageTool("gymWarnings")
+      isWebPageToolRegistered("gymWarnings")
         ? "If active, you'll get a message and a chain icon beside the energy bar to warn you of chaining."
         : "If active, you'll get a chain icon beside the energy bar to warn you of chaining.",
     ),
   ];
-  if (hasWebPageTool("gymWarnings")) {
+  if (isWebPageToolRegistered("gymWarnings")) {
     rows.push(
       createSettingSwitchRow(
         "warnAboutExcessEnergy",
@@ -53,9 +53,9 @@ export function createGymEnergyWarningsSection(): SearchableSection {
 }
 
 /** Slider value in percent that stands for "above the bar's maximum". */
-const aboveMaximumPercent = 110;
+const sliderValueForAboveMaximum = 110;
 
-const TravelEnergyWarningSlider = observer(() => {
+const TravelEnergyWarningRangeSlider = observer(() => {
   const settings = the("SettingsProvider");
   const { start, end } = settings.travelEnergyRangeWarningThreshold;
   const maxEnergy = the("UserController").basic?.energy?.maximum;
@@ -66,10 +66,10 @@ const TravelEnergyWarningSlider = observer(() => {
       isIndented
       value={[start, end]}
       valueText={
-        end >= aboveMaximumPercent ? `> ${Math.round(start)}%` : `${Math.round(start)}% to ${Math.round(end)}%`
+        end >= sliderValueForAboveMaximum ? `> ${Math.round(start)}%` : `${Math.round(start)}% to ${Math.round(end)}%`
       }
       min={0}
-      max={aboveMaximumPercent}
+      max={sliderValueForAboveMaximum}
       step={10}
       getKnobText={(percent) => formatBarThreshold(percent, "E", maxEnergy)}
       onChange={([from = 0, to = 0]) => {
@@ -79,14 +79,14 @@ const TravelEnergyWarningSlider = observer(() => {
   );
 });
 
-const barThresholdSettings = {
+const settingAndUnitByBar = {
   nerve: { field: "travelNerveExcessWarningThreshold", unit: "N" },
   life: { field: "travelLifeExcessWarningThreshold", unit: "L" },
 } as const;
 
-const TravelBarWarningSlider = observer(({ bar }: { bar: keyof typeof barThresholdSettings }) => {
+const NerveOrLifeWarningSlider = observer(({ bar }: { bar: keyof typeof settingAndUnitByBar }) => {
   const settings = the("SettingsProvider");
-  const { field, unit } = barThresholdSettings[bar];
+  const { field, unit } = settingAndUnitByBar[bar];
   const barThreshold = settings[field];
   const barMaximum = the("UserController").basic?.[bar]?.maximum;
   return (
@@ -95,9 +95,9 @@ const TravelBarWarningSlider = observer(({ bar }: { bar: keyof typeof barThresho
       accessibleName={`Most ${bar} without a warning`}
       isIndented
       value={barThreshold}
-      valueText={barThreshold < aboveMaximumPercent ? `${Math.trunc(barThreshold / 10) * 10}%` : "> max"}
+      valueText={barThreshold < sliderValueForAboveMaximum ? `${Math.trunc(barThreshold / 10) * 10}%` : "> max"}
       min={0}
-      max={aboveMaximumPercent}
+      max={sliderValueForAboveMaximum}
       step={10}
       getKnobText={(percent) => formatBarThreshold(percent, unit, barMaximum)}
       onChange={(percent) => {
@@ -107,14 +107,14 @@ const TravelBarWarningSlider = observer(({ bar }: { bar: keyof typeof barThresho
   );
 });
 
-const cooldownThresholdSettings = {
+const settingNameByCooldown = {
   drug: "travelDrugCooldownWarningThreshold",
   booster: "travelBoosterCooldownWarningThreshold",
 } as const;
 
-const TravelCooldownWarningSlider = observer(({ cooldown }: { cooldown: keyof typeof cooldownThresholdSettings }) => {
+const MinCooldownBeforeTravelSlider = observer(({ cooldown }: { cooldown: keyof typeof settingNameByCooldown }) => {
   const settings = the("SettingsProvider");
-  const hours = settings[cooldownThresholdSettings[cooldown]];
+  const hours = settings[settingNameByCooldown[cooldown]];
   return (
     <SliderRow
       label="Threshold"
@@ -127,7 +127,7 @@ const TravelCooldownWarningSlider = observer(({ cooldown }: { cooldown: keyof ty
       step={1}
       getKnobText={(value) => `${value}h`}
       onChange={(value) => {
-        settings[cooldownThresholdSettings[cooldown]] = value;
+        settings[settingNameByCooldown[cooldown]] = value;
       }}
     />
   );
@@ -162,8 +162,8 @@ const formatCooldownHelp = (cooldown: string) =>
   `If enabled, you'll get a warning when you access the Travel Agency with ${cooldown} cooldown below the threshold. Set to 0h to only warn when there's no cooldown at all`;
 
 /** Settings for warnings before a flight, e.g. about unused energy or too little cash. */
-export function createTravelExpenditureSection(): SearchableSection | null {
-  if (!hasWebPageTool("travelWarnings")) return null;
+export function createTravelWarningsSection(): SearchableSection | null {
+  if (!isWebPageToolRegistered("travelWarnings")) return null;
   const settings = the("SettingsProvider");
   const rows: SearchableRow[] = [
     createSettingSwitchRow(
@@ -172,7 +172,7 @@ export function createTravelExpenditureSection(): SearchableSection | null {
       "Warns when your Energy Bar is between a set range to avoid waste before boarding.",
     ),
   ];
-  if (settings.travelEnergyExcessWarning) rows.push({ label: "Range", view: <TravelEnergyWarningSlider /> });
+  if (settings.travelEnergyExcessWarning) rows.push({ label: "Range", view: <TravelEnergyWarningRangeSlider /> });
   rows.push(
     createSettingSwitchRow(
       "travelNerveExcessWarning",
@@ -181,7 +181,7 @@ export function createTravelExpenditureSection(): SearchableSection | null {
     ),
   );
   if (settings.travelNerveExcessWarning)
-    rows.push({ label: "Threshold: nerve", view: <TravelBarWarningSlider bar="nerve" /> });
+    rows.push({ label: "Threshold: nerve", view: <NerveOrLifeWarningSlider bar="nerve" /> });
   rows.push(
     createSettingSwitchRow(
       "travelLifeExcessWarning",
@@ -190,18 +190,18 @@ export function createTravelExpenditureSection(): SearchableSection | null {
     ),
   );
   if (settings.travelLifeExcessWarning)
-    rows.push({ label: "Threshold: life", view: <TravelBarWarningSlider bar="life" /> });
+    rows.push({ label: "Threshold: life", view: <NerveOrLifeWarningSlider bar="life" /> });
   rows.push(createSettingSwitchRow("travelWalletMoneyWarning", "Low wallet money"));
   if (settings.travelWalletMoneyWarning) rows.push({ label: "Minimum cash", view: <MinimumCashField /> });
   rows.push(createSettingSwitchRow("travelDrugCooldownWarning", "Drug cooldown warning", formatCooldownHelp("drug")));
   if (settings.travelDrugCooldownWarning) {
-    rows.push({ label: "Threshold: drug cooldown", view: <TravelCooldownWarningSlider cooldown="drug" /> });
+    rows.push({ label: "Threshold: drug cooldown", view: <MinCooldownBeforeTravelSlider cooldown="drug" /> });
   }
   rows.push(
     createSettingSwitchRow("travelBoosterCooldownWarning", "Booster cooldown warning", formatCooldownHelp("booster")),
   );
   if (settings.travelBoosterCooldownWarning) {
-    rows.push({ label: "Threshold: booster cooldown", view: <TravelCooldownWarningSlider cooldown="booster" /> });
+    rows.push({ label: "Threshold: booster cooldown", view: <MinCooldownBeforeTravelSlider cooldown="booster" /> });
   }
   return { title: "TRAVEL EXPENDITURE WARNING", rows };
 }

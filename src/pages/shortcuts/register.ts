@@ -16,5 +16,5 @@ declare module "../../config/pages.ts" {
 /** Shortcuts: the user's links to pages of the game, shown on the dashboard. */
 export const shortcutsFeature: Feature = {
   pages: { ShortcutsPage: () => import("./shortcuts_page.tsx") },
-  controllers: { ShortcutsProvider: () => new ShortcutsProvider() },
+  controllerFactories: { ShortcutsProvider: () => new ShortcutsProvider() },
 };

@@ -5,7 +5,7 @@ import type { Shortcut } from "../../models/shortcuts/shortcut.ts";
 import { toCssColor } from "../../utils/stored_color.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { useSortableRow } from "../../widgets/common/sortable_list.tsx";
-import { type SwipeSide, useCardSwipe } from "../../widgets/common/use_card_swipe.ts";
+import { type UncoveredCardSide, useCardSwipe } from "../../widgets/common/use_card_swipe.ts";
 import { ShortcutIcon } from "../../widgets/shortcuts/shortcut_icon.tsx";
 import { getShortcutReactKey } from "../../widgets/shortcuts/shortcut_react_key.ts";
 import type { ShortcutsPageState } from "./shortcuts_page_state.ts";
@@ -40,7 +40,7 @@ interface ActiveShortcutRowProps {
 export const ActiveShortcutRow = observer(({ state, shortcut }: ActiveShortcutRowProps) => {
   const { row, handle, isDragging } = useSortableRow(getShortcutReactKey(shortcut), shortcut.name);
   const openSide = state.swipedShortcutAndSide?.shortcut === shortcut ? state.swipedShortcutAndSide.side : null;
-  const setOpenSide = (side: SwipeSide | null) => state.setSwipedShortcut(shortcut, side);
+  const setOpenSide = (side: UncoveredCardSide | null) => state.setSwipedShortcut(shortcut, side);
   const { shift, handlers } = useCardSwipe({
     openSide,
     onOpenSideChange: setOpenSide,
@@ -49,7 +49,7 @@ export const ActiveShortcutRow = observer(({ state, shortcut }: ActiveShortcutRo
   });
   const restingOffset = openSide === null ? "0px" : openSide === "start" ? "25%" : "-25%";
   const rowStyle = { ...row.style, "--dx": shift === null ? restingOffset : `${shift}px` } as CSSProperties;
-  const renderAction = (side: SwipeSide, label: string, path: string, onTap: (shortcut: Shortcut) => void) => (
+  const renderAction = (side: UncoveredCardSide, label: string, path: string, onTap: (shortcut: Shortcut) => void) => (
     <button
       type="button"
       className={`k-tap s-act ${side} ${openSide === null && shift === null ? "covered" : ""}`}

@@ -6,7 +6,7 @@ import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
 import { kuvoIconPath } from "../../models/shortcuts/shortcut_icon_option.ts";
 import { analytics } from "../../services/analytics.ts";
-import { AddToListAboveButton } from "../../widgets/common/add_button.tsx";
+import { AddButtonKeepingPosition } from "../../widgets/common/add_button.tsx";
 import { ConfirmDialog } from "../../widgets/common/confirm_dialog.tsx";
 import { FormSection } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
@@ -28,7 +28,7 @@ const ShortcutsPage = observer(() => {
   return (
     <PageFrame
       title="Shortcuts"
-      actions={
+      appBarButtons={
         <IconButton icon={mdiDelete} label="Reset all shortcuts" captionIfRoom="Reset" onTap={state.openWipeDialog} />
       }
     >
@@ -87,7 +87,11 @@ const ActiveShortcuts = observer(({ state }: Props) => {
 const AvailableShortcuts = observer(({ state }: Props) =>
   state.inactiveOrNewlyAddedShortcuts.map((shortcut) => (
     <ShortcutRow key={shortcut.originalName} {...shortcut}>
-      <AddToListAboveButton name={shortcut.name} isAdded={shortcut.active} onAdd={() => state.addShortcut(shortcut)} />
+      <AddButtonKeepingPosition
+        name={shortcut.name}
+        isAdded={shortcut.active}
+        onAdd={() => state.addShortcut(shortcut)}
+      />
     </ShortcutRow>
   )),
 );

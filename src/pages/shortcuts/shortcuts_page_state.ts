@@ -2,8 +2,8 @@ import { makeAutoObservable, observableRef } from "mobx";
 import { the } from "../../config/registry.ts";
 import { createCustomShortcut, type EditableShortcutFields, type Shortcut } from "../../models/shortcuts/shortcut.ts";
 import { kuvoIconPath, shortcutIconOptions } from "../../models/shortcuts/shortcut_icon_option.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
-import type { SwipeSide } from "../../widgets/common/use_card_swipe.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
+import type { UncoveredCardSide } from "../../widgets/common/use_card_swipe.ts";
 
 const defaultShortcutColor = 0xffff9800;
 
@@ -20,7 +20,7 @@ type OpenedShortcutsDialog = { is: "custom" } | { is: "edit"; shortcut: Shortcut
 export class ShortcutsPageState {
   openedDialog: OpenedShortcutsDialog | null = null;
   /** The shortcut whose row is swiped aside, and the side on which its button is visible. */
-  swipedShortcutAndSide: { shortcut: Shortcut; side: SwipeSide } | null = null;
+  swipedShortcutAndSide: { shortcut: Shortcut; side: UncoveredCardSide } | null = null;
   /**
    * Activated since the page was opened. They stay in `inactiveOrNewlyAddedShortcuts`, so that no row moves under the
    * finger.
@@ -35,7 +35,7 @@ export class ShortcutsPageState {
     );
   }
 
-  setSwipedShortcut(shortcut: Shortcut, side: SwipeSide | null) {
+  setSwipedShortcut(shortcut: Shortcut, side: UncoveredCardSide | null) {
     this.swipedShortcutAndSide = side && { shortcut, side };
   }
 
@@ -68,7 +68,7 @@ export class ShortcutsPageState {
       this.openedDialog = { is: "removeAll" };
       return;
     }
-    showToast({ text: "You have no active shortcuts, activate some!", color: toastColors.orange });
+    showToast({ text: "You have no active shortcuts, activate some!", color: toastPalette.orange });
   }
   closeDialog() {
     this.openedDialog = null;

@@ -18,7 +18,7 @@ const keepFocusInField = (event: MouseEvent) => event.preventDefault();
 
 /** Dialog for the limit of a stakeout condition, e.g. a life percentage. */
 export function ConditionLimitDialog({ icon, limitConfig, value, onSet, onClose }: Props) {
-  const { field, submit } = useLimitField(value, { ...limitConfig, emptyError: "Empty!" }, (number) => {
+  const { fieldStateAndHandlers, submit } = useLimitField(value, { ...limitConfig, emptyError: "Empty!" }, (number) => {
     onSet(number);
     onClose();
   });
@@ -39,7 +39,11 @@ export function ConditionLimitDialog({ icon, limitConfig, value, onSet, onClose 
       }
     >
       <FormRow label={limitConfig.dialogLabel}>
-        <SubmitOnBlurLimitField label={limitConfig.dialogLabel} unit={limitConfig.unit} field={field} />
+        <SubmitOnBlurLimitField
+          label={limitConfig.dialogLabel}
+          unit={limitConfig.unit}
+          fieldStateAndHandlers={fieldStateAndHandlers}
+        />
       </FormRow>
     </KuvoDialog>
   );

@@ -29,7 +29,7 @@ export function useLimitField(
     setError("");
   };
   return {
-    field: { text, error, maxLength: String(max).length, change: changeText, submit: submitValue },
+    fieldStateAndHandlers: { text, error, maxLength: String(max).length, change: changeText, submit: submitValue },
     submit: submitValue,
   };
 }
@@ -37,11 +37,15 @@ export function useLimitField(
 interface Props {
   label: string;
   unit?: string;
-  field: ReturnType<typeof useLimitField>["field"];
+  fieldStateAndHandlers: ReturnType<typeof useLimitField>["fieldStateAndHandlers"];
 }
 
 /** Number field that submits on Enter and when it loses the focus. */
-export const SubmitOnBlurLimitField = ({ label, unit, field: { text, error, maxLength, change, submit } }: Props) => (
+export const SubmitOnBlurLimitField = ({
+  label,
+  unit,
+  fieldStateAndHandlers: { text, error, maxLength, change, submit },
+}: Props) => (
   <TextField
     value={text}
     error={error !== ""}

@@ -18,7 +18,7 @@ const loadAndShowAlert: ShowStakeoutAlertFunction = (stakeout, metConditions) =>
 /** Stakeouts: watches chosen players and alerts the user when a condition is met, e.g. a player comes online. */
 export const stakeoutsFeature: Feature = {
   pages: { "section:stakeouts": () => import("./stakeouts_page.tsx") },
-  controllers: { StakeoutsController: () => new StakeoutsController(loadAndShowAlert) },
+  controllerFactories: { StakeoutsController: () => new StakeoutsController(loadAndShowAlert) },
   onStarted() {
     // Starts the stakeout timer, unless the app is opened in a background tab. There it starts once the tab becomes
     // visible.

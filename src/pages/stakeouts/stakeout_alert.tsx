@@ -21,7 +21,7 @@ export function showStakeoutAlert(props: Props) {
     text: props.metConditions.map((kind) => formatConditionLine(props.stakeout, kind)).join("\n"),
     seconds: 6,
     isAtTop: true,
-    content: <StakeoutAlert {...props} onClose={() => closeToast()} />,
+    elementInsteadOfText: <StakeoutAlert {...props} onClose={() => closeToast()} />,
   });
 }
 

@@ -6,7 +6,7 @@ import type { Stakeout } from "../../models/stakeouts/stakeout.ts";
 import { getEnabledKinds, type StakeoutKind, stakeoutKinds } from "../../providers/stakeouts/stakeout_kinds.ts";
 import { openLink } from "../../services/open_link.ts";
 import { clock } from "../../utils/clock.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ExpandableCard } from "../../widgets/common/expandable_card.tsx";
 import { SwitchRow } from "../../widgets/common/form.tsx";
@@ -15,9 +15,9 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { CardMenuForMouse, SwipeCard } from "../../widgets/common/swipe_card.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { removePlayerWithUndo } from "../../widgets/kept_players/remove_player.ts";
-import { LocationMark } from "../../widgets/player_card/location_mark.tsx";
+import { AbroadOrFlyingMark } from "../../widgets/player_card/location_mark.tsx";
 import { CardRow } from "../../widgets/player_card/player_card.tsx";
-import { LastActionMark, NoteTextButton } from "../../widgets/player_card/player_card_elements.tsx";
+import { LastActionAgeAndStatus, NoteTextButton } from "../../widgets/player_card/player_card_elements.tsx";
 import { conditionAppearances } from "./condition_appearances.ts";
 import { ConditionLimitDialog } from "./limit_dialog.tsx";
 
@@ -27,11 +27,11 @@ const maxShownStatusAgeMs = 600_000;
 interface Props {
   stakeout: Stakeout;
   isOpen: boolean;
-  onToggle(): void;
+  onToggleOpen(): void;
 }
 
 /** Card of a watched player, with the conditions that trigger an alert. */
-export const StakeoutCard = observer(({ stakeout, isOpen, onToggle }: Props) => {
+export const StakeoutCard = observer(({ stakeout, isOpen, onToggleOpen }: Props) => {
   const { stakeoutList } = the("StakeoutsController");
   const name = stakeout.name ?? `[${stakeout.id}]`;
   const removeAction = {
@@ -45,9 +45,9 @@ export const StakeoutCard = observer(({ stakeout, isOpen, onToggle }: Props) => 
   return (
     <SwipeCard name={name} startActions={[removeAction]}>
       <ExpandableCard
-        name={name}
+        accessibleName={name}
         isOpen={isOpen}
-        onToggle={onToggle}
+        onToggle={onToggleOpen}
         className="st-card"
         header={
           <div className="k-grow">
@@ -63,8 +63,8 @@ export const StakeoutCard = observer(({ stakeout, isOpen, onToggle }: Props) => 
               <span className="pc-end">
                 {isStatusRecent ? (
                   <>
-                    <LocationMark status={stakeout.status} />
-                    <LastActionMark lastAction={stakeout.lastAction} />
+                    <AbroadOrFlyingMark status={stakeout.status} />
+                    <LastActionAgeAndStatus lastAction={stakeout.lastAction} />
                   </>
                 ) : (
                   <i className="k-quiet">no recent update</i>
@@ -107,7 +107,7 @@ function EnabledConditionIcon({ kind, stakeout }: ConditionProps) {
       className={`k-tap k-hit st-kind ${colorClass}`}
       aria-label={text}
       title={text}
-      onClick={() => showToast({ text, color: toastColors.blue, seconds: 2 })}
+      onClick={() => showToast({ text, color: toastPalette.blue, seconds: 2 })}
     >
       <Icon path={icon} size="s" />
       {limitConfig && `${stakeout[limitConfig.stakeoutField]}${limitConfig.unit}`}

@@ -4,7 +4,7 @@ import { FormRow } from "../../widgets/common/form.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { SubmitOnBlurLimitField, useLimitField } from "./limit_field.tsx";
 
-const maxAlertedChangeAgeRules = {
+const maxAlertedChangeAgeValidation = {
   max: 2880,
   maxError: "Max 2 days (2880)!",
   minError: "Min 1 minute!",
@@ -15,9 +15,13 @@ const maxAlertedChangeAgeLabel = "Max alert delay (minutes)";
 /** Explains stakeouts, and sets the maximum age of a change that still triggers an alert. */
 export function StakeoutsInfoDialog({ onClose }: { onClose(): void }) {
   const settings = the("SettingsProvider");
-  const { field, submit } = useLimitField(settings.stakeoutsFetchDelayLimit, maxAlertedChangeAgeRules, (minutes) => {
-    settings.stakeoutsFetchDelayLimit = minutes;
-  });
+  const { fieldStateAndHandlers, submit } = useLimitField(
+    settings.stakeoutsFetchDelayLimit,
+    maxAlertedChangeAgeValidation,
+    (minutes) => {
+      settings.stakeoutsFetchDelayLimit = minutes;
+    },
+  );
   // Submits explicitly: the "back" button removes the dialog before its field receives a blur event.
   const saveAndClose = () => {
     submit();
@@ -53,7 +57,7 @@ export function StakeoutsInfoDialog({ onClose }: { onClose(): void }) {
           setting here:
         </p>
         <FormRow label={maxAlertedChangeAgeLabel}>
-          <SubmitOnBlurLimitField label={maxAlertedChangeAgeLabel} field={field} />
+          <SubmitOnBlurLimitField label={maxAlertedChangeAgeLabel} fieldStateAndHandlers={fieldStateAndHandlers} />
         </FormRow>
       </div>
     </KuvoDialog>

@@ -7,7 +7,7 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../config/registry.ts";
 import { createFormatterForSingleTime } from "../../providers/create_formatter_for_time.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { CardGrid } from "../../widgets/common/card_grid.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
@@ -30,14 +30,14 @@ const StakeoutsPage = observer(() => {
   const closeDialog = () => setOpenedDialog("");
   const openAddDialog = () => {
     if (!isListFull) return setOpenedDialog("add");
-    showToast({ text: `You have reached a maximum of ${maxStakeouts} stakeout targets!`, color: toastColors.grey });
+    showToast({ text: `You have reached a maximum of ${maxStakeouts} stakeout targets!`, color: toastPalette.grey });
   };
   return (
     <PageFrame
       title="Stakeouts"
       scrollRef={setScroller}
       fixedContent={<StakeoutsSilencedNotice />}
-      actions={
+      appBarButtons={
         <>
           <IconButton
             icon={mdiAccountPlus}
@@ -117,7 +117,11 @@ const StakeoutList = observer(({ scroller }: { scroller: HTMLElement }) => {
   return (
     <CardGrid scroller={scroller} items={players} getId={({ id }) => id}>
       {(stakeout) => (
-        <StakeoutCard stakeout={stakeout} isOpen={openIds.has(stakeout.id)} onToggle={() => toggleCard(stakeout.id)} />
+        <StakeoutCard
+          stakeout={stakeout}
+          isOpen={openIds.has(stakeout.id)}
+          onToggleOpen={() => toggleCard(stakeout.id)}
+        />
       )}
     </CardGrid>
   );

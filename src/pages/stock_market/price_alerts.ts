@@ -9,10 +9,12 @@ export const formatWithMinOneDecimal = (price: number): string =>
   Number.isInteger(price) ? price.toFixed(1) : String(price);
 export const roundToCents = (price: number): number => Math.round(price * 100) / 100;
 
-const alertPriceRegexSource = "(\\d+\\.?\\d{0,2}|n)";
-const stockAlertEntryPattern = new RegExp(`^([A-Z]+)-G-${alertPriceRegexSource}-L-${alertPriceRegexSource}$`);
-const parseAlertPrice = (text: string) => (text === "n" ? null : Number(text));
-const formatAlertPrice = (price: number | null) =>
+const storedAlertPriceRegexSource = "(\\d+\\.?\\d{0,2}|n)";
+const stockAlertEntryPattern = new RegExp(
+  `^([A-Z]+)-G-${storedAlertPriceRegexSource}-L-${storedAlertPriceRegexSource}$`,
+);
+const parseStoredAlertPrice = (text: string) => (text === "n" ? null : Number(text));
+const formatAlertPriceForStorage = (price: number | null) =>
   price === null ? "n" : formatWithMinOneDecimal(roundToCents(price));
 
 /**
@@ -20,9 +22,13 @@ const formatAlertPrice = (price: number | null) =>
  */
 export function parseStockAlertEntry(entry: string): [acronym: string, prices: AlertPrices] | null {
   const [, acronym, gain, loss] = stockAlertEntryPattern.exec(entry) ?? [];
-  return acronym && gain && loss ? [acronym, { gain: parseAlertPrice(gain), loss: parseAlertPrice(loss) }] : null;
+  return acronym && gain && loss
+    ? [acronym, { gain: parseStoredAlertPrice(gain), loss: parseStoredAlertPrice(loss) }]
+    : null;
 }
 
 /** Formats a stock's alerts for the alert server, e.g. "ABC-G-25.0-L-n". Returns null if both prices are null. */
 export const formatStockAlertEntry = (acronym: string, { gain, loss }: AlertPrices): string | null =>
-  gain === null && loss === null ? null : `${acronym}-G-${formatAlertPrice(gain)}-L-${formatAlertPrice(loss)}`;
+  gain === null && loss === null
+    ? null
+    : `${acronym}-G-${formatAlertPriceForStorage(gain)}-L-${formatAlertPriceForStorage(loss)}`;

@@ -31,7 +31,7 @@ export class PriceFieldState {
     makeAutoObservable<this, "_currentPrice">(this, { alertType: false, _currentPrice: false }, { autoBind: true });
   }
 
-  private get _priceChangeSign() {
+  private get _gainOrLossSign() {
     return this.alertType === "gain" ? 1 : -1;
   }
 
@@ -49,7 +49,7 @@ export class PriceFieldState {
    */
   private get _suggestedPrice() {
     return roundToCents(
-      this._currentPrice + this._priceChangeSign * (this._currentPrice > 20 ? 10 : this._currentPrice / 20),
+      this._currentPrice + this._gainOrLossSign * (this._currentPrice > 20 ? 10 : this._currentPrice / 20),
     );
   }
 
@@ -104,7 +104,7 @@ export class PriceFieldState {
   }
 
   /** Returns whether the price is valid; otherwise also sets the field's error message. */
-  validatePrice(): boolean {
+  checkPriceAndShowError(): boolean {
     const { alertPrice, isOutOfRange } = this;
     if (alertPrice === null || !isOutOfRange) return true;
     if (this.alertType === "gain") this.errorMessage = `Must be above ${formatWithMinOneDecimal(this._currentPrice)}!`;

@@ -1,12 +1,12 @@
 import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
-import { showAlertConfirmationToast, showMainSwitchOffWarning } from "../../providers/notifications/alert_toasts.ts";
+import { showAlertWasSetToast, showMainSwitchOffWarning } from "../../providers/notifications/alert_toasts.ts";
 import { createSamePlayerCheck } from "../../providers/same_player_check.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { type AlertPrices, formatStockAlertEntry } from "./price_alerts.ts";
 
-/** Defines the main switch of all price alerts, for `switchAlertAndShowToast` and `showMainSwitchOffWarning`. */
-export function getPriceAlertsSwitchDefinition() {
+/** Defines the main switch of all price alerts, for `switchAlertWithToastIfOn` and `showMainSwitchOffWarning`. */
+export function defineMainPriceAlertsSwitch() {
   const firestoreHelper = the("FirestoreHelper");
   return {
     name: "Stock Market",
@@ -27,14 +27,14 @@ export async function saveAlertsAndShowResult(acronym: string, prices: AlertPric
   if (!isSamePlayer()) return;
   if (!isSaved) {
     const text = `There was an error saving ${acronym}, please try again later!`;
-    showToast({ text, color: toastColors.red, seconds: 3, subject: toastSubject });
+    showToast({ text, color: toastPalette.red, seconds: 3, subject: toastSubject });
   } else if (alertEntry === null || firestoreHelper.user?.stockMarketNotification) {
-    const successToast = { text: `Saved ${acronym}!`, color: toastColors.green, seconds: 3, subject: toastSubject };
+    const successToast = { text: `Saved ${acronym}!`, color: toastPalette.green, seconds: 3, subject: toastSubject };
     // Doesn't say where the alert will arrive if the user has removed it, or with the local game, which sends none.
     if (alertEntry === null || platform().config.usesLocalCloud) showToast(successToast);
-    else showAlertConfirmationToast("notification", successToast);
+    else showAlertWasSetToast("notification", successToast);
   } else {
-    showMainSwitchOffWarning(getPriceAlertsSwitchDefinition(), {
+    showMainSwitchOffWarning(defineMainPriceAlertsSwitch(), {
       text: `Saved ${acronym}!\nYour stock market notifications are OFF`,
       subject: toastSubject,
     });

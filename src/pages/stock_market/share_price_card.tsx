@@ -19,7 +19,7 @@ export const SharePriceCard = observer(({ state, stock }: { state: StockMarketSt
   const openAlertDialog = () => the("Navigation").openDialog("SharePriceDialog", { stock });
   return (
     <ExpandableCard
-      name={name}
+      accessibleName={name}
       isOpen={state.isCardOpen(acronym)}
       onToggle={() => state.toggleCard(acronym)}
       className={alertGain !== null || alertLoss !== null ? "sm-watched" : ""}
@@ -39,12 +39,12 @@ export const SharePriceCard = observer(({ state, stock }: { state: StockMarketSt
       }
     >
       <div className="sm-alerts">
-        <AlertPrice label="Gain alert:" price={alertGain} />
-        <AlertPrice label="Loss alert:" price={alertLoss} />
+        <AlertPriceLabel label="Gain alert:" price={alertGain} />
+        <AlertPriceLabel label="Loss alert:" price={alertLoss} />
         <Button
           variant="outlined"
           aria-label={`Edit the alerts of ${name}`}
-          disabled={the("FirestoreHelper").loadErrorCause === "off"}
+          disabled={the("FirestoreHelper").loadErrorKind === "off"}
           startIcon={<Icon path={mdiPencilOutline} />}
           onClick={() => unawaited(openAlertDialog, "stock alert")}
         >
@@ -74,7 +74,7 @@ function OwnedSharesLabel({ stock }: { stock: StockMarketStock }) {
   );
 }
 
-const AlertPrice = ({ label, price }: { label: string; price: number | null }) => (
+const AlertPriceLabel = ({ label, price }: { label: string; price: number | null }) => (
   <p className="k-grow">
     {label}
     <b>{price === null ? "not set" : `$${price}`}</b>

@@ -24,7 +24,7 @@ const SharePriceDialog = observer(({ stock }: { stock: StockMarketStock }) => {
   const [lossField] = useState(() => new PriceFieldState("loss", price, stock.alertLoss));
   const saveAlerts = () => {
     // Checks both fields before stopping, so that each shows its own error.
-    if (![gainField.validatePrice(), lossField.validatePrice()].every((isValid) => isValid)) return;
+    if (![gainField.checkPriceAndShowError(), lossField.checkPriceAndShowError()].every((isValid) => isValid)) return;
     if (gainField.alertPrice !== null || lossField.alertPrice !== null) requestNotificationPermission();
     close();
     unawaited(

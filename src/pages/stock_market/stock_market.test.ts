@@ -40,7 +40,7 @@ test.each([
       priceField.typedText,
       priceField.textInOtherUnit,
       priceField.alertPrice,
-      priceField.validatePrice(),
+      priceField.checkPriceAndShowError(),
     ]).toEqual([text, textInOtherUnit, expectedAlert, error === ""]);
     expect(priceField.errorMessage).toBe(error);
     priceField.toggleUnit();
@@ -51,12 +51,12 @@ test.each([
 test("lists owned shares first, with their profit and price alerts", async () => {
   const app = await createTestApp({ withLocalGame: true });
   onTestFinished(() => app.end());
-  the("UserController").apiKey = app.game.key;
+  the("UserController").apiKey = app.game.firstPlayerApiKey;
   const cloudUser = {
     stockMarketShares: ["FOG-G-99.5-L-n", "broken", "SOU-G-n-L-9.0"],
   };
   // Simulates an unreachable cloud. Stocks stay hidden then, because each would seem to have no alert.
-  registerMock("FirestoreHelper", { user: null, loadErrorCause: "away" });
+  registerMock("FirestoreHelper", { user: null, loadErrorKind: "away" });
   const state = new StockMarketState();
   await state.loadStocks();
   expect([state.canShowStocks, state.stocksApiError]).toEqual([false, null]);

@@ -3,11 +3,11 @@ import { mdiOpenInNew } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { useEffect, useMemo, useState } from "react";
 import { the } from "../../config/registry.ts";
-import { switchAlertAndShowToast } from "../../providers/notifications/alert_toasts.ts";
+import { switchAlertWithToastIfOn } from "../../providers/notifications/alert_toasts.ts";
 import { analytics } from "../../services/analytics.ts";
 import { getGameUrl, openLink } from "../../services/open_link.ts";
 import { formatProfit } from "../../services/travel/profit_formatter.ts";
-import { ticker } from "../../utils/clock.ts";
+import { taskTicker } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { CardGrid } from "../../widgets/common/card_grid.tsx";
 import { SwitchRow } from "../../widgets/common/form.tsx";
@@ -15,12 +15,12 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoBrowserIcon } from "../../widgets/common/kuvo_browser_icon.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { usePageHandle } from "../../widgets/common/page_handle.ts";
-import { PullToRefresh } from "../../widgets/common/pull_to_refresh.tsx";
+import { PullToRefreshListener } from "../../widgets/common/pull_to_refresh.tsx";
 import { ErrorMessage, LoadingMessage, StaleNotice, TryAgainButton } from "../../widgets/common/status_messages.tsx";
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
-import { useRetries } from "../../widgets/common/use_retries.ts";
+import { useRetryEvery30Seconds } from "../../widgets/common/use_retries.ts";
 import { LocalGameLacksAlertWarning } from "../../widgets/notifications/unsupported_alert_warning.tsx";
-import { getPriceAlertsSwitchDefinition } from "./save_share_alerts.ts";
+import { defineMainPriceAlertsSwitch } from "./save_share_alerts.ts";
 import { SharePriceCard } from "./share_price_card.tsx";
 import { StockMarketState } from "./stock_market_state.ts";
 
@@ -40,10 +40,10 @@ const StockMarketPageWithState = observer(() => {
     if (!isVisible) return;
     analytics.logScreenView("stockMarket");
     unawaited(state.loadStocksAndAlerts, "stocks");
-    return ticker.everySeconds(priceRefreshIntervalSeconds, state.loadStocks);
+    return taskTicker.runEverySeconds(priceRefreshIntervalSeconds, state.loadStocks);
   }, [isVisible, state]);
   const { canShowStocks, stocksApiError, isCloudUnreachable } = state;
-  useRetries(isVisible && isCloudUnreachable, state.loadStocksAndAlerts);
+  useRetryEvery30Seconds(isVisible && isCloudUnreachable, state.loadStocksAndAlerts);
   const stockMarketUrl = getGameUrl("page.php?sid=stocks");
   const isDrawerSection = usePageHandle().id === undefined;
   return (
@@ -51,7 +51,7 @@ const StockMarketPageWithState = observer(() => {
       title="Stock market alerts"
       scrollRef={setScroller}
       fixedContent={canShowStocks && <StaleDataNotice state={state} />}
-      actions={
+      appBarButtons={
         <>
           {!isDrawerSection && <KuvoBrowserIcon />}
           <IconButton
@@ -65,7 +65,10 @@ const StockMarketPageWithState = observer(() => {
       }
     >
       {scroller && (
-        <PullToRefresh scrollerRef={scrollerRef} onRefresh={() => unawaited(state.loadStocksAndAlerts, "stocks")} />
+        <PullToRefreshListener
+          scrollerRef={scrollerRef}
+          startRefresh={() => unawaited(state.loadStocksAndAlerts, "stocks")}
+        />
       )}
       {canShowStocks ? (
         scroller && <StockListWithSummary state={state} scroller={scroller} />
@@ -114,8 +117,8 @@ const StockListWithSummary = observer(({ state, scroller }: { state: StockMarket
 
 const PriceAlertsSwitch = observer(() => {
   const firestoreHelper = the("FirestoreHelper");
-  const isCloudOff = firestoreHelper.loadErrorCause === "off";
-  const priceAlertSwitch = getPriceAlertsSwitchDefinition();
+  const isCloudOff = firestoreHelper.loadErrorKind === "off";
+  const priceAlertSwitch = defineMainPriceAlertsSwitch();
   return (
     <div className="sm-top">
       <SwitchRow
@@ -132,7 +135,7 @@ const PriceAlertsSwitch = observer(() => {
         }
         disabled={isCloudOff}
         value={priceAlertSwitch.isAlertOn()}
-        onChange={(on) => unawaited(switchAlertAndShowToast(priceAlertSwitch, on), "stock alerts")}
+        onChange={(on) => unawaited(switchAlertWithToastIfOn(priceAlertSwitch, on), "stock alerts")}
       />
     </div>
   );

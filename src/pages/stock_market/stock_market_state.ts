@@ -10,7 +10,7 @@ type OwnedShares = Pick<StockMarketStock, "owned" | "sharesOwned" | "gain" | "pe
 const noOwnedShares: OwnedShares = { owned: 0, sharesOwned: null, gain: null, percentageGain: null };
 
 /** Calculates the number of shares and the profit at the current price from all purchases. */
-function calculateOwnedShares(price: number, { transactions }: Stock): OwnedShares {
+function calculateOwnedSharesAndGain(price: number, { transactions }: Stock): OwnedShares {
   let [shareCount, totalCost] = [0, 0];
   for (const purchase of transactions?.values() ?? []) {
     shareCount += purchase.shares ?? 0;
@@ -52,17 +52,17 @@ export class StockMarketState {
    * seem to have none, and a new alert would overwrite them.
    */
   get canShowStocks() {
-    const { user, loadErrorCause } = the("FirestoreHelper");
-    return this._allStocks !== null && (user !== null || loadErrorCause === "off");
+    const { user, loadErrorKind } = the("FirestoreHelper");
+    return this._allStocks !== null && (user !== null || loadErrorKind === "off");
   }
   /** Whether the cloud, which stores the alerts, doesn't answer. False if the cloud is switched off. */
   get isCloudUnreachable() {
-    return the("FirestoreHelper").loadErrorCause === "away";
+    return the("FirestoreHelper").loadErrorKind === "away";
   }
 
   /** Reloads prices, the user's shares and the alerts. */
   async loadStocksAndAlerts() {
-    await Promise.all([the("FirestoreHelper").loadDocumentWithoutThrowing(), this.loadStocks()]);
+    await Promise.all([the("FirestoreHelper").loadDocumentOrSetErrorKind(), this.loadStocks()]);
   }
 
   /** Loads the prices and the user's shares, but not the alerts. Calls during a load share its result. */
@@ -104,7 +104,7 @@ export class StockMarketState {
       const { gain: alertGain = null, loss: alertLoss = null } = this._priceAlerts.get(stock.acronym ?? "") ?? {};
       return {
         ...stock,
-        ...(ownedStock ? calculateOwnedShares(stock.currentPrice ?? 0, ownedStock) : noOwnedShares),
+        ...(ownedStock ? calculateOwnedSharesAndGain(stock.currentPrice ?? 0, ownedStock) : noOwnedShares),
         alertGain,
         alertLoss,
       };

@@ -1,7 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { useEffect } from "react";
 import { the } from "../../config/registry.ts";
-import { switchAlertAndShowToast } from "../../providers/notifications/alert_toasts.ts";
+import { switchAlertWithToastIfOn } from "../../providers/notifications/alert_toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormSection, SwitchRow } from "../../widgets/common/form.tsx";
 
@@ -11,8 +11,8 @@ import { FormSection, SwitchRow } from "../../widgets/common/form.tsx";
  */
 export const AssistRequestAlertSwitch = observer(() => {
   const firestoreHelper = the("FirestoreHelper");
-  useEffect(() => unawaited(firestoreHelper.loadDocumentWithoutThrowing(), "assist messages"), [firestoreHelper]);
-  if (!firestoreHelper.user || firestoreHelper.loadErrorCause === "off") return null;
+  useEffect(() => unawaited(firestoreHelper.loadDocumentOrSetErrorKind(), "assist messages"), [firestoreHelper]);
+  if (!firestoreHelper.user || firestoreHelper.loadErrorKind === "off") return null;
   const assistAlert = {
     name: "Faction assist messages",
     isAlertOn: () => firestoreHelper.user?.factionAssistMessage === true,
@@ -26,7 +26,7 @@ export const AssistRequestAlertSwitch = observer(() => {
           label="Faction assist messages"
           help="Receive attack assist messages manually triggered by your faction mates"
           value={assistAlert.isAlertOn()}
-          onChange={(on) => unawaited(switchAlertAndShowToast(assistAlert, on), "assist messages")}
+          onChange={(on) => unawaited(switchAlertWithToastIfOn(assistAlert, on), "assist messages")}
         />
       </FormSection>
     </>

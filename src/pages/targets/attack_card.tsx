@@ -9,7 +9,7 @@ import { msToClampedDate } from "../../utils/days.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { useLongPress } from "../../widgets/common/use_long_press.ts";
 import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
-import { FactionMark, FairFightValue } from "../../widgets/player_card/player_card_elements.tsx";
+import { FactionIconWithToast, FairFightValue } from "../../widgets/player_card/player_card_elements.tsx";
 import { ToggleTargetButton } from "../../widgets/player_card/toggle_target_button.tsx";
 
 /** Maximum number of results against the same opponent that are shown as dots. The first, larger dot is the latest. */
@@ -40,7 +40,7 @@ export const AttackCard = observer(({ attack }: { attack: Attack }) => {
         <span className="pc-end pc-tight">
           <LevelOrOutcome attack={attack} />
           {opponentFaction.factionName && (
-            <FactionMark name={targetName} faction={{ ...opponentFaction, position: null }} />
+            <FactionIconWithToast playerName={targetName} faction={{ ...opponentFaction, position: null }} />
           )}
           {targetName && <ToggleTargetButton name={targetName} id={targetId} />}
         </span>

@@ -8,7 +8,7 @@ import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { createTestApp, type TestApp } from "../../testing.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { recordToasts, stubSessionStorage } from "../../utils/testing.ts";
-import { addPendingIds } from "../../widgets/player_lists/add_id_to_list.ts";
+import { addPendingIdsAfterReload } from "../../widgets/player_lists/add_id_to_list.ts";
 import AttacksPage from "./attacks_page.tsx";
 
 let app: TestApp;
@@ -40,7 +40,7 @@ test("keeps the loading state on the right player when the attacks are sorted ag
 });
 
 test("doesn't remove a target when its add button is tapped twice", async () => {
-  vi.spyOn(ApiCallsV1, "getTarget").mockResolvedValue({ ...TargetModel.createEmpty(), playerId: 3, name: "P3" });
+  vi.spyOn(ApiCallsV1, "getTarget").mockResolvedValue({ ...TargetModel.createEmptyRecord(), playerId: 3, name: "P3" });
   showAttacks();
   fireEvent.click(await findAddButton(3));
   await vi.waitFor(() => expect(the("TargetsProvider").findTarget(3)).toBeDefined());
@@ -55,14 +55,14 @@ test("finishes adding a target after a page reload", async () => {
   showAttacks();
   fireEvent.click(await findAddButton(3));
   await vi.waitFor(() => expect(getTarget).toHaveBeenCalled());
-  getTarget.mockResolvedValue({ ...TargetModel.createEmpty(), playerId: 3, name: "P3" });
-  await act(addPendingIds);
+  getTarget.mockResolvedValue({ ...TargetModel.createEmptyRecord(), playerId: 3, name: "P3" });
+  await act(addPendingIdsAfterReload);
   expect(the("TargetsProvider").findTarget(3)).toBeDefined();
 });
 
 test("shows no message about loaded attacks after the user has removed their API key", async () => {
   const toastTexts = recordToasts(({ text }) => text);
-  the("UserController").setUserDetails({ ...OwnProfileBasic.createEmpty(), playerId: 7, userApiKey: "k" });
+  the("UserController").setUserDetails({ ...OwnProfileBasic.createEmptyRecord(), playerId: 7, userApiKey: "k" });
   showAttacks();
   await findAddButton(1);
   const clickRefresh = () => fireEvent.click(screen.getByRole("button", { name: "Refresh" }));

@@ -6,7 +6,7 @@ import { the } from "../../config/registry.ts";
 import type { Attack } from "../../models/chaining/attack_model.ts";
 import { createSamePlayerCheck } from "../../providers/same_player_check.ts";
 import { attackSortOptions } from "../../providers/targets/attacks_provider.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { useIsTabVisible } from "../../widgets/chaining/chaining_tab.ts";
 import { CardGrid } from "../../widgets/common/card_grid.tsx";
@@ -21,7 +21,7 @@ import {
   StaleNotice,
   TryAgainButton,
 } from "../../widgets/common/status_messages.tsx";
-import { useRetries } from "../../widgets/common/use_retries.ts";
+import { useRetryEvery30Seconds } from "../../widgets/common/use_retries.ts";
 import { AttackCard } from "./attack_card.tsx";
 
 async function refreshAttacksWithToast() {
@@ -29,8 +29,8 @@ async function refreshAttacksWithToast() {
   const isSamePlayer = createSamePlayerCheck();
   const wereAttacksFetched = await attacksProvider.refreshAttackList();
   if (!isSamePlayer()) return;
-  if (wereAttacksFetched) showToast({ text: "Updated with latest attacks!", color: toastColors.green });
-  else showToast({ text: `The attacks can't be updated: ${attacksProvider.apiErrorReason}`, color: toastColors.red });
+  if (wereAttacksFetched) showToast({ text: "Updated with latest attacks!", color: toastPalette.green });
+  else showToast({ text: `The attacks can't be updated: ${attacksProvider.apiErrorReason}`, color: toastPalette.red });
 }
 
 /** Lists recent opponents, who can be added to the targets. */
@@ -45,19 +45,19 @@ const AttacksPage = observer(() => {
     // Reloads whenever the user returns to this tab of the chaining section: there may have been new attacks.
     if (isTabVisible) unawaited(attacksProvider.refreshAttackList(), "attacks");
   }, [attacksProvider, playerId, isTabVisible]);
-  useRetries(isTabVisible && attacksProvider.apiErrorReason !== "", attacksProvider.refreshAttackList);
+  useRetryEvery30Seconds(isTabVisible && attacksProvider.apiErrorReason !== "", attacksProvider.refreshAttackList);
   const toggleTargetFilter = () => {
     setHidingExistingTargets(!isHidingExistingTargets);
     const text = isHidingExistingTargets
       ? "Showing all recent attacks!"
       : "Hiding people already added to the target list!";
-    showToast({ text, color: toastColors.green });
+    showToast({ text, color: toastPalette.green });
   };
   return (
     <PageFrame
       title="Attacks"
       scrollRef={setScroller}
-      actions={
+      appBarButtons={
         <>
           <IconButton
             icon={mdiRefresh}
@@ -93,7 +93,7 @@ export default AttacksPage;
 const getAttackCardKey = ({ targetId, code, timestampEnded }: Attack) => targetId || code || `at ${timestampEnded}`;
 
 const AttackList = observer(({ scroller }: { scroller: HTMLElement }) => {
-  const { isLoaded, apiErrorReason, attacks, filteredAttacks } = the("AttacksProvider");
+  const { isLoaded, apiErrorReason, latestAttackPerOpponent, filteredAttacks } = the("AttacksProvider");
   if (!isLoaded) {
     return apiErrorReason ? (
       <ErrorMessage title="API ERROR" text={apiErrorReason}>
@@ -105,7 +105,7 @@ const AttackList = observer(({ scroller }: { scroller: HTMLElement }) => {
   }
   if (filteredAttacks.length === 0) {
     const text =
-      attacks.length === 0
+      latestAttackPerOpponent.length === 0
         ? "You have no recent attacks."
         : "None of your last opponents passes your search and filter.";
     return <EmptyMessage icon={mdiAccountMultiple} text={text} />;

@@ -1,9 +1,9 @@
-import type { TargetSyncRow } from "../../providers/targets/ovik_targets.ts";
+import type { OvikTargetComparisonRow } from "../../providers/targets/ovik_targets.ts";
 import { FormSection } from "../../widgets/common/form.tsx";
 import { PageDialog } from "../../widgets/common/page_dialog.tsx";
 
 /** Lists which targets exist on the Ovik site, in the app, or in both. Opened above the sync dialog. */
-export default function OvikTargetsDistribution({ rows }: { rows: readonly TargetSyncRow[] }) {
+export default function OvikTargetsDistribution({ rows }: { rows: readonly OvikTargetComparisonRow[] }) {
   const targetGroups = [
     ["TARGETS ONLY IN OVIK", "(CAN BE IMPORTED)", rows.filter(({ localNote }) => !localNote)],
     ["COMMON TARGETS", "(ONLY NOTES UPDATED)", rows.filter(({ ovikNote, localNote }) => ovikNote && localNote)],

@@ -2,7 +2,7 @@ import type { Feature } from "../../config/features.ts";
 import { findCreatedInstance, the } from "../../config/registry.ts";
 import { showToastIfImportInterrupted } from "../../providers/kept_players/interrupted_import.ts";
 import type { AttacksProvider } from "../../providers/targets/attacks_provider.ts";
-import type { TargetSyncRow } from "../../providers/targets/ovik_targets.ts";
+import type { OvikTargetComparisonRow } from "../../providers/targets/ovik_targets.ts";
 import { TargetsProvider, targetIdsToRefreshStore } from "../../providers/targets/targets_provider.ts";
 
 declare module "../../config/registry.ts" {
@@ -17,7 +17,7 @@ declare module "../../config/pages.ts" {
     TargetDetailsPage: { playerId: number };
     TargetsBackupPage: object;
     TargetsOptionsPage: object;
-    OvikTargetsDistribution: { rows: readonly TargetSyncRow[] };
+    OvikTargetsDistribution: { rows: readonly OvikTargetComparisonRow[] };
   }
 }
 
@@ -29,9 +29,9 @@ export const targetsFeature: Feature = {
     TargetsOptionsPage: () => import("./targets_options_page.tsx"),
     OvikTargetsDistribution: () => import("./ovik_targets_distribution.tsx"),
   },
-  providers: { TargetsProvider: () => new TargetsProvider() },
+  providerFactories: { TargetsProvider: () => new TargetsProvider() },
   async onStarted() {
-    await showToastIfImportInterrupted("targets", () => the("TargetsProvider").list);
+    await showToastIfImportInterrupted("targets", () => the("TargetsProvider").targetList);
     const attackedTargets = targetIdsToRefreshStore.getAll();
     if (attackedTargets.length > 0) await the("TargetsProvider").updateTargetsAfterAttacks(attackedTargets);
   },

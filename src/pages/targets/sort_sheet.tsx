@@ -12,27 +12,27 @@ import "../../widgets/list_sheet/list_sheet.css";
 import { hospitalMinutesScale, type RangeScale, SwitchableRangeRow } from "../../widgets/list_sheet/range_row.tsx";
 import { OkayPlayersSortOptions, SortOptions } from "../../widgets/list_sheet/sort_options.tsx";
 
-const sortSheetTabs = [
+const sortAndFilterSheetTabs = [
   ["sorting", "Sorting"],
   ["filters", "Filters"],
 ] as const;
-type SortSheetTab = (typeof sortSheetTabs)[number][0];
+type SortAndFilterSheetTab = (typeof sortAndFilterSheetTabs)[number][0];
 
 /** Sheet with the sort order and filters of the target list. Changes apply at once, while the sheet is open. */
-export function SortSheet({ open, onClose }: { open: boolean; onClose(): void }) {
-  const [selectedTab, setTab] = useState<SortSheetTab>("sorting");
+export function SortAndFilterSheet({ open, onClose }: { open: boolean; onClose(): void }) {
+  const [selectedTab, setTab] = useState<SortAndFilterSheetTab>("sorting");
   useEffect(() => {
     const loadLastTab = async () => setTab((await prefs.getTargetsSortTabIndex()) > 0 ? "filters" : "sorting");
     unawaited(loadLastTab, "last tab");
   }, []);
-  const selectTab = (newTab: SortSheetTab) => {
+  const selectTab = (newTab: SortAndFilterSheetTab) => {
     setTab(newTab);
     unawaited(prefs.setTargetsSortTabIndex(newTab === "filters" ? 1 : 0), "last tab");
   };
   const swipeHandlers = useTabSwipe(["sorting", "filters"], selectedTab, selectTab);
   return (
     <Sheet open={open} onClose={onClose} height="80%" accessibleName="Sorting and filters">
-      <SheetTabs value={selectedTab} tabs={sortSheetTabs} onChange={selectTab} />
+      <SheetTabs value={selectedTab} tabs={sortAndFilterSheetTabs} onChange={selectTab} />
       <div className="ls-pane" {...swipeHandlers}>
         {selectedTab === "sorting" ? <SortingTab /> : <FiltersTab />}
       </div>
@@ -48,18 +48,18 @@ const SortingTab = observer(() => {
     <SortOptions
       sorts={targetSortOptions}
       selectedSort={listSettings.currentSort}
-      favoriteSorts={targetSortOptions.map(([sort]) => sort).filter(listSettings.isFavoriteSort)}
+      favoriteSorts={targetSortOptions.map(([sort]) => sort).filter(listSettings.isSortMarkedAsFavorite)}
       onChoose={sortBy}
-      onToggleFavorite={listSettings.toggleFavoriteSort}
+      onToggleSortAsFavorite={listSettings.toggleFavoriteSort}
       elementBelowHospitalSort={
         <OkayPlayersSortOptions
           sorts={targetSortOptions}
           switchLabel="Show non-hospital at top"
           switchHelp="Okay targets appear first when sorting by hospital."
-          orderLabel="Secondary sort for non-hospital"
-          orderHelp="Used to sort targets that are NOT in hospital when 'Okay at top' is active."
+          sortWithinOkayPlayersLabel="Secondary sort for non-hospital"
+          sortWithinOkayPlayersHelp="Used to sort targets that are NOT in hospital when 'Okay at top' is active."
           areOkayPlayersFirst={listSettings.hospitalOkayAtTop}
-          okayPlayersOrder={listSettings.secondarySortForOkay}
+          selectedSortWithinOkayPlayers={listSettings.secondarySortForOkay}
           onOkayPlayersFirstChange={(isAtTop) => {
             listSettings.setHospitalOkayAtTop(isAtTop);
             sortAgain();
@@ -100,7 +100,7 @@ const rangeFilterScales: Record<TargetRangeFilterName, RangeScale & { label: str
     label: "Hospital Time",
     ...hospitalMinutesScale,
     positionStep: 0.05,
-    initialRange: { start: 0, end: 1 },
+    rangeWhenSwitchedOn: { start: 0, end: 1 },
   },
 };
 

@@ -9,7 +9,7 @@ import { PlayerNotesController } from "../../providers/notes/player_notes_contro
 import { TargetsProvider } from "../../providers/targets/targets_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { redirectLogTo } from "../../utils/log.ts";
-import { SyncDialog } from "./sync_dialog.tsx";
+import { GameAndOvikSyncDialog } from "./sync_dialog.tsx";
 
 let platform: TestPlatform;
 const toastTexts: string[] = [];
@@ -43,12 +43,12 @@ test("continues an import after the dialog is closed, without closing a later di
   const targetResponse = Promise.withResolvers<TargetModel>();
   vi.spyOn(ApiCallsV1, "getTarget").mockReturnValue(targetResponse.promise);
   const onClose = vi.fn();
-  const { unmount } = render(<SyncDialog onClose={onClose} />);
+  const { unmount } = render(<GameAndOvikSyncDialog onClose={onClose} />);
   fireEvent.click(screen.getByText("Sync with Ovik"));
   fireEvent.click(await screen.findByText("Import from Ovik"));
   await screen.findByText("Cancel import");
   unmount();
-  targetResponse.resolve({ ...TargetModel.createEmpty(), playerId: 7, name: "Seven" });
+  targetResponse.resolve({ ...TargetModel.createEmptyRecord(), playerId: 7, name: "Seven" });
   await vi.waitFor(() => expect(toastTexts.join()).toContain("Imported 1 target and the notes of 0 others"));
   expect(the("TargetsProvider").findTarget(7)).toBeDefined();
   expect(onClose).not.toHaveBeenCalled();
@@ -57,7 +57,7 @@ test("continues an import after the dialog is closed, without closing a later di
 test("keeps current and long notes when an import follows an export", async () => {
   const longNote = "x".repeat(200);
   await the("PlayerNotesController").setPlayerNote("7", longNote, "green");
-  const targetSeven = { ...TargetModel.createEmpty(), playerId: 7, name: "Seven" };
+  const targetSeven = { ...TargetModel.createEmptyRecord(), playerId: 7, name: "Seven" };
   await the("TargetsProvider").restoreTarget(targetSeven);
   let storedOvikNote: object = { note: "Old", color: 3 };
   vi.spyOn(platform.http, "request").mockImplementation(async ({ url, body }) => {
@@ -71,7 +71,7 @@ test("keeps current and long notes when an import follows an export", async () =
   vi.spyOn(ApiCallsV2, "getUserTargetsList_v2").mockResolvedValue(null);
   vi.spyOn(ApiCallsV1, "getAttacks").mockResolvedValue({ attacks: null });
   const onClose = vi.fn();
-  render(<SyncDialog onClose={onClose} />);
+  render(<GameAndOvikSyncDialog onClose={onClose} />);
   fireEvent.click(screen.getByText("Sync with Ovik"));
   fireEvent.click(await screen.findByText("Export to Ovik"));
   await screen.findByText("Export to Ovik");
@@ -102,15 +102,19 @@ test("keeps notes and colors that the Ovik site doesn't have", async () => {
   });
   vi.spyOn(ApiCallsV2, "getUserTargetsList_v2").mockResolvedValue(null);
   vi.spyOn(ApiCallsV1, "getAttacks").mockResolvedValue({ attacks: null });
-  vi.spyOn(ApiCallsV1, "getTarget").mockResolvedValue({ ...TargetModel.createEmpty(), playerId: 11, name: "Eleven" });
+  vi.spyOn(ApiCallsV1, "getTarget").mockResolvedValue({
+    ...TargetModel.createEmptyRecord(),
+    playerId: 11,
+    name: "Eleven",
+  });
   for (const playerId of [7, 8, 9, 10])
-    await the("TargetsProvider").restoreTarget({ ...TargetModel.createEmpty(), playerId });
+    await the("TargetsProvider").restoreTarget({ ...TargetModel.createEmptyRecord(), playerId });
   await notesController.setPlayerNote("7", "Slow", "green");
   await notesController.setPlayerNote("8", "", "green");
   await notesController.setPlayerNote("9", "Old", "red");
   await notesController.setPlayerNote("11", "", "green");
   const onClose = vi.fn();
-  render(<SyncDialog onClose={onClose} />);
+  render(<GameAndOvikSyncDialog onClose={onClose} />);
   fireEvent.click(screen.getByText("Sync with Ovik"));
   fireEvent.click(await screen.findByText("Import from Ovik"));
   await vi.waitFor(() => expect(onClose).toHaveBeenCalled());

@@ -18,13 +18,13 @@ import {
   compareTargetsWithOvik,
   hasOvikAddress,
   isOvikNoteUpToDate,
+  type OvikTargetComparisonRow,
   sendTargetsToOvik,
-  type TargetSyncRow,
   toNoteColor,
 } from "../../providers/targets/ovik_targets.ts";
 import { errorText } from "../../utils/log.ts";
 import { formatCountWithUnit } from "../../utils/numbers.ts";
-import { showToast, type ToastRequest, toastColors } from "../../utils/toasts.ts";
+import { showToast, type ToastRequest, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FillBar } from "../../widgets/common/fill_bar.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
@@ -40,10 +40,10 @@ interface GameImportResult {
   errorMessage: string;
 }
 /** Comparison with the targets on the Ovik site; undefined until the user starts it. */
-type OvikComparisonState = TargetSyncRow[] | { problem: string } | "loading" | undefined;
+type OvikComparisonState = OvikTargetComparisonRow[] | { problem: string } | "loading" | undefined;
 
 /** Syncs the target list with the game's own list and with the Ovik site. */
-export const SyncDialog = observer(({ onClose }: { onClose(): void }) => {
+export const GameAndOvikSyncDialog = observer(({ onClose }: { onClose(): void }) => {
   const [comparison, setComparison] = useState<OvikComparisonState>();
   const [importResult, setImportResult] = useState<GameImportResult>();
   const compareTargets = async () => {
@@ -61,8 +61,8 @@ export const SyncDialog = observer(({ onClose }: { onClose(): void }) => {
   };
   const endImport = () => {
     onClose();
-    if (importResult?.errorMessage) showToast({ text: "Zendra import failed.", color: toastColors.red });
-    else showToast({ text: "Targets imported from Zendra.", color: toastColors.green });
+    if (importResult?.errorMessage) showToast({ text: "Zendra import failed.", color: toastPalette.red });
+    else showToast({ text: "Targets imported from Zendra.", color: toastPalette.green });
   };
   return (
     <KuvoDialog
@@ -79,7 +79,7 @@ export const SyncDialog = observer(({ onClose }: { onClose(): void }) => {
           <Button onClick={endImport}>{importResult.errorMessage ? "Close" : "Done"}</Button>
         ) : (
           <>
-            {comparison && comparison !== "loading" && !the("TargetsProvider").list.runningImport && (
+            {comparison && comparison !== "loading" && !the("TargetsProvider").targetList.runningImportProgress && (
               <Button onClick={() => setComparison(undefined)}>Back</Button>
             )}
             <Button onClick={onClose}>Close</Button>
@@ -171,9 +171,9 @@ function GameTargetsSection({ onDone }: { onDone(importResult: GameImportResult)
  * Adds the site's targets and takes over its notes. Where the site has no note, the user's own note and its color stay.
  * Continues when the dialog is closed.
  */
-async function importOvikTargetsAndNotes(rows: readonly TargetSyncRow[]): Promise<ToastRequest> {
+async function importOvikTargetsAndNotes(rows: readonly OvikTargetComparisonRow[]): Promise<ToastRequest> {
   const notesController = the("PlayerNotesController");
-  const hasNoteToImport = ({ id, ovikNote }: TargetSyncRow) =>
+  const hasNoteToImport = ({ id, ovikNote }: OvikTargetComparisonRow) =>
     ovikNote !== null && (ovikNote.note !== "" || (ovikNote.ovikColor !== 0 && !notesController.getNoteForPlayer(id)));
   const newTargets = rows.flatMap((row) => {
     const { id, ovikNote, localNote } = row;
@@ -185,15 +185,15 @@ async function importOvikTargetsAndNotes(rows: readonly TargetSyncRow[]): Promis
   const importRun = await the("TargetsProvider").importTargets(newTargets);
   if (importRun instanceof ApiError) {
     const text = `There was an error importing from Ovik.\n\n${importRun.zendraErrorDetails}`;
-    return { text, color: toastColors.red, seconds: 5 };
+    return { text, color: toastPalette.red, seconds: 5 };
   }
   if (importRun.isStopped)
     return {
       text: `Cancelled after ${importRun.doneCount} of ${importRun.totalCount} targets`,
-      color: toastColors.grey,
+      color: toastPalette.grey,
     };
   const existingTargets = rows.filter((row) => row.localNote && hasNoteToImport(row));
-  await notesController.setPlayerNotes(
+  await notesController.setNotesOfSeveralPlayers(
     existingTargets.flatMap((row) => {
       const { id, name, ovikNote } = row;
       if (!ovikNote || isOvikNoteUpToDate(row)) return [];
@@ -201,33 +201,33 @@ async function importOvikTargetsAndNotes(rows: readonly TargetSyncRow[]): Promis
     }),
   );
   const text = `Imported ${formatCountWithUnit(importRun.updatedCount, "target")} and the notes of ${formatCountWithUnit(existingTargets.length, "other")} from Ovik${importRun.failedCount > 0 ? `, ${importRun.failedCount} failed` : ""}`;
-  return { text, color: importRun.failedCount > 0 ? toastColors.orange : toastColors.green, seconds: 5 };
+  return { text, color: importRun.failedCount > 0 ? toastPalette.orange : toastPalette.green, seconds: 5 };
 }
 
 interface OvikSyncProps {
-  comparisonRows: TargetSyncRow[];
+  comparisonRows: OvikTargetComparisonRow[];
   refreshComparison(): Promise<void>;
   onDone(): void;
 }
 
 const OvikSyncSection = observer(({ comparisonRows, refreshComparison, onDone }: OvikSyncProps) => {
-  const { runningImport } = the("TargetsProvider").list;
+  const { runningImportProgress } = the("TargetsProvider").targetList;
   const [isExporting, setIsExporting] = useState(false);
   const [isImporting, runImport] = useRequestWithResultToast();
-  if (runningImport) {
+  if (runningImportProgress) {
     return (
       <section className="t-sync" role="status">
-        <p>{runningImport.isHoldingBackRequests ? "Waiting for the game..." : "Importing targets from Ovik"}</p>
-        <FillBar fraction={runningImport.doneCount / runningImport.totalCount} color="#4CAF50" size="l">
-          {runningImport.doneCount}/{runningImport.totalCount}
+        <p>{runningImportProgress.isHoldingBackRequests ? "Waiting for the game..." : "Importing targets from Ovik"}</p>
+        <FillBar fraction={runningImportProgress.doneCount / runningImportProgress.totalCount} color="#4CAF50" size="l">
+          {runningImportProgress.doneCount}/{runningImportProgress.totalCount}
         </FillBar>
-        <Button fullWidth variant="outlined" onClick={runningImport.stop}>
+        <Button fullWidth variant="outlined" onClick={runningImportProgress.stop}>
           Cancel import
         </Button>
       </section>
     );
   }
-  const countRows = (matchesRow: (row: TargetSyncRow) => unknown) => comparisonRows.filter(matchesRow).length;
+  const countRows = (matchesRow: (row: OvikTargetComparisonRow) => unknown) => comparisonRows.filter(matchesRow).length;
   const inBothCount = countRows(({ ovikNote, localNote }) => ovikNote && localNote);
   const targetCounts = [
     [mdiCloudDownloadOutline, countRows(({ localNote }) => !localNote), "only in Ovik"],
@@ -240,7 +240,7 @@ const OvikSyncSection = observer(({ comparisonRows, refreshComparison, onDone }:
   const exportTargets = async () => {
     setIsExporting(true);
     const { success, text } = await sendTargetsToOvik(comparisonRows);
-    showToast({ text, color: success ? toastColors.green : toastColors.red, seconds: 5 });
+    showToast({ text, color: success ? toastPalette.green : toastPalette.red, seconds: 5 });
     // Loads the site's data again. Otherwise an import would restore the notes from before this export.
     await refreshComparison();
     setIsExporting(false);

@@ -13,7 +13,7 @@ import { TargetsProvider } from "../../providers/targets/targets_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { prefs } from "../../services/prefs.ts";
 import { registerMock } from "../../testing.ts";
-import { clock, ticker } from "../../utils/clock.ts";
+import { clock, taskTicker } from "../../utils/clock.ts";
 import { type JsonWritable, readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { redirectLogTo } from "../../utils/log.ts";
 import { TargetCard } from "./target_card.tsx";
@@ -95,7 +95,7 @@ test("recognizes a faction mate without a faction name", async () => {
 
 const advanceClock = async (seconds: number) => {
   clock.step(seconds * 1000);
-  ticker.tick();
+  taskTicker.runDueTasks();
   await vi.waitFor(() => undefined);
 };
 
@@ -111,7 +111,7 @@ test("counts down a hospital stay, and restarts the countdown for a new one", as
   }
   expect(lifeTexts).toEqual(["2h 05m", "01m 01s", "59 sec", "01 sec", "OUT"]);
   const updatedTarget = TargetModel.fromJson(
-    readJsonObject(writeJson({ player_id: 1, ...createHospitalFields(clock.epochSeconds() + 90) })),
+    readJsonObject(writeJson({ player_id: 1, ...createHospitalFields(clock.getEpochSeconds() + 90) })),
   );
   rerender(<TargetCard target={updatedTarget} positionInFullListText="1/1" onRemove={onRemove} />);
   expect(getLifeText()).toBe("01m 30s");
@@ -136,7 +136,7 @@ test("updates the landing time when the player starts another flight", async () 
   runInAction(() => Object.assign(the("UserController"), { apiKey: "key" }));
   const landingTimes = [now + 600, now + 7200];
   const fetchFlight = async () => ({
-    current: { ...FFScouterFlight.createEmpty(), approxLandingTime: landingTimes.shift()! },
+    current: { ...FFScouterFlight.createEmptyRecord(), approxLandingTime: landingTimes.shift()! },
   });
   registerMock("FFScouterFlightsController", {
     playerFlightsCache: { getCachedResponse: () => null, fetchResponse: fetchFlight },

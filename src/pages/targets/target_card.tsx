@@ -3,23 +3,23 @@ import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import type { TargetModel } from "../../models/chaining/target_model.ts";
 import { startAttackSeries } from "../../providers/chain/attack_series.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { CardMenuForMouse, SwipeCard } from "../../widgets/common/swipe_card.tsx";
 import { FFScouterActivityBadge } from "../../widgets/ffscouter/ffscouter_activity_badge.tsx";
 import { FFScouterFlightInfo } from "../../widgets/ffscouter/ffscouter_flight_info.tsx";
-import { LifeBar } from "../../widgets/player_card/life_bar.tsx";
-import { LocationMark } from "../../widgets/player_card/location_mark.tsx";
+import { LifeOrReleaseTimeBar } from "../../widgets/player_card/life_bar.tsx";
+import { AbroadOrFlyingMark } from "../../widgets/player_card/location_mark.tsx";
 import { getPanicTargetActions, isPanicTarget } from "../../widgets/player_card/panic_target_actions.ts";
 import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
 import {
   AttackPlayerButton,
-  AttackRespectAndFairFight,
   BountyMark,
   DataAge,
-  FactionMark,
-  LastActionMark,
+  ExpectedRespectAndFairFight,
+  FactionIconWithToast,
+  LastActionAgeAndStatus,
   NoteTextButton,
   RefreshButton,
 } from "../../widgets/player_card/player_card_elements.tsx";
@@ -43,7 +43,7 @@ export const TargetCard = observer(({ target, positionInFullListText, onRemove }
   const panicActions = getPanicTargetActions({ id: playerId, name, level: target.level, factionName });
   const refreshTarget = async () => {
     if (!(await targetsProvider.updateTarget(playerId)))
-      showToast({ text: `Error updating ${name}!`, color: toastColors.red });
+      showToast({ text: `Error updating ${name}!`, color: toastPalette.red });
   };
   return (
     <SwipeCard name={name} startActions={[removeAction]} endActions={panicActions}>
@@ -58,9 +58,9 @@ export const TargetCard = observer(({ target, positionInFullListText, onRemove }
             <IconButton
               icon={mdiInformationOutline}
               label={`Details of ${name}`}
-              onTap={() => unawaited(the("Navigation").open("TargetDetailsPage", { playerId }), "target")}
+              onTap={() => unawaited(the("Navigation").openPage("TargetDetailsPage", { playerId }), "target")}
             />
-            {hasFaction && faction && <FactionMark name={name} faction={faction} />}
+            {hasFaction && faction && <FactionIconWithToast playerName={name} faction={faction} />}
             <span className="pc-level">Lvl {target.level}</span>
             <RefreshButton
               name={name}
@@ -70,17 +70,21 @@ export const TargetCard = observer(({ target, positionInFullListText, onRemove }
           </span>
         </CardRow>
         <CardRow>
-          <AttackRespectAndFairFight
+          <ExpectedRespectAndFairFight
             respectGain={target.respectGain}
             fairFight={targetsProvider.getEffectiveFairFight(target)}
             userWonOrDefended={target.userWonOrDefended}
           />
-          <LifeBar currentLife={life?.current} maximumLife={life?.maximum} releaseEpochSeconds={target.hospitalSort} />
+          <LifeOrReleaseTimeBar
+            currentLife={life?.current}
+            maximumLife={life?.maximum}
+            releaseEpochSeconds={target.hospitalSort}
+          />
         </CardRow>
         <CardRow>
           <FFScouterFlightInfo playerId={playerId} status={status} />
-          <LocationMark status={status} />
-          <LastActionMark lastAction={target.lastAction} />
+          <AbroadOrFlyingMark status={status} />
+          <LastActionAgeAndStatus lastAction={target.lastAction} />
           <FFScouterActivityBadge playerId={playerId} name={name} />
           <span className="pc-end pc-optional">
             <DataAge at={target.lastUpdated} />

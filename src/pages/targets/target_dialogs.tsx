@@ -43,7 +43,7 @@ export function WipeTargetsDialog({ onClose }: { onClose(): void }) {
 /** Asks whether to remove a target who has a note, and whether to delete the note too. */
 export function RemoveTargetWithNoteDialog({ target, onClose }: { target: TargetModel; onClose(): void }) {
   const createRemoveHandler = (withNote: boolean) => () => {
-    removePlayerWithUndo(the("TargetsProvider").list, target, withNote);
+    removePlayerWithUndo(the("TargetsProvider").targetList, target, withNote);
     onClose();
   };
   return (
@@ -65,7 +65,7 @@ export function RemoveTargetWithNoteDialog({ target, onClose }: { target: Target
   );
 }
 
-const noteColorOptions = [
+const noteColorFilterOptions = [
   ["z", "No color", "transparent"],
   ["red", "Red", cssColorsByNoteColor.red.fill],
   ["orange", "Yellow", cssColorsByNoteColor.orange.fill],
@@ -78,7 +78,7 @@ export const ColorFilterDialog = observer(({ onClose }: { onClose(): void }) => 
   return (
     <KuvoDialog title="Filter out colors" onClose={onClose} actions={<Button onClick={onClose}>Close</Button>}>
       <p>Choose if you would like to filter OUT targets based on their note color.</p>
-      {noteColorOptions.map(([code, label, fill]) => (
+      {noteColorFilterOptions.map(([code, label, fill]) => (
         <SwitchRow
           key={code}
           isRedWhenOn

@@ -6,7 +6,7 @@ import type { AttackModel } from "../../models/chaining/attack_model.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import { parsePlayerBackups, serializePlayerBackups } from "../../providers/kept_players/players_backup.ts";
+import { parsePlayerBackupsOrEmpty, serializePlayerBackups } from "../../providers/kept_players/players_backup.ts";
 import { PlayerNotesController } from "../../providers/notes/player_notes_controller.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { TargetsProvider } from "../../providers/targets/targets_provider.ts";
@@ -35,7 +35,7 @@ test("blocks a second import during the first, and keeps failed players in the t
   const getTarget = vi
     .spyOn(ApiCallsV1, "getTarget")
     .mockImplementation(async (id) =>
-      id === "7" ? { ...TargetModel.createEmpty(), playerId: 7, name: "Seven" } : new ApiError({ errorId: 6 }),
+      id === "7" ? { ...TargetModel.createEmptyRecord(), playerId: 7, name: "Seven" } : new ApiError({ errorId: 6 }),
     );
   render(<TargetsBackupPage />);
   const getDataField = () => screen.getByLabelText<HTMLTextAreaElement>("Exported data");
@@ -70,14 +70,14 @@ test("blocks a second import during the first, and keeps failed players in the t
 });
 
 test("saves an export as a file if the browser can't share", async () => {
-  await the("TargetsProvider").restoreTarget({ ...TargetModel.createEmpty(), playerId: 7, name: "Seven" });
+  await the("TargetsProvider").restoreTarget({ ...TargetModel.createEmptyRecord(), playerId: 7, name: "Seven" });
   platform.clientDevice.shareText = async () => "unavailable";
   render(<TargetsBackupPage />);
   fireEvent.click(screen.getByText("Export"));
   await vi.waitFor(() => expect(platform.deviceCalls.savedFiles).toHaveLength(1));
-  expect(parsePlayerBackups("target_backup", String(platform.deviceCalls.savedFiles[0]!.content))).toMatchObject([
-    { id: 7 },
-  ]);
+  expect(parsePlayerBackupsOrEmpty("target_backup", String(platform.deviceCalls.savedFiles[0]!.content))).toMatchObject(
+    [{ id: 7 }],
+  );
 });
 
 test("reports an import interrupted by a page reload, and restores its text", async () => {
@@ -85,7 +85,7 @@ test("reports an import interrupted by a page reload, and restores its text", as
   const toasts = recordToasts(({ text }) => text);
   vi.spyOn(ApiCallsV1, "getAttacks").mockResolvedValue({ attacks: null });
   const getTarget = vi.spyOn(ApiCallsV1, "getTarget").mockReturnValue(new Promise(() => undefined));
-  getTarget.mockResolvedValueOnce({ ...TargetModel.createEmpty(), playerId: 7, name: "Seven" });
+  getTarget.mockResolvedValueOnce({ ...TargetModel.createEmptyRecord(), playerId: 7, name: "Seven" });
   const getDataField = () => screen.getByLabelText<HTMLTextAreaElement>("Exported data");
   const value = serializePlayerBackups(
     "target_backup",
@@ -110,7 +110,7 @@ test("reports an import interrupted by a page reload, and restores its text", as
   expect(toasts).toEqual([expect.stringContaining("1 of 3 targets are in your list")]);
   expect(getDataField().value).toBe(value);
 
-  getTarget.mockImplementation(async (id) => ({ ...TargetModel.createEmpty(), playerId: Number(id), name: id }));
+  getTarget.mockImplementation(async (id) => ({ ...TargetModel.createEmptyRecord(), playerId: Number(id), name: id }));
   startImport();
   await screen.findByText("Imported 3 new targets to the existing list!");
   await reloadApp();

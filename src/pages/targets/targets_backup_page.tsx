@@ -3,12 +3,12 @@ import { PlayersBackupPage } from "../../widgets/kept_players/players_backup_pag
 
 /** Exports the target list as text, and imports it again. */
 export default function TargetsBackupPage() {
-  const { list, importTargets } = the("TargetsProvider");
+  const { targetList, importTargets } = the("TargetsProvider");
   return (
     <PlayersBackupPage
-      list={list}
+      list={targetList}
       jsonKey="target_backup"
-      addOrReplacePlayers={importTargets}
+      addPlayersOrReplaceList={importTargets}
       formatFailedCount={(count) => `${count} targets failed`}
     />
   );

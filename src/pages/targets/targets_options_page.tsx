@@ -66,7 +66,7 @@ const TargetsOptionsPage = observer(() => {
             settingName="ovikTargetsEnabled"
             label="Show Ovik icon"
             help="If enabled, you'll have access to an icon in the top bar from where you can import and export to Ovik, and import from your list in Zendra. Please note that deletions are not propagated between Ovik and Zendra Kuvo, but notes are overwritten in either direction."
-            isWarning
+            isHelpShownInFull
           />
         </FormSection>
         {platform().config.serviceUrls.ffscouter !== undefined && (

@@ -12,7 +12,7 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { TargetModel } from "../../models/chaining/target_model.ts";
-import { hasActiveTargetFilters } from "../../providers/targets/target_filters.ts";
+import { hasActiveTargetRangeFilters } from "../../providers/targets/target_filters.ts";
 import { clock } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ChainWidget } from "../../widgets/chaining/chain_widget.tsx";
@@ -24,9 +24,9 @@ import { EmptyMessage, LoadingMessage } from "../../widgets/common/status_messag
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { AddAndRefreshButtons } from "../../widgets/kept_players/list_actions.tsx";
 import { removePlayerWithUndo } from "../../widgets/kept_players/remove_player.ts";
-import { useNameSearch } from "../../widgets/kept_players/use_name_search.tsx";
-import { SortSheet } from "./sort_sheet.tsx";
-import { SyncDialog } from "./sync_dialog.tsx";
+import { useNameSearchElements } from "../../widgets/kept_players/use_name_search.tsx";
+import { SortAndFilterSheet } from "./sort_sheet.tsx";
+import { GameAndOvikSyncDialog } from "./sync_dialog.tsx";
 import { TargetCard } from "./target_card.tsx";
 import {
   AddTargetDialog,
@@ -38,26 +38,26 @@ import {
 type OpenedDialog = "" | "add" | "sort" | "sync" | "colors" | "wipe" | TargetModel;
 
 const createPageOpener = (name: "TargetsOptionsPage" | "TargetsBackupPage") => () =>
-  unawaited(the("Navigation").open(name, {}), name);
+  unawaited(the("Navigation").openPage(name, {}), name);
 
 /** Lists the user's targets: players whom they attack regularly. */
 const TargetsPage = observer(() => {
-  const { listSettings, list } = the("TargetsProvider");
-  const nameSearch = useNameSearch("Targets", listSettings);
+  const { listSettings, targetList } = the("TargetsProvider");
+  const nameSearch = useNameSearchElements("Targets", listSettings);
   const [openedDialog, setOpenedDialog] = useState<OpenedDialog>("");
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
   const closeDialog = () => setOpenedDialog("");
   const removeTarget = (target: TargetModel) => {
     const note = the("PlayerNotesController").getNoteForPlayer(String(target.playerId));
     if (note?.note.trim()) setOpenedDialog(target);
-    else removePlayerWithUndo(list, target);
+    else removePlayerWithUndo(targetList, target);
   };
   const getActiveClass = (on: boolean) => (on ? "k-in-force" : "");
   return (
     <PageFrame
       title={nameSearch.title}
       scrollRef={setScroller}
-      actions={
+      appBarButtons={
         <>
           {nameSearch.button}
           {the("SettingsProvider").ovikTargetsEnabled && (
@@ -72,7 +72,7 @@ const TargetsPage = observer(() => {
             icon={mdiSortVariant}
             label="Sort and filter"
             captionIfRoom="Sort"
-            className={getActiveClass(hasActiveTargetFilters(listSettings.filters))}
+            className={getActiveClass(hasActiveTargetRangeFilters(listSettings.filters))}
             onTap={() => setOpenedDialog("sort")}
           />
           <MenuButton
@@ -90,17 +90,21 @@ const TargetsPage = observer(() => {
       }
     >
       <div className="pc-head">
-        <AddAndRefreshButtons list={list} successVerb="updated and sorted" onAdd={() => setOpenedDialog("add")} />
+        <AddAndRefreshButtons list={targetList} successVerb="updated and sorted" onAdd={() => setOpenedDialog("add")} />
         <ChainWidget />
         {nameSearch.note}
         {listSettings.colorFilterOut.length > 0 && (
           <p className="pc-note k-orange">NOTE: there is an active color filter!</p>
         )}
       </div>
-      {list.isLoaded && scroller ? <TargetList scroller={scroller} onRemove={removeTarget} /> : <LoadingMessage />}
-      <SortSheet open={openedDialog === "sort"} onClose={closeDialog} />
+      {targetList.isLoaded && scroller ? (
+        <TargetList scroller={scroller} onRemove={removeTarget} />
+      ) : (
+        <LoadingMessage />
+      )}
+      <SortAndFilterSheet open={openedDialog === "sort"} onClose={closeDialog} />
       {openedDialog === "add" && <AddTargetDialog onClose={closeDialog} />}
-      {openedDialog === "sync" && <SyncDialog onClose={closeDialog} />}
+      {openedDialog === "sync" && <GameAndOvikSyncDialog onClose={closeDialog} />}
       {openedDialog === "colors" && <ColorFilterDialog onClose={closeDialog} />}
       {openedDialog === "wipe" && <WipeTargetsDialog onClose={closeDialog} />}
       {typeof openedDialog === "object" && <RemoveTargetWithNoteDialog target={openedDialog} onClose={closeDialog} />}
@@ -119,7 +123,7 @@ const TargetList = observer(({ scroller, onRemove }: TargetListProps) => {
   const { enabled, hospitalTimeRange } = targetsProvider.listSettings.filters;
   // Renders every minute while hospital times are filtered, since players leaving the hospital may match the filter.
   useClockValue((now) => (enabled && hospitalTimeRange ? Math.floor(now / 60_000) : 0));
-  const filteredTargets = targetsProvider.getFilteredTargets(clock.epochSeconds());
+  const filteredTargets = targetsProvider.getFilteredTargets(clock.getEpochSeconds());
   const targets = targetsProvider.targets;
   if (targets.length === 0) return <EmptyMessage icon={mdiTargetAccount} text="You have no targets yet." />;
   if (filteredTargets.length === 0) {

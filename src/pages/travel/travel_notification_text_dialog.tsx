@@ -3,7 +3,7 @@ import Button from "@mui/material/Button";
 import TextField from "@mui/material/TextField";
 import { type FormEvent, useId, useState } from "react";
 import { the } from "../../config/registry.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 
 /** Edits the title and text of the landing notification. */
@@ -21,7 +21,7 @@ export function TravelNotificationTextDialog({ onClose }: { onClose(): void }) {
     onClose();
     settings.travelNotificationTitle = notificationTitle;
     settings.travelNotificationBody = notificationBody;
-    showToast({ text: "Notification details changed!", color: toastColors.green, seconds: 3 });
+    showToast({ text: "Notification details changed!", color: toastPalette.green, seconds: 3 });
   };
   const renderField = (label: string, text: string, maxLength: number, onChange: (text: string) => void) => (
     <TextField

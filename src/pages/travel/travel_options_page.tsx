@@ -2,7 +2,7 @@ import { mdiFormatText } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
-import { getAheadSettingName } from "../../providers/own_status/profile_notification.ts";
+import { getNameOfAheadSetting } from "../../providers/own_status/profile_notification.ts";
 import { analytics } from "../../services/analytics.ts";
 import type { NotificationType } from "../../services/exact_alarms.ts";
 import { SelectRow } from "../../widgets/common/form.tsx";
@@ -14,7 +14,7 @@ import { TravelNotificationTextDialog } from "./travel_notification_text_dialog.
 type LeadTimeCodesAndLabels = readonly (readonly [code: string, label: string])[];
 
 /** Lead times of a minute and more, for notifications and timers. */
-const sharedMinuteLeadTimeOptions: LeadTimeCodesAndLabels = [
+const notificationAndTimerMinuteOptions: LeadTimeCodesAndLabels = [
   ["2", "1 minute"],
   ["3", "2 minutes"],
   ["4", "5 minutes"],
@@ -23,7 +23,7 @@ const notificationLeadTimeOptions: LeadTimeCodesAndLabels = [
   ["exact", "On time"],
   ["0", "20 seconds"],
   ["1", "40 seconds"],
-  ...sharedMinuteLeadTimeOptions,
+  ...notificationAndTimerMinuteOptions,
 ];
 const alarmLeadTimeOptions: LeadTimeCodesAndLabels = [
   ["0", "Same minute"],
@@ -36,7 +36,7 @@ const timerLeadTimeOptions: LeadTimeCodesAndLabels = [
   ["exact", "On time"],
   ["0", "30 seconds"],
   ["1", "45 seconds"],
-  ...sharedMinuteLeadTimeOptions,
+  ...notificationAndTimerMinuteOptions,
 ];
 
 interface LeadTimeRowProps {
@@ -47,7 +47,7 @@ interface LeadTimeRowProps {
 
 const LeadTimeRow = observer(({ label, kind, options }: LeadTimeRowProps) => {
   const settings = the("SettingsProvider");
-  const settingKey = getAheadSettingName("travel", kind);
+  const settingKey = getNameOfAheadSetting("travel", kind);
   const isStoredValueOffered = options.some(([code]) => code === settings[settingKey]);
   return (
     <SelectRow
@@ -68,7 +68,7 @@ export default function TravelOptionsAndroid() {
   return (
     <PageFrame
       title="Travel notification"
-      actions={
+      appBarButtons={
         <IconButton icon={mdiFormatText} label="Title and body" captionIfRoom onTap={() => setIsTextDialogOpen(true)} />
       }
     >

@@ -6,7 +6,7 @@ import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { prefs } from "../../services/prefs.ts";
 import { createTestApp, type TestApp } from "../../testing.ts";
-import { clock, ticker } from "../../utils/clock.ts";
+import { clock, taskTicker } from "../../utils/clock.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import TravelPage from "./travel_page.tsx";
 
@@ -23,7 +23,7 @@ const createFlight = (destination: string, secondsLeft: number, description = ""
         status: { state: "Traveling", color: "blue", description },
         travel: {
           destination,
-          timestamp: clock.epochSeconds() + secondsLeft,
+          timestamp: clock.getEpochSeconds() + secondsLeft,
           departed: now - 600,
           time_left: Math.max(0, secondsLeft),
         },
@@ -53,7 +53,7 @@ afterEach(async () => {
 const advanceClock = (seconds: number) =>
   act(async () => {
     clock.step(seconds * 1000);
-    ticker.tick();
+    taskTicker.runDueTasks();
   });
 
 test("requests the status only on the ground and near a landing, while the page is visible", async () => {

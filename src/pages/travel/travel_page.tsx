@@ -16,16 +16,16 @@ import { the } from "../../config/registry.ts";
 import type { Travel } from "../../models/profile/shared_blocks.ts";
 import { createFormatterForSingleTime } from "../../providers/create_formatter_for_time.ts";
 import { analytics } from "../../services/analytics.ts";
-import { type NotificationType, notificationTypes } from "../../services/exact_alarms.ts";
+import { type NotificationType, notificationTypeChoices } from "../../services/exact_alarms.ts";
 import { openLinkByTapSetting } from "../../services/open_link.ts";
 import { homeCity } from "../../services/player_location.ts";
 import {
   approachDurationMs,
+  getFlightStage,
   getLandingMs,
   getReturnFlightOrigin,
-  getTravelStage,
 } from "../../services/travel/flights.ts";
-import { clock, ticker } from "../../utils/clock.ts";
+import { clock, taskTicker } from "../../utils/clock.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { GameLinkButton } from "../../widgets/common/game_link_button.tsx";
@@ -38,7 +38,7 @@ import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { Flag } from "../../widgets/travel/flag.tsx";
 import { FlightBarWithGameLink } from "../../widgets/travel/flight_bar.tsx";
-import { openStocksThenTravelAgency } from "../../widgets/travel/foreign_stock_button.tsx";
+import { openStocksThenTravelAgencyOnFlagTap } from "../../widgets/travel/foreign_stock_button.tsx";
 import { TravelReturnWidget } from "../../widgets/travel/travel_return.tsx";
 import "./travel.css";
 import { TravelPageState } from "./travel_page_state.ts";
@@ -66,7 +66,7 @@ const TravelContent = observer(() => {
     if (!shouldRefresh) return;
     unawaited(the("OwnStatusController").ownReminders.reminders.loadReminders(), "planned alerts");
     unawaited(state.refreshStatus, "travel");
-    return ticker.everySeconds(refreshIntervalSeconds, state.refreshUnlessMidFlight);
+    return taskTicker.runEverySeconds(refreshIntervalSeconds, state.refreshUnlessMidFlight);
   }, [shouldRefresh, state]);
   const refreshTravel = () => {
     showToast({ text: "Refreshing", seconds: 0.5 });
@@ -75,14 +75,14 @@ const TravelContent = observer(() => {
   return (
     <PageFrame
       title="Travel"
-      actions={
+      appBarButtons={
         <>
           {hasApiKey && <IconButton icon={mdiRefresh} label="Refresh" captionIfRoom onTap={refreshTravel} />}
           <IconButton
             icon={mdiAlarm}
             label="Travel alerts"
             captionIfRoom="Alerts"
-            onTap={() => unawaited(the("Navigation").open("TravelOptionsAndroid", {}), "travel options")}
+            onTap={() => unawaited(the("Navigation").openPage("TravelOptionsAndroid", {}), "travel options")}
           />
         </>
       }
@@ -102,7 +102,7 @@ const MissingKeyMessage = () => (
 
 const TravelStageView = observer(({ state }: Props) => {
   const { latestTravelStatus, shownApiError } = state;
-  const travelStage = useClockValue((now) => latestTravelStatus && getTravelStage(latestTravelStatus, now));
+  const travelStage = useClockValue((now) => latestTravelStatus && getFlightStage(latestTravelStatus, now));
   if (shownApiError) return <LoadErrorView state={state} />;
   if (!latestTravelStatus) return <LoadingMessage />;
   if (travelStage === "home") return <AtHomeView state={state} />;
@@ -143,7 +143,7 @@ const LoadErrorView = observer(({ state }: Props) => (
       <p>You can still try to visit the website:</p>
       <TravelAgencyButton />
     </ErrorMessage>
-    <LandingReminderButtons travel={state.latestTravelStatus} />
+    <LandingReminderToggles travel={state.latestTravelStatus} />
     <ForeignStocksButton state={state} />
   </>
 ));
@@ -167,31 +167,31 @@ const InFlightView = observer(({ state, travel }: Props & { travel: Travel }) =>
         <FlightBarWithGameLink flight={travel} />
         <Flag roundDiameter={32} country={foreignCountry} />
       </div>
-      <LandingReminderButtons travel={travel} />
+      <LandingReminderToggles travel={travel} />
       <ForeignStocksButton state={state} isHighlighted />
     </>
   );
 });
 
-const LandingReminderButtons = observer(({ travel }: { travel: Travel | null }) => {
+const LandingReminderToggles = observer(({ travel }: { travel: Travel | null }) => {
   const { ownReminders } = the("OwnStatusController");
   const hasArrivalTime = useClockValue((now) => travel !== null && getLandingMs(travel) - now > approachDurationMs);
   // Keeps the buttons of reminders that are already set, so that they can be cancelled while the flight is unknown.
-  const offeredKinds = notificationTypes.filter(
+  const offeredKinds = notificationTypeChoices.filter(
     (kind) => hasArrivalTime || (!travel && ownReminders.isReminderSet("travel", kind)),
   );
   if (offeredKinds.length === 0) return null;
   return (
     <div className="tr-alerts">
       {offeredKinds.map((kind) => (
-        <LandingReminderButton key={kind} kind={kind} />
+        <LandingReminderToggle key={kind} kind={kind} />
       ))}
     </div>
   );
 });
 
 /** Button that sets or cancels a landing reminder. The dashboard shows the same reminders. */
-const LandingReminderButton = observer(({ kind }: { kind: NotificationType }) => {
+const LandingReminderToggle = observer(({ kind }: { kind: NotificationType }) => {
   const { ownReminders } = the("OwnStatusController");
   const isReminderSet = ownReminders.isReminderSet("travel", kind);
   const label = `${isReminderSet ? "Cancel" : "Set"} ${kind}`;
@@ -199,7 +199,7 @@ const LandingReminderButton = observer(({ kind }: { kind: NotificationType }) =>
     <ReminderToggle
       kind={kind}
       isSet={isReminderSet}
-      label={label}
+      accessibleName={label}
       caption={label}
       onTap={() => unawaited(ownReminders.toggleReminder("travel", kind), "travel alert")}
     />
@@ -242,12 +242,14 @@ function ForeignStocksButton({ state, isHighlighted }: Props & { isHighlighted?:
   if (!hasPage("ForeignStockPage")) return null;
   // Whether to offer the travel agency: only at home, or while the user's location is unknown.
   const canOpenTravelAgency = () =>
-    !state.latestTravelStatus || getTravelStage(state.latestTravelStatus, clock.now()) === "home";
+    !state.latestTravelStatus || getFlightStage(state.latestTravelStatus, clock.now()) === "home";
   return (
     <button
       type="button"
       className={`k-tap tr-button ${isHighlighted ? "main" : ""}`}
-      onClick={() => unawaited(openStocksThenTravelAgency(openLinkByTapSetting, canOpenTravelAgency), "foreign stocks")}
+      onClick={() =>
+        unawaited(openStocksThenTravelAgencyOnFlagTap(openLinkByTapSetting, canOpenTravelAgency), "foreign stocks")
+      }
     >
       <Icon path={mdiPackageVariantClosed} />
       Foreign Stock

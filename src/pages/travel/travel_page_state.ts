@@ -14,12 +14,12 @@ const maxIgnoredFailures = 4;
 export class TravelPageState {
   /** Error shown in place of the travel status; null if there is none, or while failed requests are still ignored. */
   shownApiError: ApiError | null = null;
-  private _ignoredFailureCount = 0;
+  private _ignoredFailureCountSoFar = 0;
 
   constructor() {
-    makeAutoObservable<this, "_ignoredFailureCount">(
+    makeAutoObservable<this, "_ignoredFailureCountSoFar">(
       this,
-      { shownApiError: observableRef, _ignoredFailureCount: false },
+      { shownApiError: observableRef, _ignoredFailureCountSoFar: false },
       { autoBind: true },
     );
   }
@@ -47,15 +47,15 @@ export class TravelPageState {
 
   private _handleStatusError(error: ApiError) {
     const isFailureIgnored =
-      this.latestTravelStatus !== null && !this.shownApiError && this._ignoredFailureCount < maxIgnoredFailures;
+      this.latestTravelStatus !== null && !this.shownApiError && this._ignoredFailureCountSoFar < maxIgnoredFailures;
     this._setErrorAndFailureCount(
       isFailureIgnored ? null : error,
-      isFailureIgnored ? this._ignoredFailureCount + 1 : 0,
+      isFailureIgnored ? this._ignoredFailureCountSoFar + 1 : 0,
     );
   }
 
   private _setErrorAndFailureCount(error: ApiError | null, failureCount: number) {
     this.shownApiError = error;
-    this._ignoredFailureCount = failureCount;
+    this._ignoredFailureCountSoFar = failureCount;
   }
 }

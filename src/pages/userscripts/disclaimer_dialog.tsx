@@ -11,7 +11,7 @@ interface ServiceLinkProps {
    * Closes the dialog before the link opens in the in-app browser. Without this function, the link opens outside the
    * app.
    */
-  closeBeforeOpeningInApp?(): void;
+  onBeforeOpenInApp?(): void;
   /**
    * Whether the link is part of a sentence. If the service has no address, such a link becomes plain text; others are
    * hidden.
@@ -20,15 +20,15 @@ interface ServiceLinkProps {
   children: string;
 }
 
-function ServiceLink({ service, closeBeforeOpeningInApp, isInline, children }: ServiceLinkProps) {
+function ServiceLink({ service, onBeforeOpenInApp, isInline, children }: ServiceLinkProps) {
   const { clientDevice, config } = platform();
   const url = config.serviceUrls[service];
   if (!url) return isInline ? children : null;
   const openService = () => {
-    if (closeBeforeOpeningInApp) {
-      closeBeforeOpeningInApp();
+    if (onBeforeOpenInApp) {
+      onBeforeOpenInApp();
       openLink(url);
-    } else if (clientDevice.canOpenUrl(url)) clientDevice.openUrlExternally(url);
+    } else if (clientDevice.isUrlSafeToOpen(url)) clientDevice.openUrlExternally(url);
   };
   const linkButton = (
     <button type="button" className="k-tap k-blue" style={{ textDecoration: "underline" }} onClick={openService}>
@@ -65,7 +65,7 @@ export function DisclaimerDialog({ onClose }: { onClose(): void }) {
             Discord server
           </ServiceLink>{" "}
           if you need help or are willing to contribute with new userscripts ideas or working code. There is a{" "}
-          <ServiceLink service="userscripts_list" closeBeforeOpeningInApp={onClose} isInline>
+          <ServiceLink service="userscripts_list" onBeforeOpenInApp={onClose} isInline>
             list of tested userscripts
           </ServiceLink>{" "}
           in our GitHub repository.
@@ -146,16 +146,16 @@ export function DisclaimerDialog({ onClose }: { onClose(): void }) {
           You can schedule native notifications (+ alarms and timers on Android) from JS code by using the notification
           handlers.
         </p>
-        <ServiceLink service="userscripts_notifications_docs" closeBeforeOpeningInApp={onClose}>
+        <ServiceLink service="userscripts_notifications_docs" onBeforeOpenInApp={onClose}>
           Notification Handlers wiki
         </ServiceLink>
-        <ServiceLink service="userscripts_notifications_test" closeBeforeOpeningInApp={onClose}>
+        <ServiceLink service="userscripts_notifications_test" onBeforeOpenInApp={onClose}>
           Notification Handlers test website
         </ServiceLink>
 
         <h3>OTHER HANDLERS AND FEATURES (ADVANCED)</h3>
         <p>There are more handlers and features for those who write scripts.</p>
-        <ServiceLink service="developer_docs" closeBeforeOpeningInApp={onClose}>
+        <ServiceLink service="developer_docs" onBeforeOpenInApp={onClose}>
           Zendra Kuvo developers docs
         </ServiceLink>
       </div>

@@ -22,18 +22,28 @@ import type { UserScriptsPageState } from "./user_scripts_page_state.ts";
 interface UpdateStatusAppearance {
   icon: string;
   /** Icon for the app's own example scripts, if different. */
-  exampleIcon?: string;
+  iconForExampleScripts?: string;
   color: string;
   label: string;
 }
 
 const updateStatusAppearances: Record<Exclude<UserScriptUpdateStatus, "updating">, UpdateStatusAppearance> = {
   noRemote: { icon: mdiFileDocumentOutline, color: "var(--quiet)", label: "no updates" },
-  localModified: { icon: mdiPencilCircleOutline, exampleIcon: mdiWeb, color: "var(--orange)", label: "edited" },
-  upToDate: { icon: mdiCheckCircleOutline, exampleIcon: mdiWebCheck, color: "var(--green)", label: "up to date" },
+  localModified: {
+    icon: mdiPencilCircleOutline,
+    iconForExampleScripts: mdiWeb,
+    color: "var(--orange)",
+    label: "edited",
+  },
+  upToDate: {
+    icon: mdiCheckCircleOutline,
+    iconForExampleScripts: mdiWebCheck,
+    color: "var(--green)",
+    label: "up to date",
+  },
   updateAvailable: {
     icon: mdiArrowUpBoldCircleOutline,
-    exampleIcon: mdiArrowUpBoldHexagonOutline,
+    iconForExampleScripts: mdiArrowUpBoldHexagonOutline,
     color: "var(--red)",
     label: "update available",
   },
@@ -61,7 +71,7 @@ export const ScriptCard = observer(({ script, state }: Props) => {
           icon={mdiKey}
           color={customApiKey === "" ? "var(--orange)" : "var(--green)"}
           label={customApiKey === "" ? "Uses the app's API key" : "Has its own API key"}
-          onTap={() => state.showApiKeyInfo(script)}
+          onTap={() => state.showApiKeySourceToast(script)}
         />
       )}
       <UpdateStatusButton script={script} state={state} />
@@ -70,7 +80,7 @@ export const ScriptCard = observer(({ script, state }: Props) => {
         icon={mdiDeleteOutline}
         color="var(--red)"
         label={`Remove ${name}`}
-        onTap={() => state.openDialog({ is: "remove", script })}
+        onTap={() => state.setOpenedDialog({ is: "remove", script })}
       />
     </section>
   );
@@ -86,8 +96,13 @@ const UpdateStatusButton = observer(({ script, state }: Props) => {
       </button>
     );
   }
-  const { icon, exampleIcon = icon, color, label } = updateStatusAppearances[updateStatus];
+  const { icon, iconForExampleScripts = icon, color, label } = updateStatusAppearances[updateStatus];
   return (
-    <IconButton icon={isExample ? exampleIcon : icon} color={color} label={`Status: ${label}`} onTap={showStatus} />
+    <IconButton
+      icon={isExample ? iconForExampleScripts : icon}
+      color={color}
+      label={`Status: ${label}`}
+      onTap={showStatus}
+    />
   );
 });

@@ -3,7 +3,7 @@ import Switch from "@mui/material/Switch";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../config/registry.ts";
-import { markLayoutPart } from "../../utils/layout_parts.ts";
+import { getLayoutPartAttribute } from "../../utils/layout_parts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { SwitchRow } from "../../widgets/common/form.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
@@ -12,20 +12,20 @@ import type { UserScriptsPageState } from "./user_scripts_page_state.ts";
 
 interface Props {
   selection: ScriptSelection;
-  state: UserScriptsPageState;
+  pageState: UserScriptsPageState;
 }
 
-export const ExportScriptsDialog = observer(({ selection, state }: Props) => (
+export const ExportScriptsDialog = observer(({ selection, pageState }: Props) => (
   <KuvoDialog
     title="Select Scripts to Export"
     maxWidth={640}
-    onClose={state.closeDialog}
+    onClose={pageState.closeDialog}
     actions={
       <>
-        <Button onClick={state.closeDialog}>Cancel</Button>
+        <Button onClick={pageState.closeDialog}>Cancel</Button>
         <Button
           disabled={selection.selectedScripts.length === 0}
-          onClick={() => unawaited(state.exportScripts(selection.selectedScripts), "export scripts")}
+          onClick={() => unawaited(pageState.exportSelectedScripts(selection.selectedScripts), "export scripts")}
         >
           Share File
         </Button>
@@ -36,22 +36,24 @@ export const ExportScriptsDialog = observer(({ selection, state }: Props) => (
   </KuvoDialog>
 ));
 
-export const ImportScriptsDialog = observer(({ selection, state }: Props) => {
+export const ImportScriptsDialog = observer(({ selection, pageState }: Props) => {
   const [shouldOverwrite, setShouldOverwrite] = useState(false);
   const importModeLabel = shouldOverwrite ? <b className="k-red">Overwrite</b> : <b className="k-green">Append</b>;
   return (
     <KuvoDialog
       title="Import Options"
       maxWidth={640}
-      onClose={state.closeDialog}
+      onClose={pageState.closeDialog}
       actions={
         <>
-          <Button onClick={state.closeDialog}>Cancel</Button>
+          <Button onClick={pageState.closeDialog}>Cancel</Button>
           <Button
             variant={shouldOverwrite ? "contained" : "text"}
             color={shouldOverwrite ? "error" : "primary"}
             disabled={selection.selectedScripts.length === 0}
-            onClick={() => unawaited(state.importScripts(selection.selectedScripts, shouldOverwrite), "import scripts")}
+            onClick={() =>
+              unawaited(pageState.importSelectedScripts(selection.selectedScripts, shouldOverwrite), "import scripts")
+            }
           >
             {shouldOverwrite ? "Overwrite" : "Import"}
           </Button>
@@ -81,7 +83,7 @@ const ScriptSelectionList = observer(
       <>
         <div
           className="u-actions"
-          {...markLayoutPart("uncoveredButtons")}
+          {...getLayoutPartAttribute("uncoveredButtons")}
           style={{ borderBottom: "1px solid var(--line)" }}
         >
           <Button onClick={selectAll}>Select All</Button>

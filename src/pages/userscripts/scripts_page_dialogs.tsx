@@ -25,16 +25,16 @@ export const ScriptsPageDialogs = observer(({ state }: Props) => {
     case "examples":
       return <UserScriptsRevertDialog state={state} />;
     case "export":
-      return <ExportScriptsDialog selection={openedDialog.selection} state={state} />;
+      return <ExportScriptsDialog selection={openedDialog.selection} pageState={state} />;
     case "import":
-      return <ImportScriptsDialog selection={openedDialog.selection} state={state} />;
+      return <ImportScriptsDialog selection={openedDialog.selection} pageState={state} />;
     case "disableAll":
       return (
         <ConfirmDialog
           title="Temporarily disable all scripts and remember state?"
           confirmLabel="Proceed"
           cancelLabel="Cancel"
-          onConfirm={state.disableAllTemporarily}
+          onConfirm={state.disableAllAndRememberStates}
           onCancel={closeDialog}
         >
           <p>
@@ -141,7 +141,7 @@ function UserscriptsCautionDialog({ state }: Props) {
       confirmLabel="Yes, I promise!"
       cancelLabel="What?!"
       onConfirm={state.acceptCautionAndAddExamples}
-      onCancel={state.refuseCaution}
+      onCancel={state.refuseCautionAndLeavePage}
     >
       <p>
         Be careful when using user scripts and ensure that you understand the code and what it accomplishes; otherwise,

@@ -52,8 +52,8 @@ const UserScriptsContent = observer(
     return (
       <PageFrame
         title="User scripts"
-        onBack={leavePage}
-        actions={
+        onBackInsteadOfClose={leavePage}
+        appBarButtons={
           <>
             {!openedFromBrowser && <KuvoBrowserIcon />}
             <MenuButton
@@ -64,23 +64,27 @@ const UserScriptsContent = observer(
                 {
                   icon: mdiFileUploadOutline,
                   label: "Export to JSON",
-                  run: () => state.openDialog({ is: "aboutExport" }),
+                  run: () => state.setOpenedDialog({ is: "aboutExport" }),
                 },
-                { icon: mdiDownload, label: "Import from JSON", run: () => state.openDialog({ is: "aboutImport" }) },
+                {
+                  icon: mdiDownload,
+                  label: "Import from JSON",
+                  run: () => state.setOpenedDialog({ is: "aboutImport" }),
+                },
               ]}
             />
             <IconButton
               icon={mdiBackupRestore}
               label="Restore the example scripts"
               captionIfRoom="Examples"
-              onTap={() => state.openDialog({ is: "examples" })}
+              onTap={() => state.setOpenedDialog({ is: "examples" })}
             />
             <IconButton
               icon={mdiAlertCircle}
               color="#FF9800"
               label="Disclaimer"
               captionIfRoom
-              onTap={() => state.openDialog({ is: "disclaimer" })}
+              onTap={() => state.setOpenedDialog({ is: "disclaimer" })}
             />
           </>
         }
@@ -131,12 +135,17 @@ const ScriptListActions = observer(({ state }: Props) => {
         className="k-tap"
         disabled={isListEmpty}
         aria-pressed={areScriptsDisabled}
-        onClick={state.restoreOrAskToDisable}
+        onClick={state.reenableScriptsOrAskToDisable}
       >
         <Icon path={mdiMinusCircleOutline} />
         {areScriptsDisabled ? "Restore all" : "Disable all"}
       </button>
-      <button type="button" className="k-tap" disabled={isListEmpty} onClick={() => state.openDialog({ is: "wipe" })}>
+      <button
+        type="button"
+        className="k-tap"
+        disabled={isListEmpty}
+        onClick={() => state.setOpenedDialog({ is: "wipe" })}
+      >
         <Icon path={mdiDeleteOutline} />
         Remove all
       </button>

@@ -55,7 +55,7 @@ test("shows the caution until it is accepted, then adds example scripts to an em
   mockScriptVersion("1.0");
   const firstState = new UserScriptsPageState(leavePage);
   expect(firstState.openedDialog).toEqual({ is: "caution" });
-  firstState.refuseCaution();
+  firstState.refuseCautionAndLeavePage();
   expect(leavePage).toBeCalledTimes(1);
   const secondState = new UserScriptsPageState(leavePage);
   expect(secondState.openedDialog).toEqual({ is: "caution" });
@@ -74,13 +74,13 @@ test("exports scripts without their API keys, and renames scripts on import if t
   exportSelection.setSelected(exportSelection.scripts[0]!, true);
   expect(exportSelection.selectedScripts.map(({ name }) => name)).toEqual(["Two", "One"]);
   const shareFile = vi.spyOn(platform.clientDevice, "shareFile").mockResolvedValue("success");
-  await state.exportScripts(exportSelection.selectedScripts);
+  await state.exportSelectedScripts(exportSelection.selectedScripts);
   const sharedFile = String(shareFile.mock.calls[0]![1]);
   expect(sharedFile).not.toContain("secret-key");
 
   mockPickedFile(sharedFile);
   await state.pickImportFile();
-  await state.importScripts(getSelection(state).selectedScripts, false);
+  await state.importSelectedScripts(getSelection(state).selectedScripts, false);
   expect(toasts).toEqual(["Scripts imported successfully!"]);
   expect(getScriptNames()).toEqual(["One", "One (1)", "Two", "Two (1)"]);
 });
@@ -116,7 +116,7 @@ test("reports the number of available updates and of reset example scripts", asy
     mockScriptVersion("1.0");
     await state.checkForUpdates();
   }
-  state.openDialog({ is: "examples" });
+  state.setOpenedDialog({ is: "examples" });
   await state.restoreExamples(false);
   vi.spyOn(platform.http, "request").mockRejectedValue(new Error("gone"));
   scriptsProvider.removeUserScript(scriptsProvider.userScriptList.find(({ isExample }) => isExample)!);
@@ -134,18 +134,18 @@ test("reports the number of available updates and of reset example scripts", asy
 test(`explains "Disable all" first, but restores scripts immediately`, () => {
   addScript("One");
   const state = createStateAfterCaution();
-  state.restoreOrAskToDisable();
+  state.reenableScriptsOrAskToDisable();
   expect(state.openedDialog).toEqual({ is: "disableAll" });
-  state.disableAllTemporarily();
+  state.disableAllAndRememberStates();
   expect(scriptsProvider.userScriptList[0]!.enabled).toBe(false);
-  state.restoreOrAskToDisable();
+  state.reenableScriptsOrAskToDisable();
   expect(state.openedDialog).toBe(null);
   expect(scriptsProvider.userScriptList[0]!.enabled).toBe(true);
 });
 
 test("masks a script's API key except for its last four characters", () => {
   addScript("One", { customApiKey: "abcdefgh1234" });
-  createStateAfterCaution().showApiKeyInfo(scriptsProvider.userScriptList[0]!);
+  createStateAfterCaution().showApiKeySourceToast(scriptsProvider.userScriptList[0]!);
   expect(toasts[0]).toContain("\n\n********1234\n\n");
 });
 

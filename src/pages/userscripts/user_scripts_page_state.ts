@@ -5,7 +5,7 @@ import { isSafeScriptUrl, type UserScriptModel } from "../../providers/userscrip
 import { parseScripts } from "../../providers/userscripts/user_scripts_provider.ts";
 import { errorText } from "../../utils/log.ts";
 import { formatCountWithUnit } from "../../utils/numbers.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ScriptSelection } from "./script_selection.ts";
 
@@ -17,7 +17,7 @@ type OpenedScriptsDialog =
 
 const showInfoToast = (text: string, seconds = 2) => void showToast({ text, seconds });
 const showErrorToast = (text: string, error: unknown) =>
-  void showToast({ text: `${text}: ${errorText(error)}`, color: toastColors.red, seconds: 5 });
+  void showToast({ text: `${text}: ${errorText(error)}`, color: toastPalette.red, seconds: 5 });
 
 /** Formats a count and what happened, e.g. "3 scripts removed". */
 const formatCountAndOutcome = (count: number, outcomeText: string) =>
@@ -29,19 +29,19 @@ export class UserScriptsPageState {
   openedDialog: OpenedScriptsDialog | null = null;
   isCheckingForUpdates = false;
   isRestoringExamples = false;
-  private readonly _leavePage: () => void;
+  private readonly _returnFromScriptsPage: () => void;
 
   constructor(leavePage: () => void) {
-    this._leavePage = leavePage;
+    this._returnFromScriptsPage = leavePage;
     if (the("UserScriptsProvider").scriptsFirstTime) this.openedDialog = { is: "caution" };
-    makeAutoObservable<this, "_leavePage">(
+    makeAutoObservable<this, "_returnFromScriptsPage">(
       this,
-      { openedDialog: observableRef, _leavePage: false },
+      { openedDialog: observableRef, _returnFromScriptsPage: false },
       { autoBind: true },
     );
   }
 
-  openDialog(dialog: OpenedScriptsDialog) {
+  setOpenedDialog(dialog: OpenedScriptsDialog) {
     this.openedDialog = dialog;
   }
   closeDialog() {
@@ -57,10 +57,10 @@ export class UserScriptsPageState {
     if (scriptsProvider.userScriptList.length === 0) unawaited(scriptsProvider.addDefaultScripts(), "example scripts");
     this.openedDialog = null;
   }
-  refuseCaution() {
-    showToast({ text: "Returning...!", color: toastColors.orange });
+  refuseCautionAndLeavePage() {
+    showToast({ text: "Returning...!", color: toastPalette.orange });
     this.openedDialog = null;
-    this._leavePage();
+    this._returnFromScriptsPage();
   }
 
   // Actions for all scripts
@@ -77,19 +77,19 @@ export class UserScriptsPageState {
     const failureText =
       failedScripts.length > 0 ? formatCountAndOutcome(failedScripts.length, "couldn't be checked") : "";
     if (updateCount < 1)
-      showToast({ text: failureText || "No updates found", color: toastColors[failureText ? "orange" : "grey"] });
+      showToast({ text: failureText || "No updates found", color: toastPalette[failureText ? "orange" : "grey"] });
     else {
       const text = `${updateCount} script${updateCount === 1 ? " is" : "s are"} ready to update`;
-      showToast({ text: failureText ? `${text}, ${failureText}` : text, color: toastColors.green });
+      showToast({ text: failureText ? `${text}, ${failureText}` : text, color: toastPalette.green });
     }
   }
 
   /** Restores disabled scripts immediately, or shows an explanation before disabling all scripts. */
-  restoreOrAskToDisable() {
+  reenableScriptsOrAskToDisable() {
     if (the("UserScriptsProvider").globalDisableState) the("UserScriptsProvider").toggleGlobalDisable();
     else this.openedDialog = { is: "disableAll" };
   }
-  disableAllTemporarily() {
+  disableAllAndRememberStates() {
     the("UserScriptsProvider").toggleGlobalDisable();
     this.openedDialog = null;
   }
@@ -127,7 +127,7 @@ export class UserScriptsPageState {
     this.openedDialog = null;
   }
 
-  showApiKeyInfo({ customApiKey }: UserScriptModel) {
+  showApiKeySourceToast({ customApiKey }: UserScriptModel) {
     const text =
       customApiKey === ""
         ? "This script does not have a dedicated API key.\n\nIt will use the default Zendra Kuvo API key.\n\nIf you want to use a dedicated API key, please edit the script and add it there."
@@ -174,7 +174,7 @@ export class UserScriptsPageState {
     this.openedDialog = { is: "export", selection: new ScriptSelection(the("UserScriptsProvider").userScriptList) };
   }
 
-  async exportScripts(scripts: readonly UserScriptModel[]) {
+  async exportSelectedScripts(scripts: readonly UserScriptModel[]) {
     this.openedDialog = null;
     try {
       await shareOrSaveScriptsFile(scripts);
@@ -207,11 +207,11 @@ export class UserScriptsPageState {
     else this.openedDialog = { is: "import", selection: new ScriptSelection(scripts) };
   }
 
-  async importScripts(scripts: readonly UserScriptModel[], shouldOverwrite: boolean) {
+  async importSelectedScripts(scripts: readonly UserScriptModel[], shouldOverwrite: boolean) {
     this.openedDialog = null;
     try {
       await the("UserScriptsProvider").importScriptsFromList(shouldOverwrite, scripts);
-      showToast({ text: "Scripts imported successfully!", color: toastColors.green });
+      showToast({ text: "Scripts imported successfully!", color: toastPalette.green });
     } catch (error) {
       showErrorToast("Error importing scripts", error);
     }

@@ -8,7 +8,7 @@ import type { MemberData } from "../../providers/war/member_data.ts";
 import { UserHelper } from "../../services/user_helper.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { formatBigNumbers } from "../../utils/numbers.ts";
-import { Badge, type BadgeTone } from "../../widgets/common/badge.tsx";
+import { ColoredLabel, type ThemeColorName } from "../../widgets/common/badge.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { LoadingSkeleton } from "../../widgets/common/status_messages.tsx";
 import { FactionActiveHours } from "../../widgets/ffscouter/faction_activity.tsx";
@@ -18,7 +18,7 @@ import { FFScouterActivityBadge } from "../../widgets/ffscouter/ffscouter_activi
 const maxActivityRequestsPerFaction = 15;
 const maxShownMembersPerFaction = 8;
 
-const activityLegend: readonly (readonly [BadgeTone, icon: string, text: string])[] = [
+const activityLegend: readonly (readonly [ThemeColorName, icon: string, text: string])[] = [
   ["green", mdiChartBar, "rarely"],
   ["orange", mdiChartBar, "sometimes"],
   ["red", mdiChartBar, "usually"],
@@ -48,9 +48,9 @@ export const EnemyActivity = observer(() => {
           <p className="w-legend">
             {activityLegend.map(([tone, icon, text]) => (
               <span key={text} className="k-line" style={{ gap: 4 }}>
-                <Badge tone={tone}>
+                <ColoredLabel tone={tone}>
                   <Icon path={icon} />
-                </Badge>
+                </ColoredLabel>
                 {text}
               </span>
             ))}
@@ -102,7 +102,7 @@ const MostActiveStrongMembers = observer(({ faction }: { faction: FactionModel }
   return (
     <>
       <h4>Most active</h4>
-      {mostActiveMembers.map(({ member: { memberId, name }, spiedTotalOrBattleScore, strengthSummary }) => (
+      {mostActiveMembers.map(({ member: { memberId, name }, spiedTotalOrBattleScore, strengthAndSource }) => (
         <p key={memberId} className="k-row">
           <FFScouterActivityBadge
             playerId={memberId}
@@ -110,7 +110,9 @@ const MostActiveStrongMembers = observer(({ faction }: { faction: FactionModel }
             isStronger={spiedTotalOrBattleScore > UserHelper.totalStats}
           />
           <span className="k-grow k-cut">{name ?? memberId}</span>
-          <Badge tone={strengthSummary.tone ?? "quiet"}>{formatBigNumbers(spiedTotalOrBattleScore)}</Badge>
+          <ColoredLabel tone={strengthAndSource.tone ?? "quiet"}>
+            {formatBigNumbers(spiedTotalOrBattleScore)}
+          </ColoredLabel>
         </p>
       ))}
     </>

@@ -59,7 +59,7 @@ export const AddFactionDialog = observer(({ usesPlayerId, setUsesPlayerId, onClo
           autoFocus
           label={usesPlayerId ? "Insert user ID" : "Insert faction ID"}
           {...idField.fieldProps}
-          onSubmit={() => !isRequestRunning && unawaited(addFaction, "new enemy")}
+          onEnter={() => !isRequestRunning && unawaited(addFaction, "new enemy")}
         />
         <IconButton
           icon={usesPlayerId ? mdiShieldAccount : mdiAccount}
@@ -69,14 +69,14 @@ export const AddFactionDialog = observer(({ usesPlayerId, setUsesPlayerId, onClo
       </div>
       <div className="w-list">
         {factions.map((faction) => (
-          <FactionRow key={faction.ID} faction={faction} />
+          <AddedFactionRow key={faction.ID} faction={faction} />
         ))}
       </div>
     </KuvoDialog>
   );
 });
 
-function FactionRow({ faction }: { faction: FactionModel }) {
+function AddedFactionRow({ faction }: { faction: FactionModel }) {
   const { ID: id, hidden } = faction;
   const name = HtmlParser.fix(faction.name ?? "");
   return (

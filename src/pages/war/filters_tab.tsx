@@ -3,7 +3,7 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { WarRangeKey } from "../../models/chaining/war_settings.ts";
-import { estimateBandsAndValues } from "../../providers/strength/strength.ts";
+import { estimatedStatsBandsAndValues } from "../../providers/strength/strength.ts";
 import {
   type BattleStatRangeKey,
   battleStatRangeKeys,
@@ -29,14 +29,14 @@ const basicRangeFilters: readonly [WarRangeKey, string, RangeScale][] = [
   [
     "hospitalTimeRange",
     "Hospital Time",
-    { ...hospitalMinutesScale, positionStep: 0.01, initialRange: { start: 0, end: 6000 } },
+    { ...hospitalMinutesScale, positionStep: 0.01, rangeWhenSwitchedOn: { start: 0, end: 6000 } },
   ],
 ];
 const estimatedStatsScale: RangeScale = {
   minPosition: 0,
-  maxPosition: estimateBandsAndValues.length - 1,
+  maxPosition: estimatedStatsBandsAndValues.length - 1,
   positionStep: 1,
-  format: (bandIndex) => estimateBandsAndValues[Math.round(bandIndex)]![0],
+  format: (bandIndex) => estimatedStatsBandsAndValues[Math.round(bandIndex)]![0],
 };
 
 const statLabels: Record<BattleStatRangeKey, string> = {
@@ -49,10 +49,10 @@ const statLabels: Record<BattleStatRangeKey, string> = {
 
 /** Range filters for the members in the war roster. */
 export const FiltersTab = observer(() => {
-  const { effectiveSettings, changeSettings, allMemberData, visibleMembers } = the("WarController");
-  const { filtersEnabled } = effectiveSettings;
+  const { settingsWithoutUnknownStatFilters, changeSettings, allMemberData, visibleMembers } = the("WarController");
+  const { filtersEnabled } = settingsWithoutUnknownStatFilters;
   const areStatFiltersActive = [...battleStatRangeKeys, "estimatedStatsRange" as const].some(
-    (name) => effectiveSettings[name],
+    (name) => settingsWithoutUnknownStatFilters[name],
   );
   return (
     <>

@@ -4,11 +4,11 @@ import { ApiError } from "../../providers/api/api_error.ts";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { ErrorMessage, LoadingMessage } from "../../widgets/common/status_messages.tsx";
 import { PlayerDetails } from "../../widgets/player_card/player_details.tsx";
-import { useRequest } from "../../widgets/stats/use_request.ts";
+import { useResponseAndRetry } from "../../widgets/stats/use_request.ts";
 
 /** Shows an enemy member's full profile, loaded from the game each time. */
 const MemberDetailsPage = ({ playerId }: { playerId: number }) => {
-  const [player, retryRequest] = useRequest(() => ApiCallsV1.getTarget(String(playerId)));
+  const [player, retryRequest] = useResponseAndRetry(() => ApiCallsV1.getTarget(String(playerId)));
   return (
     <PageFrame title="">
       {player === undefined ? (

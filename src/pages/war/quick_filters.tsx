@@ -10,7 +10,7 @@ import {
 } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
-import type { FilterChoice } from "../../providers/war/war_filters.ts";
+import type { FilterStatusNumber } from "../../providers/war/war_filters.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import type { WarPageState } from "./war_page_state.ts";
 
@@ -21,18 +21,18 @@ import type { WarPageState } from "./war_page_state.ts";
 export const QuickFilters = observer(({ state }: { state: WarPageState }) => {
   const warController = the("WarController");
   const createToggle = (
-    currentValue: FilterChoice,
-    toggleValue: FilterChoice,
-    setFilter: (value: FilterChoice) => void,
+    currentValue: FilterStatusNumber,
+    toggleValue: FilterStatusNumber,
+    setFilter: (value: FilterStatusNumber) => void,
   ) => ({
     on: currentValue === toggleValue,
     onToggle: () => state.changeFilterAndRefresh(() => setFilter(currentValue === toggleValue ? 0 : toggleValue)),
   });
-  const createOnlineToggle = (toggleValue: FilterChoice) =>
+  const createOnlineToggle = (toggleValue: FilterStatusNumber) =>
     createToggle(warController.onlineFilterStatus, toggleValue, warController.setOnlineFilter);
-  const createStateToggle = (toggleValue: FilterChoice) =>
+  const createStateToggle = (toggleValue: FilterStatusNumber) =>
     createToggle(warController.okayRedFilterStatus, toggleValue, warController.setOkayRedFilter);
-  const createTravelToggle = (toggleValue: FilterChoice) =>
+  const createTravelToggle = (toggleValue: FilterStatusNumber) =>
     createToggle(warController.travelingFilterStatus, toggleValue, warController.setTravelingFilterStatus);
   const countryToggle = createToggle(warController.countryFilterActive ? 1 : 0, 1, (on) =>
     warController.setCountryFilterActive(on === 1),

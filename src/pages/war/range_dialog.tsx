@@ -1,16 +1,16 @@
 import Button from "@mui/material/Button";
 import TextField from "@mui/material/TextField";
 import { useState } from "react";
-import type { Range } from "../../models/chaining/range.ts";
+import type { FilterRange } from "../../models/chaining/range.ts";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { createEnterHandler } from "../../widgets/common/on_enter.ts";
 import { formatCompact } from "./score_texts.ts";
 
 interface Props {
   label: string;
-  range: Range | null;
+  range: FilterRange | null;
   max: number;
-  onApply(range: Range): void;
+  onApply(range: FilterRange): void;
   onClose(): void;
 }
 

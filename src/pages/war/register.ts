@@ -14,7 +14,7 @@ declare module "../../config/pages.ts" {
   interface Pages {
     MemberDetailsPage: { playerId: number };
     /** Shares an attack target with others. `estimate`: the estimated stats shown in the war roster. */
-    ShareAttackDialog: { playerId: number; name: string; estimate: string };
+    ShareAttackDialog: { targetId: number; targetName: string; estimate: string };
     ShareStatsDialog: object;
   }
 }
@@ -26,7 +26,7 @@ export const warFeature: Feature = {
     ShareAttackDialog: () => import("./share_attack_dialog.tsx"),
     ShareStatsDialog: () => import("./share_stats_dialog.tsx"),
   },
-  controllers: { WarController: () => new WarController() },
+  controllerFactories: { WarController: () => new WarController() },
   async onStarted() {
     const { memberUpdater } = the("WarController");
     const attackedMembers = attackedMemberIdsStore.getAll();

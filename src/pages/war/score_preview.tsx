@@ -73,7 +73,7 @@ interface ScoreRankingProps {
 }
 
 const ScoreRanking = memo(({ members, warSettings, attributeRanges, shouldApplyFilters }: ScoreRankingProps) => {
-  const nowSeconds = clock.epochSeconds();
+  const nowSeconds = clock.getEpochSeconds();
   // Ignores the fair-fight filter for members without a known value. Otherwise the preview would be nearly empty.
   const usefulFilters = removeFiltersForUnknownStats(warSettings, members);
   const filtersWithoutFairFight = { ...usefulFilters, fairFightRange: null };
@@ -117,7 +117,7 @@ function ScoreFactors({ factors, score }: { factors: readonly ScoreFactor[]; sco
   if (factors.length === 0) return <p className="k-t12 k-quiet">No smart scores selected (sorted by name)</p>;
   return (
     <>
-      <p className="k-t12 k-quiet">{factors.map(({ text }) => text).join(" | ")}</p>
+      <p className="k-t12 k-quiet">{factors.map(({ labelAndValue }) => labelAndValue).join(" | ")}</p>
       <p className="w-parts">
         {factors
           .toSorted((one, other) => scorePartNames.indexOf(one.partName) - scorePartNames.indexOf(other.partName))

@@ -37,7 +37,7 @@ test("includes the selected details, and sends no request to services that aren'
   };
   registerAndInitInstance("SpiesController", { findSpy: () => ({ ...spy, updatedAt: now - 45 * 86_400 }) } as never);
   settings.shareOptions(["ffscouter", "estimates"]);
-  render(<ShareAttackDialog playerId={7} name="Otter" estimate="2M - 25M" />);
+  render(<ShareAttackDialog targetId={7} targetName="Otter" estimate="2M - 25M" />);
   fireEvent.click(screen.getByLabelText("Spied: 1.5M (1 month ago)"));
   fireEvent.click(screen.getByRole("button", { name: "Copy" }));
   await vi.waitFor(() => expect(copyText).toHaveBeenCalled());

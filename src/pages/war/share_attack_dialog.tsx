@@ -10,7 +10,7 @@ import { copyText } from "../../services/copy_text.ts";
 import { getAttackUrl } from "../../services/open_link.ts";
 import { clock } from "../../utils/clock.ts";
 import { formatBigNumbers, formatCountWithUnit } from "../../utils/numbers.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { SwitchRow } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
@@ -20,12 +20,12 @@ import { LoadingSkeleton } from "../../widgets/common/status_messages.tsx";
 import { FFScouterStatsState } from "../../widgets/ffscouter/ffscouter_stats_state.ts";
 
 /** Optional details in the shared text, as named in the stored setting. */
-type ShareOption = "estimates" | "spies" | "ffscouter";
+type OptionalDetailName = "estimates" | "spies" | "ffscouter";
 
 /** Formats the age of data from epoch seconds, e.g. " (12 days ago)". Returns "" if the time is unknown. */
 function formatDataAge(epochSeconds: number | null): string {
   if (!epochSeconds) return "";
-  const days = Math.max(0, Math.floor((clock.epochSeconds() - epochSeconds) / 86_400));
+  const days = Math.max(0, Math.floor((clock.getEpochSeconds() - epochSeconds) / 86_400));
   return ` (${days > 30 ? formatCountWithUnit(Math.floor(days / 30), "month") : formatCountWithUnit(days, "day")} ago)`;
 }
 
@@ -44,40 +44,40 @@ function formatFFScouterStats({ bsEstimate, fairFight, lastUpdated }: FFScouterP
 }
 
 /** Shares an attack target as text, with a link to the attack page. */
-const ShareAttackDialog = observer(({ playerId, name, estimate }: Pages["ShareAttackDialog"]) => {
+const ShareAttackDialog = observer(({ targetId, targetName, estimate }: Pages["ShareAttackDialog"]) => {
   const { close } = usePageHandle();
   const settings = the("SettingsProvider");
-  const [{ loadState }] = useState(() => new FFScouterStatsState(playerId));
-  const optionalLines: readonly (readonly [ShareOption, string])[] = [
+  const [{ loadState }] = useState(() => new FFScouterStatsState(targetId));
+  const optionalLines: readonly (readonly [OptionalDetailName, string])[] = [
     ["estimates", estimate === "" || estimate === "unk" ? "" : `Estimated: ${estimate}`],
-    ["spies", formatSpiedTotal(playerId, name)],
+    ["spies", formatSpiedTotal(targetId, targetName)],
     ["ffscouter", loadState.is === "stats" ? formatFFScouterStats(loadState.stats) : ""],
   ];
   const availableLines = optionalLines.filter(([, text]) => text !== "");
   const { shareAttackOptions } = settings;
-  const setOption = (shareOption: ShareOption, on: boolean) => {
+  const setOption = (shareOption: OptionalDetailName, on: boolean) => {
     settings.shareOptions([
       ...shareAttackOptions.filter((other) => other !== shareOption),
       ...(on ? [shareOption] : []),
     ]);
   };
   const createMessage = () => {
-    const targetLine = `Target: ${name} [${playerId}]`;
+    const targetLine = `Target: ${targetName} [${targetId}]`;
     const chosenLines = availableLines
       .filter(([shareOption]) => shareAttackOptions.includes(shareOption))
       .map(([, text]) => text);
-    const urlLine = `URL: ${getAttackUrl(playerId)}`;
+    const urlLine = `URL: ${getAttackUrl(targetId)}`;
     return `${[targetLine, ...chosenLines, urlLine].join("\n")}\n`;
   };
   const copyMessage = async () => {
-    if (await copyText(createMessage(), { text: "Copied to the clipboard!", color: toastColors.green })) close();
+    if (await copyText(createMessage(), { text: "Copied to the clipboard!", color: toastPalette.green })) close();
   };
   const { factionId } = the("UserController");
   const factionChat = find("SendbirdController");
   const sendToFactionChat = async () => {
     close();
     if (await factionChat!.sendMessage(`faction-${factionId}`, createMessage())) {
-      showToast({ text: "Sent to your faction's chat!", color: toastColors.green });
+      showToast({ text: "Sent to your faction's chat!", color: toastPalette.green });
     }
   };
   return (
@@ -108,7 +108,7 @@ const ShareAttackDialog = observer(({ playerId, name, estimate }: Pages["ShareAt
     >
       {availableLines.length > 0 && <p className="k-help">Select what to include in the message:</p>}
       <p>
-        Target: {name} [{playerId}]
+        Target: {targetName} [{targetId}]
       </p>
       {availableLines.map(([shareOption, text]) => (
         <SwitchRow

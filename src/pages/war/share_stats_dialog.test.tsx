@@ -40,6 +40,8 @@ test("waits for pending battle scores before sharing", async () => {
   await vi.waitFor(() => expect(shareButton.disabled).toBe(false));
   fireEvent.click(shareButton);
   await vi.waitFor(() =>
-    expect(platform.deviceCalls.sharedItems).toEqual(["Ann [11] - Foes\nFFScouter battle score: ~12.5M\n\n"]),
+    expect(platform.deviceCalls.sharedTextsAndFileNames).toEqual([
+      "Ann [11] - Foes\nFFScouter battle score: ~12.5M\n\n",
+    ]),
   );
 });

@@ -13,7 +13,7 @@ import {
 } from "../../providers/war/share_stats.ts";
 import { shareText } from "../../services/copy_text.ts";
 import { formatCsv } from "../../utils/csv.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { withTimeout } from "../../utils/with_timeout.ts";
 import { FormSection } from "../../widgets/common/form.tsx";
@@ -25,14 +25,14 @@ import { SettingSwitchRow } from "../../widgets/common/setting_switch_row.tsx";
 /** Maximum wait for missing battle scores. Scores that arrive later aren't shared. */
 const maxBattleScoresWaitMs = 5_000;
 
-const getStatsShareCandidates = () =>
+const getVisibleOrAllMembers = () =>
   the("WarController").getMembersToShare(the("SettingsProvider").statsShareIncludeHiddenTargets);
 
 /** Shares the members' stats as text, or copies the text if the browser can't share. */
 const shareStats = (members: readonly SharedMember[]) =>
   shareText(createStatsText(members, the("SettingsProvider")), {
     text: "Stats copied to clipboard!",
-    color: toastColors.green,
+    color: toastPalette.green,
   });
 
 /** Shares the members' stats as a CSV file, or downloads the file if the browser can't share. */
@@ -45,9 +45,9 @@ async function shareStatsCsv(members: readonly SharedMember[]) {
 
 /** Returns a tap handler that calls `shareMembers` with the enemy members, or shows a message if there are none. */
 const createShareOrWarnHandler = (shareMembers: (members: readonly SharedMember[]) => Promise<void>) => async () => {
-  const sharedMembers = getSharedMembers(getStatsShareCandidates(), the("SettingsProvider"));
+  const sharedMembers = getSharedMembers(getVisibleOrAllMembers(), the("SettingsProvider"));
   if (sharedMembers.length === 0)
-    showToast({ text: "No visible war targets with stats available.", color: toastColors.orange });
+    showToast({ text: "No visible war targets with stats available.", color: toastPalette.orange });
   else await shareMembers(sharedMembers);
 };
 

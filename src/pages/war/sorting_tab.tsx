@@ -28,16 +28,16 @@ export const SortingTab = observer(() => {
       favoriteSorts={warSortTypes.filter((sort) => favoriteSorts.includes(getStoredSortName(sort)))}
       helpBySort={statsSortHelpTexts}
       onChoose={sortTargets}
-      onToggleFavorite={toggleFavorite}
+      onToggleSortAsFavorite={toggleFavorite}
       elementBelowHospitalSort={
         <OkayPlayersSortOptions
           sorts={warSortsWithTitles}
           switchLabel="Show 'Okay' targets at top"
           switchHelp="Targets not in hospital will appear first."
-          orderLabel="Secondary sort:"
-          orderHelp="Used to sort targets that are NOT in hospital when 'Okay at top' is active. If Smart Score is selected, it uses the configured weights even if not active globally."
+          sortWithinOkayPlayersLabel="Secondary sort:"
+          sortWithinOkayPlayersHelp="Used to sort targets that are NOT in hospital when 'Okay at top' is active. If Smart Score is selected, it uses the configured weights even if not active globally."
           areOkayPlayersFirst={okayTargetsAtTop}
-          okayPlayersOrder={secondarySortForOkay}
+          selectedSortWithinOkayPlayers={secondarySortForOkay}
           onOkayPlayersFirstChange={(isAtTop) => changeSettings({ okayTargetsAtTop: isAtTop })}
           onSortWithinOkayPlayersChange={(order) => changeSettings({ secondarySortForOkay: order })}
         />

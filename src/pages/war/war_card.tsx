@@ -3,28 +3,28 @@ import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import type { Member } from "../../models/faction/faction_model.ts";
 import { startAttackSeries } from "../../providers/chain/attack_series.ts";
-import { getFairFightOrEstimate, getPlayerStrength } from "../../providers/strength/strength.ts";
+import { getExactOrEstimatedFairFight, getPlayerStrength } from "../../providers/strength/strength.ts";
 import { toProfileSummary } from "../../providers/war/member_data.ts";
 import { getReleaseEpochSeconds } from "../../providers/war/release_reminders.ts";
 import { UserHelper } from "../../services/user_helper.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { type CardAction, CardMenuForMouse, SwipeCard } from "../../widgets/common/swipe_card.tsx";
 import { FFScouterActivityBadge } from "../../widgets/ffscouter/ffscouter_activity_badge.tsx";
 import { FFScouterFlightInfo } from "../../widgets/ffscouter/ffscouter_flight_info.tsx";
 import { ReminderButton } from "../../widgets/notifications/reminder_button.tsx";
-import { LifeBar } from "../../widgets/player_card/life_bar.tsx";
-import { LocationMark } from "../../widgets/player_card/location_mark.tsx";
+import { LifeOrReleaseTimeBar } from "../../widgets/player_card/life_bar.tsx";
+import { AbroadOrFlyingMark } from "../../widgets/player_card/location_mark.tsx";
 import { getPanicTargetActions, isPanicTarget } from "../../widgets/player_card/panic_target_actions.ts";
 import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
 import {
   AttackPlayerButton,
-  AttackRespectAndFairFight,
   BountyMark,
   DataAge,
-  FactionNameButton,
-  LastActionMark,
+  ExpectedRespectAndFairFight,
+  FactionNameWithToast,
+  LastActionAgeAndStatus,
   NoteTextButton,
   RefreshButton,
 } from "../../widgets/player_card/player_card_elements.tsx";
@@ -53,8 +53,8 @@ export const WarCard = observer(({ member, listPositionText, showsFaction }: Pro
   const refreshMember = async () => {
     const isMemberUpdated = await warController.memberUpdater.updateMember(playerId);
     const [text, color] = isMemberUpdated
-      ? [`Updated ${name}!`, toastColors.green]
-      : [`Error updating ${name}!`, toastColors.orange];
+      ? [`Updated ${name}!`, toastPalette.green]
+      : [`Error updating ${name}!`, toastPalette.orange];
     showToast({ text, color, subject: `refresh of ${playerId}` });
   };
   return (
@@ -67,8 +67,8 @@ export const WarCard = observer(({ member, listPositionText, showsFaction }: Pro
             onAttack={(tap) => unawaited(startAttackSeriesFrom(playerId, name, tap), "attack")}
           />
           {(showsFaction || leaderRole) && (
-            <FactionNameButton
-              name={name}
+            <FactionNameWithToast
+              playerName={name}
               factionName={factionName}
               position={member.position}
               leaderRole={leaderRole}
@@ -78,7 +78,7 @@ export const WarCard = observer(({ member, listPositionText, showsFaction }: Pro
             <IconButton
               icon={mdiInformationOutline}
               label={`Details of ${name}`}
-              onTap={() => unawaited(the("Navigation").open("MemberDetailsPage", { playerId }), "member")}
+              onTap={() => unawaited(the("Navigation").openPage("MemberDetailsPage", { playerId }), "member")}
             />
             <span className="pc-level">L{level}</span>
             <ProfileCheckAddButton isOnPlayerCard playerId={playerId} playerName={name} />
@@ -90,21 +90,21 @@ export const WarCard = observer(({ member, listPositionText, showsFaction }: Pro
           </span>
         </CardRow>
         <CardRow>
-          <AttackRespectAndFairFight
+          <ExpectedRespectAndFairFight
             respectGain={respectGain}
-            fairFight={getFairFightOrEstimate(playerId, member.fairFight)}
+            fairFight={getExactOrEstimatedFairFight(playerId, member.fairFight)}
             userWonOrDefended={member.userWonOrDefended}
           />
-          <LifeBar
+          <LifeOrReleaseTimeBar
             currentLife={member.lifeCurrent === -1 ? null : member.lifeCurrent}
             maximumLife={member.lifeMaximum}
             releaseEpochSeconds={getReleaseEpochSeconds(member)}
             isJailed={status.state === "Jail"}
             isAbroad={status.state === "Traveling" || status.state === "Abroad"}
-            isLifeUnknown={!member.overrideEasyLife}
-            reminderButton={
+            isOnlyStatusKnown={!member.overrideEasyLife}
+            releaseReminderButton={
               <ReminderButton
-                reminders={warController.releaseReminders}
+                reminders={warController.memberReleaseReminders}
                 eventId={playerId}
                 eventName={`release of ${name}`}
               />
@@ -115,11 +115,11 @@ export const WarCard = observer(({ member, listPositionText, showsFaction }: Pro
           <StatsLine player={knownPlayer} profileSummary={toProfileSummary(member)} />
           <span className="pc-end">
             <FFScouterFlightInfo playerId={playerId} status={status} />
-            <LocationMark status={status} />
+            <AbroadOrFlyingMark status={status} />
           </span>
           <span className="pc-end pc-news">
             <span>
-              <LastActionMark isBrief lastAction={member.lastAction} />
+              <LastActionAgeAndStatus isBrief lastAction={member.lastAction} />
             </span>
             <span>
               <FFScouterActivityBadge
@@ -142,8 +142,8 @@ export const WarCard = observer(({ member, listPositionText, showsFaction }: Pro
               onTap={() =>
                 unawaited(
                   the("Navigation").openDialog("ShareAttackDialog", {
-                    playerId,
-                    name,
+                    targetId: playerId,
+                    targetName: name,
                     estimate: member.statsEstimated,
                   }),
                   "share attack",

@@ -34,13 +34,13 @@ import { WarSettingsSheet } from "./war_settings_sheet.tsx";
 
 const warTourSteps: readonly TourStep[] = [
   {
-    id: "war",
+    idStoredWhenSeen: "war",
     targetSelector: "#war-add",
     title: "Welcome to War!",
     text: "The first thing you'll want to do is to add an enemy faction to your list. You can do so by tapping this icon.\n\nIf you don't know the faction's ID, you can optionally insert one of its members' ID (look for the 'person' icon).\n\nMake sure to have a look at the Tips section in the main menu for more information and tricks!",
   },
   {
-    id: "war",
+    idStoredWhenSeen: "war",
     targetSelector: "#war-update",
     title: "Updating targets!",
     text: "There are a couple of ways to update war targets.\n\nWith a short tap, you can perform a quick update with minimal target information (some stats and life information won't be available).\n\nA long-press will start a slower but full update of all targets.\n\nAlternatively, you can update targets individually.",
@@ -67,7 +67,7 @@ const WarPage = observer(() => {
       window.clearTimeout(timer);
     };
   }, [isTabVisible, state]);
-  useOnLeaveTab(warController.memberUpdater.stopVisibleRuns);
+  useOnLeaveTab(warController.memberUpdater.stopRunsShownToUser);
   const closeDialog = () => setOpenedDialog("");
   const { lastQuickUpdateError } = warController.memberUpdater;
   return (
@@ -80,7 +80,7 @@ const WarPage = observer(() => {
           <StaleNotice text={`Some data may be out of date: ${lastQuickUpdateError.zendraErrorDetails}`} />
         )
       }
-      actions={
+      appBarButtons={
         <span className="k-many">
           <span id="war-add">
             <IconButton
@@ -98,7 +98,7 @@ const WarPage = observer(() => {
             label="Sort and filter"
             captionIfRoom="Sort"
             className={
-              hasActiveRangeFiltersOrWeights(warController.effectiveSettings, warController.currentSort)
+              hasActiveRangeFiltersOrWeights(warController.settingsWithoutUnknownStatFilters, warController.currentSort)
                 ? "k-in-force"
                 : ""
             }
@@ -109,7 +109,7 @@ const WarPage = observer(() => {
             icon={mdiSwordCross}
             label="Ranked wars"
             captionIfRoom
-            onTap={() => unawaited(the("Navigation").open("RankedWarsPage", {}), "ranked wars")}
+            onTap={() => unawaited(the("Navigation").openPage("RankedWarsPage", {}), "ranked wars")}
           />
         </span>
       }
@@ -141,8 +141,8 @@ export default WarPage;
 
 /** Updates the roster: a tap does a quick update, a long press a full one. A tap during a full update stops it. */
 const UpdateOrStopButton = observer(({ state }: { state: WarPageState }) => {
-  const { currentRefreshRun, isQuickUpdateRunning, stopVisibleRuns } = the("WarController").memberUpdater;
-  if (currentRefreshRun) {
+  const { refreshRunShownToUser, isQuickUpdateRunning, stopRunsShownToUser } = the("WarController").memberUpdater;
+  if (refreshRunShownToUser) {
     return (
       <span className="k-counted">
         <IconButton
@@ -150,10 +150,10 @@ const UpdateOrStopButton = observer(({ state }: { state: WarPageState }) => {
           label="Stop updating"
           captionIfRoom="Stop"
           className="k-in-force"
-          onTap={stopVisibleRuns}
+          onTap={stopRunsShownToUser}
         />
         <span className="k-counter">
-          {currentRefreshRun.doneCount}/{currentRefreshRun.totalCount}
+          {refreshRunShownToUser.doneCount}/{refreshRunShownToUser.totalCount}
         </span>
       </span>
     );
@@ -164,7 +164,7 @@ const UpdateOrStopButton = observer(({ state }: { state: WarPageState }) => {
       label="Update"
       captionIfRoom
       className={isQuickUpdateRunning ? "pc-busy" : ""}
-      onTap={() => !isQuickUpdateRunning && unawaited(state.updateQuickly, "war roster")}
+      onTap={() => !isQuickUpdateRunning && unawaited(state.runQuickUpdateAndShowResult, "war roster")}
       onLongPress={() => unawaited(state.updateVisibleMembersFully, "war roster")}
     />
   );
@@ -174,7 +174,7 @@ const WarOptionsMenu = observer(({ state, open }: { state: WarPageState; open(di
   const { hiddenMembers, memberUpdater } = the("WarController");
   const menuActions: MenuAction[] = [
     manageSpiesMenuAction,
-    ...(memberUpdater.currentRefreshRun
+    ...(memberUpdater.refreshRunShownToUser
       ? []
       : [
           {

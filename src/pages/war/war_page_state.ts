@@ -4,8 +4,8 @@ import type { WarSortType } from "../../models/chaining/war_settings.ts";
 import { createSamePlayerCheck } from "../../providers/same_player_check.ts";
 import { hasActiveRangeFilters } from "../../providers/war/war_filters.ts";
 import type { WarMemberUpdater } from "../../providers/war/war_member_updater.ts";
-import { clock, ticker } from "../../utils/clock.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { clock, taskTicker } from "../../utils/clock.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 /** Minimum time between refreshes when the user returns to the page. */
@@ -15,21 +15,21 @@ const autoRefreshIntervalSeconds = 60;
 /** How soon a visible roster is refreshed again if the last update was incomplete. */
 const refreshIntervalAfterErrorSeconds = 30;
 /** Minimum time between refreshes caused by filter changes, because the game limits the requests per minute. */
-const minFilterRefreshIntervalSeconds = 10;
+const minFilterChangeRefreshIntervalSeconds = 10;
 /** Number of members above which a message says that a full update takes a while. */
 const slowUpdateMemberCount = 60;
 /** Groups the toasts about roster updates, so that a new toast replaces the previous one. */
-const updateToastSubject = "war update";
+const sharedUpdateToastSubject = "war update";
 /** Labels of the sort orders that need data from a full update. */
-const fullUpdateSortLabels: Partial<Record<WarSortType, string>> = {
+const labelsOfSortsNeedingFullUpdate: Partial<Record<WarSortType, string>> = {
   lifeDes: "Life Descending",
   lifeAsc: "Life Ascending",
   bounty: "Bounty Amount",
 };
 
 /** Returns "current SORT selection ... requires a FULL UPDATE", or "" if the current sort order needs none. */
-function getFullUpdateHint(): string {
-  const label = fullUpdateSortLabels[the("WarController").currentSort];
+function getSortNeedsFullUpdateHint(): string {
+  const label = labelsOfSortsNeedingFullUpdate[the("WarController").currentSort];
   return label
     ? `current SORT selection (${label}) requires a FULL UPDATE (LONG-PRESS) to retrieve the necessary details!`
     : "";
@@ -65,15 +65,15 @@ export class WarPageState {
     the("WarController").memberUpdater.fetchBattleScoresIfPreferred();
     if (this._secondsSinceLastUpdateStart < minReturnRefreshIntervalSeconds) return;
     await this._updateInBackground();
-    const fullUpdateHint = getFullUpdateHint();
+    const fullUpdateHint = getSortNeedsFullUpdateHint();
     if (isFirstUpdate && fullUpdateHint !== "" && the("WarController").members.length > 0)
-      showToast({ text: `Your ${fullUpdateHint}`, color: toastColors.orange, seconds: 5 });
+      showToast({ text: `Your ${fullUpdateHint}`, color: toastPalette.orange, seconds: 5 });
   }
 
   /** Refreshes the roster regularly until the returned function is called. */
   startAutoRefresh(): () => void {
     unawaited(this.refreshOnShow, "war roster");
-    return ticker.everySeconds(1, this._refreshIfDue);
+    return taskTicker.runEverySeconds(1, this._refreshIfDue);
   }
   private _refreshIfDue() {
     const { factions, memberUpdater } = the("WarController");
@@ -84,30 +84,32 @@ export class WarPageState {
     if (isRefreshDue) unawaited(this._updateInBackground(), "war roster");
   }
 
-  async updateQuickly() {
+  async runQuickUpdateAndShowResult() {
     showToast({
       text: "Fetching information, please wait...",
-      subject: updateToastSubject,
+      subject: sharedUpdateToastSubject,
       isObsoleteAfterReload: true,
     });
     const isSamePlayer = createSamePlayerCheck();
-    const { updatedCount, error } = await this._startUpdate(the("WarController").memberUpdater.updateQuickly);
+    const { updatedCount, error } = await this._recordStartAndRunUpdate(
+      the("WarController").memberUpdater.updateAllQuickly,
+    );
     if (!isSamePlayer()) return;
     if (updatedCount === 0) {
       const text = error
         ? "There was a problem getting information from the API, please try again later!"
         : "No targets to update!";
-      showToast({ text, subject: updateToastSubject, color: toastColors.orange, seconds: 5 });
+      showToast({ text, subject: sharedUpdateToastSubject, color: toastPalette.orange, seconds: 5 });
       return;
     }
     const [resultText, color] = error
-      ? [`Updated ${updatedCount} war targets, but some data couldn't be loaded!`, toastColors.orange]
-      : [`Successfully updated ${updatedCount} war targets!`, toastColors.green];
-    const fullUpdateHint = getFullUpdateHint();
+      ? [`Updated ${updatedCount} war targets, but some data couldn't be loaded!`, toastPalette.orange]
+      : [`Successfully updated ${updatedCount} war targets!`, toastPalette.green];
+    const fullUpdateHint = getSortNeedsFullUpdateHint();
     const text = `${resultText}\n\nA quick update was performed (only stats, state and online status).`;
     showToast({
       text: fullUpdateHint ? `${text}\n\nNOTE: your ${fullUpdateHint}` : text,
-      subject: updateToastSubject,
+      subject: sharedUpdateToastSubject,
       color,
       seconds: 5,
     });
@@ -125,53 +127,56 @@ export class WarPageState {
     const warController = the("WarController");
     const memberCount = warController.visibleMembers.length;
     if (memberCount === 0) {
-      showToast({ text: "No targets to update!", subject: updateToastSubject, color: toastColors.orange });
+      showToast({ text: "No targets to update!", subject: sharedUpdateToastSubject, color: toastPalette.orange });
       return;
     }
     if (memberCount > slowUpdateMemberCount) {
       const text = `Updating ${memberCount} war targets, this might take a while.\n\nExtra time needed to avoid issues with API request limits!`;
-      showToast({ text, subject: updateToastSubject, color: toastColors.green, isObsoleteAfterReload: true });
+      showToast({ text, subject: sharedUpdateToastSubject, color: toastPalette.green, isObsoleteAfterReload: true });
     }
-    this._lastUpdateStartSeconds = clock.epochSeconds();
+    this._lastUpdateStartSeconds = clock.getEpochSeconds();
     const isSamePlayer = createSamePlayerCheck();
     const { updatedCount, failedCount, totalCount, doneCount, isStopped } =
       await warController.memberUpdater.updateVisibleMembersFully();
     if (!isSamePlayer()) return;
     const [text, color] = isStopped
-      ? [`Stopped after ${doneCount} of ${totalCount} war targets`, toastColors.grey]
+      ? [`Stopped after ${doneCount} of ${totalCount} war targets`, toastPalette.grey]
       : failedCount > 0
-        ? [`Updated ${updatedCount} war targets, but ${failedCount} failed!`, toastColors.orange]
-        : [`Successfully updated ${updatedCount} war targets!`, toastColors.green];
-    showToast({ text, subject: updateToastSubject, color });
+        ? [`Updated ${updatedCount} war targets, but ${failedCount} failed!`, toastPalette.orange]
+        : [`Successfully updated ${updatedCount} war targets!`, toastPalette.green];
+    showToast({ text, subject: sharedUpdateToastSubject, color });
   }
 
   /** Changes a filter immediately, then refreshes the roster in the background. */
   changeFilterAndRefresh(changeFilter: () => void) {
     changeFilter();
-    const { activeFilters, effectiveSettings } = the("WarController");
+    const { activeFilters, settingsWithoutUnknownStatFilters } = the("WarController");
     // Names the sheet's range filters if no switch is active: they may still hide members.
     const filterNames =
-      activeFilters.length === 0 && hasActiveRangeFilters(effectiveSettings) ? ["ranges"] : activeFilters;
+      activeFilters.length === 0 && hasActiveRangeFilters(settingsWithoutUnknownStatFilters)
+        ? ["ranges"]
+        : activeFilters;
     const text = filterNames.length === 0 ? "Showing all targets" : `Filters: ${filterNames.join(", ")}`;
     this._closeFilterToast();
     this._closeFilterToast = showToast({ text });
-    if (this._secondsSinceLastUpdateStart >= minFilterRefreshIntervalSeconds)
+    if (this._secondsSinceLastUpdateStart >= minFilterChangeRefreshIntervalSeconds)
       unawaited(this._updateInBackground(), "war roster");
   }
 
   /** Seconds since the last update started. Never negative, so that a clock that was set back doesn't block updates. */
   private get _secondsSinceLastUpdateStart(): number {
-    return Math.abs(clock.epochSeconds() - this._lastUpdateStartSeconds);
+    return Math.abs(clock.getEpochSeconds() - this._lastUpdateStartSeconds);
   }
 
   /** Runs a quick update, even during a full update, unless the full update is waiting for the game's request limit. */
   private async _updateInBackground() {
-    const { currentRefreshRun, updateQuicklyInBackground } = the("WarController").memberUpdater;
-    if (!currentRefreshRun?.isPausedByRequestLimit) await this._startUpdate(updateQuicklyInBackground);
+    const { refreshRunShownToUser, updateAllQuicklyInBackground } = the("WarController").memberUpdater;
+    if (!refreshRunShownToUser?.isPausedByRequestLimit)
+      await this._recordStartAndRunUpdate(updateAllQuicklyInBackground);
   }
 
-  private _startUpdate(runUpdate: WarMemberUpdater["updateQuickly"]) {
-    this._lastUpdateStartSeconds = clock.epochSeconds();
+  private _recordStartAndRunUpdate(runUpdate: WarMemberUpdater["updateAllQuickly"]) {
+    this._lastUpdateStartSeconds = clock.getEpochSeconds();
     return runUpdate();
   }
 }

@@ -13,7 +13,7 @@ import { UserController } from "../../providers/user_controller.ts";
 import { WarController } from "../../providers/war/war_controller.ts";
 import { prefs } from "../../services/prefs.ts";
 import { registerMock } from "../../testing.ts";
-import { clock, ticker } from "../../utils/clock.ts";
+import { clock, taskTicker } from "../../utils/clock.ts";
 import { writeJson } from "../../utils/exact_json.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import { QuickFilters } from "./quick_filters.tsx";
@@ -150,7 +150,7 @@ test("refreshes a visible roster every minute, and sooner after an incomplete up
   const stopAutoRefresh = page.startAutoRefresh();
   const advanceClock = async (seconds: number) => {
     clock.step(seconds * 1000);
-    ticker.tick();
+    taskTicker.runDueTasks();
     await vi.waitFor(() => expect(warController.memberUpdater.isQuickUpdateRunning).toBe(false));
     return getFaction.mock.calls.length;
   };
@@ -186,13 +186,13 @@ test("keeps refreshing the roster during a long full update", async () => {
   const page = new WarPageState();
   void page.updateVisibleMembersFully();
   const stopAutoRefresh = page.startAutoRefresh();
-  await vi.waitFor(() => expect(warController.memberUpdater.currentRefreshRun).not.toBeNull());
+  await vi.waitFor(() => expect(warController.memberUpdater.refreshRunShownToUser).not.toBeNull());
   clock.step(60_000);
-  ticker.tick();
+  taskTicker.runDueTasks();
   await vi.waitFor(() => expect(getFaction).toHaveBeenCalledTimes(2));
   stopAutoRefresh();
-  expect(warController.memberUpdater.currentRefreshRun).toMatchObject({ isStopped: false });
-  warController.memberUpdater.stopVisibleRuns();
+  expect(warController.memberUpdater.refreshRunShownToUser).toMatchObject({ isStopped: false });
+  warController.memberUpdater.stopRunsShownToUser();
 });
 
 test("explains on the first visit and on quick updates that the sort order needs a full update", async () => {
@@ -205,7 +205,7 @@ test("explains on the first visit and on quick updates that the sort order needs
   const expectedHint =
     "our current SORT selection (Bounty Amount) requires a FULL UPDATE (LONG-PRESS) to retrieve the necessary details!";
   expect(toasts).toEqual([`Y${expectedHint}`]);
-  await page.updateQuickly();
+  await page.runQuickUpdateAndShowResult();
   expect(toasts[1]).toBe("Fetching information, please wait...");
   expect(toasts[2]!.split("\n\n")).toEqual([
     "Successfully updated 4 war targets!",
@@ -247,7 +247,7 @@ test("treats members as available once their hospital time is over, before the g
   );
   const advanceClock = (seconds: number) => {
     clock.step(seconds * 1000);
-    act(() => ticker.tick());
+    act(() => taskTicker.runDueTasks());
     return getCardNames();
   };
   expect([advanceClock(94), advanceClock(1)]).toEqual([

@@ -12,7 +12,7 @@ import { useIsTabVisible } from "../../widgets/chaining/chaining_tab.ts";
 import { CardGrid } from "../../widgets/common/card_grid.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { EmptyMessage } from "../../widgets/common/status_messages.tsx";
-import { useRetries } from "../../widgets/common/use_retries.ts";
+import { useRetryEvery30Seconds } from "../../widgets/common/use_retries.ts";
 import { addIdAndGetToast } from "../../widgets/player_lists/add_id_to_list.ts";
 import { WarCard } from "./war_card.tsx";
 
@@ -23,8 +23,8 @@ const NoEnemyMessage = observer(({ onAddFaction }: Pick<Props, "onAddFaction">) 
   useEffect(() => {
     if (isTabVisible) unawaited(rankedWars.fetchWars, "ranked wars");
   }, [rankedWars, isTabVisible]);
-  useRetries(isTabVisible && rankedWars.lastError !== null, rankedWars.fetchWars);
-  const enemyFaction = rankedWars.findEnemyFaction(the("UserController").factionId, clock.epochSeconds());
+  useRetryEvery30Seconds(isTabVisible && rankedWars.lastError !== null, rankedWars.fetchWars);
+  const enemyFaction = rankedWars.findEnemyFaction(the("UserController").factionId, clock.getEpochSeconds());
   return (
     <EmptyMessage icon={mdiShieldPlus} text="You have no enemy faction yet.">
       <Button

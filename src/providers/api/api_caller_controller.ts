@@ -1,11 +1,11 @@
 import { find } from "../../config/registry.ts";
 import { prefs } from "../../services/prefs.ts";
 import { onClientHiddenOrClosed } from "../../utils/client_leave.ts";
-import { clock, ticker } from "../../utils/clock.ts";
+import { clock, taskTicker } from "../../utils/clock.ts";
 import type { JsonValue } from "../../utils/exact_json.ts";
 import { log } from "../../utils/log.ts";
 import { createSessionStorageValue } from "../../utils/session_storage_value.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ValueStream } from "../../utils/value_stream.ts";
 import type { ApiError } from "./api_error.ts";
@@ -32,7 +32,7 @@ export interface ApiErrorEntry {
   apiVersion: "V1" | "V2";
 }
 
-export interface QueueStats {
+export interface QueueLengthAndAverageWait {
   queueLength: number;
   /** Mean time in seconds that the queued calls have waited so far. */
   avgTime: number;
@@ -49,7 +49,7 @@ interface ApiCallRequest {
 /** Times of the last minute's calls. Kept over a reload, as the game still counts them. */
 const callTimestampsInSessionStorage = createSessionStorageValue<number[]>("kuvo_lastCalls");
 
-const emptyQueueStats: QueueStats = { queueLength: 0, avgTime: 0 };
+const emptyQueueStats: QueueLengthAndAverageWait = { queueLength: 0, avgTime: 0 };
 const getSecondsBetween = (moment: number, now: number) => Math.trunc((now - moment) / 1000);
 
 /**
@@ -83,7 +83,7 @@ export class ApiCallerController {
     // Saves the call times only when the page closes: saving at each call would take the browser longer than the call
     // itself.
     onClientHiddenOrClosed(() => callTimestampsInSessionStorage.set(this._callTimestamps));
-    this._stopQueueTimer = ticker.everySeconds(1, () => this._startNextQueuedCall());
+    this._stopQueueTimer = taskTicker.runEverySeconds(1, () => this._startNextQueuedCall());
     const loadApiSettings = async () => {
       const showApiRateInDrawer = await prefs.getShowApiRateInDrawer();
       const showApiMaxCallWarning = await prefs.getShowApiMaxCallWarning();
@@ -190,7 +190,7 @@ export class ApiCallerController {
     });
   }
 
-  private _updateQueueStats(): QueueStats {
+  private _updateQueueStats(): QueueLengthAndAverageWait {
     const now = clock.now();
     const queueLength = this._callQueue.length;
     const totalWaitSeconds = this._callQueue.reduce((sum, { queuedAt }) => sum + getSecondsBetween(queuedAt, now), 0);
@@ -231,6 +231,6 @@ export class ApiCallerController {
     )
       return;
     this._lastRateWarningAt = now;
-    showToast({ text: `API rate (${callCount} calls)!`, color: toastColors.orange });
+    showToast({ text: `API rate (${callCount} calls)!`, color: toastPalette.orange });
   }
 }

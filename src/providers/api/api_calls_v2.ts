@@ -5,13 +5,13 @@ import { OwnProfileMisc } from "../../models/profile/own_profile_misc.ts";
 import { log } from "../../utils/log.ts";
 import { ApiError, unusableResponseMessage } from "./api_error.ts";
 import { createParserRequiringField, getRedactedErrorDetails } from "./failures.ts";
-import type { ZendraResponse, ZendraV2 } from "./zendra_v2.ts";
+import type { UnparsedZendraResponse, ZendraV2 } from "./zendra_v2.ts";
 
-const sendRequest = <T>(apiCall: (client: ZendraV2) => Promise<ZendraResponse<T>>, isQueuedAtFront = false) =>
+const sendRequest = <T>(apiCall: (client: ZendraV2) => Promise<UnparsedZendraResponse<T>>, isQueuedAtFront = false) =>
   the("ApiCallerController").enqueueApiCall({ apiCall, isQueuedAtFront });
 
 /** Creates the error for a request that the game refused without giving a reason. */
-const createRefusalError = () => new ApiError({ zendraErrorDetails: unusableResponseMessage });
+const createUnexplainedRefusalError = () => new ApiError({ zendraErrorDetails: unusableResponseMessage });
 
 /** Returns the parsed value, or null if parsing fails. */
 function parseOrNull<T>(name: string, parse: () => T): T | null {
@@ -35,7 +35,7 @@ export const ApiCallsV2 = {
   async getUserProfileMisc_v2(): Promise<OwnProfileMisc | ApiError> {
     const selections = "money,education,workstats,battlestats,jobpoints,properties,skills,bazaar,itemmarket";
     const reply = await sendRequest((client) => client.userGet({ selections }));
-    if (reply === null || reply instanceof ApiError) return reply ?? createRefusalError();
+    if (reply === null || reply instanceof ApiError) return reply ?? createUnexplainedRefusalError();
     return (
       parseOrNull("OwnProfileMisc", () => createParserRequiringField("education", OwnProfileMisc.fromJson)(reply)) ??
       new ApiError({ errorId: 101 })
@@ -51,16 +51,18 @@ export const ApiCallsV2 = {
   }): Promise<OtherProfileKuvo | ApiError> {
     const selections = "profile,personalstats,bazaar,faction,job,icons";
     const reply = await sendRequest((client) => client.userGet({ selections, id, cat: "all" }), isQueuedAtFront);
-    if (reply === null || reply instanceof ApiError) return reply ?? createRefusalError();
+    if (reply === null || reply instanceof ApiError) return reply ?? createUnexplainedRefusalError();
     return parseOrNull("OtherProfileKuvo", () => OtherProfileAdapter.fromJson(reply)) ?? new ApiError({ errorId: 101 });
   },
 
   /** Returns the virus that the user is programming, or null if there is none. */
   async getUserVirus_v2(): Promise<UserVirus | ApiError | null> {
     const reply = await sendRequest((client) => client.userVirusGet());
-    if (reply === null || reply instanceof ApiError) return reply ?? createRefusalError();
+    if (reply === null || reply instanceof ApiError) return reply ?? createUnexplainedRefusalError();
     if (reply.virus === null) return null;
-    return parseOrNull("UserVirus", () => UserVirus.readValue(reply.virus)) ?? new ApiError({ errorId: 101 });
+    return (
+      parseOrNull("UserVirus", () => UserVirus.readValueOrUndefined(reply.virus)) ?? new ApiError({ errorId: 101 })
+    );
   },
 
   /** Returns what the user sells on the item market. */

@@ -4,7 +4,7 @@ import { find, registerAndInitInstance } from "../../config/registry.ts";
 import type { HttpReply, HttpRequest } from "../../platform/http.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
 import { prefs } from "../../services/prefs.ts";
-import { clock, ticker } from "../../utils/clock.ts";
+import { clock, taskTicker } from "../../utils/clock.ts";
 import { currentRunInfo } from "../../utils/current_run_info.ts";
 import { redirectLogTo } from "../../utils/log.ts";
 import { recordToasts } from "../../utils/testing.ts";
@@ -78,7 +78,7 @@ afterEach(async () => {
 const waitForPromises = () => new Promise((done) => setImmediate(done));
 async function passSecond() {
   clock.step(1000);
-  ticker.tick();
+  taskTicker.runDueTasks();
   await waitForPromises();
 }
 
@@ -130,12 +130,12 @@ test("reports how long queued calls have waited on average, and how many calls t
   void ApiCallsV1.getTravel();
   expect(controller.queueStatsStream.value).toEqual({ queueLength: 3, avgTime: 7 / 3 });
   clock.step(56_000);
-  ticker.tick();
+  taskTicker.runDueTasks();
   expect(controller.queueStatsStream.value).toEqual({ queueLength: 2, avgTime: 57.5 });
   for (let s = 0; s < 2; s++) await passSecond();
   expect(controller.queueStatsStream.value).toEqual({ queueLength: 0, avgTime: 0 });
   clock.step(60_000);
-  ticker.tick();
+  taskTicker.runDueTasks();
   expect(controller.callCountStream.value).toBe(0);
 });
 
@@ -149,7 +149,7 @@ test("passes the error on if a queued call can't be started", async () => {
     },
   });
   clock.step(60_000);
-  ticker.tick();
+  taskTicker.runDueTasks();
   await rejectedCall;
 });
 

@@ -4,17 +4,17 @@ import { readJsonObject } from "../../utils/exact_json.ts";
 import { keepOutOfLogs, log, redactSecrets } from "../../utils/log.ts";
 import { ApiError, unusableResponseMessage } from "./api_error.ts";
 import {
-  type ErrorRecorder,
+  type ApiErrorLogRecorder,
   getAnalyticsAppVersion,
   getRedactedErrorDetails,
   truncateForAnalytics,
   truncateForErrorLog,
 } from "./failures.ts";
-import { type ZendraResponse, ZendraV2 } from "./zendra_v2.ts";
+import { type UnparsedZendraResponse, ZendraV2 } from "./zendra_v2.ts";
 
 export interface ApiCall_v2<T> {
   /** Sends the request through this API client. */
-  apiCall: (client: ZendraV2) => Promise<ZendraResponse<T>>;
+  apiCall: (client: ZendraV2) => Promise<UnparsedZendraResponse<T>>;
   /** Whether the call goes to the front of the queue, as the user is waiting for it. */
   isQueuedAtFront?: boolean;
 }
@@ -26,7 +26,7 @@ export interface ApiCall_v2<T> {
 export async function launchApiCall_v2<T>(
   { apiCall }: ApiCall_v2<T>,
   key: string,
-  recordError: ErrorRecorder,
+  recordError: ApiErrorLogRecorder,
 ): Promise<T | null | ApiError> {
   if (key === "") return new ApiError({ errorId: 999 });
   keepOutOfLogs(key.trim());
@@ -39,7 +39,7 @@ export async function launchApiCall_v2<T>(
       const error = json.object("error");
       return reportAndCreateGameError(error.int("code", 0), redactSecrets(error.text("error")), status, recordError);
     }
-    return status >= 200 && status < 300 ? reply.parseRecord(json) : null;
+    return status >= 200 && status < 300 ? reply.convertJsonToRecord(json) : null;
   } catch (error) {
     return reportAndCreateRequestError(error, status, recordError);
   }
@@ -50,7 +50,7 @@ function reportAndCreateGameError(
   errorId: number,
   gameMessage: string,
   status: number,
-  recordError: ErrorRecorder,
+  recordError: ApiErrorLogRecorder,
 ): ApiError {
   log(`ZENDRA API v2 ERROR: [${gameMessage}]`);
   analytics.logEvent("api_status_error", { status_code: status, response_body: gameMessage });
@@ -60,7 +60,11 @@ function reportAndCreateGameError(
 }
 
 /** Reports and returns the error for a failed request or an unreadable response. */
-function reportAndCreateRequestError(error: unknown, status: number | undefined, recordError: ErrorRecorder): ApiError {
+function reportAndCreateRequestError(
+  error: unknown,
+  status: number | undefined,
+  recordError: ApiErrorLogRecorder,
+): ApiError {
   const { text, trace } = getRedactedErrorDetails(error);
   if (hasErrorKind(error, "timeout")) {
     log(`ZENDRA API v2 TIMED OUT: ${text}, trace: ${trace}`);

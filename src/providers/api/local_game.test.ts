@@ -6,7 +6,7 @@ import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts"
 import { type RunningSandbox, startSandbox } from "../../../sandbox/main.ts";
 import { registerAndInitInstance } from "../../config/registry.ts";
 import { prefs } from "../../services/prefs.ts";
-import { clock, ticker } from "../../utils/clock.ts";
+import { clock, taskTicker } from "../../utils/clock.ts";
 import { currentRunInfo } from "../../utils/current_run_info.ts";
 import { redirectLogTo } from "../../utils/log.ts";
 import { ApiCallerController } from "./api_caller_controller.ts";
@@ -26,9 +26,9 @@ beforeEach(async () => {
   removeLogListener = redirectLogTo(({ text }) => logLines.push(text));
   folder = mkdtempSync(join(tmpdir(), "kuvo-game-"));
   game = await startSandbox({ stateFolder: folder });
-  platform = await createTestPlatform({ localGame: game });
+  platform = await createTestPlatform({ localGameServer: game });
   clock.stopAt(Date.UTC(2026, 4, 4, 12));
-  registerAndInitInstance("UserController", { apiKey: game.key } as never);
+  registerAndInitInstance("UserController", { apiKey: game.firstPlayerApiKey } as never);
   controller = registerAndInitInstance("ApiCallerController", new ApiCallerController());
   await prefs.getDelayApiCalls();
 });
@@ -64,8 +64,8 @@ test.each(["", "*"])("returns a record for every request, with old formats for %
     getOtherProfileBasic: id,
     getTarget: id,
     getFriends: id,
-    getAppWidgetInfo: game.key,
-    getAppWidgetRankedWars: game.key,
+    getAppWidgetInfo: game.firstPlayerApiKey,
+    getAppWidgetRankedWars: game.firstPlayerApiKey,
     getOtherUserProfile_v2: { id },
     getMarketItemApi_v2: { id: 14 },
     getUserTargetsList_v2: 0,
@@ -88,7 +88,7 @@ test("sends 94 of 100 calls at once if calls may be delayed, and the others one 
   const pausesSeconds = [59, 1, 1, 1, 1, 1, 1];
   for (const [n, seconds] of pausesSeconds.entries()) {
     clock.step(seconds * 1000);
-    ticker.tick();
+    taskTicker.runDueTasks();
     await calls[93 + n];
     expect(await countRequests()).toBe(94 + n);
   }
@@ -111,6 +111,6 @@ test.each([
     expect(errors.map((error) => error.errorId)).toEqual([v1, v2]);
     const entries = controller.apiErrorLog.value;
     expect(entries.map(({ apiVersion }) => apiVersion)).toEqual(["V1", "V2"]);
-    expect(JSON.stringify([errors, entries, logLines])).not.toContain(game.key);
+    expect(JSON.stringify([errors, entries, logLines])).not.toContain(game.firstPlayerApiKey);
   },
 );

@@ -12,11 +12,11 @@ import { currentRunInfo } from "../../utils/current_run_info.ts";
 import type { JsonObject } from "../../utils/exact_json.ts";
 import { createParserRequiringField, requestTimeoutMs } from "./failures.ts";
 
-export interface ZendraResponse<T> {
+export interface UnparsedZendraResponse<T> {
   status: number;
   text: string;
   /** Converts the response's JSON into the record of this endpoint. */
-  parseRecord(json: JsonObject): T;
+  convertJsonToRecord(json: JsonObject): T;
 }
 
 /**
@@ -32,43 +32,47 @@ export class ZendraV2 {
 
   /** Returns unparsed JSON, as the fields of the response depend on the selections. */
   userGet(query: { selections: string; id?: string; cat?: string }) {
-    return this._sendGetRequest("/user", query, (json) => json);
+    return this._fetchUnparsedResponse("/user", query, (json) => json);
   }
   userVirusGet() {
-    return this._sendGetRequest("/user/virus", {}, createParserRequiringField("virus", UserVirusResponse.fromJson));
+    return this._fetchUnparsedResponse(
+      "/user/virus",
+      {},
+      createParserRequiringField("virus", UserVirusResponse.fromJson),
+    );
   }
   userItemmarketGet() {
-    return this._sendGetRequest(
+    return this._fetchUnparsedResponse(
       "/user/itemmarket",
       {},
       createParserRequiringField("itemmarket", UserItemMarketResponse.fromJson),
     );
   }
   userListGet(query: { cat: string; limit: number; offset: number; sort: "ASC" | "DESC" }) {
-    return this._sendGetRequest("/user/list", query, UserListResponse.fromJson);
+    return this._fetchUnparsedResponse("/user/list", query, UserListResponse.fromJson);
   }
   userOrganizedcrimeGet() {
-    return this._sendGetRequest(
+    return this._fetchUnparsedResponse(
       "/user/organizedcrime",
       {},
       createParserRequiringField("organizedCrime", UserOrganizedCrimeResponse.fromJson),
     );
   }
   userCalendarGet() {
-    return this._sendGetRequest("/user/calendar", {}, UserCalendarResponse.fromJson);
+    return this._fetchUnparsedResponse("/user/calendar", {}, UserCalendarResponse.fromJson);
   }
   zendraCalendarGet() {
-    return this._sendGetRequest("/zendra/calendar", {}, ZendraCalendarResponse.fromJson);
+    return this._fetchUnparsedResponse("/zendra/calendar", {}, ZendraCalendarResponse.fromJson);
   }
   marketIdItemmarketGet(id: number) {
-    return this._sendGetRequest(`/market/${id}/itemmarket`, {}, MarketItemMarketResponse.fromJson);
+    return this._fetchUnparsedResponse(`/market/${id}/itemmarket`, {}, MarketItemMarketResponse.fromJson);
   }
 
-  private async _sendGetRequest<T>(
+  private async _fetchUnparsedResponse<T>(
     path: string,
     query: Record<string, string | number | undefined>,
     parseRecord: (json: JsonObject) => T,
-  ): Promise<ZendraResponse<T>> {
+  ): Promise<UnparsedZendraResponse<T>> {
     const queryParameters = Object.entries({
       ...query,
       comment: "Kuvo-App",
@@ -81,6 +85,6 @@ export class ZendraV2 {
       headers: { Authorization: `ApiKey ${this._apiKey}` },
       timeoutMs: requestTimeoutMs,
     });
-    return { status: reply.status, text: decodeReplyText(reply), parseRecord };
+    return { status: reply.status, text: decodeReplyText(reply), convertJsonToRecord: parseRecord };
   }
 }

@@ -36,13 +36,13 @@ export class AwardsProvider {
   }
 
   /** Takes over the pinned awards that the website has sent. */
-  setPinnedAwards(awards: readonly Award[]) {
+  replacePinnedListLocally(awards: readonly Award[]) {
     this.pinnedList = awards;
   }
 
   /** Pins an award on the website. Returns false if that failed. */
   async addPinned(award: Award): Promise<boolean> {
-    const pinnedIds = await this._togglePin(award);
+    const pinnedIds = await this._togglePinOnWebsite(award);
     if (!pinnedIds?.includes(award.id)) return false;
     runInAction(() => {
       if (!this.isPinned(award)) this.pinnedList = [...this.pinnedList, award];
@@ -51,7 +51,7 @@ export class AwardsProvider {
   }
 
   async removePinned(award: Award): Promise<boolean> {
-    const pinnedIds = await this._togglePin(award);
+    const pinnedIds = await this._togglePinOnWebsite(award);
     if (!pinnedIds || pinnedIds.includes(award.id)) return false;
     runInAction(() => {
       this.pinnedList = this.pinnedList.filter(({ name }) => name !== award.name);
@@ -63,11 +63,11 @@ export class AwardsProvider {
    * Pins or unpins an award on the website. Returns the ids of all pinned awards, or null if the request failed or
    * another player has signed in meanwhile.
    */
-  private async _togglePin({ id, name }: Award): Promise<readonly string[] | null> {
+  private async _togglePinOnWebsite({ id, name }: Award): Promise<readonly string[] | null> {
     const { playerId, alternativeOvikKey } = the("UserController");
     this._awardNamesWithChangingPin.add(name);
     try {
-      const response = readJsonObject(await platform().awards.togglePin(alternativeOvikKey, id));
+      const response = readJsonObject(await platform().awardsWebsite.togglePin(alternativeOvikKey, id));
       return playerId === the("UserController").playerId ? response.list("pinnedAwards").map(String) : null;
     } catch (error) {
       log(`Award's pin: ${errorText(error)}`);

@@ -2,7 +2,7 @@ import { makeAutoObservable, observableRef } from "mobx";
 import type { JsonObject } from "../../utils/exact_json.ts";
 import { type BackupPrefs, backupGroupNames } from "./online_backup_groups.ts";
 
-const passwordRules: readonly (readonly [RegExp, string])[] = [
+const passwordPatternsAndErrorTexts: readonly (readonly [RegExp, string])[] = [
   [/^.{6}/s, "Needs to be at least 6 characters long"],
   [/[@#$%.&*()_+]/, "Needs to have at least one special character (eg. @ # $ . % & * () _ +)"],
   [/[A-Z]/, "Needs to have at least one uppercase letter"],
@@ -12,27 +12,27 @@ const passwordRules: readonly (readonly [RegExp, string])[] = [
 
 /** Returns the rules that a password for sharing a backup breaks. */
 export const getPasswordProblems = (password: string): string[] =>
-  passwordRules.flatMap(([rule, problem]) => (rule.test(password) ? [] : [problem]));
+  passwordPatternsAndErrorTexts.flatMap(([rule, problem]) => (rule.test(password) ? [] : [problem]));
 
 /** Which groups of their online backup the user shares with others, as chosen in the dialog. */
-export class BackupSharing {
+export class BackupSharingChoices {
   isSharingEnabled = false;
   password = "";
   sharedGroups: readonly BackupPrefs[] = [];
-  private _savedState = "";
+  private _savedChoicesText = "";
 
   constructor() {
     makeAutoObservable(this, { sharedGroups: observableRef }, { autoBind: true });
-    this._savedState = this._serializedState;
+    this._savedChoicesText = this._currentChoicesText;
   }
 
   /** Takes over the sharing settings that the cloud has stored. */
-  applyCloudSettings(configuration: JsonObject) {
-    const storedGroups = configuration.texts("ownSharePrefs", null);
+  applyCloudSharingSettings(configuration: JsonObject) {
+    const storedGroups = configuration.textList("ownSharePrefs", null);
     this.isSharingEnabled = configuration.bool("ownShareEnabled", false);
     this.password = configuration.text("ownSharePassword", "");
     if (storedGroups) this.sharedGroups = backupGroupNames.filter((group) => storedGroups.includes(group));
-    this._savedState = this._serializedState;
+    this._savedChoicesText = this._currentChoicesText;
   }
   setSharingEnabled(isShared: boolean) {
     this.isSharingEnabled = isShared;
@@ -49,17 +49,17 @@ export class BackupSharing {
    * cloud refuses them, so that closing the dialog meanwhile causes no warning.
    */
   async saveChanges(sendToCloud: () => Promise<boolean>) {
-    const previousState = this._savedState;
-    this._savedState = this._serializedState;
-    if (!(await sendToCloud())) this._setSavedState(previousState);
+    const previousState = this._savedChoicesText;
+    this._savedChoicesText = this._currentChoicesText;
+    if (!(await sendToCloud())) this._setSavedChoicesText(previousState);
   }
-  private _setSavedState(savedState: string) {
-    this._savedState = savedState;
+  private _setSavedChoicesText(savedState: string) {
+    this._savedChoicesText = savedState;
   }
   get areChangesSaved() {
-    return this._savedState === this._serializedState;
+    return this._savedChoicesText === this._currentChoicesText;
   }
-  get _serializedState() {
+  get _currentChoicesText() {
     return [this.isSharingEnabled, this.password.trim(), ...this.sharedGroups].join("\n");
   }
 }

@@ -1,7 +1,7 @@
 import { runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
-import { unknownFightResults } from "../../models/chaining/fight_results.ts";
+import { unknownRespectAndLatestResult } from "../../models/chaining/fight_results.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
 import { createTestApp, type TestApp } from "../../testing.ts";
 import { JsonObject, writeJson } from "../../utils/exact_json.ts";
@@ -9,7 +9,7 @@ import { recordToasts } from "../../utils/testing.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
 import { UserScriptModel } from "../userscripts/user_script_model.ts";
-import { BackupSharing, getPasswordProblems } from "./backup_sharing.ts";
+import { BackupSharingChoices, getPasswordProblems } from "./backup_sharing.ts";
 import { ChosenBackupGroups, OnlineBackup } from "./online_backup.ts";
 import { restoreSettings } from "./online_backup_groups.ts";
 
@@ -18,7 +18,7 @@ let toasts: string[] = [];
 beforeEach(async () => {
   app = await createTestApp({ withLocalGame: true });
   toasts = recordToasts(({ text }) => text);
-  const userApiKey = app.game.key;
+  const userApiKey = app.game.firstPlayerApiKey;
   const profile = await ApiCallsV1.getOwnProfileBasic({ forcedApiKey: userApiKey });
   if (profile instanceof ApiError) throw new Error(profile.zendraErrorDetails);
   the("UserController").setUserDetails({ ...profile, userApiKey, userApiKeyValid: true });
@@ -28,7 +28,7 @@ beforeEach(async () => {
   });
   scripts.loadCompleter.resolve();
   scripts.addUserScriptByModel(createScript("Mine", "SecretKey"));
-  await the("TargetsProvider").restoreTarget({ ...TargetModel.createEmpty(), playerId: 7, name: "Bob" });
+  await the("TargetsProvider").restoreTarget({ ...TargetModel.createEmptyRecord(), playerId: 7, name: "Bob" });
   await the("PlayerNotesController").setPlayerNote("7", "Slow", "red");
 });
 afterEach(() => app.end());
@@ -69,13 +69,13 @@ test("imports another player's userscripts disabled and without API keys, even i
   const list = writeJson([createScript("Mine", "Theirs"), createScript("Bad", "Theirs")]);
   const copy = new JsonObject([["kuvo_userScriptsList", list]]);
   const chosen = new ChosenBackupGroups(["userscripts", "targets"]);
-  chosen.setGroupOverwritten("userscripts", false);
+  chosen.setGroupOverwrittenOnRestore("userscripts", false);
   await backup.importSharedSettings(copy, chosen);
   expect(getScripts()).toEqual([
     ["Bad", false, ""],
     ["Mine", true, "SecretKey"],
   ]);
-  chosen.setGroupOverwritten("userscripts", true);
+  chosen.setGroupOverwrittenOnRestore("userscripts", true);
   await backup.importSharedSettings(copy, chosen);
   expect(getScripts()).toEqual([
     ["Bad", false, ""],
@@ -88,10 +88,10 @@ test("imports another player's userscripts disabled and without API keys, even i
 test("imports another player's targets without fight results, but restores the player's own with them", async () => {
   const backup = await createFetchedBackup();
   const fights = { respectGain: 5.5, fairFight: 3, userWonOrDefended: false };
-  const target = writeJson(TargetModel.toJson({ ...TargetModel.createEmpty(), playerId: 8, ...fights }));
+  const target = writeJson(TargetModel.toJson({ ...TargetModel.createEmptyRecord(), playerId: 8, ...fights }));
   const copy = new JsonObject([["kuvo_targetsList", [target]]]);
   await backup.importSharedSettings(copy, new ChosenBackupGroups(["targets"]));
-  expect(the("TargetsProvider").targets).toMatchObject([{ playerId: 8, ...unknownFightResults }]);
+  expect(the("TargetsProvider").targets).toMatchObject([{ playerId: 8, ...unknownRespectAndLatestResult }]);
   await restoreSettings(copy, ["targets"], ["targets"], false);
   expect(the("TargetsProvider").targets).toMatchObject([{ playerId: 8, ...fights }]);
 });
@@ -147,8 +147,8 @@ test("shows the new backup in a dialog that is opened during the upload", async 
 test("treats sharing choices as saved unless the cloud refuses them, and rejects weak passwords", async () => {
   expect(getPasswordProblems("abcde")).toHaveLength(4);
   expect(getPasswordProblems("Secret.1")).toEqual([]);
-  const sharing = new BackupSharing();
-  sharing.applyCloudSettings(new JsonObject([["ownSharePrefs", ["targets", "unknown"]]]));
+  const sharing = new BackupSharingChoices();
+  sharing.applyCloudSharingSettings(new JsonObject([["ownSharePrefs", ["targets", "unknown"]]]));
   expect([sharing.sharedGroups, sharing.areChangesSaved]).toEqual([["targets"], true]);
   sharing.setGroupShared("shortcuts", true);
   expect(sharing.areChangesSaved).toBe(false);

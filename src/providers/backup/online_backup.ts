@@ -4,7 +4,7 @@ import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
 import { JsonObject, textOrUndefined } from "../../utils/exact_json.ts";
 import { errorText } from "../../utils/log.ts";
 import { logToUser } from "../../utils/log_to_user.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { firebaseFunctions } from "../cloud/firebase_functions.ts";
 import { type BackupPrefs, backupGroupNames, collectSettings, restoreSettings } from "./online_backup_groups.ts";
 
@@ -14,7 +14,7 @@ const showBackupToast = (text: string, color: number, seconds: number) =>
 /** Shows the cloud's message in a toast, and returns whether the cloud reports success. */
 function showMessageAndReturnSuccess(reply: JsonObject, seconds: number): boolean {
   const success = reply.bool("success");
-  showBackupToast(reply.text("message", ""), success ? toastColors.green : toastColors.red, seconds);
+  showBackupToast(reply.text("message", ""), success ? toastPalette.green : toastPalette.red, seconds);
   return success;
 }
 
@@ -36,7 +36,7 @@ async function fetchBackup(apiKey: string, playerId: number) {
  * old backup.
  */
 let whenBackupChangesDone: Promise<unknown> = Promise.resolve();
-function trackBackupChange(backupChange: Promise<void>) {
+function makeBackupLoadsWaitFor(backupChange: Promise<void>) {
   whenBackupChangesDone = Promise.all([whenBackupChangesDone, backupChange]);
   return backupChange;
 }
@@ -45,18 +45,18 @@ function trackBackupChange(backupChange: Promise<void>) {
 export class ChosenBackupGroups {
   groups: readonly BackupPrefs[];
   /** Groups whose current list is replaced by the restored one. The lists of all other groups are merged. */
-  overwrittenGroups: readonly BackupPrefs[] = backupGroupNames;
+  groupsOverwrittenOnRestore: readonly BackupPrefs[] = backupGroupNames;
 
   constructor(groups: readonly BackupPrefs[] = backupGroupNames) {
     this.groups = groups;
-    makeAutoObservable(this, { groups: observableRef, overwrittenGroups: observableRef }, { autoBind: true });
+    makeAutoObservable(this, { groups: observableRef, groupsOverwrittenOnRestore: observableRef }, { autoBind: true });
   }
   setGroupChosen(group: BackupPrefs, isChosen: boolean) {
     this.groups = isChosen ? [...this.groups, group] : this.groups.filter((one) => one !== group);
   }
-  setGroupOverwritten(group: BackupPrefs, isOverwritten: boolean) {
-    const others = this.overwrittenGroups.filter((one) => one !== group);
-    this.overwrittenGroups = isOverwritten ? [...others, group] : others;
+  setGroupOverwrittenOnRestore(group: BackupPrefs, isOverwritten: boolean) {
+    const others = this.groupsOverwrittenOnRestore.filter((one) => one !== group);
+    this.groupsOverwrittenOnRestore = isOverwritten ? [...others, group] : others;
   }
 }
 
@@ -109,35 +109,35 @@ export class OnlineBackup {
   }
 
   upload(groups: readonly BackupPrefs[]) {
-    const upload = this._runExclusivelyShowingErrors("Send Online Backup", async () => {
+    const upload = this._runUnlessBusyShowingErrors("Send Online Backup", async () => {
       const prefs = await collectSettings(groups);
       showMessageAndReturnSuccess(await firebaseFunctions.saveUserPrefs(this._apiKey, prefs, this._playerId), 10);
     });
-    return trackBackupChange(upload);
+    return makeBackupLoadsWaitFor(upload);
   }
 
-  restore({ groups, overwrittenGroups }: ChosenBackupGroups) {
-    return this._runExclusivelyShowingErrors("Restoring Online Backup", async () => {
+  restore({ groups, groupsOverwrittenOnRestore }: ChosenBackupGroups) {
+    return this._runUnlessBusyShowingErrors("Restoring Online Backup", async () => {
       const reply = await firebaseFunctions.getUserPrefs(this._apiKey, this._playerId);
       // Stops if the user closed the dialog during the request and no longer expects a restore.
       if (!this._isDialogOpen) return;
       if (reply.bool("success"))
-        await restoreSettings(reply.object("prefs", new JsonObject()), groups, overwrittenGroups, false);
+        await restoreSettings(reply.object("prefs", new JsonObject()), groups, groupsOverwrittenOnRestore, false);
       showMessageAndReturnSuccess(reply, 10);
     });
   }
 
   delete() {
-    const deletion = this._runExclusivelyShowingErrors("Deleting Online Backup", async () => {
+    const deletion = this._runUnlessBusyShowingErrors("Deleting Online Backup", async () => {
       showMessageAndReturnSuccess(await firebaseFunctions.deleteUserPrefs(this._apiKey, this._playerId), 4);
     });
-    return trackBackupChange(deletion);
+    return makeBackupLoadsWaitFor(deletion);
   }
 
   /** Saves whether and what the user shares. Returns true if the cloud has stored it. */
   async saveSharingSettings(isShared: boolean, password: string, groups: readonly BackupPrefs[]): Promise<boolean> {
     let isSaved = false;
-    const sharing = this._runExclusivelyShowingErrors("Sharing Online Backup", async () => {
+    const sharing = this._runUnlessBusyShowingErrors("Sharing Online Backup", async () => {
       const replyPromise = firebaseFunctions.saveOwnBackupShare(
         this._apiKey,
         isShared,
@@ -147,7 +147,7 @@ export class OnlineBackup {
       );
       isSaved = showMessageAndReturnSuccess(await replyPromise, 4);
     });
-    await trackBackupChange(sharing);
+    await makeBackupLoadsWaitFor(sharing);
     return isSaved;
   }
 
@@ -157,7 +157,7 @@ export class OnlineBackup {
    */
   async fetchSharedSettings(id: number, password: string): Promise<JsonObject | null> {
     let found: JsonObject | null = null;
-    await this._runExclusivelyShowingErrors("Fetching Shared Backup", async () => {
+    await this._runUnlessBusyShowingErrors("Fetching Shared Backup", async () => {
       const reply = await firebaseFunctions.getImportShare(id, password);
       if (!reply.bool("success")) {
         showMessageAndReturnSuccess(reply, 4);
@@ -165,27 +165,27 @@ export class OnlineBackup {
       }
       const foundSettings = reply.object("prefs", new JsonObject());
       if (foundSettings.size > 0) found = foundSettings;
-      if (found) showBackupToast(`Found backup being shared by user ${id}`, toastColors.green, 4);
-      else showBackupToast("No backup found with the provided details!", toastColors.red, 4);
+      if (found) showBackupToast(`Found backup being shared by user ${id}`, toastPalette.green, 4);
+      else showBackupToast("No backup found with the provided details!", toastPalette.red, 4);
     });
     return found;
   }
 
-  importSharedSettings(sharedSettings: JsonObject, { groups, overwrittenGroups }: ChosenBackupGroups) {
-    return this._runExclusivelyShowingErrors("Importing Other User Settings", async () => {
-      await restoreSettings(sharedSettings, groups, overwrittenGroups, true);
-      showBackupToast("Settings imported successfully!", toastColors.green, 3);
+  importSharedSettings(sharedSettings: JsonObject, { groups, groupsOverwrittenOnRestore }: ChosenBackupGroups) {
+    return this._runUnlessBusyShowingErrors("Importing Other User Settings", async () => {
+      await restoreSettings(sharedSettings, groups, groupsOverwrittenOnRestore, true);
+      showBackupToast("Settings imported successfully!", toastPalette.green, 3);
     });
   }
 
   /** Runs an operation and shows its errors to the user. Does nothing while another operation is running. */
-  private async _runExclusivelyShowingErrors(operationName: string, operation: () => Promise<void>) {
+  private async _runUnlessBusyShowingErrors(operationName: string, operation: () => Promise<void>) {
     if (this.isBusy) return;
     this._setBusy(true);
     try {
       await operation();
     } catch (error) {
-      showBackupToast(`Error: ${errorText(error)}`, toastColors.red, 10);
+      showBackupToast(`Error: ${errorText(error)}`, toastPalette.red, 10);
       logErrorToCrashlytics(
         `Kuvo Crash at ${operationName}`,
         `Kuvo Error: ${errorText(error)}`,

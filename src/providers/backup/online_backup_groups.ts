@@ -8,7 +8,7 @@ import {
   textOrUndefined,
   writeJson,
 } from "../../utils/exact_json.ts";
-import { copyNoteToRecord } from "../kept_players/players_backup.ts";
+import { createRecordWithCurrentNote } from "../kept_players/players_backup.ts";
 import { toJsonTextWithoutApiKeys } from "../userscripts/script_files.ts";
 
 /**
@@ -60,14 +60,16 @@ const settingsCollectorsByGroup: Record<BackupPrefs, () => Promise<Record<string
     const areTargetsUnreadable = !Array.isArray(stored) || (stored.length > 0 && targets.targets.length === 0);
     if (areTargetsUnreadable) throw new Error("Your targets can't be read");
     return {
-      kuvo_targetsList: targets.targets.map((target) => writeJson(TargetModel.toJson(copyNoteToRecord(target)))),
+      kuvo_targetsList: targets.targets.map((target) =>
+        writeJson(TargetModel.toJson(createRecordWithCurrentNote(target))),
+      ),
     };
   },
 };
 
 /** Returns how many entries of this group can't be read on this device. They will be missing in the backup. */
 export const countUnreadableLocalEntries = (group: BackupPrefs): number =>
-  group === "targets" ? the("TargetsProvider").list.unreadableCount : 0;
+  group === "targets" ? the("TargetsProvider").targetList.unreadableCount : 0;
 
 /** Returns the settings of these groups for an upload, without any API keys. */
 export async function collectSettings(groups: readonly BackupPrefs[]): Promise<Record<string, JsonWritable>> {

@@ -45,7 +45,7 @@ export class AlertBands {
     });
   }
 
-  setBand(name: AlertBandName, band: AlertBand) {
+  restoreStoredBand(name: AlertBandName, band: AlertBand) {
     Object.assign(this.getBand(name), band);
   }
 
@@ -60,7 +60,7 @@ export class AlertBands {
     if (shrinkableIndexBelow >= 0) {
       below[shrinkableIndexBelow]!.max -= minBandWidthSeconds;
       for (const bandBetween of below.slice(0, shrinkableIndexBelow).filter(isBandEnabled))
-        shiftBand(bandBetween, -minBandWidthSeconds);
+        shiftBandEdges(bandBetween, -minBandWidthSeconds);
       const min = below.find(isBandEnabled)!.max;
       Object.assign(band, { enabled: true, min, max: min + minBandWidthSeconds });
       return;
@@ -70,7 +70,7 @@ export class AlertBands {
     for (const bandBetween of above
       .slice(0, shrinkableIndexAbove < 0 ? undefined : shrinkableIndexAbove)
       .filter(isBandEnabled))
-      shiftBand(bandBetween, minBandWidthSeconds);
+      shiftBandEdges(bandBetween, minBandWidthSeconds);
     const min = below.find(isBandEnabled)?.max ?? 0;
     const defaultMax =
       min === 0 ? createDefaultBands()[alertBandNames.indexOf(name)]!.max : Math.min(min + 60, maxBandEndSeconds);
@@ -86,7 +86,7 @@ export class AlertBands {
     const bandAbove = above.find(isBandEnabled);
     const bandBelow = below.find(isBandEnabled);
     if (!bandAbove) return;
-    if (bandBelow) this.setBandRange(this._getBandName(bandBelow), bandBelow.min, bandAbove.min);
+    if (bandBelow) this.setBandRange(this._getNameOfBand(bandBelow), bandBelow.min, bandAbove.min);
     else bandAbove.min = 0;
   }
 
@@ -102,8 +102,8 @@ export class AlertBands {
 
     const bandAbove = above.find(isBandEnabled);
     const bandBelow = below.find(isBandEnabled);
-    if (movesNeighbours && bandAbove) this.setBandRange(this._getBandName(bandAbove), band.max, bandAbove.max, false);
-    if (movesNeighbours && bandBelow) this.setBandRange(this._getBandName(bandBelow), bandBelow.min, band.min, false);
+    if (movesNeighbours && bandAbove) this.setBandRange(this._getNameOfBand(bandAbove), band.max, bandAbove.max, false);
+    if (movesNeighbours && bandBelow) this.setBandRange(this._getNameOfBand(bandBelow), bandBelow.min, band.min, false);
     band.min = bandBelow ? Math.max(band.min, bandBelow.min + minBandWidthSeconds) : 0;
     band.max = Math.min(band.max, bandAbove ? bandAbove.max - minBandWidthSeconds : maxBandEndSeconds);
   }
@@ -121,12 +121,12 @@ export class AlertBands {
     };
   }
 
-  private _getBandName(band: AlertBand): AlertBandName {
+  private _getNameOfBand(band: AlertBand): AlertBandName {
     return alertBandNames[this._orderedBands.indexOf(band)]!;
   }
 }
 
-function shiftBand(band: AlertBand, seconds: number) {
+function shiftBandEdges(band: AlertBand, seconds: number) {
   band.min += seconds;
   band.max += seconds;
 }

@@ -1,10 +1,10 @@
 import type { WatchDefcon } from "../../models/chaining/watch_defcon.ts";
 
-export interface AlertLevelSignals {
+export interface AlertLevelColorsAndAlarm {
   /** Colours of the border around the app and of the light beside the chain bar. Two colours alternate every second. */
   colors: readonly [string, string?];
   /** Sound and notification title that the user gets when the level begins. */
-  alarm?: { sound: string; title: string };
+  alarmSoundAndTitle?: { soundUrl: string; title: string };
 }
 
 const transparentColor = "transparent";
@@ -13,23 +13,38 @@ const orangeColor = "#ff9800";
 const greenColor = "#4caf50";
 export const panicArmedColor = "#ffeb3b";
 
-const createAlarm = (sound: string, title: string) => ({ sound: `../sounds/alerts/${sound}.wav`, title });
+const createAlarmSoundAndTitle = (sound: string, title: string) => ({
+  soundUrl: `../sounds/alerts/${sound}.wav`,
+  title,
+});
 
-export const alertLevelSignals: Record<WatchDefcon, AlertLevelSignals> = {
+export const colorsAndAlarmByAlertLevel: Record<WatchDefcon, AlertLevelColorsAndAlarm> = {
   off: { colors: [transparentColor] },
   cooldown: { colors: ["#4fc3f7"] },
   green1: { colors: [greenColor] },
   green2: { colors: [greenColor, transparentColor] },
-  orange1: { colors: [orangeColor], alarm: createAlarm("alert1", "RED CHAIN CAUTION!") },
-  orange2: { colors: [orangeColor, transparentColor], alarm: createAlarm("alert2", "RED CHAIN CAUTION!") },
-  red1: { colors: [redColor], alarm: createAlarm("warning1", "RED CHAIN ALERT!") },
-  red2: { colors: [redColor, transparentColor], alarm: createAlarm("warning2", "RED CHAIN ALERT!") },
-  panic: { colors: ["#000", panicArmedColor], alarm: createAlarm("warning2", "CHAIN PANIC ALERT!") },
-  apiFail: { colors: ["#8e24aa", transparentColor], alarm: createAlarm("connection", "API FAILED UNDER WATCH!") },
+  orange1: { colors: [orangeColor], alarmSoundAndTitle: createAlarmSoundAndTitle("alert1", "RED CHAIN CAUTION!") },
+  orange2: {
+    colors: [orangeColor, transparentColor],
+    alarmSoundAndTitle: createAlarmSoundAndTitle("alert2", "RED CHAIN CAUTION!"),
+  },
+  red1: { colors: [redColor], alarmSoundAndTitle: createAlarmSoundAndTitle("warning1", "RED CHAIN ALERT!") },
+  red2: {
+    colors: [redColor, transparentColor],
+    alarmSoundAndTitle: createAlarmSoundAndTitle("warning2", "RED CHAIN ALERT!"),
+  },
+  panic: {
+    colors: ["#000", panicArmedColor],
+    alarmSoundAndTitle: createAlarmSoundAndTitle("warning2", "CHAIN PANIC ALERT!"),
+  },
+  apiFail: {
+    colors: ["#8e24aa", transparentColor],
+    alarmSoundAndTitle: createAlarmSoundAndTitle("connection", "API FAILED UNDER WATCH!"),
+  },
 };
 
-export const watcherOnSound = "../sounds/alerts/tick.wav";
-export const watcherSounds = [
-  watcherOnSound,
-  ...Object.values(alertLevelSignals).flatMap((style) => style.alarm?.sound ?? []),
+export const watcherSwitchedOnSoundUrl = "../sounds/alerts/tick.wav";
+export const allWatcherSoundUrls = [
+  watcherSwitchedOnSoundUrl,
+  ...Object.values(colorsAndAlarmByAlertLevel).flatMap((style) => style.alarmSoundAndTitle?.soundUrl ?? []),
 ];

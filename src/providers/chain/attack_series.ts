@@ -11,7 +11,7 @@ interface Opponent {
 }
 
 /** Settings for the browser that shows the attacks. Missing ones are the same as for the user's target list. */
-interface AttackSeriesOptions extends Partial<Omit<ChainingPayload, `attack${string}`>> {
+interface AttackBrowserOptions extends Partial<Omit<ChainingPayload, `attack${string}`>> {
   /**
    * The tap that started the attacks: short or long. Each kind has its own setting for opening the browser in full
    * screen.
@@ -25,7 +25,7 @@ interface AttackSeriesOptions extends Partial<Omit<ChainingPayload, `attack${str
  */
 export async function startAttackSeries(
   opponents: readonly Opponent[],
-  { tapKind = "chainShort", ...browserOptions }: AttackSeriesOptions = {},
+  { tapKind = "chainShort", ...browserOptions }: AttackBrowserOptions = {},
 ) {
   const {
     showTargetsNotes: showNotes,

@@ -3,7 +3,7 @@ import { platform } from "../../platform/platform.ts";
 import { getChannel, getNotificationChannelsModifiers } from "../../services/notification_channels.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { shouldLeaveSoundToDevice } from "../notifications/alert_signals.ts";
-import type { AlertLevelSignals } from "./alert_level_signals.ts";
+import type { AlertLevelColorsAndAlarm } from "./alert_level_signals.ts";
 
 type EnabledAlarmSignals = Record<"sound" | "vibration" | "notifications", boolean>;
 
@@ -12,11 +12,11 @@ const alarmVibrationPattern = [0, 500, 1000, 500, 1000, 500];
 
 /** Raises an alarm in every way that the user has enabled, as the alarm may have to wake them. */
 export function raiseAlarm(
-  { sound, title }: NonNullable<AlertLevelSignals["alarm"]>,
+  { soundUrl, title }: NonNullable<AlertLevelColorsAndAlarm["alarmSoundAndTitle"]>,
   body: string,
   signals: EnabledAlarmSignals,
 ) {
-  if (signals.sound) the("AudioController").play(sound);
+  if (signals.sound) the("AudioController").play(soundUrl);
   if (signals.vibration && platform().clientDevice.canVibrate()) platform().clientDevice.vibrate(alarmVibrationPattern);
   if (signals.notifications) unawaited(showChainNotification(title, body, signals), "chain notification");
 }

@@ -9,7 +9,7 @@ import { chainingFeature } from "../../pages/chaining/register.ts";
 import type { ConnectionState } from "../../platform/host_connection.ts";
 import { prefs } from "../../services/prefs.ts";
 import { registerMock } from "../../testing.ts";
-import { ticker } from "../../utils/clock.ts";
+import { taskTicker } from "../../utils/clock.ts";
 import { redirectLogTo } from "../../utils/log.ts";
 import { recordToasts, stubSessionStorage } from "../../utils/testing.ts";
 import { ValueStream } from "../../utils/value_stream.ts";
@@ -39,14 +39,14 @@ function createChainResponse(): ChainModel | ApiError {
   const { hits: current, began } = gameChain;
   const timeout = Math.max(0, gameChain.breaks - getSeconds());
   const cooldown = Math.max(0, gameChain.cooledDown - getSeconds());
-  return { chain: { ...ChainDetails.createEmpty(), current, max: 50, timeout, cooldown, start: began } };
+  return { chain: { ...ChainDetails.createEmptyRecord(), current, max: 50, timeout, cooldown, start: began } };
 }
 
 /** Lets this many seconds pass, with one tick per second. */
 async function passSeconds(count: number, onSecondPassed: () => unknown = () => undefined) {
   for (let n = 0; n < count; n++) {
     vi.setSystemTime(Date.now() + 1000);
-    ticker.tick();
+    taskTicker.runDueTasks();
     await waitForPromises();
     onSecondPassed();
   }
@@ -132,7 +132,7 @@ test("extends the time only after a hit, and ignores late and outdated responses
   await passSeconds(10);
   expect(chainController.secondsLeft).toBe(290);
   vi.mocked(ApiCallsV1.getChainStatus).mockResolvedValueOnce({
-    chain: { ...ChainDetails.createEmpty(), current: 47, timeout: 25, start: 1 },
+    chain: { ...ChainDetails.createEmptyRecord(), current: 47, timeout: 25, start: 1 },
   });
   await passSeconds(10);
   expect(chainController.secondsLeft).toBe(280);
@@ -140,7 +140,7 @@ test("extends the time only after a hit, and ignores late and outdated responses
   const delayedResponse = Promise.withResolvers<ChainModel | ApiError>();
   vi.mocked(ApiCallsV1.getChainStatus).mockReturnValueOnce(delayedResponse.promise);
   await passSeconds(20);
-  delayedResponse.resolve({ chain: { ...ChainDetails.createEmpty(), current: 48, timeout: 3, start: 1 } });
+  delayedResponse.resolve({ chain: { ...ChainDetails.createEmptyRecord(), current: 48, timeout: 3, start: 1 } });
   await waitForPromises();
   expect(chainController.secondsLeft).toBe(260);
 });
@@ -151,7 +151,7 @@ test("ignores an outdated response after the chain has ended", async () => {
   await passSeconds(19);
   const soundCountBefore = getPlayedSounds().length;
   vi.mocked(ApiCallsV1.getChainStatus).mockResolvedValueOnce({
-    chain: { ...ChainDetails.createEmpty(), current: 47, timeout: 15, start: 1 },
+    chain: { ...ChainDetails.createEmptyRecord(), current: 47, timeout: 15, start: 1 },
   });
   await passSeconds(3);
   expect([chainController.secondsLeft, chainController.watchDefcon, getPlayedSounds().length]).toEqual([
@@ -294,7 +294,7 @@ test("attacks once per danger in panic mode, above everything on screen, and sil
     whenAppLoaded: settingsLoad.promise,
   });
   for (const id of [5, 6, 5])
-    chainController.addPanicTarget({ ...PanicTargetModel.createEmpty(), id, name: `Player${id}` });
+    chainController.addPanicTarget({ ...PanicTargetModel.createEmptyRecord(), id, name: `Player${id}` });
   chainController.activatePanicMode();
   await chainController.activateWatcher();
   await passSeconds(209);
@@ -316,7 +316,7 @@ test("attacks once per danger in panic mode, above everything on screen, and sil
 
 test("keeps a running attack open when the game doesn't respond for a while", async () => {
   registerPage("WebViewPanic", () => Promise.reject(new Error("not drawn here")));
-  chainController.addPanicTarget({ ...PanicTargetModel.createEmpty(), id: 5 });
+  chainController.addPanicTarget({ ...PanicTargetModel.createEmptyRecord(), id: 5 });
   chainController.activatePanicMode();
   gameChain.breaks = 100;
   await chainController.activateWatcher();
@@ -431,7 +431,7 @@ test("takes the chain watcher back from another device, unless it was switched o
   // Simulates a page that has slept for an hour, while another device switched the chain watcher off.
   vi.setSystemTime(Date.now() + 3_600_000);
   await platform.keyValue.set("kuvo_watch", ["", String(Date.now() - 600_000)]);
-  ticker.tick();
+  taskTicker.runDueTasks();
   chainController = createController();
   await restoreAndPersistWatcher();
   expect(chainController.watcherActive).toBe(false);
@@ -441,14 +441,14 @@ test("stores the player's choices, and skips only unreadable entries", async () 
   chainController.watcherSettings.changeSettings({ vibration: false, apiFailurePanic: false });
   chainController.enablePanicMode(true);
   chainController.watcherSettings.changeBands((bands) => bands.setBandRange("red2", 0, 50));
-  for (const id of [1, 2, 3]) chainController.addPanicTarget({ ...PanicTargetModel.createEmpty(), id });
+  for (const id of [1, 2, 3]) chainController.addPanicTarget({ ...PanicTargetModel.createEmptyRecord(), id });
   chainController.watcherSettings.reorderPanicTarget(0, 2);
   await vi.waitFor(async () => expect(await prefs.getChainWatcherPanicTargets()).toHaveLength(3));
   await prefs.setChainWatcherPanicTargets(["{", ...(await prefs.getChainWatcherPanicTargets())]);
 
   const { watcherSettings: choices } = createController();
   // Changes the list before the stored targets are loaded.
-  choices.addPanicTarget({ ...PanicTargetModel.createEmpty(), id: 4 });
+  choices.addPanicTarget({ ...PanicTargetModel.createEmptyRecord(), id: 4 });
   await vi.waitFor(() => expect(choices.panicTargets.map(({ id }) => id)).toEqual([2, 3, 1, 4]));
   expect(choices).toMatchObject({ sound: true, vibration: false, apiFailurePanic: false, panicModeEnabled: true });
   expect(choices.alertBands.getBand("red1")).toEqual({ enabled: true, min: 40, max: 60 });

@@ -5,7 +5,7 @@ import type { ChainModel } from "../../models/chaining/chain_model.ts";
 import type { PanicTargetModel } from "../../models/chaining/panic_target_model.ts";
 import type { WatchDefcon } from "../../models/chaining/watch_defcon.ts";
 import { platform } from "../../platform/platform.ts";
-import { clock, ticker } from "../../utils/clock.ts";
+import { clock, taskTicker } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { padToTwoDigits } from "../../utils/numbers.ts";
 import { pauseForSeconds } from "../../utils/pause.ts";
@@ -13,7 +13,12 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
 import { showToastWhileSoundBlocked } from "../notifications/alert_signals.ts";
-import { alertLevelSignals, panicArmedColor, watcherOnSound, watcherSounds } from "./alert_level_signals.ts";
+import {
+  allWatcherSoundUrls,
+  colorsAndAlarmByAlertLevel,
+  panicArmedColor,
+  watcherSwitchedOnSoundUrl,
+} from "./alert_level_signals.ts";
 import { raiseAlarm } from "./chain_alarms.ts";
 import { ChainCountdown } from "./chain_countdown.ts";
 import { openPanicAttack } from "./panic_attack.ts";
@@ -66,7 +71,7 @@ export class ChainStatusController {
   private _showsSecondColor = false;
   private readonly _chainCountdown = new ChainCountdown();
   /** Whether panic mode has attacked since the chain was last out of danger. */
-  private _hasAttackedInCurrentDanger = false;
+  private _hasOpenedPanicAttackInDanger = false;
   /** Number of failed requests in a row. */
   private _failedRequestCount = 0;
   private _lastRequestNumber = 0;
@@ -111,7 +116,7 @@ export class ChainStatusController {
   }
 
   onInit() {
-    clock.onAdjusted(this._requestChainAtNextTick);
+    clock.addAdjustmentListener(this._requestChainAtNextTick);
     // Requests the chain again when the user's faction changes or becomes known, which after a reload is later than
     // the start of the chain watcher.
     reaction(() => the("UserController").factionId, this._requestChainAtNextTick);
@@ -140,7 +145,7 @@ export class ChainStatusController {
   /** Current colour of the border around the app and of the light beside the chain bar. */
   get pulseColor(): string {
     if (this.watchDefcon === "green1" && this.panicModeActive && this._isChainRunning) return panicArmedColor;
-    const [color, secondColor = color] = alertLevelSignals[this.watchDefcon].colors;
+    const [color, secondColor = color] = colorsAndAlarmByAlertLevel[this.watchDefcon].colors;
     return this._showsSecondColor ? secondColor : color;
   }
 
@@ -166,7 +171,7 @@ export class ChainStatusController {
   async activateWatcher(): Promise<boolean> {
     const { clientDevice } = platform();
     this.watcherActive = true;
-    the("AudioController").play(watcherOnSound);
+    the("AudioController").play(watcherSwitchedOnSoundUrl);
     this._startPolling();
     const staysOn = clientDevice.keepScreenOn(true);
     await this._preloadAlarmSounds();
@@ -180,7 +185,7 @@ export class ChainStatusController {
   private async _preloadAlarmSounds() {
     while (this.watcherActive) {
       try {
-        await platform().clientDevice.preloadSounds(watcherSounds);
+        await platform().clientDevice.preloadSounds(allWatcherSoundUrls);
         return;
       } catch (error) {
         log(`alarm sounds: ${errorText(error)}`);
@@ -195,7 +200,7 @@ export class ChainStatusController {
     if (isPanicModeActive) this.activatePanicMode();
     unawaited(this.activateWatcher(), "chain watcher");
     const text = "The chain watcher is still on, but your browser keeps its alarms silent until you tap the page";
-    const action = { text: "Tap for sound", run: () => the("AudioController").play(watcherOnSound) };
+    const action = { text: "Tap for sound", run: () => the("AudioController").play(watcherSwitchedOnSoundUrl) };
     showToastWhileSoundBlocked({ text, seconds: null, action }, () => this.watcherActive && this.watcherSettings.sound);
   }
 
@@ -228,7 +233,7 @@ export class ChainStatusController {
   private _startPolling() {
     if (this.statusTimersActive) return;
     this.statusTimersActive = true;
-    this._stopTimer = ticker.everySeconds(1, this._updateEverySecond);
+    this._stopTimer = taskTicker.runEverySeconds(1, this._updateEverySecond);
     this._requestChainAtNextTick();
     this._lastTickAt = Number.NaN;
     this._updateTimeLeft();
@@ -319,13 +324,13 @@ export class ChainStatusController {
     this._showsSecondColor = level === this.watchDefcon && !this._showsSecondColor;
     if (level === this.watchDefcon) return;
     this.watchDefcon = level;
-    const { alarm } = alertLevelSignals[level];
+    const { alarmSoundAndTitle } = colorsAndAlarmByAlertLevel[level];
     const isApiFailure = level === "apiFail";
-    if (alarm) raiseAlarm(alarm, this._getAlarmText(isApiFailure), this.watcherSettings);
+    if (alarmSoundAndTitle) raiseAlarm(alarmSoundAndTitle, this._getAlarmText(isApiFailure), this.watcherSettings);
     if (level === "panic" || (isApiFailure && this.panicModeActive && this.watcherSettings.apiFailurePanic)) {
-      unawaited(openPanicAttack(this.panicTargets, this._hasAttackedInCurrentDanger), "panic attack");
-      this._hasAttackedInCurrentDanger = true;
-    } else if (!this.apiFailed) this._hasAttackedInCurrentDanger = false;
+      unawaited(openPanicAttack(this.panicTargets, this._hasOpenedPanicAttackInDanger), "panic attack");
+      this._hasOpenedPanicAttackInDanger = true;
+    } else if (!this.apiFailed) this._hasOpenedPanicAttackInDanger = false;
   }
 
   private _getAlarmText(isApiFailure: boolean): string {

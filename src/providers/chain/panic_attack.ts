@@ -21,12 +21,12 @@ export async function openPanicAttack(targets: readonly PanicTargetModel[], isSa
   const shell = the("DrawerPageState");
   // Waits until the app has opened its start section, which closes all open pages.
   await shell.whenAppLoaded;
-  const { pages, close, open } = the("Navigation");
+  const { pages, closePage, openPage } = the("Navigation");
   const openPanicPage = pages.find(({ name }) => name === "WebViewPanic");
   shell.bringAppInFrontOfBrowser();
   // Keeps the open panic browser, because the user may be fighting in it.
   if (openPanicPage && isSameDanger) return;
   // Closes the panic browser that was opened for an earlier danger.
-  close(openPanicPage?.id ?? -1);
-  await open("WebViewPanic", panicPageProps, true);
+  closePage(openPanicPage?.id ?? -1);
+  await openPage("WebViewPanic", panicPageProps, true);
 }

@@ -1,7 +1,7 @@
 import { reaction } from "mobx";
 import { find } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
-import { clock, ticker } from "../../utils/clock.ts";
+import { clock, taskTicker } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 const watcherStateStorageKey = "kuvo_watch";
@@ -36,7 +36,7 @@ export async function restoreAndPersistWatcher() {
   reaction(getWatcherState, () => storeWatcherState());
   const connectionState = find("HostConnection")?.state;
   let lastHeartbeatAt = clock.now();
-  ticker.everySeconds(heartbeatSeconds, () => {
+  taskTicker.runEverySeconds(heartbeatSeconds, () => {
     // Detects that this page has slept. Another device may have ended the chain watcher meanwhile, and that newer state
     // must not be overwritten.
     const hasPageSlept = clock.getMsSince(lastHeartbeatAt) > maxHeartbeatAgeMs;
@@ -48,7 +48,7 @@ export async function restoreAndPersistWatcher() {
   globalThis.addEventListener?.("pagehide", () => {
     if (getWatcherState() && connectionState?.value === "open") storeWatcherState("");
   });
-  connectionState?.listen((state) => {
+  connectionState?.listenWithCurrentValue((state) => {
     if (state !== "elsewhere" || getWatcherState() === "") return;
     chainController.deactivateWatcher();
     // Deletes this tab's own state. If the user comes back soon, the state of the other device counts.

@@ -6,7 +6,7 @@ import {
 } from "../../models/chaining/chain_watcher_settings.ts";
 import { PanicTargetModel } from "../../models/chaining/panic_target_model.ts";
 import { prefs } from "../../services/prefs.ts";
-import { readEntriesSavingUnreadable, saveUnreadableText } from "../../services/stored_list.ts";
+import { readEntriesSavingUnreadable, saveUnreadableTextToFile } from "../../services/stored_list.ts";
 import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { createChangeDeferrerUntilLoaded } from "../defer_changes_until_loaded.ts";
@@ -111,7 +111,7 @@ export class WatcherSettings {
           [`${name}Min` as const]: min,
           [`${name}Max` as const]: max,
         } = settings;
-        this.alertBands.setBand(name, { enabled, min, max });
+        this.alertBands.restoreStoredBand(name, { enabled, min, max });
       }
     });
   }
@@ -129,7 +129,7 @@ export class WatcherSettings {
       });
       const otherSettings = { panicEnabled, panicValue, apiFailureAlert, apiFailurePanic };
       const settings: ChainWatcherSettings = {
-        ...ChainWatcherSettings.createEmpty(),
+        ...ChainWatcherSettings.createEmptyRecord(),
         ...Object.fromEntries(bands),
         ...otherSettings,
       };
@@ -151,7 +151,7 @@ async function parseStoredSettings(text: string): Promise<ChainWatcherSettings |
   try {
     return chainWatcherModelFromJson(text);
   } catch {
-    await saveUnreadableText("chain_watcher_settings_unreadable", text);
+    await saveUnreadableTextToFile("chain_watcher_settings_unreadable", text);
     return null;
   }
 }

@@ -12,22 +12,24 @@ declare module "../../config/registry.ts" {
 
 /** The game's chat in the app: notifications for messages, and the sign-in to the chat service. */
 export const chatFeature: Feature = {
-  controllers: { SendbirdController: () => new SendbirdController() },
+  controllerFactories: { SendbirdController: () => new SendbirdController() },
   async onStarted() {
     const controller = the("SendbirdController");
     if (the("UserController").playerId !== 0) await controller.register();
     // Registers this device after the user has allowed notifications, as some browsers provide a push token only
     // then.
-    find("DeviceNotifications")?.state.listen(() => unawaited(controller.onAppResumed, "chat"));
+    find("DeviceNotifications")?.availability.listenWithCurrentValue(() =>
+      unawaited(controller.registerAgainIfNeeded, "chat"),
+    );
   },
-  onResumed: () => the("SendbirdController").onAppResumed(),
+  onResumed: () => the("SendbirdController").registerAgainIfNeeded(),
   onRemoteConfigLoaded(values) {
     const canPush = parseBoolean(values.sendbird_android_notifications_enabled, true);
     the("SendbirdController").sendBirdPushAndroidRemoteConfigEnabled = canPush;
   },
   onSignInOrOut: (id) => the("SendbirdController").onSignInOrOut(id),
-  onPreviousPlayerSignedOut: () => the("SendbirdController").onPreviousPlayerSignedOut(),
-  onDifferentPlayerSignedIn: () => the("SendbirdController").onDifferentPlayerSignedIn(),
+  onPreviousPlayerSignedOut: () => the("SendbirdController").clearNotificationsAndDisconnect(),
+  onDifferentPlayerSignedIn: () => the("SendbirdController").resetExclusionsForNewPlayer(),
   onFactionChanged: () => the("SendbirdController").updatePushPreferencesAfterFactionChange(),
   onCompanyChanged: () => the("SendbirdController").updatePushPreferencesAfterCompanyChange(),
 };

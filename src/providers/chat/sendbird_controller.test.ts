@@ -2,15 +2,15 @@ import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { startBackgroundWork } from "../../../host/background.ts";
-import { getUnencryptedSecretStore } from "../../../host/services/secure_store.ts";
+import { getPrivateFileSecretStore } from "../../../host/services/secure_store.ts";
 import { the } from "../../config/registry.ts";
 import type { ShownNotification } from "../../platform/notifications.ts";
 import { sendPushTokenToCloudAndChat } from "../../services/background_push.ts";
 import { chatNotificationPurpose, replyActionId } from "../../services/chat_notifications.ts";
 import { prefs } from "../../services/prefs.ts";
 import { createTestApp, registerMock, type TestApp } from "../../testing.ts";
-import { stopWaitingForResponses } from "../../utils/client_leave.ts";
-import { clock, ticker } from "../../utils/clock.ts";
+import { endWaitsOnClientLeave } from "../../utils/client_leave.ts";
+import { clock, taskTicker } from "../../utils/clock.ts";
 import { redirectLogTo } from "../../utils/log.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import type { ToastRequest } from "../../utils/toasts.ts";
@@ -72,7 +72,7 @@ beforeEach(async () => {
   removeLogListener = redirectLogTo(({ text }) => logLines.push(text));
   app = await createTestApp({ withLocalGame: true });
   toasts = recordToasts((toast) => toast);
-  await signIn(app.game.key);
+  await signIn(app.game.firstPlayerApiKey);
   chatController = the("SendbirdController");
   await chatController.register();
   const pushReceiver = new PushReceiver();
@@ -162,7 +162,7 @@ test("keeps choices that are made during the sign-in to the chat, even if the pa
   void chatController.register();
   chatController.excludeFactionMessages = true;
   void chatController.sendBirdNotificationsToggle(false);
-  stopWaitingForResponses();
+  endWaitsOnClientLeave();
   await vi.waitFor(async () => expect(await app.chat.getChannelPushMode("faction-41207")).toBe("off"));
   expect(await prefs.getSendbirdNotificationsEnabled()).toBe(false);
 });
@@ -202,12 +202,12 @@ test("resets choices that the chat service refuses", async () => {
 test("delivers messages after an outage of the chat service, unless the player has left or switched them off", async () => {
   const passTenMinutes = () => {
     clock.step(600_000);
-    ticker.tick();
+    taskTicker.runDueTasks();
   };
   const signInDuringOutage = async (failures: number) => {
     await the("UserController").signOutEverywhere();
     await callControl("fault", { on: "chat/v3/users", answer: "502", times: failures });
-    await signIn(app.game.key);
+    await signIn(app.game.firstPlayerApiKey);
     await vi.waitFor(() => expect(chatController.isRetryingRegistration).toBe(true));
   };
   await chatController.sendBirdNotificationsToggle(true);
@@ -252,7 +252,7 @@ test("shares exclusions and quiet hours with the player's other devices", async 
   // Excludes the faction's chat, then moves the user to another faction, whose chat has to be excluded, too.
   chatController.excludeFactionMessages = true;
   await callControl("player", { player: "MaraQuill", faction: 9533 });
-  await signIn(app.game.key);
+  await signIn(app.game.firstPlayerApiKey);
   await vi.waitFor(async () => expect(await app.chat.getChannelPushMode("faction-9533")).toBe("off"));
   chatController.excludeFactionMessages = false;
 
@@ -328,7 +328,7 @@ test("keeps several exclusions while the chat service still returns the old ones
   const delayedResponse = Promise.withResolvers<void>();
   setChannelPush.mockReturnValueOnce(delayedResponse.promise);
   await callControl("player", { player: "MaraQuill", faction: 9533 });
-  await signIn(app.game.key);
+  await signIn(app.game.firstPlayerApiKey);
   await vi.waitFor(() => expect(setChannelPush).toHaveBeenLastCalledWith("faction-9533", "off"));
   await chatController.updateFactionAndCompanyPreferences();
   expect(chatController.excludeFactionMessages).toBe(true);
@@ -367,7 +367,7 @@ test("keeps a session for seven days and for one player, and stores it only in t
   expect(await countSessions()).toBe(2);
   await chatController.sendBirdNotificationsToggle(true);
   const readStoredSession = async () =>
-    JSON.parse((await getUnencryptedSecretStore(app.context).get("kuvo_sendbirdSessionToken")) ?? "null");
+    JSON.parse((await getPrivateFileSecretStore(app.context).get("kuvo_sendbirdSessionToken")) ?? "null");
   const { session } = await readStoredSession();
 
   await signIn("KuvoLocalPlayer5");
@@ -394,18 +394,18 @@ test("keeps a session for seven days and for one player, and stores it only in t
 
 test("delivers messages to the browser's new push token, even without an open page", async () => {
   await chatController.sendBirdNotificationsToggle(true);
-  await app.push.deleteAllTokens();
-  await sendPushTokenToCloudAndChat((await app.push.getToken())!);
+  await app.push.deleteTokensOfAllBrowsers();
+  await sendPushTokenToCloudAndChat((await app.push.getUserPushToken())!);
   await writeMessage("OdetteMarsh", "still there?");
   await vi.waitFor(async () => expect(await getMessageTexts()).toEqual(["OdetteMarsh (faction): still there?"]));
 });
 
 test("delivers messages after the player has got a new cloud user and push token", async () => {
   await chatController.sendBirdNotificationsToggle(true);
-  const formerToken = await app.push.getToken();
+  const formerToken = await app.push.getUserPushToken();
   await app.cloud.signOut();
   await the("AuthRecovery").onAppResumed();
-  await vi.waitFor(async () => expect(await app.push.getToken()).not.toBe(formerToken));
+  await vi.waitFor(async () => expect(await app.push.getUserPushToken()).not.toBe(formerToken));
   await vi.waitFor(async () => {
     await writeMessage("OdetteMarsh", "still there?");
     expect(await getMessageTexts()).toContain("OdetteMarsh (faction): still there?");

@@ -16,13 +16,13 @@ import { errorText, keepOutOfLogs, log } from "../../utils/log.ts";
 import { logToUser } from "../../utils/log_to_user.ts";
 import { padToTwoDigits } from "../../utils/numbers.ts";
 import { Retries } from "../../utils/retries.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { waitForPermissionResponse } from "../notifications/alert_toasts.ts";
 import { createSamePlayerCheck } from "../same_player_check.ts";
 
-type ChatKind = "Faction" | "Company" | "Elimination";
-const chatKinds: readonly ChatKind[] = ["Faction", "Company", "Elimination"];
+type ExcludableChatKind = "Faction" | "Company" | "Elimination";
+const excludableChatKinds: readonly ExcludableChatKind[] = ["Faction", "Company", "Elimination"];
 
 const toastSubject = "chat notifications";
 const dayMinutes = 1440;
@@ -64,23 +64,31 @@ export class SendbirdController {
   /** Times of day such as "22:30", in the user's time zone. */
   doNotDisturbStart = "00:00";
   doNotDisturbEnd = "00:00";
-  private _exclusionByChat: Record<ChatKind, boolean> = { Faction: false, Company: false, Elimination: false };
+  private _exclusionByChat: Record<ExcludableChatKind, boolean> = {
+    Faction: false,
+    Company: false,
+    Elimination: false,
+  };
   /** The exclusions that the chat service has stored. A choice that the service refuses is reset to these. */
   private _exclusionsStoredByService = this._exclusionByChat;
-  private _isAllowedByRemoteConfig = true;
+  private _isPushAllowedByRemoteConfig = true;
   /**
    * Version of each chat's exclusion, which increases with every change. Responses to requests from an earlier version
    * are ignored.
    */
-  private readonly _exclusionVersions: Record<ChatKind, number> = { Faction: 0, Company: 0, Elimination: 0 };
+  private readonly _exclusionVersions: Record<ExcludableChatKind, number> = { Faction: 0, Company: 0, Elimination: 0 };
   /**
    * Number of choices per chat that are still being sent. Until they have arrived, the service's own values are
    * outdated.
    */
-  private readonly _pendingExclusionCounts: Record<ChatKind, number> = { Faction: 0, Company: 0, Elimination: 0 };
+  private readonly _unsentExclusionChangeCountByChat: Record<ExcludableChatKind, number> = {
+    Faction: 0,
+    Company: 0,
+    Elimination: 0,
+  };
   private _whenChoicesLoaded: Promise<void> | undefined;
   /** Chats whose exclusion isn't known yet because another player has signed in. */
-  private readonly _chatsWithUnknownExclusion = new Set<ChatKind>();
+  private readonly _chatsWithUnknownExclusion = new Set<ExcludableChatKind>();
   /**
    * Channel of the running elimination event. Known in advance, so that excluding this chat needs only one request,
    * which is sent even if the page closes.
@@ -99,7 +107,7 @@ export class SendbirdController {
       | "_exclusionByChat"
       | "_exclusionsStoredByService"
       | "_exclusionVersions"
-      | "_pendingExclusionCounts"
+      | "_unsentExclusionChangeCountByChat"
       | "_whenChoicesLoaded"
       | "_chatsWithUnknownExclusion"
       | "_eliminationChannelUrl"
@@ -113,7 +121,7 @@ export class SendbirdController {
         _exclusionByChat: observableRef,
         _exclusionsStoredByService: false,
         _exclusionVersions: false,
-        _pendingExclusionCounts: false,
+        _unsentExclusionChangeCountByChat: false,
         _whenChoicesLoaded: false,
         _chatsWithUnknownExclusion: false,
         _eliminationChannelUrl: false,
@@ -135,7 +143,7 @@ export class SendbirdController {
     this._whenChoicesLoaded ??= (async () => {
       const areNotificationsEnabled = await prefs.getSendbirdNotificationsEnabled();
       const [Faction, Company, Elimination] = await Promise.all(
-        chatKinds.map((kind) => prefs[`getSendbirdExclude${kind}Messages`]()),
+        excludableChatKinds.map((kind) => prefs[`getSendbirdExclude${kind}Messages`]()),
       );
       runInAction(() => {
         this.sendBirdNotificationsEnabled = areNotificationsEnabled;
@@ -160,11 +168,11 @@ export class SendbirdController {
 
   /** Whether remote configuration allows chat notifications for all players. */
   get sendBirdPushAndroidRemoteConfigEnabled(): boolean {
-    return this._isAllowedByRemoteConfig;
+    return this._isPushAllowedByRemoteConfig;
   }
   set sendBirdPushAndroidRemoteConfigEnabled(isAllowed: boolean) {
-    if (isAllowed === this._isAllowedByRemoteConfig) return;
-    this._isAllowedByRemoteConfig = isAllowed;
+    if (isAllowed === this._isPushAllowedByRemoteConfig) return;
+    this._isPushAllowedByRemoteConfig = isAllowed;
     if (this.connected) unawaited(this.register(), "chat");
   }
 
@@ -197,9 +205,9 @@ export class SendbirdController {
       runInAction(() => {
         this.connected = true;
       });
-      if (!this._isAllowedByRemoteConfig || !this.sendBirdNotificationsEnabled) {
+      if (!this._isPushAllowedByRemoteConfig || !this.sendBirdNotificationsEnabled) {
         await this.sendbirdUnregisterFCMTokenAndChannel();
-        return this._isAllowedByRemoteConfig;
+        return this._isPushAllowedByRemoteConfig;
       }
       await this.sendbirdRegisterFCMTokenAndChannel();
       unawaited(this.updateFactionAndCompanyPreferences(), "chat preferences");
@@ -223,10 +231,10 @@ export class SendbirdController {
   /**
    * Registers again when the user returns to the app, if the last registration failed or the push token has changed.
    */
-  async onAppResumed() {
+  async registerAgainIfNeeded() {
     if (!this.isConfigured || the("UserController").playerId === 0) return;
     const hasNewPushToken =
-      this.sendBirdNotificationsEnabled && (await platform().push.getToken()) !== this._registeredToken;
+      this.sendBirdNotificationsEnabled && (await platform().push.getUserPushToken()) !== this._registeredToken;
     if (!this.connected || hasNewPushToken) await this.register();
   }
 
@@ -236,12 +244,12 @@ export class SendbirdController {
     this.connected = false;
     this.doNotDisturbEnabled = false;
     this._eliminationChannelUrl = undefined;
-    for (const kind of chatKinds) this._exclusionVersions[kind]++;
+    for (const kind of excludableChatKinds) this._exclusionVersions[kind]++;
     if (id !== 0) unawaited(this.register(), "chat");
   }
   /** Resets the exclusions until those of the new player are loaded from the chat service. */
-  async onDifferentPlayerSignedIn() {
-    for (const kind of chatKinds) this._chatsWithUnknownExclusion.add(kind);
+  async resetExclusionsForNewPlayer() {
+    for (const kind of excludableChatKinds) this._chatsWithUnknownExclusion.add(kind);
     await this.init();
     runInAction(() => {
       for (const kind of this._chatsWithUnknownExclusion)
@@ -250,7 +258,7 @@ export class SendbirdController {
     });
   }
   /** Removes the previous player's chat notifications, and signs out of the chat service. */
-  async onPreviousPlayerSignedOut() {
+  async clearNotificationsAndDisconnect() {
     const isSignedOut = the("UserController").playerId === 0;
     const { chat, notifications } = platform();
     await notifications.cancel(chatNotificationPurpose);
@@ -278,7 +286,7 @@ export class SendbirdController {
 
   /** Registers this device's push token, so that the chat service sends messages here. Rejects if that fails. */
   async sendbirdRegisterFCMTokenAndChannel() {
-    const token = await platform().push.getToken();
+    const token = await platform().push.getUserPushToken();
     if (!token) throw new Error("could not get FCM token");
     keepOutOfLogs(token);
     await this._signInAndCallChat((chat) => chat.registerPushToken(token));
@@ -306,7 +314,7 @@ export class SendbirdController {
       await prefs.setSendbirdNotificationsEnabled(enabled);
       if (enabled) {
         // Waits for the user's permission to show notifications, as some browsers provide a push token only then.
-        if ((await platform().push.getToken()) === null) await waitForPermissionResponse();
+        if ((await platform().push.getUserPushToken()) === null) await waitForPermissionResponse();
         await this.sendbirdRegisterFCMTokenAndChannel();
       }
       runInAction(() => {
@@ -321,7 +329,7 @@ export class SendbirdController {
       if (!enabled) return;
       await prefs.setSendbirdNotificationsEnabled(false);
       const text = "There was an error activating chat notifications!";
-      this._closeErrorToast = showToast({ text, color: toastColors.red, subject: toastSubject });
+      this._closeErrorToast = showToast({ text, color: toastPalette.red, subject: toastSubject });
     } finally {
       runInAction(() => {
         this.isSwitchingNotifications = false;
@@ -333,31 +341,31 @@ export class SendbirdController {
     return this._exclusionByChat.Faction;
   }
   set excludeFactionMessages(exclude: boolean) {
-    this._changeExclusion("Faction", exclude);
+    this._changeChatExclusion("Faction", exclude);
   }
   get excludeCompanyMessages(): boolean {
     return this._exclusionByChat.Company;
   }
   set excludeCompanyMessages(exclude: boolean) {
-    this._changeExclusion("Company", exclude);
+    this._changeChatExclusion("Company", exclude);
   }
   get excludeEliminationMessages(): boolean {
     return this._exclusionByChat.Elimination;
   }
   set excludeEliminationMessages(exclude: boolean) {
-    this._changeExclusion("Elimination", exclude);
+    this._changeChatExclusion("Elimination", exclude);
   }
 
-  private _changeExclusion(kind: ChatKind, isExcluded: boolean) {
-    if (kind !== "Elimination" && this._getGroupId(kind) === 0) {
+  private _changeChatExclusion(kind: ExcludableChatKind, isExcluded: boolean) {
+    if (kind !== "Elimination" && this._getFactionOrCompanyId(kind) === 0) {
       const text = `No ${kind.toLowerCase()} found!\n\nIf you just joined one, please reload your API key or relaunch the app and retry`;
-      showToast({ text, color: toastColors.red, seconds: 10, subject: toastSubject });
-      this._storeExclusion(kind, false);
+      showToast({ text, color: toastPalette.red, seconds: 10, subject: toastSubject });
+      this._storeExclusionLocally(kind, false);
       return;
     }
     const version = ++this._exclusionVersions[kind];
     this._chatsWithUnknownExclusion.delete(kind);
-    this._storeExclusion(kind, isExcluded);
+    this._storeExclusionLocally(kind, isExcluded);
     const sendChoice = async () => {
       // Sends nothing if the user has changed the choice since, which has queued another task, or if another player
       // has signed in.
@@ -368,65 +376,66 @@ export class SendbirdController {
       } catch (error) {
         log(`Sendbird push preference: ${errorText(error)}`);
         if (version !== this._exclusionVersions[kind]) return;
-        this._storeExclusion(kind, this._exclusionsStoredByService[kind]);
+        this._storeExclusionLocally(kind, this._exclusionsStoredByService[kind]);
         const text = "The chat service didn't take this. Please try again later.";
-        showToast({ text, color: toastColors.red, subject: toastSubject });
+        showToast({ text, color: toastPalette.red, subject: toastSubject });
       }
     };
     // Sends the choices one after the other, so that the last one wins.
-    unawaited(this._countAsPendingChoice(kind, this._queueChatTask(sendChoice)), "chat preference");
+    unawaited(this._countAsUnsentWhileSending(kind, this._queueChatTask(sendChoice)), "chat preference");
   }
 
   /** Counts a choice as pending until it has been sent. */
-  private async _countAsPendingChoice(kind: ChatKind, sending: Promise<void>) {
-    this._pendingExclusionCounts[kind]++;
+  private async _countAsUnsentWhileSending(kind: ExcludableChatKind, sending: Promise<void>) {
+    this._unsentExclusionChangeCountByChat[kind]++;
     try {
       await sending;
     } finally {
-      this._pendingExclusionCounts[kind]--;
+      this._unsentExclusionChangeCountByChat[kind]--;
     }
   }
 
-  private _storeExclusion(kind: ChatKind, isExcluded: boolean) {
+  private _storeExclusionLocally(kind: ExcludableChatKind, isExcluded: boolean) {
     runInAction(() => {
       this._exclusionByChat = { ...this._exclusionByChat, [kind]: isExcluded };
     });
     unawaited(prefs[`setSendbirdExclude${kind}Messages`](isExcluded), "chat preference");
   }
 
-  private _getGroupId(kind: "Faction" | "Company") {
+  private _getFactionOrCompanyId(kind: "Faction" | "Company") {
     const { factionId, companyId } = the("UserController");
     return kind === "Faction" ? factionId : companyId;
   }
 
-  private async _findChannelUrl(kind: ChatKind): Promise<string | undefined> {
+  private async _findChannelUrlOfChatKind(kind: ExcludableChatKind): Promise<string | undefined> {
     if (kind === "Elimination") {
       const channelUrls = await this._signInAndCallChat((chat) => chat.getChannelUrls());
       this._eliminationChannelUrl = channelUrls.find((channelUrl) => channelUrl.startsWith("elimination-"));
       return this._eliminationChannelUrl;
     }
-    const id = this._getGroupId(kind);
+    const id = this._getFactionOrCompanyId(kind);
     return id === 0 ? undefined : `${kind.toLowerCase()}-${id}`;
   }
 
-  private async _sendPushExclusion(kind: ChatKind, isExcluded: boolean) {
-    const channel = (kind === "Elimination" && this._eliminationChannelUrl) || (await this._findChannelUrl(kind));
+  private async _sendPushExclusion(kind: ExcludableChatKind, isExcluded: boolean) {
+    const channel =
+      (kind === "Elimination" && this._eliminationChannelUrl) || (await this._findChannelUrlOfChatKind(kind));
     if (channel) await this._signInAndCallChat((chat) => chat.setChannelPushMode(channel, isExcluded ? "off" : "all"));
   }
 
   /** Loads the exclusions from the chat service, as the user may have changed them on another device. */
   async updateFactionAndCompanyPreferences() {
     if (!this.isConfigured || !this.sendBirdNotificationsEnabled) return;
-    for (const kind of chatKinds) {
-      if (this._pendingExclusionCounts[kind] > 0) continue;
+    for (const kind of excludableChatKinds) {
+      if (this._unsentExclusionChangeCountByChat[kind] > 0) continue;
       const versionAtRequest = this._exclusionVersions[kind];
       try {
-        const channel = await this._findChannelUrl(kind);
+        const channel = await this._findChannelUrlOfChatKind(kind);
         if (!channel) continue;
         const isExcluded = (await this._signInAndCallChat((chat) => chat.getChannelPushMode(channel))) === "off";
         if (versionAtRequest !== this._exclusionVersions[kind]) continue;
         this._exclusionsStoredByService = { ...this._exclusionsStoredByService, [kind]: isExcluded };
-        if (isExcluded !== this._exclusionByChat[kind]) this._storeExclusion(kind, isExcluded);
+        if (isExcluded !== this._exclusionByChat[kind]) this._storeExclusionLocally(kind, isExcluded);
         this._chatsWithUnknownExclusion.delete(kind);
       } catch (error) {
         log(`Sendbird push preference: ${errorText(error)}`);
@@ -445,7 +454,7 @@ export class SendbirdController {
     await this.init();
     if (!this.isConfigured || !this.sendBirdNotificationsEnabled || this._chatsWithUnknownExclusion.has(kind)) return;
     this._exclusionVersions[kind]++;
-    await this._countAsPendingChoice(kind, this._sendPushExclusion(kind, this._exclusionByChat[kind]));
+    await this._countAsUnsentWhileSending(kind, this._sendPushExclusion(kind, this._exclusionByChat[kind]));
   }
 
   getLocalTimeZone(): string {
@@ -465,7 +474,7 @@ export class SendbirdController {
         const minutes = (hour * 60 + minute + shiftMinutes + dayMinutes) % dayMinutes;
         return `${padToTwoDigits(Math.floor(minutes / 60))}:${padToTwoDigits(minutes % 60)}`;
       };
-      this._setQuietHours(
+      this._updateDoNotDisturbFields(
         isOn,
         formatLocalTime(quietHours.startHour, quietHours.startMin),
         formatLocalTime(quietHours.endHour, quietHours.endMin),
@@ -486,7 +495,7 @@ export class SendbirdController {
       await this._signInAndCallChat((chat) =>
         chat.setDoNotDisturb({ isOn: on, startHour, startMin, endHour, endMin, timezone }),
       );
-      this._setQuietHours(on, start, end);
+      this._updateDoNotDisturbFields(on, start, end);
       return true;
     } catch (error) {
       logToUser(`Sendbird: error updating Do Not Disturb: ${errorText(error)}`);
@@ -494,7 +503,7 @@ export class SendbirdController {
     }
   }
 
-  private _setQuietHours(on: boolean, start: string, end: string) {
+  private _updateDoNotDisturbFields(on: boolean, start: string, end: string) {
     runInAction(() => {
       this.doNotDisturbEnabled = on;
       this.doNotDisturbStart = start;
@@ -516,7 +525,7 @@ export class SendbirdController {
       showToast({
         title: "The chat hasn't confirmed your message",
         text: `\n${text}`,
-        color: toastColors.red,
+        color: toastPalette.red,
         seconds: null,
         action: {
           text: "Send again",
@@ -531,7 +540,7 @@ export class SendbirdController {
 
   private async _resendMessage(channelUrl: string, text: string) {
     if (await this.sendMessage(channelUrl, text)) {
-      showToast({ text: "Your message was sent!", color: toastColors.green });
+      showToast({ text: "Your message was sent!", color: toastPalette.green });
     }
   }
 

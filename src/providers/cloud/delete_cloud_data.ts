@@ -6,7 +6,7 @@ import { errorText, log } from "../../utils/log.ts";
  * Deletes the previous player's cloud document and push token, and signs out of the cloud, after the player has deleted
  * their API key or another player has signed in.
  */
-export async function removePreviousPlayerFromCloud() {
+export async function deleteCloudDataAndSignOut() {
   // Runs a step and only logs its error, so that the next steps run in any case.
   const runStep = async (step: () => Promise<unknown> | undefined) => {
     try {
@@ -21,7 +21,7 @@ export async function removePreviousPlayerFromCloud() {
   // Sends all requests at once: if the page is closed or reloaded, none of them would be sent later.
   await Promise.all([
     runStep(() => documents?.deleteUserProfile()),
-    runStep(() => platform().push.deleteAllTokens()),
+    runStep(() => platform().push.deleteTokensOfAllBrowsers()),
     runStep(() => platform().cloud.signOut()),
   ]);
 }

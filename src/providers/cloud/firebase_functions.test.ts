@@ -12,7 +12,7 @@ let cloud: TestCloud;
 let device: TestPlatform;
 beforeEach(async () => {
   cloud = await startCloud();
-  device = await createTestPlatform({ localGame: cloud.localGameForTestPlatform });
+  device = await createTestPlatform({ localGameServer: cloud.localGamePortAndKey });
 });
 afterEach(async () => {
   await device.end();
@@ -46,7 +46,7 @@ test("sends a call for help to faction members who want such alerts, whatever fa
   /** Signs in player number `n` on a new device. From then on, the app's code runs for that device. */
   async function signInOnNewDevice(n: number, alertFields: CloudFields = {}) {
     const newDevice = await createTestPlatform({
-      localGame: cloud.localGameForTestPlatform,
+      localGameServer: cloud.localGamePortAndKey,
       ...(n === 1 && { folder: device.folder }),
     });
     newDevice.on("notification.shown", ({ channel, payload }) =>
@@ -55,11 +55,11 @@ test("sends a call for help to faction members who want such alerts, whatever fa
     const { uid } = await newDevice.cloud.signInAnonymously();
     const userApiKey = `KuvoLocalPlayer${n}`;
     registerMock("UserController", { apiKey: userApiKey });
-    registerMock("AuthRecovery", { tryToEnsureCloudUser: async () => undefined });
+    registerMock("AuthRecovery", { ensureCloudUserIfReachable: async () => undefined });
     registerMock("SettingsProvider", { lastAppUse: 1 });
     const helper = new FirestoreHelper();
     await helper.uploadUsersProfileDetail({
-      ...OwnProfileBasic.createEmpty(),
+      ...OwnProfileBasic.createEmptyRecord(),
       name: `Player${n}`,
       userApiKey,
     });
@@ -107,7 +107,7 @@ test("doesn't write the document if the player deletes the API key meanwhile", a
     return null;
   };
   const writeDocumentSpy = vi.spyOn(device.cloud, "writeDocument");
-  await new FirestoreHelper().uploadUsersProfileDetail({ ...OwnProfileBasic.createEmpty(), userApiKey: apiKey });
+  await new FirestoreHelper().uploadUsersProfileDetail({ ...OwnProfileBasic.createEmptyRecord(), userApiKey: apiKey });
   expect(writeDocumentSpy).not.toHaveBeenCalled();
 });
 

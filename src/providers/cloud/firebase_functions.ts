@@ -1,6 +1,6 @@
 import { platform } from "../../platform/platform.ts";
 import { type JsonObject, type JsonWritable, readJsonObject, writeJson } from "../../utils/exact_json.ts";
-import { isPlainObject } from "../../utils/is_plain_object.ts";
+import { isNonArrayObject } from "../../utils/is_plain_object.ts";
 import { errorText, log } from "../../utils/log.ts";
 
 /**
@@ -65,7 +65,7 @@ class _FirebaseFunctions {
     try {
       const request = { apiKey, currentUid, platform: "android" };
       const reply = await platform().cloud.callFunction("lookupPlayerByApiKey", request);
-      return isPlainObject(reply) ? reply : null;
+      return isNonArrayObject(reply) ? reply : null;
     } catch (error) {
       log(`Error in lookupUserByApiKey: ${errorText(error)}\n${(error instanceof Error && error.stack) || ""}`);
       return null;

@@ -1,5 +1,5 @@
 import { platform } from "../../platform/platform.ts";
-import { isPlainObject } from "../../utils/is_plain_object.ts";
+import { isNonArrayObject } from "../../utils/is_plain_object.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { readAsCloudUser } from "./read_as_cloud_user.ts";
 
@@ -14,7 +14,7 @@ export const FirebaseRtdbHelper = {
   async getZendraKuvoStocksData(): Promise<Record<string, unknown> | null> {
     try {
       const restocks = await platform().cloud.readRealtimeValue("stocks/restocks");
-      if (!isPlainObject(restocks)) return null;
+      if (!isNonArrayObject(restocks)) return null;
       return Object.fromEntries(Object.entries(restocks).filter(([, value]) => value !== null));
     } catch (error) {
       log(`Error fetching Zendra Kuvo stocks data: ${errorText(error)}`);

@@ -19,7 +19,7 @@ let firestoreHelper: FirestoreHelper;
 let toasts: string[];
 const apiKey = "KuvoLocalPlayer1";
 const createProfile = (playerId: number): OwnProfileBasic => ({
-  ...OwnProfileBasic.createEmpty(),
+  ...OwnProfileBasic.createEmptyRecord(),
   playerId,
   name: "Otter",
   userApiKey: apiKey,
@@ -28,7 +28,7 @@ const createProfile = (playerId: number): OwnProfileBasic => ({
 
 beforeEach(async () => {
   cloud = await startCloud();
-  device = await createTestApp({ localGame: cloud.localGameForTestPlatform });
+  device = await createTestApp({ localGameServer: cloud.localGamePortAndKey });
   toasts = recordToasts(({ text }) => text);
   the("UserController").setUserDetails(createProfile(7));
   ({ uid } = await device.cloud.signInAnonymously());
@@ -67,7 +67,7 @@ test("creates the document with profile and server fields, and keeps existing fi
   expect(token).not.toBe("");
 
   await writeStoredFields({ energyLastCheckFull: false, refillsTime: 18, energyNotification: true });
-  device.push.getToken = () => Promise.reject(new Error("no service"));
+  device.push.getUserPushToken = () => Promise.reject(new Error("no service"));
   const user = await firestoreHelper.uploadUsersProfileDetail({ ...createProfile(7), level: 4 });
   expect(user).toMatchObject({ energyNotification: true, refillsTime: 18, level: 4 });
   expect(await readStoredDocument()).toMatchObject({
@@ -80,7 +80,7 @@ test("creates the document with profile and server fields, and keeps existing fi
 
 test("shows and stores the last of ten quick taps", async () => {
   await writeStoredFields({ energyNotification: false });
-  await firestoreHelper.loadDocumentWithoutThrowing();
+  await firestoreHelper.loadDocumentOrSetErrorKind();
   const shown: boolean[] = [];
   const taps = Array.from({ length: 10 }, (_, i) => {
     const change = firestoreHelper.subscribeToEnergyNotification(i % 2 === 1);
@@ -94,7 +94,7 @@ test("shows and stores the last of ten quick taps", async () => {
 
 test("undoes a switch that the cloud refuses, tells the player, and keeps other switches", async () => {
   await writeStoredFields({ energyNotification: false });
-  await firestoreHelper.loadDocumentWithoutThrowing();
+  await firestoreHelper.loadDocumentOrSetErrorKind();
   expect(await firestoreHelper.subscribeToLifeNotification(true)).toBe(true);
   cloud.requestInterceptor = refuseRequest;
   const change = firestoreHelper.subscribeToEnergyNotification(true);
@@ -110,15 +110,15 @@ test("shows this device's copy until the cloud responds, and changes lists in th
     foreignRestockNotification: true,
     restockActiveAlerts: { "jap-Tea": 5 },
   });
-  await firestoreHelper.loadDocumentWithoutThrowing();
+  await firestoreHelper.loadDocumentOrSetErrorKind();
   await vi.waitFor(async () => expect(await prefs.getActiveRestocks()).toBe('{"jap-Tea":5}'));
   // Simulates a change by another device, then a reload of this page while the cloud is unavailable.
   await writeStoredFields({ eventsFilter: ["racing", "trades"], restockActiveAlerts: { "uni-Rose": 6 } });
   firestoreHelper.forgetDocumentAndChanges();
   cloud.requestInterceptor = refuseRequest;
-  await firestoreHelper.loadDocumentWithoutThrowing();
+  await firestoreHelper.loadDocumentOrSetErrorKind();
   expect(firestoreHelper).toMatchObject({
-    loadErrorCause: "away",
+    loadErrorKind: "away",
     isDocumentFromCloud: false,
     user: { eventsFilter: ["racing"] },
   });
@@ -142,21 +142,21 @@ test("shows this device's copy until the cloud responds, and changes lists in th
 
 test("loads the cloud's document after a change has succeeded while only this device's copy was known", async () => {
   await writeStoredFields({ energyNotification: true });
-  await firestoreHelper.loadDocumentWithoutThrowing();
+  await firestoreHelper.loadDocumentOrSetErrorKind();
   await writeStoredFields({ energyNotification: false });
   cloud.requestInterceptor = refuseRequest;
-  await firestoreHelper.loadDocumentWithoutThrowing();
-  expect(firestoreHelper).toMatchObject({ loadErrorCause: "away", user: { energyNotification: true } });
+  await firestoreHelper.loadDocumentOrSetErrorKind();
+  expect(firestoreHelper).toMatchObject({ loadErrorKind: "away", user: { energyNotification: true } });
   cloud.requestInterceptor = undefined;
   await firestoreHelper.subscribeToLifeNotification(true);
-  await vi.waitFor(() => expect(firestoreHelper.loadErrorCause).toBeNull());
+  await vi.waitFor(() => expect(firestoreHelper.loadErrorKind).toBeNull());
   expect(firestoreHelper.user).toMatchObject({ energyNotification: false, lifeNotification: true });
 });
 
 test("keeps list entries that another device has added while this page was open", async () => {
   clock.stopAt(1000);
   await writeStoredFields({ stockMarketShares: ["AAA-G-10"] });
-  await firestoreHelper.loadDocumentWithoutThrowing();
+  await firestoreHelper.loadDocumentOrSetErrorKind();
   await writeStoredFields({ stockMarketShares: ["AAA-G-10", "BBB-G-20"] });
   clock.step(3_600_000);
   await firestoreHelper.addStockMarketShare("CCC", "CCC-G-30");
@@ -199,7 +199,7 @@ test("sends changes that wait for the cloud's list when the page closes", async 
   clock.stopAt(1000);
   await writeStoredFields({ abroadStayIntervals: [5], refillsTime: 22 });
   const closingHelper = new FirestoreHelper();
-  await closingHelper.loadDocumentWithoutThrowing();
+  await closingHelper.loadDocumentOrSetErrorKind();
   clock.step(3_600_000);
   const originalReadDocument = device.cloud.readDocument;
   device.cloud.readDocument = () => new Promise(() => undefined);
@@ -212,7 +212,7 @@ test("sends changes that wait for the cloud's list when the page closes", async 
 });
 
 test("creates the document with the first switches, in their order", async () => {
-  await firestoreHelper.loadDocumentWithoutThrowing();
+  await firestoreHelper.loadDocumentOrSetErrorKind();
   expect(firestoreHelper.user).toMatchObject({ energyNotification: false, factionAssistMessage: true });
   const taps = [true, false, true, false].map(firestoreHelper.subscribeToEnergyNotification);
   expect(await Promise.all([...taps, firestoreHelper.toggleRetaliationNotification(true)])).not.toContain(false);
@@ -230,7 +230,7 @@ test("uploads the player's data again before an alert if the first upload has fa
   device.cloud.writeDocument = originalWriteDocument;
   const taps = [true, false, true].map(firestoreHelper.subscribeToEnergyNotification);
   expect(await Promise.all(taps)).toEqual([true, true, true]);
-  const token = await device.push.getToken();
+  const token = await device.push.getUserPushToken();
   expect(await readStoredDocument()).toMatchObject({
     uid,
     name: "Otter",
@@ -244,7 +244,7 @@ test("uploads the player's data again before an alert if the first upload has fa
 test("sends changes in their order once the cloud user exists", async () => {
   await device.cloud.signOut();
   const cloudUserReady = Promise.withResolvers<void>();
-  registerMock("AuthRecovery", { tryToEnsureCloudUser: () => cloudUserReady.promise });
+  registerMock("AuthRecovery", { ensureCloudUserIfReachable: () => cloudUserReady.promise });
   const taps = [firestoreHelper.subscribeToEnergyNotification(true), firestoreHelper.addToEventsFilter("crimes")];
   ({ uid } = await device.cloud.signInAnonymously());
   taps.push(firestoreHelper.subscribeToEnergyNotification(false));
@@ -256,7 +256,7 @@ test("sends changes in their order once the cloud user exists", async () => {
 
 test("deletes the document, the cloud user and all local copies with the API key, even while a change is waiting", async () => {
   await writeStoredFields({ energyNotification: true });
-  await firestoreHelper.loadDocumentWithoutThrowing();
+  await firestoreHelper.loadDocumentOrSetErrorKind();
   await vi.waitFor(async () => expect(await prefs.getLocalUserModelSnapshot()).not.toBe(""));
   const waitingChange = firestoreHelper.subscribeToLifeNotification(true);
   await the("UserController").signOutEverywhere();
@@ -270,7 +270,7 @@ test("deletes the document, the cloud user and all local copies with the API key
 
 test("loads this device's copy only for the player to whom it belongs", async () => {
   await writeStoredFields({ energyNotification: true });
-  await firestoreHelper.loadDocumentWithoutThrowing();
+  await firestoreHelper.loadDocumentOrSetErrorKind();
   await vi.waitFor(async () => expect((await firestoreHelper.loadLocalSnapshot())?.energyNotification).toBe(true));
   const copy = await prefs.getLocalUserModelSnapshot();
   await prefs.setLocalUserModelSnapshot(copy.replace('"playerId":7', '"playerId":8'));
@@ -306,7 +306,7 @@ test("recovers all alerts that the player chose, but no profile data", async () 
 test("gives missing fields other values than a new document has, and rejects wrong types", () => {
   const serverFieldNames = ["energyLastCheckFull", "nerveLastCheckFull", "lifeLastCheckFull", "racingSent"] as const;
   const [newDocument, parsedDocument] = [
-    FirebaseUserModel.createEmpty(),
+    FirebaseUserModel.createEmptyRecord(),
     FirebaseUserModel.fromMap({ energyNotification: null }),
   ];
   expect(serverFieldNames.map((name) => [newDocument[name], parsedDocument[name]])).toEqual(

@@ -10,9 +10,9 @@ import { PrefsDatabase } from "../../services/prefs_database.ts";
 import { onClientHiddenOrClosed } from "../../utils/client_leave.ts";
 import { clock } from "../../utils/clock.ts";
 import { readJsonObject, toPlainValue, writeJson } from "../../utils/exact_json.ts";
-import { isPlainObject } from "../../utils/is_plain_object.ts";
+import { isNonArrayObject } from "../../utils/is_plain_object.ts";
 import { errorText, keepOutOfLogs, log } from "../../utils/log.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 const playersCollectionName = "players";
@@ -103,9 +103,9 @@ const mapNamesToCurrentTime = (names: Iterable<string>) =>
 const hasUploadedProfile = () => the("SettingsProvider").lastAppUse > 0;
 
 /** Returns this device's push token, or "error" if there is none. */
-async function getAndStorePushToken(): Promise<string> {
+async function getPushTokenAndStoreLocally(): Promise<string> {
   const token = await platform()
-    .push.getToken()
+    .push.getUserPushToken()
     .catch((error) => log(`TOKEN ERROR! ${errorText(error)}`));
   if (token) {
     keepOutOfLogs(token);
@@ -130,7 +130,7 @@ export class FirestoreHelper {
    * Why the last attempt to read the document failed: the cloud is switched off ("off") or can't be reached ("away").
    * Null: it didn't fail.
    */
-  loadErrorCause: "off" | "away" | null = null;
+  loadErrorKind: "off" | "away" | null = null;
   private _documentReadAt = 0;
   /** The document without the changes in `_unconfirmedChanges`, which `user` adds. */
   private _documentBeforeUnconfirmedChanges: FirebaseUserModel | null = null;
@@ -230,17 +230,17 @@ export class FirestoreHelper {
     this._documentBeforeUnconfirmedChanges = null;
     this._unconfirmedChanges = [];
     this.isDocumentFromCloud = false;
-    this.loadErrorCause = null;
+    this.loadErrorKind = null;
   }
 
   /**
    * Loads the alerts for a view: first from this device's copy, then from the cloud once there is a cloud user. Never
-   * throws; `loadErrorCause` says why it failed.
+   * throws; `loadErrorKind` says why it failed.
    */
-  async loadDocumentWithoutThrowing() {
+  async loadDocumentOrSetErrorKind() {
     const session = this._playerSession;
     const documentRead = the("AuthRecovery")
-      .tryToEnsureCloudUser()
+      .ensureCloudUserIfReachable()
       .then(() => this._readDocument());
     const errorCausePromise = documentRead.then(
       () => null,
@@ -251,18 +251,18 @@ export class FirestoreHelper {
     );
     const localCopy = this._documentBeforeUnconfirmedChanges ?? (await this.loadLocalSnapshot());
     const setIfSamePlayer = (
-      values: Partial<Pick<this, "loadErrorCause">> & { _documentBeforeUnconfirmedChanges?: FirebaseUserModel | null },
+      values: Partial<Pick<this, "loadErrorKind">> & { _documentBeforeUnconfirmedChanges?: FirebaseUserModel | null },
     ) => {
       if (session === this._playerSession) runInAction(() => Object.assign(this, values));
     };
     if (!this._documentBeforeUnconfirmedChanges) setIfSamePlayer({ _documentBeforeUnconfirmedChanges: localCopy });
-    setIfSamePlayer({ loadErrorCause: await errorCausePromise });
+    setIfSamePlayer({ loadErrorKind: await errorCausePromise });
   }
 
   /** Returns the document. Reads it from the cloud first if that hasn't happened yet, or always with `force`. */
   async getUserProfile({ force = false } = {}): Promise<FirebaseUserModel> {
     if (!this.isDocumentFromCloud || force) await this._readDocument();
-    return this.user ?? FirebaseUserModel.createEmpty();
+    return this.user ?? FirebaseUserModel.createEmptyRecord();
   }
 
   /** Reads the document from the cloud. Returns null if there is none yet. */
@@ -272,13 +272,13 @@ export class FirestoreHelper {
       playersCollectionName,
       this._uid || (await this.getCloudUserIdOrThrow()),
     );
-    const user = storedFields ? FirebaseUserModel.fromMap(storedFields) : FirebaseUserModel.createEmpty();
+    const user = storedFields ? FirebaseUserModel.fromMap(storedFields) : FirebaseUserModel.createEmptyRecord();
     if (session !== this._playerSession) return storedFields;
     runInAction(() => {
       this._documentBeforeUnconfirmedChanges = user;
       this._documentReadAt = clock.now();
       this.isDocumentFromCloud = true;
-      this.loadErrorCause = null;
+      this.loadErrorKind = null;
     });
     if (storedFields) this._saveLocalCopy();
     return storedFields;
@@ -288,13 +288,13 @@ export class FirestoreHelper {
   async uploadUsersProfileDetail(profile: OwnProfileBasic): Promise<FirebaseUserModel> {
     const { name, level, life, playerId, faction, userApiKey: apiKey } = profile;
     const session = this._playerSession;
-    const token = await getAndStorePushToken();
+    const token = await getPushTokenAndStoreLocally();
     const storedFields = await this._readDocument();
     // Checks for `uid`, which is missing in a document that was created by a recovery. Such a document contains only
     // the API key or the recovered alerts.
     const hasProfile = storedFields?.uid != null;
     const initialValues = FirebaseUserModel.toMap(
-      hasProfile ? FirebaseUserModel.fromMap(storedFields) : FirebaseUserModel.createEmpty(),
+      hasProfile ? FirebaseUserModel.fromMap(storedFields) : FirebaseUserModel.createEmptyRecord(),
     );
     const profileFields = { name, level, life: life?.current ?? null, playerId };
     const fields: CloudFields = {
@@ -329,7 +329,7 @@ export class FirestoreHelper {
         this._saveLocalCopy();
       });
     }
-    return this.user ?? FirebaseUserModel.createEmpty();
+    return this.user ?? FirebaseUserModel.createEmptyRecord();
   }
 
   /**
@@ -384,7 +384,7 @@ export class FirestoreHelper {
       recoverableFields.filter((key) => key in payload).map((key) => [key, payload[key] ?? null]),
     );
     const { restockActiveAlerts: watchedStocks } = payload;
-    const names = isPlainObject(watchedStocks) ? Object.keys(watchedStocks) : [];
+    const names = isNonArrayObject(watchedStocks) ? Object.keys(watchedStocks) : [];
     if (names.length > 0) fields.restockActiveAlerts = mapNamesToCurrentTime(names);
     if (Object.keys(fields).length === 0) return false;
     await platform().cloud.writeDocument(playersCollectionName, this._uid, fields, "merge");
@@ -428,7 +428,7 @@ export class FirestoreHelper {
     if (this._documentReadDelayingChanges) return;
     const readDocument = async () => {
       // Waits for the cloud user, who doesn't exist yet right after the API key was entered.
-      await the("AuthRecovery").tryToEnsureCloudUser();
+      await the("AuthRecovery").ensureCloudUserIfReachable();
       await this._readDocument();
     };
     const requiredRead = readDocument().finally(() => {
@@ -448,7 +448,7 @@ export class FirestoreHelper {
       const fields = change.getFields(
         earlierChanges.reduce(
           applyDocumentChange,
-          this._documentBeforeUnconfirmedChanges ?? FirebaseUserModel.createEmpty(),
+          this._documentBeforeUnconfirmedChanges ?? FirebaseUserModel.createEmptyRecord(),
         ),
       );
       change.getFields = () => fields;
@@ -463,12 +463,12 @@ export class FirestoreHelper {
       this._unconfirmedChanges = this._unconfirmedChanges.filter((one) => one !== change);
       if (!isChangeWritten) return;
       this._documentBeforeUnconfirmedChanges = applyDocumentChange(
-        this._documentBeforeUnconfirmedChanges ?? FirebaseUserModel.createEmpty(),
+        this._documentBeforeUnconfirmedChanges ?? FirebaseUserModel.createEmptyRecord(),
         change,
       );
       this._saveLocalCopy();
       // Replaces this device's copy by the cloud's document, as the cloud responds again.
-      if (this.loadErrorCause) unawaited(this.loadDocumentWithoutThrowing(), "alerts");
+      if (this.loadErrorKind) unawaited(this.loadDocumentOrSetErrorKind(), "alerts");
     });
     return isChangeWritten;
   }
@@ -502,17 +502,17 @@ export class FirestoreHelper {
     if (this._runningProfileUpload || !hasUploadedProfile()) await this._startOrJoinProfileUpload();
     if (session !== this._playerSession) throw new Error("Another player has signed in");
     try {
-      await this._writeDocument(fields, writeMode);
+      await this._writeFieldsToDocument(fields, writeMode);
     } catch (error) {
       if (!hasErrorKind(error, "missing") || session !== this._playerSession) throw error;
       the("SettingsProvider").updateLastUsed(0);
       await this._startOrJoinProfileUpload();
       if (session !== this._playerSession) throw error;
-      await this._writeDocument(fields, writeMode);
+      await this._writeFieldsToDocument(fields, writeMode);
     }
   }
 
-  private async _writeDocument(fields: CloudFields, writeMode: DocumentChange["mapWriteMode"]) {
+  private async _writeFieldsToDocument(fields: CloudFields, writeMode: DocumentChange["mapWriteMode"]) {
     await platform().cloud.writeDocument(
       playersCollectionName,
       this._uid || (await this.getCloudUserIdOrThrow()),
@@ -530,7 +530,7 @@ export class FirestoreHelper {
     return playerUpload;
   }
   private async _uploadProfileOrThrow() {
-    await the("AuthRecovery").tryToEnsureCloudUser();
+    await the("AuthRecovery").ensureCloudUserIfReachable();
     await find("DrawerPageState")?.uploadProfileIfDue();
     if (!hasUploadedProfile()) throw new Error("The alert server doesn't know yet who plays");
   }
@@ -543,7 +543,7 @@ export class FirestoreHelper {
    * Uploads the vibration setting, which is also stored on this device. A failure is therefore not shown to the user.
    */
   async setVibrationPattern(name: string) {
-    await this._writeDocument({ vibration: name }, "update");
+    await this._writeFieldsToDocument({ vibration: name }, "update");
     runInAction(() => {
       if (this._documentBeforeUnconfirmedChanges)
         this._documentBeforeUnconfirmedChanges = { ...this._documentBeforeUnconfirmedChanges, vibration: name };
@@ -639,7 +639,7 @@ export class FirestoreHelper {
 }
 
 /** Alerts with a single switch, and the method that turns each on or off. */
-export const switchMethodByAlert = {
+export const switchMethodNameByAlert = {
   energyNotification: "subscribeToEnergyNotification",
   nerveNotification: "subscribeToNerveNotification",
   lifeNotification: "subscribeToLifeNotification",
@@ -663,5 +663,5 @@ function showChangeRefusedToast(error: unknown) {
   const text = hasErrorKind(error, "notConfigured")
     ? "This can't be changed: the cloud is switched off."
     : "This can't be changed now, please try again later!";
-  showToast({ text, color: toastColors.orange, subject: "alerts" });
+  showToast({ text, color: toastPalette.orange, subject: "alerts" });
 }

@@ -3,8 +3,8 @@ import { hasErrorKind } from "../../platform/platform_error.ts";
 import { withTimeout } from "../../utils/with_timeout.ts";
 
 /**
- * Maximum time to wait for the cloud user. `tryToEnsureCloudUser` also waits until lost alerts are recovered, which
- * reading data doesn't need.
+ * Maximum time to wait for the cloud user. `ensureCloudUserIfReachable` also waits until lost alerts are recovered,
+ * which reading data doesn't need.
  */
 const maxCloudUserWaitMs = 15_000;
 
@@ -17,7 +17,7 @@ export async function readAsCloudUser<T>(readData: () => Promise<T>): Promise<T>
     return await readData();
   } catch (error) {
     if (!hasErrorKind(error, "refused")) throw error;
-    await withTimeout(the("AuthRecovery").tryToEnsureCloudUser(), maxCloudUserWaitMs, error as Error).catch(
+    await withTimeout(the("AuthRecovery").ensureCloudUserIfReachable(), maxCloudUserWaitMs, error as Error).catch(
       () => undefined,
     );
     return await readData();

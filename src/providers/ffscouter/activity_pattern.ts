@@ -43,7 +43,7 @@ export class FFScouterActivityPattern {
 
   /** Returns the activity at the current time of day. */
   valueAt(): number {
-    const slot = Math.floor((clock.epochSeconds() % daySeconds) / this.bucketSeconds);
+    const slot = Math.floor((clock.getEpochSeconds() % daySeconds) / this.bucketSeconds);
     return this.values[slot % this.values.length] ?? 0;
   }
 

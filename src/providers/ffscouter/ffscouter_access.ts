@@ -30,5 +30,5 @@ export const forgetFFScouterKeyRefusal = () =>
  * Returns a text that changes with the API key and its registration, so that an earlier refusal no longer counts.
  * Empty: no requests are allowed.
  */
-export const getFFScouterKeyVersion = (): string =>
+export const getFFScouterKeyRevisionIfUsable = (): string =>
   canUseFFScouter() ? `${the("UserController").alternativeFFScouterKey} ${keyRegistrationCount.get()}` : "";

@@ -7,7 +7,7 @@ import { FFScouterRequestCache } from "./ffscouter_request_cache.ts";
 const weekSeconds = 604_800;
 const maxCacheAgeSeconds = 21_600;
 
-type FetchActivity = (
+type FetchPlayerOrFactionActivity = (
   key: string,
   id: number,
   start: number,
@@ -15,11 +15,11 @@ type FetchActivity = (
 ) => Promise<FFScouterResult<FFScouterActivityResponse>>;
 
 const createActivityPatternCache = (
-  fetchActivity: FetchActivity,
+  fetchActivity: FetchPlayerOrFactionActivity,
   getActivity: (bucket: FFScouterActivityBucket) => number,
 ) =>
   new FFScouterRequestCache(maxCacheAgeSeconds, async (key, id) => {
-    const now = clock.epochSeconds();
+    const now = clock.getEpochSeconds();
     const result = await fetchActivity(key, id, now - weekSeconds, now);
     return result.success ? { ...result, data: FFScouterActivityPattern.fold(result.data, getActivity) } : result;
   });

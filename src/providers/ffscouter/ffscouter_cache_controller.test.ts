@@ -52,7 +52,7 @@ const createCache = () =>
   );
 const createIds = (count: number, first = 1) => Array.from({ length: count }, (_, n) => first + n);
 const createEntry = (values: Partial<StoredBattleStatsEstimate>) =>
-  new FFScouterCacheEntry({ ...StoredBattleStatsEstimate.createEmpty(), ...values });
+  new FFScouterCacheEntry({ ...StoredBattleStatsEstimate.createEmptyRecord(), ...values });
 
 test.each([
   ["the player hasn't decided", () => Object.assign(settings, { ffScouterEnabledStatus: -1 })],

@@ -2,23 +2,23 @@ import { computed, observable, runInAction } from "mobx";
 import { the } from "../../config/registry.ts";
 import { type FFScouterPlayerStats, StoredBattleStatsEstimate } from "../../models/ffscouter/player_stats.ts";
 import { prefs } from "../../services/prefs.ts";
-import { readStoredList } from "../../services/stored_list.ts";
+import { parseStoredListSavingUnreadable } from "../../services/stored_list.ts";
 import { getTotalStatsTone, type StrengthTone } from "../../services/strength_tone.ts";
 import { clock } from "../../utils/clock.ts";
 import { writeJson } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { canUseFFScouter } from "./ffscouter_access.ts";
-import { FFScouterComm, ffScouterErrorCodes, maxIdsPerRequest } from "./ffscouter_comm.ts";
+import { FFScouterComm, ffScouterErrorCodeByName, maxIdsPerRequest } from "./ffscouter_comm.ts";
 
 const daySeconds = 86_400;
 const maxCacheEntries = 3_000;
 
-const formatOneDecimal = (value: number, unit: string) => `${value.toFixed(1)}${unit}`;
+const formatOneDecimalWithUnit = (value: number, unit: string) => `${value.toFixed(1)}${unit}`;
 function formatBigNumber(value: number): string {
-  if (value >= 1e9) return formatOneDecimal(value / 1e9, "B");
-  if (value >= 1e6) return formatOneDecimal(value / 1e6, "M");
-  return value < 1000 ? String(value) : formatOneDecimal(value / 1e3, "k");
+  if (value >= 1e9) return formatOneDecimalWithUnit(value / 1e9, "B");
+  if (value >= 1e6) return formatOneDecimalWithUnit(value / 1e6, "M");
+  return value < 1000 ? String(value) : formatOneDecimalWithUnit(value / 1e3, "k");
 }
 
 /** The service's last response about a player, and when it was fetched. */
@@ -71,32 +71,34 @@ export class FFScouterCacheEntry {
  */
 export class FFScouterCacheController {
   private readonly _entries = observable.map<number, FFScouterCacheEntry>([], { deep: false });
-  private readonly _canUseFFScouterComputed = computed(canUseFFScouter);
+  private readonly _observableCanUseFFScouter = computed(canUseFFScouter);
   /** Pending and running requests by player id. Each player is requested once, however many cards need them. */
   private readonly _requestsByPlayerId = new Map<number, PromiseWithResolvers<boolean>>();
   private _isRequesting = false;
-  private _loading: Promise<void> | undefined;
-  private readonly _requestDelays: { gatherMs: number; pauseMs: number };
+  private _cacheLoadPromise: Promise<void> | undefined;
+  private readonly _gatherAndPauseTimes: { gatherMs: number; pauseMs: number };
 
   /**
    * `pauseMs` is the pause between two requests that the service demands. Cards that appear within `gatherMs` share the
    * first request.
    */
-  constructor(requestDelays = { gatherMs: 50, pauseMs: 3000 }) {
-    this._requestDelays = requestDelays;
+  constructor(gatherAndPauseTimes = { gatherMs: 50, pauseMs: 3000 }) {
+    this._gatherAndPauseTimes = gatherAndPauseTimes;
   }
 
   /**
    * Loads the stored estimates when the first card needs one, not at start-up: thousands of them take a phone a moment.
    */
   get whenLazilyLoaded(): Promise<void> {
-    this._loading ??= this._load().catch((error) => log(`The battle scores can't be read: ${errorText(error)}`));
-    return this._loading;
+    this._cacheLoadPromise ??= this._load().catch((error) =>
+      log(`The battle scores can't be read: ${errorText(error)}`),
+    );
+    return this._cacheLoadPromise;
   }
 
   /** Returns the last estimate, however old. Undefined: there is none, or the service is switched off. */
   get(playerId: number): FFScouterCacheEntry | undefined {
-    if (!this._canUseFFScouterComputed.get()) return undefined;
+    if (!this._observableCanUseFFScouter.get()) return undefined;
     void this.whenLazilyLoaded;
     const entry = this._entries.get(playerId);
     return entry?.hasEstimate ? entry : undefined;
@@ -104,7 +106,7 @@ export class FFScouterCacheController {
 
   /** Whether the service was asked about this player within a day, even if it knew nothing. */
   hasFresh(playerId: number): boolean {
-    return this._canUseFFScouterComputed.get() && this._entries.get(playerId)?.isFresh === true;
+    return this._observableCanUseFFScouter.get() && this._entries.get(playerId)?.isFresh === true;
   }
 
   /**
@@ -133,13 +135,13 @@ export class FFScouterCacheController {
   private async _requestPendingPlayers() {
     this._isRequesting = true;
     try {
-      await sleep(this._requestDelays.gatherMs);
+      await sleep(this._gatherAndPauseTimes.gatherMs);
       while (this._requestsByPlayerId.size > 0) {
         const ids = [...this._requestsByPlayerId.keys()].slice(0, maxIdsPerRequest);
         const canContinue = canUseFFScouter() && (await this._requestPlayers(ids));
         this._resolveRequests(canContinue ? ids : [...this._requestsByPlayerId.keys()]);
         if (this._requestsByPlayerId.size === 0) unawaited(this._save(), "battle scores");
-        await sleep(this._requestDelays.pauseMs);
+        await sleep(this._gatherAndPauseTimes.pauseMs);
       }
     } finally {
       this._isRequesting = false;
@@ -154,14 +156,14 @@ export class FFScouterCacheController {
     const user = the("UserController");
     const key = user.alternativeFFScouterKey;
     const response = await FFScouterComm.getStats(key, ids);
-    if (!response.success) return response.errorCode !== ffScouterErrorCodes.keyNotRegistered;
+    if (!response.success) return response.errorCode !== ffScouterErrorCodeByName.keyNotRegistered;
     // Discards the response if another player has signed in meanwhile, as part of the estimate depends on the API key.
     if (key === user.alternativeFFScouterKey) this._storeResponse(ids, response.data);
     return true;
   }
 
   private _storeResponse(ids: number[], playerStats: FFScouterPlayerStats[]) {
-    const cachedAt = clock.epochSeconds();
+    const cachedAt = clock.getEpochSeconds();
     runInAction(() => {
       for (const { playerId, lastUpdated, ...row } of playerStats) {
         if (playerId === null) continue;
@@ -172,7 +174,7 @@ export class FFScouterCacheController {
       for (const playerId of ids) {
         if (knownPlayerIds.has(playerId)) continue;
         this._setEntry({
-          ...(this._entries.get(playerId)?.storedEstimate ?? StoredBattleStatsEstimate.createEmpty()),
+          ...(this._entries.get(playerId)?.storedEstimate ?? StoredBattleStatsEstimate.createEmptyRecord()),
           playerId,
           cachedAt,
         });
@@ -207,7 +209,7 @@ export class FFScouterCacheController {
   }
 
   private async _load() {
-    const stored = await readStoredList(
+    const stored = await parseStoredListSavingUnreadable(
       "battle_scores_unreadable",
       await prefs.getFFScouterStatsCache(),
       StoredBattleStatsEstimate,

@@ -22,7 +22,7 @@ beforeEach(async () => {
   removeLogListener = redirectLogTo(({ text }) => logLines.push(text));
   folder = mkdtempSync(join(tmpdir(), "kuvo-game-"));
   game = await startSandbox({ stateFolder: folder });
-  platform = await createTestPlatform({ localGame: game });
+  platform = await createTestPlatform({ localGameServer: game });
   clock.stopAt(Date.UTC(2026, 4, 4, 12));
 });
 afterEach(async () => {
@@ -43,31 +43,31 @@ const callControl = async (path: string, requestBody?: object) => {
 };
 
 test("checks and registers an API key, and then gets a response to every request", async () => {
-  const { key } = game;
+  const { firstPlayerApiKey } = game;
   const { players } = await callControl("players");
   const [ownId, otherId] = players.map(({ id }: { id: number }) => id);
   await callControl("player", { player: otherId, travel: { to: "Mexico", seconds: 600 } });
 
-  expect(await FFScouterComm.getStats(key, [otherId])).toMatchObject({ success: false, errorCode: 6 });
-  expect(await FFScouterComm.checkKey(key)).toMatchObject({ data: { isRegistered: false } });
+  expect(await FFScouterComm.getStats(firstPlayerApiKey, [otherId])).toMatchObject({ success: false, errorCode: 6 });
+  expect(await FFScouterComm.checkKey(firstPlayerApiKey)).toMatchObject({ data: { isRegistered: false } });
   expect(await FFScouterComm.registerKey("Nobody1234567890")).toMatchObject({ errorCode: 6 });
-  expect(await FFScouterComm.registerKey(key)).toMatchObject({ success: true });
-  expect(await FFScouterComm.registerKey(key)).toMatchObject({ errorCode: 8 });
-  expect(await FFScouterComm.checkKey(key)).toMatchObject({ data: { isRegistered: true } });
+  expect(await FFScouterComm.registerKey(firstPlayerApiKey)).toMatchObject({ success: true });
+  expect(await FFScouterComm.registerKey(firstPlayerApiKey)).toMatchObject({ errorCode: 8 });
+  expect(await FFScouterComm.checkKey(firstPlayerApiKey)).toMatchObject({ data: { isRegistered: true } });
 
-  const stats = await FFScouterComm.getStats(key, [otherId, ownId]);
+  const stats = await FFScouterComm.getStats(firstPlayerApiKey, [otherId, ownId]);
   expect(stats).toMatchObject({ data: [{ playerId: otherId, fairFight: expect.any(Number) }, { playerId: ownId }] });
-  const now = clock.epochSeconds();
+  const now = clock.getEpochSeconds();
   const week = [now - 604_800, now] as const;
-  const playerActivity = await FFScouterComm.getActivityPlayer(key, otherId, ...week);
+  const playerActivity = await FFScouterComm.getActivityPlayer(firstPlayerApiKey, otherId, ...week);
   expect(playerActivity).toMatchObject({ data: { bucketSeconds: 900, buckets: { length: 672 } } });
-  const factionActivity = await FFScouterComm.getActivityFaction(key, 41_207, ...week);
+  const factionActivity = await FFScouterComm.getActivityFaction(firstPlayerApiKey, 41_207, ...week);
   expect(factionActivity).toMatchObject({ data: { bucketSeconds: 3600, buckets: { length: 168 } } });
-  const flights = await FFScouterComm.getPlayerFlights(key, otherId);
+  const flights = await FFScouterComm.getPlayerFlights(firstPlayerApiKey, otherId);
   expect(flights.success && estimatedArrival(flights.data.current!)).toBe(now + 600);
 
   const { visits } = await callControl("log");
-  expect(JSON.stringify(visits)).not.toContain(key);
+  expect(JSON.stringify(visits)).not.toContain(firstPlayerApiKey);
 });
 
 test("never throws and never reveals the API key", async () => {

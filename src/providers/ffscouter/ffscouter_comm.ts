@@ -21,7 +21,7 @@ export type FFScouterResult<T> =
  * Error codes of the service. In response to a registration, `keyNotRegistered` means that the game doesn't know the
  * API key.
  */
-export const ffScouterErrorCodes = { keyNotRegistered: 6, tooManyAttempts: 7, alreadyRegistered: 8 } as const;
+export const ffScouterErrorCodeByName = { keyNotRegistered: 6, tooManyAttempts: 7, alreadyRegistered: 8 } as const;
 export const maxIdsPerRequest = 205;
 
 const createFailure = (errorMessage: string, errorCode: number | null = null) =>
@@ -77,7 +77,7 @@ async function sendRequest<T>(name: string, request: FFScouterRequest<T>): Promi
   }
 }
 
-const createActivityRequest = (key: string, path: string, query: Record<string, number>) => ({
+const createPlayerOrFactionActivityRequest = (key: string, path: string, query: Record<string, number>) => ({
   apiKey: key,
   path: `/activity/${path}`,
   query,
@@ -85,7 +85,11 @@ const createActivityRequest = (key: string, path: string, query: Record<string, 
 });
 
 /** Returns the parameters of a search. A preset replaces all other filters. */
-function createSearchQuery({ preset, limit, ...filters }: FFScouterFilters): Record<string, string | number> {
+function createTargetSearchParameters({
+  preset,
+  limit,
+  ...filters
+}: FFScouterFilters): Record<string, string | number> {
   if (preset) return { preset, limit };
   return {
     minlevel: filters.minLevel,
@@ -121,12 +125,12 @@ export const FFScouterComm = {
   getActivityPlayer: (key: string, playerId: number, start: number, end: number) =>
     sendRequest(
       "getActivityPlayer",
-      createActivityRequest(key, "player", { target: playerId, start, end, bucket: 900 }),
+      createPlayerOrFactionActivityRequest(key, "player", { target: playerId, start, end, bucket: 900 }),
     ),
   getActivityFaction: (key: string, factionId: number, start: number, end: number) =>
     sendRequest(
       "getActivityFaction",
-      createActivityRequest(key, "faction", { faction_id: factionId, start, end, bucket: 3600 }),
+      createPlayerOrFactionActivityRequest(key, "faction", { faction_id: factionId, start, end, bucket: 3600 }),
     ),
 
   getPlayerFlights(key: string, playerId: number) {
@@ -146,7 +150,7 @@ export const FFScouterComm = {
     return sendRequest("getTargets", {
       apiKey: key,
       path: "/get-targets",
-      query: createSearchQuery(filters),
+      query: createTargetSearchParameters(filters),
       parseResponse,
     });
   },

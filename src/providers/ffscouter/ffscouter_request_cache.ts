@@ -1,8 +1,8 @@
 import { computed, observable, runInAction } from "mobx";
 import { the } from "../../config/registry.ts";
 import { clock } from "../../utils/clock.ts";
-import { canUseFFScouter, getFFScouterKeyVersion } from "./ffscouter_access.ts";
-import { type FFScouterResult, ffScouterErrorCodes } from "./ffscouter_comm.ts";
+import { canUseFFScouter, getFFScouterKeyRevisionIfUsable } from "./ffscouter_access.ts";
+import { type FFScouterResult, ffScouterErrorCodeByName } from "./ffscouter_comm.ts";
 
 /**
  * Maximum number of requests at the same time. Each card on the screen needs its own, and a long list must not send
@@ -20,14 +20,14 @@ const keyRefusalPauseMs = 20_000;
  * share one request.
  */
 export class FFScouterRequestCache<T> {
-  private readonly _responses = observable.map<number, { atMs: number; response: T }>([], { deep: false });
+  private readonly _responsesById = observable.map<number, { atMs: number; response: T }>([], { deep: false });
   /** Running requests, by the id of the player or faction and by the API key. */
   private readonly _runningRequests = new Map<string, Promise<T | null>>();
   /** Computed value, so that cards are redrawn only when the result changes, not after each change of a setting. */
-  private readonly _canUseFFScouterComputed = computed(canUseFFScouter);
+  private readonly _observableCanUseFFScouter = computed(canUseFFScouter);
   private readonly _maxAgeSeconds: number;
   private readonly _sendRequest: (key: string, id: number) => Promise<FFScouterResult<T>>;
-  private _lastKeyRefusal = { keyVersion: "", atMs: 0 };
+  private _lastKeyRefusal = { keyRevision: "", atMs: 0 };
   private _runningRequestCount = 0;
   private readonly _waitingRequestStarters: (() => void)[] = [];
 
@@ -38,8 +38,8 @@ export class FFScouterRequestCache<T> {
 
   /** Returns the cached response. Null: there is none, it is too old, or the service is switched off. */
   getCachedResponse(id: number): T | null {
-    if (!this._canUseFFScouterComputed.get()) return null;
-    const cachedEntry = this._responses.get(id);
+    if (!this._observableCanUseFFScouter.get()) return null;
+    const cachedEntry = this._responsesById.get(id);
     return cachedEntry && clock.getMsSince(cachedEntry.atMs) <= this._maxAgeSeconds * 1000
       ? cachedEntry.response
       : null;
@@ -49,7 +49,7 @@ export class FFScouterRequestCache<T> {
   fetchResponse(id: number): Promise<T | null> {
     const cachedResponse = this.getCachedResponse(id);
     if (cachedResponse !== null) return Promise.resolve(cachedResponse);
-    const requestKey = `${id} ${getFFScouterKeyVersion()}`;
+    const requestKey = `${id} ${getFFScouterKeyRevisionIfUsable()}`;
     const pendingRequest =
       this._runningRequests.get(requestKey) ??
       this._requestResponse(id).finally(() => this._runningRequests.delete(requestKey));
@@ -63,20 +63,20 @@ export class FFScouterRequestCache<T> {
     try {
       // Sends no request if the user has switched the service off while this request was waiting, or right after a
       // refusal.
-      const keyVersion = getFFScouterKeyVersion();
+      const keyRevision = getFFScouterKeyRevisionIfUsable();
       if (
-        !keyVersion ||
-        (keyVersion === this._lastKeyRefusal.keyVersion &&
+        !keyRevision ||
+        (keyRevision === this._lastKeyRefusal.keyRevision &&
           clock.getMsSince(this._lastKeyRefusal.atMs) < keyRefusalPauseMs)
       )
         return null;
       const result = await this._sendRequest(the("UserController").alternativeFFScouterKey, id);
       if (!result.success) {
-        if (result.errorCode === ffScouterErrorCodes.keyNotRegistered)
-          this._lastKeyRefusal = { keyVersion, atMs: clock.now() };
+        if (result.errorCode === ffScouterErrorCodeByName.keyNotRegistered)
+          this._lastKeyRefusal = { keyRevision, atMs: clock.now() };
         return null;
       }
-      runInAction(() => this._responses.set(id, { atMs: clock.now(), response: result.data }));
+      runInAction(() => this._responsesById.set(id, { atMs: clock.now(), response: result.data }));
       return result.data;
     } finally {
       const startNextRequest = this._waitingRequestStarters.shift();

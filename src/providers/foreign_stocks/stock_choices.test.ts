@@ -65,9 +65,9 @@ test("hides a stock in one country or an item everywhere, and shows it again wit
   ]);
   const reloadedChoices = await createLoadedChoices();
   reloadedChoices.unhideStock(reloadedChoices.hiddenStocks[0]!);
-  reloadedChoices.setItemHidden(5, true);
+  reloadedChoices.setItemHiddenEverywhere(5, true);
   expect([reloadedChoices.isStockShown(tea), reloadedChoices.isStockShown(teaInCanada)]).toEqual([false, false]);
-  reloadedChoices.setItemHidden(5, false);
+  reloadedChoices.setItemHiddenEverywhere(5, false);
   expect([reloadedChoices.isStockShown(tea), reloadedChoices.isStockShown(teaInCanada)]).toEqual([true, true]);
 });
 

@@ -82,11 +82,11 @@ export class ForeignStockChoices {
     this._runOnceLoaded = createChangeDeferrerUntilLoaded(this.whenLoaded, "choices of the foreign market");
   }
 
-  get countries(): readonly CountryName[] {
+  get allCountriesInChosenOrder(): readonly CountryName[] {
     return this.areCountriesAlphabetical ? foreignCountryNames : countriesSortedByFlightTime;
   }
   get shownCountriesText(): string {
-    const shownCountries = this.countries.filter((country) => !this.hiddenCountries.includes(country));
+    const shownCountries = this.allCountriesInChosenOrder.filter((country) => !this.hiddenCountries.includes(country));
     return summarizeShownNames(shownCountries.map(getShortCountryName), foreignCountryNames.length);
   }
   get shownKindsText(): string {
@@ -103,10 +103,10 @@ export class ForeignStockChoices {
   isStockShown(stock: ReportedStock & { itemType: ItemType }, destination?: CountryName): boolean {
     const { country, itemType } = stock;
     const isInCountry = destination ? country === destination : !this.hiddenCountries.includes(country);
-    return isInCountry && !this.hiddenKinds.includes(getStockKind(itemType)) && !this.isStockOrItemHidden(stock);
+    return isInCountry && !this.hiddenKinds.includes(getStockKind(itemType)) && !this.isHiddenByStockOrItemId(stock);
   }
   /** Whether the user has hidden this single stock or item. Filters don't matter here. */
-  isStockOrItemHidden(stock: Pick<ReportedStock, "id" | "countryCode">): boolean {
+  isHiddenByStockOrItemId(stock: Pick<ReportedStock, "id" | "countryCode">): boolean {
     return this.hiddenItemIds.includes(stock.id) || this.hiddenStocks.some((one) => isSameStock(one, stock));
   }
 
@@ -152,7 +152,7 @@ export class ForeignStockChoices {
   unhideStock(stock: ForeignStock) {
     this._runOnceLoaded(() => this._setHiddenStocks(this.hiddenStocks.filter((one) => !isSameStock(one, stock))));
   }
-  setItemHidden(id: number, isHidden: boolean) {
+  setItemHiddenEverywhere(id: number, isHidden: boolean) {
     this._runOnceLoaded(() => {
       const others = this.hiddenItemIds.filter((one) => one !== id);
       this.hiddenItemIds = isHidden ? [...others, id] : others;
@@ -167,7 +167,7 @@ export class ForeignStockChoices {
     this.hiddenCountries = hiddenCountries;
     this.areCountriesAlphabetical = areCountriesAlphabetical;
     const switches = [
-      ...toStoredSwitchTexts(this.countries, hiddenCountries),
+      ...toStoredSwitchTexts(this.allCountriesInChosenOrder, hiddenCountries),
       hiddenCountries.length === 0 ? "1" : "0",
     ];
     const storedFilters = platform().settings.putAll([

@@ -4,23 +4,23 @@ import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
 import { hasServiceAddress, requestService } from "../../services/outside_service.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { logToUser } from "../../utils/log_to_user.ts";
-import { showToast, type ToastRequest, toastColors } from "../../utils/toasts.ts";
+import { showToast, type ToastRequest, toastPalette } from "../../utils/toasts.ts";
 import { FirebaseRtdbHelper } from "../cloud/firebase_rtdb_helper.ts";
 
 /** Websites where players share what the foreign shops have in stock. */
-type StockWebsite = "ovik" | "prometheus";
-export const stockWebsiteNames: Record<StockWebsite, string> = { ovik: "OVIK", prometheus: "Prometheus" };
-const stockApiPaths: Record<StockWebsite, string> = {
+type StockWebsiteId = "ovik" | "prometheus";
+export const stockWebsiteNames: Record<StockWebsiteId, string> = { ovik: "OVIK", prometheus: "Prometheus" };
+const stockApiPaths: Record<StockWebsiteId, string> = {
   ovik: "/api/v1/travel/export/",
   prometheus: "/api/travel",
 };
 
 export interface ForeignStockData {
-  source: StockWebsite | "cloud";
+  source: StockWebsiteId | "cloud";
   /** Time of the data in epoch seconds. */
   timestamp: number;
   /** One entry for each item in each country. */
-  stocks: readonly ReportedStock[];
+  stocksOfAllCountries: readonly ReportedStock[];
 }
 
 const getConfiguredStockWebsites = () => (["ovik", "prometheus"] as const).filter(hasServiceAddress);
@@ -31,8 +31,8 @@ const maxResponseMs = 8000;
 const toastSubject = "stock sources";
 /** Closes the last message about unavailable sources. */
 let closeLastToast: () => void = () => undefined;
-const showSourceToast = (toast: ToastRequest) => {
-  closeLastToast = showToast({ ...toast, color: toastColors.orange, subject: toastSubject });
+const showSourceUnavailableToast = (toast: ToastRequest) => {
+  closeLastToast = showToast({ ...toast, color: toastPalette.orange, subject: toastSubject });
 };
 
 /**
@@ -53,7 +53,7 @@ export async function fetchForeignStocksWithToasts(
     const [preferredSite] = sites;
     closeLastToast();
     if (provider !== preferredSite) {
-      showSourceToast({
+      showSourceUnavailableToast({
         text: `${preferredSite!.toUpperCase()} API temporarily unavailable, using ${provider.toUpperCase()} API`,
       });
     }
@@ -62,7 +62,7 @@ export async function fetchForeignStocksWithToasts(
   const cloudData = await fetchFromCloud();
   if (cancelled?.aborted) return null;
   if (cloudData) {
-    showSourceToast({
+    showSourceUnavailableToast({
       title: "SHOWING CACHED DATA\n",
       text: `Main providers could not be reached. Showing cached data from Zendra Kuvo Database.
 
@@ -73,7 +73,7 @@ Please refresh to get live data when APIs are available again.`,
       seconds: 15,
     });
   } else if (!isRetry && hasConfiguredStockWebsites()) {
-    showSourceToast({
+    showSourceUnavailableToast({
       title: "ALL SOURCES UNAVAILABLE\n",
       text: `All data sources (OVIK, Prometheus, and Zendra Kuvo Database) are currently unavailable.
 
@@ -84,7 +84,7 @@ Please try again later.`,
   return cloudData;
 }
 
-async function fetchFromSite(source: StockWebsite): Promise<ForeignStockData | null> {
+async function fetchFromSite(source: StockWebsiteId): Promise<ForeignStockData | null> {
   try {
     const { status, text } = await requestService(source, stockApiPaths[source], { timeoutMs: maxResponseMs });
     if (status !== 200) throw new Error(`Replied with status code ${status}`);
@@ -100,7 +100,11 @@ async function fetchFromSite(source: StockWebsite): Promise<ForeignStockData | n
     );
     // Treats a response without any stock as an error, as an error may look like a normal response.
     if (reportedStocks.length === 0) throw new Error("There is no stock in the reply");
-    return { source, timestamp: timestamp ?? getLatestUpdateTime(reportedStocks), stocks: reportedStocks };
+    return {
+      source,
+      timestamp: timestamp ?? getNewestStockUpdateTime(reportedStocks),
+      stocksOfAllCountries: reportedStocks,
+    };
   } catch (error) {
     logErrorToCrashlytics("Issue fetching Foreign Stocks", error);
     logToUser(`Provider: ${source}, Error: ${errorText(error)}`);
@@ -116,13 +120,15 @@ async function fetchFromCloud(): Promise<ForeignStockData | null> {
     const country = CountryHelper.fromName(String(countryName));
     const countryCode = CountryHelper.getCodeFromName(String(countryName));
     if (!countryCode || typeof name !== "string" || name === "" || name === "Unknown Item") return [];
-    if (!isWholeNumber(id) || !isWholeNumber(cost) || !isWholeNumber(lastUpdated)) return [];
-    return [{ id, name, quantity: isWholeNumber(quantity) ? quantity : 0, cost, countryCode, country, lastUpdated }];
+    if (!isSafeInteger(id) || !isSafeInteger(cost) || !isSafeInteger(lastUpdated)) return [];
+    return [{ id, name, quantity: isSafeInteger(quantity) ? quantity : 0, cost, countryCode, country, lastUpdated }];
   });
   log(`${stocks.length} foreign stocks from the cloud`);
-  return stocks.length > 0 ? { source: "cloud", timestamp: getLatestUpdateTime(stocks), stocks } : null;
+  return stocks.length > 0
+    ? { source: "cloud", timestamp: getNewestStockUpdateTime(stocks), stocksOfAllCountries: stocks }
+    : null;
 }
 
-const isWholeNumber = (value: unknown): value is number => Number.isSafeInteger(value);
-const getLatestUpdateTime = (stocks: readonly ReportedStock[]) =>
+const isSafeInteger = (value: unknown): value is number => Number.isSafeInteger(value);
+const getNewestStockUpdateTime = (stocks: readonly ReportedStock[]) =>
   Math.max(...stocks.map(({ lastUpdated }) => lastUpdated));

@@ -5,7 +5,7 @@ import { errorText } from "../../utils/log.ts";
 import { pauseForSeconds } from "../../utils/pause.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
-import type { FetchPlayerUpdater, StoredPlayerList } from "../kept_players/stored_player_list.ts";
+import type { FetchPlayerAndCreateUpdater, StoredPlayerList } from "../kept_players/stored_player_list.ts";
 import { tooManyRequestsErrorId } from "../refresh/player_refresher.ts";
 
 export interface AddFriendsFromFactionResult {
@@ -20,7 +20,7 @@ export interface AddFriendsFromFactionResult {
 }
 
 /** Maximum number of retries for a request that the game refuses as one too many. */
-const maxRetries = 5;
+const maxRateLimitRetries = 5;
 /** Pause before the first retry. The second pause is twice as long, the third three times, and so on. */
 const firstRetryPauseSeconds = 5;
 /** An import of more members than this sends one request per second. */
@@ -42,18 +42,26 @@ export class FactionImport {
   /** Whether the import stops at its next step. */
   isCancelled = false;
   private readonly _friendList: StoredPlayerList<FriendModel>;
-  private readonly _fetchFriendUpdater: FetchPlayerUpdater<FriendModel>;
+  private readonly _fetchFriendAndCreateUpdater: FetchPlayerAndCreateUpdater<FriendModel>;
   /** Whether the game has refused a request for the current member because of its request limit. */
-  private _hasHitRequestLimit = false;
+  private _wasMemberRequestRateLimited = false;
   /** An API error that every other request would get too, for example for a paused API key. */
   private _errorForAllRequests: ApiError | null = null;
 
-  constructor(friends: StoredPlayerList<FriendModel>, fetchFriend: FetchPlayerUpdater<FriendModel>) {
+  constructor(friends: StoredPlayerList<FriendModel>, fetchFriend: FetchPlayerAndCreateUpdater<FriendModel>) {
     this._friendList = friends;
-    this._fetchFriendUpdater = fetchFriend;
-    makeAutoObservable<this, "_friendList" | "_fetchFriendUpdater" | "_hasHitRequestLimit" | "_errorForAllRequests">(
+    this._fetchFriendAndCreateUpdater = fetchFriend;
+    makeAutoObservable<
       this,
-      { _friendList: false, _fetchFriendUpdater: false, _hasHitRequestLimit: false, _errorForAllRequests: false },
+      "_friendList" | "_fetchFriendAndCreateUpdater" | "_wasMemberRequestRateLimited" | "_errorForAllRequests"
+    >(
+      this,
+      {
+        _friendList: false,
+        _fetchFriendAndCreateUpdater: false,
+        _wasMemberRequestRateLimited: false,
+        _errorForAllRequests: false,
+      },
       { autoBind: true },
     );
   }
@@ -100,10 +108,11 @@ export class FactionImport {
       this._setProgress({ progressMessage: "Skipping existing...", existingCount: this.existingCount + 1 });
       return;
     }
-    this._hasHitRequestLimit = false;
-    const fetchMember: FetchPlayerUpdater<FriendModel> = async (playerId) => {
+    this._wasMemberRequestRateLimited = false;
+    const fetchMember: FetchPlayerAndCreateUpdater<FriendModel> = async (playerId) => {
       const response =
-        this._errorForAllRequests ?? (await this._requestWithinApiLimit(() => this._fetchFriendUpdater(playerId)));
+        this._errorForAllRequests ??
+        (await this._requestWithinApiLimit(() => this._fetchFriendAndCreateUpdater(playerId)));
       if (response instanceof ApiError && response.affectsAllRequests) this._errorForAllRequests = response;
       return this.isCancelled ? new ApiError({ zendraErrorDetails: "The import was cancelled" }) : response;
     };
@@ -115,7 +124,7 @@ export class FactionImport {
       });
     else if (this.isCancelled) return;
     else this._setProgress({ progressMessage: "Error fetching...", errorCount: this.errorCount + 1 });
-    if (!this._errorForAllRequests && (this._hasHitRequestLimit || this.memberCount > maxMembersWithoutPacing))
+    if (!this._errorForAllRequests && (this._wasMemberRequestRateLimited || this.memberCount > maxMembersWithoutPacing))
       await pauseForSeconds(1);
   }
 
@@ -129,8 +138,8 @@ export class FactionImport {
       await pauseForSeconds(1);
     }
     let response = await sendRequest();
-    for (let retry = 1; retry <= maxRetries && isTooManyRequests(response) && !this.isCancelled; retry++) {
-      this._hasHitRequestLimit = true;
+    for (let retry = 1; retry <= maxRateLimitRetries && isTooManyRequests(response) && !this.isCancelled; retry++) {
+      this._wasMemberRequestRateLimited = true;
       this._setProgress({
         progressMessage: `API Limit: Waiting... (Retry ${retry})`,
         memberCount: this.memberCount || 1,

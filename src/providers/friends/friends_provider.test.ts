@@ -5,11 +5,11 @@ import { FactionModel } from "../../models/faction/faction_model.ts";
 import { FriendModel } from "../../models/friends/friend_model.ts";
 import { prefs } from "../../services/prefs.ts";
 import { createTestApp, type TestApp } from "../../testing.ts";
-import { clock, ticker } from "../../utils/clock.ts";
+import { clock, taskTicker } from "../../utils/clock.ts";
 import { type JsonWritable, readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
-import { parsePlayerBackups, saveNotesAndCreateBackupText } from "../kept_players/players_backup.ts";
+import { parsePlayerBackupsOrEmpty, saveNotesAndCreateBackupText } from "../kept_players/players_backup.ts";
 import type { AddFriendsFromFactionResult } from "./faction_import.ts";
 
 const createFriend = (id: number, more: Record<string, JsonWritable> = {}) =>
@@ -34,7 +34,7 @@ afterEach(async () => {
 async function loadFriends(...texts: string[]) {
   await prefs.setFriendsList(texts);
   const friends = the("FriendsProvider");
-  await friends.list.whenLoaded;
+  await friends.friendList.whenLoaded;
   return friends;
 }
 const getStoredIds = async () => (await prefs.getFriendsList()).map((text) => JSON.parse(text).player_id);
@@ -46,11 +46,11 @@ const createFaction = (members: number) => {
 
 /** Lets time pass until `operation` is done. Returns when each player was requested, in seconds since the start. */
 async function measureRequestTimes(operation: Promise<unknown>, onSecondPassed: () => void = () => undefined) {
-  const start = clock.epochSeconds();
+  const start = clock.getEpochSeconds();
   const seconds: number[] = [];
   const originalGetFriends = getFriends.getMockImplementation()!;
   getFriends.mockImplementation((id) => {
-    seconds.push(clock.epochSeconds() - start);
+    seconds.push(clock.getEpochSeconds() - start);
     return originalGetFriends(id);
   });
   let isOperationDone = false;
@@ -61,7 +61,7 @@ async function measureRequestTimes(operation: Promise<unknown>, onSecondPassed: 
     for (let turn = 0; turn < 20; turn++) await new Promise((done) => setImmediate(done));
     onSecondPassed();
     clock.step(1000);
-    ticker.tick();
+    taskTicker.runDueTasks();
   }
   return seconds;
 }
@@ -120,7 +120,7 @@ test("sends one request per second for a large faction", async () => {
   const friends = await loadFriends();
   clock.stopAt(1_700_000_000_000);
   const getLastRequestSecond = async (members: number) => {
-    await friends.list.wipeList();
+    await friends.friendList.wipeList();
     getFaction.mockResolvedValue(createFaction(members));
     return (await measureRequestTimes(friends.addFriendsFromFaction(false, "20"))).at(-1);
   };
@@ -174,7 +174,7 @@ test("changes the order only by sorting, and keeps friends without a faction las
     createStoredFriend(3, { name: "ann" }),
     createStoredFriend(2, faction("alpha")),
   );
-  const getShownIds = () => friends.list.players.map(({ playerId }) => playerId);
+  const getShownIds = () => friends.friendList.players.map(({ playerId }) => playerId);
   expect([getShownIds(), friends.currentSort]).toEqual([[1, 3, 2], "levelDes"]);
   const orders = [];
   for (const sort of ["factionDes", "factionAsc", "nameAsc"] as const) {
@@ -188,7 +188,7 @@ test("changes the order only by sorting, and keeps friends without a faction las
   ]);
   await friends.addFriend("0");
   await friends.addFriend("4");
-  await friends.list.refreshAllPlayers();
+  await friends.friendList.refreshAllPlayers();
   expect([await getStoredIds(), await prefs.getFriendsSort()]).toEqual([[3, 1, 2, 4], "nameAsc"]);
 });
 
@@ -197,9 +197,9 @@ test("restores notes and colours from a backup, and keeps friends whom the game 
   const friends = await loadFriends(createStoredFriend(1), createStoredFriend(2), createStoredFriend(3));
   await notes.setPlayerNote("1", "Pays", "orange");
   await notes.setPlayerNote("2", "", "green");
-  const backup = saveNotesAndCreateBackupText("friend_backup", friends.list);
+  const backup = saveNotesAndCreateBackupText("friend_backup", friends.friendList);
   for (const id of ["1", "2"]) await notes.removePlayerNote(id);
-  const importedFriends = parsePlayerBackups("friend_backup", backup).map(({ id, notes, notesColor }) => ({
+  const importedFriends = parsePlayerBackupsOrEmpty("friend_backup", backup).map(({ id, notes, notesColor }) => ({
     id: id!,
     notes: notes!,
     notesColor,
@@ -208,20 +208,20 @@ test("restores notes and colours from a backup, and keeps friends whom the game 
   // Expects that existing friends aren't fetched.
   expect(await friends.importFriends(importedFriends, false)).toMatchObject({ updatedCount: 0, totalCount: 0 });
   expect(getFriends).not.toHaveBeenCalled();
-  await friends.list.removePlayer(1);
+  await friends.friendList.removePlayer(1);
   await friends.addFriend("9");
   getFriends.mockImplementation(async (id) =>
     id === "2" ? new ApiError() : createFriend(Number(id), { rank: "fresh" }),
   );
   expect(await friends.importFriends(importedFriends, true)).toMatchObject({ updatedCount: 2, failedCount: 1 });
-  expect(friends.list.players.map(({ playerId, rank }) => [playerId, rank])).toEqual([
+  expect(friends.friendList.players.map(({ playerId, rank }) => [playerId, rank])).toEqual([
     [2, null],
     [3, "fresh"],
     [1, "fresh"],
   ]);
   expect(notes.getNoteForPlayer("1")).toMatchObject({ note: "Pays", color: "orange" });
 
-  await friends.list.wipeList();
+  await friends.friendList.wipeList();
   getFriends.mockImplementation(async (id) => createFriend(Number(id)));
   await friends.importFriends(importedFriends, false);
   expect(notes.getNoteForPlayer("2")).toMatchObject({ note: "", color: "green" });

@@ -26,7 +26,7 @@ export class FriendsProvider {
   filterText = "";
   /** The running import of a faction's members. */
   factionImport: FactionImport | null = null;
-  readonly list = new StoredPlayerList<FriendModel>({
+  readonly friendList = new StoredPlayerList<FriendModel>({
     name: "friends",
     alreadyAddedError: "Friend already exists!",
     getId: ({ playerId }) => playerId,
@@ -34,7 +34,7 @@ export class FriendsProvider {
     writeRecord: createCachedSerializer(FriendModel),
     loadJsonRecords: prefs.getFriendsList,
     saveJsonRecords: prefs.setFriendsList,
-    createPlayerFetcher: () => fetchFriendUpdater,
+    createPlayerFetcher: () => fetchFriendAndCreateUpdater,
     maxPlayersWithoutPacing: 90,
     prepareLoadedPlayers: async (friends) => {
       const sort = (await prefs.getFriendsSort()) || defaultSort;
@@ -46,20 +46,20 @@ export class FriendsProvider {
   });
 
   constructor() {
-    makeAutoObservable(this, { list: false }, { autoBind: true });
+    makeAutoObservable(this, { friendList: false }, { autoBind: true });
   }
 
   /** The friends whose names match the search text. */
   get filteredFriends(): readonly FriendModel[] {
     const text = this.filterText.trim().toUpperCase();
-    return this.list.players.filter(({ name }) => (name ?? "").toUpperCase().includes(text));
+    return this.friendList.players.filter(({ name }) => (name ?? "").toUpperCase().includes(text));
   }
   setFilterText(text: string) {
     this.filterText = text;
   }
 
   addFriend(playerId: string): Promise<AddPlayerResult> {
-    return this.list.addPlayer(playerId, fetchFriendUpdater);
+    return this.friendList.addPlayer(playerId, fetchFriendAndCreateUpdater);
   }
 
   /** Imports friends from a backup. Existing friends stay unchanged, unless the backup replaces the whole list. */
@@ -67,9 +67,9 @@ export class FriendsProvider {
     importedFriends: readonly ImportedPlayer[],
     replacesWholeList: boolean,
   ): Promise<RefreshRun | ApiError> {
-    return this.list.importPlayersUnlessRunning(importedFriends, async () => fetchFriendUpdater, {
+    return this.friendList.importOrJoinRunningImport(importedFriends, async () => fetchFriendAndCreateUpdater, {
       replacesWholeList,
-      keepsExistingPlayers: !replacesWholeList,
+      skipsExistingPlayers: !replacesWholeList,
     });
   }
 
@@ -77,36 +77,41 @@ export class FriendsProvider {
    * Adds all members of a faction. `id` is the faction's id, or the id of one of its members if `isPlayerId` is true.
    */
   async addFriendsFromFaction(isPlayerId: boolean, id: string): Promise<AddFriendsFromFactionResult> {
-    const factionImport = new FactionImport(this.list, fetchFriendUpdater);
-    this._setImport(factionImport);
+    const factionImport = new FactionImport(this.friendList, fetchFriendAndCreateUpdater);
+    this._setFactionImport(factionImport);
     try {
       return await factionImport.runImport(isPlayerId, id);
     } finally {
-      this._setImport(null);
+      this._setFactionImport(null);
     }
   }
 
   /** Sorts the friends and stores the sort order. */
   async sortTargets(sort: FriendSortType) {
-    await this.list.whenLoaded;
+    await this.friendList.whenLoaded;
     runInAction(() => {
       this.currentSort = sort;
     });
-    await Promise.all([prefs.setFriendsSort(sort), this.list.changeList((friends) => sortFriends(friends, sort))]);
+    await Promise.all([
+      prefs.setFriendsSort(sort),
+      this.friendList.changeList((friends) => sortFriends(friends, sort)),
+    ]);
   }
 
   /** Stops a running import or refresh. */
   stopRefreshAndImport() {
     this.factionImport?.cancelImport();
-    this.list.stopRefreshAndImport();
+    this.friendList.stopRefreshAndImport();
   }
 
-  private _setImport(factionImport: FactionImport | null) {
+  private _setFactionImport(factionImport: FactionImport | null) {
     this.factionImport = factionImport;
   }
 }
 
-async function fetchFriendUpdater(playerId: number): Promise<CreateFromPreviousRecord<FriendModel> | ApiError> {
+async function fetchFriendAndCreateUpdater(
+  playerId: number,
+): Promise<CreateFromPreviousRecord<FriendModel> | ApiError> {
   const response = await ApiCallsV1.getFriends(String(playerId));
   if (response instanceof ApiError) return response;
   // Rejects a response without this field, which the game sends for every player, even for those without a faction.

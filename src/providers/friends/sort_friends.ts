@@ -17,7 +17,7 @@ const getFactionName = ({ hasFaction, faction }: FriendModel) => (hasFaction && 
 
 export const sortFriends = (friends: readonly FriendModel[], sort: FriendSortType): FriendModel[] =>
   sortPlayers(friends, sort, {
-    getName: ({ name }) => name,
+    getPlayerName: ({ name }) => name,
     criterionBySortField: {
       level: { getValue: ({ level }) => level ?? 0 },
       name: { getValue: ({ name }) => (name ?? "").toLowerCase() },

@@ -9,7 +9,7 @@ afterEach(() => clock.reset());
 
 test("sends one request for many callers, repeats it after an hour, and keeps older items if it fails", async () => {
   clock.stopAt(0);
-  const items = new Map([["1", { ...Item.createEmpty(), name: "Teapot" }]]);
+  const items = new Map([["1", { ...Item.createEmptyRecord(), name: "Teapot" }]]);
   const requestSpy = vi
     .spyOn(ApiCallsV1, "getItems")
     .mockResolvedValueOnce(new ApiError())

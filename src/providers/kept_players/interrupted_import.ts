@@ -1,8 +1,8 @@
 import { createPendingIdsStore } from "../../utils/session_storage_value.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 
 /** Creates the store for the ids of the players whom a running import is adding to this list. It survives a reload. */
-export const createRunningImportPlayerIdStore = (listName: string) => createPendingIdsStore(`kuvo_import_${listName}`);
+export const createIdStoreForInterruptionToast = (listName: string) => createPendingIdsStore(`kuvo_import_${listName}`);
 
 interface ImportDestinationList {
   readonly whenLoaded: Promise<void>;
@@ -14,15 +14,15 @@ interface ImportDestinationList {
  * another player may have signed in, and "Replace" would also remove players who were added since.
  */
 export async function showToastIfImportInterrupted(listName: string, getList: () => ImportDestinationList) {
-  const pendingIds = createRunningImportPlayerIdStore(listName).getAll();
+  const pendingIds = createIdStoreForInterruptionToast(listName).getAll();
   if (pendingIds.length === 0) return;
-  createRunningImportPlayerIdStore(listName).clear();
+  createIdStoreForInterruptionToast(listName).clear();
   const list = getList();
   await list.whenLoaded;
   const addedCount = pendingIds.filter((id) => list.getPlayer(Number(id))).length;
   showToast({
     text: `Import stopped because the app reloaded: ${addedCount} of ${pendingIds.length} ${listName} are in your list. Start the import again to finish it.`,
-    color: toastColors.orange,
+    color: toastPalette.orange,
     seconds: 10,
   });
 }

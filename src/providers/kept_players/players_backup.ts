@@ -7,22 +7,22 @@ import type { StoredPlayerList } from "./stored_player_list.ts";
 
 const PlayerBackup = record({ id: nullable(int), notes: nullable(text), notes_color: required(text) });
 export type PlayerBackup = RecordOf<typeof PlayerBackup>;
-const playerBackupListType = listOf(PlayerBackup);
+const playerBackupArrayType = listOf(PlayerBackup);
 
 /** The only key in the backup's JSON. Says which list the backup contains. */
-export type PlayerBackupKey = "target_backup" | "friend_backup";
+export type PlayerListKeyInBackup = "target_backup" | "friend_backup";
 
 /** Returns players and their notes as JSON text, which the user can keep and share. */
-export const serializePlayerBackups = (key: PlayerBackupKey, players: PlayerBackup[]): string =>
-  writeJson({ [key]: playerBackupListType.writeValue(players) });
+export const serializePlayerBackups = (key: PlayerListKeyInBackup, players: PlayerBackup[]): string =>
+  writeJson({ [key]: playerBackupArrayType.writeValue(players) });
 
 /**
  * Returns the players in a backup. Empty: the text isn't a backup, or the backup has no players. Colours that notes
  * don't support are removed.
  */
-export function parsePlayerBackups(key: PlayerBackupKey, json: string): PlayerBackup[] {
+export function parsePlayerBackupsOrEmpty(key: PlayerListKeyInBackup, json: string): PlayerBackup[] {
   try {
-    const players = playerBackupListType.readValue(readJsonObject(json).get(key) ?? null) ?? [];
+    const players = playerBackupArrayType.readValueOrUndefined(readJsonObject(json).get(key) ?? null) ?? [];
     return players.map((one) => ({ ...one, notesColor: getNoteCssColors(one.notesColor) ? one.notesColor : "" }));
   } catch {
     return [];
@@ -38,7 +38,7 @@ export interface PlayerRecordWithNoteCopy {
 }
 
 /** Returns the record with the user's current note. */
-export function copyNoteToRecord<P extends PlayerRecordWithNoteCopy>(player: P): P {
+export function createRecordWithCurrentNote<P extends PlayerRecordWithNoteCopy>(player: P): P {
   const currentNote = find("PlayerNotesController")?.getNoteForPlayer(String(player.playerId));
   return { ...player, noteBackup: currentNote?.note ?? "", colorBackup: currentNote?.color ?? "" };
 }
@@ -47,16 +47,16 @@ export function copyNoteToRecord<P extends PlayerRecordWithNoteCopy>(player: P):
  * Returns the list's players and their notes as backup text. Also stores the current notes in the list's records.
  */
 export function saveNotesAndCreateBackupText<P extends PlayerRecordWithNoteCopy>(
-  key: PlayerBackupKey,
+  key: PlayerListKeyInBackup,
   list: StoredPlayerList<P>,
 ): string {
   unawaited(
-    list.changeList((players) => players.map(copyNoteToRecord)),
+    list.changeList((players) => players.map(createRecordWithCurrentNote)),
     list.name,
   );
   return serializePlayerBackups(
     key,
-    list.players.map(copyNoteToRecord).map(({ playerId: id, noteBackup: notes, colorBackup }) => ({
+    list.players.map(createRecordWithCurrentNote).map(({ playerId: id, noteBackup: notes, colorBackup }) => ({
       id,
       notes,
       notesColor: colorBackup ?? "",

@@ -8,7 +8,7 @@ import { ApiError } from "../api/api_error.ts";
 import { getNoteCssColors } from "../notes/player_note.ts";
 import { PlayerRefresher, type RefreshPlayerFunction, type RefreshRun } from "../refresh/player_refresher.ts";
 import { createSamePlayerCheck } from "../same_player_check.ts";
-import { createRunningImportPlayerIdStore } from "./interrupted_import.ts";
+import { createIdStoreForInterruptionToast } from "./interrupted_import.ts";
 
 /**
  * Creates a player's record for the list from a response of the game. `previousRecord` is the record that the list has
@@ -16,10 +16,10 @@ import { createRunningImportPlayerIdStore } from "./interrupted_import.ts";
  */
 export type CreateFromPreviousRecord<P> = (previousRecord?: P) => P;
 /** Fetches one player from the game. Returns the function that creates the player's record from the response. */
-export type FetchPlayerUpdater<P> = (playerId: number) => Promise<CreateFromPreviousRecord<P> | ApiError>;
+export type FetchPlayerAndCreateUpdater<P> = (playerId: number) => Promise<CreateFromPreviousRecord<P> | ApiError>;
 
 /** A player's record before and after it was fetched. */
-export interface PlayerRecordChange<P> {
+export interface PlayerRecordBeforeAndAfter<P> {
   previousRecord: P;
   newRecord: P;
 }
@@ -39,7 +39,7 @@ export interface StoredPlayerListOptions<P> {
    * Returns the function that fetches each of these players. Data that all of them need is requested once, for all
    * players together.
    */
-  createPlayerFetcher(playerIds: readonly number[]): FetchPlayerUpdater<P>;
+  createPlayerFetcher(playerIds: readonly number[]): FetchPlayerAndCreateUpdater<P>;
   /** A refresh of more players than this sends one request per second. */
   maxPlayersWithoutPacing: number;
   /** Changes the loaded list before it is shown for the first time. */
@@ -76,7 +76,7 @@ interface ImportPlayersOptions {
    */
   replacesWholeList?: boolean;
   /** Whether players who are already in the list stay unchanged. */
-  keepsExistingPlayers?: boolean;
+  skipsExistingPlayers?: boolean;
 }
 
 /** An import of more players than this sends one request per second, as the game limits the calls per minute. */
@@ -103,15 +103,15 @@ export class StoredPlayerList<P extends { name: string | null }> {
   /** Number of stored players who can't be read. They are moved to a separate file and missing in the list. */
   unreadableCount = 0;
   /** The running refresh of all players. */
-  runningRefresh: RefreshRun | null = null;
+  runningRefreshProgress: RefreshRun | null = null;
   /** The running import. */
-  runningImport: RefreshRun | null = null;
+  runningImportProgress: RefreshRun | null = null;
   readonly playerRefresher = new PlayerRefresher();
   /** Resolves once the stored list is loaded. Changes wait for this. */
   readonly whenLoaded: Promise<void>;
   private readonly _options: StoredPlayerListOptions<P>;
   /** Result that every caller of a running import gets. Null: no import is running. */
-  private _runningImportResult: Promise<RefreshRun | ApiError> | null = null;
+  private _runningImportResultPromise: Promise<RefreshRun | ApiError> | null = null;
   /** Number of times that the list was wiped. A player who was requested before a wipe isn't added after it. */
   private _wipeCount = 0;
   private readonly _listSaver: ListSaver;
@@ -119,16 +119,16 @@ export class StoredPlayerList<P extends { name: string | null }> {
   constructor(options: StoredPlayerListOptions<P>) {
     this._options = options;
     this._listSaver = new ListSaver(options.name, () => options.saveJsonRecords(this.players.map(options.writeRecord)));
-    makeAutoObservable<this, "_options" | "_listSaver" | "_runningImportResult" | "_wipeCount">(
+    makeAutoObservable<this, "_options" | "_listSaver" | "_runningImportResultPromise" | "_wipeCount">(
       this,
       {
         players: observableRef,
-        runningRefresh: observableRef,
-        runningImport: observableRef,
+        runningRefreshProgress: observableRef,
+        runningImportProgress: observableRef,
         playerRefresher: false,
         whenLoaded: false,
         _options: false,
-        _runningImportResult: false,
+        _runningImportResultPromise: false,
         _wipeCount: false,
         _listSaver: false,
       },
@@ -150,7 +150,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
 
   async addPlayer(
     playerId: string,
-    fetchPlayer: FetchPlayerUpdater<P>,
+    fetchPlayer: FetchPlayerAndCreateUpdater<P>,
     options: AddPlayerOptions = {},
   ): Promise<AddPlayerResult> {
     const {
@@ -166,7 +166,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
     const wipeCountAtStart = this._wipeCount;
     await this.whenLoaded;
     if (isRejectedDuplicate()) return createAddFailure(this._options.alreadyAddedError);
-    const createRecord = await this._fetchPlayerUpdater(id, fetchPlayer);
+    const createRecord = await this._fetchPlayerAndCreateUpdater(id, fetchPlayer);
     cancelSignal?.throwIfAborted();
     if (createRecord instanceof ApiError) return createAddFailure(createRecord);
     if (wipeCountAtStart !== this._wipeCount)
@@ -185,7 +185,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
       const players = previousRecord
         ? this.players.with(this.players.indexOf(previousRecord), player)
         : [...this.players, player];
-      this._setPlayers(this._applyListOrder(players));
+      this._setPlayersInMemory(this._sortIfKeptSorted(players));
       if (hasMorePlayersToAdd) this._listSaver.saveLater();
       else await this.saveList();
     } catch (error) {
@@ -199,26 +199,26 @@ export class StoredPlayerList<P extends { name: string | null }> {
    * fetches a player, or an error, which leaves the list unchanged. Only one import runs at a time: a second call
    * returns the running one's result.
    */
-  importPlayersUnlessRunning(
+  importOrJoinRunningImport(
     importedPlayers: readonly ImportedPlayer[],
-    createPlayerFetcher: () => Promise<FetchPlayerUpdater<P> | ApiError>,
+    createPlayerFetcher: () => Promise<FetchPlayerAndCreateUpdater<P> | ApiError>,
     options: ImportPlayersOptions = {},
   ): Promise<RefreshRun | ApiError> {
     const ids = importedPlayers.map(({ id }) => String(id));
     const runImport = () => this._runImport(importedPlayers, createPlayerFetcher, options);
-    this._runningImportResult ??= createRunningImportPlayerIdStore(this.name)
+    this._runningImportResultPromise ??= createIdStoreForInterruptionToast(this.name)
       .keepUntilDone(ids, runImport)
       .finally(() => {
-        this._runningImportResult = null;
+        this._runningImportResultPromise = null;
       });
-    return this._runningImportResult;
+    return this._runningImportResultPromise;
   }
 
   /** Puts a removed player back into the list with the same record. */
   async restorePlayer(player: P, index = this.players.length) {
     await this.whenLoaded;
     if (this.getPlayer(this.getId(player))) return;
-    this._setPlayers(this._applyListOrder(this.players.toSpliced(index, 0, player)));
+    this._setPlayersInMemory(this._sortIfKeptSorted(this.players.toSpliced(index, 0, player)));
     await this.saveList();
   }
 
@@ -236,21 +236,21 @@ export class StoredPlayerList<P extends { name: string | null }> {
   /** Replaces the list by the result of `getNewList`, which receives the current list. */
   async changeList(getNewList: (players: readonly P[]) => readonly P[]) {
     await this.whenLoaded;
-    this._setPlayers(this._removeDuplicates(getNewList(this.players)));
+    this._setPlayersInMemory(this._removeDuplicates(getNewList(this.players)));
     await this.saveList();
   }
 
   /** Sorts the whole list again, if it has a fixed order. */
   async sortListIfKeptSorted() {
     await this.whenLoaded;
-    this._setPlayers(this._applyListOrder(this.players));
+    this._setPlayersInMemory(this._sortIfKeptSorted(this.players));
     await this.saveList();
   }
 
   /** Stops a running refresh or import. */
   stopRefreshAndImport() {
-    this.runningRefresh?.stop();
-    this.runningImport?.stop();
+    this.runningRefreshProgress?.stop();
+    this.runningImportProgress?.stop();
   }
 
   /**
@@ -260,13 +260,13 @@ export class StoredPlayerList<P extends { name: string | null }> {
   async fetchAndUpdatePlayer(
     playerId: number,
     fetchPlayer = this._options.createPlayerFetcher([playerId]),
-  ): Promise<PlayerRecordChange<P> | ApiError | null> {
-    const createRecord = await this._fetchPlayerUpdater(playerId, fetchPlayer);
+  ): Promise<PlayerRecordBeforeAndAfter<P> | ApiError | null> {
+    const createRecord = await this._fetchPlayerAndCreateUpdater(playerId, fetchPlayer);
     if (createRecord instanceof ApiError) return createRecord;
     const previousRecord = this.getPlayer(playerId);
     if (!previousRecord) return null;
     const newRecord = createRecord(previousRecord);
-    this._setPlayers(this.players.with(this.players.indexOf(previousRecord), newRecord));
+    this._setPlayersInMemory(this.players.with(this.players.indexOf(previousRecord), newRecord));
     this._listSaver.saveLater();
     return { previousRecord, newRecord };
   }
@@ -281,14 +281,14 @@ export class StoredPlayerList<P extends { name: string | null }> {
    */
   async refreshAllPlayers(): Promise<RefreshRun> {
     await this.whenLoaded;
-    if (this.runningRefresh) return this.runningRefresh;
+    if (this.runningRefreshProgress) return this.runningRefreshProgress;
     const refreshRun = this.refreshPlayers(this.players.map(this.getId), this._options.maxPlayersWithoutPacing);
     runInAction(() => {
-      this.runningRefresh = refreshRun;
+      this.runningRefreshProgress = refreshRun;
     });
     await refreshRun.whenFinished;
     runInAction(() => {
-      this.runningRefresh = null;
+      this.runningRefreshProgress = null;
     });
     if (refreshRun.failedCount === 0 && refreshRun.updatedCount > 0) await this.sortListIfKeptSorted();
     return refreshRun;
@@ -322,8 +322,8 @@ export class StoredPlayerList<P extends { name: string | null }> {
 
   private async _runImport(
     importedPlayers: readonly ImportedPlayer[],
-    createPlayerFetcher: () => Promise<FetchPlayerUpdater<P> | ApiError>,
-    { replacesWholeList = false, keepsExistingPlayers = false }: ImportPlayersOptions,
+    createPlayerFetcher: () => Promise<FetchPlayerAndCreateUpdater<P> | ApiError>,
+    { replacesWholeList = false, skipsExistingPlayers = false }: ImportPlayersOptions,
   ): Promise<RefreshRun | ApiError> {
     await this.whenLoaded;
     const wipeCountAtStart = this._wipeCount;
@@ -332,7 +332,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
     if (fetchPlayer instanceof ApiError) return fetchPlayer;
     const previousPlayerIds = new Set(this.players.map(this.getId));
     const importedPlayersById = new Map(importedPlayers.map((one) => [one.id, one]));
-    const ids = [...importedPlayersById.keys()].filter((id) => !keepsExistingPlayers || !previousPlayerIds.has(id));
+    const ids = [...importedPlayersById.keys()].filter((id) => !skipsExistingPlayers || !previousPlayerIds.has(id));
     const getNote = (id: number) => {
       const { notes, notesColor } = importedPlayersById.get(id)!;
       // Keeps the user's current note about a player who is already in the list, unless the import replaces the whole
@@ -358,14 +358,14 @@ export class StoredPlayerList<P extends { name: string | null }> {
     // Stops the import if the list was wiped or another player has signed in meanwhile.
     if (wipeCountAtStart !== this._wipeCount || !isSamePlayer()) importRun.stop();
     runInAction(() => {
-      this.runningImport = importRun;
+      this.runningImportProgress = importRun;
     });
     await importRun.whenFinished;
     runInAction(() => {
-      this.runningImport = null;
+      this.runningImportProgress = null;
     });
     if (replacesWholeList && !importRun.isStopped && importRun.updatedCount > 0)
-      this._setPlayers(
+      this._setPlayersInMemory(
         this.players.filter(
           (player) => importedPlayersById.has(this.getId(player)) || !previousPlayerIds.has(this.getId(player)),
         ),
@@ -382,16 +382,16 @@ export class StoredPlayerList<P extends { name: string | null }> {
     };
   }
 
-  private async _fetchPlayerUpdater(
+  private async _fetchPlayerAndCreateUpdater(
     playerId: number,
-    fetchPlayer: FetchPlayerUpdater<P>,
+    fetchPlayer: FetchPlayerAndCreateUpdater<P>,
   ): Promise<CreateFromPreviousRecord<P> | ApiError> {
     const createRecord = await fetchPlayer(playerId);
     if (createRecord instanceof ApiError || this.getId(createRecord()) === playerId) return createRecord;
     return new ApiError({ zendraErrorDetails: "the game sent another player" });
   }
 
-  private _applyListOrder(players: readonly P[]): readonly P[] {
+  private _sortIfKeptSorted(players: readonly P[]): readonly P[] {
     return this._options.sortPlayers?.(players) ?? players;
   }
 
@@ -401,7 +401,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
     return [...playersById.values()];
   }
 
-  private _setPlayers(players: readonly P[]) {
+  private _setPlayersInMemory(players: readonly P[]) {
     this.players = players;
   }
 

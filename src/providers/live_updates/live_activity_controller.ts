@@ -20,7 +20,7 @@ export class LiveActivityController {
   private _currentUpdate: LiveUpdate | null = null;
   private _stopMonitoring: (() => void) | undefined;
   /** The last queued step. Steps run one after the other, so that a late response can't bring back an ended update. */
-  private _lastStep: Promise<void> = Promise.resolve();
+  private _lastQueuedStepPromise: Promise<void> = Promise.resolve();
 
   constructor(kind: LiveUpdateKind, chooseUpdate: ChooseLiveUpdate) {
     this._kind = kind;
@@ -29,7 +29,7 @@ export class LiveActivityController {
 
   /** Starts to watch the user's status and to show live updates for it. */
   activate(): Promise<void> {
-    if (this._stopMonitoring) return this._lastStep;
+    if (this._stopMonitoring) return this._lastQueuedStepPromise;
     const status = the("OwnStatusController");
     const stopFunctions = [
       status.startStatusColorRequests(),
@@ -81,9 +81,9 @@ export class LiveActivityController {
    * it.
    */
   private _queueStep(step: () => Promise<void>): Promise<void> {
-    this._lastStep = this._lastStep
+    this._lastQueuedStepPromise = this._lastQueuedStepPromise
       .then(() => step.call(this))
       .catch((error) => log(`${this._kind} live update: ${errorText(error)}`));
-    return this._lastStep;
+    return this._lastQueuedStepPromise;
   }
 }

@@ -40,7 +40,7 @@ export function chooseRacingUpdate({ barsAndStatusModel: model }: StatusObservab
   const race = getRaceState(model.icons);
   // Ignores a result without a live update of the race, as such a result is outdated.
   if (!race || (race.phase === "finished" && !shownUpdate)) return null;
-  const newUpdate = createRacingUpdate(race, (model.serverTime ?? clock.epochSeconds()) * 1000);
+  const newUpdate = createRacingUpdate(race, (model.serverTime ?? clock.getEpochSeconds()) * 1000);
   const isSameRace =
     shownUpdate?.subject === newUpdate.subject &&
     Math.abs((shownUpdate.to ?? 0) - (newUpdate.to ?? 0)) < maxSameRaceTimeDifferenceMs;

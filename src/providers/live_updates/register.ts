@@ -28,7 +28,7 @@ function followLiveUpdateSetting(isSettingEnabled: () => boolean, controller: Li
 
 /** Live updates: quiet notifications that count down a flight or a race while the app is closed. */
 export const liveUpdatesFeature: Feature = {
-  controllers: {
+  controllerFactories: {
     LiveActivityTravelController: () => new LiveActivityController("travel", chooseTravelUpdate),
     LiveActivityRacingController: () => new LiveActivityController("racing", chooseRacingUpdate),
   },

@@ -3,7 +3,7 @@ import { platform } from "../../platform/platform.ts";
 import { clock } from "../../utils/clock.ts";
 import { currentRunInfo } from "../../utils/current_run_info.ts";
 import { log, redactSecrets } from "../../utils/log.ts";
-import { showBrowserToast, toastColors } from "../../utils/toasts.ts";
+import { showBrowserToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { isOnGameSite } from "../web_view/game_address.ts";
 
@@ -53,12 +53,12 @@ export async function assessNativeAuth(url: string) {
   if (auth.authErrorCount < maxFailuresBeforeErasing) {
     auth.authErrorCount++;
     const text = "Authentication error, please check your username and password in Settings!";
-    showBrowserToast({ text, color: toastColors.red, seconds: 4 });
+    showBrowserToast({ text, color: toastPalette.red, seconds: 4 });
     return;
   }
   auth.authErrorCount = 0;
   unawaited(user.eraseUserPreferences(), "native login");
   const text =
     "Too many authentication errors, your username and password have been erased in Zendra Kuvo settings as a precaution!";
-  showBrowserToast({ text, color: toastColors.red, seconds: 4 });
+  showBrowserToast({ text, color: toastPalette.red, seconds: 4 });
 }

@@ -27,11 +27,11 @@ export class NativeUserProvider {
   }
 
   loadPreferences(): Promise<void> {
-    this.whenLoaded = this._loadLogin();
+    this.whenLoaded = this._loadLoginWithoutPassword();
     return this.whenLoaded;
   }
 
-  private async _loadLogin() {
+  private async _loadLoginWithoutPassword() {
     const changeCountAtStart = this._loginChangeCount;
     const storedLogin = await platform().gameLogin.getStoredLogin(the("UserController").playerId);
     if (changeCountAtStart === this._loginChangeCount) this.applyStoredLogin(storedLogin);

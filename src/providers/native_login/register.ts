@@ -14,7 +14,7 @@ declare module "../../config/registry.ts" {
 
 /** The user's login to the game's website, which keeps the in-app browser logged in. */
 export const nativeLoginFeature: Feature = {
-  providers: {
+  providerFactories: {
     NativeAuthProvider: () => new NativeAuthProvider(),
     NativeUserProvider: () => new NativeUserProvider(),
   },
@@ -25,7 +25,7 @@ export const nativeLoginFeature: Feature = {
     return the("NativeUserProvider").loadPreferences();
   },
   async onDifferentPlayerSignedIn(id) {
-    the("NativeAuthProvider").resetPlayerSettings();
+    the("NativeAuthProvider").resetPlayerSettingsInMemory();
     await Promise.all([platform().gameLogin.deleteStoredLogin(id), logOutOfGameSite()]);
   },
 };

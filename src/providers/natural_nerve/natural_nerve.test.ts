@@ -19,7 +19,7 @@ let requestCount: number;
 
 async function signInAs(playerId: number, factionId = 5) {
   user.setUserDetails({
-    ...OwnProfileBasic.createEmpty(),
+    ...OwnProfileBasic.createEmptyRecord(),
     playerId,
     userApiKey: apiKey,
     faction: { factionId, factionName: "", factionTag: "", position: "", daysInFaction: 1 },

@@ -34,10 +34,10 @@ interface NerveSite {
   /** Path of the request below the site's address. It contains the user's API key. */
   getRequestPath(): string;
   parseMemberNerves(reply: string): [id: string, nerve: number | null][];
-  loadReply(): Promise<string>;
-  saveReply(reply: string): Promise<void>;
-  getSavedAt(): Promise<number>;
-  setSavedAt(ms: number): Promise<void>;
+  loadCachedReply(): Promise<string>;
+  saveReplyToCache(reply: string): Promise<void>;
+  getReplyCachedAt(): Promise<number>;
+  setReplyCachedAt(ms: number): Promise<void>;
 }
 
 const nerveSites: Record<NaturalNerveSource, NerveSite> = {
@@ -52,10 +52,10 @@ const nerveSites: Record<NaturalNerveSource, NerveSite> = {
       const { members } = OvikReply.fromJson(json);
       return Array.from(members, ([id, { nnb, nnbShare }]) => [id, nnbShare === 1 ? nnb : null]);
     },
-    loadReply: prefs.getNaturalNerveOvikModel,
-    saveReply: prefs.setNaturalNerveOvikModel,
-    getSavedAt: prefs.getNaturalNerveOvikTime,
-    setSavedAt: prefs.setNaturalNerveOvikTime,
+    loadCachedReply: prefs.getNaturalNerveOvikModel,
+    saveReplyToCache: prefs.setNaturalNerveOvikModel,
+    getReplyCachedAt: prefs.getNaturalNerveOvikTime,
+    setReplyCachedAt: prefs.setNaturalNerveOvikTime,
   },
   zendraStats: {
     service: "zendrastats",
@@ -66,10 +66,10 @@ const nerveSites: Record<NaturalNerveSource, NerveSite> = {
       if (!status) throw new SiteReportedError(message || "it gives no reason");
       return Array.from(members, ([id, { naturalNerve }]) => [id, naturalNerve]);
     },
-    loadReply: prefs.getNaturalNerveZendraStatsModel,
-    saveReply: prefs.setNaturalNerveZendraStatsModel,
-    getSavedAt: prefs.getNaturalNerveZendraStatsTime,
-    setSavedAt: prefs.setNaturalNerveZendraStatsTime,
+    loadCachedReply: prefs.getNaturalNerveZendraStatsModel,
+    saveReplyToCache: prefs.setNaturalNerveZendraStatsModel,
+    getReplyCachedAt: prefs.getNaturalNerveZendraStatsTime,
+    setReplyCachedAt: prefs.setNaturalNerveZendraStatsTime,
   },
 };
 
@@ -88,11 +88,18 @@ export const hasNerveSourceAddress = (source: NaturalNerveSource): boolean =>
  * two hours old. Rejects with the reason as the end of a sentence about the site, e.g. "it can't be reached".
  */
 export async function fetchNaturalNerves(source: NaturalNerveSource): Promise<NaturalNerveByPlayerId> {
-  const { service, getRequestPath, parseMemberNerves, loadReply, saveReply, getSavedAt, setSavedAt } =
-    nerveSites[source];
-  if (clock.getMsSince(await getSavedAt()) < replyCacheMs) {
+  const {
+    service,
+    getRequestPath,
+    parseMemberNerves,
+    loadCachedReply,
+    saveReplyToCache,
+    getReplyCachedAt,
+    setReplyCachedAt,
+  } = nerveSites[source];
+  if (clock.getMsSince(await getReplyCachedAt()) < replyCacheMs) {
     try {
-      return toNaturalNerveByPlayerId(parseMemberNerves(await loadReply()));
+      return toNaturalNerveByPlayerId(parseMemberNerves(await loadCachedReply()));
     } catch {
       // Ignores a damaged saved response. The next request replaces it.
     }
@@ -103,8 +110,8 @@ export async function fetchNaturalNerves(source: NaturalNerveSource): Promise<Na
     const members = parseMemberNerves(reply);
     // Saves the response only if the user's API key hasn't changed during the request.
     if (requestPath === getRequestPath()) {
-      await saveReply(reply);
-      await setSavedAt(clock.now());
+      await saveReplyToCache(reply);
+      await setReplyCachedAt(clock.now());
     }
     return toNaturalNerveByPlayerId(members);
   } catch (error) {
@@ -121,5 +128,10 @@ function describeError(error: unknown): string {
 
 /** Deletes all saved responses, because they belong to the former player or faction. */
 export async function clearNaturalNerves() {
-  await Promise.all(Object.values(nerveSites).flatMap(({ saveReply, setSavedAt }) => [setSavedAt(0), saveReply("")]));
+  await Promise.all(
+    Object.values(nerveSites).flatMap(({ saveReplyToCache, setReplyCachedAt }) => [
+      setReplyCachedAt(0),
+      saveReplyToCache(""),
+    ]),
+  );
 }

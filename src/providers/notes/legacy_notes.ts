@@ -22,7 +22,7 @@ function parseLegacyNote(json: JsonObject, idKey: string, noteKey = "personalNot
   const playerId = text(idKey) || String(intOrUndefined(json.get(idKey)));
   return { playerId, note: text(noteKey), color: text("personalNoteColor"), playerName: text("name") };
 }
-const getFactionMembers = (faction: JsonObject) =>
+const getFactionMemberJsonObjects = (faction: JsonObject) =>
   [...(objectOrUndefined(faction.get("members")) ?? [])].flatMap(([, member]) => objectOrUndefined(member) ?? []);
 
 /**
@@ -40,7 +40,7 @@ const listsWithLegacyNotes: [
   [
     "faction",
     prefs.getWarFactions,
-    (json) => getFactionMembers(json).map((member) => parseLegacyNote(member, "memberId", "personalNotes")),
+    (json) => getFactionMemberJsonObjects(json).map((member) => parseLegacyNote(member, "memberId", "personalNotes")),
   ],
 ];
 

@@ -11,10 +11,10 @@ import {
 import { clock } from "../../utils/clock.ts";
 import { isPlayerId } from "../../utils/player_id.ts";
 
-const playerIdType: ValueType<string> = {
+const playerIdTextType: ValueType<string> = {
   ...text,
   typeName: "a player's id",
-  readValue: (value) => (typeof value === "string" && isPlayerId(value) ? value : undefined),
+  readValueOrUndefined: (value) => (typeof value === "string" && isPlayerId(value) ? value : undefined),
 };
 
 /** Stored colour code of a note without a colour. */
@@ -22,12 +22,12 @@ export const noColorCode = "z";
 /** Reads the empty text in older records as "no colour". */
 const colorType: ValueType<string> = {
   ...text,
-  readValue: (value) => (value === "" ? noColorCode : text.readValue(value)),
+  readValueOrUndefined: (value) => (value === "" ? noColorCode : text.readValueOrUndefined(value)),
 };
 
 /** The user's note on a player. Records are immutable: every change creates a new one. */
 export const PlayerNote = record({
-  playerId: required(playerIdType),
+  playerId: required(playerIdTextType),
   note: required(text),
   color: withDefault(colorType, noColorCode),
   playerName: nullable(text),
@@ -48,5 +48,5 @@ export type NoteColorCode = keyof typeof cssColorsByNoteColor;
 export const getNoteCssColors = (code: string) =>
   Object.hasOwn(cssColorsByNoteColor, code) ? cssColorsByNoteColor[code as NoteColorCode] : undefined;
 
-export const getPlayerDisplayName = ({ playerName, playerId }: PlayerNote): string =>
+export const getPlayerNameOrId = ({ playerName, playerId }: PlayerNote): string =>
   playerName?.trim() ? playerName : `Player ${playerId}`;

@@ -1,6 +1,6 @@
 import { makeAutoObservable, observableShallow, runInAction } from "mobx";
 import { prefs } from "../../services/prefs.ts";
-import { readStoredList } from "../../services/stored_list.ts";
+import { parseStoredListSavingUnreadable } from "../../services/stored_list.ts";
 import { clock } from "../../utils/clock.ts";
 import { writeJson } from "../../utils/exact_json.ts";
 import { log } from "../../utils/log.ts";
@@ -40,11 +40,11 @@ export class PlayerNotesController {
 
   /** Saves a note. A note without text and colour is deleted. An empty player name keeps the known name. */
   setPlayerNote(playerId: string, note: string, color: string | null, { playerName = "" } = {}): Promise<void> {
-    return this.setPlayerNotes([{ playerId, note, color, playerName }]);
+    return this.setNotesOfSeveralPlayers([{ playerId, note, color, playerName }]);
   }
 
   /** Changes several notes, then saves all notes once. */
-  async setPlayerNotes(newNotes: readonly NoteInput[]) {
+  async setNotesOfSeveralPlayers(newNotes: readonly NoteInput[]) {
     if (!newNotes.every(({ playerId }) => isPlayerId(playerId))) throw new Error("A note needs a player's id");
     await this.whenLoaded;
     const changedNotes = newNotes.filter((note) => !isEmptyNote(note) || this.notes.has(note.playerId));
@@ -88,7 +88,7 @@ export class PlayerNotesController {
     const storedText = await prefs.getPlayerNotes();
     const isMigrated = await prefs.getPlayerNotesMigrationCompleted();
     const notes = new Map<string, PlayerNote>();
-    for (const note of await readStoredList("player_notes_unreadable", storedText, PlayerNote)) {
+    for (const note of await parseStoredListSavingUnreadable("player_notes_unreadable", storedText, PlayerNote)) {
       notes.set(note.playerId, note);
     }
     if (!isMigrated) await addLegacyNotes(notes);
@@ -96,7 +96,7 @@ export class PlayerNotesController {
       for (const [playerId, note] of notes) this.notes.set(playerId, note);
     });
     const newText = serializeNotes(notes.values());
-    if (!isMigrated) unawaited(prefs.saveNotesAsMigrated(newText), "old notes");
+    if (!isMigrated) unawaited(prefs.saveNotesAndMarkMigrated(newText), "old notes");
     // Saves the default values that replaced missing fields in older records.
     else if (storedText !== "" && newText !== storedText) unawaited(prefs.setPlayerNotes(newText), "repaired notes");
   }

@@ -8,5 +8,5 @@ declare module "../../config/registry.ts" {
 }
 
 export const playerNotesFeature: Feature = {
-  controllers: { PlayerNotesController: () => new PlayerNotesController() },
+  controllerFactories: { PlayerNotesController: () => new PlayerNotesController() },
 };

@@ -4,7 +4,7 @@ import type { DeviceNotifications } from "../../platform/device_notifications.ts
 import { displayModeTimeoutMs, findReplyAction, type ShownNotification } from "../../platform/notifications.ts";
 import { platform } from "../../platform/platform.ts";
 import { prefixBodyWithLateness } from "../../services/late_notifications.ts";
-import { clock, ticker } from "../../utils/clock.ts";
+import { clock, taskTicker } from "../../utils/clock.ts";
 import { showToast, type ToastRequest } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { getAlarmToRing } from "./ringing_alarms.ts";
@@ -19,7 +19,7 @@ export function showToastWhileSoundBlocked(toast: ToastRequest, isStillNeeded = 
   const isToastNeeded = () => isStillNeeded() && !platform().clientDevice.canPlaySound();
   if (!isToastNeeded()) return;
   const closeToast = showToast(toast);
-  const stopChecking = ticker.everySeconds(1, () => {
+  const stopChecking = taskTicker.runEverySeconds(1, () => {
     if (isToastNeeded()) return;
     closeToast();
     stopChecking();
@@ -71,7 +71,8 @@ export function showNotificationOnDeviceOrToast(notification: ShownNotification)
   const { clientDevice } = platform();
   const deviceNotifications = the("DeviceNotifications");
   // Ignores a notification that arrived while the client was asleep, because the device has already shown it.
-  if (deviceNotifications.state.value.is === "on" && clock.now() - notification.shownAt > displayModeTimeoutMs) return;
+  if (deviceNotifications.availability.value.is === "on" && clock.now() - notification.shownAt > displayModeTimeoutMs)
+    return;
   const { sound = true, vibration = [], importance } = notification.channel;
   const isQuietChannel = importance === "min" || importance === "low";
   const soundFile = sound === true ? defaultAlertSound : sound;

@@ -1,15 +1,15 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { provide } from "../../config/registry.ts";
-import type { DeviceNotifications, DeviceNotificationsState } from "../../platform/device_notifications.ts";
+import type { DeviceNotifications, DeviceNotificationsAvailability } from "../../platform/device_notifications.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import type { ToastRequest } from "../../utils/toasts.ts";
 import { ValueStream } from "../../utils/value_stream.ts";
-import { requestNotificationPermission, showAlertConfirmationToast, switchAlertAndShowToast } from "./alert_toasts.ts";
+import { requestNotificationPermission, showAlertWasSetToast, switchAlertWithToastIfOn } from "./alert_toasts.ts";
 
 let platform: TestPlatform;
 let toasts: ToastRequest[];
-let permissionState: ValueStream<DeviceNotificationsState>;
+let permissionState: ValueStream<DeviceNotificationsAvailability>;
 
 beforeEach(async () => {
   platform = await createTestPlatform();
@@ -19,14 +19,25 @@ afterEach(async () => {
   await platform.end();
 });
 
-function setUpDevice(initialState: DeviceNotificationsState, requestPermissionOnce = async () => undefined as unknown) {
+function setUpDevice(
+  initialState: DeviceNotificationsAvailability,
+  requestPermissionOnce = async () => undefined as unknown,
+) {
   permissionState = new ValueStream(initialState);
   const isOn = initialState.is === "on" || initialState.is === "while open";
-  const device = { state: permissionState, isOn, requestPermissionOnce, waitUntilStateSettled: async () => undefined };
+  const device = {
+    availability: permissionState,
+    isOn,
+    requestPermissionOnce,
+    waitUntilAvailabilityUpdated: async () => undefined,
+  };
   provide("DeviceNotifications", () => device as unknown as DeviceNotifications);
 }
 const setPushTargets = (key: string | null, atComputer: boolean) => {
-  platform.webPush.getPushDelivery = async () => ({ applicationServerKey: key, alsoAppearsOnHostComputer: atComputer });
+  platform.webPush.getNotificationRoutesWhileClosed = async () => ({
+    applicationServerKey: key,
+    alsoAppearsOnHostComputer: atComputer,
+  });
 };
 
 const unavailableReason = "No push service";
@@ -65,7 +76,7 @@ test.each([
 ] as const)("says where a %s arrives: %j, %j", async (kind, is, [key, atComputer], arrivalText, helpButtonText) => {
   setUpDevice(is);
   setPushTargets(key, atComputer);
-  for (const text of ["Energy set", "Nerve set"]) showAlertConfirmationToast(kind, { text, seconds: 0 });
+  for (const text of ["Energy set", "Nerve set"]) showAlertWasSetToast(kind, { text, seconds: 0 });
   await vi.waitFor(() => expect(toasts).toHaveLength(2));
   expect(toasts.map(({ text }) => text)).toEqual([`Energy set\n${arrivalText}`, `Nerve set\n${arrivalText}`]);
   // Expects the help button only in the first toast.
@@ -80,7 +91,7 @@ test("shows only the last message when alerts are set in a row, and still offers
     ({ text, action }) => `${text.split("\n")[0]}: ${action?.text}`,
     (text) => closedToasts.push(text),
   );
-  for (const text of ["Energy set", "Nerve set"]) showAlertConfirmationToast("notification", { text });
+  for (const text of ["Energy set", "Nerve set"]) showAlertWasSetToast("notification", { text });
   await vi.waitFor(() => expect(shownToasts).toEqual(["Energy set: Why not here?", "Nerve set: Why not here?"]));
   expect(closedToasts).toEqual(["Energy set: Why not here?"]);
 });
@@ -90,7 +101,7 @@ test("asks for permission with the first alert, then says where the alert arrive
   setUpDevice({ is: "ask" }, () => permissionPrompt.promise);
   setPushTargets("key", false);
   requestNotificationPermission();
-  showAlertConfirmationToast("notification", { text: "Energy set" });
+  showAlertWasSetToast("notification", { text: "Energy set" });
   await new Promise((done) => setTimeout(done, 50));
   expect(toasts).toEqual([]);
   permissionState.set({ is: "on" });
@@ -114,16 +125,16 @@ test("says where a switched-on alert arrives, while the alert is on and a server
     return { name, isAlertOn: () => isOn, setAlertOn, ...more };
   };
   const energySwitch = createAlertSwitch("Energy full");
-  await switchAlertAndShowToast(energySwitch, true);
+  await switchAlertWithToastIfOn(energySwitch, true);
   await vi.waitFor(() => expect(shownToasts).toEqual(["Alert set: Energy full\nArrives on this device"]));
-  await switchAlertAndShowToast(energySwitch, false);
+  await switchAlertWithToastIfOn(energySwitch, false);
   expect(closedToasts).toEqual(shownToasts);
 
   // Switches the alert off before the app has found out where alerts arrive. No toast may follow.
-  await switchAlertAndShowToast(energySwitch, true);
-  await switchAlertAndShowToast(energySwitch, false);
-  await switchAlertAndShowToast(createAlertSwitch("Refused", { setAlertOn: async () => false }), true);
-  await switchAlertAndShowToast(createAlertSwitch("Refills", { needsRealCloud: true }), true);
+  await switchAlertWithToastIfOn(energySwitch, true);
+  await switchAlertWithToastIfOn(energySwitch, false);
+  await switchAlertWithToastIfOn(createAlertSwitch("Refused", { setAlertOn: async () => false }), true);
+  await switchAlertWithToastIfOn(createAlertSwitch("Refills", { needsRealCloud: true }), true);
   await new Promise((done) => setTimeout(done, 50));
   expect(shownToasts).toHaveLength(1);
 });

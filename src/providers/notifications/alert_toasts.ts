@@ -1,7 +1,7 @@
 /**
  * Toasts that confirm a new alert or reminder and say where it will arrive: on this device, at the host's computer, or
  * only in the app's tray. Code that sets an alert first calls `requestNotificationPermission`, and at the end
- * `showAlertConfirmationToast`. For an alert with a switch, `switchAlertAndShowToast` does both.
+ * `showAlertWasSetToast`. For an alert with a switch, `switchAlertWithToastIfOn` does both.
  */
 import { when } from "mobx";
 import { find } from "../../config/registry.ts";
@@ -9,7 +9,7 @@ import type { DeviceNotifications } from "../../platform/device_notifications.ts
 import { platform } from "../../platform/platform.ts";
 import type { NotificationType } from "../../services/exact_alarms.ts";
 import { errorText, log } from "../../utils/log.ts";
-import { showToast, type ToastRequest, toastColors } from "../../utils/toasts.ts";
+import { showToast, type ToastRequest, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { withTimeout } from "../../utils/with_timeout.ts";
 
@@ -17,8 +17,8 @@ import { withTimeout } from "../../utils/with_timeout.ts";
 const maxPermissionWaitMs = 30_000;
 
 /** Where an alert appears while no client is open. */
-type AlertDestination = "device" | "computer" | "tray";
-const alertDestinationTexts = { device: "on this device", computer: "at your computer", tray: "in the app's tray" };
+type AlertDeliveryPlace = "device" | "computer" | "tray";
+const alertDeliveryPlaceTexts = { device: "on this device", computer: "at your computer", tray: "in the app's tray" };
 
 let whenPermissionAnswered: Promise<unknown> = Promise.resolve();
 const devicesWithHelpShown = new WeakSet<DeviceNotifications>();
@@ -37,22 +37,23 @@ export function requestNotificationPermission() {
 export const waitForPermissionResponse = (): Promise<unknown> =>
   withTimeout(whenPermissionAnswered, maxPermissionWaitMs, permissionTimeoutError).catch(logError);
 
-async function findAlertDestination(device: DeviceNotifications | undefined): Promise<AlertDestination> {
+async function findAlertDeliveryPlace(device: DeviceNotifications | undefined): Promise<AlertDeliveryPlace> {
   await whenPermissionAnswered;
-  await device?.waitUntilStateSettled();
-  const { applicationServerKey, alsoAppearsOnHostComputer } = await platform().webPush.getPushDelivery();
-  if (device?.state.value.is === "on" || applicationServerKey === null) return "device";
+  await device?.waitUntilAvailabilityUpdated();
+  const { applicationServerKey, alsoAppearsOnHostComputer } =
+    await platform().webPush.getNotificationRoutesWhileClosed();
+  if (device?.availability.value.is === "on" || applicationServerKey === null) return "device";
   return alsoAppearsOnHostComputer ? "computer" : "tray";
 }
 
-function getDestinationText(
+function getDeliveryPlaceText(
   kind: NotificationType,
-  destination: AlertDestination,
+  deliveryPlace: AlertDeliveryPlace,
   device: DeviceNotifications | undefined,
 ): string {
   if (kind !== "notification")
-    return `Rings only while the app is open, else a notification ${alertDestinationTexts[destination]}`;
-  if (destination !== "tray") return `Arrives ${alertDestinationTexts[destination]}`;
+    return `Rings only while the app is open, else a notification ${alertDeliveryPlaceTexts[deliveryPlace]}`;
+  if (deliveryPlace !== "tray") return `Arrives ${alertDeliveryPlaceTexts[deliveryPlace]}`;
   return device?.isOn ? "Arrives here only while the app is open" : "Arrives only in the app's tray";
 }
 
@@ -82,9 +83,9 @@ function replaceLatestToast(toast: ToastRequest, device?: DeviceNotifications): 
 function createNotificationHelpActionOnce(device: DeviceNotifications): ToastRequest["action"] {
   if (devicesWithHelpShown.has(device)) return undefined;
   devicesWithHelpShown.add(device);
-  if (device.state.value.is === "ask")
+  if (device.availability.value.is === "ask")
     return { text: "Allow here", run: () => unawaited(device.requestPermission(), "permission") };
-  return { text: "Why not here?", run: () => find("NotificationTray")?.open() };
+  return { text: "Why not here?", run: () => find("NotificationTray")?.openTray() };
 }
 
 /**
@@ -92,7 +93,7 @@ function createNotificationHelpActionOnce(device: DeviceNotifications): ToastReq
  * allow notifications, and not at all if `isAlertStillSet` resolves to false by then. Returns a function that closes
  * the toast.
  */
-export function showAlertConfirmationToast(
+export function showAlertWasSetToast(
   kind: NotificationType,
   toast: ToastRequest,
   isAlertStillSet = async () => true,
@@ -100,16 +101,16 @@ export function showAlertConfirmationToast(
   let closeToast: (() => void) | undefined;
   const showToastWhenReady = async () => {
     const device = find("DeviceNotifications");
-    const destination = await withTimeout(
-      findAlertDestination(device),
+    const deliveryPlace = await withTimeout(
+      findAlertDeliveryPlace(device),
       maxPermissionWaitMs,
       permissionTimeoutError,
     ).catch(logError);
     if (!(await isAlertStillSet())) return;
-    if (!destination) closeToast = replaceLatestToast(toast);
+    if (!deliveryPlace) closeToast = replaceLatestToast(toast);
     else {
-      const text = `${toast.text}\n${getDestinationText(kind, destination, device)}`;
-      closeToast = replaceLatestToast({ ...toast, text }, destination === "device" ? undefined : device);
+      const text = `${toast.text}\n${getDeliveryPlaceText(kind, deliveryPlace, device)}`;
+      closeToast = replaceLatestToast({ ...toast, text }, deliveryPlace === "device" ? undefined : device);
     }
   };
   unawaited(showToastWhenReady(), "toast");
@@ -128,7 +129,7 @@ interface AlertSwitch {
 let latestSwitchToast: { name: string; close(): void } | undefined;
 
 /** Handles the user's tap on an alert's switch, and shows where the alert will arrive if it is on. */
-export async function switchAlertAndShowToast(
+export async function switchAlertWithToastIfOn(
   { name, needsRealCloud, isAlertOn, setAlertOn }: AlertSwitch,
   shouldBeOn: boolean,
 ): Promise<boolean> {
@@ -137,8 +138,8 @@ export async function switchAlertAndShowToast(
   const hasChanged = (await setAlertOn(shouldBeOn)) !== false;
   const canBeSent = !needsRealCloud || !platform().config.usesLocalCloud;
   if (hasChanged && shouldBeOn && canBeSent) {
-    const toast = { text: `Alert set: ${name}`, color: toastColors.green, seconds: 5, subject: "alert set" };
-    latestSwitchToast = { name, close: showAlertConfirmationToast("notification", toast, async () => isAlertOn()) };
+    const toast = { text: `Alert set: ${name}`, color: toastPalette.green, seconds: 5, subject: "alert set" };
+    latestSwitchToast = { name, close: showAlertWasSetToast("notification", toast, async () => isAlertOn()) };
   }
   return hasChanged;
 }
@@ -148,8 +149,8 @@ export async function switchAlertAndShowToast(
  * switched on.
  */
 export function showMainSwitchOffWarning(mainSwitch: AlertSwitch, toast: ToastRequest) {
-  const activateMainSwitch = () => unawaited(switchAlertAndShowToast(mainSwitch, true), `alerts: ${mainSwitch.name}`);
+  const activateMainSwitch = () => unawaited(switchAlertWithToastIfOn(mainSwitch, true), `alerts: ${mainSwitch.name}`);
   const action = { text: "Activate", run: activateMainSwitch };
-  const closeToast = showToast({ ...toast, color: toastColors.orange, seconds: 8, action });
+  const closeToast = showToast({ ...toast, color: toastPalette.orange, seconds: 8, action });
   void when(mainSwitch.isAlertOn, closeToast);
 }

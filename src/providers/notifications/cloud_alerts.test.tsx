@@ -6,7 +6,7 @@ import StockMarketAlertsPage from "../../pages/stock_market/stock_market_alerts_
 import { AssistRequestAlertSwitch } from "../../pages/targets/assist_request_alert_switch.tsx";
 import { createTestApp, registerMock } from "../../testing.ts";
 
-const stock = { ...StockMarketStock.createEmpty(), acronym: "FOG", currentPrice: 100, alertGain: 120 };
+const stock = { ...StockMarketStock.createEmptyRecord(), acronym: "FOG", currentPrice: 100, alertGain: 120 };
 
 test.each([
   ["assist messages", () => <AssistRequestAlertSwitch />, "switch", "Faction assist messages"],
@@ -25,12 +25,12 @@ test.each([
     const done = async () => true;
     registerMock("FirestoreHelper", {
       user: { factionAssistMessage: false, stockMarketNotification: false, stockMarketShares: [] },
-      loadDocumentWithoutThrowing: async () => undefined,
+      loadDocumentOrSetErrorKind: async () => undefined,
       toggleFactionAssistMessage: done,
       subscribeToStockMarketNotification: done,
       addStockMarketShare: done,
     });
-    registerMock("UserController", { apiKey: app.game.key, playerId: 1 });
+    registerMock("UserController", { apiKey: app.game.firstPlayerApiKey, playerId: 1 });
     registerMock("DrawerPageState", { currentSection: "stockMarket" });
     render(<View />);
     fireEvent.click(await screen.findByRole(role, { name: new RegExp(name) }));

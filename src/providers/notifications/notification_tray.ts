@@ -15,7 +15,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 const seenStorageKey = "kuvo_seenNotifications";
 
 type NotificationPurposeAndId = Pick<ShownNotification, "purpose" | "id">;
-const createOtherNotificationFilter = (one: NotificationPurposeAndId) => (other: NotificationPurposeAndId) =>
+const createFilterExcludingNotification = (one: NotificationPurposeAndId) => (other: NotificationPurposeAndId) =>
   other.purpose !== one.purpose || other.id !== one.id;
 const getNotificationKey = ({ purpose, id, shownAt }: ShownNotification) => `${purpose} ${id} ${shownAt}`;
 
@@ -25,7 +25,7 @@ export class NotificationTray {
   notifications: readonly ShownNotification[] = [];
   isTrayOpen = false;
   /** The notification to which the user is typing a reply. `notificationTag` is its tag. */
-  replyField: { notificationTag: string; action: NotificationAction } | null = null;
+  replyFieldState: { notificationTag: string; action: NotificationAction } | null = null;
   private _seenNotificationKeys: readonly string[] = [];
   private _whenLoaded: Promise<void> = Promise.resolve();
 
@@ -34,7 +34,7 @@ export class NotificationTray {
       this,
       {
         notifications: observableRef,
-        replyField: observableRef,
+        replyFieldState: observableRef,
         _seenNotificationKeys: observableRef,
         _whenLoaded: false,
       },
@@ -58,14 +58,14 @@ export class NotificationTray {
       if (response.wantsToReply) unawaited(this.openReplyField(response), "notification");
     });
     platform().on("notification.shown", (newNotification) =>
-      this._setNotifications([
+      this._setNotificationsDroppingOldest([
         newNotification,
-        ...this.notifications.filter(createOtherNotificationFilter(newNotification)),
+        ...this.notifications.filter(createFilterExcludingNotification(newNotification)),
       ]),
     );
     platform().on("notification.gone", (removed) => {
-      if (!this.notifications.every(createOtherNotificationFilter(removed)))
-        this._setNotifications(this.notifications.filter(createOtherNotificationFilter(removed)));
+      if (!this.notifications.every(createFilterExcludingNotification(removed)))
+        this._setNotificationsDroppingOldest(this.notifications.filter(createFilterExcludingNotification(removed)));
     });
     const { notifications, keyValue } = platform();
     const [hostNotifications, seenKeys] = await Promise.all([
@@ -79,32 +79,32 @@ export class NotificationTray {
         ...earlyNotifications,
         ...hostNotifications
           .reverse()
-          .filter((notification) => earlyNotifications.every(createOtherNotificationFilter(notification))),
+          .filter((notification) => earlyNotifications.every(createFilterExcludingNotification(notification))),
       ];
     });
     // Closes device notifications that were cancelled while no client was open.
     unawaited(
       () =>
         find("DeviceNotifications")?.closeAllNotMatching(
-          (notification) => !this.notifications.every(createOtherNotificationFilter(notification)),
+          (notification) => !this.notifications.every(createFilterExcludingNotification(notification)),
         ),
       "device notifications",
     );
   }
 
-  open() {
+  openTray() {
     this.isTrayOpen = true;
     this._markAllSeen();
   }
-  close() {
+  closeTray() {
     this.isTrayOpen = false;
-    this.replyField = null;
+    this.replyFieldState = null;
   }
 
   /** Opens the reply field of a notification, or closes it if it is open. */
   toggleReplyField(notification: ShownNotification, action: NotificationAction) {
     const tag = getNotificationTag(notification);
-    this.replyField = this.replyField?.notificationTag === tag ? null : { notificationTag: tag, action };
+    this.replyFieldState = this.replyFieldState?.notificationTag === tag ? null : { notificationTag: tag, action };
   }
   /**
    * Opens the tray with the reply field of a notification. Resolves to false if the notification is gone or takes no
@@ -112,13 +112,15 @@ export class NotificationTray {
    */
   async openReplyField(notification: NotificationPurposeAndId): Promise<boolean> {
     await this._whenLoaded;
-    const fullNotification = this.notifications.find((other) => !createOtherNotificationFilter(notification)(other));
+    const fullNotification = this.notifications.find(
+      (other) => !createFilterExcludingNotification(notification)(other),
+    );
     const action = fullNotification && findReplyAction(fullNotification);
     if (!action) return false;
     runInAction(() => {
-      this.replyField = { notificationTag: getNotificationTag(notification), action };
+      this.replyFieldState = { notificationTag: getNotificationTag(notification), action };
     });
-    this.open();
+    this.openTray();
     return true;
   }
 
@@ -132,8 +134,8 @@ export class NotificationTray {
   }
 
   /** Opens the page that belongs to a notification. */
-  async openNotification({ purpose, id }: NotificationPurposeAndId) {
-    this.close();
+  async openAndRemoveNotification({ purpose, id }: NotificationPurposeAndId) {
+    this.closeTray();
     await platform().notifications.removeTappedAndEmitResponse({ purpose, id });
   }
   /** Runs an action of a notification, e.g. sends the reply that the user has typed. */
@@ -145,20 +147,20 @@ export class NotificationTray {
       return;
     }
     // Ignores a second tap on "Send" before the host has removed the notification.
-    if (this.notifications.every(createOtherNotificationFilter(notification))) return;
-    this._setNotifications(this.notifications.filter(createOtherNotificationFilter(notification)));
+    if (this.notifications.every(createFilterExcludingNotification(notification))) return;
+    this._setNotificationsDroppingOldest(this.notifications.filter(createFilterExcludingNotification(notification)));
     // Sends the message and the dismissal at once, because the client may close at any moment.
     const sendingMessage = the("SendbirdController").sendMessage(getReplyChannelUrl(payload), input);
-    await Promise.all([sendingMessage, notifications.dismiss(purpose, id)]);
+    await Promise.all([sendingMessage, notifications.dismissIfDismissible(purpose, id)]);
   }
   async dismissNotification({ purpose, id }: NotificationPurposeAndId) {
-    await platform().notifications.dismiss(purpose, id);
+    await platform().notifications.dismissIfDismissible(purpose, id);
   }
   /** Removes all notifications except ongoing ones. */
   async dismissAllExceptOngoing() {
     const newestShownAt = Math.max(...this.notifications.map(({ shownAt }) => shownAt));
     // Empties the tray at once, because the host reports each removed notification separately, which is slow.
-    this._setNotifications(this.notifications.filter(({ ongoing }) => ongoing));
+    this._setNotificationsDroppingOldest(this.notifications.filter(({ ongoing }) => ongoing));
     // Keeps notifications that arrive before the host handles the request.
     await platform().notifications.cancelShownExceptOngoing(newestShownAt);
   }
@@ -179,14 +181,14 @@ export class NotificationTray {
     await Promise.all(seenNotifications.map(this.dismissNotification));
   }
 
-  private _setNotifications(newNotifications: readonly ShownNotification[]) {
+  private _setNotificationsDroppingOldest(newNotifications: readonly ShownNotification[]) {
     let keptCount = 0;
     // Drops the oldest notifications, which the host has deleted too. A notification stays while the user is replying
     // to it.
     const shouldKeep = (notification: ShownNotification) =>
       notification.ongoing ||
       keptCount++ < maxNonOngoingNotifications ||
-      getNotificationTag(notification) === this.replyField?.notificationTag;
+      getNotificationTag(notification) === this.replyFieldState?.notificationTag;
     this.notifications = newNotifications.filter(shouldKeep);
     if (this.isTrayOpen) this._markAllSeen();
   }

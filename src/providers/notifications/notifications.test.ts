@@ -5,7 +5,7 @@ import type { DeviceNotifications } from "../../platform/device_notifications.ts
 import type { ConnectionState } from "../../platform/host_connection.ts";
 import type { Alarm, NotificationChannel, ShownNotification } from "../../platform/notifications.ts";
 import { registerMock } from "../../testing.ts";
-import { clock, ticker } from "../../utils/clock.ts";
+import { clock, taskTicker } from "../../utils/clock.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import { ValueStream } from "../../utils/value_stream.ts";
 import { Navigation } from "../navigation.ts";
@@ -19,7 +19,7 @@ const startTime = Date.UTC(2026, 0, 5, 12);
 const device = {
   isOn: false,
   isClientHidden: false,
-  state: { value: { is: "ask" } },
+  availability: { value: { is: "ask" } },
   ...{
     setPushService: vi.fn(),
     show: vi.fn(),
@@ -115,7 +115,7 @@ test("opens the reply field after a tap on a notification that takes a reply, an
   expect(tray.isTrayOpen).toBe(false);
   await tapNotification({ purpose: "alert", id: 1 });
   await tray.dismissSeenAndDeviceNotifications();
-  expect([tray.isTrayOpen, tray.replyField]).toEqual([true, { notificationTag: "alert 1", action: replyAction }]);
+  expect([tray.isTrayOpen, tray.replyFieldState]).toEqual([true, { notificationTag: "alert 1", action: replyAction }]);
   expect(await platform.notifications.getShownNotifications()).toMatchObject([{ id: 1 }]);
 });
 
@@ -192,7 +192,7 @@ test("explains once that the browser blocks sound, until a tap allows it", () =>
   expect(platform.deviceCalls.playedSounds).toEqual(["alerts/car_start.wav"]);
   platform.clientDevice.canPlaySound = () => true;
   clock.step(1000);
-  ticker.tick();
+  taskTicker.runDueTasks();
   expect(closedToasts).toEqual(["Tap for sound"]);
 });
 
@@ -224,8 +224,8 @@ test("removes only seen notifications when the user returns to the app", async (
   const tray = new NotificationTray();
   await tray.start();
   expect(tray.unseenCount).toBe(2);
-  tray.open();
-  tray.close();
+  tray.openTray();
+  tray.closeTray();
   await showNotification(3);
   const reloadedTray = new NotificationTray();
   await reloadedTray.start();
@@ -274,7 +274,7 @@ const setAlarm = (id: string, more: Partial<Alarm> = {}) =>
 const countSoundsInTwoSeconds = () => {
   platform.deviceCalls.playedSounds.length = 0;
   clock.step(2000);
-  ticker.tick();
+  taskTicker.runDueTasks();
   return platform.deviceCalls.playedSounds.length;
 };
 
@@ -287,7 +287,7 @@ test("rings alarms until they are stopped or their notification is gone", async 
   expect(await platform.notifications.getShownNotifications()).toHaveLength(2);
   expect(find("Navigation")!.dialogs).toHaveLength(1);
   expect(countSoundsInTwoSeconds()).toBe(1);
-  await platform.notifications.dismiss("alarm energy", 0);
+  await platform.notifications.dismissIfDismissible("alarm energy", 0);
   expect(alarms.ringingAlarms.map(({ id }) => id)).toEqual(["travel"]);
   expect(countSoundsInTwoSeconds()).toBe(0);
   await setAlarm("energy");
@@ -327,7 +327,7 @@ test.each(["elsewhere", "refused"] as const)(
     await vi.waitFor(() => expect(firstAlarms.ringingAlarms).toHaveLength(2));
     state.set(lostState);
     expect([firstAlarms.ringingAlarms, countSoundsInTwoSeconds()]).toEqual([[], 0]);
-    await platform.notifications.dismiss("alarm travel", 0);
+    await platform.notifications.dismissIfDismissible("alarm travel", 0);
     state.set("open");
     const nextAlarms = new RingingAlarms();
     nextAlarms.listenForAlarms();

@@ -21,7 +21,7 @@ const maxNotificationId = 990;
  * repeated messages, and spreads out bursts.
  */
 export class PushReceiver {
-  private _lastPush: { text: string; receivedAt: number } | undefined;
+  private _lastPushTextAndTime: { text: string; receivedAt: number } | undefined;
   /** Index of the latest message in its burst. 0 for the first message, which is shown at once. */
   private _burstIndex = 0;
   private _lastNotificationId: number | undefined;
@@ -56,9 +56,9 @@ export class PushReceiver {
     const content = { title, body, ...data };
     // Compares title and body, because discreet alerts for energy and nerve both have the body "Full".
     const messageText = content.body ? `${content.title}\n${content.body}` : "";
-    const lastPush = this._lastPush;
+    const lastPush = this._lastPushTextAndTime;
     const now = clock.now();
-    this._lastPush = { text: messageText, receivedAt: now };
+    this._lastPushTextAndTime = { text: messageText, receivedAt: now };
     // Test notifications are never dropped or delayed, because the user waits for them.
     const isTestNotification = data.channelId?.includes("Alerts test");
     const isPartOfBurst =
@@ -81,7 +81,7 @@ export class PushReceiver {
    * unread ones.
    */
   private async _getNextNotificationId() {
-    this._lastIdBeforeReloadPromise ??= this._findLastIdInHost().catch((error) => {
+    this._lastIdBeforeReloadPromise ??= this._fetchLastHostNotificationId().catch((error) => {
       this._lastIdBeforeReloadPromise = undefined;
       throw error;
     });
@@ -91,7 +91,7 @@ export class PushReceiver {
     return this._lastNotificationId;
   }
 
-  private async _findLastIdInHost() {
+  private async _fetchLastHostNotificationId() {
     const { notifications } = platform();
     const knownNotifications = [
       ...(await notifications.getShownNotifications()),

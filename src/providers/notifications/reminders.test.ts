@@ -4,14 +4,14 @@ import { registerAndInitInstance } from "../../config/registry.ts";
 import type { ConnectionState } from "../../platform/host_connection.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
 import { getChannel } from "../../services/notification_channels.ts";
-import { cancelAllExceptUserReminders } from "../../services/notifications_of_other_players.ts";
+import { cancelAllExceptRemindersOfPlayer } from "../../services/notifications_of_other_players.ts";
 import { registerMock } from "../../testing.ts";
-import { stopWaitingForResponses } from "../../utils/client_leave.ts";
+import { endWaitsOnClientLeave } from "../../utils/client_leave.ts";
 import { clock } from "../../utils/clock.ts";
 import { recordToasts, stubSessionStorage } from "../../utils/testing.ts";
 import { ValueStream } from "../../utils/value_stream.ts";
 import { SettingsProvider } from "../settings_provider.ts";
-import { startSendingQueuedReminders } from "./reminder_queue.ts";
+import { startSendingQueuedReminderChanges } from "./reminder_queue.ts";
 import { Reminders } from "./reminders.ts";
 
 const minuteMs = 60_000;
@@ -34,7 +34,7 @@ beforeEach(async () => {
     purpose: "release",
     getEventTime: (player) => releaseTimes.get(player),
     getContent: (player) => ({
-      name: `Release of ${player}`,
+      eventName: `Release of ${player}`,
       discreetName: "W",
       title: "WAR",
       body: `${player} leaves hospital`,
@@ -80,7 +80,7 @@ test("sends a tapped reminder when the client closes while the host is still bus
   void reminders.syncWithEvents();
   void reminders.toggleReminder(123);
   await Promise.resolve();
-  stopWaitingForResponses();
+  endWaitsOnClientLeave();
   await vi.waitFor(async () => expect(await getScheduledNotifications.call(platform.notifications)).toHaveLength(1));
 });
 
@@ -132,7 +132,7 @@ test.each([
   await actWhileOffline();
   const state = new ValueStream<ConnectionState>("connecting");
   registerMock("HostConnection", { state });
-  startSendingQueuedReminders();
+  startSendingQueuedReminderChanges();
   state.set("open");
   await vi.waitFor(() => expect(sessionStorage.getItem("kuvo_heldReminders")).toBe("[]"));
   await vi.waitFor(() => expect(toasts.at(-1)).toMatch(expectedToast));
@@ -146,26 +146,26 @@ test("sends a reminder after a reload if the connection was dead without notice"
   Object.assign(platform.notifications, { getScheduledNotifications: neverRespond, schedule: neverRespond });
   const tap = reminders.toggleReminder(123);
   await Promise.resolve();
-  stopWaitingForResponses();
+  endWaitsOnClientLeave();
   await vi.waitFor(() => expect(sessionStorage.getItem("kuvo_heldReminders")).toContain("WAR"));
-  stopWaitingForResponses();
+  endWaitsOnClientLeave();
   await tap;
   Object.assign(platform.notifications, { getScheduledNotifications, schedule });
   registerMock("HostConnection", { state: new ValueStream<ConnectionState>("open") });
-  startSendingQueuedReminders();
+  startSendingQueuedReminderChanges();
   await vi.waitFor(async () => expect(await getPendingReminders()).toHaveLength(1));
   await vi.waitFor(() => expect(sessionStorage.getItem("kuvo_heldReminders")).toBe("[]"));
 });
 
 test("hides a player's reminders and notifications from the next player", async () => {
   await reminders.toggleReminder(123);
-  await cancelAllExceptUserReminders(7);
+  await cancelAllExceptRemindersOfPlayer(7);
   expect(await getPendingReminders()).toHaveLength(1);
   registerMock("UserController", { playerId: 8 });
   await reminders.loadReminders();
   expect(reminders.isReminderSet(123)).toBe(false);
   const channel = getChannel("Alerts messages", { name: "short", pattern: [] });
   await platform.notifications.show({ purpose: "alert", id: 901, title: "Message", body: "For player 7", channel });
-  await cancelAllExceptUserReminders(8);
+  await cancelAllExceptRemindersOfPlayer(8);
   expect([await getPendingReminders(), await platform.notifications.getShownNotifications()]).toEqual([[], []]);
 });

@@ -22,13 +22,13 @@ import { getNotificationChannelsModifiers, type VibrationModifier } from "../../
 import { waitForResponseOrLeave } from "../../utils/client_leave.ts";
 import { clock } from "../../utils/clock.ts";
 import { errorText } from "../../utils/log.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { withTimeout } from "../../utils/with_timeout.ts";
 import { createFormatterForSingleTime } from "../create_formatter_for_time.ts";
-import { requestNotificationPermission, showAlertConfirmationToast } from "./alert_toasts.ts";
+import { requestNotificationPermission, showAlertWasSetToast } from "./alert_toasts.ts";
 import {
   type HostReminder,
-  isHostConnectionLost,
+  isHostConnectionCurrentlyLost,
   queueReminderChangeWithToast,
   sendReminderChangeNow,
   setHostReminder,
@@ -43,7 +43,7 @@ const maxHostWaitMs = 5_000;
 
 export interface ReminderContent {
   /** Name of the event in toasts and alarms. */
-  name: string;
+  eventName: string;
   /** Text of an alarm or timer, if different from the name. */
   alarmText?: string;
   /** Short name of the event for discreet notifications, e.g. "E" for energy. */
@@ -94,7 +94,7 @@ export interface ReminderEventSource {
 
 interface PlannedReminder {
   subject: number;
-  kind: NotificationType;
+  reminderKind: NotificationType;
   /** When the reminder comes, in epoch milliseconds. */
   at: number;
   /** When the event happens, in epoch milliseconds. */
@@ -105,7 +105,7 @@ interface PlannedReminder {
  * Returns the settings that change how reminders look and sound. Callers observe them and reschedule reminders after a
  * change.
  */
-export function getReminderStyleSettings() {
+export function getReminderLookAndSoundSettings() {
   const { discreetNotifications, manualAlarmSound, manualAlarmVibration, vibration } = the("SettingsProvider");
   return [discreetNotifications, manualAlarmSound, manualAlarmVibration, vibration];
 }
@@ -141,7 +141,9 @@ export class Reminders {
 
   /** Returns the kind of the reminder that is set, else the kind that the user prefers. */
   getCurrentOrPreferredReminderKind(subject: number): NotificationType {
-    return this._findReminders(subject)[0]?.kind ?? this._eventSource.getPreferredKind?.(subject) ?? "notification";
+    return (
+      this._findReminders(subject)[0]?.reminderKind ?? this._eventSource.getPreferredKind?.(subject) ?? "notification"
+    );
   }
 
   /** Loads the reminders from the host, including those that other clients have set. */
@@ -156,9 +158,9 @@ export class Reminders {
       const { at, reminder } = alert;
       if (reminder?.purpose !== this._eventSource.purpose || reminder.player !== playerId) return [];
       const { subject, due } = reminder;
-      return { subject, kind: "kind" in alert ? alert.kind : ("notification" as const), at, eventTime: due };
+      return { subject, reminderKind: "kind" in alert ? alert.kind : ("notification" as const), at, eventTime: due };
     });
-    this._setPlannedReminders(planned);
+    this._setPlannedRemindersInMemory(planned);
   }
 
   /**
@@ -166,20 +168,20 @@ export class Reminders {
    * a second tap on a slow connection doesn't undo the first.
    */
   toggleReminder(subject: number, kind?: NotificationType): Promise<void> {
-    const isWanted = !this.isReminderSet(subject, kind);
-    if (isWanted) requestNotificationPermission();
+    const shouldBeSet = !this.isReminderSet(subject, kind);
+    if (shouldBeSet) requestNotificationPermission();
     return this._runUserChange(subject, kind, async (name) => {
       const existingReminders = this._findReminders(subject, kind);
-      if (isWanted === existingReminders.length > 0) return;
+      if (shouldBeSet === existingReminders.length > 0) return;
       for (const reminder of existingReminders) {
-        if (isHostConnectionLost()) await this._queueAndShowReminderChange(reminder, false, name);
+        if (isHostConnectionCurrentlyLost()) await this._queueAndShowReminderChange(reminder, false, name);
         else {
-          const reminderName = `${name} ${reminder.kind}`;
+          const reminderName = `${name} ${reminder.reminderKind}`;
           await this._sendReminderChangeWithoutToast(reminder, false, reminderName);
-          showToast({ text: `${reminderName} cancelled!`, subject: reminderName, color: toastColors.orange });
+          showToast({ text: `${reminderName} cancelled!`, subject: reminderName, color: toastPalette.orange });
         }
       }
-      if (isWanted)
+      if (shouldBeSet)
         await this._setReminderWithToast(subject, kind ?? this.getCurrentOrPreferredReminderKind(subject), name);
     });
   }
@@ -187,7 +189,8 @@ export class Reminders {
   /** Moves the event's reminders to a new time that the user has just chosen, and shows that time. */
   rescheduleReminder(subject: number): Promise<void> {
     return this._runUserChange(subject, undefined, async (name) => {
-      for (const { kind } of this._findReminders(subject)) await this._setReminderWithToast(subject, kind, name);
+      for (const { reminderKind } of this._findReminders(subject))
+        await this._setReminderWithToast(subject, reminderKind, name);
     });
   }
 
@@ -200,14 +203,14 @@ export class Reminders {
     applyChange: (name: string) => Promise<void>,
   ): Promise<void> {
     return this._enqueueOperation(async () => {
-      const { name } = await this._eventSource.getContent(subject);
+      const { eventName } = await this._eventSource.getContent(subject);
       try {
-        if (!isHostConnectionLost()) await this._loadWithTimeout();
-        await applyChange(name);
-        if (!isHostConnectionLost()) await this.loadReminders();
+        if (!isHostConnectionCurrentlyLost()) await this._loadWithTimeout();
+        await applyChange(eventName);
+        if (!isHostConnectionCurrentlyLost()) await this.loadReminders();
       } catch (error) {
-        const text = `${name} ${kind ?? this.getCurrentOrPreferredReminderKind(subject)} not changed: ${describeError(error)}`;
-        showToast({ text, color: toastColors.red, seconds: 6 });
+        const text = `${eventName} ${kind ?? this.getCurrentOrPreferredReminderKind(subject)} not changed: ${describeError(error)}`;
+        showToast({ text, color: toastPalette.red, seconds: 6 });
       }
     });
   }
@@ -215,9 +218,9 @@ export class Reminders {
   /** Sets reminders again that were cancelled with their events, e.g. after the user restores a deleted player. */
   restoreCancelledReminders(planned: readonly PlannedReminder[]): Promise<void> {
     return this._enqueueOperation(async () => {
-      for (const { subject, kind } of planned) {
+      for (const { subject, reminderKind } of planned) {
         const eventTime = this.getEventTime(subject);
-        if (eventTime !== null) await this._scheduleReminder(subject, kind, eventTime);
+        if (eventTime !== null) await this._scheduleReminder(subject, reminderKind, eventTime);
       }
       await this.loadReminders();
     });
@@ -234,14 +237,14 @@ export class Reminders {
       const [minShift, imminentMs] = this._eventSource.hasExactTimes ? [0, 0] : [minEventShiftMs, imminentReminderMs];
       let hasChanged = false;
       for (const planned of this.plannedReminders) {
-        const { subject, kind, at } = planned;
+        const { subject, reminderKind, at } = planned;
         const eventTime = this._eventSource.getEventTime(subject);
         if (eventTime === undefined || at <= now + imminentMs) continue;
-        const newReminderTime = eventTime === null ? now : eventTime - this._getMsAhead(subject, kind);
+        const newReminderTime = eventTime === null ? now : eventTime - this._getMsAhead(subject, reminderKind);
         const hasEnded = eventTime === null && this._eventSource.canEndEarly?.(subject);
         if (!hasEnded && Math.abs(newReminderTime - at) <= minShift) continue;
         if (eventTime === null) await this._cancelReminder(planned);
-        else await this._scheduleReminder(subject, kind, eventTime);
+        else await this._scheduleReminder(subject, reminderKind, eventTime);
         hasChanged = true;
       }
       if (hasChanged) await this.loadReminders();
@@ -257,16 +260,16 @@ export class Reminders {
         const eventTime = this._eventSource.getEventTime(subject);
         if (eventTime === null) continue;
         const kinds = this._eventSource.canHaveSeveralReminders?.(subject)
-          ? existingReminders.map(({ kind }) => kind)
+          ? existingReminders.map(({ reminderKind }) => reminderKind)
           : [this._eventSource.getPreferredKind?.(subject) ?? "notification"];
         const isImminent = (kind: NotificationType) =>
           existingReminders.some(
-            (reminder) => reminder.kind === kind && reminder.at <= clock.now() + imminentReminderMs,
+            (reminder) => reminder.reminderKind === kind && reminder.at <= clock.now() + imminentReminderMs,
           );
         for (const kind of kinds)
           if (!isImminent(kind))
             await this._scheduleReminder(subject, kind, eventTime ?? existingReminders[0]!.eventTime);
-        for (const one of existingReminders) if (!kinds.includes(one.kind)) await this._cancelReminder(one);
+        for (const one of existingReminders) if (!kinds.includes(one.reminderKind)) await this._cancelReminder(one);
       }
       await this.loadReminders();
     });
@@ -284,19 +287,19 @@ export class Reminders {
   private _loadWithTimeout() {
     return withTimeout(this.loadReminders(), maxHostWaitMs, new PlatformError("timeout", noHostResponseMessage)).catch(
       (error) => {
-        if (!isHostConnectionLost()) throw error;
+        if (!isHostConnectionCurrentlyLost()) throw error;
       },
     );
   }
 
   /** Queues a change until the host is available again, and shows it at once. */
-  private async _queueAndShowReminderChange(planned: PlannedReminder, isWanted: boolean, name: string) {
-    const reminder = await this._buildReminder(planned.subject, planned.kind, planned.eventTime);
-    queueReminderChangeWithToast({ name: `${name} ${planned.kind}`, made: reminder, isWanted });
+  private async _queueAndShowReminderChange(planned: PlannedReminder, shouldBeSet: boolean, name: string) {
+    const reminder = await this._buildReminder(planned.subject, planned.reminderKind, planned.eventTime);
+    queueReminderChangeWithToast({ name: `${name} ${planned.reminderKind}`, made: reminder, isWanted: shouldBeSet });
     const others = this.plannedReminders.filter(
-      ({ subject, kind }) => subject !== planned.subject || kind !== planned.kind,
+      ({ subject, reminderKind }) => subject !== planned.subject || reminderKind !== planned.reminderKind,
     );
-    this._setPlannedReminders(isWanted ? [...others, planned] : others);
+    this._setPlannedRemindersInMemory(shouldBeSet ? [...others, planned] : others);
   }
 
   /** Sets a reminder that the user has asked for. A toast shows its time, or says that it is too late. */
@@ -306,21 +309,22 @@ export class Reminders {
     const at = eventTime - this._getMsAhead(subject, kind);
     const time = createFormatterForSingleTime(at).formatHourWithDaysElapsed();
     if (at <= clock.now()) {
-      showToast({ text: `Too late for this ${kind}: it was due at ${time}`, color: toastColors.orange });
+      showToast({ text: `Too late for this ${kind}: it was due at ${time}`, color: toastPalette.orange });
       return;
     }
-    if (isHostConnectionLost()) return this._queueAndShowReminderChange({ subject, kind, at, eventTime }, true, name);
+    if (isHostConnectionCurrentlyLost())
+      return this._queueAndShowReminderChange({ subject, reminderKind: kind, at, eventTime }, true, name);
     if (kind === "notification")
       await waitForResponseOrLeave(assessExactAlarmsPermissionsAndroid(the("SettingsProvider")));
     const reminderName = `${name} ${kind}`;
-    await this._sendReminderChangeWithoutToast({ subject, kind, at, eventTime }, true, reminderName);
+    await this._sendReminderChangeWithoutToast({ subject, reminderKind: kind, at, eventTime }, true, reminderName);
     const toast = {
       text: `${reminderName} set for ${time}`,
       subject: reminderName,
-      color: toastColors.green,
+      color: toastPalette.green,
       seconds: 5,
     };
-    showAlertConfirmationToast(kind, toast, async () => {
+    showAlertWasSetToast(kind, toast, async () => {
       await this.loadReminders();
       return this.isReminderSet(subject, kind);
     });
@@ -328,12 +332,16 @@ export class Reminders {
 
   /** Sets or cancels a reminder on the host after the user's tap. */
   private async _sendReminderChangeWithoutToast(
-    { subject, kind, eventTime }: PlannedReminder,
-    isWanted: boolean,
+    { subject, reminderKind, eventTime }: PlannedReminder,
+    shouldBeSet: boolean,
     name: string,
   ) {
     await waitForResponseOrLeave(
-      sendReminderChangeNow({ name, made: await this._buildReminder(subject, kind, eventTime), isWanted }),
+      sendReminderChangeNow({
+        name,
+        made: await this._buildReminder(subject, reminderKind, eventTime),
+        isWanted: shouldBeSet,
+      }),
     );
   }
 
@@ -344,7 +352,7 @@ export class Reminders {
 
   private async _buildReminder(subject: number, kind: NotificationType, eventTime: number): Promise<HostReminder> {
     const { purpose } = this._eventSource;
-    const { name, alarmText, discreetName, discreetTexts, title, body, createChannel, ...appearance } =
+    const { eventName, alarmText, discreetName, discreetTexts, title, body, createChannel, ...appearance } =
       await this._eventSource.getContent(subject);
     const isDiscreet = the("SettingsProvider").discreetNotifications;
     // Shows the reminder at once if its time is over but the event is still ahead.
@@ -363,25 +371,25 @@ export class Reminders {
       };
     }
     return {
-      id: this._getAlarmId(subject, kind),
+      id: this._getAlarmIdText(subject, kind),
       kind,
       at,
-      message: isDiscreet ? discreetName : (alarmText ?? `ZENDRA KUVO ${name}`),
+      message: isDiscreet ? discreetName : (alarmText ?? `ZENDRA KUVO ${eventName}`),
       vibrate: the("SettingsProvider").manualAlarmVibration,
       silent: !the("SettingsProvider").manualAlarmSound,
       reminder,
     };
   }
 
-  private _cancelReminder({ subject, kind }: PlannedReminder): Promise<void> {
+  private _cancelReminder({ subject, reminderKind }: PlannedReminder): Promise<void> {
     return waitForResponseOrLeave(
-      kind === "notification"
+      reminderKind === "notification"
         ? platform().notifications.cancel(this._eventSource.purpose, subject)
-        : platform().alarms.cancelAlarm(this._getAlarmId(subject, kind)),
+        : platform().alarms.cancelAlarm(this._getAlarmIdText(subject, reminderKind)),
     );
   }
 
-  private _getAlarmId(subject: number, kind: NotificationType): string {
+  private _getAlarmIdText(subject: number, kind: NotificationType): string {
     const id = this._eventSource.getAlarmId?.(subject) ?? `${this._eventSource.purpose}_${subject}`;
     return kind === "timer" ? `${id}_timer` : id;
   }
@@ -391,7 +399,9 @@ export class Reminders {
   }
 
   private _findReminders(subject: number, kind?: NotificationType): readonly PlannedReminder[] {
-    return this.plannedReminders.filter((one) => one.subject === subject && (kind === undefined || one.kind === kind));
+    return this.plannedReminders.filter(
+      (one) => one.subject === subject && (kind === undefined || one.reminderKind === kind),
+    );
   }
 
   private _enqueueOperation(operation: () => Promise<void>): Promise<void> {
@@ -400,7 +410,7 @@ export class Reminders {
     return nextOperation;
   }
 
-  private _setPlannedReminders(planned: readonly PlannedReminder[]) {
+  private _setPlannedRemindersInMemory(planned: readonly PlannedReminder[]) {
     this.plannedReminders = planned;
   }
 }

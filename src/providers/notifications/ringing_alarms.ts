@@ -2,7 +2,7 @@ import { makeAutoObservable, observableRef } from "mobx";
 import { find, the } from "../../config/registry.ts";
 import type { Alarm, ShownNotification } from "../../platform/notifications.ts";
 import { platform } from "../../platform/platform.ts";
-import { clock, ticker } from "../../utils/clock.ts";
+import { clock, taskTicker } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 const ringIntervalSeconds = 2;
@@ -14,7 +14,7 @@ const maxRingDelayMs = 600_000;
 /** Returns the alarm that a notification shows, or undefined if there is none or it was due too long ago to ring. */
 export const getAlarmToRing = ({ rings, shownAt, lateMs }: ShownNotification): Alarm | undefined =>
   clock.getMsSince(shownAt - lateMs) < maxRingDelayMs ? rings : undefined;
-const getAlarmNotificationPurpose = (id: string) => `alarm ${id}`;
+const createPurposeFromAlarmId = (id: string) => `alarm ${id}`;
 
 /**
  * Alarms and timers that ring until the user stops them. They go on after a reload, and on another device that opens
@@ -22,12 +22,12 @@ const getAlarmNotificationPurpose = (id: string) => `alarm ${id}`;
  */
 export class RingingAlarms {
   ringingAlarms: readonly Alarm[] = [];
-  private _stopTicker: (() => void) | undefined;
+  private _stopRingTicker: (() => void) | undefined;
 
   constructor() {
-    makeAutoObservable<this, "_stopTicker">(
+    makeAutoObservable<this, "_stopRingTicker">(
       this,
-      { ringingAlarms: observableRef, _stopTicker: false },
+      { ringingAlarms: observableRef, _stopRingTicker: false },
       { autoBind: true },
     );
   }
@@ -35,11 +35,11 @@ export class RingingAlarms {
   listenForAlarms() {
     platform().on("notification.shown", this._startRingingIfAlarm);
     platform().on("notification.gone", ({ purpose }) =>
-      this._removeAlarms((alarm) => getAlarmNotificationPurpose(alarm.id) === purpose),
+      this._removeAlarms((alarm) => createPurposeFromAlarmId(alarm.id) === purpose),
     );
     // Stops ringing when another device has taken over the app or this one was signed out, because the user could no
     // longer stop the alarm here.
-    find("HostConnection")?.state.listen(
+    find("HostConnection")?.state.listenWithCurrentValue(
       (state) => (state === "elsewhere" || state === "refused") && this._stopRingingHere(),
     );
     // Also rings alarms that came due while no client was open, and those that rang before a reload.
@@ -53,7 +53,7 @@ export class RingingAlarms {
     const stoppedAlarms = this.ringingAlarms;
     this._removeAlarms(() => true);
     for (const { id } of stoppedAlarms)
-      unawaited(platform().notifications.cancel(getAlarmNotificationPurpose(id)), "alarm");
+      unawaited(platform().notifications.cancel(createPurposeFromAlarmId(id)), "alarm");
   }
 
   /** Rings the alarm that a notification shows, if any, and opens the dialog that stops it. */
@@ -61,8 +61,8 @@ export class RingingAlarms {
     const alarm = getAlarmToRing(notification);
     if (!alarm) return;
     this.ringingAlarms = [...this.ringingAlarms.filter(({ id }) => id !== alarm.id), alarm];
-    if (this._stopTicker) return;
-    this._stopTicker = ticker.everySeconds(ringIntervalSeconds, this._ringOnce);
+    if (this._stopRingTicker) return;
+    this._stopRingTicker = taskTicker.runEverySeconds(ringIntervalSeconds, this._ringOnce);
     unawaited(the("Navigation").openDialog("RingingDialog", {}), "alarm");
   }
 
@@ -81,7 +81,7 @@ export class RingingAlarms {
 
   private _stopRingingHere() {
     this.ringingAlarms = [];
-    this._stopTicker?.();
-    this._stopTicker = undefined;
+    this._stopRingTicker?.();
+    this._stopRingTicker = undefined;
   }
 }

@@ -27,7 +27,7 @@ export function startNotificationHandling(device: DeviceNotifications) {
   the("RingingAlarms").listenForAlarms();
   new PushReceiver().startReceiving();
   setAlarmPermissionsDialog(async (settings) => {
-    await the("Navigation").openDialog("AlarmPermissionsDialog", { settingsForAnswer: settings });
+    await the("Navigation").openDialog("AlarmPermissionsDialog", { settingsToStoreAnswerIn: settings });
   });
 }
 
@@ -35,7 +35,7 @@ export function startNotificationHandling(device: DeviceNotifications) {
 export async function setUpChannelsAndPush() {
   currentRunInfo.exactAlarmsAllowed = (await platform().notifications.canScheduleExact()) ?? false;
   // Registers this device for push messages, from the first start on.
-  unawaited(platform().push.getToken(), "push registration");
+  unawaited(platform().push.getUserPushToken(), "push registration");
   if (currentRunInfo.appUpdatedThisRun) await rebuildNotificationChannels(await prefs.getVibrationPattern());
   else await configureNotificationChannels();
 }

@@ -7,24 +7,24 @@ import { prefs } from "../../services/prefs.ts";
  * Shows a dialog with stock market alerts that arrived while no client was open or awake. Alerts stay stored until the
  * user closes the dialog.
  */
-export class StockAlertsDialogOpener {
+export class MissedStockAlertsController {
   private _isDialogOpen = false;
 
   async showMissedAlerts() {
-    if (this._isDialogOpen || !hasPage("StockAlertsDialog")) return;
+    if (this._isDialogOpen || !hasPage("MissedStockAlertsDialog")) return;
     this._isDialogOpen = true;
     try {
-      await this._showAlertsDialog();
+      await this._showAndRemoveStoredAlerts();
     } finally {
       this._isDialogOpen = false;
     }
   }
 
-  private async _showAlertsDialog() {
+  private async _showAndRemoveStoredAlerts() {
     await drainFcmInbox();
     const shownAlerts = await prefs.getDataStockMarket();
     if (shownAlerts === "") return;
-    await the("Navigation").openDialog("StockAlertsDialog", { text: shownAlerts });
+    await the("Navigation").openDialog("MissedStockAlertsDialog", { text: shownAlerts });
     const storedAlerts = await prefs.getDataStockMarket();
     if (storedAlerts.startsWith(shownAlerts))
       await prefs.setDataStockMarket(storedAlerts.slice(shownAlerts.length).trimStart());

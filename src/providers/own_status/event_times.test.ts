@@ -6,9 +6,9 @@ import type { ProfileNotification } from "./profile_notification.ts";
 
 const now = 1_700_000_000;
 
-function createEventData(profile: object, reminderLevels = { energy: 0, nerve: 0 }): OwnEventData {
+function createEventData(profile: object, reminderBarLevels = { energy: 0, nerve: 0 }): OwnEventData {
   const statusData = OwnProfileExtended.fromJson(readJsonObject(JSON.stringify({ server_time: now, ...profile })));
-  return { profile: statusData, miscProfile: null, virus: undefined, rankedWar: null, reminderLevels };
+  return { profile: statusData, miscProfile: null, virus: undefined, rankedWar: null, reminderBarLevels };
 }
 const createEnergyBar = (current: number, fulltime: number) => ({
   energy: { current, maximum: 150, increment: 5, interval: 600, ticktime: 100, fulltime },

@@ -23,7 +23,7 @@ export interface OwnEventData {
   virus: UserVirus | null | undefined;
   rankedWar: RankedWar | null | undefined;
   /** Energy and nerve levels at which the user wants a reminder; 0 means when the bar is full. */
-  reminderLevels: { energy: number; nerve: number };
+  reminderBarLevels: { energy: number; nerve: number };
 }
 
 /**
@@ -64,7 +64,7 @@ export function getEventTime(
   eventData: OwnEventData,
   now: number,
 ): number | null | undefined {
-  const { profile, miscProfile: misc, virus, rankedWar, reminderLevels } = eventData;
+  const { profile, miscProfile: misc, virus, rankedWar, reminderBarLevels } = eventData;
   if (!profile) return undefined;
   const { travel, status, states, cooldowns } = profile;
   const responseTime = profile.serverTime ?? now / 1000;
@@ -78,8 +78,8 @@ export function getEventTime(
     fromTimestamp(status?.state && status.state !== state ? 0 : until);
   const times: Record<ProfileNotification, () => number | null | undefined> = {
     travel: () => fromTimestamp(travel?.timeLeft === 0 ? 0 : travel?.timestamp),
-    energy: () => fromDuration(getSecondsToNextReminderLevel(profile.energy, reminderLevels.energy)),
-    nerve: () => fromDuration(getSecondsToNextReminderLevel(profile.nerve, reminderLevels.nerve)),
+    energy: () => fromDuration(getSecondsToNextReminderLevel(profile.energy, reminderBarLevels.energy)),
+    nerve: () => fromDuration(getSecondsToNextReminderLevel(profile.nerve, reminderBarLevels.nerve)),
     life: () => fromDuration(getSecondsToNextReminderLevel(profile.life, 0)),
     hospital: () => fromReleaseTime("Hospital", states?.hospitalTimestamp),
     jail: () => fromReleaseTime("Jail", states?.jailTimestamp),

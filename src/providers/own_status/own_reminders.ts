@@ -1,21 +1,21 @@
 import { compareStructural, reaction } from "mobx";
 import { the } from "../../config/registry.ts";
 import type { NotificationChannel } from "../../platform/notifications.ts";
-import { AlarmKitServiceIos, type NotificationType, notificationTypes } from "../../services/exact_alarms.ts";
+import { AlarmKitServiceIos, type NotificationType, notificationTypeChoices } from "../../services/exact_alarms.ts";
 import {
   type ChannelSubject,
   getChannel,
   getUnlistedReminderChannel,
   type VibrationModifier,
 } from "../../services/notification_channels.ts";
-import { travelReminderTimes } from "../../services/travel/travel_reminder_times.ts";
+import { travelReminderLeadTimes } from "../../services/travel/travel_reminder_times.ts";
 import { clock } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { getReminderStyleSettings, type ReminderContent, Reminders } from "../notifications/reminders.ts";
+import { getReminderLookAndSoundSettings, type ReminderContent, Reminders } from "../notifications/reminders.ts";
 import { getEventTime, getNextReminderLevel, type OwnEventData } from "./event_times.ts";
 import {
-  getAheadSettingName,
-  getKindSettingName,
+  getNameOfAheadSetting,
+  getNameOfKindSetting,
   type ProfileNotification,
   profileNotificationIds,
 } from "./profile_notification.ts";
@@ -23,7 +23,7 @@ import {
 /** Purpose under which the host stores reminders that the user has set for events of their own. */
 export const ownReminderPurpose = "manual";
 
-type OwnReminderContent = Pick<ReminderContent, "name" | "discreetName" | "body" | "icon" | "color"> & {
+type OwnReminderContent = Pick<ReminderContent, "eventName" | "discreetName" | "body" | "icon" | "color"> & {
   /** Name of the notification channel without "Manual ". */
   channelSubject: string;
   /** Body of a discreet notification, e.g. "Full". A space if the title says enough. */
@@ -39,7 +39,7 @@ const createReminderContent = (
   color: number,
   discreetBody = " ",
 ): OwnReminderContent => ({
-  name,
+  eventName: name,
   discreetName,
   body,
   channelSubject,
@@ -49,47 +49,47 @@ const createReminderContent = (
 });
 
 // Colours of the notifications, as 0xAARRGGBB.
-const greenColor = 0xff4caf50;
-const redColor = 0xfff44336;
-const blueColor = 0xff2196f3;
-const pinkColor = 0xffe91e63;
-const amberColor = 0xffffa726;
-const orangeColor = 0xffef6c00;
+const greenArgb = 0xff4caf50;
+const redArgb = 0xfff44336;
+const blueArgb = 0xff2196f3;
+const pinkArgb = 0xffe91e63;
+const amberArgb = 0xffffa726;
+const orangeArgb = 0xffef6c00;
 
 const reminderContents: Record<ProfileNotification, OwnReminderContent> = {
-  travel: createReminderContent("Travel", "T", "Arriving at your destination!", "travel", "travel", blueColor),
-  energy: createReminderContent("Energy", "E", "Your energy is full!", "energy", "energy", greenColor, "Full"),
-  nerve: createReminderContent("Nerve", "N", "Your nerve is full!", "nerve", "nerve", redColor, "Full"),
-  life: createReminderContent("Life", "Lf", "Your life is full!", "life", "life", redColor, "Full"),
+  travel: createReminderContent("Travel", "T", "Arriving at your destination!", "travel", "travel", blueArgb),
+  energy: createReminderContent("Energy", "E", "Your energy is full!", "energy", "energy", greenArgb, "Full"),
+  nerve: createReminderContent("Nerve", "N", "Your nerve is full!", "nerve", "nerve", redArgb, "Full"),
+  life: createReminderContent("Life", "Lf", "Your life is full!", "life", "life", redArgb, "Full"),
   hospital: createReminderContent(
     "Hospital",
     "H",
     "You are about to leave the hospital!",
     "hospital",
     "hospital",
-    amberColor,
+    amberArgb,
     "App",
   ),
-  jail: createReminderContent("Jail", "J", "You are about to leave jail!", "jail", "jail", amberColor),
-  drugs: createReminderContent("Drugs", "D", "Your drug cooldown is over!", "drugs", "drugs", pinkColor, "Exp"),
+  jail: createReminderContent("Jail", "J", "You are about to leave jail!", "jail", "jail", amberArgb),
+  drugs: createReminderContent("Drugs", "D", "Your drug cooldown is over!", "drugs", "drugs", pinkArgb, "Exp"),
   medical: createReminderContent(
     "Medical",
     "Med",
     "Your medical cooldown is over!",
     "medical",
     "medical",
-    pinkColor,
+    pinkArgb,
     "Exp",
   ),
-  education: createReminderContent("Education", "C", "Your course is complete!", "education", "education", greenColor),
-  virus: createReminderContent("Virus", "V", "Your virus is ready!", "virus", "virus", greenColor),
+  education: createReminderContent("Education", "C", "Your course is complete!", "education", "education", greenArgb),
+  virus: createReminderContent("Virus", "V", "Your virus is ready!", "virus", "virus", greenArgb),
   booster: createReminderContent(
     "Booster",
     "B",
     "Your booster cooldown is over!",
     "booster",
     "booster",
-    pinkColor,
+    pinkArgb,
     "Exp",
   ),
   rankedWar: createReminderContent(
@@ -98,7 +98,7 @@ const reminderContents: Record<ProfileNotification, OwnReminderContent> = {
     "Your ranked war is about to start!",
     "war",
     "war",
-    redColor,
+    redArgb,
     "App",
   ),
   raceStart: createReminderContent(
@@ -107,7 +107,7 @@ const reminderContents: Record<ProfileNotification, OwnReminderContent> = {
     "Your race is about to start!",
     "race start",
     "racing",
-    orangeColor,
+    orangeArgb,
     "Start",
   ),
 };
@@ -127,17 +127,17 @@ function getSecondsAhead(event: ProfileNotification, kind: NotificationType): nu
   const settings = the("SettingsProvider");
   switch (event) {
     case "travel": {
-      const code = settings[getAheadSettingName(event, kind)];
-      if (kind === "alarm") return travelReminderTimes.getAlarmLeadMinutes(code) * 60;
+      const code = settings[getNameOfAheadSetting(event, kind)];
+      if (kind === "alarm") return travelReminderLeadTimes.getAlarmLeadMinutes(code) * 60;
       return kind === "timer"
-        ? travelReminderTimes.getTimerLeadSeconds(code)
-        : travelReminderTimes.getNotificationLeadSeconds(code);
+        ? travelReminderLeadTimes.getTimerLeadSeconds(code)
+        : travelReminderLeadTimes.getNotificationLeadSeconds(code);
     }
     case "hospital":
     case "jail":
     case "rankedWar":
     case "raceStart":
-      return settings[getAheadSettingName(event, kind)] * (kind === "alarm" ? 60 : 1);
+      return settings[getNameOfAheadSetting(event, kind)] * (kind === "alarm" ? 60 : 1);
     default:
       return 0;
   }
@@ -157,15 +157,16 @@ const hiddenLineChecks: Partial<Record<ProfileNotification, () => boolean>> = {
 export class OwnReminders {
   readonly reminders: Reminders;
   private _hasAppliedSettings = false;
-  private readonly _getEventData: () => OwnEventData;
+  private readonly _getDataOfAllEvents: () => OwnEventData;
 
   constructor(getEventData: () => OwnEventData) {
-    this._getEventData = getEventData;
+    this._getDataOfAllEvents = getEventData;
     this.reminders = new Reminders({
       purpose: ownReminderPurpose,
       getContent: (subject) => this._getReminderContent(findEventByNotificationId(subject)),
-      getEventTime: (subject) => getEventTime(findEventByNotificationId(subject), this._getEventData(), clock.now()),
-      getPreferredKind: (subject) => the("SettingsProvider")[getKindSettingName(findEventByNotificationId(subject))],
+      getEventTime: (subject) =>
+        getEventTime(findEventByNotificationId(subject), this._getDataOfAllEvents(), clock.now()),
+      getPreferredKind: (subject) => the("SettingsProvider")[getNameOfKindSetting(findEventByNotificationId(subject))],
       getSecondsAhead: (subject, kind) => getSecondsAhead(findEventByNotificationId(subject), kind),
       canHaveSeveralReminders: (subject) => subject === profileNotificationIds.travel,
       canEndEarly: (subject) => ["hospital", "jail"].includes(findEventByNotificationId(subject)),
@@ -225,12 +226,12 @@ export class OwnReminders {
   }
 
   private _getTitleAndBody(event: ProfileNotification): { title: string; body: string } {
-    const { name, body } = reminderContents[event];
+    const { eventName, body } = reminderContents[event];
     const settings = the("SettingsProvider");
     if (event === "travel") return { title: settings.travelNotificationTitle, body: settings.travelNotificationBody };
-    const title = `ZENDRA ${name.toUpperCase()}`;
+    const title = `ZENDRA ${eventName.toUpperCase()}`;
     if (event !== "energy" && event !== "nerve") return { title, body };
-    const bar = this._getEventData().profile?.[event];
+    const bar = this._getDataOfAllEvents().profile?.[event];
     const level = bar ? getNextReminderLevel(bar, settings[`${event}NotificationValue`]) : null;
     return { title, body: bar && level !== bar.maximum ? `Your ${event} has reached ${level}!` : body };
   }
@@ -241,12 +242,12 @@ function getOwnReminderSettings() {
   const settings = the("SettingsProvider");
   return [
     ownEventNames.map((event) => [
-      settings[getKindSettingName(event)],
-      notificationTypes.map((kind) => getSecondsAhead(event, kind)),
+      settings[getNameOfKindSetting(event)],
+      notificationTypeChoices.map((kind) => getSecondsAhead(event, kind)),
       hiddenLineChecks[event]?.(),
     ]),
     [settings.dedicatedTravelCard, settings.energyNotificationValue, settings.nerveNotificationValue],
     [settings.travelNotificationTitle, settings.travelNotificationBody],
-    getReminderStyleSettings(),
+    getReminderLookAndSoundSettings(),
   ];
 }

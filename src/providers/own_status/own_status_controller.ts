@@ -10,7 +10,7 @@ import { the } from "../../config/registry.ts";
 import type { BarsStatusCooldownsModel } from "../../models/chaining/bars_status_cooldowns_model.ts";
 import type { PlayerStatusColor, StatusObservable } from "../../models/chaining/status_observable.ts";
 import { prefs } from "../../services/prefs.ts";
-import { clock, ticker } from "../../utils/clock.ts";
+import { clock, taskTicker } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
@@ -21,8 +21,8 @@ import { OwnReminders } from "./own_reminders.ts";
 const pollIntervalSeconds = 20;
 
 /** Data for the user's events that isn't part of their status. Undefined values haven't been fetched yet. */
-type EventDataFromDashboard = Omit<OwnEventData, "profile" | "reminderLevels">;
-const emptyEventDataFromDashboard: EventDataFromDashboard = {
+type EducationVirusAndWar = Omit<OwnEventData, "profile" | "reminderBarLevels">;
+const unknownEducationVirusAndWar: EducationVirusAndWar = {
   miscProfile: null,
   virus: undefined,
   rankedWar: undefined,
@@ -49,7 +49,7 @@ export class OwnStatusController {
    * data.
    */
   statusSource: "provider" | "profile" = "provider";
-  private _eventDataFromDashboard = emptyEventDataFromDashboard;
+  private _educationVirusAndWar = unknownEducationVirusAndWar;
   private _runningRequest: Promise<BarsStatusCooldownsModel | null> | null = null;
   private _isStatusCountdownEnabled = true;
   /** Number of status updates so far, from requests and from the dashboard. Numbers them by age. */
@@ -63,9 +63,9 @@ export class OwnStatusController {
 
   constructor() {
     this.ownReminders = new OwnReminders(() => ({
-      ...this._eventDataFromDashboard,
+      ...this._educationVirusAndWar,
       profile: this.statusModel,
-      reminderLevels: {
+      reminderBarLevels: {
         energy: the("SettingsProvider").energyNotificationValue,
         nerve: the("SettingsProvider").nerveNotificationValue,
       },
@@ -78,7 +78,7 @@ export class OwnStatusController {
       | "_subscriberCount"
       | "_stopPolling"
       | "_isFetchingPaused"
-      | "_eventDataFromDashboard";
+      | "_educationVirusAndWar";
     makeAutoObservable<this, PrivateFields>(
       this,
       {
@@ -86,7 +86,7 @@ export class OwnStatusController {
         statusModel: observableRef,
         statusObservable: observableRef,
         lastError: observableRef,
-        _eventDataFromDashboard: observableRef,
+        _educationVirusAndWar: observableRef,
         _runningRequest: false,
         _lastUpdateNumber: false,
         _lastAppliedUpdateNumber: false,
@@ -159,15 +159,15 @@ export class OwnStatusController {
   }
 
   /** Stores further data that the dashboard has fetched, such as ranked wars, and updates the reminders. */
-  async setEventDataFromDashboard(newData: Partial<EventDataFromDashboard>) {
-    this._eventDataFromDashboard = { ...this._eventDataFromDashboard, ...newData };
+  async setEducationVirusAndWar(newData: Partial<EducationVirusAndWar>) {
+    this._educationVirusAndWar = { ...this._educationVirusAndWar, ...newData };
     await this.ownReminders.syncWithEvents();
   }
 
   /** Keeps the status up to date until the returned function is called. */
   startStatusColorRequests(): () => void {
     if (this._subscriberCount++ === 0) {
-      this._stopPolling = ticker.everySeconds(pollIntervalSeconds, this._fetchIfStale);
+      this._stopPolling = taskTicker.runEverySeconds(pollIntervalSeconds, this._fetchIfStale);
       unawaited(this._fetchIfStale, "own status");
     }
     return () => {
@@ -215,7 +215,7 @@ export class OwnStatusController {
     this.statusModel = null;
     this.statusObservable = null;
     this.lastError = null;
-    this._eventDataFromDashboard = emptyEventDataFromDashboard;
+    this._educationVirusAndWar = unknownEducationVirusAndWar;
     this._runningRequest = null;
     this._setStatusColorAndUntil("ok", 0);
   }

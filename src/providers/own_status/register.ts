@@ -10,7 +10,7 @@ declare module "../../config/registry.ts" {
 
 /** The user's own status and the reminders for its events. */
 export const ownStatusFeature: Feature = {
-  controllers: { OwnStatusController: () => new OwnStatusController() },
+  controllerFactories: { OwnStatusController: () => new OwnStatusController() },
   onStarted() {
     const status = the("OwnStatusController");
     status.ownReminders.rescheduleOnSettingsChange();

@@ -73,7 +73,11 @@ export function getQuickItemKey(item: QuickItem): string {
 }
 
 /** Converts an item of the game to a quick item. Returns undefined if the list doesn't accept such items. */
-export function toQuickItemIfAllowed(owner: QuickItemOwner, id: string, item: Item | undefined): QuickItem | undefined {
+export function convertCatalogueItemIfAllowed(
+  owner: QuickItemOwner,
+  id: string,
+  item: Item | undefined,
+): QuickItem | undefined {
   const types: readonly ItemType[] = quickItemListConfigs[owner].types;
   if (!item?.name || !item.type) return undefined;
   if (!types.includes(item.type) && !extraUsableItemNames.includes(item.name.toLowerCase())) return undefined;
@@ -87,7 +91,7 @@ export function toQuickItemIfAllowed(owner: QuickItemOwner, id: string, item: It
 }
 
 /** Returns all items of the game that the list accepts, sorted by name. */
-export const listAvailableQuickItems = (owner: QuickItemOwner, items: ItemsById): QuickItem[] =>
+export const listAllAllowedQuickItems = (owner: QuickItemOwner, items: ItemsById): QuickItem[] =>
   [...items]
-    .flatMap(([id, item]) => toQuickItemIfAllowed(owner, id, item) ?? [])
+    .flatMap(([id, item]) => convertCatalogueItemIfAllowed(owner, id, item) ?? [])
     .sort((one, other) => (one.name! < other.name! ? -1 : 1));

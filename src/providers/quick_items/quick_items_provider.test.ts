@@ -6,7 +6,7 @@ import { readJsonObject } from "../../utils/exact_json.ts";
 import { redirectLogTo } from "../../utils/log.ts";
 import { ApiError } from "../api/api_error.ts";
 import type { ItemCatalogue, ItemsById } from "../items/item_catalogue.ts";
-import { listAvailableQuickItems, quickItemListConfigs } from "./quick_item_lists.ts";
+import { listAllAllowedQuickItems, quickItemListConfigs } from "./quick_item_lists.ts";
 import { type PickedItem, QuickItemsProvider } from "./quick_items_provider.ts";
 
 const catalogue: ItemsById = new Map(
@@ -17,7 +17,7 @@ const catalogue: ItemsById = new Map(
     4: ["Box of Tissues", "OTHER"],
     5: ["Ball of String", "OTHER"],
     6: ["Golden Tram Pass", "SPECIAL"],
-  } as const).map(([id, [name, type]]) => [id, { ...Item.createEmpty(), name, type }]),
+  } as const).map(([id, [name, type]]) => [id, { ...Item.createEmptyRecord(), name, type }]),
 );
 let platform: TestPlatform;
 let stopLog: () => void;
@@ -89,7 +89,7 @@ test("adds an item picked during loading to the stored list, and sets unreadable
     createStoredText('"itemType":"Drug"'),
     createStoredText('"itemType":"Drug"'),
   ]);
-  const backUpUnreadableData = vi.spyOn(platform.storage, "backUpUnreadableData");
+  const backUpUnreadableData = vi.spyOn(platform.storageReporter, "backUpUnreadableData");
   const own = new QuickItemsProvider("own");
   expect(await own.addPickedItem(createPickedItem(3))).toBe("added");
   expect(getNames(own)).toEqual(["Sleepless Tea", "Smoke Bomb"]);
@@ -117,7 +117,7 @@ test("reorders, renames and removes loadouts, and rejects duplicates", async () 
 });
 
 test("offers the armoury's usable items by name, and stores the faction's list separately", async () => {
-  expect(listAvailableQuickItems("faction", catalogue).map(({ name }) => name)).toEqual([
+  expect(listAllAllowedQuickItems("faction", catalogue).map(({ name }) => name)).toEqual([
     "Box of Tissues",
     "Golden Tram Pass",
     "Sleepless Tea",

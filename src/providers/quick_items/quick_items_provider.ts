@@ -7,12 +7,12 @@ import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiError } from "../api/api_error.ts";
 import {
+  convertCatalogueItemIfAllowed,
   getQuickItemKey,
   isFactionRefill,
   isWeaponOrArmor,
   type QuickItemOwner,
   quickItemListConfigs,
-  toQuickItemIfAllowed,
 } from "./quick_item_lists.ts";
 
 /** Details of an item that the user picked on the game's items page. */
@@ -51,11 +51,11 @@ export class QuickItemsProvider {
   isLoaded = false;
   /** Resolves when the stored list is loaded. Changes from web pages wait for that. */
   readonly whenLoaded: Promise<void>;
-  readonly owner: QuickItemOwner;
+  readonly itemOwner: QuickItemOwner;
 
   constructor(owner: QuickItemOwner) {
-    this.owner = owner;
-    makeAutoObservable(this, { quickItems: observableRef, whenLoaded: false, owner: false }, { autoBind: true });
+    this.itemOwner = owner;
+    makeAutoObservable(this, { quickItems: observableRef, whenLoaded: false, itemOwner: false }, { autoBind: true });
     this.whenLoaded = this._loadItems();
     unawaited(this.whenLoaded, "quick items");
   }
@@ -90,7 +90,7 @@ export class QuickItemsProvider {
     const items = await the("ItemCatalogue").getItems();
     if (items instanceof ApiError) return items;
     const id = String(pickedItem.itemId);
-    const catalogueItem = toQuickItemIfAllowed(this.owner, id, items.get(id));
+    const catalogueItem = convertCatalogueItemIfAllowed(this.itemOwner, id, items.get(id));
     if (!catalogueItem) return "missing";
 
     const { instanceId, armoryId, quantity, damage, accuracy, defense } = pickedItem;
@@ -130,9 +130,9 @@ export class QuickItemsProvider {
   }
 
   private async _loadItems() {
-    const storedTexts = await getRawAccessors(quickItemListConfigs[this.owner].key).read();
+    const storedTexts = await getRawAccessors(quickItemListConfigs[this.itemOwner].key).read();
     const items = await readEntriesSavingUnreadable(
-      `quick_items_${this.owner}_unreadable`,
+      `quick_items_${this.itemOwner}_unreadable`,
       storedTexts,
       parseQuickItem,
     );
@@ -159,7 +159,7 @@ export class QuickItemsProvider {
   private _setAndSaveItems(newItems: readonly QuickItem[]) {
     this.quickItems = newItems;
     const itemTexts = newItems.map((item) => writeJson(QuickItem.toJson(item)));
-    unawaited(getRawAccessors(quickItemListConfigs[this.owner].key).write(itemTexts), "quick items");
+    unawaited(getRawAccessors(quickItemListConfigs[this.itemOwner].key).write(itemTexts), "quick items");
   }
 }
 

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { clearRegistry, registerAndInitInstance } from "../../config/registry.ts";
-import { clock, ticker } from "../../utils/clock.ts";
+import { clock, taskTicker } from "../../utils/clock.ts";
 import { pauseForSeconds } from "../../utils/pause.ts";
 import { ApiCallerController } from "../api/api_caller_controller.ts";
 import { ApiError } from "../api/api_error.ts";
@@ -16,7 +16,7 @@ const waitForPromises = () => new Promise((done) => setTimeout(done));
 async function passSeconds(seconds: number) {
   for (let second = 0; second < seconds; second++) {
     clock.step(1000);
-    ticker.tick();
+    taskTicker.runDueTasks();
     await waitForPromises();
   }
 }
@@ -24,11 +24,11 @@ async function passSeconds(seconds: number) {
 test("refreshes one player a second, and repeats a refused request after a pause", async () => {
   let remainingRefusals = 2;
   const requestLog: string[] = [];
-  const startSeconds = clock.epochSeconds();
+  const startSeconds = clock.getEpochSeconds();
   const run = new PlayerRefresher().refreshAll(
     [1, 2, 3],
     async (id) => {
-      requestLog.push(`${id} at ${clock.epochSeconds() - startSeconds}`);
+      requestLog.push(`${id} at ${clock.getEpochSeconds() - startSeconds}`);
       return id === 2 && remainingRefusals-- > 0 ? new ApiError({ errorId: 5 }) : null;
     },
     { intervalMs: 1000 },
@@ -101,7 +101,7 @@ test("leaves part of the request limit to the page in front", async () => {
   const apiCaller = registerAndInitInstance("ApiCallerController", new ApiCallerController());
   const requestTimes: number[] = [];
   const fetchPlayer = async () => {
-    requestTimes.push(clock.epochSeconds());
+    requestTimes.push(clock.getEpochSeconds());
     await apiCaller.enqueueApiCall({ apiSelection: "target" });
     return null;
   };

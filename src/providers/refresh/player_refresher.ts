@@ -15,10 +15,10 @@ import { RequestGate } from "./request_gate.ts";
 /** Fetches one player from the game and saves the result in that player's record. Resolves to null if successful. */
 export type RefreshPlayerFunction = (playerId: number) => Promise<ApiError | null>;
 
-export type RefreshStatus = "running" | "done" | "failed";
+export type PlayerRefreshStatus = "running" | "done" | "failed";
 
 /** Options for the speed and the retries of a refresh of many players. */
-export interface RefreshOptions {
+export interface RefreshSpeedAndRetryOptions {
   /** Maximum number of simultaneous requests, 1 by default. */
   maxParallel?: number;
   /** Minimum time between the starts of two requests, in milliseconds. */
@@ -35,7 +35,7 @@ export interface RefreshOptions {
 /** The game's error code for too many requests. */
 export const tooManyRequestsErrorId = 5;
 /** Maximum number of requests for one player while the game refuses them as too many. */
-const maxTriesPerPlayer = 5;
+const maxTriesAtRequestLimit = 5;
 /** Minimum time between requests of a run that was slowed down after an error. */
 export const slowIntervalMs = 1_200;
 /** How long a player's card shows the result of a refresh. */
@@ -58,14 +58,14 @@ export class RefreshRun {
   /** Resolves when the run has ended or was stopped. Never rejects. */
   whenFinished: Promise<void> = Promise.resolve();
   private readonly _requestGate: RequestGate;
-  private readonly _options: RefreshOptions;
+  private readonly _speedAndRetryOptions: RefreshSpeedAndRetryOptions;
   private readonly _stopDeferred = Promise.withResolvers<void>();
 
-  constructor(totalCount: number, options: RefreshOptions, gate: RequestGate) {
+  constructor(totalCount: number, options: RefreshSpeedAndRetryOptions, gate: RequestGate) {
     this.totalCount = totalCount;
-    this._options = options;
+    this._speedAndRetryOptions = options;
     this._requestGate = gate;
-    makeAutoObservable<this, "_requestGate" | "_options" | "_stopDeferred">(
+    makeAutoObservable<this, "_requestGate" | "_speedAndRetryOptions" | "_stopDeferred">(
       this,
       {
         totalCount: false,
@@ -73,7 +73,7 @@ export class RefreshRun {
         fatalError: observableRef,
         lastError: false,
         _requestGate: false,
-        _options: false,
+        _speedAndRetryOptions: false,
         _stopDeferred: false,
       },
       { autoBind: true },
@@ -92,17 +92,17 @@ export class RefreshRun {
     return (this._requestGate.isBlocked || this._requestGate.isYieldingToVisiblePage) && !this.isStopped;
   }
   get allowsDuplicateRequests() {
-    return this._options.allowsDuplicateRequests === true;
+    return this._speedAndRetryOptions.allowsDuplicateRequests === true;
   }
   get maxParallel() {
-    return this.isSlowedDownAfterFailure ? 1 : (this._options.maxParallel ?? 1);
+    return this.isSlowedDownAfterFailure ? 1 : (this._speedAndRetryOptions.maxParallel ?? 1);
   }
   /** Whether the run sends no more requests. */
   get isAborted() {
     return this.isStopped || this.fatalError !== null;
   }
   get intervalMs() {
-    const { intervalMs = 0 } = this._options;
+    const { intervalMs = 0 } = this._speedAndRetryOptions;
     if (this.isAborted) return 0;
     return this.isSlowedDownAfterFailure ? Math.max(slowIntervalMs, intervalMs) : intervalMs;
   }
@@ -133,11 +133,11 @@ export class RefreshRun {
  */
 export class PlayerRefresher {
   /** Refresh status by player id. */
-  private readonly _statuses = observable.map<number, { state: RefreshStatus }>([], { deep: false });
+  private readonly _statuses = observable.map<number, { state: PlayerRefreshStatus }>([], { deep: false });
   private readonly _runningRequests = new Map<number, Promise<ApiError | null>>();
   private readonly _requestGate = new RequestGate();
 
-  getStatus(playerId: number): RefreshStatus | undefined {
+  getStatus(playerId: number): PlayerRefreshStatus | undefined {
     return this._statuses.get(playerId)?.state;
   }
 
@@ -150,7 +150,11 @@ export class PlayerRefresher {
   }
 
   /** Starts to refresh players in the given order. Returns the run, which shows the progress and can be stopped. */
-  refreshAll(playerIds: readonly number[], refresh: RefreshPlayerFunction, options: RefreshOptions = {}): RefreshRun {
+  refreshAll(
+    playerIds: readonly number[],
+    refresh: RefreshPlayerFunction,
+    options: RefreshSpeedAndRetryOptions = {},
+  ): RefreshRun {
     const run = new RefreshRun(playerIds.length, options, this._requestGate);
     run.whenFinished = Promise.race([
       run.whenStopped,
@@ -160,7 +164,7 @@ export class PlayerRefresher {
   }
 
   /** Marks players as updated for a moment, after a single request has fetched them together. */
-  markPlayersUpdated(playerIds: readonly number[]) {
+  showPlayersAsUpdatedBriefly(playerIds: readonly number[]) {
     const idlePlayerIds = playerIds.filter((playerId) => this.getStatus(playerId) !== "running");
     this._setStatus(idlePlayerIds, "done", batchRequestStatusDisplayMs);
   }
@@ -197,7 +201,7 @@ export class PlayerRefresher {
   ): Promise<boolean | null> {
     this._setStatus([playerId], "running");
     let error: ApiError | null = null;
-    for (let tries = 0; tries < maxTriesPerPlayer; tries++) {
+    for (let tries = 0; tries < maxTriesAtRequestLimit; tries++) {
       if (run) {
         await this._requestGate.waitForTurn(
           () => run.intervalMs,
@@ -235,14 +239,14 @@ export class PlayerRefresher {
       return new ApiError({ errorId: 101, kuvoErrorDetails: errorText(failure) });
     });
     this._runningRequests.delete(playerId);
-    if (error?.errorId === tooManyRequestsErrorId) this._requestGate.onRefused(sentAt);
+    if (error?.errorId === tooManyRequestsErrorId) this._requestGate.onRefusedByGame(sentAt);
     else this._requestGate.onSuccess();
     return error;
   }
 
   private _setStatus(
     playerIds: readonly number[],
-    state: RefreshStatus | undefined,
+    state: PlayerRefreshStatus | undefined,
     ms = state && displayMsByStatus[state as "done"],
   ) {
     const newStatus = state && { state };

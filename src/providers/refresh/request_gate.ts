@@ -70,7 +70,7 @@ export class RequestGate {
    * Blocks further requests for some seconds after a refusal. Requests that were sent together are refused together,
    * which counts as one refusal. `sentAt` is the time of the refused request in epoch milliseconds.
    */
-  onRefused(sentAt: number) {
+  onRefusedByGame(sentAt: number) {
     if (this.isBlocked || sentAt < this._blockedAt) return;
     const seconds = backOffSeconds[Math.min(this._refusalCount++, backOffSeconds.length - 1)]!;
     this.isBlocked = true;

@@ -11,7 +11,7 @@ export interface OpenRetal {
   expiresAtSeconds: number;
 }
 
-const getAttackEndTime = ({ timestampEnded }: FactionAttack) => timestampEnded ?? 0;
+const getAttackEndedAtSeconds = ({ timestampEnded }: FactionAttack) => timestampEnded ?? 0;
 
 function isRevengeFor({ defenderId, defenderName }: FactionAttack, { attackerId, attackerName }: FactionAttack) {
   return defenderId === null ? defenderName === attackerName : defenderId === Number(attackerId);
@@ -24,11 +24,11 @@ function isRevengeFor({ defenderId, defenderName }: FactionAttack, { attackerId,
 export function findOpenRetals({ attacks }: FactionAttacksModel, factionId: number, nowSeconds: number): OpenRetal[] {
   const wonAttacks = [...(attacks?.values() ?? [])]
     .filter(({ respect }) => (respect ?? 0) > 0)
-    .sort((one, other) => getAttackEndTime(other) - getAttackEndTime(one));
+    .sort((one, other) => getAttackEndedAtSeconds(other) - getAttackEndedAtSeconds(one));
   const openRetals = new Map<number, OpenRetal>();
   for (const attack of wonAttacks) {
     const { attackerId, attackerName: name, attackerFaction } = attack;
-    const expiresAtSeconds = getAttackEndTime(attack) + retalWindowSeconds;
+    const expiresAtSeconds = getAttackEndedAtSeconds(attack) + retalWindowSeconds;
     // Skips attackers in stealth, who have neither a name nor an id.
     if (
       !name ||
@@ -38,7 +38,7 @@ export function findOpenRetals({ attacks }: FactionAttacksModel, factionId: numb
     )
       continue;
     const isAvenged = wonAttacks.some(
-      (other) => getAttackEndTime(other) > getAttackEndTime(attack) && isRevengeFor(other, attack),
+      (other) => getAttackEndedAtSeconds(other) > getAttackEndedAtSeconds(attack) && isRevengeFor(other, attack),
     );
     if (!isAvenged) openRetals.set(Number(attackerId), { playerId: Number(attackerId), name, expiresAtSeconds });
   }

@@ -5,7 +5,7 @@ import { registerAndInitInstance, the } from "../../config/registry.ts";
 import { AttackModel } from "../../models/chaining/attack_model.ts";
 import { FactionAttacksModel } from "../../models/faction/faction_attacks_model.ts";
 import { OtherProfileAdapter } from "../../models/profile/other_profile_kuvo.ts";
-import { clock, ticker } from "../../utils/clock.ts";
+import { clock, taskTicker } from "../../utils/clock.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { redirectLogTo } from "../../utils/log.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
@@ -88,7 +88,7 @@ afterEach(async () => {
 async function passSeconds(seconds: number) {
   for (let n = 0; n < seconds; n++) {
     clock.step(1000);
-    ticker.tick();
+    taskTicker.runDueTasks();
     await vi.waitFor(() => expect(retals.isUpdating).toBe(false));
   }
 }
@@ -154,7 +154,7 @@ test("discards the former user's fight history with a player", async () => {
     AttackModel.fromJson(readJsonObject('{"attacks":{"1":{"defender_id":7,"respect_gain":3,"result":"Mugged"}}}')),
   );
   await new Promise((done) => setTimeout(done));
-  expect(retals.retals[0]!.details!.fightSummary).toBeNull();
+  expect(retals.retals[0]!.details!.expectedRespectAndLatestResult).toBeNull();
 });
 
 test("keeps a player in the list, with any earlier details, when fetching details fails", async () => {

@@ -1,20 +1,20 @@
 import { makeAutoObservable, observableRef, reaction, runInAction } from "mobx";
 import { find, the } from "../../config/registry.ts";
-import type { FightsSummary } from "../../models/chaining/fight_results.ts";
+import type { ExpectedRespectAndLatestResult } from "../../models/chaining/fight_results.ts";
 import type { OtherProfileKuvo } from "../../models/profile/other_profile_kuvo.ts";
-import { clock, ticker } from "../../utils/clock.ts";
+import { clock, taskTicker } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../api/api_calls_v2.ts";
 import { ApiError } from "../api/api_error.ts";
 import {
   PlayerRefresher,
-  type RefreshOptions,
   type RefreshPlayerFunction,
   type RefreshRun,
+  type RefreshSpeedAndRetryOptions,
 } from "../refresh/player_refresher.ts";
 import { type ProfileSummary, summarizeProfile } from "../strength/training.ts";
-import { summarizeFights } from "../targets/fights.ts";
+import { getExpectedRespectAndLatestResult } from "../targets/fights.ts";
 import { findOpenRetals, type OpenRetal } from "./open_retals.ts";
 
 /** Details of a player that the list of attacks doesn't contain. */
@@ -24,7 +24,7 @@ interface RetalDetails {
   profile: OtherProfileKuvo;
   profileSummary: ProfileSummary;
   /** Null if the user's own attacks couldn't be fetched. */
-  fightSummary: FightsSummary | null;
+  expectedRespectAndLatestResult: ExpectedRespectAndLatestResult | null;
 }
 
 export interface Retal extends OpenRetal {
@@ -35,7 +35,7 @@ export interface Retal extends OpenRetal {
 const updateIntervalSeconds = 20;
 /** If the list is this recent, opening its page doesn't fetch it again. */
 const maxFreshAgeSeconds = 5;
-const detailsRefreshOptions: RefreshOptions = { maxParallel: 4 };
+const parallelDetailsRefreshOptions: RefreshSpeedAndRetryOptions = { maxParallel: 4 };
 
 /**
  * Players who have just attacked the user's faction and can be hit back. While a page shows the list, it is fetched
@@ -88,7 +88,7 @@ export class RetalsController {
   /** Keeps the list up to date until the returned function is called. */
   startUpdating(): () => void {
     if (!this._isListYoungerThan(maxFreshAgeSeconds)) unawaited(this.updateRetals(), "retaliation");
-    const stopTicker = ticker.everySeconds(1, this._updateIfStale);
+    const stopTicker = taskTicker.runEverySeconds(1, this._updateIfStale);
     return () => {
       stopTicker();
       this._profileRefreshRun?.stop();
@@ -127,7 +127,7 @@ export class RetalsController {
       if (response instanceof ApiError) return;
       this.isLoaded = true;
       const detailsByPlayer = new Map(this.retals.map((retal) => [retal.playerId, retal.details]));
-      const openRetals = findOpenRetals(response, factionId, clock.epochSeconds());
+      const openRetals = findOpenRetals(response, factionId, clock.getEpochSeconds());
       this.retals = openRetals.map((retal) => ({ ...retal, details: detailsByPlayer.get(retal.playerId) ?? null }));
     });
     // Fetches the oldest details first. During a war there may be more players than the game's request limit allows.
@@ -156,12 +156,13 @@ export class RetalsController {
         fetchedAt: clock.now(),
         profile,
         profileSummary: summarizeProfile(profile, ownStats instanceof ApiError ? null : ownStats),
-        fightSummary: attacks instanceof ApiError ? null : summarizeFights(attacks, profile),
+        expectedRespectAndLatestResult:
+          attacks instanceof ApiError ? null : getExpectedRespectAndLatestResult(attacks, profile),
       });
       return null;
     };
     this._profileRefreshRun?.stop();
-    this._profileRefreshRun = profileRefresher.refreshAll(playerIds, fetchDetails, detailsRefreshOptions);
+    this._profileRefreshRun = profileRefresher.refreshAll(playerIds, fetchDetails, parallelDetailsRefreshOptions);
   }
 
   private _setRetalDetails(playerId: number, details: RetalDetails) {

@@ -9,7 +9,7 @@ declare module "../../config/registry.ts" {
 }
 
 export const spiesFeature: Feature = {
-  controllers: { SpiesController: () => new SpiesController() },
+  controllerFactories: { SpiesController: () => new SpiesController() },
   // Deletes the spies when another player signs in, because a faction shares spies only with its own members.
   onDifferentPlayerSignedIn: () => the("SpiesController").deleteSpies(),
 };

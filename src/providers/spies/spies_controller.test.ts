@@ -25,10 +25,10 @@ beforeEach(async () => {
   platform = await createTestPlatform();
   game = await startSandbox({ stateFolder: platform.folder });
   await platform.end();
-  platform = await createTestPlatform({ localGame: game });
+  platform = await createTestPlatform({ localGameServer: game });
   settings = registerAndInitInstance("SettingsProvider", new SettingsProvider());
   user = registerAndInitInstance("UserController", new UserController());
-  user.apiKey = game.key;
+  user.apiKey = game.firstPlayerApiKey;
   spies = new SpiesController();
   await spies.whenLoaded;
 });
@@ -61,19 +61,19 @@ function holdResponses() {
 const createOvikResponse = (...players: object[]) => ({
   spies: Object.fromEntries(players.map((one, n) => [String(n + 1), one])),
 });
-const getSpyNames = () => spies.selectedList.spies.map(({ playerName }) => playerName);
+const getSpyNames = () => spies.spyListFromChosenSource.spies.map(({ playerName }) => playerName);
 
 test.each(["ovik", "zendraStats"] as const)(
   "loads stored spies of %s after a restart, with their age",
   async (source) => {
     settings.spiesSource = source;
     expect(await spies.refreshSpyList()).toBe(true);
-    const { selectedList } = spies;
-    expect(selectedList.spies.length).toBeGreaterThan(20);
+    const { spyListFromChosenSource } = spies;
+    expect(spyListFromChosenSource.spies.length).toBeGreaterThan(20);
     const restartedController = new SpiesController();
     await restartedController.whenLoaded;
-    expect(restartedController.selectedList).toEqual(selectedList);
-    const { playerId, total } = selectedList.spies.find((spy) => spy.total.value > 0)!;
+    expect(restartedController.spyListFromChosenSource).toEqual(spyListFromChosenSource);
+    const { playerId, total } = spyListFromChosenSource.spies.find((spy) => spy.total.value > 0)!;
     settings.spiesSource = source === "ovik" ? "zendraStats" : "ovik";
     expect(restartedController.findSpy(playerId)?.total).toEqual(total);
     settings.allowMixedSpiesSources = false;
@@ -96,9 +96,9 @@ test("ignores a cancelled fetch, and uses the result of the next one", async () 
   spies.cancelRequests();
   const secondFetch = spies.refreshSpyList();
   responders[0]!(createOvikResponse({ target_name: "Late" }));
-  expect([await firstFetch, spies.runningRequestInfo === null, getSpyNames()]).toEqual([false, false, []]);
+  expect([await firstFetch, spies.runningRequestSourceAndId === null, getSpyNames()]).toEqual([false, false, []]);
   responders[1]!(createOvikResponse({ target_name: "Otter" }));
-  expect([await secondFetch, spies.runningRequestInfo, getSpyNames()]).toEqual([true, null, ["Otter"]]);
+  expect([await secondFetch, spies.runningRequestSourceAndId, getSpyNames()]).toEqual([true, null, ["Otter"]]);
 });
 
 test.each([
@@ -108,14 +108,14 @@ test.each([
   ["a response for the former user", () => Object.assign(user, { apiKey: "AnotherKey123456" }), createOvikResponse({})],
 ])("keeps the old list after %s, and logs no API key", async (_, actDuringFetch, body, status = 200) => {
   await spies.refreshSpyList();
-  const oldList = spies.selectedList;
+  const oldList = spies.spyListFromChosenSource;
   const responders = holdResponses();
   const fetching = spies.refreshSpyList();
   actDuringFetch();
   responders[0]!(body, status);
   expect(await fetching).toBe(false);
-  expect(spies.selectedList).toBe(oldList);
-  expect(loggedTexts.join()).not.toContain(game.key);
+  expect(spies.spyListFromChosenSource).toBe(oldList);
+  expect(loggedTexts.join()).not.toContain(game.firstPlayerApiKey);
 });
 
 const createZendraStatsResponse = (otherFields: object) => ({ status: true, message: "", user: null, ...otherFields });
@@ -138,21 +138,26 @@ test.each([
   const responders = holdResponses();
   const fetching = spies.refreshSpyList();
   responders[0]!(body);
-  expect([await fetching, spies.selectedList.spies.length === 0]).toEqual([isList, isList]);
+  expect([await fetching, spies.spyListFromChosenSource.spies.length === 0]).toEqual([isList, isList]);
 });
 
 test("keeps the spies when the same player signs in again, and deletes them for another player", async () => {
   registerAndInitInstance("SpiesController", spies);
   registerFeatures([feature]);
   const signInAs = (playerId: number) =>
-    user.setUserDetails({ ...OwnProfileBasic.createEmpty(), playerId, userApiKey: game.key, userApiKeyValid: true });
+    user.setUserDetails({
+      ...OwnProfileBasic.createEmptyRecord(),
+      playerId,
+      userApiKey: game.firstPlayerApiKey,
+      userApiKeyValid: true,
+    });
   signInAs(7);
   await spies.refreshSpyList();
   user.removeUser();
   signInAs(7);
-  expect(spies.selectedList.spies.length).toBeGreaterThan(0);
+  expect(spies.spyListFromChosenSource.spies.length).toBeGreaterThan(0);
   signInAs(8);
-  expect(spies.selectedList.spies).toEqual([]);
+  expect(spies.spyListFromChosenSource.spies).toEqual([]);
 });
 
 test("finds a spy by player id, else by name if the spy has no id, and skips damaged spies", async () => {

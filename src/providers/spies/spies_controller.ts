@@ -12,7 +12,7 @@ import type { Spy } from "./spy.ts";
 import { SpyList } from "./spy_list.ts";
 
 const requestTimeoutMs = 120_000;
-const spiesSources = ["ovik", "zendraStats"] as const;
+const spiesSourceIds = ["ovik", "zendraStats"] as const;
 
 /** Returns the age of data as text, e.g. "3 months old". `seconds` is the time of the data in epoch seconds. */
 export function statsOld(seconds: number | null | undefined): string {
@@ -31,13 +31,18 @@ export const isOlderThanMonth = (seconds: number | null): boolean =>
 export class SpiesController {
   listsBySource: Record<SpiesSource, SpyList> = { ovik: new SpyList(), zendraStats: new SpyList() };
   /** Site and id of the running request for spies, or null. The request continues when its dialog is closed. */
-  runningRequestInfo: { source: SpiesSource; id: string } | null = null;
+  runningRequestSourceAndId: { source: SpiesSource; id: string } | null = null;
   private _loadPromise: Promise<void> | undefined;
 
   constructor() {
     makeAutoObservable<this, "_loadPromise">(
       this,
-      { listsBySource: observableRef, runningRequestInfo: observableRef, whenLoaded: false, _loadPromise: false },
+      {
+        listsBySource: observableRef,
+        runningRequestSourceAndId: observableRef,
+        whenLoaded: false,
+        _loadPromise: false,
+      },
       { autoBind: true },
     );
   }
@@ -52,7 +57,7 @@ export class SpiesController {
   }
 
   /** Spies from the site that the user has chosen. */
-  get selectedList(): SpyList {
+  get spyListFromChosenSource(): SpyList {
     void this.whenLoaded;
     return this.listsBySource[the("SettingsProvider").spiesSource];
   }
@@ -81,7 +86,7 @@ export class SpiesController {
     const { name, service, getRequestPath, parseReply, saveFetchedAt } = spiesSites[source];
     const newFetch = { source, id: crypto.randomUUID() };
     this.cancelRequests();
-    this.runningRequestInfo = newFetch;
+    this.runningRequestSourceAndId = newFetch;
     try {
       const requestPath = getRequestPath();
       const reply = await requestService(service, requestPath, { timeoutMs: requestTimeoutMs, id: newFetch.id });
@@ -89,27 +94,28 @@ export class SpiesController {
       await this.whenLoaded;
       if (reply.status !== 200) throw new Error(`status ${reply.status}`);
       // Discards the response if the fetch was cancelled or another player has signed in.
-      if (this.runningRequestInfo !== newFetch || getRequestPath() !== requestPath) return false;
-      const { spies, saveSpies } = parseReply(reply.text);
+      if (this.runningRequestSourceAndId !== newFetch || getRequestPath() !== requestPath) return false;
+      const { spies, saveParsedSpies } = parseReply(reply.text);
       const list = new SpyList(spies, clock.now());
-      this._setSpyList(source, list);
-      unawaited(saveSpies(), "spies");
+      this._setSpyListInMemory(source, list);
+      unawaited(saveParsedSpies(), "spies");
       unawaited(saveFetchedAt(list.fetchedAt), "spies");
       return true;
     } catch (error) {
-      if (this.runningRequestInfo === newFetch) log(`Error fetching ${name} spies: ${errorText(error)}`);
+      if (this.runningRequestSourceAndId === newFetch) log(`Error fetching ${name} spies: ${errorText(error)}`);
       return false;
     } finally {
       runInAction(() => {
-        if (this.runningRequestInfo === newFetch) this.runningRequestInfo = null;
+        if (this.runningRequestSourceAndId === newFetch) this.runningRequestSourceAndId = null;
       });
     }
   }
 
   /** Cancels the running fetch and closes its connection. */
   cancelRequests() {
-    if (this.runningRequestInfo) unawaited(platform().http.cancel(this.runningRequestInfo.id), "cancel spies");
-    this.runningRequestInfo = null;
+    if (this.runningRequestSourceAndId)
+      unawaited(platform().http.cancel(this.runningRequestSourceAndId.id), "cancel spies");
+    this.runningRequestSourceAndId = null;
   }
 
   /** Deletes the spies of both sites, also from the store. */
@@ -117,24 +123,24 @@ export class SpiesController {
     this.cancelRequests();
     // Prevents a later load, because nothing is stored any more.
     this._loadPromise ??= Promise.resolve();
-    for (const source of spiesSources) {
-      this._setSpyList(source, new SpyList());
-      unawaited(spiesSites[source].deleteSpies(), "delete spies");
+    for (const source of spiesSourceIds) {
+      this._setSpyListInMemory(source, new SpyList());
+      unawaited(spiesSites[source].deleteStoredSpies(), "delete spies");
       unawaited(spiesSites[source].saveFetchedAt(0), "delete spies");
     }
   }
 
-  private _setSpyList(source: SpiesSource, list: SpyList) {
+  private _setSpyListInMemory(source: SpiesSource, list: SpyList) {
     this.listsBySource = { ...this.listsBySource, [source]: list };
   }
 
   private async _loadSpies() {
-    for (const source of spiesSources) {
-      const { loadSpies, loadFetchedAt } = spiesSites[source];
+    for (const source of spiesSourceIds) {
+      const { loadStoredSpies, loadFetchedAt } = spiesSites[source];
       const listBeforeLoad = this.listsBySource[source];
-      const list = new SpyList(await loadSpies(), await loadFetchedAt());
+      const list = new SpyList(await loadStoredSpies(), await loadFetchedAt());
       // Keeps spies that were fetched or deleted during loading, because they are newer.
-      if (this.listsBySource[source] === listBeforeLoad) this._setSpyList(source, list);
+      if (this.listsBySource[source] === listBeforeLoad) this._setSpyListInMemory(source, list);
     }
   }
 }

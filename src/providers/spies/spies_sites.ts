@@ -2,7 +2,7 @@ import { the } from "../../config/registry.ts";
 import type { SpiesSource } from "../../models/spies_source.ts";
 import type { OutsideServiceName } from "../../platform/service_names.ts";
 import { prefs } from "../../services/prefs.ts";
-import { readEntriesSavingUnreadable, saveUnreadableText } from "../../services/stored_list.ts";
+import { readEntriesSavingUnreadable, saveUnreadableTextToFile } from "../../services/stored_list.ts";
 import {
   JsonError,
   type JsonObject,
@@ -26,10 +26,10 @@ interface SpiesSite {
   service: OutsideServiceName;
   /** Path of the request below the site's address. It contains the user's API key. */
   getRequestPath(): string;
-  /** Parses the site's response. Throws if it isn't a list of spies. `saveSpies` stores the list. */
-  parseReply(reply: string): { spies: Spy[]; saveSpies(): Promise<void> };
-  loadSpies(): Promise<Spy[]>;
-  deleteSpies(): Promise<void>;
+  /** Parses the site's response. Throws if it isn't a list of spies. `saveParsedSpies` stores the list. */
+  parseReply(reply: string): { spies: Spy[]; saveParsedSpies(): Promise<void> };
+  loadStoredSpies(): Promise<Spy[]>;
+  deleteStoredSpies(): Promise<void>;
   loadFetchedAt(): Promise<number>;
   saveFetchedAt(ms: number): Promise<void>;
 }
@@ -68,19 +68,19 @@ const ovikSite: SpiesSite = {
     const spiesById = isEmptySpyList(spiesJson) ? [] : objectOrUndefined(spiesJson);
     if (!spiesById || isErrorResponse(objectOrUndefined(json))) throw new JsonError("no spies in the reply");
     const models = parseValidSpies([...spiesById], ([id, value]) => {
-      const model = id === "" || isPlayerId(id) ? OvikSpyModel.readValue(value) : undefined;
+      const model = id === "" || isPlayerId(id) ? OvikSpyModel.readValueOrUndefined(value) : undefined;
       return model && { ...model, targetId: id || model.targetId };
     });
     const texts = models.map((model) => writeJson(OvikSpyModel.toJson(model)));
-    return { spies: models.map(fromOvikSpy), saveSpies: () => prefs.setOvikSpies(texts) };
+    return { spies: models.map(fromOvikSpy), saveParsedSpies: () => prefs.setOvikSpies(texts) };
   },
-  loadSpies: async () =>
+  loadStoredSpies: async () =>
     (
       await readEntriesSavingUnreadable(unreadableSpiesFileName, await prefs.getOvikSpies(), (entry) =>
         OvikSpyModel.fromJson(readJsonObject(entry)),
       )
     ).map(fromOvikSpy),
-  deleteSpies: () => prefs.setOvikSpies([]),
+  deleteStoredSpies: () => prefs.setOvikSpies([]),
   loadFetchedAt: prefs.getOvikSpiesTime,
   saveFetchedAt: prefs.setOvikSpiesTime,
 };
@@ -96,29 +96,29 @@ const zendraStatsSite: SpiesSite = {
     const spies = isEmptySpyList(json.get("spies")) ? [] : listOrUndefined(json.get("spies"));
     // Throws if the list is missing, as during the site's maintenance, so that the old spies are kept.
     if (!spies) throw new JsonError("no spies in the reply");
-    const models = parseValidSpies(spies, SpyElement.readValue);
+    const models = parseValidSpies(spies, SpyElement.readValueOrUndefined);
     const text = writeJson({
       status: json.get("status") ?? null,
       message: json.get("message"),
       user: json.get("user") ?? null,
       spies: models.map(SpyElement.toJson),
     });
-    return { spies: models.map(fromZendraStatsSpy), saveSpies: () => prefs.setZendraStatsSpies(text) };
+    return { spies: models.map(fromZendraStatsSpy), saveParsedSpies: () => prefs.setZendraStatsSpies(text) };
   },
-  async loadSpies() {
+  async loadStoredSpies() {
     const text = await prefs.getZendraStatsSpies();
     if (text === "") return [];
     try {
       const spies = listOrUndefined(readJsonObject(text).get("spies") ?? []) ?? [];
-      return (await readEntriesSavingUnreadable(unreadableSpiesFileName, spies, SpyElement.readValue)).map(
+      return (await readEntriesSavingUnreadable(unreadableSpiesFileName, spies, SpyElement.readValueOrUndefined)).map(
         fromZendraStatsSpy,
       );
     } catch {
-      await saveUnreadableText(unreadableSpiesFileName, text);
+      await saveUnreadableTextToFile(unreadableSpiesFileName, text);
       return [];
     }
   },
-  deleteSpies: () => prefs.setZendraStatsSpies(""),
+  deleteStoredSpies: () => prefs.setZendraStatsSpies(""),
   loadFetchedAt: prefs.getZendraStatsSpiesTime,
   saveFetchedAt: prefs.setZendraStatsSpiesTime,
 };

@@ -67,7 +67,7 @@ export const fromOvikSpy = (model: OvikSpyModel): Spy => ({
 /** Reads 0 as -1, because the Zendra Stats site sends 0 for unknown values. */
 const intWithZeroAsMinusOneType: ValueType<number> = {
   ...int,
-  readValue: (value) => (value === 0 ? -1 : int.readValue(value)),
+  readValueOrUndefined: (value) => (value === 0 ? -1 : int.readValueOrUndefined(value)),
 };
 
 /** A spy in the format of the Zendra Stats site, in which it is also stored. All values were seen at the same time. */

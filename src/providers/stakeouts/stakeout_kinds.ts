@@ -18,7 +18,7 @@ export interface StakeoutKind {
 }
 
 function getHoursOfflineOrZero({ lastAction: { status, timestamp } }: BasicProfileModel): number {
-  return status === "Offline" && timestamp !== null ? Math.floor((clock.epochSeconds() - timestamp) / 3600) : 0;
+  return status === "Offline" && timestamp !== null ? Math.floor((clock.getEpochSeconds() - timestamp) / 3600) : 0;
 }
 
 /** All kinds, in the order in which the app shows them. */

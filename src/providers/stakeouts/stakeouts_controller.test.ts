@@ -5,7 +5,7 @@ import { Life } from "../../models/profile/shared_blocks.ts";
 import { Stakeout } from "../../models/stakeouts/stakeout.ts";
 import { prefs } from "../../services/prefs.ts";
 import { createTestApp, registerMock, type TestApp } from "../../testing.ts";
-import { clock, ticker } from "../../utils/clock.ts";
+import { clock, taskTicker } from "../../utils/clock.ts";
 import { writeJson } from "../../utils/exact_json.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
@@ -17,18 +17,18 @@ const startTime = 1_700_000_000_000;
 const minuteMs = 60_000;
 const emptyStatus = { description: null, details: null, color: null, until: null };
 const createProfile = (id: string, state = "Okay", more: Partial<BasicProfileModel> = {}): BasicProfileModel => ({
-  ...BasicProfileModel.createEmpty(),
+  ...BasicProfileModel.createEmptyRecord(),
   playerId: Number(id),
   name: `P${id}`,
   status: { ...emptyStatus, state },
   lastAction: { status: "Idle", timestamp: startTime / 1000, relative: "" },
-  life: { ...Life.createEmpty(), current: 600, maximum: 1000 },
+  life: { ...Life.createEmptyRecord(), current: 600, maximum: 1000 },
   ...more,
 });
 const createStoredStakeout = (id: string, more: Partial<Stakeout> = {}) =>
   writeJson(
     Stakeout.toJson({
-      ...Stakeout.createEmpty(),
+      ...Stakeout.createEmptyRecord(),
       id,
       name: `P${id}`,
       status: { ...emptyStatus, state: "Hospital" },
@@ -74,7 +74,7 @@ const waitForPromises = async () => {
 async function passSeconds(seconds: number) {
   for (let second = 0; second < seconds; second++) {
     clock.step(1000);
-    ticker.tick();
+    taskTicker.runDueTasks();
     await waitForPromises();
   }
 }

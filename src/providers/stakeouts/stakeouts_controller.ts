@@ -3,10 +3,10 @@ import { the } from "../../config/registry.ts";
 import { createCachedSerializer } from "../../models/record.ts";
 import { Stakeout } from "../../models/stakeouts/stakeout.ts";
 import { prefs } from "../../services/prefs.ts";
-import { clock, ticker } from "../../utils/clock.ts";
+import { clock, taskTicker } from "../../utils/clock.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { log } from "../../utils/log.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { withTimeout } from "../../utils/with_timeout.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
@@ -20,7 +20,7 @@ import {
 import { chooseNextStakeout, minRefetchMs } from "./choose_next_stakeout.ts";
 import { findNewEvents, getEnabledKinds, type StakeoutKind, stakeoutKinds } from "./stakeout_kinds.ts";
 
-const checkIntervalSeconds = 2;
+const nextPlayerCheckIntervalSeconds = 2;
 const manualSilenceMs = 600_000;
 /** When stakeouts are enabled, players whose data is older than this are fetched before alerts start. */
 const maxDataAgeOnEnablingMs = 30_000;
@@ -87,7 +87,7 @@ export class StakeoutsController {
   /** Starts the regular checks of players. */
   startTimer() {
     this.stopTimer();
-    this._stopCheckTimer = ticker.everySeconds(checkIntervalSeconds, this._checkNextPlayer);
+    this._stopCheckTimer = taskTicker.runEverySeconds(nextPlayerCheckIntervalSeconds, this._checkNextPlayer);
   }
   stopTimer() {
     this._stopCheckTimer?.();
@@ -126,7 +126,7 @@ export class StakeoutsController {
       if (refreshRun.totalCount === 0 || refreshRun.updatedCount > 0) return;
       showToast({
         text: "Stakeouts have been enabled but targets could not be updated (API returned error).\n\nBe aware that you might get false notifications when API information is regained.",
-        color: toastColors.orange,
+        color: toastPalette.orange,
         seconds: 8,
       });
     } finally {
@@ -176,7 +176,7 @@ export class StakeoutsController {
     this.isEnablingStakeouts = isEnabling;
   }
 
-  private get _shouldCheckPlayers() {
+  private get _isEnabledWithApiKey() {
     return this.stakeoutsEnabled && the("UserController").apiKey !== "";
   }
 
@@ -186,7 +186,7 @@ export class StakeoutsController {
     await settings.whenLoaded;
     const now = clock.now();
     if (settings.stakeoutsSleepTime > 0 && settings.stakeoutsSleepTime < now) settings.stakeoutsSleepTime = 0;
-    if (!this._shouldCheckPlayers || !the("ApiCallerController").canSendBulkCall) return;
+    if (!this._isEnabledWithApiKey || !the("ApiCallerController").canSendBulkCall) return;
     const nextStakeout = chooseNextStakeout(this.stakeoutList.players, this._lastCheckTimes, now);
     if (!nextStakeout) return;
     this._lastCheckTimes.set(nextStakeout.id, now);
@@ -200,7 +200,7 @@ export class StakeoutsController {
     const update = await this.stakeoutList
       .fetchAndUpdatePlayer(Number(id))
       .finally(() => this._playerIdsBeingChecked.delete(id));
-    if (!update || update instanceof ApiError || this._newlyWatchedIds.delete(id) || !this._shouldCheckPlayers) return;
+    if (!update || update instanceof ApiError || this._newlyWatchedIds.delete(id) || !this._isEnabledWithApiKey) return;
     const { stakeoutsSleepTime, stakeoutsFetchDelayLimit } = the("SettingsProvider");
     if (stakeoutsSleepTime >= clock.now()) return;
     const { previousRecord: previousStakeout, newRecord: newStakeout } = update;
@@ -227,7 +227,7 @@ export class StakeoutsController {
     if (profile instanceof ApiError) return profile;
     const { status, lastAction, name } = profile;
     const fetchedState = { status, lastAction, lastFetch: clock.now(), requestNumber };
-    const newStakeout = { ...Stakeout.createEmpty(), id: String(profile.playerId), name, offlineTimeLimit: 2 };
+    const newStakeout = { ...Stakeout.createEmptyRecord(), id: String(profile.playerId), name, offlineTimeLimit: 2 };
     return (oldStakeout = newStakeout) => {
       // Ignores a late response, because older data would cause a false alert with the next fetch.
       if (oldStakeout.requestNumber > requestNumber) return oldStakeout;
@@ -242,4 +242,4 @@ export class StakeoutsController {
 
 /** Shows that alerts are silenced or active again, in place of the previous such toast. */
 const showSilenceChangeToast = (text: string) =>
-  showToast({ text, color: toastColors.blue, seconds: 2, subject: "silence of stakeouts" });
+  showToast({ text, color: toastPalette.blue, seconds: 2, subject: "silence of stakeouts" });

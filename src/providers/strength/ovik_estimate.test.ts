@@ -11,7 +11,7 @@ beforeEach(async () => {
   platform = await createTestPlatform();
   const userApiKey = "SecretKey1234567";
   registerAndInitInstance("UserController", new UserController()).setUserDetails({
-    ...OwnProfileBasic.createEmpty(),
+    ...OwnProfileBasic.createEmptyRecord(),
     userApiKey,
   });
 });

@@ -23,7 +23,7 @@ export type OvikEstimate = RecordOf<typeof OvikEstimate>;
  * Returns whether the Ovik site can be asked for estimates: the user and remote configuration allow it, and the host's
  * configuration contains the site's address.
  */
-export function canFetchOvikEstimates(): boolean {
+export function isOvikEnabledWithAddress(): boolean {
   const { ovikStatsEnabledStatus, ovikStatsEnabledStatusRemoteConfig } = the("SettingsProvider");
   const { ovik } = platform().config.serviceUrls;
   return ovikStatsEnabledStatus !== 0 && ovikStatsEnabledStatusRemoteConfig && ovik !== undefined;

@@ -32,16 +32,16 @@ const isRequestFresh = (request: CachedRequest<unknown> | undefined, maxAgeMs: n
 
 /** Fetches profiles of players whose pages the user opens, and caches them for a minute. */
 export class ProfileCache {
-  private readonly _profileRequests = new Map<number, CachedRequest<OtherProfileKuvo | ApiError>>();
-  private _ownPersonalStatsRequest: CachedRequest<OwnPersonalStatsModel | null> | undefined;
+  private readonly _cachedProfileRequests = new Map<number, CachedRequest<OtherProfileKuvo | ApiError>>();
+  private _cachedOwnPersonalStatsRequest: CachedRequest<OwnPersonalStatsModel | null> | undefined;
   /** Id of the user for whom the cached data was fetched. */
   private _userId = 0;
 
   async getProfileWithSummary(playerId: number): Promise<ProfileWithSummary | ApiError> {
     const userId = the("UserController").playerId;
     if (userId !== this._userId) {
-      this._profileRequests.clear();
-      this._ownPersonalStatsRequest = undefined;
+      this._cachedProfileRequests.clear();
+      this._cachedOwnPersonalStatsRequest = undefined;
       this._userId = userId;
     }
     const profileRequest = this._getOrFetchProfile(playerId);
@@ -57,33 +57,37 @@ export class ProfileCache {
   }
 
   private _getOrFetchProfile(playerId: number): Promise<OtherProfileKuvo | ApiError> {
-    for (const [id, request] of this._profileRequests)
-      if (!isRequestFresh(request, profileCacheMs)) this._profileRequests.delete(id);
-    const cachedRequest = this._profileRequests.get(playerId);
+    for (const [id, request] of this._cachedProfileRequests)
+      if (!isRequestFresh(request, profileCacheMs)) this._cachedProfileRequests.delete(id);
+    const cachedRequest = this._cachedProfileRequests.get(playerId);
     if (cachedRequest) return cachedRequest.response;
     const response = ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId), isQueuedAtFront: true });
     const newRequest = { sentAt: clock.now(), response };
-    this._profileRequests.set(playerId, newRequest);
+    this._cachedProfileRequests.set(playerId, newRequest);
     unawaited(async () => {
       const profile = await newRequest.response;
       const hasFailed = profile instanceof ApiError || profile.playerId !== playerId;
-      if (hasFailed && this._profileRequests.get(playerId) === newRequest) this._profileRequests.delete(playerId);
+      if (hasFailed && this._cachedProfileRequests.get(playerId) === newRequest)
+        this._cachedProfileRequests.delete(playerId);
     }, "profile");
     return newRequest.response;
   }
 
   private _getOrFetchOwnPersonalStats(): Promise<OwnPersonalStatsModel | null> {
-    if (this._ownPersonalStatsRequest && isRequestFresh(this._ownPersonalStatsRequest, ownPersonalStatsCacheMs))
-      return this._ownPersonalStatsRequest.response;
+    if (
+      this._cachedOwnPersonalStatsRequest &&
+      isRequestFresh(this._cachedOwnPersonalStatsRequest, ownPersonalStatsCacheMs)
+    )
+      return this._cachedOwnPersonalStatsRequest.response;
     const request: CachedRequest<OwnPersonalStatsModel | null> = {
       sentAt: clock.now(),
       response: ApiCallsV1.getOwnPersonalStats().then((ownStats) => {
         if (!(ownStats instanceof ApiError)) return ownStats;
-        if (this._ownPersonalStatsRequest === request) this._ownPersonalStatsRequest = undefined;
+        if (this._cachedOwnPersonalStatsRequest === request) this._cachedOwnPersonalStatsRequest = undefined;
         return null;
       }),
     };
-    this._ownPersonalStatsRequest = request;
+    this._cachedOwnPersonalStatsRequest = request;
     return request.response;
   }
 }

@@ -3,7 +3,7 @@ import { clearRegistry } from "../../config/registry.ts";
 import { registerMock } from "../../testing.ts";
 import type { Spy } from "../spies/spy.ts";
 import { SpyList } from "../spies/spy_list.ts";
-import { getFairFightOrEstimate, getPlayerStrength, type StrengthContext } from "./strength.ts";
+import { getExactOrEstimatedFairFight, getPlayerStrength, type OwnStatsAndPreferences } from "./strength.ts";
 
 afterEach(clearRegistry);
 
@@ -22,10 +22,10 @@ const createSpy = (statValue: number, total: number, days = 1, speed = statValue
   total: createSpiedValue(total),
   updatedAt: now - days * 86_400,
 });
-const createContext = (more: Partial<StrengthContext> = {}): StrengthContext => ({
+const createContext = (more: Partial<OwnStatsAndPreferences> = {}): OwnStatsAndPreferences => ({
   ownTotalStats: 1_000_000,
   prefersBattleScoresToEstimates: true,
-  spyReplacementAgeMonths: 0,
+  scoreReplacesSpyAfterMonths: 0,
   nowSeconds: now,
   ...more,
 });
@@ -39,7 +39,7 @@ function provideData(spy?: Spy, estimate?: number) {
 }
 
 const player = { playerId: 7, playerName: "Otter", estimate: "2M - 25M" };
-const oldSpyContext = createContext({ spyReplacementAgeMonths: 3 });
+const oldSpyContext = createContext({ scoreReplacesSpyAfterMonths: 3 });
 
 test.each([
   ["a spy", createSpy(5e5, 2e6), 9e6, createContext(), "spy 2.0M red"],
@@ -90,9 +90,9 @@ test("takes a fight's fairness from the user's own attacks, else from the battle
   provideData(undefined, 9e6);
   const contextWithoutScores = createContext({ prefersBattleScoresToEstimates: false });
   expect([
-    getFairFightOrEstimate(7, 1.5, createContext()),
-    getFairFightOrEstimate(7, -1, createContext()),
-    getFairFightOrEstimate(7, -1, contextWithoutScores),
-    getFairFightOrEstimate(8, -1, createContext()),
+    getExactOrEstimatedFairFight(7, 1.5, createContext()),
+    getExactOrEstimatedFairFight(7, -1, createContext()),
+    getExactOrEstimatedFairFight(7, -1, contextWithoutScores),
+    getExactOrEstimatedFairFight(8, -1, createContext()),
   ]).toEqual([1.5, 2.5, -1, -1]);
 });

@@ -34,27 +34,27 @@ export interface PlayerStrength {
 }
 
 /** The user's own strength and settings, against which other players are judged. Create it once for a whole list. */
-export interface StrengthContext {
+export interface OwnStatsAndPreferences {
   ownTotalStats: number;
   /** Whether the user prefers FFScouter's battle scores to the app's own estimates. */
   prefersBattleScoresToEstimates: boolean;
   /** A battle score replaces a spy that is at least this many months old; 0 means never. */
-  spyReplacementAgeMonths: number;
+  scoreReplacesSpyAfterMonths: number;
   nowSeconds: number;
 }
 
-export const getStrengthContext = (): StrengthContext => {
+export const getOwnStatsAndPreferences = (): OwnStatsAndPreferences => {
   const { preferFFScouterOverEstimated: prefersScores, ffsOverrideSpyMonths: overrideMonths } = the("SettingsProvider");
   return {
     ownTotalStats: UserHelper.totalStats,
     prefersBattleScoresToEstimates: prefersScores,
-    spyReplacementAgeMonths: overrideMonths,
-    nowSeconds: clock.epochSeconds(),
+    scoreReplacesSpyAfterMonths: overrideMonths,
+    nowSeconds: clock.getEpochSeconds(),
   };
 };
 
 /** The ranges of the app's own estimate, weakest first, each with the number that represents it. */
-export const estimateBandsAndValues: readonly (readonly [text: string, value: number])[] = [
+export const estimatedStatsBandsAndValues: readonly (readonly [text: string, value: number])[] = [
   ["< 2k", 2_000],
   ["2k - 25k", 25_000],
   ["20k - 250k", 250_000],
@@ -63,9 +63,9 @@ export const estimateBandsAndValues: readonly (readonly [text: string, value: nu
   ["20M - 250M", 200_000_000],
   ["> 200M", 250_000_000],
 ];
-const valuesByEstimate = new Map(estimateBandsAndValues);
+const valueByEstimatedStatsBand = new Map(estimatedStatsBandsAndValues);
 /** Returns the number that represents an estimate, or 0 if there is no estimate. */
-export const getEstimateValue = (estimate: string): number => valuesByEstimate.get(estimate) ?? 0;
+export const getEstimateValue = (estimate: string): number => valueByEstimatedStatsBand.get(estimate) ?? 0;
 
 const monthSeconds = 30 * 86_400;
 
@@ -91,7 +91,7 @@ const unknownStrength: PlayerStrength = {
  */
 export function getPlayerStrength(
   { playerId, playerName, estimate = "" }: PlayerWithEstimate,
-  context: StrengthContext = getStrengthContext(),
+  context: OwnStatsAndPreferences = getOwnStatsAndPreferences(),
 ): PlayerStrength {
   const battleScore = context.prefersBattleScoresToEstimates
     ? find("FFScouterCacheController")?.get(playerId)
@@ -99,7 +99,7 @@ export function getPlayerStrength(
   const spy = find("SpiesController")?.findSpy(String(playerId), playerName ?? undefined);
   const spiedTotal = spy ? getSpiedTotal(spy) : 0;
   const spyAgeMonths = spy?.updatedAt ? Math.trunc((context.nowSeconds - spy.updatedAt) / monthSeconds) : 0;
-  const isOutdated = context.spyReplacementAgeMonths > 0 && spyAgeMonths >= context.spyReplacementAgeMonths;
+  const isOutdated = context.scoreReplacesSpyAfterMonths > 0 && spyAgeMonths >= context.scoreReplacesSpyAfterMonths;
 
   if (spy && spiedTotal > 0 && !(battleScore && isOutdated)) {
     const isPartial = battleStatNames.some((stat) => spy[stat].value === -1);
@@ -131,9 +131,9 @@ export function getPlayerStrength(
     : unknownStrength;
 }
 
-const rankBySource = { spy: 0, battleScore: 1, estimate: 1, nowhere: 2 } as const;
+const sourceRanksForSorting = { spy: 0, battleScore: 1, estimate: 1, nowhere: 2 } as const;
 /** Returns the rank of the source for sorting: spied players first, then estimated ones, then unknown ones. */
-export const getStrengthSourceRank = ({ source }: PlayerStrength): number => rankBySource[source];
+export const getSourceRankForSorting = ({ source }: PlayerStrength): number => sourceRanksForSorting[source];
 
 /** The highest fair fight bonus that the game gives. FFScouter may estimate more. */
 export const maxFairFight = 3;
@@ -142,10 +142,10 @@ export const maxFairFight = 3;
  * Returns the fair fight bonus for attacking a player: the one from the user's last attacks (`fairFightOfAttacks`), or
  * else FFScouter's estimate if the user prefers that. -1 means unknown.
  */
-export function getFairFightOrEstimate(
+export function getExactOrEstimatedFairFight(
   playerId: number,
   fairFightOfAttacks: number,
-  { prefersBattleScoresToEstimates } = getStrengthContext(),
+  { prefersBattleScoresToEstimates } = getOwnStatsAndPreferences(),
 ): number {
   if (fairFightOfAttacks !== -1 || !prefersBattleScoresToEstimates) return fairFightOfAttacks;
   return find("FFScouterCacheController")?.get(playerId)?.fairFight ?? -1;

@@ -3,7 +3,7 @@ import { clearRegistry, registerAndInitInstance } from "../../config/registry.ts
 import type { PersonalStats } from "../../models/profile/other_profile_kuvo.ts";
 import { OwnPersonalStatsModel } from "../../models/profile/own_personal_stats_model.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
-import { compareTraining, getOwnCountsForComparison, getUsedItemCounts } from "./training.ts";
+import { compareTraining, getLifetimeUsedItemCounts, getOwnCountsForComparison } from "./training.ts";
 
 beforeEach(() => void registerAndInitInstance("UserController", { basic: { awards: 40 } } as never));
 afterEach(clearRegistry);
@@ -14,17 +14,20 @@ const ownStats = OwnPersonalStatsModel.fromJson(
 const compareTrainingWithOwn = (more: Partial<PersonalStats>) => {
   const noUses = { xanax: 0, ecstasy: 0, lsd: 0, statEnhancers: 0, energyDrinks: 0, energyRefills: 0 };
   const personalStats = { ...noUses, networth: 0, criminalOffenses: 0, ...more };
-  return compareTraining(getUsedItemCounts({ awards: 41, personalStats })!, getOwnCountsForComparison(ownStats));
+  return compareTraining(
+    getLifetimeUsedItemCounts({ awards: 41, personalStats })!,
+    getOwnCountsForComparison(ownStats),
+  );
 };
 
 test("ignores small differences in common drugs, but not in rare items", () => {
-  const { xanax, refills, statEnhancers, energyDrinks, awards } = compareTrainingWithOwn({
+  const { xanax, refills, statEnhancers, energyDrinks, awardCount } = compareTrainingWithOwn({
     xanax: 111,
     energyRefills: 30,
     energyDrinks: 2,
   });
   expect(
-    [xanax, refills, statEnhancers, energyDrinks, awards!].map(({ difference, tone }) => `${difference} ${tone}`),
+    [xanax, refills, statEnhancers, energyDrinks, awardCount!].map(({ difference, tone }) => `${difference} ${tone}`),
   ).toEqual(["11 red", "10 orange", "0 null", "-1 green", "1 red"]);
 });
 

@@ -20,13 +20,13 @@ export interface TrainingComparison {
   statEnhancers: CountComparison;
   energyDrinks: CountComparison;
   /** Comparison of the numbers of awards, or null if the player's number is unknown. */
-  awards: CountComparison | null;
+  awardCount: CountComparison | null;
   /**
    * Colour that shows how likely the player trains in the Sports Science Lab (SSL), which is closed to players who take
    * many drugs. Null if they have taken too many.
    */
   sportsLabProbabilityTone: StrengthTone | null;
-  drugsTaken: { xanax: number; ecstasy: number; lsd: number };
+  otherPlayerDrugCounts: { xanax: number; ecstasy: number; lsd: number };
 }
 
 /** How many of each item that speeds up training a player has used so far. */
@@ -38,16 +38,16 @@ export interface UsedItemCounts {
   ecstasy: number;
   lsd: number;
   /** Number of awards, or null if it is unknown. */
-  awards: number | null;
+  awardCount: number | null;
 }
 
-export function getUsedItemCounts({
+export function getLifetimeUsedItemCounts({
   personalStats,
   awards,
 }: Pick<OtherProfileKuvo, "personalStats" | "awards">): UsedItemCounts | null {
   if (!personalStats) return null;
   const { xanax, ecstasy, lsd, energyRefills, statEnhancers, energyDrinks } = personalStats;
-  return { xanax, ecstasy, lsd, refills: energyRefills, statEnhancers, energyDrinks, awards };
+  return { xanax, ecstasy, lsd, refills: energyRefills, statEnhancers, energyDrinks, awardCount: awards };
 }
 
 /** Returns the user's counts. `ecstasy` and `lsd` are 0, because only the other player's matter. */
@@ -58,7 +58,7 @@ export const getOwnCountsForComparison = ({ personalstats: ownStats }: OwnPerson
   energyDrinks: ownStats?.energydrinkused ?? 0,
   ecstasy: 0,
   lsd: 0,
-  awards: UserHelper.awards,
+  awardCount: UserHelper.awards,
 });
 
 /** Compares two counts. Differences up to `margin` count as similar ("orange"). */
@@ -75,9 +75,9 @@ export function compareTraining(otherUses: UsedItemCounts, ownUses: UsedItemCoun
     refills: compareCounts(otherUses.refills, ownUses.refills, 10),
     statEnhancers: statEnhancers.difference === 0 ? { difference: 0, tone: null } : statEnhancers,
     energyDrinks: compareCounts(otherUses.energyDrinks, ownUses.energyDrinks, 0),
-    awards: otherUses.awards === null ? null : compareCounts(otherUses.awards, ownUses.awards ?? 0, 0),
+    awardCount: otherUses.awardCount === null ? null : compareCounts(otherUses.awardCount, ownUses.awardCount ?? 0, 0),
     sportsLabProbabilityTone: xanax + ecstasy > 150 ? null : lsd <= 50 ? "green" : lsd < 100 ? "orange" : "red",
-    drugsTaken: { xanax, ecstasy, lsd },
+    otherPlayerDrugCounts: { xanax, ecstasy, lsd },
   };
 }
 
@@ -85,23 +85,23 @@ export function compareTraining(otherUses: UsedItemCounts, ownUses: UsedItemCoun
 export interface ProfileSummary {
   factionName: string;
   /** Time since the last action, e.g. "5 minutes ago". */
-  lastAction: string;
+  lastActionRelative: string;
   /** Estimated battle stats, e.g. "2M - 25M"; "unk" if there is no estimate. */
   estimate: string;
   /** Comparison with the user's training. Null if the item counts of either are missing. */
-  training: TrainingComparison | null;
+  trainingComparison: TrainingComparison | null;
 }
 
 /** Estimates a player's battle stats from their public statistics, e.g. "2M - 25M"; "unk" if that isn't possible. */
-export const estimateStats = ({ personalStats, level, rank }: OtherProfileKuvo): string =>
+export const estimateStatsFromProfile = ({ personalStats, level, rank }: OtherProfileKuvo): string =>
   StatsCalculator.calculateStats(personalStats?.criminalOffenses ?? null, level, personalStats?.networth ?? null, rank);
 
 export function summarizeProfile(profile: OtherProfileKuvo, ownStats: OwnPersonalStatsModel | null): ProfileSummary {
-  const otherUses = getUsedItemCounts(profile);
+  const otherUses = getLifetimeUsedItemCounts(profile);
   return {
     factionName: HtmlParser.fix(profile.factionName ?? ""),
-    lastAction: profile.lastActionRelative ?? "",
-    estimate: estimateStats(profile),
-    training: ownStats && otherUses && compareTraining(otherUses, getOwnCountsForComparison(ownStats)),
+    lastActionRelative: profile.lastActionRelative ?? "",
+    estimate: estimateStatsFromProfile(profile),
+    trainingComparison: ownStats && otherUses && compareTraining(otherUses, getOwnCountsForComparison(ownStats)),
   };
 }

@@ -1,8 +1,11 @@
 import { find } from "../../config/registry.ts";
 import type { AttackModel } from "../../models/chaining/attack_model.ts";
-import { type FightsSummary, unknownFightResults } from "../../models/chaining/fight_results.ts";
+import {
+  type ExpectedRespectAndLatestResult,
+  unknownRespectAndLatestResult,
+} from "../../models/chaining/fight_results.ts";
 
-interface Opponent {
+interface OpponentIdAndLevel {
   playerId: number | null;
   level: number | null;
 }
@@ -13,11 +16,11 @@ const calculateRespect = (fairFight: number, level: number) => fairFight * 0.25 
  * Calculates respect gain, fair fight and the latest result of the user's fights with an opponent. Without such fights,
  * the values in `earlierResults` stay. Fights of a former user are ignored.
  */
-export function summarizeFights(
+export function getExpectedRespectAndLatestResult(
   { attacks }: AttackModel,
-  { playerId, level }: Opponent,
-  earlierResults: FightsSummary = unknownFightResults,
-): FightsSummary {
+  { playerId, level }: OpponentIdAndLevel,
+  earlierResults: ExpectedRespectAndLatestResult = unknownRespectAndLatestResult,
+): ExpectedRespectAndLatestResult {
   let [respectGain, fairFight] = [-1, -1];
   let isLatestWon: boolean | undefined;
   const userId = find("UserController")?.playerId;
@@ -42,7 +45,7 @@ export function summarizeFights(
 }
 
 /** Returns the bounty in dollars from the text of the bounty icon, or null if the text contains no whole amount. */
-export function parseBounty(text: string | null | undefined): number | null {
+export function parseBountyAmountFromIcon(text: string | null | undefined): number | null {
   const amount = /\$(\d{1,3}(?:,\d{3})*)(\.\d{2})?/.exec(text ?? "");
   return amount?.[1] && !amount[2] ? Number(amount[1].replaceAll(",", "")) : null;
 }

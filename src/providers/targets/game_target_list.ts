@@ -41,7 +41,12 @@ function mergeListEntry(entry: UserList, timeAdded: number, knownTarget?: Target
   const until = toIntegerOrZero(status.until);
   const hasSameFaction = knownTarget?.faction?.factionId === factionId;
   return {
-    ...(knownTarget ?? { ...TargetModel.createEmpty(), userWonOrDefended: true, timeAdded, lastUpdated: clock.date() }),
+    ...(knownTarget ?? {
+      ...TargetModel.createEmptyRecord(),
+      userWonOrDefended: true,
+      timeAdded,
+      lastUpdated: clock.date(),
+    }),
     playerId: id,
     name,
     level,

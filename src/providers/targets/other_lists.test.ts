@@ -8,7 +8,7 @@ import { readJsonObject } from "../../utils/exact_json.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../api/api_calls_v2.ts";
 import { ApiError } from "../api/api_error.ts";
-import { parsePlayerBackups } from "../kept_players/players_backup.ts";
+import { parsePlayerBackupsOrEmpty } from "../kept_players/players_backup.ts";
 import { PlayerNotesController } from "../notes/player_notes_controller.ts";
 import { UserController } from "../user_controller.ts";
 import { fetchGameTargetList, mergeGameTargetList } from "./game_target_list.ts";
@@ -126,7 +126,7 @@ test.each([
   ['{"target_backup":[{"id":7,"notes":""}]}', 0],
   ['{"target_backup":[{"id":7,"notes":null,"notes_color":"pink"}]}', 1],
 ])("reads the backup %s as %d targets", (text, count) =>
-  expect(parsePlayerBackups("target_backup", text)).toHaveLength(count),
+  expect(parsePlayerBackupsOrEmpty("target_backup", text)).toHaveLength(count),
 );
 
 const createListEntry = (id: number, faction: number, state = "Okay") => ({

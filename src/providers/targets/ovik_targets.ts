@@ -7,9 +7,9 @@ import { errorText, log } from "../../utils/log.ts";
 import { isPlayerId } from "../../utils/player_id.ts";
 import { findErrorResultInReply } from "../strength/ovik_estimate.ts";
 
-const OvikTarget = record({ name: nullable(text), note: nullable(text), color: nullable(int) });
-type OvikTarget = RecordOf<typeof OvikTarget>;
-const OvikTargetsResponse = record({ targets: nullable(mapOf(OvikTarget)) });
+const TargetSavedAtOvik = record({ name: nullable(text), note: nullable(text), color: nullable(int) });
+type TargetSavedAtOvik = RecordOf<typeof TargetSavedAtOvik>;
+const TargetsSavedAtOvikResponse = record({ targets: nullable(mapOf(TargetSavedAtOvik)) });
 
 interface ColoredNote {
   note: string;
@@ -18,7 +18,7 @@ interface ColoredNote {
 }
 
 /** A player who is in Ovik's list, in the app's list, or in both. */
-export interface TargetSyncRow {
+export interface OvikTargetComparisonRow {
   id: string;
   name: string;
   ovikNote: ColoredNote | null;
@@ -37,7 +37,7 @@ const shortenNote = (note: string) => (note.length > 128 ? note.slice(0, 127) : 
  * Returns whether Ovik still has a target's note and colour as the app sent them. The app's note may be longer than
  * Ovik's copy.
  */
-export const isOvikNoteUpToDate = ({ ovikNote, localNote }: TargetSyncRow): boolean =>
+export const isOvikNoteUpToDate = ({ ovikNote, localNote }: OvikTargetComparisonRow): boolean =>
   ovikNote !== null &&
   localNote !== null &&
   ovikNote.note === shortenNote(localNote.note) &&
@@ -56,7 +56,7 @@ const unknownUserError = "We could not find your user in Ovik. Do you have an ac
 /** Compares Ovik's target list with the app's. Resolves to an error text for the user if that fails. */
 export async function compareTargetsWithOvik(
   targets: readonly TargetModel[],
-): Promise<TargetSyncRow[] | { problem: string }> {
+): Promise<OvikTargetComparisonRow[] | { problem: string }> {
   try {
     const key = encodeURIComponent(the("UserController").alternativeOvikKey);
     const reply = await sendOvikTargetsRequest(`export/?key=${key}`, { timeoutMs: 30_000 });
@@ -64,15 +64,18 @@ export async function compareTargetsWithOvik(
       const isUnknownUser = reply.text.includes("Player not found");
       return { problem: isUnknownUser ? unknownUserError : `${ovikContactError}\n\nError code: ${reply.status}` };
     }
-    const { targets: ovikTargets } = OvikTargetsResponse.fromJson(readJsonObject(reply.text));
-    return ovikTargets ? createSyncRows(ovikTargets, targets) : { problem: ovikContactError };
+    const { targets: ovikTargets } = TargetsSavedAtOvikResponse.fromJson(readJsonObject(reply.text));
+    return ovikTargets ? createOvikComparisonRows(ovikTargets, targets) : { problem: ovikContactError };
   } catch (error) {
     log(`Ovik targets: ${errorText(error)}`);
     return { problem: ovikContactError };
   }
 }
 
-function createSyncRows(ovikTargets: Map<string, OvikTarget>, targets: readonly TargetModel[]): TargetSyncRow[] {
+function createOvikComparisonRows(
+  ovikTargets: Map<string, TargetSavedAtOvik>,
+  targets: readonly TargetModel[],
+): OvikTargetComparisonRow[] {
   const localTargetsById = new Map(targets.map((target) => [String(target.playerId), target]));
   const getNote = (id: string): ColoredNote => {
     const { note = "", color } = find("PlayerNotesController")?.getNoteForPlayer(id) ?? {};
@@ -94,7 +97,9 @@ function createSyncRows(ovikTargets: Map<string, OvikTarget>, targets: readonly 
 }
 
 /** Sends all targets of the app to Ovik, where they overwrite notes and colours. */
-export async function sendTargetsToOvik(rows: readonly TargetSyncRow[]): Promise<{ success: boolean; text: string }> {
+export async function sendTargetsToOvik(
+  rows: readonly OvikTargetComparisonRow[],
+): Promise<{ success: boolean; text: string }> {
   const createFailure = (reason: string) => ({ success: false, text: `There was an error exporting!\n\n${reason}` });
   const targets = new Map(
     rows.flatMap(({ id, localNote }) =>

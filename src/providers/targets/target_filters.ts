@@ -1,4 +1,4 @@
-import { matchesRangeFilter, Range } from "../../models/chaining/range.ts";
+import { FilterRange, matchesRangeFilter } from "../../models/chaining/range.ts";
 import type { TargetModel } from "../../models/chaining/target_model.ts";
 import { bool, nullable, type RecordOf, record, withDefault } from "../../models/record.ts";
 import { maxFairFight } from "../strength/strength.ts";
@@ -6,11 +6,11 @@ import { maxFairFight } from "../strength/strength.ts";
 /** Filters for the target list. A missing range accepts all targets. */
 export const TargetsFilters = record({
   enabled: withDefault(bool, false),
-  levelRange: nullable(Range),
-  lifeRange: nullable(Range),
-  fairFightRange: nullable(Range),
+  levelRange: nullable(FilterRange),
+  lifeRange: nullable(FilterRange),
+  fairFightRange: nullable(FilterRange),
   /** Minutes left in hospital; 0 for players who aren't there. */
-  hospitalTimeRange: nullable(Range),
+  hospitalTimeRange: nullable(FilterRange),
 });
 export type TargetsFilters = Readonly<RecordOf<typeof TargetsFilters>>;
 export type TargetRangeFilterName = Exclude<keyof TargetsFilters, "enabled">;
@@ -23,10 +23,10 @@ export const targetRangeFilterNames: readonly TargetRangeFilterName[] = [
 ];
 
 /** Returns whether the filters are on and at least one range is set. */
-export const hasActiveTargetFilters = (filters: TargetsFilters) =>
+export const hasActiveTargetRangeFilters = (filters: TargetsFilters) =>
   filters.enabled && targetRangeFilterNames.some((name) => filters[name]);
 
-export function passesTargetFilters(
+export function passesTargetRangeFilters(
   target: TargetModel,
   filters: TargetsFilters,
   fairFight: number,

@@ -9,19 +9,19 @@ import { type TargetSortType, targetSortOptions } from "./target_order.ts";
 const sortTypes: readonly TargetSortType[] = targetSortOptions.map(([name]) => name);
 const defaultSort: TargetSortType = "levelDes";
 /** Prefix of the names under which favourite orders are stored. */
-const favoriteSortPrefix = "TargetSortType.";
+const storedFavoriteSortNamePrefix = "TargetSortType.";
 
 /** The user's settings for the order and the filters of the target list. Every change is saved. */
 export class TargetListSettings {
   /** Null until the order is loaded, or if the stored name is unknown. Loaded targets then aren't sorted. */
   currentSort: TargetSortType | null = null;
-  /** The user's favourite orders. Each name begins with `favoriteSortPrefix`, as in the stored settings. */
+  /** The user's favourite orders. Each name begins with `storedFavoriteSortNamePrefix`, as in the stored settings. */
   sortFavorites: readonly string[] = [];
   /** Whether players who aren't in hospital come first when the list is sorted by hospital time. */
   hospitalOkayAtTop = false;
   /** Order of the players who aren't in hospital while the list is sorted by hospital time. */
   secondarySortForOkay: TargetSortType = defaultSort;
-  filters: TargetsFilters = TargetsFilters.createEmpty();
+  filters: TargetsFilters = TargetsFilters.createEmptyRecord();
   /** Note colours whose players are hidden; "z" means "no colour". */
   colorFilterOut: readonly string[] = [];
   /** Text that must be part of a target's name. Not saved. */
@@ -48,14 +48,14 @@ export class TargetListSettings {
   setCurrentSort(currentSort: TargetSortType) {
     this._setAndSave({ currentSort }, () => prefs.setTargetsSort(currentSort));
   }
-  isFavoriteSort(sort: TargetSortType) {
-    return this.sortFavorites.includes(favoriteSortPrefix + sort);
+  isSortMarkedAsFavorite(sort: TargetSortType) {
+    return this.sortFavorites.includes(storedFavoriteSortNamePrefix + sort);
   }
   toggleFavoriteSort(sort: TargetSortType) {
     this._runOnceLoaded(() => {
-      const name = favoriteSortPrefix + sort;
+      const name = storedFavoriteSortNamePrefix + sort;
       const others = this.sortFavorites.filter((one) => one !== name);
-      const sortFavorites = this.isFavoriteSort(sort) ? others : [...others, name];
+      const sortFavorites = this.isSortMarkedAsFavorite(sort) ? others : [...others, name];
       this._setAndSave({ sortFavorites }, () => prefs.setTargetsSortFavorites(sortFavorites));
     });
   }
@@ -100,11 +100,11 @@ export class TargetListSettings {
 }
 
 function parseTargetFilters(text: string): TargetsFilters {
-  if (text === "") return TargetsFilters.createEmpty();
+  if (text === "") return TargetsFilters.createEmptyRecord();
   try {
     return TargetsFilters.fromJson(readJsonObject(text));
   } catch {
     // Replaces damaged filters by the defaults, which show all targets.
-    return TargetsFilters.createEmpty();
+    return TargetsFilters.createEmptyRecord();
   }
 }

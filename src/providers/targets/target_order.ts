@@ -34,7 +34,7 @@ export interface TargetSortContext {
   getNote(target: TargetModel): PlayerNote | undefined;
   getFairFight(target: TargetModel): number;
   /** Whether players who aren't in hospital come first when the list is sorted by hospital time. */
-  showsOkayPlayersFirst: boolean;
+  showsOkayFirstInHospitalSort: boolean;
   /** Order of the players who aren't in hospital among themselves. */
   okayPlayersSort: TargetSortType;
 }
@@ -44,12 +44,12 @@ export function sortTargets(
   sort: TargetSortType,
   context: TargetSortContext,
 ): TargetModel[] {
-  const { getNote, getFairFight, showsOkayPlayersFirst: okayAtTop, okayPlayersSort: okayOrder } = context;
+  const { getNote, getFairFight, showsOkayFirstInHospitalSort: okayAtTop, okayPlayersSort: okayOrder } = context;
   const getNoteText = (target: TargetModel) => getNote(target)?.note.toLowerCase() ?? "";
   return sortPlayers(targets, sort, {
-    showsOkayPlayersFirst: okayAtTop,
+    showsOkayFirstInHospitalSort: okayAtTop,
     okayPlayersSort: okayOrder,
-    getName: ({ name }) => name,
+    getPlayerName: ({ name }) => name,
     isPlayerFreeToAttack: ({ status }) => (status?.state ?? "Okay") === "Okay",
     criterionBySortField: {
       level: { getValue: ({ level }) => level ?? 0 },

@@ -4,8 +4,8 @@ import { AttackModel } from "../../models/chaining/attack_model.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
 import { type JsonWritable, readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import type { PlayerNote } from "../notes/player_note.ts";
-import { parseBounty, summarizeFights } from "./fights.ts";
-import { passesTargetFilters, TargetsFilters } from "./target_filters.ts";
+import { getExpectedRespectAndLatestResult, parseBountyAmountFromIcon } from "./fights.ts";
+import { passesTargetRangeFilters, TargetsFilters } from "./target_filters.ts";
 import { sortTargets, type TargetSortContext, type TargetSortType } from "./target_order.ts";
 
 // Removes the user of an earlier test.
@@ -30,7 +30,7 @@ test.each<[string, object[], [number, number, boolean]]>([
 ])("summarizes the fights with a player: %s", (_, fights, [respectGain, fairFight, userWonOrDefended]) => {
   const attacks = AttackModel.fromJson(readJsonObject(JSON.stringify({ attacks: { ...fights } })));
   const earlierResults = { respectGain: 5, fairFight: 2, userWonOrDefended: false };
-  const fightResults = summarizeFights(attacks, { playerId: opponentId, level: 20 }, earlierResults);
+  const fightResults = getExpectedRespectAndLatestResult(attacks, { playerId: opponentId, level: 20 }, earlierResults);
   expect(fightResults).toEqual({ respectGain: expect.closeTo(respectGain, 3), fairFight, userWonOrDefended });
 });
 
@@ -38,7 +38,7 @@ test.each([
   ["Bounty - $1,250,000 by Otter", 1_250_000],
   ["Bounty - $5.50", null],
   ["Bounty", null],
-])("reads the bounty from %s", (text, amount) => expect(parseBounty(text)).toBe(amount));
+])("reads the bounty from %s", (text, amount) => expect(parseBountyAmountFromIcon(text)).toBe(amount));
 
 const createHospitalStatus = (until: number) => ({ status: { state: "Hospital", until }, hospitalSort: until });
 const targets = Object.entries<Record<string, JsonWritable>>({
@@ -62,14 +62,14 @@ test.each<[TargetSortType, string, Partial<TargetSortContext>?]>([
   ["notesDes", "Bob Dot ann cid"],
   ["bounty", "Bob ann cid Dot"],
   ["hospitalAsc", "Dot cid Bob ann"],
-  ["hospitalAsc", "ann Bob Dot cid", { showsOkayPlayersFirst: true, okayPlayersSort: "levelAsc" }],
+  ["hospitalAsc", "ann Bob Dot cid", { showsOkayFirstInHospitalSort: true, okayPlayersSort: "levelAsc" }],
   ["hospitalDes", "cid Dot ann Bob"],
-  ["hospitalDes", "Bob ann cid Dot", { showsOkayPlayersFirst: true }],
+  ["hospitalDes", "Bob ann cid Dot", { showsOkayFirstInHospitalSort: true }],
 ])("sorts by %s: %s", (sort, order, more) => {
   const sortContext: TargetSortContext = {
     getNote: ({ name }) => notes[name!] as PlayerNote | undefined,
     getFairFight: ({ fairFight }) => fairFight,
-    showsOkayPlayersFirst: false,
+    showsOkayFirstInHospitalSort: false,
     okayPlayersSort: "levelDes",
     ...more,
   };
@@ -84,9 +84,9 @@ test.each<[string, Partial<TargetsFilters>, string]>([
   ["out of hospital within half a minute", { hospitalTimeRange: { start: 0, end: 0.5 } }, "ann Bob Dot"],
   ["only who is in hospital", { hospitalTimeRange: { start: 0.1, end: 30 } }, "cid Dot"],
 ])("filters by %s", (_, ranges, expected) => {
-  const filters = { ...TargetsFilters.createEmpty(), enabled: true, ...ranges };
+  const filters = { ...TargetsFilters.createEmptyRecord(), enabled: true, ...ranges };
   const passingTargets = targets.filter((one) =>
-    passesTargetFilters(one, filters, one.fairFight === 3 ? 4.2 : one.fairFight, 0),
+    passesTargetRangeFilters(one, filters, one.fairFight === 3 ? 4.2 : one.fairFight, 0),
   );
   expect(passingTargets.map(({ name }) => name).join(" ")).toBe(expected);
 });

@@ -102,7 +102,7 @@ test("adds a target during loading to the stored list, and sets unreadable entri
   const targets = new TargetsProvider();
   await targets.addTarget(noAttacks, "6", { notes: "Easy", notesColor: "green" });
   expect(await loadStoredIds()).toEqual([6, 5]);
-  expect(targets.list.unreadableCount).toBe(2);
+  expect(targets.targetList.unreadableCount).toBe(2);
   expect(notes.getNoteForPlayer("6")).toMatchObject({ note: "Easy", color: "green", playerName: "P6" });
   const unreadableTargets = readFileSync(join(platform.folder, "documents/backup/targets_unreadable.txt"), "utf8");
   expect(unreadableTargets).toContain("{damaged");
@@ -116,7 +116,7 @@ test("sorts by fair fight after a reload, and again when new scores arrive", asy
   });
   registerMock("UserController", { apiKey: "key", alternativeFFScouterKey: "key" });
   const createScore = (id: number, fairFight: number) => ({
-    ...FFScouterPlayerStats.createEmpty(),
+    ...FFScouterPlayerStats.createEmptyRecord(),
     playerId: id,
     fairFight,
     bsEstimate: 9,
@@ -127,7 +127,7 @@ test("sorts by fair fight after a reload, and again when new scores arrive", asy
     player_id: id,
     fair_fight: id,
     bs_estimate: 9,
-    cached_at: clock.epochSeconds(),
+    cached_at: clock.getEpochSeconds(),
   }));
   await prefs.setFFScouterStatsCache(JSON.stringify(cachedScores));
   registerAndInitInstance("FFScouterCacheController", new FFScouterCacheController({ gatherMs: 0, pauseMs: 0 }));

@@ -1,7 +1,7 @@
 import { makeAutoObservable, reaction } from "mobx";
 import { find, the } from "../../config/registry.ts";
 import type { AttackModel } from "../../models/chaining/attack_model.ts";
-import { unknownFightResults } from "../../models/chaining/fight_results.ts";
+import { unknownRespectAndLatestResult } from "../../models/chaining/fight_results.ts";
 import { TargetModel, targetModelFromJson } from "../../models/chaining/target_model.ts";
 import { createCachedSerializer } from "../../models/record.ts";
 import { prefs } from "../../services/prefs.ts";
@@ -11,19 +11,19 @@ import { createPendingIdsStore } from "../../utils/session_storage_value.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
-import { getFFScouterKeyVersion } from "../ffscouter/ffscouter_access.ts";
+import { getFFScouterKeyRevisionIfUsable } from "../ffscouter/ffscouter_access.ts";
 import {
   type AddPlayerOptions,
   type AddPlayerResult,
-  type FetchPlayerUpdater,
+  type FetchPlayerAndCreateUpdater,
   type ImportedPlayer,
   StoredPlayerList,
 } from "../kept_players/stored_player_list.ts";
 import { noColorCode } from "../notes/player_note.ts";
 import type { RefreshRun } from "../refresh/player_refresher.ts";
 import { getHospitalEndSeconds, isHospitalSort } from "../sort_players.ts";
-import { parseBounty, summarizeFights } from "./fights.ts";
-import { passesTargetFilters } from "./target_filters.ts";
+import { getExpectedRespectAndLatestResult, parseBountyAmountFromIcon } from "./fights.ts";
+import { passesTargetRangeFilters } from "./target_filters.ts";
 import { TargetListSettings } from "./target_list_settings.ts";
 import { sortTargets, type TargetSortContext, type TargetSortType } from "./target_order.ts";
 
@@ -40,7 +40,7 @@ export const targetIdsToRefreshStore = createPendingIdsStore("kuvo_attackedTarge
 export class TargetsProvider {
   readonly listSettings = new TargetListSettings();
   /** The targets in the order that the user has chosen. */
-  readonly list = new StoredPlayerList<TargetModel>({
+  readonly targetList = new StoredPlayerList<TargetModel>({
     name: "targets",
     alreadyAddedError: "Target already exists!",
     getId: ({ playerId }) => playerId,
@@ -51,34 +51,34 @@ export class TargetsProvider {
     createPlayerFetcher: (playerIds) => {
       this._fetchBattleScoresIfPreferred(playerIds);
       const attacks = this.getAttacks();
-      return (playerId) => createTargetUpdateFromGame(playerId, attacks);
+      return (playerId) => fetchTargetAndCreateUpdater(playerId, attacks);
     },
     maxPlayersWithoutPacing: 75,
     prepareLoadedPlayers: (targets) => this._sortLoadedTargets(targets),
     sortPlayers: (targets) => this._sortTargets(targets),
   });
-  readonly playerRefresher = this.list.playerRefresher;
-  readonly whenLoaded = this.list.whenLoaded;
+  readonly playerRefresher = this.targetList.playerRefresher;
+  readonly whenLoaded = this.targetList.whenLoaded;
 
   constructor() {
     makeAutoObservable(
       this,
-      { listSettings: false, list: false, playerRefresher: false, whenLoaded: false },
+      { listSettings: false, targetList: false, playerRefresher: false, whenLoaded: false },
       { autoBind: true },
     );
     // Fetches missing battle scores when the user starts to prefer them or FFScouter becomes available.
     reaction(
-      () => find("SettingsProvider")?.preferFFScouterOverEstimated && getFFScouterKeyVersion(),
+      () => find("SettingsProvider")?.preferFFScouterOverEstimated && getFFScouterKeyRevisionIfUsable(),
       () => this._fetchBattleScoresIfPreferred(this.targets.map(({ playerId }) => playerId!)),
     );
   }
 
   get targets(): readonly TargetModel[] {
-    return this.list.players;
+    return this.targetList.players;
   }
 
   findTarget(playerId: number): TargetModel | undefined {
-    return this.list.getPlayer(playerId);
+    return this.targetList.getPlayer(playerId);
   }
 
   /**
@@ -98,7 +98,7 @@ export class TargetsProvider {
       (target) =>
         (target.name ?? "").toUpperCase().includes(text) &&
         (colorFilterOut.length === 0 || !colorFilterOut.includes(getNote(target)?.color ?? noColorCode)) &&
-        passesTargetFilters(target, filters, this.getEffectiveFairFight(target), nowSeconds),
+        passesTargetRangeFilters(target, filters, this.getEffectiveFairFight(target), nowSeconds),
     );
   }
 
@@ -108,7 +108,7 @@ export class TargetsProvider {
   }
 
   async addTarget(attacks: AttacksOrError, targetId: string, options?: AddPlayerOptions): Promise<AddPlayerResult> {
-    const added = await this.list.addPlayer(targetId, createTargetFetcher(attacks), options);
+    const added = await this.targetList.addPlayer(targetId, createTargetFetcher(attacks), options);
     if (added.success) this._fetchBattleScoresIfPreferred([Number(targetId)]);
     return added;
   }
@@ -122,7 +122,7 @@ export class TargetsProvider {
       const attacks = await this.getAttacks();
       return attacks instanceof ApiError ? attacks : createTargetFetcher(attacks);
     };
-    const refreshRun = await this.list.importPlayersUnlessRunning(importedPlayers, startFetching, {
+    const refreshRun = await this.targetList.importOrJoinRunningImport(importedPlayers, startFetching, {
       replacesWholeList,
     });
     if (!(refreshRun instanceof ApiError)) this._fetchBattleScoresIfPreferred(importedPlayers.map(({ id }) => id));
@@ -131,39 +131,39 @@ export class TargetsProvider {
 
   /** Adds a target again after the user has deleted it. */
   restoreTarget(target: TargetModel): Promise<void> {
-    return this.list.restorePlayer(target);
+    return this.targetList.restorePlayer(target);
   }
 
   deleteTargetById(targetId: string): Promise<void> {
-    return this.list.removePlayer(Number(targetId));
+    return this.targetList.removePlayer(Number(targetId));
   }
 
   /** Stops the running refresh of targets and the running import. */
   stopRefreshAndImport() {
-    this.list.stopRefreshAndImport();
+    this.targetList.stopRefreshAndImport();
   }
 
   /** Removes the fight results, because they belong to the former user. The targets stay. */
   clearFightResults(): Promise<void> {
-    return this.list.changeList((targets) => targets.map(removeFightResults));
+    return this.targetList.changeList((targets) => targets.map(removeFightResults));
   }
 
   wipeAllTargets(): Promise<void> {
-    return this.list.wipeList();
+    return this.targetList.wipeList();
   }
 
   async sortTargets(sort: TargetSortType) {
     await this.whenLoaded;
     this.listSettings.setCurrentSort(sort);
-    await this.list.sortListIfKeptSorted();
+    await this.targetList.sortListIfKeptSorted();
   }
 
   updateTarget(playerId: number): Promise<boolean> {
-    return this.list.refreshPlayer(playerId);
+    return this.targetList.refreshPlayer(playerId);
   }
 
   updateAllTargets(): Promise<RefreshRun> {
-    return this.list.refreshAllPlayers();
+    return this.targetList.refreshAllPlayers();
   }
 
   /**
@@ -176,7 +176,7 @@ export class TargetsProvider {
       await pauseForSeconds(attackRefreshDelaySeconds);
       await this.whenLoaded;
       const ids = this.targets.flatMap(({ playerId }) => (playerId && attackedIds.has(playerId) ? [playerId] : []));
-      if (ids.length > 0) await this.list.refreshPlayers(ids, maxAttackedTargetsWithoutPacing).whenFinished;
+      if (ids.length > 0) await this.targetList.refreshPlayers(ids, maxAttackedTargetsWithoutPacing).whenFinished;
     });
   }
 
@@ -185,13 +185,13 @@ export class TargetsProvider {
    * `isFromOtherPlayer` means that the backup is another player's, so its fight results are removed.
    */
   async restoreTargetsFromServerSave(texts: readonly string[], wipe: boolean, isFromOtherPlayer = false) {
-    const parsedTargets = await this.list.parseStoredPlayers(texts, "targets_backup_unreadable");
+    const parsedTargets = await this.targetList.parseStoredPlayers(texts, "targets_backup_unreadable");
     const restoredTargets = isFromOtherPlayer ? parsedTargets.map(removeFightResults) : parsedTargets;
     if (restoredTargets.length === 0 && texts.length > 0) throw new Error("None of the targets can be read");
     if (restoredTargets.length === 0) return;
     await this.whenLoaded;
     const addedTargets = wipe ? restoredTargets : restoredTargets.filter(({ playerId }) => !this.findTarget(playerId!));
-    await this.list.changeList((targets) => (wipe ? addedTargets : [...targets, ...addedTargets]));
+    await this.targetList.changeList((targets) => (wipe ? addedTargets : [...targets, ...addedTargets]));
     const notes = the("PlayerNotesController");
     await notes.whenLoaded;
     // Keeps notes that the app already has, because they may be newer.
@@ -199,7 +199,7 @@ export class TargetsProvider {
       ({ playerId, noteBackup, colorBackup }) =>
         (noteBackup || colorBackup) && !notes.getNoteForPlayer(String(playerId)),
     );
-    await notes.setPlayerNotes(
+    await notes.setNotesOfSeveralPlayers(
       targetsWithNotes.map(({ playerId, noteBackup, colorBackup, name }) => ({
         playerId: String(playerId),
         note: noteBackup ?? "",
@@ -207,12 +207,12 @@ export class TargetsProvider {
         playerName: name ?? "",
       })),
     );
-    if (this.listSettings.currentSort) await this.list.sortListIfKeptSorted();
+    if (this.listSettings.currentSort) await this.targetList.sortListIfKeptSorted();
   }
 
   /** Replaces the list by the result of `mergeTargets`, and sorts it. Used to merge the game's own target list. */
   async changeAndSortTargets(mergeTargets: (targets: readonly TargetModel[]) => TargetModel[]) {
-    await this.list.changeList((targets) => this._sortTargets(mergeTargets(targets)));
+    await this.targetList.changeList((targets) => this._sortTargets(mergeTargets(targets)));
     this._fetchBattleScoresIfPreferred(this.targets.map(({ playerId }) => playerId!));
   }
 
@@ -222,7 +222,7 @@ export class TargetsProvider {
     const context: TargetSortContext = {
       getNote,
       getFairFight: this.getEffectiveFairFight,
-      showsOkayPlayersFirst: okayAtTop,
+      showsOkayFirstInHospitalSort: okayAtTop,
       okayPlayersSort: okayOrder,
     };
     return sortTargets(targets, currentSort ?? "nameAsc", context);
@@ -241,7 +241,7 @@ export class TargetsProvider {
     if (!find("SettingsProvider")?.preferFFScouterOverEstimated) return;
     unawaited(async () => {
       const newScoreCount = await find("FFScouterCacheController")?.ensureFresh([...playerIds]);
-      if (newScoreCount && this._isSortedByFairFight) await this.list.sortListIfKeptSorted();
+      if (newScoreCount && this._isSortedByFairFight) await this.targetList.sortListIfKeptSorted();
     }, "battle scores of targets");
   }
   /**
@@ -255,7 +255,7 @@ export class TargetsProvider {
   }
 }
 
-const removeFightResults = (target: TargetModel): TargetModel => ({ ...target, ...unknownFightResults });
+const removeFightResults = (target: TargetModel): TargetModel => ({ ...target, ...unknownRespectAndLatestResult });
 
 const getNote = ({ playerId }: TargetModel) => find("PlayerNotesController")?.getNoteForPlayer(String(playerId));
 
@@ -263,7 +263,7 @@ const getNote = ({ playerId }: TargetModel) => find("PlayerNotesController")?.ge
  * Fetches a player from the game. Resolves to a function that adds the app's own data from the old target, or to an
  * error. `attacksRequest` loads the user's own attacks, once for many players.
  */
-async function createTargetUpdateFromGame(playerId: number, attacksRequest: AttacksOrError | Promise<AttacksOrError>) {
+async function fetchTargetAndCreateUpdater(playerId: number, attacksRequest: AttacksOrError | Promise<AttacksOrError>) {
   const [profile, attacks] = await Promise.all([ApiCallsV1.getTarget(String(playerId)), attacksRequest]);
   return profile instanceof ApiError
     ? profile
@@ -272,9 +272,9 @@ async function createTargetUpdateFromGame(playerId: number, attacksRequest: Atta
 
 /** Returns a function that fetches new targets. It fails if the user's attacks couldn't be fetched. */
 const createTargetFetcher =
-  (attacks: AttacksOrError): FetchPlayerUpdater<TargetModel> =>
+  (attacks: AttacksOrError): FetchPlayerAndCreateUpdater<TargetModel> =>
   async (playerId) =>
-    attacks instanceof ApiError ? attacks : createTargetUpdateFromGame(playerId, attacks);
+    attacks instanceof ApiError ? attacks : fetchTargetAndCreateUpdater(playerId, attacks);
 
 /** Adds the app's own data to a fetched profile. Without the user's attacks, the earlier fight results stay. */
 function addLocalTargetData(profile: TargetModel, attacks: AttacksOrError, oldTarget?: TargetModel): TargetModel {
@@ -292,10 +292,10 @@ function addLocalTargetData(profile: TargetModel, attacks: AttacksOrError, oldTa
     ...profile,
     timeAdded: clock.now(),
     ...keptFields,
-    ...(attacks instanceof ApiError ? {} : summarizeFights(attacks, profile, oldTarget)),
+    ...(attacks instanceof ApiError ? {} : getExpectedRespectAndLatestResult(attacks, profile, oldTarget)),
     hasFaction: (profile.faction?.factionId ?? 0) !== 0,
     hospitalSort: getHospitalEndSeconds(profile.status),
     lastUpdated: clock.date(),
-    bountyAmount: parseBounty(profile.basicicons?.icon13),
+    bountyAmount: parseBountyAmountFromIcon(profile.basicicons?.icon13),
   };
 }

@@ -13,7 +13,7 @@ import { OpenTrade, type TradeTexts } from "./open_trade.ts";
 let platform: TestPlatform;
 const sendHttpRequest = vi.fn();
 const getItems = vi.fn();
-const catalogue = new Map([["1", { ...Item.createEmpty(), name: "Teapot", marketValue: 250 }]]);
+const catalogue = new Map([["1", { ...Item.createEmptyRecord(), name: "Teapot", marketValue: 250 }]]);
 beforeEach(async () => {
   platform = await createTestPlatform();
   platform.http.request = sendHttpRequest;
@@ -68,19 +68,19 @@ test("shows no total while market values are missing, until a retry succeeds", a
   the("SettingsProvider").tradePriceProvider = "none";
   getItems.mockResolvedValueOnce(new ApiError({ errorId: 100 })).mockResolvedValueOnce(new ApiError({ errorId: 9 }));
   const { trade, show } = openTrade(createTradeTexts("Teapot x2"));
-  await expectAfterDelay(() => expect(trade.totalsError).not.toBe(""));
+  await expectAfterDelay(() => expect(trade.totalsCalculationError).not.toBe(""));
   // Enters a new API key, which also causes a retry.
   runInAction(() => Object.assign(the("UserController"), { apiKey: "Key" }));
-  await expectAfterDelay(() => expect(trade.totalsError).toContain("API disabled"));
+  await expectAfterDelay(() => expect(trade.totalsCalculationError).toContain("API disabled"));
   expect(trade.tradeSides).toBeNull();
   // Shows a trade with only money, which needs no market values.
   const { left, right, sellerHeadingHtml } = createTradeTexts();
   show({ left: { ...left, money: ["$5"] }, right, sellerHeadingHtml });
-  expect([trade.totalsError, trade.tradeSides?.left.totalWithoutProperties]).toEqual(["", 5]);
+  expect([trade.totalsCalculationError, trade.tradeSides?.left.totalWithoutProperties]).toEqual(["", 5]);
   show(createTradeTexts("Teapot x2"));
   const retry = trade.refreshMarketValues();
   // Expects the error message to stay during the retry, so that the content below doesn't move twice.
-  expect([trade.totalsError === "", trade.hasFailedToLoadMarketValues]).toEqual([false, true]);
+  expect([trade.totalsCalculationError === "", trade.hasFailedToLoadMarketValues]).toEqual([false, true]);
   await retry;
   expect([trade.tradeSides?.right.totalWithoutProperties, trade.hasFailedToLoadMarketValues]).toEqual([500, false]);
   expect(sendHttpRequest).not.toHaveBeenCalled();
@@ -104,13 +104,13 @@ test("requests prices once for the same items, and ignores late responses and th
   sendHttpRequest.mockResolvedValueOnce(
     createResponse({ receipt_id: "a/b", trade_message: "Thanks &amp; bye", total: 600, profit: 9 }),
   );
-  const receipt = await trade.getReceipt();
+  const receipt = await trade.getOrCreateReceipt();
   expect(receipt).toEqual({ id: "a/b", url: "https://ze.test/receipt/a%2Fb", message: "Thanks & bye" });
-  expect(await trade.getReceipt()).toBe(receipt);
+  expect(await trade.getOrCreateReceipt()).toBe(receipt);
   expect(sendHttpRequest).toHaveBeenCalledTimes(3);
   show(createTradeTexts("Teapot x4"));
   expect(trade.currentSitePrices).toBeNull();
-  await expect(trade.getReceipt()).rejects.toThrow("no receipt information");
+  await expect(trade.getOrCreateReceipt()).rejects.toThrow("no receipt information");
   trade.dispose();
 });
 
@@ -179,7 +179,7 @@ test.each([
   if (problem) expect(trade.sitePriceError).toContain(problem);
   else
     expect(trade.currentSitePrices).toMatchObject({
-      isSiteTotalIncomplete: true,
+      isAnythingOutsideSiteTotal: true,
       unpricedItems: [{ name: "Teapot", quantity: 2 }],
     });
   trade.dispose();
@@ -198,7 +198,7 @@ test("creates a receipt with the price list, and can change its prices", async (
   const { trade, show } = openTrade(createTradeTexts("Teapot x3"));
   await expectAfterDelay(() => expect(trade.currentSitePrices?.sitePrices.total).toBe(1000));
   expect(trade.currentSitePrices).toMatchObject({
-    isSiteTotalIncomplete: true,
+    isAnythingOutsideSiteTotal: true,
     matchedItems: [{ pricedItem: { quantity: 3, price: 333 } }],
   });
   const changing = trade.changeReceiptPrices(new Map([[1, 300]]));

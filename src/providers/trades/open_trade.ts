@@ -4,30 +4,30 @@ import { clock } from "../../utils/clock.ts";
 import { errorText } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiError } from "../api/api_error.ts";
-import { loadSavedSitePrices, loadUserPrices, saveTrade } from "./saved_trades.ts";
+import { loadSavedSitePrices, loadSavedUserPrices, saveTrade } from "./saved_trades.ts";
 import {
-  applyMarketPrices,
-  combineItemSets,
-  isSiteTotalIncomplete,
+  combineItemsIntoSets,
+  isAnythingOutsideSiteTotal,
   type MatchedItem,
   matchItemsAndCalculateProfits,
   type Receipt,
+  revalueItemsAtMarketPrices,
   type SitePrices,
 } from "./site_prices.ts";
 import {
   AmountTooLargeError,
-  getItemIdsAndValuesByName,
-  hasTradeItems,
+  hasTradeSideItems,
   type ItemIdsAndValuesByName,
+  indexItemCatalogueByName,
   parseTradeSide,
-  requireExactAmount,
+  requireSafeInteger,
   sumAmounts,
   type TradeItem,
   type TradeSide,
   type TradeSideTexts,
 } from "./trade_sides.ts";
 import {
-  hasTradeSiteAddress,
+  isTradeSiteUrlConfigured,
   SiteUnavailableError,
   type TradeDetails,
   type TradeSite,
@@ -59,7 +59,7 @@ interface MatchedPrices {
   sitePrices: SitePrices;
   requestedItems: readonly TradeItem[];
   /** `requestedItems` with values from the trading site's market prices. */
-  itemsAtMarketPrices: readonly TradeItem[];
+  requestedItemsAtMarketPrices: readonly TradeItem[];
   /** Priced items. Complete sets are combined into one entry. */
   matchedItems: readonly MatchedItem[];
   /** Items for which the trading site gives no price. */
@@ -67,18 +67,18 @@ interface MatchedPrices {
 }
 export interface CurrentSitePrices extends MatchedPrices {
   /** Whether the other player gives something that isn't part of the trading site's total, such as money. */
-  isSiteTotalIncomplete: boolean;
+  isAnythingOutsideSiteTotal: boolean;
 }
 
 type PrivateFields =
   | "_getTradeTexts"
   | "_getTradeId"
-  | "_marketValues"
+  | "_marketValuesByItemName"
   | "_lastSiteRequest"
   | "_matchedPrices"
   | "_userPricesWithTrade"
   | "_cachedSiteMarketPrices"
-  | "_hasPageReloaded"
+  | "_hasPageEverReloaded"
   | "_disposers"
   | "_requestTimer";
 
@@ -99,7 +99,7 @@ const emptyMarketValues: ItemIdsAndValuesByName = new Map();
 export class OpenTrade {
   private readonly _getTradeTexts: () => TradeTexts | null;
   private readonly _getTradeId: () => number | null;
-  private _marketValues: ItemIdsAndValuesByName | null = null;
+  private _marketValuesByItemName: ItemIdsAndValuesByName | null = null;
   /** Why market values are missing, as a message for the user; empty if they aren't. */
   private _marketValuesError = "";
   /** The latest request to the trading site, sent or about to be sent. Responses to earlier ones are ignored. */
@@ -118,7 +118,7 @@ export class OpenTrade {
   private _userPricesWithTrade: { pricedTrade: TradeDetails; prices: ReadonlyMap<number, number> } | null = null;
   private _cachedSiteMarketPrices: { sentAt: number; prices: Promise<SitePrices["marketPrices"]> } | null = null;
   /** Whether the trade's web page was reloaded since the app was opened. Saved prices may then be stale. */
-  private _hasPageReloaded = false;
+  private _hasPageEverReloaded = false;
   private readonly _disposers: readonly (() => void)[];
   private _requestTimer: ReturnType<typeof setTimeout> | undefined;
 
@@ -130,12 +130,12 @@ export class OpenTrade {
       {
         _getTradeTexts: false,
         _getTradeId: false,
-        _marketValues: observableRef,
+        _marketValuesByItemName: observableRef,
         _lastSiteRequest: observableRef,
         _matchedPrices: observableRef,
         _userPricesWithTrade: false,
         _cachedSiteMarketPrices: false,
-        _hasPageReloaded: false,
+        _hasPageEverReloaded: false,
         _disposers: false,
         _requestTimer: false,
       },
@@ -148,7 +148,7 @@ export class OpenTrade {
         ([isOpen]) => isOpen && unawaited(this.refreshMarketValues, "market values"),
         { equals: compareStructural, fireImmediately: true },
       ),
-      reaction(() => this._nextSiteRequest, this.scheduleSiteRequest, {
+      reaction(() => this._siteRequestForCurrentTrade, this.scheduleSiteRequest, {
         equals: compareStructural,
         fireImmediately: true,
       }),
@@ -171,19 +171,19 @@ export class OpenTrade {
     runInAction(() => {
       const hasFailed = items instanceof ApiError;
       this._marketValuesError = hasFailed ? `Market values are missing: ${items.zendraErrorDetails}` : "";
-      if (!hasFailed) this._marketValues = getItemIdsAndValuesByName(items);
+      if (!hasFailed) this._marketValuesByItemName = indexItemCatalogueByName(items);
     });
   }
   /** Whether the totals are missing because the market values couldn't be fetched. */
   get hasFailedToLoadMarketValues(): boolean {
-    return this.isTradeOpen && !this._sufficientMarketValues && this._marketValuesError !== "";
+    return this.isTradeOpen && !this._requiredMarketValues && this._marketValuesError !== "";
   }
 
   /**
    * Fetches prices again after a reload of the trade's web page, because the trader may have changed their price list.
    */
   refetchPricesAfterPageReload() {
-    this._hasPageReloaded = true;
+    this._hasPageEverReloaded = true;
     if (this.isTradeOpen) unawaited(this.refreshMarketValues, "market values");
     if (this._lastSiteRequest) this.scheduleSiteRequest();
   }
@@ -193,11 +193,11 @@ export class OpenTrade {
     return this._revaluedSidesOrError instanceof Error ? null : this._revaluedSidesOrError;
   }
   /** Why there are no totals, as a message for the user; empty if there are. */
-  get totalsError(): string {
+  get totalsCalculationError(): string {
     if (this._getTradeTexts() === null) return "";
     return this._revaluedSidesOrError instanceof Error
       ? this._revaluedSidesOrError.message
-      : this._sufficientMarketValues
+      : this._requiredMarketValues
         ? ""
         : this._marketValuesError;
   }
@@ -206,7 +206,7 @@ export class OpenTrade {
   get tradeSite(): TradeSite | null {
     const name = this._chosenSiteNameIfUsable;
     const texts = this._getTradeTexts();
-    return name && texts && hasTradeItems(texts.right) ? tradeSites[name] : null;
+    return name && texts && hasTradeSideItems(texts.right) ? tradeSites[name] : null;
   }
   /** The trading site's prices for the trade as it is now. Null until the response arrives, and after an error. */
   get currentSitePrices(): CurrentSitePrices | null {
@@ -215,7 +215,7 @@ export class OpenTrade {
       currentPrices &&
       tradeSides && {
         ...currentPrices,
-        isSiteTotalIncomplete: isSiteTotalIncomplete(
+        isAnythingOutsideSiteTotal: isAnythingOutsideSiteTotal(
           tradeSides.right,
           currentPrices.unpricedItems,
           currentPrices.sitePrices,
@@ -227,7 +227,7 @@ export class OpenTrade {
   /** Requests new prices after a short wait, and drops the old prices with their receipt. */
   scheduleSiteRequest() {
     clearTimeout(this._requestTimer);
-    const request = this._nextSiteRequest;
+    const request = this._siteRequestForCurrentTrade;
     const requestWithSeller = request && {
       ...request,
       sellerHeadingHtml: this._getTradeTexts()?.sellerHeadingHtml ?? "",
@@ -251,7 +251,7 @@ export class OpenTrade {
   }
 
   /** Returns the trading site's receipt for the trade. Creates the receipt if there is none yet. */
-  async getReceipt(): Promise<Receipt> {
+  async getOrCreateReceipt(): Promise<Receipt> {
     const { tradeSite, _lastSiteRequest: lastSiteRequest, _matchedPrices: matchedPrices } = this;
     if (!tradeSite || !lastSiteRequest || !matchedPrices)
       throw new Error("There is no receipt information available for this trade.");
@@ -259,7 +259,7 @@ export class OpenTrade {
     if (sitePrices.receipt) return sitePrices.receipt;
     if (!tradeSite.createReceipt) throw new Error(`${tradeSite.name} gave no receipt.`);
     const receipt = await this._runReceiptChange(() => tradeSite.createReceipt!(lastSiteRequest, sitePrices));
-    this._replacePricesOrThrow(matchedPrices, { ...sitePrices, receipt });
+    this._setPricesOrThrowIfTradeChanged(matchedPrices, { ...sitePrices, receipt });
     unawaited(this._saveTrade(), "kept trade");
     return receipt;
   }
@@ -267,12 +267,12 @@ export class OpenTrade {
   /** Changes prices on the trading site's receipt, and saves them. `changes` holds the new prices by item id. */
   async changeReceiptPrices(changes: ReadonlyMap<number, number>) {
     const { tradeSite, _matchedPrices: matchedPrices, _lastSiteRequest: lastSiteRequest } = this;
-    if (!tradeSite?.editPrices || !matchedPrices || !lastSiteRequest)
+    if (!tradeSite?.changeReceiptPrices || !matchedPrices || !lastSiteRequest)
       throw new Error("There is no receipt for this trade yet.");
     // Saves the new prices without waiting for the trading site's response. If the client closes first, they are
     // applied after its restart.
     const saveChangedPrices = async () => {
-      const userPrices = await this._getUserPrices(lastSiteRequest);
+      const userPrices = await this._getOrLoadUserPrices(lastSiteRequest);
       this._userPricesWithTrade = { pricedTrade: lastSiteRequest, prices: userPrices };
       const newUserPrices = new Map([...userPrices, ...changes]);
       unawaited(saveTrade(lastSiteRequest, matchedPrices.sitePrices, [...newUserPrices]), "kept trade");
@@ -282,9 +282,9 @@ export class OpenTrade {
       // Doesn't wait for the saved prices before sending the new ones, because the client may close or the user may tap
       // again meanwhile.
       const [prices, userPrices] = await this._runReceiptChange(() =>
-        Promise.all([tradeSite.editPrices!(matchedPrices.sitePrices, changes), saveChangedPrices()]),
+        Promise.all([tradeSite.changeReceiptPrices!(matchedPrices.sitePrices, changes), saveChangedPrices()]),
       );
-      this._replacePricesOrThrow(matchedPrices, prices);
+      this._setPricesOrThrowIfTradeChanged(matchedPrices, prices);
       this._userPricesWithTrade = { pricedTrade: lastSiteRequest, prices: userPrices };
     } finally {
       unawaited(this._saveTrade(), "kept trade");
@@ -295,24 +295,25 @@ export class OpenTrade {
   private get _chosenSiteNameIfUsable(): TradeSiteName | null {
     const { tradePriceProvider: name, zendraExchangeEnabledStatusRemoteConfig: isExchangeEnabled } =
       the("SettingsProvider");
-    if (name === "none" || !hasTradeSiteAddress(name) || (name === "zendraExchange" && !isExchangeEnabled)) return null;
+    if (name === "none" || !isTradeSiteUrlConfigured(name) || (name === "zendraExchange" && !isExchangeEnabled))
+      return null;
     // Uses no site without a signed-in player, because sites keep separate prices for each player.
     return the("UserController").playerId === 0 ? null : name;
   }
 
   /** Market values by item name. Empty if neither side has items, because money and shares need no market values. */
-  private get _sufficientMarketValues(): ItemIdsAndValuesByName | null {
+  private get _requiredMarketValues(): ItemIdsAndValuesByName | null {
     const texts = this._getTradeTexts();
-    const needsNoMarketValues = texts && !hasTradeItems(texts.left) && !hasTradeItems(texts.right);
-    return this._marketValues ?? (needsNoMarketValues ? emptyMarketValues : null);
+    const needsNoMarketValues = texts && !hasTradeSideItems(texts.left) && !hasTradeSideItems(texts.right);
+    return this._marketValuesByItemName ?? (needsNoMarketValues ? emptyMarketValues : null);
   }
 
   /** Both sides with the game's market values. Null if no trade is open or the market values are missing. */
   private get _parsedSidesOrError(): TradeSides | AmountTooLargeError | null {
-    const { _sufficientMarketValues: values } = this;
+    const { _requiredMarketValues: values } = this;
     const texts = this._getTradeTexts();
     if (!texts || !values) return null;
-    return catchAmountTooLarge(() => ({
+    return calculateOrReturnAmountError(() => ({
       left: parseTradeSide(texts.left, values),
       right: parseTradeSide(texts.right, values),
     }));
@@ -331,9 +332,9 @@ export class OpenTrade {
   private get _revaluedSidesOrError(): TradeSides | AmountTooLargeError | null {
     const { _parsedTradeSides: sides, _currentMatchedPrices: currentPrices } = this;
     if (!sides || !currentPrices) return this._parsedSidesOrError;
-    return catchAmountTooLarge(() => ({
+    return calculateOrReturnAmountError(() => ({
       ...sides,
-      right: revalueTradeSide(sides.right, currentPrices.itemsAtMarketPrices),
+      right: revalueTradeSide(sides.right, currentPrices.requestedItemsAtMarketPrices),
     }));
   }
 
@@ -341,13 +342,13 @@ export class OpenTrade {
    * The request for the trade as it is now, or null if there is nothing to price. When this value changes, the request
    * is sent to the trading site.
    */
-  private get _nextSiteRequest(): Omit<SitePriceRequest, "sellerHeadingHtml"> | null {
+  private get _siteRequestForCurrentTrade(): Omit<SitePriceRequest, "sellerHeadingHtml"> | null {
     const { _chosenSiteNameIfUsable: site, _parsedTradeSides: sides } = this;
     if (!site || !sides || sides.right.items.length === 0) return null;
     const { playerId, playerName } = the("UserController");
     return {
       site,
-      userId: playerId,
+      ownPlayerId: playerId,
       userName: playerName,
       tradeId: this._getTradeId() ?? 0,
       sellerItems: sides.right.items,
@@ -356,7 +357,7 @@ export class OpenTrade {
 
   /** Loads saved prices for the request, or asks the trading site. Then sets the prices or the error. */
   private async _updateSitePrices(request: SitePriceRequest) {
-    const savedPrices = this._hasPageReloaded ? null : await loadSavedSitePrices(request);
+    const savedPrices = this._hasPageEverReloaded ? null : await loadSavedSitePrices(request);
     let hasNewPrices = false;
     let result: { _matchedPrices?: MatchedPrices; sitePriceError: string; isSiteUnavailable: boolean };
     try {
@@ -384,18 +385,20 @@ export class OpenTrade {
     savedPrices: Omit<SitePrices, "marketPrices"> | null,
   ) {
     const prices = savedPrices ?? (await site.fetchPrices(request));
-    const changedUserPrices = [...(await this._getUserPrices(request))].filter(([id, userPrice]) =>
+    const changedUserPrices = [...(await this._getOrLoadUserPrices(request))].filter(([id, userPrice]) =>
       prices.items.some(({ itemId, price }) => itemId === id && price !== userPrice),
     );
-    return site.editPrices && changedUserPrices.length > 0
-      ? site.editPrices(prices, new Map(changedUserPrices))
+    return site.changeReceiptPrices && changedUserPrices.length > 0
+      ? site.changeReceiptPrices(prices, new Map(changedUserPrices))
       : prices;
   }
 
   private async _saveTrade() {
     const { _lastSiteRequest: lastSiteRequest, _matchedPrices: matchedPrices } = this;
     if (lastSiteRequest && matchedPrices)
-      await saveTrade(lastSiteRequest, matchedPrices.sitePrices, [...(await this._getUserPrices(lastSiteRequest))]);
+      await saveTrade(lastSiteRequest, matchedPrices.sitePrices, [
+        ...(await this._getOrLoadUserPrices(lastSiteRequest)),
+      ]);
   }
 
   /**
@@ -416,17 +419,17 @@ export class OpenTrade {
     }
   }
 
-  private async _getUserPrices(request: SitePriceRequest): Promise<ReadonlyMap<number, number>> {
-    const { tradeId, userId, sellerHeadingHtml } = request;
+  private async _getOrLoadUserPrices(request: SitePriceRequest): Promise<ReadonlyMap<number, number>> {
+    const { tradeId, ownPlayerId, sellerHeadingHtml } = request;
     const { pricedTrade, prices } = this._userPricesWithTrade ?? {};
-    if (!pricedTrade || !prices || pricedTrade.tradeId !== tradeId || pricedTrade.userId !== userId)
-      return loadUserPrices(request);
+    if (!pricedTrade || !prices || pricedTrade.tradeId !== tradeId || pricedTrade.ownPlayerId !== ownPlayerId)
+      return loadSavedUserPrices(request);
     // Distinguishes trades without an id by the other player.
     return tradeId === 0 && pricedTrade.sellerHeadingHtml !== sellerHeadingHtml ? new Map() : prices;
   }
 
   /** Replaces the prices after a change of the receipt. Throws if the trade has changed since `oldPrices`. */
-  private _replacePricesOrThrow(oldPrices: MatchedPrices, prices: SitePrices) {
+  private _setPricesOrThrowIfTradeChanged(oldPrices: MatchedPrices, prices: SitePrices) {
     if (this._matchedPrices !== oldPrices || !this._lastSiteRequest)
       throw new Error("The trade has changed meanwhile, try again.");
     this._matchedPrices = matchSitePrices(this._lastSiteRequest, prices);
@@ -447,7 +450,7 @@ export class OpenTrade {
 }
 
 /** Returns the result of the calculation, or the error if an amount is too large. */
-function catchAmountTooLarge<T>(calculate: () => T): T | AmountTooLargeError {
+function calculateOrReturnAmountError<T>(calculate: () => T): T | AmountTooLargeError {
   try {
     return calculate();
   } catch (error) {
@@ -461,12 +464,12 @@ function matchSitePrices(
   { site, sellerItems: requestedItems }: SitePriceRequest,
   sitePrices: SitePrices,
 ): MatchedPrices {
-  const items = applyMarketPrices(requestedItems, sitePrices.marketPrices);
-  const pricedItems = tradeSites[site].editPrices ? combineItemSets(sitePrices.items) : sitePrices.items;
+  const items = revalueItemsAtMarketPrices(requestedItems, sitePrices.marketPrices);
+  const pricedItems = tradeSites[site].changeReceiptPrices ? combineItemsIntoSets(sitePrices.items) : sitePrices.items;
   return {
     sitePrices,
     requestedItems,
-    itemsAtMarketPrices: items,
+    requestedItemsAtMarketPrices: items,
     ...matchItemsAndCalculateProfits(items, { ...sitePrices, items: pricedItems }),
   };
 }
@@ -480,7 +483,7 @@ function revalueTradeSide(side: TradeSide, items: readonly TradeItem[]): TradeSi
   return {
     ...side,
     items,
-    totalWithoutProperties: requireExactAmount(side.totalWithoutProperties + addedValue),
+    totalWithoutProperties: requireSafeInteger(side.totalWithoutProperties + addedValue),
     unvaluedItemNames,
   };
 }

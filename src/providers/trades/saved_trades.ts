@@ -35,8 +35,8 @@ const SavedPrices = record({
 });
 const itemIdWithPriceType: ValueType<[id: number, price: number]> = {
   typeName: "an item id with its price",
-  readValue(value) {
-    const [id, price] = listOf(int).readValue(value) ?? [];
+  readValueOrUndefined(value) {
+    const [id, price] = listOf(int).readValueOrUndefined(value) ?? [];
     return id === undefined || price === undefined ? undefined : [id, price];
   },
   writeValue: (value) => value,
@@ -54,7 +54,7 @@ const SavedTrade = record({
   own: required(listOf(itemIdWithPriceType)),
 });
 type SavedTrade = RecordOf<typeof SavedTrade>;
-const savedTradesType = listOf(SavedTrade);
+const savedTradeListType = listOf(SavedTrade);
 
 /** Time during which a receipt can be changed. Older saved prices aren't used. */
 const receiptEditWindowMs = 6 * 3_600_000;
@@ -62,15 +62,15 @@ const maxSavedTrades = 10;
 
 async function loadSavedTrades(): Promise<SavedTrade[]> {
   try {
-    const trades = savedTradesType.readValue(readJson((await prefs.getTrades()) || "[]"));
+    const trades = savedTradeListType.readValueOrUndefined(readJson((await prefs.getTrades()) || "[]"));
     if (trades) return trades;
   } catch {}
   log("The kept trades can't be read");
   return [];
 }
-const getTradeKey = ({ site, userId, tradeId }: TradeWithSite) => `${site} ${userId} ${tradeId}`;
+const getTradeKey = ({ site, ownPlayerId, tradeId }: TradeWithSite) => `${site} ${ownPlayerId} ${tradeId}`;
 /** Returns the items as text, one per line, to recognise a trade whose items have changed. */
-const formatItemLines = ({ sellerItems }: TradeWithSite) =>
+const formatItemLinesForComparison = ({ sellerItems }: TradeWithSite) =>
   sellerItems.map(({ name, quantity }) => `${name} x${quantity}`).join("\n");
 
 type TradeWithSite = TradeDetails & { site: string };
@@ -89,13 +89,13 @@ export async function saveTrade(
   const savedPrices = { total, profit, items: [...items], missing: [...unpricedItemNames], receipt };
   const trade = {
     of: getTradeKey(siteTrade),
-    lines: formatItemLines(siteTrade),
+    lines: formatItemLinesForComparison(siteTrade),
     told: savedPrices,
     toldMs: clock.now(),
     own: userPrices,
   };
   const otherTrades = (await loadSavedTrades()).filter((one) => one.of !== trade.of);
-  await prefs.setTrades(writeJson(savedTradesType.writeValue([trade, ...otherTrades].slice(0, maxSavedTrades))));
+  await prefs.setTrades(writeJson(savedTradeListType.writeValue([trade, ...otherTrades].slice(0, maxSavedTrades))));
 }
 
 const findSavedTrade = async (siteTrade: TradeWithSite) =>
@@ -104,10 +104,11 @@ const findSavedTrade = async (siteTrade: TradeWithSite) =>
 /** Returns the saved prices of a trade, or null if its items have changed or the prices are too old. */
 export async function loadSavedSitePrices(siteTrade: TradeWithSite): Promise<SavableSitePrices | null> {
   const trade = await findSavedTrade(siteTrade);
-  if (trade?.lines !== formatItemLines(siteTrade) || clock.getMsSince(trade.toldMs) >= receiptEditWindowMs) return null;
+  if (trade?.lines !== formatItemLinesForComparison(siteTrade) || clock.getMsSince(trade.toldMs) >= receiptEditWindowMs)
+    return null;
   const { missing: unpricedItemNames, ...otherFields } = trade.told;
   return { ...otherFields, unpricedItemNames };
 }
 /** Returns the prices that the user has set for items of a trade, by item id. */
-export const loadUserPrices = async (siteTrade: TradeWithSite): Promise<ReadonlyMap<number, number>> =>
+export const loadSavedUserPrices = async (siteTrade: TradeWithSite): Promise<ReadonlyMap<number, number>> =>
   new Map((await findSavedTrade(siteTrade))?.own);

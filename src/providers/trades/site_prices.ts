@@ -1,5 +1,5 @@
 /** Matches the prices of a trading site with the items of a trade. */
-import { requireExactAmount, sumAmounts, type TradeItem, type TradeSide } from "./trade_sides.ts";
+import { requireSafeInteger, sumAmounts, type TradeItem, type TradeSide } from "./trade_sides.ts";
 
 export interface PricedItem {
   /** Id of the item, or 0 if the trading site gave only the name. */
@@ -76,7 +76,7 @@ const findItemSetByName = (name: string) => itemSets.find((set) => set.name === 
  * Replaces the items of each complete set by one entry for the set. Sets come first. Items without a price aren't used
  * for sets.
  */
-export function combineItemSets(items: readonly PricedItem[]): PricedItem[] {
+export function combineItemsIntoSets(items: readonly PricedItem[]): PricedItem[] {
   let remainingItems = items.map((item) => ({ ...item }));
   const sets: PricedItem[] = [];
   for (const { id: itemId, name, members } of itemSets) {
@@ -84,10 +84,10 @@ export function combineItemSets(items: readonly PricedItem[]): PricedItem[] {
     const quantity = Math.min(...setItems.map((item) => item?.quantity ?? 0));
     if (quantity < 1) continue;
     const price = sumAmounts(setItems.map((item) => item!.price));
-    sets.push({ itemId, name, quantity, price, total: requireExactAmount(price * quantity), profit: null });
+    sets.push({ itemId, name, quantity, price, total: requireSafeInteger(price * quantity), profit: null });
     for (const item of setItems) {
       item!.quantity -= quantity;
-      item!.total = requireExactAmount(item!.quantity * item!.price);
+      item!.total = requireSafeInteger(item!.quantity * item!.price);
     }
     remainingItems = remainingItems.filter((item) => item.quantity > 0);
   }
@@ -124,8 +124,8 @@ export function matchItemsAndCalculateProfits(
       const count = Math.min(line.quantity, remainingQuantity);
       remainingQuantity -= count;
       line.quantity -= count;
-      line.total = requireExactAmount(line.quantity * line.unitValue);
-      return count > 0 && line.unitValue === 0 ? null : requireExactAmount(count * line.unitValue);
+      line.total = requireSafeInteger(line.quantity * line.unitValue);
+      return count > 0 && line.unitValue === 0 ? null : requireSafeInteger(count * line.unitValue);
     });
     if (remainingQuantity > 0) throw new Error("It has priced more than the trade holds");
     return sumUnlessMissing(itemValues);
@@ -142,7 +142,7 @@ export function matchItemsAndCalculateProfits(
         pricedItem,
         marketValue:
           setMarketPrice && marketValue !== undefined
-            ? requireExactAmount(setMarketPrice * pricedItem.quantity)
+            ? requireSafeInteger(setMarketPrice * pricedItem.quantity)
             : marketValue,
       };
     });
@@ -155,7 +155,7 @@ export function matchItemsAndCalculateProfits(
   const matchedItems = valuedItems.map(
     ({ pricedItem, marketValue }): MatchedItem => ({
       pricedItem,
-      marketProfit: marketValue == null ? null : requireExactAmount(marketValue - pricedItem.total),
+      marketProfit: marketValue == null ? null : requireSafeInteger(marketValue - pricedItem.total),
     }),
   );
   return { matchedItems, unpricedItems };
@@ -168,17 +168,17 @@ function sumUnlessMissing(amounts: readonly (number | null | undefined)[]): numb
 }
 
 /** Values the trade's items at the trading site's market prices. Items for which it has none keep their value. */
-export const applyMarketPrices = (
+export const revalueItemsAtMarketPrices = (
   tradeItems: readonly TradeItem[],
   marketPrices: ReadonlyMap<number, number>,
 ): TradeItem[] =>
   tradeItems.map((line) => {
     const unitValue = marketPrices.get(line.id) ?? line.unitValue;
-    return { ...line, unitValue, total: requireExactAmount(unitValue * line.quantity) };
+    return { ...line, unitValue, total: requireSafeInteger(unitValue * line.quantity) };
   });
 
 /** Returns whether the other player gives anything that the trading site's total leaves out, e.g. money or shares. */
-export const isSiteTotalIncomplete = (
+export const isAnythingOutsideSiteTotal = (
   otherSide: TradeSide,
   unpricedItems: readonly TradeItem[],
   prices: SitePrices,

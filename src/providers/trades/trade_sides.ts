@@ -38,24 +38,24 @@ export class AmountTooLargeError extends Error {
   }
 }
 
-export function requireExactAmount(amount: number): number {
+export function requireSafeInteger(amount: number): number {
   if (!Number.isSafeInteger(amount)) throw new AmountTooLargeError();
   return amount;
 }
 export const sumAmounts = (amounts: readonly number[]): number =>
-  amounts.reduce((sum, one) => requireExactAmount(sum + one), 0);
+  amounts.reduce((sum, one) => requireSafeInteger(sum + one), 0);
 
-const parseAmount = (text: string | undefined) => requireExactAmount(Number((text ?? "").replaceAll(",", "")));
+const parseAmount = (text: string | undefined) => requireSafeInteger(Number((text ?? "").replaceAll(",", "")));
 /** Returns whether the text is the placeholder of an empty list, e.g. "No items in trade". */
 const isEmptyListText = (text: string) => text === "" || /^No \w+ in trade$/i.test(text);
 const removePlaceholders = (texts: readonly string[]) => texts.filter((text) => !isEmptyListText(text));
 
-export const hasTradeItems = ({ items }: TradeSideTexts): boolean => removePlaceholders(items).length > 0;
+export const hasTradeSideItems = ({ items }: TradeSideTexts): boolean => removePlaceholders(items).length > 0;
 
 /** Market values by the exact names of the items. */
 export type ItemIdsAndValuesByName = ReadonlyMap<string, { id: number; value: number }>;
 
-export const getItemIdsAndValuesByName = (items: ItemsById): ItemIdsAndValuesByName =>
+export const indexItemCatalogueByName = (items: ItemsById): ItemIdsAndValuesByName =>
   new Map([...items].map(([id, { name, marketValue }]) => [name ?? "", { id: Number(id), value: marketValue ?? 0 }]));
 
 /** Parses an item, e.g. "Teapot x1,250". */
@@ -63,7 +63,7 @@ function parseItem(text: string, values: ItemIdsAndValuesByName): TradeItem {
   const [, name = text, count = "1"] = /^(.*) x([\d,]+)$/.exec(text) ?? [];
   const { id = 0, value = 0 } = values.get(name.trim()) ?? {};
   const quantity = parseAmount(count);
-  return { id, name: name.trim(), quantity, unitValue: value, total: requireExactAmount(quantity * value) };
+  return { id, name: name.trim(), quantity, unitValue: value, total: requireSafeInteger(quantity * value) };
 }
 
 /** Parses shares, e.g. "FHG x10 at $12.50 ($125)". */

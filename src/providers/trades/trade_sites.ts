@@ -26,13 +26,13 @@ import {
 } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
 import type { PricedItem, Receipt, SitePrices } from "./site_prices.ts";
-import { AmountTooLargeError, requireExactAmount, sumAmounts, type TradeItem } from "./trade_sides.ts";
+import { AmountTooLargeError, requireSafeInteger, sumAmounts, type TradeItem } from "./trade_sides.ts";
 
 export type TradeSiteName = Exclude<TradePriceProvider, "none">;
 
 /** The details of a trade that a trading site needs to price the items or to create a receipt. */
 export interface TradeDetails {
-  userId: number;
+  ownPlayerId: number;
   userName: string;
   /** HTML of the heading above the other player's side. The sites extract the player's name from it. */
   sellerHeadingHtml: string;
@@ -55,7 +55,10 @@ export interface TradeSite {
   /** Creates a receipt. Missing if the trading site sends the receipt with the prices. */
   createReceipt?(request: TradeDetails, prices: SitePrices): Promise<Receipt>;
   /** Changes prices on a receipt, and returns all prices as they are then. `changes` holds new prices by item id. */
-  editPrices?<P extends Omit<SitePrices, "marketPrices">>(prices: P, changes: ReadonlyMap<number, number>): Promise<P>;
+  changeReceiptPrices?<P extends Omit<SitePrices, "marketPrices">>(
+    prices: P,
+    changes: ReadonlyMap<number, number>,
+  ): Promise<P>;
 }
 
 const createReceiptMessage = (siteName: string, url: string) =>
@@ -75,7 +78,7 @@ interface SiteRequest {
  * Sends a request and parses the response. Logs errors, reports them if the request has an `errorReportName`, and
  * rejects with a message for the user.
  */
-async function fetchReplyAndLogErrors<T>(request: SiteRequest, parseJson: (json: JsonObject) => T): Promise<T> {
+async function fetchReplyOrLogAndRethrow<T>(request: SiteRequest, parseJson: (json: JsonObject) => T): Promise<T> {
   try {
     return await fetchAndParseReply(request, parseJson);
   } catch (error) {
@@ -121,7 +124,8 @@ async function fetchAndParseReply<T>(
 const nonNegativeIntType: ValueType<number> = {
   ...int,
   typeName: "a number from 0",
-  readValue: (value) => (Number(int.readValue(value)) >= 0 ? int.readValue(value) : undefined),
+  readValueOrUndefined: (value) =>
+    Number(int.readValueOrUndefined(value)) >= 0 ? int.readValueOrUndefined(value) : undefined,
 };
 const ExchangePricesResponse = record({
   items: required(listOf(text)),
@@ -132,7 +136,7 @@ const ExchangePricesResponse = record({
 const ExchangeReceiptResponse = record({ receipt_id: required(text), trade_message: required(text) });
 
 /** HTML escapes that the trading site uses in its message for a receipt. They are replaced in this order. */
-const htmlEscapes = [
+const htmlEscapesWithCharacters = [
   ["&amp;", "&"],
   ["&#x27;", "'"],
   ["&quot;", '"'],
@@ -160,7 +164,7 @@ const exchangeSite: TradeSite = {
       path,
       body,
     } satisfies SiteRequest;
-    const response = await fetchReplyAndLogErrors(request, ExchangePricesResponse.fromJson);
+    const response = await fetchReplyOrLogAndRethrow(request, ExchangePricesResponse.fromJson);
     const { quantities, prices, profitPerItem } = response;
     if ([quantities, prices, profitPerItem].some(({ length }) => length !== response.items.length)) {
       throw new Error("Its lists don't fit together");
@@ -172,7 +176,7 @@ const exchangeSite: TradeSite = {
         name,
         quantity,
         price,
-        total: requireExactAmount(price * quantity),
+        total: requireSafeInteger(price * quantity),
         profit: profitPerItem[index]!,
       };
     });
@@ -184,10 +188,10 @@ const exchangeSite: TradeSite = {
       receipt: null,
     };
   },
-  async createReceipt({ userId, userName, sellerHeadingHtml }, { items }) {
+  async createReceipt({ ownPlayerId, userName, sellerHeadingHtml }, { items }) {
     const body = {
       owner_username: userName,
-      owner_user_id: userId,
+      owner_user_id: ownPlayerId,
       seller_username: sellerHeadingHtml,
       prices: items.map(({ price }) => price),
       item_quantities: items.map(({ quantity }) => quantity),
@@ -199,10 +203,10 @@ const exchangeSite: TradeSite = {
       body,
       timeoutMs: 7_000,
     } satisfies SiteRequest;
-    const response = await fetchReplyAndLogErrors(request, ExchangeReceiptResponse.fromJson);
+    const response = await fetchReplyOrLogAndRethrow(request, ExchangeReceiptResponse.fromJson);
     const { zendraexchange_web: publicAddress, zendraexchange: serviceAddress } = platform().config.serviceUrls;
     const url = `${publicAddress ?? serviceAddress}/receipt/${encodeURIComponent(response.receiptId)}`;
-    const message = htmlEscapes.reduce(
+    const message = htmlEscapesWithCharacters.reduce(
       (unescaped, [escaped, character]) => unescaped.replaceAll(escaped, character),
       response.tradeMessage,
     );
@@ -215,7 +219,7 @@ const exchangeSite: TradeSite = {
 /** Parses numbers that the trading site sends either as numbers or as texts like "$1,234". Other values become 0. */
 const wholeNumberOrZeroType: ValueType<number> = {
   typeName: "a number",
-  readValue(value) {
+  readValueOrUndefined(value) {
     if (value instanceof RealNumber) return Math.round(value.value);
     const valueText = textOrUndefined(value);
     const number =
@@ -232,34 +236,37 @@ const ReceiptLine = record({
   priceUsed: withDefault(wholeNumberOrZeroType, 0),
   totalValue: withDefault(wholeNumberOrZeroType, 0),
 });
-const W3bReceipt = record({
+const W3bReceiptItemsAndTotal = record({
   items: withDefault(listOf(ReceiptLine), () => []),
   total_value: withDefault(wholeNumberOrZeroType, 0),
 });
-const textOrJsonListType = listOf({ ...text, readValue: (value) => textOrUndefined(value) ?? writeJson(value) });
+const listOfValuesAsTextType = listOf({
+  ...text,
+  readValueOrUndefined: (value) => textOrUndefined(value) ?? writeJson(value),
+});
 const UnpricedItemWarnings = record({
-  notFound: withDefault(textOrJsonListType, () => []),
-  notPriced: withDefault(textOrJsonListType, () => []),
+  notFound: withDefault(listOfValuesAsTextType, () => []),
+  notPriced: withDefault(listOfValuesAsTextType, () => []),
 });
 const W3bReceiptResponse = record({
-  receipt: nullable(W3bReceipt),
+  receipt: nullable(W3bReceiptItemsAndTotal),
   receiptURL: withDefault(text, ""),
   warnings: nullable(UnpricedItemWarnings),
 });
 const PriceChangeResponse = record({ data: nullable(W3bReceiptResponse) });
 
-const marketPriceEntryType: ValueType<[id: number, price: number]> = {
+const itemIdWithMarketPriceType: ValueType<[id: number, price: number]> = {
   typeName: "an item with its price",
-  readValue(value) {
+  readValueOrUndefined(value) {
     if (!(value instanceof JsonObject)) return undefined;
     const readFirst = (...keys: string[]) =>
-      wholeNumberOrZeroType.readValue(keys.map((key) => value.get(key)).find((one) => one != null) ?? 0)!;
+      wholeNumberOrZeroType.readValueOrUndefined(keys.map((key) => value.get(key)).find((one) => one != null) ?? 0)!;
     return [readFirst("item_id", "itemId", "itemID"), readFirst("market_price", "marketPrice")];
   },
   // Never called, because market prices are only received.
   writeValue: () => undefined as never,
 };
-const MarketPricesResponse = record({ items: withDefault(listOf(marketPriceEntryType), () => []) });
+const MarketPricesResponse = record({ items: withDefault(listOf(itemIdWithMarketPriceType), () => []) });
 
 /** Converts a line of a receipt. `knownItem`, the same item in the trade, supplies values that the line lacks. */
 function toPricedItem(
@@ -274,14 +281,14 @@ function toPricedItem(
     name: line.name || (knownItem?.name ?? ""),
     quantity,
     price,
-    total: line.totalValue >= 1 ? requireExactAmount(line.totalValue) : requireExactAmount(quantity * price),
+    total: line.totalValue >= 1 ? requireSafeInteger(line.totalValue) : requireSafeInteger(quantity * price),
     profit: null,
   };
 }
 
 /** Returns the total if it matches the sum of the items, else throws. Allows one dollar of rounding per item. */
 function requireMatchingTotal(total: number, items: readonly PricedItem[]): number {
-  if (Math.abs(requireExactAmount(total) - sumAmounts(items.map((item) => item.total))) > items.length) {
+  if (Math.abs(requireSafeInteger(total) - sumAmounts(items.map((item) => item.total))) > items.length) {
     throw new Error("Its total isn't the sum of its prices");
   }
   return total;
@@ -297,7 +304,7 @@ const w3bSite: TradeSite = {
   shortName: "W3B",
   color: "#4dd0e1",
   hasProfits: false,
-  async fetchPrices({ userId, userName, tradeId, sellerItems }) {
+  async fetchPrices({ ownPlayerId, userName, tradeId, sellerItems }) {
     const service = "zendraw3b" as const;
     const body = {
       items: sellerItems.map(({ id, name, quantity }) => (id >= 1 ? { itemID: id, quantity } : { name, quantity })),
@@ -308,10 +315,10 @@ const w3bSite: TradeSite = {
     const request = {
       errorReportName: "ZendraW3B receipt",
       service,
-      path: `/api/pricelist/${userId}`,
+      path: `/api/pricelist/${ownPlayerId}`,
       body,
     } satisfies SiteRequest;
-    const { receipt, receiptURL, warnings } = await fetchReplyAndLogErrors(request, W3bReceiptResponse.fromJson);
+    const { receipt, receiptURL, warnings } = await fetchReplyOrLogAndRethrow(request, W3bReceiptResponse.fromJson);
     if (!receipt) throw new Error("Its answer has no prices");
     const findRequestedItem = (line: RecordOf<typeof ReceiptLine>, index: number) =>
       sellerItems.find(({ id, name }) => (line.itemId >= 1 ? id === line.itemId : name === line.name)) ??
@@ -333,10 +340,10 @@ const w3bSite: TradeSite = {
       service: "zendraw3b",
       path: "/api/marketplace",
     } satisfies SiteRequest;
-    const { items } = await fetchReplyAndLogErrors(request, MarketPricesResponse.fromJson);
+    const { items } = await fetchReplyOrLogAndRethrow(request, MarketPricesResponse.fromJson);
     return new Map(items.filter(([id, price]) => id !== 0 && price > 0));
   },
-  async editPrices(prices, changes) {
+  async changeReceiptPrices(prices, changes) {
     if (!prices.receipt?.id) throw new Error("Receipt ID not available, unable to edit prices.");
     const items = [...changes].map(([itemId, price]) => ({ itemId, price }));
     const path = `/api/updateReceipt/${prices.receipt.id}`;
@@ -346,7 +353,7 @@ const w3bSite: TradeSite = {
       path,
       body: { items },
     } satisfies SiteRequest;
-    const { data } = await fetchReplyAndLogErrors(request, PriceChangeResponse.fromJson);
+    const { data } = await fetchReplyOrLogAndRethrow(request, PriceChangeResponse.fromJson);
     if (!data?.receipt) throw new Error("Its answer has no prices");
     const lines = [...data.receipt.items];
     const changedItems = prices.items.map((item) => {
@@ -367,9 +374,9 @@ export const tradeSites: Readonly<Record<TradeSiteName, TradeSite>> = {
   zendraW3b: w3bSite,
 };
 
-const serviceNamesBySite: Record<TradeSiteName, OutsideServiceName> = {
+const serviceUrlKeysBySite: Record<TradeSiteName, OutsideServiceName> = {
   zendraExchange: "zendraexchange",
   zendraW3b: "zendraw3b",
 };
-export const hasTradeSiteAddress = (site: TradeSiteName): boolean =>
-  platform().config.serviceUrls[serviceNamesBySite[site]] !== undefined;
+export const isTradeSiteUrlConfigured = (site: TradeSiteName): boolean =>
+  platform().config.serviceUrls[serviceUrlKeysBySite[site]] !== undefined;

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import {
-  combineItemSets,
-  isSiteTotalIncomplete,
+  combineItemsIntoSets,
+  isAnythingOutsideSiteTotal,
   itemSets,
   matchItemsAndCalculateProfits,
   type PricedItem,
@@ -80,12 +80,12 @@ const formatResult = ({ matchedItems, unpricedItems }: ReturnType<typeof matchIt
 
 test("combines complete collections into sets, and lists the remaining items separately", () => {
   const lines = flowers.map((name) => createTradeItem(name, name === "Dahlia" ? 3 : 2, 100));
-  const items = combineItemSets(flowers.map((name) => createPricedItem(name, name === "Dahlia" ? 3 : 2, 90)));
+  const items = combineItemsIntoSets(flowers.map((name) => createPricedItem(name, name === "Dahlia" ? 3 : 2, 90)));
   expect(formatResult(matchItemsAndCalculateProfits(lines, { items, marketPrices: new Map([[-1, 1200]]) }))).toEqual([
     ["Flower Set x2 $1980 420", "Dahlia x1 $90 10"],
     [],
   ]);
-  const itemsWithUnpaidDahlia = combineItemSets(
+  const itemsWithUnpaidDahlia = combineItemsIntoSets(
     flowers.map((name) => createPricedItem(name, 2, name === "Dahlia" ? 0 : 90)),
   );
   expect(
@@ -121,7 +121,7 @@ test("lists items that the site doesn't pay for, and marks its total as incomple
     ),
   ).toEqual([["Teapot x2 $400 100"], []]);
   const prices = { total: 610, profit: null, items, unpricedItemNames: [], marketPrices: new Map(), receipt: null };
-  expect(isSiteTotalIncomplete(parseSide({}), result.unpricedItems, prices)).toBe(true);
-  expect(isSiteTotalIncomplete(parseSide({}), [], prices)).toBe(false);
-  expect(isSiteTotalIncomplete(parseSide({ money: ["$5"] }), [], prices)).toBe(true);
+  expect(isAnythingOutsideSiteTotal(parseSide({}), result.unpricedItems, prices)).toBe(true);
+  expect(isAnythingOutsideSiteTotal(parseSide({}), [], prices)).toBe(false);
+  expect(isAnythingOutsideSiteTotal(parseSide({ money: ["$5"] }), [], prices)).toBe(true);
 });

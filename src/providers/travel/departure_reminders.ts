@@ -4,11 +4,11 @@ import { getChannel } from "../../services/notification_channels.ts";
 import {
   type DelayedDeparture,
   getDepartureReminderId,
-  parseDepartureReminderId,
+  parseReminderCountryAndItem,
 } from "../../services/travel/delayed_departures.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiError } from "../api/api_error.ts";
-import { getReminderStyleSettings, type ReminderContent, Reminders } from "../notifications/reminders.ts";
+import { getReminderLookAndSoundSettings, type ReminderContent, Reminders } from "../notifications/reminders.ts";
 
 const notificationColor = 0xff9e9e9e;
 
@@ -30,13 +30,13 @@ export class DepartureReminders {
   private readonly _dialogDeparturesByReminderId = new Map<number, { at: number; itemName: string }>();
 
   /** Stores the departure that the user has chosen in the dialog: the suggested one, moved by `delayMinutes`. */
-  setDialogDeparture(departure: DelayedDeparture, delayMinutes: number) {
+  rememberDialogDeparture(departure: DelayedDeparture, delayMinutes: number) {
     const at = departure.departureTime + delayMinutes * 60_000;
     this._dialogDeparturesByReminderId.set(getDepartureReminderId(departure), { at, itemName: departure.itemName });
   }
 
   /** Forgets the departure of a dialog that has been closed. */
-  async clearDialogDeparture(reminderId: number) {
+  async forgetDialogDeparture(reminderId: number) {
     const closedDeparture = this._dialogDeparturesByReminderId.get(reminderId);
     // Waits until a reminder is set that the user requested right before closing the dialog.
     await this.reminders.waitUntilIdle();
@@ -50,14 +50,14 @@ export class DepartureReminders {
    */
   rescheduleOnSettingsChange(): () => void {
     const reschedule = () => unawaited(this.reminders.rescheduleAll, "departures");
-    return reaction(getReminderStyleSettings, reschedule, { equals: compareStructural });
+    return reaction(getReminderLookAndSoundSettings, reschedule, { equals: compareStructural });
   }
 
   private async _getReminderContent(reminderId: number): Promise<ReminderContent> {
-    const { countryName = "", itemId = "" } = parseDepartureReminderId(reminderId) ?? {};
+    const { countryName = "", itemId = "" } = parseReminderCountryAndItem(reminderId) ?? {};
     const itemName = this._dialogDeparturesByReminderId.get(reminderId)?.itemName ?? (await getItemName(itemId));
     return {
-      name: "Boarding call",
+      eventName: "Boarding call",
       title: `Your flight to ${countryName} is ready for boarding!`,
       body: `Remember to bring your ${itemName} import papers!`,
       alarmText: `Flight Boarding - ${itemName}`,

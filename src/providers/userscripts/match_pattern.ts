@@ -51,7 +51,7 @@ function getMatchRegex(pattern: string): RegExp | null {
 const removeWildcards = (pattern: string) => pattern.replaceAll("*", "");
 
 /** Adds "/" to a URL that has only a host, because the patterns expect a path. */
-function addMissingUrlPath(url: string): string {
+function addSlashToPathlessUrl(url: string): string {
   return /^[a-z][a-z0-9+.-]*:\/\/[^/?#]+$/i.test(url) ? `${url}/` : url;
 }
 
@@ -60,8 +60,8 @@ export function matchesPattern(pattern: string, url: string): boolean {
   if (pattern === "*") return true;
   const expression = getMatchRegex(pattern);
   return expression
-    ? expression.test(addMissingUrlPath(url))
-    : addMissingUrlPath(url).includes(removeWildcards(pattern));
+    ? expression.test(addSlashToPathlessUrl(url))
+    : addSlashToPathlessUrl(url).includes(removeWildcards(pattern));
 }
 
 /**
@@ -88,7 +88,7 @@ const getExcludeRegexes = (patterns: readonly string[]): RegExp[] =>
   patterns.flatMap((pattern) => [includeOrExcludeToRegex(pattern), getMatchRegex(pattern) ?? []].flat());
 
 /** Matches URL patterns that contain a host and a path, e.g. "*.zendra.com/gym.php*". */
-const patternWithHostAndPathRegex = /^(?:[^/]*:\/\/)?[^/]+\/(?!\/)/;
+const hostAndPathPresenceRegex = /^(?:[^/]*:\/\/)?[^/]+\/(?!\/)/;
 
 /**
  * Returns the expressions for "@include" patterns. A pattern with a host matches only that host, because a foreign URL
@@ -96,13 +96,13 @@ const patternWithHostAndPathRegex = /^(?:[^/]*:\/\/)?[^/]+\/(?!\/)/;
  */
 const getIncludeRegexes = (patterns: readonly string[]): RegExp[] =>
   patterns.flatMap((pattern) => {
-    const expression = patternWithHostAndPathRegex.test(pattern) ? getMatchRegex(pattern) : null;
+    const expression = hostAndPathPresenceRegex.test(pattern) ? getMatchRegex(pattern) : null;
     // Ignores case, because URLs have their host in lower case.
     return expression ? [new RegExp(expression, "i")] : getExcludeRegexes([pattern]);
   });
 
 const matchesAnyRegex = (expressions: readonly RegExp[], url: string): boolean =>
-  expressions.some((expression) => expression.test(addMissingUrlPath(url)));
+  expressions.some((expression) => expression.test(addSlashToPathlessUrl(url)));
 
 /** The URL patterns that decide on which web pages a script runs. */
 type UrlPatterns = Pick<PageScript, "matches" | "includes" | "excludes">;

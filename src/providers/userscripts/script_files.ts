@@ -1,6 +1,6 @@
 import { platform } from "../../platform/platform.ts";
 import { writeJson } from "../../utils/exact_json.ts";
-import { decodeUtf8 } from "../../utils/utf8.ts";
+import { decodeUtf8OrThrow } from "../../utils/utf8.ts";
 import type { UserScriptModel } from "./user_script_model.ts";
 
 const exportFileName = "userscripts_export.json";
@@ -21,5 +21,5 @@ export async function shareOrSaveScriptsFile(scripts: readonly UserScriptModel[]
 /** Lets the user pick a file and returns its text, which `parseScripts` parses. Null if the user picked none. */
 export async function pickScriptFileText(): Promise<string | null> {
   const [file] = await platform().clientDevice.pickFiles(".json");
-  return file ? decodeUtf8(file.bytes) : null;
+  return file ? decodeUtf8OrThrow(file.bytes) : null;
 }

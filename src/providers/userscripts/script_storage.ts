@@ -4,9 +4,9 @@ import { areScriptsEncoded, decodeScripts, encodeScripts } from "../../services/
 import { prefs } from "../../services/prefs.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { logToUser } from "../../utils/log_to_user.ts";
-import { decodeUtf8 } from "../../utils/utf8.ts";
+import { decodeUtf8OrThrow } from "../../utils/utf8.ts";
 
-const backupFilePath = "backup/userscripts_backup.json";
+const userScriptListBackupPath = "backup/userscripts_backup.json";
 
 export const logScriptMessage = (text: string) => log(text, "UserScriptsProvider");
 
@@ -17,9 +17,9 @@ export function reportScriptError(text: string, error: unknown) {
 }
 
 /** Stores the userscripts as JSON text in the settings, with a copy in a backup file. */
-export const scriptStorage = {
+export const userScriptListStorage = {
   /** Loads the stored list. Resolves to null if there is none or if it can't be decoded. */
-  async read(): Promise<string | null> {
+  async readListJson(): Promise<string | null> {
     const stored = await prefs.getUserScriptsList();
     if (stored === null || !areScriptsEncoded(stored)) {
       if (stored !== null) logScriptMessage("📜 UserScripts loaded from legacy format");
@@ -37,12 +37,12 @@ export const scriptStorage = {
     }
   },
 
-  write: (text: string) => prefs.setUserScriptsList(encodeScripts(text)),
+  writeListJson: (text: string) => prefs.setUserScriptsList(encodeScripts(text)),
 
   async readBackup(): Promise<string | null> {
     try {
-      const bytes = await platform().files.read("documents", backupFilePath);
-      return bytes && decodeUtf8(bytes);
+      const bytes = await platform().files.read("documents", userScriptListBackupPath);
+      return bytes && decodeUtf8OrThrow(bytes);
     } catch (error) {
       logScriptMessage(`📜❌ Error reading backup file: ${errorText(error)}`);
       logErrorToCrashlytics(`Kuvo error reading backup file. Error: ${errorText(error)}`, error);
@@ -53,7 +53,7 @@ export const scriptStorage = {
   /** Saves the backup file. Errors are only reported; never rejects. */
   async writeBackup(text: string) {
     try {
-      await platform().files.write("documents", backupFilePath, text);
+      await platform().files.write("documents", userScriptListBackupPath, text);
     } catch (error) {
       logScriptMessage(`📜❌ Error writing backup file: ${errorText(error)}`);
       logErrorToCrashlytics(`UserScriptsProvider: Kuvo error writing backup file. Error: ${errorText(error)}`, error);

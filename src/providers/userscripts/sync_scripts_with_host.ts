@@ -10,6 +10,6 @@ import { unawaited } from "../../utils/unawaited.ts";
 export function startScriptSync() {
   autorun(() => {
     const scripts = find("UserScriptsProvider")?.getAppAndUserScripts(the("UserController").apiKey) ?? [];
-    unawaited(platform().webViews.setTabScripts(scripts), "scripts in pages");
+    unawaited(platform().webViews.setScriptsOfAllTabs(scripts), "scripts in pages");
   });
 }

@@ -1,7 +1,7 @@
 import { makeAutoObservable } from "mobx";
 import { decodeReplyText } from "../../platform/http.ts";
 import { platform } from "../../platform/platform.ts";
-import { toSecureAddress } from "../../services/secure_address.ts";
+import { toSecureAddressUnlessLocal } from "../../services/secure_address.ts";
 import {
   boolOrUndefined,
   intOrUndefined,
@@ -81,7 +81,7 @@ const getInjectionTime = (header?: Partial<ScriptHeader>): UserScriptTime =>
 export function isSafeScriptUrl(url: string): boolean {
   if (!URL.canParse(url)) return false;
   const { protocol } = new URL(url);
-  return protocol === "https:" || (protocol === "http:" && toSecureAddress(url) === url);
+  return protocol === "https:" || (protocol === "http:" && toSecureAddressUnlessLocal(url) === url);
 }
 
 async function fetchScriptResponse(url: string) {
@@ -183,7 +183,7 @@ export class UserScriptModel implements UserScriptFields {
   /** Parses a stored script, including formats of old app versions. Throws if it is damaged. */
   static fromJson(json: JsonObject): UserScriptModel {
     const exampleCode = intOrUndefined(json.get("exampleCode"));
-    const getTexts = (key: string) => (listOrUndefined(json.get(key)) ? json.texts(key) : undefined);
+    const getTexts = (key: string) => (listOrUndefined(json.get(key)) ? json.textList(key) : undefined);
     const commonFields = {
       time: json.get("time") === "start" ? ("start" as const) : ("end" as const),
       isExample: json.bool("isExample", (exampleCode ?? 0) > 0),
@@ -290,7 +290,8 @@ export class UserScriptModel implements UserScriptFields {
 function parseUpdateStatus(json: JsonObject): UserScriptUpdateStatus | undefined {
   const name = json.text("updateStatus", undefined);
   const status = updateStatuses.find((one) => one === name);
-  if (name !== undefined && !status) throw new Error(`${json.getPath("updateStatus")}: there is no such status`);
+  if (name !== undefined && !status)
+    throw new Error(`${json.getPathForErrors("updateStatus")}: there is no such status`);
   // A stored status "updating" means that the app was closed during a check for updates, which therefore failed.
   return status === "updating" ? "error" : status;
 }

@@ -48,7 +48,7 @@ afterEach(async () => {
 /** Restarts the host with the same data folder, and returns a new provider that has loaded the stored scripts. */
 async function restart(options: { firstSaveDelayMs?: number } = {}) {
   await platform.end();
-  platform = await createTestPlatform({ folder, localGame: game });
+  platform = await createTestPlatform({ folder, localGameServer: game });
   return createLoadedProvider(options);
 }
 async function createLoadedProvider(options: { firstSaveDelayMs?: number } = {}) {
@@ -306,7 +306,7 @@ test("merges a backup without changing existing scripts", async () => {
 test("gives web pages the enabled scripts, each in its own function, with the current API key", async () => {
   const scripts = await createLoadedProvider();
   const setScripts = vi.fn(async (_: PageScript[]) => undefined);
-  vi.spyOn(platform, "webViews", "get").mockReturnValue({ setTabScripts: setScripts } as never);
+  vi.spyOn(platform, "webViews", "get").mockReturnValue({ setScriptsOfAllTabs: setScripts } as never);
   provide("UserScriptsProvider", () => scripts);
   const user = observable({ apiKey: "AppKey" });
   registerAndInitInstance("UserController", user as UserController);
@@ -354,7 +354,7 @@ test.each([
 test("loads the examples at the first start, finds updates, and keeps scripts whose download fails", async () => {
   await platform.end();
   game = await startSandbox({ stateFolder: join(folder, "game") });
-  platform = await createTestPlatform({ folder, localGame: game });
+  platform = await createTestPlatform({ folder, localGameServer: game });
   currentRunInfo.firstRunThisInstall = true;
   // Simulates a first start at which the app closes before the examples are loaded.
   await createLoadedProvider({ firstSaveDelayMs: 60_000 });

@@ -5,16 +5,16 @@ import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
 import { hasErrorKind } from "../../platform/platform_error.ts";
 import type { PageScript } from "../../platform/web_views.ts";
 import { prefs } from "../../services/prefs.ts";
-import { saveUnreadableText } from "../../services/stored_list.ts";
+import { saveUnreadableTextToFile } from "../../services/stored_list.ts";
 import { onClientHiddenOrClosed } from "../../utils/client_leave.ts";
 import { currentRunInfo } from "../../utils/current_run_info.ts";
 import { boolOrUndefined, JsonError, JsonObject, readJson, readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { errorText, keepOutOfLogs } from "../../utils/log.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { exampleScriptURLs } from "./example_scripts.ts";
 import { createInstalledVersionsPageScript } from "./installed_scripts.ts";
-import { logScriptMessage, reportScriptError, scriptStorage } from "./script_storage.ts";
+import { logScriptMessage, reportScriptError, userScriptListStorage } from "./script_storage.ts";
 import { apiKeyPlaceholder, UserScriptModel, type UserScriptTime } from "./user_script_model.ts";
 
 const maxLoadAttempts = 5;
@@ -35,13 +35,13 @@ export interface ScriptEditOrUpdate {
 }
 
 /** A script's source code, prepared for web pages. `fallbackSource` is the same with its typographic quotes. */
-type SourceWithFallback = Pick<PageScript, "source" | "fallbackSource">;
+type AdaptedSourceAndFallback = Pick<PageScript, "source" | "fallbackSource">;
 
 type PrivateFields =
   | "_lastQueuedSave"
   | "_waitingSave"
   | "_runningUpdateCheck"
-  | "_warningDialogResult"
+  | "_safeModeDialogPromise"
   | "_adaptedSources"
   | "_getAppPageScripts"
   | "_loadDelays";
@@ -49,7 +49,7 @@ type PrivateFields =
 const areNamesEqual = (one: string, other: string) => one.toLowerCase() === other.toLowerCase();
 
 /** Parses a JSON list of objects. Throws for any other text. */
-function parseJsonObjects(text: string): JsonObject[] {
+function parseObjectListOrThrow(text: string): JsonObject[] {
   const list = readJson(text);
   if (!Array.isArray(list)) throw new JsonError("JSON is not a list");
   return list.map((element) => {
@@ -60,7 +60,7 @@ function parseJsonObjects(text: string): JsonObject[] {
 
 /** Parses a list of scripts. Throws if any of them is damaged. */
 export const parseScripts = (text: string) =>
-  parseJsonObjects(text).map((element) => UserScriptModel.fromJson(element));
+  parseObjectListOrThrow(text).map((element) => UserScriptModel.fromJson(element));
 
 /**
  * The user's userscripts: loads and saves them, checks for updates, and prepares them for web pages. The host receives
@@ -90,10 +90,10 @@ export class UserScriptsProvider {
   /** A queued save that hasn't started yet. Later changes are saved with it. */
   private _waitingSave: Promise<boolean> | undefined;
   private _runningUpdateCheck: Promise<number> | undefined;
-  private _warningDialogResult: Promise<unknown> | undefined;
+  private _safeModeDialogPromise: Promise<unknown> | undefined;
   private readonly _adaptedSources = new WeakMap<
     UserScriptModel,
-    { source: string; key: string; adaptedSource: SourceWithFallback }
+    { source: string; key: string; adaptedSource: AdaptedSourceAndFallback }
   >();
 
   /** `getAppPageScripts` returns the app's own page scripts, which provide functions for userscripts. */
@@ -110,7 +110,7 @@ export class UserScriptsProvider {
         _lastQueuedSave: false,
         _waitingSave: false,
         _runningUpdateCheck: false,
-        _warningDialogResult: false,
+        _safeModeDialogPromise: false,
         _adaptedSources: false,
       },
       { autoBind: true },
@@ -126,7 +126,7 @@ export class UserScriptsProvider {
   async loadPreferencesAndScripts() {
     try {
       await this._loadSettings();
-      await this._loadOrRecoverScripts();
+      await this._loadScriptsOrBackup();
     } catch (error) {
       this._showLoadError(error);
     } finally {
@@ -152,13 +152,13 @@ export class UserScriptsProvider {
     });
   }
 
-  private async _loadOrRecoverScripts() {
-    const text = await this._loadTextWithRetries();
+  private async _loadScriptsOrBackup() {
+    const text = await this._loadStoredTextWithRetries();
     let loadError: unknown;
     if (text !== null) {
       try {
         this._setLoadedScripts(parseScripts(text), "loadPreferencesAndScripts-existing");
-        unawaited(scriptStorage.writeBackup(this._toJsonText()), "scripts backup");
+        unawaited(userScriptListStorage.writeBackup(this._toJsonText()), "scripts backup");
         logScriptMessage(`📜 Successfully loaded ${this.userScriptList.length} existing scripts`);
         return;
       } catch (error) {
@@ -168,16 +168,16 @@ export class UserScriptsProvider {
 
     logScriptMessage("📜 SharedPreferences empty. Attempting Shadow Backup recovery...");
     const unreadableText = await prefs.getUserScriptsList();
-    if (unreadableText !== null) await saveUnreadableText("userscripts_unreadable_list", unreadableText);
-    const backupText = await scriptStorage.readBackup();
+    if (unreadableText !== null) await saveUnreadableTextToFile("userscripts_unreadable_list", unreadableText);
+    const backupText = await userScriptListStorage.readBackup();
     if (backupText !== null) {
       try {
         this._setLoadedScripts(parseScripts(backupText), "loadPreferencesAndScripts-backup");
       } catch (error) {
-        await saveUnreadableText("userscripts_unreadable_backup", backupText);
+        await saveUnreadableTextToFile("userscripts_unreadable_backup", backupText);
         throw error;
       }
-      await scriptStorage.write(this._toJsonText());
+      await userScriptListStorage.writeListJson(this._toJsonText());
       logScriptMessage(`📜 RECOVERED from Shadow Backup! (${this.userScriptList.length} scripts)`);
       showToast({ text: "Scripts were recovered from backup after unsuccessful DB load!" });
       return;
@@ -200,10 +200,10 @@ export class UserScriptsProvider {
    * Loads the stored text, with retries because the settings may be unavailable for a moment. A new installation needs
    * no retries.
    */
-  private async _loadTextWithRetries(): Promise<string | null> {
+  private async _loadStoredTextWithRetries(): Promise<string | null> {
     const maxAttempts = currentRunInfo.firstRunThisInstall ? 1 : maxLoadAttempts;
     for (let attempt = 1; ; attempt++) {
-      const text = await scriptStorage.read();
+      const text = await userScriptListStorage.readListJson();
       if (text !== null && attempt > 1) logScriptMessage(`📜 Load succeeded on attempt ${attempt}`);
       if (text !== null) return text;
       if (attempt === maxAttempts) {
@@ -232,7 +232,7 @@ export class UserScriptsProvider {
       return;
     }
     const text = `⚠️\n\nThere was a problem retrieving userscripts: ${errorText(error)}\n\nConsider restarting the app to ensure that no data is lost!`;
-    showToast({ text, color: toastColors.orange, seconds: 8 });
+    showToast({ text, color: toastPalette.orange, seconds: 8 });
   }
 
   // Saving the scripts
@@ -265,8 +265,8 @@ export class UserScriptsProvider {
     try {
       this._checkForCustomApiKeyCandidates();
       const text = this._toJsonText();
-      unawaited(scriptStorage.writeBackup(text), "scripts backup");
-      await scriptStorage.write(text);
+      unawaited(userScriptListStorage.writeBackup(text), "scripts backup");
+      await userScriptListStorage.writeListJson(text);
       return true;
     } catch (error) {
       reportScriptError(`Kuvo error saving userscripts. Error: ${errorText(error)}`, error);
@@ -281,7 +281,7 @@ export class UserScriptsProvider {
       ? "Together they are larger than 48 MB. Remove some, or your latest changes are lost when the app closes."
       : `${errorText(error)}. Your latest changes are lost when the app closes.`;
     const title = "Your scripts couldn't be saved\n";
-    showToast({ title, text, color: toastColors.red, seconds: 8, subject: "saving userscripts" });
+    showToast({ title, text, color: toastPalette.red, seconds: 8, subject: "saving userscripts" });
   }
 
   private async _saveOrThrow() {
@@ -290,7 +290,7 @@ export class UserScriptsProvider {
 
   /** Loads the stored scripts. Resolves to null if there are none or if they can't be decoded. */
   getUserScriptsAsJsonString(): Promise<string | null> {
-    return scriptStorage.read();
+    return userScriptListStorage.readListJson();
   }
 
   /** Warns that scripts aren't saved at the moment, and offers to reset them. */
@@ -298,14 +298,16 @@ export class UserScriptsProvider {
     if (!hasPage("UserScriptsLoadErrorDialog")) {
       const text =
         "There was a problem loading your scripts. To protect your data, changes will not be saved.\nPlease restart the app.";
-      showToast({ title: "⚠️ Error restoring scripts\n", text, color: toastColors.orange, seconds: 8 });
+      showToast({ title: "⚠️ Error restoring scripts\n", text, color: toastPalette.orange, seconds: 8 });
       return;
     }
-    this._warningDialogResult ??= the("Navigation").openDialog("UserScriptsLoadErrorDialog", { problemKind: "locked" });
-    const choice = await this._warningDialogResult;
+    this._safeModeDialogPromise ??= the("Navigation").openDialog("UserScriptsLoadErrorDialog", {
+      problemKind: "locked",
+    });
+    const choice = await this._safeModeDialogPromise;
     // Several calls may wait for the same dialog. Only the first of them handles the user's choice.
-    if (!this._warningDialogResult) return;
-    this._warningDialogResult = undefined;
+    if (!this._safeModeDialogPromise) return;
+    this._safeModeDialogPromise = undefined;
     if (choice === "reset") await this.forceResetScripts();
   }
 
@@ -439,15 +441,15 @@ export class UserScriptsProvider {
     const states = this.globalDisableState;
     if (states) {
       for (const script of this.userScriptList) script.enabled = states.get(script.name) ?? script.enabled;
-      this._setGlobalDisable(null);
+      this._storeStatesBeforeGlobalDisable(null);
     } else {
-      this._setGlobalDisable(new Map(this.userScriptList.map(({ name, enabled }) => [name, enabled])));
+      this._storeStatesBeforeGlobalDisable(new Map(this.userScriptList.map(({ name, enabled }) => [name, enabled])));
       for (const script of this.userScriptList) script.enabled = false;
     }
     this._saveInBackground();
   }
 
-  private _setGlobalDisable(states: ReadonlyMap<string, boolean> | null) {
+  private _storeStatesBeforeGlobalDisable(states: ReadonlyMap<string, boolean> | null) {
     this.globalDisableState = states;
     unawaited(prefs.setUserScriptsGlobalDisableState(states ? writeJson(states) : ""), "global disable");
   }
@@ -455,8 +457,8 @@ export class UserScriptsProvider {
   /** Ends "disable all" after a manual change, so that earlier states are no longer restored. */
   private _invalidateGlobalDisable() {
     if (!this.globalDisableState) return;
-    this._setGlobalDisable(null);
-    showToast({ text: "Global disable reset due to manual changes", color: toastColors.orange, seconds: 4 });
+    this._storeStatesBeforeGlobalDisable(null);
+    showToast({ text: "Global disable reset due to manual changes", color: toastPalette.orange, seconds: 4 });
   }
 
   // Adding many scripts: examples, imports and backups
@@ -513,7 +515,7 @@ export class UserScriptsProvider {
    * (`defaultToDisabled`) get none.
    */
   async restoreScriptsFromServerSave(overwrite: boolean, text: string, defaultToDisabled = false) {
-    const elements = parseJsonObjects(text);
+    const elements = parseObjectListOrThrow(text);
     const scripts = elements.flatMap((element) => {
       try {
         return [UserScriptModel.fromJson(element)];
@@ -591,18 +593,18 @@ export class UserScriptsProvider {
     const enabledScripts = this.userScriptList.filter(({ enabled }) => enabled);
     const scripts = enabledScripts.map((script) => {
       const { name, time, urlPatterns: addresses } = script;
-      return { name, ...this._getSourceWithFallback(script, apiKey), runAt: time, ...addresses };
+      return { name, ...this._getAdaptedSourceAndFallback(script, apiKey), runAt: time, ...addresses };
     });
     return [...this._getAppPageScripts(), ...scripts, createInstalledVersionsPageScript(this.userScriptList)];
   }
 
-  private _getSourceWithFallback(script: UserScriptModel, apiKey: string): SourceWithFallback {
+  private _getAdaptedSourceAndFallback(script: UserScriptModel, apiKey: string): AdaptedSourceAndFallback {
     const { source, customApiKey } = script;
     const key = customApiKey || apiKey;
     const cachedSource = this._adaptedSources.get(script);
     if (cachedSource?.source === source && cachedSource.key === key) return cachedSource.adaptedSource;
     keepOutOfLogs(key);
-    const adaptedSource: SourceWithFallback = { source: this.adaptSource(key, source) };
+    const adaptedSource: AdaptedSourceAndFallback = { source: this.adaptSource(key, source) };
     // Adds the script with its typographic quotes, which runs if replacing them has broken the script: a replaced quote
     // inside a text could end that text.
     if (/[“”‘’]/.test(source)) adaptedSource.fallbackSource = wrapAndInsertApiKey(key, source);

@@ -14,14 +14,15 @@ export class VaultProvider {
   transactionsOfLastCalculation: readonly VaultTransaction[];
   private _shares: VaultShares | null = null;
   /** Id of the user who set the shares, or 0 if unknown. */
-  private _sharesSetByUserId = 0;
-  private readonly _transactionStorage = createSessionStorageValue<readonly VaultTransaction[]>("kuvo_vaultSeen");
+  private _sharesOwnerUserId = 0;
+  private readonly _transactionSessionStorage =
+    createSessionStorageValue<readonly VaultTransaction[]>("kuvo_vaultSeen");
 
   constructor() {
-    this.transactionsOfLastCalculation = this._transactionStorage.get() ?? [];
-    makeAutoObservable<VaultProvider, "_shares" | "_transactionStorage">(
+    this.transactionsOfLastCalculation = this._transactionSessionStorage.get() ?? [];
+    makeAutoObservable<VaultProvider, "_shares" | "_transactionSessionStorage">(
       this,
-      { transactionsOfLastCalculation: observableRef, _shares: observableRef, _transactionStorage: false },
+      { transactionsOfLastCalculation: observableRef, _shares: observableRef, _transactionSessionStorage: false },
       { autoBind: true },
     );
     unawaited(this._loadShares(), "vault share");
@@ -32,23 +33,23 @@ export class VaultProvider {
    * own.
    */
   get shares(): VaultShares | null {
-    return this._sharesSetByUserId === 0 || this._sharesSetByUserId === the("UserController").playerId
+    return this._sharesOwnerUserId === 0 || this._sharesOwnerUserId === the("UserController").playerId
       ? this._shares
       : null;
   }
 
   setShares(shares: VaultShares | null) {
     this._shares = shares;
-    this._sharesSetByUserId = the("UserController").playerId;
+    this._sharesOwnerUserId = the("UserController").playerId;
     const text = shares ? writeJson(VaultStatusModel.toJson({ ...shares, error: false })) : "";
     unawaited(prefs.setVaultShareCurrent(text), "vault share");
-    unawaited(prefs.setVaultSharePlayer(this._sharesSetByUserId), "vault share");
+    unawaited(prefs.setVaultSharePlayer(this._sharesOwnerUserId), "vault share");
   }
 
   /** Saves the shares that were calculated from these transactions. */
   saveCalculatedShares(shares: VaultShares, transactions: readonly VaultTransaction[]) {
     this.transactionsOfLastCalculation = transactions;
-    this._transactionStorage.set(transactions);
+    this._transactionSessionStorage.set(transactions);
     if (!compareStructural(shares, this.shares)) this.setShares(shares);
   }
 
@@ -57,7 +58,7 @@ export class VaultProvider {
     const playerId = await prefs.getVaultSharePlayer();
     runInAction(() => {
       this._shares = shares;
-      this._sharesSetByUserId = playerId;
+      this._sharesOwnerUserId = playerId;
       this.isLoaded = true;
     });
   }

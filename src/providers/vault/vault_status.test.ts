@@ -9,7 +9,7 @@ const createRow = (day: number, who: number, change: string, balance: string): V
   playerNameAndId: `Somebody [${who}]`,
   type: change.startsWith("-") ? "Withdrawal" : "Deposit",
   amount: `${change[0]}$${change.slice(1)}`,
-  balance: `$${balance}`,
+  vaultBalance: `$${balance}`,
 });
 const knownRow = createRow(24, 7, "+1", "1,000");
 

@@ -31,7 +31,7 @@ export interface VaultRowTexts {
   playerNameAndId: string;
   type: string;
   amount: string;
-  balance: string;
+  vaultBalance: string;
 }
 
 export interface VaultTransaction {
@@ -61,7 +61,7 @@ export function parseTransaction(row: VaultRowTexts, userId: number): VaultTrans
     date,
     isByUser: row.playerNameAndId.includes(`[${userId}]`),
     change: amount === null ? null : row.type.includes("Deposit") ? amount : -amount,
-    balance: parseAmount(row.balance),
+    balance: parseAmount(row.vaultBalance),
   };
 }
 

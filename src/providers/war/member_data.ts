@@ -7,10 +7,10 @@ import type { PlayerNote } from "../notes/player_note.ts";
 import type { Spy } from "../spies/spy.ts";
 import {
   getEstimateValue,
-  getFairFightOrEstimate,
+  getExactOrEstimatedFairFight,
   getPlayerStrength,
+  type OwnStatsAndPreferences,
   type PlayerStrength,
-  type StrengthContext,
 } from "../strength/strength.ts";
 import { compareTraining, type ProfileSummary } from "../strength/training.ts";
 
@@ -20,7 +20,7 @@ import { compareTraining, type ProfileSummary } from "../strength/training.ts";
  */
 export interface MemberData {
   member: Member;
-  strengthSummary: PlayerStrength;
+  strengthAndSource: PlayerStrength;
   /**
    * Total of the battle stats from a spy, else FFScouter's battle score; 0 if unknown. A spy that saw only some of the
    * stats doesn't count.
@@ -36,7 +36,7 @@ export interface MemberData {
   currentCountryOrDestination: string;
 }
 
-export function collectMemberData(member: Member, context: StrengthContext): MemberData {
+export function collectMemberData(member: Member, context: OwnStatsAndPreferences): MemberData {
   const { memberId: playerId, name: playerName, statsEstimated: estimate, status } = member;
   const strength = getPlayerStrength({ playerId, playerName, estimate }, context);
   const score =
@@ -46,11 +46,11 @@ export function collectMemberData(member: Member, context: StrengthContext): Mem
   const hasReliableSpy = strength.source === "spy" && (!strength.isPartial || spy!.total.value > 0);
   return {
     member,
-    strengthSummary: strength,
+    strengthAndSource: strength,
     spiedTotalOrBattleScore: hasReliableSpy ? strength.totalStats : score,
     estimatedTotalStats: getEstimateValue(estimate) || score,
     spy,
-    fairFight: getFairFightOrEstimate(playerId, member.fairFight, context),
+    fairFight: getExactOrEstimatedFairFight(playerId, member.fairFight, context),
     note: find("PlayerNotesController")?.getNoteForPlayer(String(playerId)),
     currentCountryOrDestination: countryCheck(status.description, status.state),
   };
@@ -64,7 +64,7 @@ export const getHospitalSecondsLeft = ({ status: { state, until } }: Member, now
 const unknownFlightMinutes = 9999;
 
 /** Returns how many minutes a standard flight from home to the member's location takes; 0 if the member is at home. */
-export const getFlightMinutesToMember = ({ currentCountryOrDestination }: MemberData): number =>
+export const getFlightMinutesFromHome = ({ currentCountryOrDestination }: MemberData): number =>
   currentCountryOrDestination === homeCity
     ? 0
     : TravelTimes.travelTimeMinutesOneWay("standard", { countryName: currentCountryOrDestination }) ||
@@ -80,7 +80,7 @@ export function toProfileSummary(member: Member): ProfileSummary {
     energyDrinks: member.memberCans,
     ecstasy: member.memberEcstasy,
     lsd: member.memberLsd,
-    awards: null,
+    awardCount: null,
   };
   const userUses = {
     ...memberUses,
@@ -91,8 +91,8 @@ export function toProfileSummary(member: Member): ProfileSummary {
   };
   return {
     factionName: HtmlParser.fix(factionName),
-    lastAction: lastAction.relative ?? "",
+    lastActionRelative: lastAction.relative ?? "",
     estimate,
-    training: hasItemCounts ? compareTraining(memberUses, userUses) : null,
+    trainingComparison: hasItemCounts ? compareTraining(memberUses, userUses) : null,
   };
 }

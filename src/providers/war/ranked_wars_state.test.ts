@@ -52,7 +52,7 @@ test("lists wars by status, the user's own war separately, and finds factions by
     "|1",
   ]);
   state.selectStatus("active");
-  state.setSort("timeDes");
+  state.setSortOfSelectedStatus("timeDes");
   expect(formatWarList("active")).toBe("3|5 4");
   await vi.waitFor(async () =>
     expect(await prefs.getRankerWarSortPerTab()).toBe("active#timeDes-upcoming#timeAsc-finished#timeAsc"),

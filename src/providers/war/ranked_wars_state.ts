@@ -76,7 +76,7 @@ export class RankedWarsState {
   /** The error of the last fetch, or null if that succeeded. */
   lastError: ApiError | null = null;
   selectedStatus: WarStatus = "active";
-  sortsByStatus: SortsByStatus = defaultSorts;
+  chosenSortsByStatus: SortsByStatus = defaultSorts;
   /** The text of the search field, or null if that is closed. */
   searchText: string | null = null;
   /** When `wars` was last fetched, in epoch milliseconds. */
@@ -86,13 +86,13 @@ export class RankedWarsState {
   constructor() {
     makeAutoObservable<RankedWarsState, "_runningFetch">(
       this,
-      { wars: observableRef, lastError: observableRef, sortsByStatus: observableRef, _runningFetch: false },
+      { wars: observableRef, lastError: observableRef, chosenSortsByStatus: observableRef, _runningFetch: false },
       { autoBind: true },
     );
   }
 
   fetchWars(): Promise<void> {
-    this._runningFetch ??= this._fetchWars().finally(() => {
+    this._runningFetch ??= this._fetchWarsAndLoadSorts().finally(() => {
       this._runningFetch = null;
     });
     return this._runningFetch;
@@ -101,9 +101,9 @@ export class RankedWarsState {
   selectStatus(status: WarStatus) {
     this.selectedStatus = status;
   }
-  setSort(sort: RankedWarSort) {
-    this.sortsByStatus = { ...this.sortsByStatus, [this.selectedStatus]: sort };
-    unawaited(prefs.setRankerWarSortPerTab(serializeSorts(this.sortsByStatus)), "order of the ranked wars");
+  setSortOfSelectedStatus(sort: RankedWarSort) {
+    this.chosenSortsByStatus = { ...this.chosenSortsByStatus, [this.selectedStatus]: sort };
+    unawaited(prefs.setRankerWarSortPerTab(serializeSorts(this.chosenSortsByStatus)), "order of the ranked wars");
   }
   setSearchText(text: string | null) {
     this.searchText = text;
@@ -130,7 +130,7 @@ export class RankedWarsState {
     nowSeconds: number,
   ): { ownWar: WarWithId | undefined; otherWars: WarWithId[] } {
     const { selectedStatus, searchText } = this;
-    const sort = this.sortsByStatus[selectedStatus];
+    const sort = this.chosenSortsByStatus[selectedStatus];
     const warsInTab = [...(this.wars ?? [])].filter(([, war]) => getWarStatus(war, nowSeconds) === selectedStatus);
     const ownWar = warsInTab.find(([, { factions }]) => factions?.has(String(ownFactionId)));
     const foundWars = warsInTab.filter(([, war]) => !searchText || hasMatchingFaction(war, searchText));
@@ -146,11 +146,11 @@ export class RankedWarsState {
     };
   }
 
-  private async _fetchWars() {
+  private async _fetchWarsAndLoadSorts() {
     const isFirstFetch = this.wars === null;
     const [storedSorts, response] = await Promise.all([prefs.getRankerWarSortPerTab(), ApiCallsV1.getRankedWars()]);
     runInAction(() => {
-      if (isFirstFetch) this.sortsByStatus = parseSorts(storedSorts);
+      if (isFirstFetch) this.chosenSortsByStatus = parseSorts(storedSorts);
       this.lastError = response instanceof ApiError ? response : null;
       if (response instanceof ApiError) return;
       this.wars = response.rankedwars ?? new Map();

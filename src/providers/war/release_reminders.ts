@@ -5,13 +5,13 @@ import type { Status } from "../../models/profile/shared_blocks.ts";
 import { getUnlistedReminderChannel } from "../../services/notification_channels.ts";
 import { clock } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { getReminderStyleSettings, type ReminderContent, Reminders } from "../notifications/reminders.ts";
+import { getReminderLookAndSoundSettings, type ReminderContent, Reminders } from "../notifications/reminders.ts";
 
 const reminderSecondsAhead = 15;
 const notificationColor = 0xfff44336;
 
 /** The parts of `WarController` that the reminders need. */
-interface WarMemberLookup {
+interface WarControllerForReminders {
   readonly initialised: boolean;
   readonly whenLoaded: Promise<void>;
   getMember(playerId: number): Member | undefined;
@@ -22,19 +22,19 @@ export const getReleaseEpochSeconds = ({ status: { state, until } }: { status: S
   state === "Hospital" || state === "Jail" ? (until ?? 0) : 0;
 
 /** Time for which the game still keeps a player in hospital or jail after the announced end of the stay. */
-export const playerReleaseDelaySeconds = 5;
+export const playerReleaseLatenessSeconds = 5;
 
 /** Returns whether a member has left hospital or jail, although the last data from the game still show them there. */
 export function isReleasedSinceUpdate(member: Member, nowSeconds: number): boolean {
   const releaseTime = getReleaseEpochSeconds(member);
-  return releaseTime > 0 && releaseTime + playerReleaseDelaySeconds <= nowSeconds;
+  return releaseTime > 0 && releaseTime + playerReleaseLatenessSeconds <= nowSeconds;
 }
 
 /**
  * Creates reminders that come 15 seconds before a member leaves hospital or jail. They move when an update changes the
  * release time.
  */
-export function createReleaseReminders(war: WarMemberLookup): Reminders {
+export function createReleaseReminders(war: WarControllerForReminders): Reminders {
   const getReleaseMs = (playerId: number) => {
     const member = war.getMember(playerId);
     return member ? getReleaseEpochSeconds(member) * 1000 : 0;
@@ -45,7 +45,7 @@ export function createReleaseReminders(war: WarMemberLookup): Reminders {
     const name = member?.name ?? String(playerId);
     const location = member?.status.state === "Jail" ? "jail" : "hospital";
     return {
-      name: `${name}'s ${location} release`,
+      eventName: `${name}'s ${location} release`,
       discreetName: "WT",
       title: location === "jail" ? "" : "War target",
       body: `${name} is about to be released from ${location}!`,
@@ -75,7 +75,7 @@ export function createReleaseReminders(war: WarMemberLookup): Reminders {
       syncReminders,
       { equals: compareStructural, fireImmediately: true },
     );
-    reaction(getReminderStyleSettings, () => unawaited(reminders.rescheduleAll, "release reminders"), {
+    reaction(getReminderLookAndSoundSettings, () => unawaited(reminders.rescheduleAll, "release reminders"), {
       equals: compareStructural,
     });
   }, "release reminders");

@@ -15,7 +15,7 @@ let platform: TestPlatform;
 beforeEach(async () => {
   platform = await createTestPlatform();
   clock.stopAt(1_900_000_000_000);
-  const seenAt = clock.epochSeconds() - 40 * daySeconds;
+  const seenAt = clock.getEpochSeconds() - 40 * daySeconds;
   const createSpiedValue = (value: number) => ({ value, seenAt });
   const unknownValue = { value: -1, seenAt };
   const spy = {
@@ -26,8 +26,8 @@ beforeEach(async () => {
     total: unknownValue,
     updatedAt: seenAt,
   };
-  const estimate = { bsEstimate: 12_500_000, fairFight: 1.5, lastUpdatedByFfscouter: clock.epochSeconds() };
-  const score = new FFScouterCacheEntry({ ...StoredBattleStatsEstimate.createEmpty(), ...estimate });
+  const estimate = { bsEstimate: 12_500_000, fairFight: 1.5, lastUpdatedByFfscouter: clock.getEpochSeconds() };
+  const score = new FFScouterCacheEntry({ ...StoredBattleStatsEstimate.createEmptyRecord(), ...estimate });
   registerMock("SpiesController", { findSpy: (id: string) => (id === "1" ? spy : undefined) });
   registerMock("FFScouterCacheController", { get: (id: number) => (id === 3 ? score : undefined) });
 });
@@ -55,7 +55,7 @@ const createSharedMembers = (choices: Parameters<typeof getSharedMembers>[1]) =>
   ].map((memberFields: Partial<Member>, place) =>
     collectMemberData(
       { ...emptyMember, ...memberFields, memberId: place + 1 },
-      { ownTotalStats: 1, prefersBattleScoresToEstimates: false, spyReplacementAgeMonths: 0, nowSeconds: 0 },
+      { ownTotalStats: 1, prefersBattleScoresToEstimates: false, scoreReplacesSpyAfterMonths: 0, nowSeconds: 0 },
     ),
   );
   return getSharedMembers(members, choices);

@@ -59,7 +59,7 @@ const formatFairFight = ({ ffScouterEntry }: SharedMember) => ffScouterEntry?.fa
  * Returns how likely it is that the member trains in the Sports Science Lab (SSL): "none", "low", "medium" or "high".
  * The lab is closed to players who have taken many drugs.
  */
-function describeSportsLabProbability({ memberXanax, memberEcstasy, memberLsd }: Member): string {
+function describeSportsLabTrainingProbability({ memberXanax, memberEcstasy, memberLsd }: Member): string {
   if (memberXanax + memberEcstasy > 150) return "none";
   return memberLsd < 50 ? "low" : memberLsd < 100 ? "medium" : "high";
 }
@@ -85,7 +85,7 @@ function formatMemberLines(sharedMember: SharedMember, choices: ShareSettings): 
       `Refills: ${member.memberRefill}`,
       `Enhancers used: ${member.memberEnhancement}`,
       `Energy drinks (Cans): ${member.memberCans}`,
-      `SSL probability: ${describeSportsLabProbability(member)}`,
+      `SSL probability: ${describeSportsLabTrainingProbability(member)}`,
     );
   }
   if (ffScouterEntry) {
@@ -131,7 +131,7 @@ const leadingColumns: StatsColumn[] = [
       spy ? "Spied" : estimate ? "Estimated" : ffScouterEntry ? "FFScouter" : "Unknown",
   ],
 ];
-const totalColumns: StatsColumn[] = [
+const totalStatsColumns: StatsColumn[] = [
   [
     "Total",
     ({ spy, estimate, ffScouterEntry }) =>
@@ -144,7 +144,7 @@ const usedItemsColumns: StatsColumn[] = [
   createUsedItemsColumn("Refills", ({ memberRefill }) => memberRefill),
   createUsedItemsColumn("Enhancers", ({ memberEnhancement }) => memberEnhancement),
   createUsedItemsColumn("Energy Drinks", ({ memberCans }) => memberCans),
-  createUsedItemsColumn("SSL Probability", describeSportsLabProbability),
+  createUsedItemsColumn("SSL Probability", describeSportsLabTrainingProbability),
 ];
 const battleScoreColumns: StatsColumn[] = [
   ["FFScouter Battle Score", ({ ffScouterEntry }) => (ffScouterEntry ? `~${ffScouterEntry.displayText}` : "")],
@@ -155,7 +155,9 @@ const battleScoreColumns: StatsColumn[] = [
 export function createStatsTableRows(members: readonly SharedMember[], choices: ShareSettings): string[][] {
   const columns = [
     ...leadingColumns,
-    ...(choices.statsShareShowOnlyTotals ? totalColumns : [...singleStatColumns, ...totalColumns, ...usedItemsColumns]),
+    ...(choices.statsShareShowOnlyTotals
+      ? totalStatsColumns
+      : [...singleStatColumns, ...totalStatsColumns, ...usedItemsColumns]),
     ...battleScoreColumns,
     ...(choices.statsShareIncludeFFScouterFairFight ? [["FFScouter Fair Fight", formatFairFight] as StatsColumn] : []),
   ];

@@ -18,7 +18,7 @@ export interface AttributeRange {
 export type AttributeRanges = Readonly<Record<LogScaleAttribute, AttributeRange>>;
 
 const toLogScale = (value: number) => Math.log10(value + 1);
-const maxHospitalSeconds = 360_000;
+const maxScoredHospitalSeconds = 360_000;
 /** Minimum width of a range, in powers of ten. Without that, small differences would count as much as large ones. */
 const minLogRangeWidth = 2;
 
@@ -58,9 +58,9 @@ export function calculateAttributeRanges(members: readonly MemberData[]): Attrib
     ...rangesByStat,
     Hospital: {
       logScaleStart: 0,
-      logScaleEnd: toLogScale(maxHospitalSeconds),
+      logScaleEnd: toLogScale(maxScoredHospitalSeconds),
       lowestValue: 0,
-      highestValue: maxHospitalSeconds,
+      highestValue: maxScoredHospitalSeconds,
       knownMemberCount: members.length,
     },
   };
@@ -69,13 +69,13 @@ export function calculateAttributeRanges(members: readonly MemberData[]): Attrib
 export type ScorePartName =
   "Level" | "Life" | "Fair Fight" | "Hospital" | "Stats" | "Estimated Stats" | "Str" | "Def" | "Spd" | "Dex";
 
-interface ScoreContext {
+interface AttributeRangesAndTime {
   ranges: AttributeRanges;
   nowSeconds: number;
 }
 
 /** Rates one attribute of a member from 0 to 1, or null if the attribute is unknown. */
-type ScoreFunction = (member: MemberData, context: ScoreContext) => number | null;
+type ScoreFunction = (member: MemberData, context: AttributeRangesAndTime) => number | null;
 
 const createRangeScoreFunction =
   (attribute: LogScaleAttribute, value: (member: MemberData, now: number) => number): ScoreFunction =>
@@ -120,7 +120,11 @@ export const getWeightKey = (part: ScorePartName): WarWeightKey => weightKeysAnd
 /** The number of points that each part adds to a member's score, and their sum, by which the list can be sorted. */
 export type SmartScore = Readonly<Record<ScorePartName, number>> & { readonly total: number };
 
-export function calculateSmartScore(member: MemberData, settings: WarSettings, context: ScoreContext): SmartScore {
+export function calculateSmartScore(
+  member: MemberData,
+  settings: WarSettings,
+  context: AttributeRangesAndTime,
+): SmartScore {
   const score = { total: 0 } as Record<ScorePartName | "total", number>;
   for (const part of scorePartNames) {
     const [name, calculateScore] = weightKeysAndScoreFunctions[part];

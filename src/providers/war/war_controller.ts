@@ -1,13 +1,13 @@
 import { compareShallow, computed, makeAutoObservable, observableRef, runInAction } from "mobx";
 import { find } from "../../config/registry.ts";
-import { unknownFightResults } from "../../models/chaining/fight_results.ts";
+import { unknownRespectAndLatestResult } from "../../models/chaining/fight_results.ts";
 import { WarSettings, type WarSortType, warSortTypes } from "../../models/chaining/war_settings.ts";
 import { FactionModel, type Member } from "../../models/faction/faction_model.ts";
 import { createCachedSerializer } from "../../models/record.ts";
 import { ListSaver } from "../../services/list_saver.ts";
 import { prefs } from "../../services/prefs.ts";
 import { readEntriesSavingUnreadable } from "../../services/stored_list.ts";
-import { clock, ticker } from "../../utils/clock.ts";
+import { clock, taskTicker } from "../../utils/clock.ts";
 import { log } from "../../utils/log.ts";
 import { isPlayerId } from "../../utils/player_id.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -15,13 +15,18 @@ import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
 import { createChangeDeferrerUntilLoaded } from "../defer_changes_until_loaded.ts";
 import { PlayerRefresher } from "../refresh/player_refresher.ts";
-import { getStrengthContext } from "../strength/strength.ts";
+import { getOwnStatsAndPreferences } from "../strength/strength.ts";
 import { collectMemberData, type MemberData } from "./member_data.ts";
 import { createReleaseReminders, isReleasedSinceUpdate } from "./release_reminders.ts";
 import { type AttributeRanges, calculateAttributeRanges, calculateSmartScore, type SmartScore } from "./smart_score.ts";
-import { type FilterChoice, isMemberVisible, removeFiltersForUnknownStats } from "./war_filters.ts";
+import { type FilterStatusNumber, isMemberVisible, removeFiltersForUnknownStats } from "./war_filters.ts";
 import { WarMemberUpdater } from "./war_member_updater.ts";
-import { completeNewMember, copyFactionWithMembers, listMembersWithIds, parseStoredFaction } from "./war_members.ts";
+import {
+  completeNewMember,
+  copyFactionReplacingMembers,
+  listMembersWithIds,
+  parseStoredFaction,
+} from "./war_members.ts";
 import { sortMembers } from "./war_order.ts";
 
 export type AddFactionResult =
@@ -50,11 +55,11 @@ export class WarController {
   /** Whether the stored factions are loaded. */
   initialised = false;
   currentSort: WarSortType = "levelDes";
-  warSettings: WarSettings = WarSettings.createEmpty();
-  onlineFilterStatus: FilterChoice = 0;
-  okayRedFilterStatus: FilterChoice = 0;
+  warSettings: WarSettings = WarSettings.createEmptyRecord();
+  onlineFilterStatus: FilterStatusNumber = 0;
+  okayRedFilterStatus: FilterStatusNumber = 0;
   countryFilterActive = false;
-  travelingFilterStatus: FilterChoice = 0;
+  travelingFilterStatus: FilterStatusNumber = 0;
   /** Names of the active filter buttons, e.g. "offline", in the order in which they were switched on. */
   activeFilters: readonly string[] = [];
   showChainWidget = true;
@@ -63,17 +68,17 @@ export class WarController {
   readonly playerRefresher = new PlayerRefresher();
   readonly memberUpdater = new WarMemberUpdater(this);
   /**
-   * Reminders for members who leave hospital or jail: `<ReminderButton reminders={war.releaseReminders}
+   * Reminders for members who leave hospital or jail: `<ReminderButton reminders={war.memberReleaseReminders}
    * subject={playerId} />`.
    */
-  readonly releaseReminders = createReleaseReminders(this);
+  readonly memberReleaseReminders = createReleaseReminders(this);
   /** Resolves when the stored factions and settings are loaded. Changes wait for that. */
   readonly whenLoaded: Promise<void>;
   /**
    * The current time for filters and scores, in epoch seconds. Advances only once a minute and when a member leaves
    * hospital or jail, so that the list isn't calculated every second.
    */
-  private _coarseNowSeconds = clock.epochSeconds();
+  private _coarseNowSeconds = clock.getEpochSeconds();
   private readonly _rosterSaver = new ListSaver("war roster", async () => {
     await this.whenLoaded;
     await prefs.setWarFactions(this.factions.map(serializeFaction));
@@ -89,7 +94,7 @@ export class WarController {
         activeFilters: observableRef,
         playerRefresher: false,
         memberUpdater: false,
-        releaseReminders: false,
+        memberReleaseReminders: false,
         whenLoaded: false,
         _rosterSaver: false,
         _runOnceLoaded: false,
@@ -100,7 +105,7 @@ export class WarController {
     );
     this.whenLoaded = this._loadRosterAndSettings();
     this._runOnceLoaded = createChangeDeferrerUntilLoaded(this.whenLoaded, "war settings");
-    ticker.everySeconds(1, this._updateCoarseNow);
+    taskTicker.runEverySeconds(1, this._updateCoarseNow);
   }
 
   // Reading the list of members
@@ -120,7 +125,7 @@ export class WarController {
 
   /** All members, including hidden ones, with spies, notes and other data about them. */
   get allMemberData(): readonly MemberData[] {
-    const context = getStrengthContext();
+    const context = getOwnStatsAndPreferences();
     return this.members.map((member) => collectMemberData(member, context));
   }
   get attributeRanges(): AttributeRanges {
@@ -134,7 +139,7 @@ export class WarController {
   }
 
   /** The settings without filters for battle stats that are unknown for all members, as they would hide everybody. */
-  get effectiveSettings(): WarSettings {
+  get settingsWithoutUnknownStatFilters(): WarSettings {
     return removeFiltersForUnknownStats(this.warSettings, this.allMemberData);
   }
 
@@ -142,7 +147,9 @@ export class WarController {
   get visibleMembers(): readonly MemberData[] {
     const context = { playerLocation: this.playerLocation, now: this._coarseNowSeconds };
     return this.sortMembers(
-      this._membersOfVisibleFactions.filter((member) => isMemberVisible(member, this, this.effectiveSettings, context)),
+      this._membersOfVisibleFactions.filter((member) =>
+        isMemberVisible(member, this, this.settingsWithoutUnknownStatFilters, context),
+      ),
     );
   }
 
@@ -178,21 +185,21 @@ export class WarController {
       this._setAndSave({ warSettings }, () => prefs.setWarSettings(warSettings));
     });
   }
-  setOnlineFilter(status: FilterChoice) {
+  setOnlineFilter(status: FilterStatusNumber) {
     this._setAndSave({ onlineFilterStatus: status }, () => prefs.setOnlineFilterInWars(status));
-    this._replaceAndSaveActiveFilter(["online/idle", "offline"], status);
+    this._updateActiveFilterNames(["online/idle", "offline"], status);
   }
-  setOkayRedFilter(status: FilterChoice) {
+  setOkayRedFilter(status: FilterStatusNumber) {
     this._setAndSave({ okayRedFilterStatus: status }, () => prefs.setOkayRedFilterInWars(status));
-    this._replaceAndSaveActiveFilter(["okay", "red"], status);
+    this._updateActiveFilterNames(["okay", "red"], status);
   }
-  setTravelingFilterStatus(status: FilterChoice) {
+  setTravelingFilterStatus(status: FilterStatusNumber) {
     this._setAndSave({ travelingFilterStatus: status }, () => prefs.setTravelingFilterInWars(status));
-    this._replaceAndSaveActiveFilter(["abroad", "not abroad"], status);
+    this._updateActiveFilterNames(["abroad", "not abroad"], status);
   }
   setCountryFilterActive(isActive: boolean) {
     this._setAndSave({ countryFilterActive: isActive }, () => prefs.setCountryFilterInWars(isActive));
-    this._replaceAndSaveActiveFilter(["same country"], isActive ? 1 : 0);
+    this._updateActiveFilterNames(["same country"], isActive ? 1 : 0);
   }
   toggleChainWidget() {
     const showChainWidget = !this.showChainWidget;
@@ -212,7 +219,7 @@ export class WarController {
   /** Hides all members of a faction, or shows them again. */
   async filterFaction(factionId: number) {
     await this.whenLoaded;
-    this.memberUpdater.stopVisibleRuns();
+    this.memberUpdater.stopRunsShownToUser();
     this._setFactionsWithoutSaving(
       this.factions.map((faction) => (faction.ID === factionId ? { ...faction, hidden: !faction.hidden } : faction)),
     );
@@ -224,7 +231,7 @@ export class WarController {
     const isAlreadyAdded = () => this.isFactionAdded(Number(factionId));
     if (isAlreadyAdded()) return { success: false };
     if (!isPlayerId(factionId)) return { success: false, error: new ApiError({ errorId: 6 }) };
-    this.memberUpdater.stopVisibleRuns();
+    this.memberUpdater.stopRunsShownToUser();
     const [attacks, faction] = await Promise.all([
       ApiCallsV1.getAttacks(),
       ApiCallsV1.getFaction(factionId),
@@ -238,7 +245,7 @@ export class WarController {
     if (isAlreadyAdded()) return { success: false };
     this._setFactionsWithoutSaving([
       ...this.factions,
-      copyFactionWithMembers(
+      copyFactionReplacingMembers(
         faction,
         listMembersWithIds(faction).map((member) => completeNewMember(member, attacks)),
       ),
@@ -251,9 +258,9 @@ export class WarController {
   /** Removes a faction. Returns a function that restores the faction with its members' data and reminders. */
   async removeFaction(factionId: number): Promise<() => Promise<void>> {
     await this.whenLoaded;
-    this.memberUpdater.stopVisibleRuns();
+    this.memberUpdater.stopRunsShownToUser();
     const removedFactions = this.factions.filter(({ ID }) => ID === factionId);
-    const removedReminders = this.releaseReminders.plannedReminders.filter(({ subject }) =>
+    const removedReminders = this.memberReleaseReminders.plannedReminders.filter(({ subject }) =>
       removedFactions.some(({ members }) => members.has(String(subject))),
     );
     this._setFactionsWithoutSaving(this.factions.filter(({ ID }) => ID !== factionId));
@@ -265,7 +272,7 @@ export class WarController {
       this._setFactionsWithoutSaving([...this.factions, ...removedFactions]);
       await Promise.all([
         this._rosterSaver.saveNow(),
-        this.releaseReminders.restoreCancelledReminders(removedReminders),
+        this.memberReleaseReminders.restoreCancelledReminders(removedReminders),
       ]);
     };
   }
@@ -280,7 +287,7 @@ export class WarController {
   }
   /** Resets order, smart score and filters to the defaults. The factions stay. */
   resetSortingAndFilters() {
-    this.changeSettings(WarSettings.createEmpty());
+    this.changeSettings(WarSettings.createEmptyRecord());
     this.sortTargets("levelDes");
     this.turnOffFilters();
   }
@@ -288,7 +295,11 @@ export class WarController {
   /** Clears the former user's fight results and comparisons with the members. The factions stay. */
   async clearFightResultsAndComparisons() {
     await this.whenLoaded;
-    const clearResults = (member: Member) => ({ ...member, ...unknownFightResults, statsComparisonSuccess: false });
+    const clearResults = (member: Member) => ({
+      ...member,
+      ...unknownRespectAndLatestResult,
+      statsComparisonSuccess: false,
+    });
     this.changeMembers(new Map(this.members.map(({ memberId }) => [String(memberId), clearResults])));
     await this._rosterSaver.saveNow();
   }
@@ -317,7 +328,7 @@ export class WarController {
   replaceFaction(newFaction: FactionModel, members: readonly Member[]) {
     this.factions = this.factions.map((faction) =>
       faction.ID === newFaction.ID
-        ? copyFactionWithMembers(
+        ? copyFactionReplacingMembers(
             { ...newFaction, hidden: faction.hidden, name: newFaction.name ?? faction.name },
             members,
           )
@@ -353,7 +364,7 @@ export class WarController {
     return membersById;
   }
 
-  private _replaceAndSaveActiveFilter(choiceTexts: readonly string[], status: FilterChoice) {
+  private _updateActiveFilterNames(choiceTexts: readonly string[], status: FilterStatusNumber) {
     this._runOnceLoaded(() => {
       const filterText = choiceTexts[status - 1];
       const activeFilters = [
@@ -365,7 +376,7 @@ export class WarController {
   }
 
   private _updateCoarseNow() {
-    const now = clock.epochSeconds();
+    const now = clock.getEpochSeconds();
     const isNewlyReleased = (member: Member) =>
       isReleasedSinceUpdate(member, now) && !isReleasedSinceUpdate(member, this._coarseNowSeconds);
     // Also updates the time if the clock was set back, which happens when the app learns the game's time after its
@@ -395,10 +406,10 @@ export class WarController {
     const values = {
       factions,
       activeFilters: await prefs.getFilterListInWars(),
-      onlineFilterStatus: toFilterChoice(await prefs.getOnlineFilterInWars()),
-      okayRedFilterStatus: toFilterChoice(await prefs.getOkayRedFilterInWars()),
+      onlineFilterStatus: toFilterStatusNumber(await prefs.getOnlineFilterInWars()),
+      okayRedFilterStatus: toFilterStatusNumber(await prefs.getOkayRedFilterInWars()),
       countryFilterActive: await prefs.getCountryFilterInWars(),
-      travelingFilterStatus: toFilterChoice(await prefs.getTravelingFilterInWars()),
+      travelingFilterStatus: toFilterStatusNumber(await prefs.getTravelingFilterInWars()),
       showChainWidget: await prefs.getShowChainWidgetInWars(),
       warSettings: await prefs.getWarSettings(),
       currentSort: warSortTypes.find((one) => toStoredSortName(one) === sort) ?? "levelDes",
@@ -409,4 +420,4 @@ export class WarController {
   }
 }
 
-const toFilterChoice = (stored: number): FilterChoice => (stored === 1 || stored === 2 ? stored : 0);
+const toFilterStatusNumber = (stored: number): FilterStatusNumber => (stored === 1 || stored === 2 ? stored : 0);

@@ -1,26 +1,26 @@
 import { matchesRangeFilter } from "../../models/chaining/range.ts";
 import { type WarRangeKey, WarSettings, type WarSortType, warWeightKeys } from "../../models/chaining/war_settings.ts";
 import { getNeverAttackableReason, homeCity, isTraveling } from "../../services/player_location.ts";
-import { estimateBandsAndValues, maxFairFight } from "../strength/strength.ts";
+import { estimatedStatsBandsAndValues, maxFairFight } from "../strength/strength.ts";
 import { getHospitalSecondsLeft, type MemberData } from "./member_data.ts";
 import { isReleasedSinceUpdate } from "./release_reminders.ts";
 
 /** State of a filter with two options: 0 means off, 1 and 2 are the options. */
-export type FilterChoice = 0 | 1 | 2;
+export type FilterStatusNumber = 0 | 1 | 2;
 
 /** The states of the filter buttons above the list of members. */
 export interface QuickFilters {
   /** 1 shows online and idle members, 2 shows offline ones. */
-  onlineFilterStatus: FilterChoice;
+  onlineFilterStatus: FilterStatusNumber;
   /** 1 shows members who aren't in hospital or jail, 2 shows those who are. */
-  okayRedFilterStatus: FilterChoice;
+  okayRedFilterStatus: FilterStatusNumber;
   /**
    * Shows only members in the user's country, without those who are travelling there. Has no effect until the user's
    * country is known.
    */
   countryFilterActive: boolean;
   /** 1 shows members who are abroad or travelling, 2 shows those at home. */
-  travelingFilterStatus: FilterChoice;
+  travelingFilterStatus: FilterStatusNumber;
 }
 
 function passesQuickFilters(
@@ -42,7 +42,8 @@ function passesQuickFilters(
   );
 }
 
-const getEstimateBandIndex = (estimate: string) => estimateBandsAndValues.findIndex(([text]) => text === estimate);
+const getEstimateBandIndex = (estimate: string) =>
+  estimatedStatsBandsAndValues.findIndex(([text]) => text === estimate);
 const toNullIfUnknown = (value: number | undefined) => (value === undefined || value === -1 ? null : value);
 
 export function passesRangeFilters(memberData: MemberData, settings: WarSettings, now: number): boolean {
@@ -71,7 +72,7 @@ const unlimitedRange = { start: Number.NEGATIVE_INFINITY, end: Number.POSITIVE_I
 
 /** Returns how many members a range filter hides only because their value is unknown. */
 export function countMembersHiddenAsUnknown(range: WarRangeKey, members: readonly MemberData[]): number {
-  const settings = { ...WarSettings.createEmpty(), filtersEnabled: true, [range]: unlimitedRange };
+  const settings = { ...WarSettings.createEmptyRecord(), filtersEnabled: true, [range]: unlimitedRange };
   return members.filter((member) => !passesRangeFilters(member, settings, 0)).length;
 }
 

@@ -10,7 +10,7 @@ import type { FactionModel } from "../../models/faction/faction_model.ts";
 import { warFeature as feature } from "../../pages/war/register.ts";
 import { prefs } from "../../services/prefs.ts";
 import { registerMock } from "../../testing.ts";
-import { clock, ticker } from "../../utils/clock.ts";
+import { clock, taskTicker } from "../../utils/clock.ts";
 import { recordToasts, stubSessionStorage } from "../../utils/testing.ts";
 import { ApiCallerController } from "../api/api_caller_controller.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
@@ -30,9 +30,9 @@ let war: WarController;
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), "kuvo-war-"));
   game = await startSandbox({ stateFolder: folder });
-  platform = await createTestPlatform({ localGame: game });
+  platform = await createTestPlatform({ localGameServer: game });
   clock.stopAt(Date.UTC(2026, 4, 4, 12));
-  registerMock("UserController", { apiKey: game.key, playerId: 7 });
+  registerMock("UserController", { apiKey: game.firstPlayerApiKey, playerId: 7 });
   registerAndInitInstance("SettingsProvider", new SettingsProvider());
   registerAndInitInstance("ApiCallerController", new ApiCallerController());
   war = new WarController();
@@ -68,8 +68,8 @@ test("moves, cancels and restores a release reminder together with the member's 
       text: `${title}: ${body}`,
     }));
   await hospitalize(name!, 60);
-  await war.memberUpdater.updateQuickly();
-  await war.releaseReminders.toggleReminder(memberId);
+  await war.memberUpdater.updateAllQuickly();
+  await war.memberReleaseReminders.toggleReminder(memberId);
   expect(await getPlannedReminders()).toEqual([
     { id: memberId, ms: 45_000, text: `War target: ${name} is about to be released from hospital!` },
   ]);
@@ -80,12 +80,12 @@ test("moves, cancels and restores a release reminder together with the member's 
 
   clock.step(44_000);
   await hospitalize(name!, 20);
-  await war.memberUpdater.updateQuickly();
+  await war.memberUpdater.updateAllQuickly();
   await vi.waitFor(async () => expect(await getPlannedReminders()).toMatchObject([{ id: memberId, ms: 5_000 }]));
   await controlGame("player", { player: name, hospital: 0 });
-  await war.memberUpdater.updateQuickly();
+  await war.memberUpdater.updateAllQuickly();
   await vi.waitFor(async () => expect(await getPlannedReminders()).toEqual([]));
-  expect(war.releaseReminders.getEventTime(memberId)).toBeNull();
+  expect(war.memberReleaseReminders.getEventTime(memberId)).toBeNull();
 });
 
 test("restores a removed faction at once, even during a slow save", async () => {
@@ -98,25 +98,25 @@ test("restores a removed faction at once, even during a slow save", async () => 
 
 test("shows a new hospital time, and adds and removes members who joined or left", async () => {
   const [first, second] = war.members.filter(({ status }) => status.state === "Okay");
-  const getSecondsToRelease = () => war.getMember(first!.memberId)!.hospitalSort - clock.epochSeconds();
+  const getSecondsToRelease = () => war.getMember(first!.memberId)!.hospitalSort - clock.getEpochSeconds();
   await hospitalize(first!.name!, 3);
-  await war.memberUpdater.updateQuickly();
+  await war.memberUpdater.updateAllQuickly();
   expect(getSecondsToRelease()).toBe(3);
   clock.step(4_000);
   await hospitalize(first!.name!, 600);
-  await war.memberUpdater.updateQuickly();
+  await war.memberUpdater.updateAllQuickly();
   expect(getSecondsToRelease()).toBe(600);
 
   const others = war.members.filter(({ memberId }) => memberId !== second!.memberId);
   war.replaceFaction(war.factions[0]!, [{ ...first!, memberId: 9 }, ...others]);
-  const { updatedCount: updated } = await war.memberUpdater.updateQuickly();
+  const { updatedCount: updated } = await war.memberUpdater.updateAllQuickly();
   expect([updated, war.members.length, war.getMember(9)]).toEqual([99, 100, undefined]);
   await vi.waitFor(() => expect(war.getMember(second!.memberId)!.lifeMaximum).toBeGreaterThan(0));
 });
 
 test("sends no request about members of a faction that is removed during an update", async () => {
   const { members } = war;
-  const updating = war.memberUpdater.updateQuicklyInBackground();
+  const updating = war.memberUpdater.updateAllQuicklyInBackground();
   await war.removeFaction(Number(enemyFactionId));
   await updating;
   expect(members.filter(({ memberId }) => war.playerRefresher.getStatus(memberId))).toEqual([]);
@@ -128,7 +128,7 @@ test("keeps a pinned member pinned after a move to another enemy faction", async
   const [movedMember, ...others] = second!;
   war.replaceFaction(war.factions[1]!, others);
   war.replaceFaction(war.factions[0]!, [...first!, { ...movedMember!, pinned: true }]);
-  await war.memberUpdater.updateQuicklyInBackground();
+  await war.memberUpdater.updateAllQuicklyInBackground();
   expect(war.factions[1]!.members.get(String(movedMember!.memberId))).toMatchObject({ pinned: true });
 });
 
@@ -150,20 +150,20 @@ test("updates a faction's name and leader, and keeps the faction hidden", async 
     name: "Fox & Thorn",
     leader: leader!.memberId,
   }));
-  await war.memberUpdater.updateQuickly();
+  await war.memberUpdater.updateAllQuickly();
   expect(war.factions).toMatchObject([{ name: "Fox & Thorn", hidden: true }]);
   expect(war.members[5]).toMatchObject({ factionName: "Fox & Thorn", factionLeader: leader!.memberId });
 });
 
 test("names a faction that no longer exists, and keeps its members until the user removes it", async () => {
-  registerMock("UserController", { apiKey: game.key, playerId: 7, isApiKeyValid: true });
+  registerMock("UserController", { apiKey: game.firstPlayerApiKey, playerId: 7, isApiKeyValid: true });
   expect(await war.addFaction(otherEnemyFactionId)).toMatchObject({ success: true });
   const { getFaction } = ApiCallsV1;
   const emptyFaction = { ...war.factions[0]!, ID: 0, members: new Map() };
   vi.spyOn(ApiCallsV1, "getFaction").mockImplementation(async (id) =>
     id === enemyFactionId ? emptyFaction : getFaction(id),
   );
-  await war.memberUpdater.updateQuickly();
+  await war.memberUpdater.updateAllQuickly();
   expect(war.memberUpdater.lastQuickUpdateError?.zendraErrorDetails).toBe(
     "the game doesn't know the faction Fox & Thistle any more",
   );
@@ -176,10 +176,10 @@ test("keeps details from a full update in background updates, until the member's
   const [first, second] = war.members.filter(({ status }) => status.state === "Okay");
   for (const { memberId } of [first!, second!]) await war.memberUpdater.updateMember(memberId);
   await hospitalize(second!.name!, 600);
-  await war.memberUpdater.updateQuicklyInBackground();
+  await war.memberUpdater.updateAllQuicklyInBackground();
   const hasDetails = (member: typeof first) => war.getMember(member!.memberId)!.overrideEasyLife;
   expect([hasDetails(first), hasDetails(second)]).toEqual([true, false]);
-  await war.memberUpdater.updateQuickly();
+  await war.memberUpdater.updateAllQuickly();
   expect(hasDetails(first)).toBe(false);
 });
 
@@ -191,7 +191,7 @@ test("checks for joined and left members every ten minutes, but only with a vali
     return getFaction.mock.calls.length;
   };
   expect(await countRequestsOfCheck()).toBe(0);
-  registerMock("UserController", { apiKey: game.key, playerId: 7, isApiKeyValid: true });
+  registerMock("UserController", { apiKey: game.firstPlayerApiKey, playerId: 7, isApiKeyValid: true });
   expect([await countRequestsOfCheck(), await countRequestsOfCheck()]).toEqual([1, 0]);
   clock.step(600_000);
   expect(await countRequestsOfCheck()).toBe(1);
@@ -206,8 +206,8 @@ test("ignores a response that is older than the known data", async () => {
     await slowResponse.promise;
     return factionResponse;
   });
-  const quickUpdate = war.memberUpdater.updateQuickly();
-  expect(war.memberUpdater.updateQuickly()).toBe(quickUpdate);
+  const quickUpdate = war.memberUpdater.updateAllQuickly();
+  expect(war.memberUpdater.updateAllQuickly()).toBe(quickUpdate);
   await vi.waitFor(async () =>
     expect((await fetchVisitedPaths()).some((path) => path.startsWith("/faction/9533"))).toBe(true),
   );
@@ -230,7 +230,7 @@ test("takes only additional details from a profile that arrives after newer data
   const updates = ids.map(war.memberUpdater.updateMember);
   await vi.waitFor(() => expect(getProfile).toHaveBeenCalledTimes(2));
   await hospitalize(hospitalizedMember!.name!, 600);
-  await war.memberUpdater.updateQuicklyInBackground();
+  await war.memberUpdater.updateAllQuicklyInBackground();
   slowResponse.resolve();
   expect(await Promise.all(updates)).toEqual([true, true]);
   const createExpectedMember = (state: string, overrideEasyLife: boolean) => ({
@@ -249,17 +249,17 @@ test("refreshes attacked members after a reload, but only once", async () => {
   const { memberId } = war.members[0]!;
   void war.updateSomeMembersAfterAttack([String(memberId)]);
   const reloadApp = async () => {
-    ticker.removeAllCallbacks();
+    taskTicker.removeAllCallbacks();
     war = registerAndInitInstance("WarController", new WarController());
     await feature.onStarted!();
     clock.step(15_000);
-    ticker.tick();
+    taskTicker.runDueTasks();
   };
   await reloadApp();
   await vi.waitFor(() => expect(war.getMember(memberId)!.overrideEasyLife).toBe(true));
   const getProfile = vi.spyOn(ApiCallsV2, "getOtherUserProfile_v2");
   await reloadApp();
-  await war.memberUpdater.updateQuickly();
+  await war.memberUpdater.updateAllQuickly();
   expect(getProfile).not.toHaveBeenCalled();
 });
 
@@ -281,7 +281,7 @@ test(`continues a full update slowly after a "too many requests" error, and says
   });
   vi.useFakeTimers();
   clock.reset();
-  const tickTimer = setInterval(() => ticker.tick(), 1000);
+  const tickTimer = setInterval(() => taskTicker.runDueTasks(), 1000);
   const fullUpdate = war.memberUpdater.updateVisibleMembersFully();
   let hasFinished = false;
   void fullUpdate.finally(() => {
@@ -300,8 +300,8 @@ test(`continues a full update slowly after a "too many requests" error, and says
 test("stops a full update at once, even while requests are blocked", async () => {
   vi.spyOn(ApiCallsV2, "getOtherUserProfile_v2").mockResolvedValue(new ApiError({ errorId: 5 }));
   const fullUpdate = war.memberUpdater.updateVisibleMembersFully();
-  await vi.waitFor(() => expect(war.memberUpdater.currentRefreshRun?.isHoldingBackRequests).toBe(true));
-  war.memberUpdater.stopVisibleRuns();
+  await vi.waitFor(() => expect(war.memberUpdater.refreshRunShownToUser?.isHoldingBackRequests).toBe(true));
+  war.memberUpdater.stopRunsShownToUser();
   expect(await fullUpdate).toMatchObject({ isStopped: true, doneCount: 0 });
-  expect(war.memberUpdater.currentRefreshRun).toBeNull();
+  expect(war.memberUpdater.refreshRunShownToUser).toBeNull();
 });

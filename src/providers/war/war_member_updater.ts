@@ -9,16 +9,16 @@ import { clock } from "../../utils/clock.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { pauseForSeconds } from "../../utils/pause.ts";
 import { createPendingIdsStore } from "../../utils/session_storage_value.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../api/api_calls_v2.ts";
 import { ApiError } from "../api/api_error.ts";
 import {
   type PlayerRefresher,
-  type RefreshOptions,
   type RefreshPlayerFunction,
   type RefreshRun,
+  type RefreshSpeedAndRetryOptions,
   slowIntervalMs,
   tooManyRequestsErrorId,
 } from "../refresh/player_refresher.ts";
@@ -36,10 +36,10 @@ const attackRefreshDelaySeconds = 15;
 export const attackedMemberIdsStore = createPendingIdsStore("kuvo_attackedMembers");
 /** Age of the last successful quick update at which `updateMembershipIfDue` starts another one. */
 const membershipCheckIntervalMs = 10 * 60_000;
-const bulkRefreshOptions: RefreshOptions = { maxParallel: 6, intervalMs: 400, shouldRetryFailed: true };
+const bulkRefreshOptions: RefreshSpeedAndRetryOptions = { maxParallel: 6, intervalMs: 400, shouldRetryFailed: true };
 
 /** The parts of `WarController` that updates need. */
-interface WarRoster {
+interface WarControllerForUpdates {
   readonly factions: readonly FactionModel[];
   readonly members: readonly Member[];
   readonly visibleMembers: readonly MemberData[];
@@ -69,33 +69,33 @@ export class WarMemberUpdater {
    */
   lastQuickUpdateError: ApiError | null = null;
   /** The running updates that the user can see and stop, for all members or for attacked ones. */
-  private _visibleRuns: readonly RefreshRun[] = [];
-  private _quickUpdate: Promise<QuickUpdateResult> | null = null;
-  private _fullUpdate: Promise<RefreshRun> | null = null;
+  private _runsShownToUser: readonly RefreshRun[] = [];
+  private _runningQuickUpdate: Promise<QuickUpdateResult> | null = null;
+  private _runningVisibleMembersUpdate: Promise<RefreshRun> | null = null;
   /** The last full update of members who had just joined. Runs in the background. */
   private _newMembersRefreshRun: RefreshRun | null = null;
   /** The running request for the user's attacks and statistics, which all member updates share. */
   private _userAttacksAndStatsRequest: Promise<[AttackModel | ApiError, OwnPersonalStatsModel | ApiError]> | null =
     null;
   /** Number of requests so far. Requests are numbered, so that a late response can't replace newer data. */
-  private _requestCount = 0;
+  private _lastRequestNumber = 0;
   /** Responses to this request and earlier ones are discarded, because another user has signed in since. */
   private _lastInvalidRequestNumber = 0;
-  /** Number of calls of `stopVisibleRuns`. Lets a full update notice that it was stopped before its run existed. */
+  /** Number of calls of `stopRunsShownToUser`. Lets a full update notice that it was stopped before its run existed. */
   private _stopCount = 0;
   /** For each member, the number of the request whose response was applied last. */
   private readonly _lastRequestNumberByMemberId = new Map<number, number>();
-  private readonly _roster: WarRoster;
+  private readonly _roster: WarControllerForUpdates;
 
-  constructor(war: WarRoster) {
+  constructor(war: WarControllerForUpdates) {
     this._roster = war;
     type PrivateFields =
-      | "_visibleRuns"
-      | "_quickUpdate"
-      | "_fullUpdate"
+      | "_runsShownToUser"
+      | "_runningQuickUpdate"
+      | "_runningVisibleMembersUpdate"
       | "_newMembersRefreshRun"
       | "_userAttacksAndStatsRequest"
-      | "_requestCount"
+      | "_lastRequestNumber"
       | "_lastInvalidRequestNumber"
       | "_stopCount"
       | "_lastRequestNumberByMemberId"
@@ -104,12 +104,12 @@ export class WarMemberUpdater {
       this,
       {
         lastQuickUpdateError: observableRef,
-        _visibleRuns: observableRef,
-        _quickUpdate: observableRef,
-        _fullUpdate: observableRef,
+        _runsShownToUser: observableRef,
+        _runningQuickUpdate: observableRef,
+        _runningVisibleMembersUpdate: observableRef,
         _newMembersRefreshRun: false,
         _userAttacksAndStatsRequest: false,
-        _requestCount: false,
+        _lastRequestNumber: false,
         _lastInvalidRequestNumber: false,
         _stopCount: false,
         _lastRequestNumberByMemberId: false,
@@ -119,29 +119,29 @@ export class WarMemberUpdater {
     );
   }
 
-  get currentRefreshRun(): RefreshRun | null {
-    return this._visibleRuns[0] ?? null;
+  get refreshRunShownToUser(): RefreshRun | null {
+    return this._runsShownToUser[0] ?? null;
   }
   get isQuickUpdateRunning() {
-    return this._quickUpdate !== null;
+    return this._runningQuickUpdate !== null;
   }
 
-  stopVisibleRuns() {
+  stopRunsShownToUser() {
     this._stopCount++;
-    for (const run of this._visibleRuns) run.stop();
+    for (const run of this._runsShownToUser) run.stop();
   }
 
   /**
    * Updates the state of all members with one request for each faction. Adds new members and removes those who left.
    * Simultaneous calls share the same requests.
    */
-  updateQuickly(): Promise<QuickUpdateResult> {
-    if (!this._quickUpdate) this.stopVisibleRuns();
+  updateAllQuickly(): Promise<QuickUpdateResult> {
+    if (!this._runningQuickUpdate) this.stopRunsShownToUser();
     return this._startOrJoinQuickUpdate();
   }
 
   /** Does a quick update in the background: cards show no status, and details from full updates are kept. */
-  updateQuicklyInBackground(): Promise<QuickUpdateResult> {
+  updateAllQuicklyInBackground(): Promise<QuickUpdateResult> {
     return this._startOrJoinQuickUpdate(true);
   }
 
@@ -150,12 +150,12 @@ export class WarMemberUpdater {
    * run.
    */
   updateVisibleMembersFully(): Promise<RefreshRun> {
-    this._fullUpdate ??= this._runFullUpdate().finally(() =>
+    this._runningVisibleMembersUpdate ??= this._fullyUpdateVisibleMembers().finally(() =>
       runInAction(() => {
-        this._fullUpdate = null;
+        this._runningVisibleMembersUpdate = null;
       }),
     );
-    return this._fullUpdate;
+    return this._runningVisibleMembersUpdate;
   }
 
   updateMember(playerId: number): Promise<boolean> {
@@ -200,20 +200,20 @@ export class WarMemberUpdater {
   }
 
   private _startOrJoinQuickUpdate(isInBackground = false): Promise<QuickUpdateResult> {
-    if (this._quickUpdate) return this._quickUpdate;
+    if (this._runningQuickUpdate) return this._runningQuickUpdate;
     const quickUpdate = this._runQuickUpdate(isInBackground).finally(() =>
       runInAction(() => {
-        if (this._quickUpdate === quickUpdate) this._quickUpdate = null;
+        if (this._runningQuickUpdate === quickUpdate) this._runningQuickUpdate = null;
       }),
     );
-    this._quickUpdate = quickUpdate;
+    this._runningQuickUpdate = quickUpdate;
     return quickUpdate;
   }
 
   private async _runQuickUpdate(isInBackground: boolean): Promise<QuickUpdateResult> {
     await this._roster.whenLoaded;
     const { factions } = this._roster;
-    const requestNumber = ++this._requestCount;
+    const requestNumber = ++this._lastRequestNumber;
     const [attacks, ownProfile, ...factionResponses] = await Promise.all([
       ApiCallsV1.getAttacks(),
       ApiCallsV1.getOwnProfileBasic(),
@@ -244,14 +244,14 @@ export class WarMemberUpdater {
           const oldMember = oldMembers.get(memberId);
           (oldMember ? updatedIds : newMemberIds).push(memberId);
           if (!oldMember) return completeNewMember(newMember, attacks);
-          return this._recordResponseIfNewest(memberId, requestNumber)
+          return this._recordRequestNumberIfNewest(memberId, requestNumber)
             ? updateMemberFromFaction(oldMember, newMember, attacks, isInBackground)
             : oldMember;
         });
         this._roster.replaceFaction(response, members);
       });
       this.lastQuickUpdateError = error;
-      if (!isInBackground) this._roster.playerRefresher.markPlayersUpdated(updatedIds);
+      if (!isInBackground) this._roster.playerRefresher.showPlayersAsUpdatedBriefly(updatedIds);
     });
     if (!error) await prefs.setWarIntegrityCheckTime(clock.now());
     this.fetchBattleScoresIfPreferred();
@@ -264,8 +264,8 @@ export class WarMemberUpdater {
     return { updatedCount: updatedIds.length, error };
   }
 
-  private async _runFullUpdate(): Promise<RefreshRun> {
-    this.stopVisibleRuns();
+  private async _fullyUpdateVisibleMembers(): Promise<RefreshRun> {
+    this.stopRunsShownToUser();
     const oldStopCount = this._stopCount;
     const { updatedCount, error } = await this._startOrJoinQuickUpdate();
     const ids = this._roster.visibleMembers.map(({ member }) => member.memberId);
@@ -286,13 +286,13 @@ export class WarMemberUpdater {
 
   /** Shows a run to the user until it has finished. */
   private async _showRunUntilFinished(run: RefreshRun) {
-    this._setVisibleRuns([...this._visibleRuns, run]);
+    this._setRunsShownToUser([...this._runsShownToUser, run]);
     await run.whenFinished;
-    this._setVisibleRuns(this._visibleRuns.filter((one) => one !== run));
+    this._setRunsShownToUser(this._runsShownToUser.filter((one) => one !== run));
   }
 
-  private _setVisibleRuns(runs: readonly RefreshRun[]) {
-    this._visibleRuns = runs;
+  private _setRunsShownToUser(runs: readonly RefreshRun[]) {
+    this._runsShownToUser = runs;
   }
 
   private _clearQuickUpdateError() {
@@ -300,7 +300,7 @@ export class WarMemberUpdater {
   }
 
   /** Returns whether a response is the newest about a member, and remembers its number if so. */
-  private _recordResponseIfNewest(playerId: number, requestNumber: number): boolean {
+  private _recordRequestNumberIfNewest(playerId: number, requestNumber: number): boolean {
     if (requestNumber <= Math.max(this._lastInvalidRequestNumber, this._lastRequestNumberByMemberId.get(playerId) ?? 0))
       return false;
     this._lastRequestNumberByMemberId.set(playerId, requestNumber);
@@ -312,11 +312,11 @@ export class WarMemberUpdater {
    * former user's fight results. Then does a quick update if one is due.
    */
   restartAfterUserChange() {
-    this.stopVisibleRuns();
+    this.stopRunsShownToUser();
     this._newMembersRefreshRun?.stop();
-    this._quickUpdate = null;
+    this._runningQuickUpdate = null;
     this._userAttacksAndStatsRequest = null;
-    this._lastInvalidRequestNumber = this._requestCount;
+    this._lastInvalidRequestNumber = this._lastRequestNumber;
     this.lastQuickUpdateError = null;
     this._roster.setUserLocation("");
     unawaited(this.updateMembershipIfDue, "war roster");
@@ -337,13 +337,13 @@ export class WarMemberUpdater {
     const userId = find("UserController")?.playerId;
     return async (playerId) => {
       const [attacks, ownStats] = await userDataRequest;
-      const requestNumber = ++this._requestCount;
+      const requestNumber = ++this._lastRequestNumber;
       const profile = await ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId) });
       if (profile instanceof ApiError) return profile;
       if (profile.playerId !== playerId) return new ApiError({ errorId: 101 });
       // Discards the response if the user has changed, because the comparison belongs to the former user.
       if (userId !== find("UserController")?.playerId) return null;
-      const isNewest = this._recordResponseIfNewest(playerId, requestNumber);
+      const isNewest = this._recordRequestNumberIfNewest(playerId, requestNumber);
       this._roster.changeMember(playerId, (member) => {
         const updatedMember = updateMemberFromProfile(member, profile, attacks, ownStats);
         // If a newer response about the faction has arrived, keeps the member's newer state and takes only the other
@@ -366,7 +366,7 @@ function showThrottlingToast({ totalCount, doneCount, isSlowedDownAfterFailure, 
   const seconds = Math.max(secondsAtSlowRate, the("ApiCallerController").getMinSecondsForBulkCalls(remainingCount));
   showToast({
     text: `Many targets to update. Throttling to avoid API limits. Remaining: ${remainingCount} targets (~${seconds}s).\n\nFailed updates will be retried automatically.`,
-    color: toastColors.orange,
+    color: toastPalette.orange,
     seconds: 5,
   });
 }

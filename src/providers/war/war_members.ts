@@ -8,14 +8,18 @@ import { readJsonObject } from "../../utils/exact_json.ts";
 import { isPlayerId } from "../../utils/player_id.ts";
 import { ApiError } from "../api/api_error.ts";
 import { getHospitalEndSeconds } from "../sort_players.ts";
-import { estimateStats, getOwnCountsForComparison, getUsedItemCounts } from "../strength/training.ts";
-import { parseBounty, summarizeFights } from "../targets/fights.ts";
+import {
+  estimateStatsFromProfile,
+  getLifetimeUsedItemCounts,
+  getOwnCountsForComparison,
+} from "../strength/training.ts";
+import { getExpectedRespectAndLatestResult, parseBountyAmountFromIcon } from "../targets/fights.ts";
 
 /**
  * Returns a copy of the faction with the given members. Copies the faction's name and leaders to each member, because a
  * member's card can appear without the faction.
  */
-export function copyFactionWithMembers(faction: FactionModel, members: readonly Member[]): FactionModel {
+export function copyFactionReplacingMembers(faction: FactionModel, members: readonly Member[]): FactionModel {
   const factionDetails = {
     factionName: faction.name ?? "",
     factionLeader: faction.leader ?? 0,
@@ -30,7 +34,7 @@ export function copyFactionWithMembers(faction: FactionModel, members: readonly 
 /** Parses a stored faction. Returns undefined if the record has no faction id. */
 export function parseStoredFaction(text: string): FactionModel | undefined {
   const faction = FactionModel.fromJson(readJsonObject(text));
-  return faction.ID ? copyFactionWithMembers(faction, listMembersWithIds(faction)) : undefined;
+  return faction.ID ? copyFactionReplacingMembers(faction, listMembersWithIds(faction)) : undefined;
 }
 
 /** Returns the members as a list, and sets their ids, which the game's response contains only as keys. */
@@ -44,7 +48,8 @@ export const listMembersWithIds = ({ members }: FactionModel): Member[] =>
 export function completeNewMember(member: Member, attacks: AttackModel | ApiError): Member {
   const { memberId: playerId, level, status } = member;
   const knownTarget = find("TargetsProvider")?.findTarget(playerId) ?? member;
-  const fights = attacks instanceof ApiError ? {} : summarizeFights(attacks, { playerId, level }, knownTarget);
+  const fights =
+    attacks instanceof ApiError ? {} : getExpectedRespectAndLatestResult(attacks, { playerId, level }, knownTarget);
   const { respectGain, fairFight, userWonOrDefended } = knownTarget;
   return {
     ...member,
@@ -60,7 +65,7 @@ export function completeNewMember(member: Member, attacks: AttackModel | ApiErro
 const summarizeFightsAgainst = (member: Member, attacks: AttackModel | ApiError) =>
   attacks instanceof ApiError
     ? {}
-    : summarizeFights(attacks, { playerId: member.memberId, level: member.level }, member);
+    : getExpectedRespectAndLatestResult(attacks, { playerId: member.memberId, level: member.level }, member);
 
 /**
  * Updates a member from a response about the whole faction. Clears life and bounty, which that response lacks, unless
@@ -98,7 +103,7 @@ export function updateMemberFromProfile(
   ownStats: OwnPersonalStatsModel | ApiError,
 ): Member {
   const status = { ...OtherProfileKuvo.getStatus(profile), details: member.status.details };
-  const memberItemCounts = getUsedItemCounts(profile);
+  const memberItemCounts = getLifetimeUsedItemCounts(profile);
   const ownItemCounts = ownStats instanceof ApiError ? null : getOwnCountsForComparison(ownStats);
   return {
     ...member,
@@ -111,10 +116,10 @@ export function updateMemberFromProfile(
     lastAction: { ...OtherProfileKuvo.getLastAction(profile), timestamp: member.lastAction.timestamp },
     status,
     bounty: profile.bountyText ?? "",
-    bountyAmount: parseBounty(profile.bountyText),
+    bountyAmount: parseBountyAmountFromIcon(profile.bountyText),
     hospitalSort: getHospitalEndSeconds(status),
     lastUpdated: clock.date(),
-    statsEstimated: estimateStats(profile),
+    statsEstimated: estimateStatsFromProfile(profile),
     statsComparisonSuccess: memberItemCounts !== null && ownItemCounts !== null,
     ...(memberItemCounts && {
       memberXanax: memberItemCounts.xanax,

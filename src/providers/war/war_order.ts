@@ -1,7 +1,7 @@
 import type { WarSettings, WarSortType } from "../../models/chaining/war_settings.ts";
 import { sortPlayers } from "../sort_players.ts";
-import { getStrengthSourceRank } from "../strength/strength.ts";
-import { getFlightMinutesToMember, type MemberData } from "./member_data.ts";
+import { getSourceRankForSorting } from "../strength/strength.ts";
+import { getFlightMinutesFromHome, type MemberData } from "./member_data.ts";
 import { isReleasedSinceUpdate } from "./release_reminders.ts";
 
 /** The orders in which members can be sorted, each with its title in the menu. */
@@ -40,9 +40,9 @@ export function sortMembers(
   { score, now }: { score(member: MemberData): number; now: number },
 ): MemberData[] {
   return sortPlayers(members, sort, {
-    showsOkayPlayersFirst: okayAtTop,
+    showsOkayFirstInHospitalSort: okayAtTop,
     okayPlayersSort: okayOrder,
-    getName: ({ member }) => member.name,
+    getPlayerName: ({ member }) => member.name,
     isPlayerFreeToAttack: ({ member }) =>
       (member.status.state ?? "Okay") === "Okay" || isReleasedSinceUpdate(member, now),
     criterionBySortField: {
@@ -52,8 +52,8 @@ export function sortMembers(
       color: { getValue: ({ note }) => note?.color.toLowerCase() ?? "" },
       // Spied members come first in both directions, members with unknown stats last.
       stats: {
-        getValue: ({ strengthSummary }) => strengthSummary.totalStats,
-        getGroup: ({ strengthSummary }) => getStrengthSourceRank(strengthSummary),
+        getValue: ({ strengthAndSource }) => strengthAndSource.totalStats,
+        getGroup: ({ strengthAndSource }) => getSourceRankForSorting(strengthAndSource),
       },
       online: { getValue: ({ member }) => member.lastAction.timestamp ?? 0 },
       life: { getValue: ({ member }) => member.lifeCurrent },
@@ -63,7 +63,7 @@ export function sortMembers(
       },
       notes: { getValue: getLowerCaseNote, getGroup: (member) => (getLowerCaseNote(member) === "" ? 1 : 0) },
       bounty: { getValue: ({ member }) => member.bountyAmount ?? 0 },
-      travelDistance: { getValue: getFlightMinutesToMember },
+      travelDistance: { getValue: getFlightMinutesFromHome },
       smartScore: { getValue: score },
     },
   });

@@ -4,7 +4,7 @@ import { registerAndInitInstance } from "../../config/registry.ts";
 import { WarSettings, type WarSortType } from "../../models/chaining/war_settings.ts";
 import { FactionModel, type Member } from "../../models/faction/faction_model.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
-import type { StrengthContext } from "../strength/strength.ts";
+import type { OwnStatsAndPreferences } from "../strength/strength.ts";
 import { collectMemberData, type MemberData } from "./member_data.ts";
 import { calculateAttributeRanges, calculateSmartScore } from "./smart_score.ts";
 import { isMemberVisible, type QuickFilters } from "./war_filters.ts";
@@ -17,10 +17,10 @@ beforeEach(async () => {
 afterEach(() => platform.end());
 
 const now = 1_900_000_000;
-const context: StrengthContext = {
+const context: OwnStatsAndPreferences = {
   ownTotalStats: 1_000_000,
   prefersBattleScoresToEstimates: false,
-  spyReplacementAgeMonths: 0,
+  scoreReplacesSpyAfterMonths: 0,
   nowSeconds: now,
 };
 
@@ -71,7 +71,7 @@ test.each<[WarSortType, string, Partial<WarSettings>?]>([
   registerAndInitInstance("SpiesController", { findSpy: (id: string) => (id === "4" ? fullSpy : undefined) } as never);
   expect(
     getNames(
-      sortMembers(createMembers(), sort, { ...WarSettings.createEmpty(), ...settings }, { score: () => 0, now }),
+      sortMembers(createMembers(), sort, { ...WarSettings.createEmptyRecord(), ...settings }, { score: () => 0, now }),
     ),
   ).toBe(expected);
 });
@@ -90,10 +90,9 @@ test.each<[Partial<WarSettings>, MemberOptions, number]>([
 ])("with the weights %j, the member %j scores %d", (weights, memberOptions, total) => {
   const member = createMember(memberOptions);
   const scoreContext = { ranges: calculateAttributeRanges([member]), nowSeconds: now };
-  expect(calculateSmartScore(member, { ...WarSettings.createEmpty(), ...weights }, scoreContext).total).toBeCloseTo(
-    total,
-    5,
-  );
+  expect(
+    calculateSmartScore(member, { ...WarSettings.createEmptyRecord(), ...weights }, scoreContext).total,
+  ).toBeCloseTo(total, 5);
 });
 
 test("doesn't count a member with one spied battle stat as weak", () => {
@@ -109,7 +108,7 @@ test("doesn't count a member with one spied battle stat as weak", () => {
   const member = createMember({ name: "ann" });
   const scoreContext = { ranges: calculateAttributeRanges([member]), nowSeconds: now };
   const getScore = (weights: Partial<WarSettings>) =>
-    calculateSmartScore(member, { ...WarSettings.createEmpty(), ...weights }, scoreContext).total;
+    calculateSmartScore(member, { ...WarSettings.createEmptyRecord(), ...weights }, scoreContext).total;
   expect([getScore({ weightStats: -1 }), getScore({ weightStrength: -1 })]).toEqual([0, 1]);
 });
 
@@ -140,7 +139,7 @@ test.each<[string, Partial<QuickFilters>, Partial<WarSettings>, string]>([
     { name: "jailed", is: "Federal" },
     { name: "gone", is: "Fallen" },
   ].map(createMember);
-  const settings = { ...WarSettings.createEmpty(), filtersEnabled: true, ...ranges };
+  const settings = { ...WarSettings.createEmptyRecord(), filtersEnabled: true, ...ranges };
   const passingMembers = members.filter((member) =>
     isMemberVisible(member, { ...noQuickFilters, ...filters }, settings, { playerLocation: "Switzerland", now }),
   );

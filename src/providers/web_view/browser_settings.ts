@@ -101,7 +101,7 @@ const settingFields = {
   hideTabs: createStoredField("kuvo_hideTabs"),
 };
 
-export type BooleanBrowserSetting = SettableBooleanFieldName<typeof settingFields>;
+export type BooleanBrowserSettingName = SettableBooleanFieldName<typeof settingFields>;
 
 /** The settings of the in-app browser. Each one is saved when it is set. */
 export class BrowserSettings extends createSettingsHolderClass(settingFields) {

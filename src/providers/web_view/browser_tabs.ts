@@ -9,7 +9,7 @@ import { getGameUrl } from "../../services/open_link.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
 import { log } from "../../utils/log.ts";
-import { showBrowserToast, toastColors } from "../../utils/toasts.ts";
+import { showBrowserToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { assessNativeAuth } from "../native_login/native_login_check.ts";
 import type { BrowserSettings } from "./browser_settings.ts";
@@ -69,7 +69,7 @@ type SettingsAffectingTabs = Readonly<
 >;
 
 /** The part of `WebViewProvider` that tabs need. */
-interface BrowserVisibility {
+interface WebViewProviderForTabs {
   /** Whether the browser covers the app. */
   readonly browserShowInForeground: boolean;
 }
@@ -95,21 +95,21 @@ export class BrowserTabs {
   verticalMenuIsOpen = false;
   private _tabWithOpenMenu: TabDetails | null = null;
   private readonly _browserSettings: SettingsAffectingTabs;
-  private readonly _browserVisibility: BrowserVisibility;
+  private readonly _webViewProvider: WebViewProviderForTabs;
 
-  constructor(settings: SettingsAffectingTabs, browser: BrowserVisibility) {
+  constructor(settings: SettingsAffectingTabs, browser: WebViewProviderForTabs) {
     this._browserSettings = settings;
-    this._browserVisibility = browser;
+    this._webViewProvider = browser;
     makeAutoObservable<
       BrowserTabs,
-      "_disposeCount" | "_hasOpenedMainTabLink" | "_browserSettings" | "_browserVisibility" | "_statesBeforeHistoryStep"
+      "_disposeCount" | "_hasOpenedMainTabLink" | "_browserSettings" | "_webViewProvider" | "_statesBeforeHistoryStep"
     >(
       this,
       {
         _disposeCount: false,
         _hasOpenedMainTabLink: false,
         _browserSettings: false,
-        _browserVisibility: false,
+        _webViewProvider: false,
         _statesBeforeHistoryStep: false,
       },
       { autoBind: true },
@@ -121,7 +121,7 @@ export class BrowserTabs {
     return Math.max(0, this._visibleTab ? this.tabList.indexOf(this._visibleTab) : 0);
   }
   /** The web page of the visible tab. */
-  get currentPage(): WebViewPage | null {
+  get visibleWebPage(): WebViewPage | null {
     return this._visibleTab?.webView ?? null;
   }
   isTabUidActive(uid: string): boolean {
@@ -206,10 +206,10 @@ export class BrowserTabs {
   }
 
   private _showTab(tab: TabDetails) {
-    const isWebViewVisible = this._browserVisibility.browserShowInForeground;
+    const isWebViewVisible = this._webViewProvider.browserShowInForeground;
     const previousTab = this._visibleTab;
     if (previousTab) {
-      this._pausePageIfAllowed(previousTab);
+      this._pausePageIfSettingAllows(previousTab);
       unawaited(() => previousTab.webView?.publishTabState({ isActiveTab: false, isWebViewVisible }), "tab state");
     }
     this._visibleTab = tab;
@@ -220,12 +220,12 @@ export class BrowserTabs {
       await tab.webView?.resumeThisWebview({ publish: false });
       await tab.webView?.publishTabState({
         isActiveTab: tab === this._visibleTab,
-        isWebViewVisible: this._browserVisibility.browserShowInForeground,
+        isWebViewVisible: this._webViewProvider.browserShowInForeground,
       });
     }, "tab state");
   }
 
-  private _pausePageIfAllowed(tab: TabDetails) {
+  private _pausePageIfSettingAllows(tab: TabDetails) {
     if (!this._browserSettings.browserDoNotPauseWebview) unawaited(() => tab.webView?.pauseThisWebview(), "pause");
   }
 
@@ -234,12 +234,12 @@ export class BrowserTabs {
     const tab = this.tabList[index];
     if (!tab) return;
     if (tab.isChainingBrowser) {
-      showBrowserToast({ text: "Chaining tabs can't be duplicated!", color: toastColors.orange, seconds: 1 });
+      showBrowserToast({ text: "Chaining tabs can't be duplicated!", color: toastPalette.orange, seconds: 1 });
       return;
     }
     const { url, pageTitle, chatRemovalActive, historyBack, historyForward } = tab;
     this.addTab({ url, pageTitle, chatRemovalActive, historyBack, historyForward, sleepTab: true });
-    showBrowserToast({ text: "Added duplicated tab!", color: toastColors.blue, seconds: 1 });
+    showBrowserToast({ text: "Added duplicated tab!", color: toastPalette.blue, seconds: 1 });
   }
 
   /** Creates a new web page for a tab whose web page doesn't respond. Default: the visible tab. */
@@ -335,16 +335,16 @@ export class BrowserTabs {
 
   /** Starts the daily removal of unused tabs if the user has enabled it. Called after the tabs have been restored. */
   assessPeriodidTabRemovalOnLaunch() {
-    if (this._browserSettings.removeUnusedTabs) this._registerRemovalTask(false);
+    if (this._browserSettings.removeUnusedTabs) this._startDailyUnusedTabRemoval(false);
   }
   /** Removes unused tabs now and then daily, or ends the daily removal. Called when the user changes its settings. */
   togglePeriodicUnusedTabsRemovalRequest(enable: boolean) {
     // Does nothing before the tabs are restored, because the daily removal starts right after that.
     if (enable && !this.tabsRestored) return;
-    if (enable) this._registerRemovalTask(true);
+    if (enable) this._startDailyUnusedTabRemoval(true);
     else unawaited(the("PeriodicExecutionController").cancelTask(unusedTabRemovalTaskName), unusedTabRemovalTaskName);
   }
-  private _registerRemovalTask(overwrite: boolean) {
+  private _startDailyUnusedTabRemoval(overwrite: boolean) {
     const removeUnusedTabs = async () => {
       if (the("SettingsProvider").useTabsFullBrowser) {
         this._removeUnusedTabs(
@@ -422,7 +422,7 @@ export class BrowserTabs {
     if (fromIndex <= 0 || toIndex <= 0 || !tab || !targetTab) return;
     if (tab.isLocked !== targetTab.isLocked) {
       if (!the("SettingsProvider").showTabLockWarnings) return;
-      const borderColor = tab.isLockFull || targetTab.isLockFull ? toastColors.red : toastColors.orange;
+      const borderColor = tab.isLockFull || targetTab.isLockFull ? toastPalette.red : toastPalette.orange;
       showBrowserToast({ text: "A locked tab cannot be exchanged with an unlocked one!", borderColor });
       return;
     }
@@ -493,7 +493,7 @@ export class BrowserTabs {
     if (!tab) return;
     const hasNewTitle = tab.pageTitle !== title;
     tab.pageTitle = title;
-    if (tab !== this._visibleTab) this._pausePageIfAllowed(tab);
+    if (tab !== this._visibleTab) this._pausePageIfSettingAllows(tab);
     // Saves only changed titles, because every save writes all tabs, and some web pages update their title every
     // second.
     if (hasNewTitle) this.saveTabs();
@@ -547,13 +547,13 @@ export class BrowserTabs {
 
   /** Returns the current URL of the visible web page, which may be newer than the tab's. */
   currentTabUrl(): string | null {
-    return this.currentPage?.currentUrl ?? null;
+    return this.visibleWebPage?.currentUrl ?? null;
   }
   currentTabTitle(): string | null {
-    return this.currentPage?.pageTitle ?? null;
+    return this.visibleWebPage?.pageTitle ?? null;
   }
   loadCurrentTabUrl(url: string) {
-    this.currentPage?.loadFromExterior(false, url);
+    this.visibleWebPage?.loadFromExterior(false, url);
   }
   loadMainTabUrl(url: string) {
     this._hasOpenedMainTabLink = true;
@@ -564,7 +564,7 @@ export class BrowserTabs {
   /** Loads the visible tab's URL again after its web page has crashed. Returns false if the tab has no URL. */
   reviveUrl(): boolean {
     if (!this._visibleTab?.url) return false;
-    this.currentPage?.loadFromExterior(true, this._visibleTab.url);
+    this.visibleWebPage?.loadFromExterior(true, this._visibleTab.url);
     return true;
   }
 

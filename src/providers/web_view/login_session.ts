@@ -7,7 +7,7 @@ import { hasControllerForView } from "./web_view_controller.ts";
 
 /** Deletes the saved login session of the game's website, so that the next start of the app doesn't use it. */
 export async function deleteSavedSession() {
-  await Promise.all([platform().webViews.deleteStoredGameSession(), prefs.setWebViewSessionCookie("")]);
+  await Promise.all([platform().webViews.deleteStoredGameSessionCopy(), prefs.setWebViewSessionCookie("")]);
 }
 
 /** Logs the browser out of the game's website, and reloads the open pages of the game. */

@@ -1,5 +1,5 @@
 import { TabsSave } from "../../models/browser/tab_save_model.ts";
-import { readEntriesSavingUnreadable, saveUnreadableText } from "../../services/stored_list.ts";
+import { readEntriesSavingUnreadable, saveUnreadableTextToFile } from "../../services/stored_list.ts";
 import { type JsonValue, readJsonObject } from "../../utils/exact_json.ts";
 import type { TabDetails } from "./tab_details.ts";
 
@@ -41,8 +41,8 @@ export async function tabSaveModelFromJson(saved: string): Promise<TabsSave[]> {
   try {
     entries = readJsonObject(saved).list("tabsSave", []);
   } catch {
-    await saveUnreadableText(unreadableTabsFileName, saved);
+    await saveUnreadableTextToFile(unreadableTabsFileName, saved);
     return [];
   }
-  return readEntriesSavingUnreadable(unreadableTabsFileName, entries, TabsSave.readValue);
+  return readEntriesSavingUnreadable(unreadableTabsFileName, entries, TabsSave.readValueOrUndefined);
 }

@@ -7,7 +7,7 @@ import { isOnGameSite } from "./game_address.ts";
 import type { TabDetails } from "./tab_details.ts";
 
 /** The icon of a tab. Without a colour, the text colour is used. */
-export interface TabIcon {
+export interface TabIconDescription {
   svgPathData: string;
   color?: string;
   /** URL of an image that is shown instead of `svgPathData`. It comes from the user's shortcut to the same page. */
@@ -89,7 +89,7 @@ const isGameHome = (url: string) =>
   [getGameUrl("").slice(0, -1), getGameUrl(""), getGameUrl("index.php")].includes(url);
 
 /** Returns the icon of a tab. `tab` is undefined if the tab was closed before its icon was drawn. */
-export function getTabIcon(tab: TabDetails | undefined): TabIcon {
+export function getTabIcon(tab: TabDetails | undefined): TabIconDescription {
   if (!tab) return { svgPathData: mdi.mdiAlertCircle };
   const { url } = tab;
   if (tab.isChainingBrowser) return { svgPathData: mdi.mdiLinkVariant, color: "var(--red)" };

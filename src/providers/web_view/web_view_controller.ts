@@ -4,7 +4,7 @@ import type { NewViewOptions, WebViewClientRequests, WebViewEvent, WebViews } fr
 import { log } from "../../utils/log.ts";
 
 /** Answers to the engine's questions about one view, such as whether the view may navigate. */
-type ViewRequestHandlers = {
+type EngineRequestHandlers = {
   [Q in keyof WebViewClientRequests]?: (
     ...args: WithoutFirstElement<Parameters<WebViewClientRequests[Q]>>
   ) => ReturnType<WebViewClientRequests[Q]>;
@@ -17,14 +17,14 @@ type ViewFunctions = {
 };
 
 /** The web page or frame that called a handler. Reported by the engine, so web pages can't forge it. */
-export interface HandlerCaller {
+export interface CallingPageOrFrame {
   origin: string;
   url: string;
   isMainFrame: boolean;
 }
 
 /** A function of the app that web pages can call. */
-export type WebViewHandler = (args: unknown[], caller: HandlerCaller) => unknown;
+export type WebPageCallHandler = (args: unknown[], caller: CallingPageOrFrame) => unknown;
 
 const controllersByViewId = new Map<string, WebViewController>();
 let listenerRemovers: (() => void)[] = [];
@@ -35,7 +35,7 @@ function connectToPlatform() {
   const createRequestHandler =
     <Q extends keyof WebViewClientRequests>(requestName: Q, defaultResponse: unknown) =>
     (view: string, ...rest: unknown[]) => {
-      const requestHandler = controllersByViewId.get(view)?.requestHandlers[requestName] as
+      const requestHandler = controllersByViewId.get(view)?.engineRequestHandlers[requestName] as
         | ((...args: unknown[]) => unknown)
         | undefined;
       return requestHandler ? requestHandler(...rest) : defaultResponse;
@@ -73,20 +73,22 @@ function connectToPlatform() {
 /** Calls that load another web page in a view. */
 const webPageNavigationFunctionNames: readonly (keyof WebViews)[] = ["loadUrl", "loadHtml", "goBack", "goForward"];
 /** Navigation calls that the engine hasn't confirmed yet, by view id: their number, and the URL of the last one. */
-const navigationStatesByViewId = observable.map<string, { count: number; url: string | null }>();
+const unconfirmedNavigationsByViewId = observable.map<string, { count: number; url: string | null }>();
 /** Returns whether a view is about to load another web page. Until then, user input would still reach the old one. */
-export const isNavigationPending = (view: string): boolean => (navigationStatesByViewId.get(view)?.count ?? 0) > 0;
+export const isNavigationPending = (view: string): boolean =>
+  (unconfirmedNavigationsByViewId.get(view)?.count ?? 0) > 0;
 /**
  * Returns the URL that the app last told a view to load, even after it has loaded. Null: there was none, or it is
  * unknown, as after going back.
  */
-export const getLastRequestedUrl = (view: string): string | null => navigationStatesByViewId.get(view)?.url ?? null;
+export const getLastRequestedUrl = (view: string): string | null =>
+  unconfirmedNavigationsByViewId.get(view)?.url ?? null;
 
-function trackNavigation(view: string, navigation: Promise<unknown>, url: unknown) {
+function countNavigationUntilConfirmed(view: string, navigation: Promise<unknown>, url: unknown) {
   const updateCount = (difference: 1 | -1, lastUrl?: string | null) =>
     runInAction(() => {
-      const { count: pendingCount = 0, url: pendingUrl = null } = navigationStatesByViewId.get(view) ?? {};
-      navigationStatesByViewId.set(view, {
+      const { count: pendingCount = 0, url: pendingUrl = null } = unconfirmedNavigationsByViewId.get(view) ?? {};
+      unconfirmedNavigationsByViewId.set(view, {
         count: pendingCount + difference,
         url: lastUrl === undefined ? pendingUrl : lastUrl,
       });
@@ -109,8 +111,8 @@ export function resetControllersForTest() {
 /** Controls one view of the engine. Panels, scripts and handlers use it to reach their web page. */
 export class WebViewController {
   /** Functions that web pages can call, by name. */
-  readonly handlers = new Map<string, WebViewHandler>();
-  requestHandlers: ViewRequestHandlers = {};
+  readonly handlers = new Map<string, WebPageCallHandler>();
+  engineRequestHandlers: EngineRequestHandlers = {};
   onEvent: (event: WebViewEvent) => void = () => undefined;
   private _isDisposed = false;
 
@@ -129,13 +131,13 @@ export class WebViewController {
       (...rest: unknown[]) => {
         const response = (platform().webViews[name] as (...args: unknown[]) => Promise<unknown>)(this.id, ...rest);
         if (webPageNavigationFunctionNames.includes(name))
-          trackNavigation(this.id, response, name === "loadUrl" ? rest[0] : null);
+          countNavigationUntilConfirmed(this.id, response, name === "loadUrl" ? rest[0] : null);
         return response;
       },
   });
 
   /** Adds a handler that web pages can call. Replaces an earlier one with the same name. */
-  addHandler(name: string, handler: WebViewHandler) {
+  addHandler(name: string, handler: WebPageCallHandler) {
     this.handlers.set(name, handler);
   }
 
@@ -151,7 +153,7 @@ export class WebViewController {
     if (this._isDisposed) return;
     this._isDisposed = true;
     controllersByViewId.delete(this.id);
-    runInAction(() => navigationStatesByViewId.delete(this.id));
+    runInAction(() => unconfirmedNavigationsByViewId.delete(this.id));
     platform()
       .webViews.dispose(this.id)
       .catch((error) => log(`View ${this.id} was not closed: ${error}`));

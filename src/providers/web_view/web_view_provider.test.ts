@@ -63,7 +63,7 @@ const createFakeEngine = () => ({
   deleteAllCookies: vi.fn(async () => undefined),
   clearCache: async () => undefined,
   restoreGameSession: vi.fn(async () => undefined),
-  deleteStoredGameSession: vi.fn(async () => undefined),
+  deleteStoredGameSessionCopy: vi.fn(async () => undefined),
 });
 
 let platform: TestPlatform;
@@ -346,7 +346,7 @@ test.each(["open", "not open yet"])(
     if (state !== "open") await restartApp();
     await browser.clearCacheAndTabs();
     expect(engine.deleteAllCookies).toHaveBeenCalled();
-    expect(engine.deleteStoredGameSession).toHaveBeenCalled();
+    expect(engine.deleteStoredGameSessionCopy).toHaveBeenCalled();
     if (state === "open") {
       expect(getPage(0).clearLocalStorageAndOpenHomePage).toHaveBeenCalled();
       reportVisit(getGameUrl(""));

@@ -21,7 +21,7 @@ import { Broadcast } from "../../utils/broadcast.ts";
 import { clock } from "../../utils/clock.ts";
 import { delegateMembers, type PublicMembers } from "../../utils/delegate_members.ts";
 import { errorText, log } from "../../utils/log.ts";
-import { showBrowserToast, toastColors } from "../../utils/toasts.ts";
+import { showBrowserToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { assessNativeAuth, hasNativeLogin } from "../native_login/native_login_check.ts";
 import { BrowserSettings, type WebViewSplitPosition } from "./browser_settings.ts";
@@ -56,7 +56,7 @@ const createLastSessionViewOptions = (): InitialBrowserViewOptions => ({
   chainingPayload: null,
 });
 
-const fullScreenSettingByTap = {
+const fullScreenSettingNameByTap = {
   short: "fullScreenByShortTap",
   long: "fullScreenByLongTap",
   chainShort: "fullScreenByShortChainingTap",
@@ -112,7 +112,7 @@ export class WebViewProvider {
    * Sets the app's theme, at the start and after each change. A change is passed on to the game's website if the user
    * wants that.
    */
-  passAppThemeToWebsite(theme: "light" | "dark") {
+  queueChangedThemeForWebsite(theme: "light" | "dark") {
     const hasThemeChanged = this._appTheme !== null && this._appTheme !== theme;
     this._appTheme = theme;
     if (hasThemeChanged && the("SettingsProvider").syncZendraWebTheme) this.pendingWebThemeChange = theme;
@@ -135,16 +135,16 @@ export class WebViewProvider {
     if (lastRequest?.url === url && isWithinLast(repeatedUrlBlockMs, lastRequest.at)) return;
     this._lastBrowserOpenRequest = { url, at: clock.now() };
     if ((await prefs.getDefaultBrowser()) !== "app") {
-      if (platform().clientDevice.canOpenUrl(url)) platform().clientDevice.openUrlExternally(url);
+      if (platform().clientDevice.isUrlSafeToOpen(url)) platform().clientDevice.openUrlExternally(url);
       return;
     }
     const settings = the("SettingsProvider");
-    this.setCurrentUiMode(settings[fullScreenSettingByTap[tap]] ? "fullScreen" : "window");
+    this.setCurrentUiMode(settings[fullScreenSettingNameByTap[tap]] ? "fullScreen" : "window");
     analytics.logScreenView("browser_full");
     unawaited(assessNativeAuth(url), "native login");
     const inNewTab = tap === "deeplink" && settings.newTabByDeepLinkTap && settings.useTabsFullBrowser;
     await this._openInApp(url, options, inNewTab);
-    this._applyFullScreenChatSetting();
+    this._hideFullScreenChatsIfSet();
   }
 
   private async _openInApp(url: string, options: OpenBrowserOptions, inNewTab: boolean) {
@@ -183,13 +183,13 @@ export class WebViewProvider {
     const mode = (shortTap ? settings.fullScreenByShortTap : settings.fullScreenByLongTap) ? "fullScreen" : "window";
     if (mode === this.currentUiMode) return;
     this.setCurrentUiMode(mode);
-    this._applyFullScreenChatSetting();
+    this._hideFullScreenChatsIfSet();
   }
 
   /** Checks the visible web page for login problems. Waits up to three seconds for the first tab. */
   async assessLoginErrorsFromKuvoIcon() {
     await when(() => this._browserTabs.tabList.length > 0, { timeout: 3000 }).catch(() => undefined);
-    await this._browserTabs.currentPage?.assessErrorCases?.();
+    await this._browserTabs.visibleWebPage?.assessErrorCases?.();
   }
 
   // Showing the browser in front of, behind or beside the app.
@@ -228,7 +228,7 @@ export class WebViewProvider {
     if (this._browserSettings.dismissKeyboardOnBrowserClose) platform().clientDevice.closeKeyboard();
     this._isBrowserInFront = false;
     unawaited(this.broadcastTabState(), "tab state");
-    this.browserHasClosedStream.emit(true);
+    this.browserHasClosedStream.emitInMicrotask(true);
     this.pauseAllWebviews();
     this._browserTabs.sleepOldTabs();
   }
@@ -244,7 +244,7 @@ export class WebViewProvider {
   /** Switches to full screen. Hides the game's chat if the user wants that. */
   enterFullScreenWithChatSetting() {
     this.setCurrentUiMode("fullScreen");
-    this._applyFullScreenChatSetting();
+    this._hideFullScreenChatsIfSet();
   }
 
   /** Sets the split screen position. "off" shows only the app. */
@@ -300,7 +300,7 @@ export class WebViewProvider {
   /** Reports to the visible web page whether the browser is in front of the app. */
   async broadcastTabState() {
     try {
-      await this._browserTabs.currentPage?.publishTabState({
+      await this._browserTabs.visibleWebPage?.publishTabState({
         isActiveTab: true,
         isWebViewVisible: this._isBrowserInFront,
       });
@@ -320,7 +320,7 @@ export class WebViewProvider {
   }
 
   /** Hides the chat on all web pages if the browser is in full screen and the user wants that. */
-  private _applyFullScreenChatSetting() {
+  private _hideFullScreenChatsIfSet() {
     if (this.currentUiMode === "fullScreen" && the("SettingsProvider").fullScreenRemovesChat) {
       this.removeAllChatsFullScreen();
     }
@@ -347,10 +347,10 @@ export class WebViewProvider {
   // Actions on the visible web page, called by other parts of the app.
 
   closeWebViewFromOutside() {
-    unawaited(() => this._browserTabs.currentPage?.closeBrowserFromOutside(), "close browser");
+    unawaited(() => this._browserTabs.visibleWebPage?.closeBrowserFromOutside(), "close browser");
   }
   reloadFromOutside() {
-    unawaited(() => this._browserTabs.currentPage?.reloadFromOutside(), "reload");
+    unawaited(() => this._browserTabs.visibleWebPage?.reloadFromOutside(), "reload");
   }
   /** Opens a page of the game with medical items in the main tab, during a series of attacks. */
   passHealingChoiceFromOutside(page: HealingPages) {
@@ -370,10 +370,10 @@ export class WebViewProvider {
    */
   private _showMainTabAndGetPage() {
     this._browserTabs.activateTab(0);
-    return this._browserTabs.currentPage;
+    return this._browserTabs.visibleWebPage;
   }
   openUrlDialog() {
-    this._browserTabs.currentPage?.openUrlDialog();
+    this._browserTabs.visibleWebPage?.openUrlDialog();
   }
   /** Applies a new setting for reloading by a downward swipe to all loaded web pages. */
   updatePullToRefresh(method: BrowserRefreshSetting) {
@@ -388,7 +388,7 @@ export class WebViewProvider {
     )
       return;
     this._lastEnergyWarningTime = clock.now();
-    showBrowserToast({ text, color: toastColors.blue });
+    showBrowserToast({ text, color: toastPalette.blue });
   }
 
   /** Prevents the developer tools from being opened for some seconds. */

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { TargetModel } from "../../models/chaining/target_model.ts";
 import { FactionModel } from "../../models/faction/faction_model.ts";
 import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
-import { defaultSettings, playerSettings } from "../prefs_table.ts";
+import { defaultPlayerSettings, defaultSettings } from "../prefs_table.ts";
 import {
   countScriptsRunningAfterRestore,
   createBackupText,
@@ -34,7 +34,7 @@ const storedSettings = new Map<string, unknown>([
   ["kuvo_webViewTabs", "SecretTabs"],
   ["kuvo_alternativeZSCKey", "SecretOld"],
   ["kuvo_vaultShareCurrent", "SecretVault"],
-  ...Object.keys(playerSettings).map((key) => [key, `Secret ${key}`] as const),
+  ...Object.keys(defaultPlayerSettings).map((key) => [key, `Secret ${key}`] as const),
 ]);
 
 test("writes a private backup as base64 of its JSON, with each byte XORed with the key's", () => {
@@ -55,7 +55,7 @@ test("writes a private backup as base64 of its JSON, with each byte XORed with t
   expect(entryCount).toBe(expectedSettings.size + 4);
   expectedSettings.delete("kuvo_appVersion");
   // Removes values whose type doesn't match their setting, because these aren't restored.
-  for (const [key, defaultValue] of Object.entries(playerSettings))
+  for (const [key, defaultValue] of Object.entries(defaultPlayerSettings))
     if (typeof defaultValue !== "string") expectedSettings.delete(key);
   expect([restoredSettings, isUnencrypted]).toEqual([expectedSettings, false]);
   for (const wrongKey of ["", "Schlussel", "x"]) expect(() => readBackup(backupText, wrongKey)).toThrow();
@@ -125,7 +125,7 @@ test.each([
 
 test("removes the user's own fights from the lists of opponents, both when exporting and when importing", () => {
   const fightResults = { respectGain: 5.5, fairFight: 3.5, userWonOrDefended: false };
-  const storedTarget = { ...TargetModel.createEmpty(), playerId: 7, ...fightResults };
+  const storedTarget = { ...TargetModel.createEmptyRecord(), playerId: 7, ...fightResults };
   const warFaction = FactionModel.fromJson(readJsonObject('{"members":{"8":{"last_action":{},"status":{}}}}'));
   const warMember = warFaction.members.get("8")!;
   Object.assign(warMember, { ...fightResults, statsComparisonSuccess: true, myXanax: 987 });

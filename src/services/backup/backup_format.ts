@@ -1,4 +1,4 @@
-import { unknownFightResults } from "../../models/chaining/fight_results.ts";
+import { unknownRespectAndLatestResult } from "../../models/chaining/fight_results.ts";
 import type { SettingValue } from "../../platform/stores.ts";
 import { fromBase64, toBase64 } from "../../utils/base64.ts";
 import {
@@ -10,9 +10,9 @@ import {
   toPlainValue,
   writeJson,
 } from "../../utils/exact_json.ts";
-import { decodeUtf8 } from "../../utils/utf8.ts";
+import { decodeUtf8OrThrow } from "../../utils/utf8.ts";
 import { areScriptsEncoded, decodeScripts, encodeScripts } from "../encoded_scripts.ts";
-import { defaultSettings, playerSettings, type SettingKey } from "../prefs_table.ts";
+import { defaultPlayerSettings, defaultSettings, type SettingKey } from "../prefs_table.ts";
 
 /**
  * Private: all settings, encrypted with a key that the user chooses. Shareable: plain text without anything that
@@ -44,11 +44,11 @@ const metadataKeys = ["_backup_version", "_backup_timestamp", "_backup_protectio
 const userScriptsKey = "kuvo_userScriptsList";
 
 /**
- * Settings that identify the user, including all `playerSettings`. Shareable files leave them out, and importing such a
- * file never changes them. Some of the keys were only used by older versions.
+ * Settings that identify the user, including all `defaultPlayerSettings`. Shareable files leave them out, and importing
+ * such a file never changes them. Some of the keys were only used by older versions.
  */
 const personalSettingKeys = new Set([
-  ...Object.keys(playerSettings),
+  ...Object.keys(defaultPlayerSettings),
   "kuvo_alternativeFFScouterKeyEnabled",
   "kuvo_alternativeKeysPlayer",
   "kuvo_alternativeOvikKeyEnabled",
@@ -130,30 +130,30 @@ export function countScriptsRunningAfterRestore({ settingsToRestore: restoredSet
 
 /** Fields of a target that show how the user's fights against it went, and the value that replaces each of them. */
 const fightResultResetValues: readonly (readonly [string, JsonValue])[] = [
-  ["respectGain", new RealNumber(unknownFightResults.respectGain)],
-  ["fairFight", new RealNumber(unknownFightResults.fairFight)],
-  ["userWonOrDefended", unknownFightResults.userWonOrDefended],
+  ["respectGain", new RealNumber(unknownRespectAndLatestResult.respectGain)],
+  ["fairFight", new RealNumber(unknownRespectAndLatestResult.fairFight)],
+  ["userWonOrDefended", unknownRespectAndLatestResult.userWonOrDefended],
 ];
 /** Fields of a war opponent that hold the user's own numbers, which the app compares with the opponent's. */
-const ownStatFieldsOfComparison = ["myXanax", "myRefill", "myEnhancement", "myCans"];
+const userStatFieldsOfOpponent = ["myXanax", "myRefill", "myEnhancement", "myCans"];
 
-function removeUserDataFromPlayer(player: JsonValue) {
+function clearUserResultsInPlayer(player: JsonValue) {
   if (!(player instanceof JsonObject)) return;
   for (const [name, value] of fightResultResetValues) player.set(name, value);
   if (!player.hasValue("statsComparisonSuccess")) return;
   player.set("statsComparisonSuccess", false);
-  for (const name of ownStatFieldsOfComparison) player.set(name, 0);
+  for (const name of userStatFieldsOfOpponent) player.set(name, 0);
 }
 
 /** Removes the user's own results from the lists of targets and war opponents. */
-function removeUserDataFromPlayerLists<V>(storedSettings: Map<string, V>) {
+function clearUserResultsInPlayerLists<V>(storedSettings: Map<string, V>) {
   const resetPlayersIn = (key: SettingKey, getPlayers: (record: JsonObject) => Iterable<JsonValue>) => {
     const storedPlayers = storedSettings.get(key);
     if (!Array.isArray(storedPlayers)) return;
     const sanitizedPlayers = storedPlayers.map((text) => {
       try {
         const record = readJsonObject(text);
-        for (const player of getPlayers(record)) removeUserDataFromPlayer(player);
+        for (const player of getPlayers(record)) clearUserResultsInPlayer(player);
         return writeJson(record);
       } catch {
         // Keeps unreadable entries unchanged. The code that loads the list handles them.
@@ -193,7 +193,7 @@ export function createBackupText(
   } else {
     for (const one of personalSettingKeys) backupEntries.delete(one);
     removeScriptApiKeysFromSettings(backupEntries, false);
-    removeUserDataFromPlayerLists(backupEntries);
+    clearUserResultsInPlayerLists(backupEntries);
   }
   backupEntries.set("_backup_version", currentBackupVersion);
   backupEntries.set("_backup_timestamp", now);
@@ -225,13 +225,13 @@ export function inspectBackup(text: string): BackupInspection {
 
 function decryptAndParseBackup(text: string, key: string): JsonObject {
   if (key.trim() === "") throw new Error("Missing decryption key");
-  return readJsonObject(decodeUtf8(applyXor(fromBase64(text), key.trim())));
+  return readJsonObject(decodeUtf8OrThrow(applyXor(fromBase64(text), key.trim())));
 }
 
 /**
  * Converts a JSON value to a setting. Returns undefined if its type doesn't match the known setting or can't be stored.
  */
-function convertToSettingValue(key: string, value: JsonValue): SettingValue | undefined {
+function getValueIfTypeMatches(key: string, value: JsonValue): SettingValue | undefined {
   const plainValue = toPlainValue(value);
   const isTextList = Array.isArray(plainValue) && plainValue.every((text) => typeof text === "string");
   const typeName = typeof plainValue === "bigint" ? "number" : typeof plainValue;
@@ -262,7 +262,7 @@ export function readBackup(text: string, key: string): BackupContent {
   const restoredSettings = new Map<string, SettingValue>();
   let skippedCount = 0;
   for (const [name, value] of entries) {
-    const settingValue = convertToSettingValue(name, value);
+    const settingValue = getValueIfTypeMatches(name, value);
     if (settingValue !== undefined && isOversizedUnknownSetting(name, value)) skippedCount++;
     else if (settingValue !== undefined) restoredSettings.set(name, settingValue);
   }
@@ -270,7 +270,7 @@ export function readBackup(text: string, key: string): BackupContent {
   if (isUnencrypted) {
     for (const name of personalSettingKeys) restoredSettings.delete(name);
     removeScriptApiKeysFromSettings(restoredSettings, true);
-    removeUserDataFromPlayerLists(restoredSettings);
+    clearUserResultsInPlayerLists(restoredSettings);
     // Clears the list of disabled userscripts, because the user's list doesn't apply to imported scripts, even if names
     // are the same.
     if (restoredSettings.has(userScriptsKey)) restoredSettings.set("kuvo_userScriptsGlobalDisableState", "");
@@ -288,7 +288,7 @@ export const hasScriptsOfOthers = ({ isUnencrypted, settingsToRestore: restoredS
   isUnencrypted && restoredSettings.has(userScriptsKey);
 
 /** Whether the text looks like a backup file. An encrypted file can't be checked further without its key. */
-export function looksLikeBackup(text: string): boolean {
+export function looksLikeBackupText(text: string): boolean {
   if (parsePlainBackup(text)) return true;
   try {
     return fromBase64(text).length > 0;

@@ -1,35 +1,36 @@
 import { platform } from "../../platform/platform.ts";
 import { pauseForSeconds } from "../../utils/pause.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 export const importOutcomeKey = "kuvo_backupOutcome";
 
 /** The toasts for the possible results of an import. */
 const outcomeToasts = {
-  restored: { text: "Settings restored", color: toastColors.green, seconds: 4 },
+  restored: { text: "Settings restored", color: toastPalette.green, seconds: 4 },
   "restored with others' scripts": {
     text: "Settings restored. User scripts of the file are switched off and have no API keys: review them before you switch them on.",
-    color: toastColors.green,
+    color: toastPalette.green,
     seconds: 8,
   },
   failed: {
     text: "The backup couldn't be restored. Your settings are as they were.",
-    color: toastColors.red,
+    color: toastPalette.red,
     seconds: 8,
   },
 };
 export type ImportOutcome = keyof typeof outcomeToasts;
 
-const showOutcomeToast = (outcome: ImportOutcome) => void showToast({ ...outcomeToasts[outcome], subject: "backup" });
-export const showImportFailure = () => showOutcomeToast("failed");
+const showSuccessOrFailureToast = (outcome: ImportOutcome) =>
+  void showToast({ ...outcomeToasts[outcome], subject: "backup" });
+export const showImportFailedToast = () => showSuccessOrFailureToast("failed");
 
 /** Shows the result of an import that the host has just finished, if any. Returns whether a backup was restored. */
 export async function showStoredOutcomeAndGetSuccess(): Promise<boolean> {
   const { keyValue } = platform();
   const outcome = (await keyValue.get(importOutcomeKey)) as ImportOutcome | undefined;
   if (!outcome) return false;
-  showOutcomeToast(outcome);
+  showSuccessOrFailureToast(outcome);
   // Waits for the toast's time before deleting the result, so that the client shows the toast again after an early
   // reload.
   const readingTime = pauseForSeconds(outcomeToasts[outcome].seconds);

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { clock, ticker } from "../../utils/clock.ts";
+import { clock, taskTicker } from "../../utils/clock.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import { prefs } from "../prefs.ts";
 import { importOutcomeKey, showStoredOutcomeAndGetSuccess } from "./import_outcome.ts";
@@ -51,7 +51,7 @@ test("restores a scheduled backup once, and updates the copies for background wo
   const outcomeText = expect.stringContaining("User scripts of the file are switched off");
   expect(toastTexts).toEqual([outcomeText, outcomeText]);
   clock.step(8000);
-  ticker.tick();
+  taskTicker.runDueTasks();
   await vi.waitFor(async () => expect(await showStoredOutcomeAndGetSuccess()).toBe(false));
 });
 

@@ -3,7 +3,7 @@ import { clock } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { withTimeout } from "../../utils/with_timeout.ts";
-import { cancelAllExceptUserReminders } from "../notifications_of_other_players.ts";
+import { cancelAllExceptRemindersOfPlayer } from "../notifications_of_other_players.ts";
 import { backgroundSettingKeys } from "../prefs.ts";
 import { PrefsDatabase } from "../prefs_database.ts";
 import {
@@ -85,7 +85,7 @@ async function signOutPreviousPlayer(newPlayerId: number, host: HostServices) {
     work.catch((error) => logBackup(`The last player's ${description}: ${errorText(error)}`));
   // Deletes the device's push token. The alert server would otherwise keep sending the previous player's alerts to this
   // device, and keep using their API key.
-  unawaited(push.deleteAllTokens(), "push address");
+  unawaited(push.deleteTokensOfAllBrowsers(), "push address");
   const cloudUser = await cloud.getCurrentUser().catch(() => null);
   if (cloudUser) unawaited(cloud.deleteDocument("players", cloudUser.uid), "alert document");
   const logOutAndCloseTabs = async () => {
@@ -96,10 +96,10 @@ async function signOutPreviousPlayer(newPlayerId: number, host: HostServices) {
     logFailure(cloud.signOut(), "cloud user"),
     logFailure(logOutAndCloseTabs(), "browser"),
     logFailure(host.gameLogin.deleteStoredLogin(newPlayerId), "login"),
-    logFailure(host.awards.signOut(), "awards"),
+    logFailure(host.awardsWebsite.signOut(), "awards"),
     logFailure(liveUpdates.end("travel"), "flight"),
     logFailure(liveUpdates.end("racing"), "race"),
-    logFailure(cancelAllExceptUserReminders(newPlayerId), "alerts"),
+    logFailure(cancelAllExceptRemindersOfPlayer(newPlayerId), "alerts"),
   ]);
   await logFailure(withTimeout(all, maxSignOutMs, new Error("It takes too long")), "things");
 }

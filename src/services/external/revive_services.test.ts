@@ -4,7 +4,7 @@ import { OwnProfileExtended } from "../../models/profile/own_profile_extended.ts
 import type { HttpRequest } from "../../platform/http.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
-import { callMedic, type ReviveServiceName } from "./revive_services.ts";
+import { callMedic, type ReviveServiceId } from "./revive_services.ts";
 
 const patientProfile = OwnProfileExtended.fromJson(
   readJsonObject(
@@ -33,7 +33,7 @@ const respondWith = (status: number, body: string) =>
     body: new TextEncoder().encode(body),
   });
 
-test.each<[ReviveServiceName, string, string]>([
+test.each<[ReviveServiceId, string, string]>([
   [
     "nuke",
     "/revive_nuke/api/revive-request",
@@ -67,7 +67,7 @@ test.each<[ReviveServiceName, string, string]>([
   });
 });
 
-test.each<[ReviveServiceName, number, string, boolean, string]>([
+test.each<[ReviveServiceId, number, string, boolean, string]>([
   ["nuke", 201, "", true, "Revive requested!"],
   ["nuke", 200, "", false, "There was an error contacting Nuke"],
   ["uhc", 200, "", true, "Request received by UHC!\n\nPlease pay your reviver 2 Xanax!"],

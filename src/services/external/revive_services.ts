@@ -6,10 +6,10 @@ import { errorText, log } from "../../utils/log.ts";
 import { hasServiceAddress, requestService } from "../outside_service.ts";
 
 /** The revive services, in the order in which the app offers them. */
-export const reviveServiceNames = ["nuke", "uhc", "wtf", "midnight", "wolverines", "combat_ready"] as const;
-export type ReviveServiceName = (typeof reviveServiceNames)[number];
+export const reviveServiceIds = ["nuke", "uhc", "wtf", "midnight", "wolverines", "combat_ready"] as const;
+export type ReviveServiceId = (typeof reviveServiceIds)[number];
 
-const serviceLabels: Record<ReviveServiceName, string> = {
+const serviceLabels: Record<ReviveServiceId, string> = {
   nuke: "Nuke",
   uhc: "UHC",
   wtf: "WTF",
@@ -17,7 +17,7 @@ const serviceLabels: Record<ReviveServiceName, string> = {
   wolverines: "The Wolverines",
   combat_ready: "Combat Ready",
 };
-export const getReviveServiceLabel = (name: ReviveServiceName): string => serviceLabels[name];
+export const getReviveServiceLabel = (name: ReviveServiceId): string => serviceLabels[name];
 
 /** The result of a request for a revive, with the text that the user sees. */
 export interface ReviveOutcome {
@@ -105,7 +105,7 @@ function createSharedFormatReviveService(name: string): ReviveService {
   };
 }
 
-const reviveServices: Record<ReviveServiceName, ReviveService> = {
+const reviveServices: Record<ReviveServiceId, ReviveService> = {
   nuke: {
     path: "/api/revive-request",
     createRequestBody: ({ profile: { playerId, name, faction, travel } }) => ({
@@ -168,13 +168,13 @@ const reviveServices: Record<ReviveServiceName, ReviveService> = {
 };
 
 /** Whether the configuration has an address for this revive service. */
-export const hasReviveServiceAddress = (name: ReviveServiceName): boolean => hasServiceAddress(`revive_${name}`);
+export const hasReviveServiceAddress = (name: ReviveServiceId): boolean => hasServiceAddress(`revive_${name}`);
 
 /**
  * Returns the message for a request without a response. The service may have received the request, and a second one
  * could cost the user money again.
  */
-export const getNoResponseText = (name: ReviveServiceName) =>
+export const getNoResponseText = (name: ReviveServiceId) =>
   `${serviceLabels[name]} hasn't answered, but may have received your request. Please wait before you ask again.`;
 
 /** Whether the connection broke during the request, so that the service may have received it. */
@@ -185,7 +185,7 @@ const isBrokenConnectionError = (error: unknown) =>
  * Sends one request for a revive, which may cost the user money, and returns the result. Never throws and never
  * retries.
  */
-export async function callMedic(name: ReviveServiceName, request: ReviveRequest): Promise<ReviveOutcome> {
+export async function callMedic(name: ReviveServiceId, request: ReviveRequest): Promise<ReviveOutcome> {
   const service = reviveServices[name];
   try {
     // Missing values are sent as null.

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { CountryHelper, type CountryName } from "../../models/travel/country_name.ts";
 import type { TravelTicket } from "../../models/travel/travel_ticket.ts";
-import { findEarliestTrip, getFlightProgress, getTravelStage } from "./flights.ts";
+import { getEarliestPossibleTripTimes, getFlightProgress, getFlightStage } from "./flights.ts";
 import { TravelTimes } from "./travel_times.ts";
 
 const nowSeconds = 1_700_000_000;
@@ -19,7 +19,12 @@ test.each<[string, CountryName, ReturnType<typeof createFlight>, TravelTicket, n
   ["on the way there", "UNITED_KINGDOM", createFlight("United Kingdom", 600), "wlt", [10, 90]],
   ["already there", "JAPAN", createFlight("Japan", -600), "business", [-10, 68]],
 ])("finds the earliest trip %s", (_, country, flight, ticket, minutes) => {
-  const { arrivalAt: arrival, returnAt: back } = findEarliestTrip(country, flight, ticket, nowSeconds * 1000);
+  const { arrivalAt: arrival, backHomeAt: back } = getEarliestPossibleTripTimes(
+    country,
+    flight,
+    ticket,
+    nowSeconds * 1000,
+  );
   expect([arrival, back].map((time) => (time / 1000 - nowSeconds) / 60)).toEqual(minutes);
 });
 
@@ -53,7 +58,7 @@ test.each([
 ] as [string, ...[number, string][]][])(
   "returns the stage of a trip to %s by the seconds until the landing",
   (destination, ...stages) => {
-    expect(stages.map(([left]) => [left, getTravelStage(createFlight(destination, left), nowSeconds * 1000)])).toEqual(
+    expect(stages.map(([left]) => [left, getFlightStage(createFlight(destination, left), nowSeconds * 1000)])).toEqual(
       stages,
     );
   },

@@ -34,25 +34,25 @@ export function formatHoursAndMinutes(ms: number): string {
   return `${padToTwoDigits(Math.floor(minutes / 60))}h ${padToTwoDigits(minutes % 60)}m`;
 }
 
-export interface Trip {
+export interface EarliestTripTimes {
   /** Whether the user is in that country or on the way there. */
   isCurrentDestination: boolean;
   /** The earliest landing there in epoch milliseconds. In the past if the user is already there. */
   arrivalAt: number;
   /** The earliest return home, in epoch milliseconds. */
-  returnAt: number;
+  backHomeAt: number;
 }
 
 /**
  * Returns the earliest possible trip to a country from where the user is or is flying to. All flights between two
  * countries lead through home.
  */
-export function findEarliestTrip(
+export function getEarliestPossibleTripTimes(
   targetCountry: CountryName,
   flight: LatestFlight,
   ticket: TravelTicket,
   now: number,
-): Trip {
+): EarliestTripTimes {
   const minutesFromHome = (countryCode: CountryName) => TravelTimes.travelTimeMinutesOneWay(ticket, { countryCode });
   const currentCountry = CountryHelper.fromName(flight.destination);
   const landingMs = getLandingMs(flight);
@@ -64,7 +64,7 @@ export function findEarliestTrip(
   return {
     isCurrentDestination,
     arrivalAt: arrivalTime,
-    returnAt: Math.max(earliestDeparture, arrivalTime) + minutesFromHome(targetCountry) * 60_000,
+    backHomeAt: Math.max(earliestDeparture, arrivalTime) + minutesFromHome(targetCountry) * 60_000,
   };
 }
 
@@ -74,7 +74,7 @@ export const approachDurationMs = 120_000;
 const maxEarlyExitMs = 15_000;
 
 /** Returns the stage of the user's travel. */
-export function getTravelStage(flight: LatestFlight, now: number): "home" | "flying" | "approaching" | "arrived" {
+export function getFlightStage(flight: LatestFlight, now: number): "home" | "flying" | "approaching" | "arrived" {
   const remainingMs = getLandingMs(flight) - now;
   const isFlyingHome = (flight.destination ?? homeCity) === homeCity;
   if (isFlyingHome && remainingMs <= 0) return "home";

@@ -2,7 +2,7 @@
  * How long before the landing a reminder comes, by the code in the user's settings. Notifications and timers are in
  * seconds, alarms in minutes.
  */
-const leadTimesByCode: Record<string, [notification: number, alarm: number, timer: number]> = {
+const leadSecondsOrMinutesByCode: Record<string, [notification: number, alarm: number, timer: number]> = {
   exact: [0, 0, 0],
   "0": [20, 0, 30],
   "1": [40, 1, 45],
@@ -10,11 +10,12 @@ const leadTimesByCode: Record<string, [notification: number, alarm: number, time
   "3": [120, 5, 120],
   "4": [300, 5, 300],
 };
-const getLeadTimes = (code: string) =>
-  (Object.hasOwn(leadTimesByCode, code) ? leadTimesByCode[code] : undefined) ?? leadTimesByCode["0"]!;
+const getLeadSecondsOrMinutes = (code: string) =>
+  (Object.hasOwn(leadSecondsOrMinutesByCode, code) ? leadSecondsOrMinutesByCode[code] : undefined) ??
+  leadSecondsOrMinutesByCode["0"]!;
 
-export const travelReminderTimes = {
-  getNotificationLeadSeconds: (code: string) => getLeadTimes(code)[0],
-  getAlarmLeadMinutes: (code: string) => getLeadTimes(code)[1],
-  getTimerLeadSeconds: (code: string) => getLeadTimes(code)[2],
+export const travelReminderLeadTimes = {
+  getNotificationLeadSeconds: (code: string) => getLeadSecondsOrMinutes(code)[0],
+  getAlarmLeadMinutes: (code: string) => getLeadSecondsOrMinutes(code)[1],
+  getTimerLeadSeconds: (code: string) => getLeadSecondsOrMinutes(code)[2],
 };

@@ -7,12 +7,12 @@ const AuthenticationTimeoutWidget = lazyView(() => import("./authentication_time
 
 /** Covers the app while the user's cloud account is being restored, which is rarely necessary. */
 export const AuthRecoveryWidget = observer(() => {
-  const { recoveryScreen, remainingSeconds, isSettingUpNewUser, closeRecoveryScreen } = the("AuthRecovery");
+  const { recoveryScreen, secondsUntilScreenCloses, isSettingUpNewUser, closeRecoveryScreen } = the("AuthRecovery");
   if (!recoveryScreen) return null;
   return (
     <div style={{ position: "absolute", inset: 0, zIndex: 1, overflow: "auto", background: "var(--canvas)" }}>
       {recoveryScreen === "waiting" ? (
-        <AuthenticationLoadingWidget secondsLeft={remainingSeconds} isCreatingUser={isSettingUpNewUser} />
+        <AuthenticationLoadingWidget secondsLeft={secondsUntilScreenCloses} isCreatingUser={isSettingUpNewUser} />
       ) : (
         <AuthenticationTimeoutWidget acknowledge={closeRecoveryScreen} />
       )}

@@ -3,7 +3,7 @@ import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { unawaited } from "../../utils/unawaited.ts";
 import { usePageHandle } from "../common/page_handle.ts";
-import { OnlineBackupDialog, useOnlineBackup } from "./online_backup_dialog.tsx";
+import { OnlineBackupDialogFrame, useOnlineBackup } from "./online_backup_dialog.tsx";
 
 const BackupDeleteDialog = observer(() => {
   const { close } = usePageHandle();
@@ -14,12 +14,12 @@ const BackupDeleteDialog = observer(() => {
     close();
   };
   return (
-    <OnlineBackupDialog
+    <OnlineBackupDialogFrame
       icon={mdiDeleteOutline}
       title="CLEAR BACKUP"
       backup={backup}
       onClose={close}
-      action={
+      actionButton={
         hasBackup && (
           <Button color="error" loading={backup.isBusy} onClick={() => unawaited(deleteBackup, "delete online backup")}>
             Delete
@@ -28,7 +28,7 @@ const BackupDeleteDialog = observer(() => {
       }
     >
       {hasBackup ? "This will delete your online backup, are you sure?" : "You don't have a backup to delete!"}
-    </OnlineBackupDialog>
+    </OnlineBackupDialogFrame>
   );
 });
 

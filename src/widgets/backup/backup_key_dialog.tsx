@@ -5,8 +5,8 @@ import { usePageHandle } from "../common/page_handle.ts";
 import "./backup.css";
 import { BackupKeyField } from "./backup_key_field.tsx";
 
-export default function BackupKeyDialog() {
-  const { close } = usePageHandle<"BackupKeyDialog">();
+export default function BackupFileKeyDialog() {
+  const { close } = usePageHandle<"BackupFileKeyDialog">();
   const [key, setKey] = useState("");
   return (
     <KuvoDialog

@@ -6,7 +6,7 @@ import { usePageHandle } from "../common/page_handle.ts";
 import {
   BackupImportWidget,
   BackupRestoreButton,
-  OnlineBackupDialog,
+  OnlineBackupDialogFrame,
   useOnlineBackup,
 } from "./online_backup_dialog.tsx";
 
@@ -21,12 +21,12 @@ const BackupRestoreDialog = observer(() => {
     close();
   };
   return (
-    <OnlineBackupDialog
+    <OnlineBackupDialogFrame
       icon={mdiDownload}
       title="RESTORE SETTINGS"
       backup={backup}
       onClose={close}
-      action={
+      actionButton={
         <BackupRestoreButton
           backup={backup}
           backedUpSettings={backedUpSettings}
@@ -40,7 +40,7 @@ const BackupRestoreDialog = observer(() => {
       ) : (
         "No online backup found!"
       )}
-    </OnlineBackupDialog>
+    </OnlineBackupDialogFrame>
   );
 });
 

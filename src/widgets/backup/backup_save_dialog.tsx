@@ -10,7 +10,7 @@ import {
 } from "../../providers/backup/online_backup_groups.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { usePageHandle } from "../common/page_handle.ts";
-import { BackupGroupRow, OnlineBackupDialog, useOnlineBackup } from "./online_backup_dialog.tsx";
+import { BackupGroupRow, OnlineBackupDialogFrame, useOnlineBackup } from "./online_backup_dialog.tsx";
 
 /** Lets the user upload their shortcuts, userscripts and targets as an online backup. */
 const BackupSaveDialog = observer(() => {
@@ -22,12 +22,12 @@ const BackupSaveDialog = observer(() => {
     close();
   };
   return (
-    <OnlineBackupDialog
+    <OnlineBackupDialogFrame
       icon={mdiUpload}
       title="UPLOAD SETTINGS"
       backup={backup}
       onClose={close}
-      action={
+      actionButton={
         chosenGroups.groups.length > 0 && (
           <Button color="success" loading={backup.isBusy} onClick={() => unawaited(uploadBackup, "upload")}>
             Save
@@ -53,7 +53,7 @@ const BackupSaveDialog = observer(() => {
           </BackupGroupRow>
         </div>
       ))}
-    </OnlineBackupDialog>
+    </OnlineBackupDialogFrame>
   );
 });
 

@@ -3,11 +3,11 @@ import Button from "@mui/material/Button";
 import TextField from "@mui/material/TextField";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
-import { BackupSharing, getPasswordProblems } from "../../providers/backup/backup_sharing.ts";
+import { BackupSharingChoices, getPasswordProblems } from "../../providers/backup/backup_sharing.ts";
 import { ChosenBackupGroups, type OnlineBackup } from "../../providers/backup/online_backup.ts";
 import { type BackupPrefs, backupGroupNames } from "../../providers/backup/online_backup_groups.ts";
 import type { JsonObject } from "../../utils/exact_json.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { SwitchRow } from "../common/form.tsx";
 import { usePageHandle } from "../common/page_handle.ts";
@@ -17,7 +17,7 @@ import {
   BackupGroupRow,
   BackupImportWidget,
   BackupRestoreButton,
-  OnlineBackupDialog,
+  OnlineBackupDialogFrame,
   useOnlineBackup,
 } from "./online_backup_dialog.tsx";
 
@@ -28,7 +28,7 @@ import {
 const getSharePasswordAttributes = (maxLength: number) => ({ maxLength, autoComplete: "off" });
 
 interface SharingSettingsProps {
-  sharing: BackupSharing;
+  sharing: BackupSharingChoices;
   passwordError: string;
   onPasswordChange(password: string): void;
 }
@@ -38,7 +38,7 @@ const SharingSettings = observer(({ sharing, passwordError, onPasswordChange }: 
     sharing.setGroupShared(group, isChosen);
     if (group !== "userscripts" || !isChosen) return;
     const text = "Ensure no identificative information is included in your existing scripts (e.g.: API Key!)";
-    showToast({ text, color: toastColors.orange, seconds: 5, subject: "backup" });
+    showToast({ text, color: toastPalette.orange, seconds: 5, subject: "backup" });
   };
   return (
     <>
@@ -126,12 +126,12 @@ const BackupShareDialog = observer(() => {
   const { close } = usePageHandle();
   const backup = useOnlineBackup();
   const [tab, setTab] = useState<"configure" | "import">("configure");
-  const [sharing] = useState(() => new BackupSharing());
+  const [sharing] = useState(() => new BackupSharingChoices());
   const [chosenGroups] = useState(() => new ChosenBackupGroups([]));
   const [sharedBackup, setSharedBackup] = useState<JsonObject | null>(null);
   const [passwordError, setPasswordError] = useState("");
   const { cloudSharingSettings } = backup;
-  useEffect(() => sharing.applyCloudSettings(cloudSharingSettings), [sharing, cloudSharingSettings]);
+  useEffect(() => sharing.applyCloudSharingSettings(cloudSharingSettings), [sharing, cloudSharingSettings]);
 
   const saveSharing = async () => {
     const password = sharing.password.trim();
@@ -140,7 +140,7 @@ const BackupShareDialog = observer(() => {
     if (password === "") return;
     if (passwordProblems.length > 0) {
       const text = `There are errors with your password:\n${passwordProblems.map((problem) => `- ${problem}`).join("\n")}`;
-      showToast({ text, color: toastColors.red, seconds: 6, subject: "backup" });
+      showToast({ text, color: toastPalette.red, seconds: 6, subject: "backup" });
       return;
     }
     await sharing.saveChanges(() =>
@@ -150,7 +150,7 @@ const BackupShareDialog = observer(() => {
   const closeWithWarning = () => {
     if (!sharing.areChangesSaved) {
       const text = "You made changes to your own backup settings but didn't save them!";
-      showToast({ text, color: toastColors.blue, seconds: 4 });
+      showToast({ text, color: toastPalette.blue, seconds: 4 });
     }
     close();
   };
@@ -159,12 +159,12 @@ const BackupShareDialog = observer(() => {
     close();
   };
   return (
-    <OnlineBackupDialog
+    <OnlineBackupDialogFrame
       icon={mdiShareVariant}
       title="SHARE SETTINGS"
       backup={backup}
       onClose={closeWithWarning}
-      action={
+      actionButton={
         tab === "configure" ? (
           <Button loading={backup.isBusy} onClick={() => unawaited(saveSharing, "share")}>
             Save
@@ -206,7 +206,7 @@ const BackupShareDialog = observer(() => {
           <FetchSharedBackupForm backup={backup} onFound={setSharedBackup} />
         )}
       </div>
-    </OnlineBackupDialog>
+    </OnlineBackupDialogFrame>
   );
 });
 

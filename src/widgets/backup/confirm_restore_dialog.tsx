@@ -7,8 +7,8 @@ import type { BackupSummary } from "./local_backup.ts";
 /** Warnings about what a backup file would change, such as userscripts that will run. */
 export const BackupWarnings = ({
   hasUntrustedScripts,
-  runningScriptCount,
-  skippedOversizedEntryCount,
+  scriptCountRunningAfterRestore,
+  unrestoredOversizedEntryCount,
 }: BackupSummary) => (
   <>
     {hasUntrustedScripts && (
@@ -17,16 +17,16 @@ export const BackupWarnings = ({
         before you switch them on.
       </p>
     )}
-    {runningScriptCount > 0 && (
+    {scriptCountRunningAfterRestore > 0 && (
       <p className="k-orange">
-        {runningScriptCount === 1 ? "1 user script" : `${runningScriptCount} user scripts`} in it will run, in place of
-        yours. Restore only what you or somebody you trust has saved.
+        {scriptCountRunningAfterRestore === 1 ? "1 user script" : `${scriptCountRunningAfterRestore} user scripts`} in
+        it will run, in place of yours. Restore only what you or somebody you trust has saved.
       </p>
     )}
-    {skippedOversizedEntryCount > 0 && (
+    {unrestoredOversizedEntryCount > 0 && (
       <p className="k-orange">
-        {skippedOversizedEntryCount === 1 ? "1 entry is" : `${skippedOversizedEntryCount} entries are`} unknown to this
-        app and larger than 1 MB: {skippedOversizedEntryCount === 1 ? "it stays" : "they stay"} out.
+        {unrestoredOversizedEntryCount === 1 ? "1 entry is" : `${unrestoredOversizedEntryCount} entries are`} unknown to
+        this app and larger than 1 MB: {unrestoredOversizedEntryCount === 1 ? "it stays" : "they stay"} out.
       </p>
     )}
   </>

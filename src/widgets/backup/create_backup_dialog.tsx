@@ -11,11 +11,12 @@ import "./backup.css";
 import { BackupKeyField } from "./backup_key_field.tsx";
 
 /** Lets the user choose between a private and a shareable backup, and where to save it. */
-export default function CreateBackupDialog() {
-  const { close } = usePageHandle<"CreateBackupDialog">();
+export default function LocalBackupOptionsDialog() {
+  const { close } = usePageHandle<"LocalBackupOptionsDialog">();
   const [mode, setMode] = useState<BackupExportMode>("private");
   const [key, setKey] = useState("");
-  const createSaveHandler = (to: "local" | "other") => () => close({ to, mode, key: key.trim() });
+  const createSaveHandler = (to: "local" | "other") => () =>
+    close({ destination: to, privacyMode: mode, encryptionKey: key.trim() });
   return (
     <KuvoDialog
       title="Create local backup"

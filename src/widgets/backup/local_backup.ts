@@ -11,19 +11,19 @@ import {
   maxBackupBytes,
   readBackup,
 } from "../../services/backup/backup_format.ts";
-import { showImportFailure } from "../../services/backup/import_outcome.ts";
+import { showImportFailedToast } from "../../services/backup/import_outcome.ts";
 import { PrefsBackupService } from "../../services/backup/prefs_backup_service.ts";
 import { prefs } from "../../services/prefs.ts";
 import { reloadClient } from "../../services/reload_client.ts";
 import { clock } from "../../utils/clock.ts";
 import { errorText } from "../../utils/log.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
-import { decodeUtf8 } from "../../utils/utf8.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
+import { decodeUtf8OrThrow } from "../../utils/utf8.ts";
 
 const showBackupToast = (text: string, color: number) => void showToast({ text, color, seconds: 4, subject: "backup" });
-export const showBackupSuccessToast = (text: string) => showBackupToast(text, toastColors.green);
-export const showBackupErrorToast = (text: string) => showBackupToast(text, toastColors.red);
-export const showBackupInfoToast = (text: string) => showBackupToast(text, toastColors.blue);
+export const showBackupSuccessToast = (text: string) => showBackupToast(text, toastPalette.green);
+export const showBackupErrorToast = (text: string) => showBackupToast(text, toastPalette.red);
+export const showBackupInfoToast = (text: string) => showBackupToast(text, toastPalette.blue);
 
 const backupMimeType = "application/octet-stream";
 
@@ -55,16 +55,19 @@ async function createAndShareBackup(key: string, mode: BackupExportMode): Promis
 }
 
 /** Asks the user for the kind of backup and where to save it, then creates the backup. */
-export async function createLocalBackup() {
-  const backupOptions = await the("Navigation").openDialog("CreateBackupDialog", {});
+export async function askOptionsAndCreateBackup() {
+  const backupOptions = await the("Navigation").openDialog("LocalBackupOptionsDialog", {});
   if (!backupOptions) return;
-  const { to, mode, key } = backupOptions;
-  if (mode === "private" && key === "") {
+  const { destination, privacyMode, encryptionKey } = backupOptions;
+  if (privacyMode === "private" && encryptionKey === "") {
     showBackupErrorToast("No key entered");
     return;
   }
   try {
-    const isSaved = await (to === "local" ? createAndSaveBackup : createAndShareBackup)(key, mode);
+    const isSaved = await (destination === "local" ? createAndSaveBackup : createAndShareBackup)(
+      encryptionKey,
+      privacyMode,
+    );
     if (isSaved) showBackupSuccessToast("Backup saved");
   } catch (error) {
     showBackupErrorToast(`Error creating backup: ${errorText(error)}`);
@@ -75,7 +78,7 @@ export async function createLocalBackup() {
 export function decodeFileAsText(bytes: Uint8Array): string | null {
   if (bytes.length > maxBackupBytes) return null;
   try {
-    return decodeUtf8(bytes);
+    return decodeUtf8OrThrow(bytes);
   } catch {
     return null;
   }
@@ -88,9 +91,9 @@ export interface BackupSummary {
   /** Whether the file contains userscripts that may be another player's, because it isn't encrypted. */
   hasUntrustedScripts: boolean;
   /** Number of scripts in the file that will run after the import. */
-  runningScriptCount: number;
+  scriptCountRunningAfterRestore: number;
   /** Number of entries that aren't restored, because this version doesn't know them and they are larger than 1 MB. */
-  skippedOversizedEntryCount: number;
+  unrestoredOversizedEntryCount: number;
 }
 
 /** Returns what the user should know about a backup before importing it. */
@@ -98,8 +101,8 @@ export const summarizeBackup = (text: string, content: BackupContent): BackupSum
   settingCount: content.entryCount,
   isShareable: inspectBackup(text).mode === "shareable",
   hasUntrustedScripts: hasScriptsOfOthers(content),
-  runningScriptCount: countScriptsRunningAfterRestore(content),
-  skippedOversizedEntryCount: content.oversizedEntryCount,
+  scriptCountRunningAfterRestore: countScriptsRunningAfterRestore(content),
+  unrestoredOversizedEntryCount: content.oversizedEntryCount,
 });
 
 /** Decrypts and checks a backup. If it can't be restored, shows an error and returns null. */
@@ -127,7 +130,7 @@ export async function restoreBackupAndReload(text: string, key: string) {
   } catch (error) {
     // Shows an error but doesn't reload: after a restart of the host, which makes this step fail, the app reloads by
     // itself.
-    showImportFailure();
+    showImportFailedToast();
     throw error;
   }
   find("HostConnection")?.close();
@@ -156,7 +159,7 @@ export async function restoreBackupFromFile() {
   }
   const navigation = the("Navigation");
   const key = inspectBackup(text).isProtected
-    ? ((await navigation.openDialog("BackupKeyDialog", {})) ?? "").trim()
+    ? ((await navigation.openDialog("BackupFileKeyDialog", {})) ?? "").trim()
     : null;
   if (key === "") return;
   const backupSummary = readSummaryOrShowError(text, key ?? "", invalidFileError);

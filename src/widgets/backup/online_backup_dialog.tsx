@@ -6,7 +6,7 @@ import { type ReactNode, useEffect, useState } from "react";
 import { type ChosenBackupGroups, OnlineBackup } from "../../providers/backup/online_backup.ts";
 import { type BackupPrefs, backupGroupNames, canRestoreGroup } from "../../providers/backup/online_backup_groups.ts";
 import type { JsonObject } from "../../utils/exact_json.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { SwitchRow } from "../common/form.tsx";
 import { Icon } from "../common/icon.tsx";
@@ -30,12 +30,12 @@ interface Props {
   backup: OnlineBackup;
   onClose(): void;
   /** Button before "Close". */
-  action?: ReactNode;
+  actionButton?: ReactNode;
   children: ReactNode;
 }
 
 /** Frame of the dialogs for online backups. Loads the backup before it shows the content. */
-export const OnlineBackupDialog = observer(({ icon, title, backup, onClose, action, children }: Props) => (
+export const OnlineBackupDialogFrame = observer(({ icon, title, backup, onClose, actionButton, children }: Props) => (
   <KuvoDialog
     title={
       <span className="k-line">
@@ -46,7 +46,7 @@ export const OnlineBackupDialog = observer(({ icon, title, backup, onClose, acti
     onClose={onClose}
     actions={
       <>
-        {backup.isFetchDone && !backup.loadError && action}
+        {backup.isFetchDone && !backup.loadError && actionButton}
         <Button onClick={onClose}>Close</Button>
       </>
     }
@@ -94,10 +94,10 @@ export function BackupGroupRow({ group, selectedGroups, onGroupToggle, children 
   );
 }
 
-function showOverwritingHelpToast(group: BackupPrefs) {
+function showRestoreOverwriteHelpToast(group: BackupPrefs) {
   const list = backupGroupTexts[group][2];
   const text = `If enabled, your ${list} will be erased and a new list will be built from the server\n\nIf disabled, incoming ${list} will be added to the existing ones when possible (avoiding repetitions)`;
-  showToast({ text, color: toastColors.blue, seconds: 10, subject: "overwriting" });
+  showToast({ text, color: toastPalette.blue, seconds: 10, subject: "overwriting" });
 }
 
 interface BackupImportProps {
@@ -114,7 +114,7 @@ export const BackupImportWidget = observer(
       if (!isFromOtherPlayer || !isChosen || group !== "userscripts") return;
       const text =
         "Please ensure that you carefully review incoming user scripts and ensure that you trust the source.\n\nBy default, user scripts from other players will be imported as disabled";
-      showToast({ text, color: toastColors.orange, seconds: 8, subject: "backup" });
+      showToast({ text, color: toastPalette.orange, seconds: 8, subject: "backup" });
     };
     return (
       <>
@@ -128,9 +128,9 @@ export const BackupImportWidget = observer(
                 <SwitchRow
                   isIndented
                   label="Overwrite existing"
-                  onInfoTap={() => showOverwritingHelpToast(group)}
-                  value={chosenGroups.overwrittenGroups.includes(group)}
-                  onChange={(on) => chosenGroups.setGroupOverwritten(group, on)}
+                  onInfoTap={() => showRestoreOverwriteHelpToast(group)}
+                  value={chosenGroups.groupsOverwrittenOnRestore.includes(group)}
+                  onChange={(on) => chosenGroups.setGroupOverwrittenOnRestore(group, on)}
                 />
               )}
             </div>

@@ -1,7 +1,7 @@
 import Button from "@mui/material/Button";
 import { useState } from "react";
 import { the } from "../../config/registry.ts";
-import { inspectBackup, looksLikeBackup, maxBackupBytes, readBackup } from "../../services/backup/backup_format.ts";
+import { inspectBackup, looksLikeBackupText, maxBackupBytes, readBackup } from "../../services/backup/backup_format.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { usePageHandle } from "../common/page_handle.ts";
@@ -18,9 +18,9 @@ import {
 } from "./local_backup.ts";
 
 /** Returns what can be read from a file without its key, or null if the file isn't a backup. */
-function inspectBackupFile(bytes: Uint8Array) {
+function inspectBackupFileWithoutKey(bytes: Uint8Array) {
   const text = decodeFileAsText(bytes);
-  if (text === null || !looksLikeBackup(text)) return null;
+  if (text === null || !looksLikeBackupText(text)) return null;
   let summary: BackupSummary | null = null;
   try {
     summary = summarizeBackup(text, readBackup(text, ""));
@@ -33,7 +33,7 @@ function inspectBackupFile(bytes: Uint8Array) {
 /** Imports a backup file that the user has opened with the app. Shows an error if the file isn't a backup. */
 export default function PreferencesImportDialog({ bytes }: { bytes: Uint8Array }) {
   const { close } = usePageHandle();
-  const [file] = useState(() => inspectBackupFile(bytes));
+  const [file] = useState(() => inspectBackupFileWithoutKey(bytes));
   const [key, setKey] = useState("");
   const [isBusy, setIsBusy] = useState(false);
 
@@ -57,7 +57,8 @@ export default function PreferencesImportDialog({ bytes }: { bytes: Uint8Array }
     if (!decryptedSummary) return;
     // Whether decrypting the file has revealed scripts or skipped entries of which the user hasn't been warned yet.
     const hasNewWarnings =
-      !summary && (decryptedSummary.runningScriptCount > 0 || decryptedSummary.skippedOversizedEntryCount > 0);
+      !summary &&
+      (decryptedSummary.scriptCountRunningAfterRestore > 0 || decryptedSummary.unrestoredOversizedEntryCount > 0);
     if (hasNewWarnings && !(await the("Navigation").openDialog("ConfirmRestoreDialog", { ...decryptedSummary })))
       return;
     setIsBusy(true);

@@ -7,7 +7,7 @@ declare module "../../config/pages.ts" {
   interface Pages {
     BackupDeleteDialog: object;
     /** Asks for the key of an encrypted backup. */
-    BackupKeyDialog: object;
+    BackupFileKeyDialog: object;
     /** Asks whether a backup file was saved, because browsers don't report that. */
     ConfirmBackupSavedDialog: { name: string };
     /** `days`: days since the last backup, or 0 if there is no backup. */
@@ -16,31 +16,31 @@ declare module "../../config/pages.ts" {
     BackupSaveDialog: object;
     BackupShareDialog: object;
     ConfirmRestoreDialog: BackupSummary;
-    CreateBackupDialog: object;
+    LocalBackupOptionsDialog: object;
     PreferencesImportDialog: { bytes: Uint8Array };
     PrefsLocalAfterImportDialog: object;
   }
   interface DialogResults {
-    BackupKeyDialog: string;
+    BackupFileKeyDialog: string;
     ConfirmBackupSavedDialog: boolean;
     /** True after a backup was created, false for "Not now" and "Disable reminders". */
     BackupReminderDialog: boolean;
     ConfirmRestoreDialog: boolean;
-    CreateBackupDialog: { to: "local" | "other"; mode: BackupExportMode; key: string };
+    LocalBackupOptionsDialog: { destination: "local" | "other"; privacyMode: BackupExportMode; encryptionKey: string };
   }
 }
 
 export const backupFeature: Feature = {
   pages: {
     BackupDeleteDialog: () => import("./backup_delete_dialog.tsx"),
-    BackupKeyDialog: () => import("./backup_key_dialog.tsx"),
+    BackupFileKeyDialog: () => import("./backup_key_dialog.tsx"),
     ConfirmBackupSavedDialog: () => import("./confirm_backup_saved_dialog.tsx"),
     BackupReminderDialog: () => import("./backup_reminder_dialog.tsx"),
     BackupRestoreDialog: () => import("./backup_restore_dialog.tsx"),
     BackupSaveDialog: () => import("./backup_save_dialog.tsx"),
     BackupShareDialog: () => import("./backup_share_dialog.tsx"),
     ConfirmRestoreDialog: () => import("./confirm_restore_dialog.tsx"),
-    CreateBackupDialog: () => import("./create_backup_dialog.tsx"),
+    LocalBackupOptionsDialog: () => import("./create_backup_dialog.tsx"),
     PreferencesImportDialog: () => import("./preferences_import_dialog.tsx"),
     PrefsLocalAfterImportDialog: () => import("./after_import_dialog.tsx"),
   },

@@ -5,7 +5,7 @@ import { type CSSProperties, useContext, useEffect, useRef } from "react";
 import { the } from "../../config/registry.ts";
 import { panicArmedColor } from "../../providers/chain/alert_level_signals.ts";
 import { requestNotificationPermission } from "../../providers/notifications/alert_toasts.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FillBar } from "../common/fill_bar.tsx";
 import { IconButton } from "../common/icon_button.tsx";
@@ -159,10 +159,10 @@ const EnergyAndRegenerationBars = observer(() => {
 });
 
 const watcherToastSubject = "chain watcher";
-const showGreenChainToast = (text: string) =>
-  showToast({ text, color: toastColors.green, seconds: 7, subject: watcherToastSubject });
-const showOrangeChainToast = (text: string) =>
-  showToast({ text, color: toastColors.orange, seconds: 5, subject: watcherToastSubject });
+const showActivationToast = (text: string) =>
+  showToast({ text, color: toastPalette.green, seconds: 7, subject: watcherToastSubject });
+const showDeactivationToast = (text: string) =>
+  showToast({ text, color: toastPalette.orange, seconds: 5, subject: watcherToastSubject });
 
 const getKeepAppOpenHint = (keepsScreenOn: boolean) =>
   keepsScreenOn
@@ -174,12 +174,12 @@ async function startWatcher() {
   const chainStatus = the("ChainStatusController");
   const keepsScreenOn = await chainStatus.activateWatcher();
   if (chainStatus.watcherActive)
-    showGreenChainToast(`Chain watcher activated!\n\n${getKeepAppOpenHint(keepsScreenOn)}`);
+    showActivationToast(`Chain watcher activated!\n\n${getKeepAppOpenHint(keepsScreenOn)}`);
 }
 
 function stopWatcher() {
   the("ChainStatusController").deactivateWatcher();
-  showOrangeChainToast("Chain watcher deactivated!");
+  showDeactivationToast("Chain watcher deactivated!");
 }
 
 /** Starts the panic mode, and the chain watcher if it isn't active yet. */
@@ -187,16 +187,16 @@ async function startPanicModeAndWatcher() {
   const chainStatus = the("ChainStatusController");
   chainStatus.activatePanicMode();
   if (chainStatus.watcherActive) {
-    showGreenChainToast("Panic mode activated!");
+    showActivationToast("Panic mode activated!");
     return;
   }
   requestNotificationPermission();
   const keepsScreenOn = await chainStatus.activateWatcher();
   if (chainStatus.panicModeActive)
-    showGreenChainToast(`Chain watcher and panic mode have been activated!\n\n${getKeepAppOpenHint(keepsScreenOn)}`);
+    showActivationToast(`Chain watcher and panic mode have been activated!\n\n${getKeepAppOpenHint(keepsScreenOn)}`);
 }
 
 function stopPanicMode() {
   the("ChainStatusController").deactivatePanicMode();
-  showOrangeChainToast("Panic mode deactivated!");
+  showDeactivationToast("Panic mode deactivated!");
 }

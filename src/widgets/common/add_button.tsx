@@ -12,7 +12,7 @@ interface Props {
  * Adds a row's item to the list above, then scrolls down by the height that the list has grown. The button stays under
  * the finger, else a second tap would hit the next row.
  */
-export const AddToListAboveButton = ({ name, isAdded, onAdd }: Props) => (
+export const AddButtonKeepingPosition = ({ name, isAdded, onAdd }: Props) => (
   <Button
     color="success"
     aria-label={isAdded ? `${name} is added` : `Add ${name}`}

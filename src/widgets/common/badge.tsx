@@ -1,7 +1,7 @@
 import type { CSSProperties, ReactNode } from "react";
 
-/** A small label on a tint of its own colour, e.g. `<Badge tone="green">Online</Badge>`. */
-export function Badge({ tone, children, title }: { tone: BadgeTone; children: ReactNode; title?: string }) {
+/** A small label on a tint of its own colour, e.g. `<ColoredLabel tone="green">Online</ColoredLabel>`. */
+export function ColoredLabel({ tone, children, title }: { tone: ThemeColorName; children: ReactNode; title?: string }) {
   return (
     <span className="k-badge" style={{ "--t": `var(--${tone})` } as CSSProperties} title={title}>
       {children}
@@ -9,4 +9,4 @@ export function Badge({ tone, children, title }: { tone: BadgeTone; children: Re
   );
 }
 
-export type BadgeTone = "green" | "red" | "orange" | "amber" | "blue" | "brown" | "purple" | "pink" | "quiet";
+export type ThemeColorName = "green" | "red" | "orange" | "amber" | "blue" | "brown" | "purple" | "pink" | "quiet";

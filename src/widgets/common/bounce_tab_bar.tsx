@@ -1,6 +1,6 @@
 import { type ReactNode, useState } from "react";
 import "./bounce_tab_bar.css";
-import { markLayoutPart } from "../../utils/layout_parts.ts";
+import { getLayoutPartAttribute } from "../../utils/layout_parts.ts";
 
 interface Props {
   /** `icon` is the tab's icon, which stands above the label. */
@@ -21,7 +21,7 @@ export function BounceTabBar({ tabs, selectedIndex, isAtTop = false, onTabChange
   return (
     <div
       className={`k-bounce ${isAtTop ? "top" : ""}`}
-      {...(!isAtTop && markLayoutPart("uncoveredButtons"))}
+      {...(!isAtTop && getLayoutPartAttribute("uncoveredButtons"))}
       role="tablist"
     >
       {tabs.map(({ label, icon }, index) => (

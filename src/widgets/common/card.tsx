@@ -11,7 +11,7 @@ interface Props {
   /** Colour of the card's edge, which shows a state such as hospital or jail. */
   stateColor?: string;
   /** Highlights the title while the card counts down to something. */
-  hasCountdown?: boolean;
+  isTitleHighlighted?: boolean;
   /** Whether the card is unfolded. Only cards with `onToggle` can be folded. */
   isOpen?: boolean;
   onToggle?(): void;
@@ -31,7 +31,7 @@ export function TitledCard({
   actions,
   isSingleRow,
   stateColor,
-  hasCountdown,
+  isTitleHighlighted,
   isOpen = true,
   onToggle,
   children,
@@ -43,7 +43,7 @@ export function TitledCard({
   };
   return (
     <section
-      className={["k-card", isSingleRow && "k-single", stateColor && "k-lit", hasCountdown && "k-runs"]
+      className={["k-card", isSingleRow && "k-single", stateColor && "k-lit", isTitleHighlighted && "k-runs"]
         .filter(Boolean)
         .join(" ")}
       style={stateColor ? ({ "--state": stateColor } as CSSProperties) : undefined}

@@ -9,9 +9,9 @@ import {
   useRef,
   useState,
 } from "react";
-import { markLayoutPart } from "../../utils/layout_parts.ts";
+import { getLayoutPartAttribute } from "../../utils/layout_parts.ts";
 import { getRemPixels } from "../../utils/rem.ts";
-import { CardLayout, dividerId, findMostCommonWithCount, getScrollShift } from "./card_layout.ts";
+import { CardLayout, findMostCommonWithCount, getScrollShift, topGroupDividerId } from "./card_layout.ts";
 import { useStableWhileTouched } from "./use_stable_while_touched.ts";
 
 /**
@@ -40,7 +40,7 @@ interface Props<T> {
  * sight is unmounted. When cards change their height or order above the screen, the scroll position is corrected so
  * that the visible cards stay where they are. While the user touches or scrolls the list, a new order waits
  * (`useStableWhileTouched`). Cards that change their place glide to the new one. The page's `footer` is usually a
- * `FilterBar` (`src/widgets/list_sheet/`).
+ * `FilterBarWithSheet` (`src/widgets/list_sheet/`).
  */
 export function CardGrid<T>({
   scroller,
@@ -80,11 +80,16 @@ export function CardGrid<T>({
   // Draws the cards on the screen first, and the hidden ones around it in a second, deferred render.
   const isFirstRenderOfLayout = useDeferredValue(layout, null) !== layout;
   const drawnIds = useRef<ReadonlySet<string>>(new Set());
-  let cardIndexes = layout.findIndexesBetween(drawnRange.from - renderMarginPx, drawnRange.to + renderMarginPx);
+  let cardIndexes = layout.findCardIndexesOverlappingRange(
+    drawnRange.from - renderMarginPx,
+    drawnRange.to + renderMarginPx,
+  );
   if (isFirstRenderOfLayout) {
     // Draws only the first card until a card has been measured. Its height shows how many cards fit.
     const height = sizes.hasMeasuredCards ? scroller.clientHeight : 1;
-    const visibleIndexes = new Set(layout.findIndexesBetween(scrollOffset.current, scrollOffset.current + height));
+    const visibleIndexes = new Set(
+      layout.findCardIndexesOverlappingRange(scrollOffset.current, scrollOffset.current + height),
+    );
     cardIndexes = cardIndexes.filter((index) => visibleIndexes.has(index) || drawnIds.current.has(ids[index]!));
   }
 
@@ -117,7 +122,7 @@ export function CardGrid<T>({
   useLayoutEffect(() => {
     const list = listRef.current!;
     for (const card of list.children) resizeObserver.current?.observe(card);
-    drawnIds.current = new Set(getCardAndDividerElements(list).map(({ dataset }) => dataset.id!));
+    drawnIds.current = new Set(findRenderedCardsAndDivider(list).map(({ dataset }) => dataset.id!));
     if (sizes.measureCards(list)) {
       // Requests a new layout, because the cards were laid out with outdated heights. React renders them again before
       // the browser paints.
@@ -143,7 +148,7 @@ export function CardGrid<T>({
   ));
   if (topGroup && layout.dividerTop !== null) {
     const divider = (
-      <div key={dividerId} data-id={dividerId} style={{ top: layout.dividerTop }}>
+      <div key={topGroupDividerId} data-id={topGroupDividerId} style={{ top: layout.dividerTop }}>
         {topGroup.divider}
       </div>
     );
@@ -151,14 +156,19 @@ export function CardGrid<T>({
     renderedCards.splice(cardIndexes.filter((index) => index < stableOrder.topGroupSize!).length, 0, divider);
   }
   return (
-    <div ref={listRef} className="k-lanes" {...markLayoutPart("movingItems")} style={{ height: layout.totalHeight }}>
+    <div
+      ref={listRef}
+      className="k-lanes"
+      {...getLayoutPartAttribute("movingItems")}
+      style={{ height: layout.totalHeight }}
+    >
       {renderedCards}
     </div>
   );
 }
 
 /** Returns the elements of the drawn cards and of the divider, in which `data-id` holds the item's id. */
-const getCardAndDividerElements = (list: HTMLElement) => [...(list.children as HTMLCollectionOf<HTMLElement>)];
+const findRenderedCardsAndDivider = (list: HTMLElement) => [...(list.children as HTMLCollectionOf<HTMLElement>)];
 
 /** Measures the list's width and the heights of the drawn cards. */
 class CardSizes {
@@ -190,7 +200,7 @@ class CardSizes {
       return true;
     }
     let hasChanged = false;
-    for (const card of getCardAndDividerElements(list)) {
+    for (const card of findRenderedCardsAndDivider(list)) {
       const id = card.dataset.id!;
       const height = card.offsetHeight;
       if (height !== this.getHeight(id)) hasChanged = true;
@@ -203,7 +213,7 @@ class CardSizes {
 
 function animateCardMoves(list: HTMLElement, formerLayout: CardLayout, newLayout: CardLayout, scrollShift: number) {
   if (window.matchMedia("(prefers-reduced-motion: reduce)").matches) return;
-  const cards = getCardAndDividerElements(list);
+  const cards = findRenderedCardsAndDivider(list);
   const cardMoves = cards.flatMap((card) => {
     const [from, to] = [formerLayout, newLayout].map((layout) => layout.getCardOrDividerPosition(card.dataset.id!));
     // Skips cards that come from more than a screen away.

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { CardLayout, dividerId, getScrollShift } from "./card_layout.ts";
+import { CardLayout, getScrollShift, topGroupDividerId } from "./card_layout.ts";
 
 const phoneSize = { listWidth: 412, minCardWidth: 352 };
 const desktopSize = { listWidth: 800, minCardWidth: 352 };
@@ -8,7 +8,7 @@ const closedCardHeight = 92;
 /** Makes a layout with one card for each letter. A capital letter is an open card. */
 function makeLayout(cards: string, size = phoneSize, topGroupSize?: number, dividerHeight = 44) {
   const getHeight = (id: string) =>
-    id === dividerId ? dividerHeight : id === id.toUpperCase() ? closedCardHeight + 200 : closedCardHeight;
+    id === topGroupDividerId ? dividerHeight : id === id.toUpperCase() ? closedCardHeight + 200 : closedCardHeight;
   return new CardLayout([...cards], { ...size, getHeight }, topGroupSize);
 }
 
@@ -33,7 +33,7 @@ test.each([
 });
 
 test("includes a tall card that begins far above the range", () => {
-  expect(makeLayout("abCde").findIndexesBetween(450, 550)).toEqual([2, 3]);
+  expect(makeLayout("abCde").findCardIndexesOverlappingRange(450, 550)).toEqual([2, 3]);
 });
 
 const ids = [..."abcdefgh"];

@@ -2,9 +2,9 @@ const cardGapPx = 8;
 const edgePaddingPx = 8;
 
 /** The id under which `CardLayout` stores the divider below the top group, next to the ids of the cards. */
-export const dividerId = "line";
+export const topGroupDividerId = "line";
 
-export interface CardPosition {
+export interface CardPixelPosition {
   top: number;
   left: number;
 }
@@ -30,9 +30,9 @@ export class CardLayout {
   readonly dividerTop: number | null;
   private readonly _columnCount: number;
   private readonly _topGroupSize: number;
-  private readonly _cardTops: number[] = [];
+  private readonly _topByCard: number[] = [];
   /** Where each card ends, including the gap below it. */
-  private readonly _cardBottomsWithGap: number[] = [];
+  private readonly _bottomWithGapByCard: number[] = [];
   private _indexById: ReadonlyMap<string, number> | undefined;
 
   constructor(ids: readonly string[], sizes: LayoutSizes, topGroupSize: number | null = null) {
@@ -43,7 +43,7 @@ export class CardLayout {
     this.cardWidth = availableWidth / this._columnCount - cardGapPx;
     const topGroupBottom = this._positionCards(0, this._topGroupSize, 0, sizes);
     this.dividerTop = topGroupSize === null ? null : topGroupBottom;
-    const otherCardsTop = topGroupSize === null ? 0 : topGroupBottom + sizes.getHeight(dividerId) + cardGapPx;
+    const otherCardsTop = topGroupSize === null ? 0 : topGroupBottom + sizes.getHeight(topGroupDividerId) + cardGapPx;
     this.totalHeight = this._positionCards(this._topGroupSize, ids.length, otherCardsTop, sizes);
   }
 
@@ -56,37 +56,40 @@ export class CardLayout {
     for (let index = startIndex; index < endIndex; index++) {
       const column = (index - startIndex) % this._columnCount;
       const top = columnEnds[column]!;
-      this._cardTops.push(top);
+      this._topByCard.push(top);
       columnEnds[column] = top + getHeight(this.cardIds[index]!) + cardGapPx;
-      this._cardBottomsWithGap.push(columnEnds[column]);
+      this._bottomWithGapByCard.push(columnEnds[column]);
     }
     return Math.max(...columnEnds);
   }
 
-  getPositionByIndex(index: number): CardPosition {
-    return { top: this._cardTops[index]!, left: edgePaddingPx + this._getColumn(index) * (this.cardWidth + cardGapPx) };
+  getPositionByIndex(index: number): CardPixelPosition {
+    return {
+      top: this._topByCard[index]!,
+      left: edgePaddingPx + this._getColumnIndex(index) * (this.cardWidth + cardGapPx),
+    };
   }
-  private _getColumn(index: number) {
+  private _getColumnIndex(index: number) {
     return (index < this._topGroupSize ? index : index - this._topGroupSize) % this._columnCount;
   }
 
   /** Returns the position of a card or of the divider, or undefined if the list doesn't have this id. */
-  getCardOrDividerPosition(id: string): CardPosition | undefined {
-    if (id === dividerId) return this.dividerTop === null ? undefined : { top: this.dividerTop, left: 0 };
+  getCardOrDividerPosition(id: string): CardPixelPosition | undefined {
+    if (id === topGroupDividerId) return this.dividerTop === null ? undefined : { top: this.dividerTop, left: 0 };
     this._indexById ??= new Map(this.cardIds.map((one, index) => [one, index]));
     const index = this._indexById.get(id);
     return index === undefined ? undefined : this.getPositionByIndex(index);
   }
 
   /** Returns the indexes of the cards that overlap this vertical range. */
-  findIndexesBetween(from: number, to: number): number[] {
+  findCardIndexesOverlappingRange(from: number, to: number): number[] {
     const overlappingIndexes: number[] = [];
     // Number of consecutive cards below the range. Once each column has one, all further cards are below the range,
     // too, and the loop ends.
     let columnsBelowRange = 0;
-    for (let index = 0; index < this._cardTops.length && columnsBelowRange < this._columnCount; index++) {
-      columnsBelowRange = this._cardTops[index]! < to ? 0 : columnsBelowRange + 1;
-      if (columnsBelowRange === 0 && this._cardBottomsWithGap[index]! > from) overlappingIndexes.push(index);
+    for (let index = 0; index < this._topByCard.length && columnsBelowRange < this._columnCount; index++) {
+      columnsBelowRange = this._topByCard[index]! < to ? 0 : columnsBelowRange + 1;
+      if (columnsBelowRange === 0 && this._bottomWithGapByCard[index]! > from) overlappingIndexes.push(index);
     }
     return overlappingIndexes;
   }
@@ -94,8 +97,8 @@ export class CardLayout {
   /** Returns for each column the card at this distance in px from the top of the list, or the last card above it. */
   findIdsAtOffset(offset: number): string[] {
     const idByColumn = new Map<number, string>();
-    for (let index = 0; index < this._cardTops.length; index++) {
-      if (this._cardTops[index]! <= offset) idByColumn.set(this._getColumn(index), this.cardIds[index]!);
+    for (let index = 0; index < this._topByCard.length; index++) {
+      if (this._topByCard[index]! <= offset) idByColumn.set(this._getColumnIndex(index), this.cardIds[index]!);
     }
     return [...idByColumn.values()];
   }
@@ -134,9 +137,10 @@ export function getScrollShift(
   // Keeps the card at the top edge of the screen in place after a card was opened or closed.
   if (formerLayout.cardIds === newLayout.cardIds) return findCommonShift(formerLayout.findIdsAtOffset(scrollOffset));
   const isTopVisible = (top: number) => top >= scrollOffset && top < scrollOffset + visibleHeight;
-  if (formerLayout.dividerTop !== null && isTopVisible(formerLayout.dividerTop)) return findCommonShift([dividerId]);
+  if (formerLayout.dividerTop !== null && isTopVisible(formerLayout.dividerTop))
+    return findCommonShift([topGroupDividerId]);
   const visibleIndexes = formerLayout
-    .findIndexesBetween(scrollOffset, scrollOffset + visibleHeight)
+    .findCardIndexesOverlappingRange(scrollOffset, scrollOffset + visibleHeight)
     .filter((index) => isTopVisible(formerLayout.getPositionByIndex(index).top));
   return findCommonShift(visibleIndexes.map((index) => formerLayout.cardIds[index]!));
 }

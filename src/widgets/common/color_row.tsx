@@ -37,7 +37,7 @@ interface Props {
 }
 
 const toOpaqueColor = (color: number) => (color | 0xff000000) >>> 0;
-const parseHexToArgb = (hex: string) => toOpaqueColor(Number.parseInt(hex.slice(1), 16));
+const convertHexToArgb = (hex: string) => toOpaqueColor(Number.parseInt(hex.slice(1), 16));
 const formatHexColor = (color: number) => `#${(color & 0xffffff).toString(16).padStart(6, "0")}`;
 
 /** Returns black or white, whichever is easier to read on this background. */
@@ -47,7 +47,7 @@ function getReadableTextColor(color: number): string {
 }
 
 /** A form row with a colour swatch, which opens a colour picker. */
-export function ColorRow({ label, help, value, onChange }: Props) {
+export function ColorPickerRow({ label, help, value, onChange }: Props) {
   const [open, setOpen] = useState(false);
   const id = useId();
   return (
@@ -97,13 +97,13 @@ const shadesByHueName = {
 type HueName = keyof typeof shadesByHueName;
 
 /** Returns the name of the hue that has this colour among its shades. */
-const findHueName = (color: number) =>
+const findHueByExactShade = (color: number) =>
   (Object.keys(shadesByHueName) as HueName[]).find((name) =>
     Object.values<string>(shadesByHueName[name]).includes(formatHexColor(color)),
   );
 
 function ColorPicker({ value, onChange }: Pick<Props, "value" | "onChange">) {
-  const hue = findHueName(value);
+  const hue = findHueByExactShade(value);
   const renderSwatch = (name: string, hex: string, chosen: boolean) => (
     <button
       key={name}
@@ -112,8 +112,8 @@ function ColorPicker({ value, onChange }: Pick<Props, "value" | "onChange">) {
       aria-label={name}
       aria-pressed={chosen}
       title={name}
-      style={{ background: hex, color: getReadableTextColor(parseHexToArgb(hex)) }}
-      onClick={() => onChange(parseHexToArgb(hex))}
+      style={{ background: hex, color: getReadableTextColor(convertHexToArgb(hex)) }}
+      onClick={() => onChange(convertHexToArgb(hex))}
     />
   );
   return (
@@ -139,7 +139,7 @@ function ColorPicker({ value, onChange }: Pick<Props, "value" | "onChange">) {
         <input
           type="color"
           value={formatHexColor(value)}
-          onChange={(event) => onChange(parseHexToArgb(event.target.value))}
+          onChange={(event) => onChange(convertHexToArgb(event.target.value))}
         />
       </label>
     </div>

@@ -1,10 +1,10 @@
 import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import type { HostConnection } from "../../platform/host_connection.ts";
-import { clock, ticker } from "../../utils/clock.ts";
+import { clock, taskTicker } from "../../utils/clock.ts";
 import { ValueStream } from "../../utils/value_stream.ts";
 import { TextInputForwarder } from "../webviews/picture/text_input_forwarder.ts";
-import { ConnectionNotice } from "./connection_notice.tsx";
+import { ConnectionProblemNotice } from "./connection_notice.tsx";
 import { SelectRow } from "./form.tsx";
 
 afterEach(() => {
@@ -19,7 +19,7 @@ test("reloads the app after a restart of the host, but waits while a dialog has 
   const advanceOneSecond = () =>
     act(() => {
       clock.step(1000);
-      ticker.tick();
+      taskTicker.runDueTasks();
     });
   render(
     <>
@@ -33,7 +33,7 @@ test("reloads the app after a restart of the host, but waits while a dialog has 
       </div>
     </>,
   );
-  render(<ConnectionNotice connection={hostConnection} />);
+  render(<ConnectionProblemNotice connection={hostConnection} />);
   advanceOneSecond();
   expect(reload).not.toHaveBeenCalled();
   expect(screen.getByRole("status").textContent).toContain("when you are done writing");
@@ -51,7 +51,7 @@ test("asks before a reload would lose text on a covered page", () => {
       <textarea data-unsent defaultValue="a list to import" />
     </div>,
   );
-  render(<ConnectionNotice connection={connection} />);
+  render(<ConnectionProblemNotice connection={connection} />);
   expect(reload).not.toHaveBeenCalled();
   expect(screen.getByRole("status").textContent).toContain("on another page");
   fireEvent.click(screen.getByRole("button"));
@@ -79,7 +79,7 @@ test("shows text that the user was typing on a web page when the host ended, so 
     });
   const renderAfterRestart = () => {
     const connection = { state: new ValueStream("restarted") } as unknown as HostConnection;
-    return render(<ConnectionNotice connection={connection} />);
+    return render(<ConnectionProblemNotice connection={connection} />);
   };
   typeInPageField("textarea", "Dear Odette, bring the long ladder");
   const notice = renderAfterRestart();
@@ -107,7 +107,7 @@ test("shows unsubmitted text to copy after another device has taken over the app
       <textarea defaultValue="Ask Marta before you hit" />
     </div>,
   );
-  render(<ConnectionNotice connection={connection} />);
+  render(<ConnectionProblemNotice connection={connection} />);
   const cover = screen.getByRole("alertdialog");
   expect(within(cover).getByRole<HTMLTextAreaElement>("textbox").value).toBe("Ask Marta before you hit");
   expect(reload).not.toHaveBeenCalled();

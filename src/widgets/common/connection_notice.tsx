@@ -2,7 +2,7 @@ import { type ReactNode, useEffect, useRef, useState, useSyncExternalStore } fro
 import { find } from "../../config/registry.ts";
 import type { HostConnection } from "../../platform/host_connection.ts";
 import { reloadClient } from "../../services/reload_client.ts";
-import { markLayoutPart } from "../../utils/layout_parts.ts";
+import { getLayoutPartAttribute } from "../../utils/layout_parts.ts";
 import { isTextField } from "../../utils/text_field.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { noAutoCorrectProps } from "./no_auto_correct.ts";
@@ -20,15 +20,15 @@ const subscribeToNothing = () => () => undefined;
 export function useIsConnectionLost(): boolean {
   const state = find("HostConnection")?.state;
   return useSyncExternalStore(
-    state ? (onStoreChange) => state.listen(onStoreChange) : subscribeToNothing,
+    state ? (onStoreChange) => state.listenWithCurrentValue(onStoreChange) : subscribeToNothing,
     () => state?.value === "lost",
   );
 }
 
 /** Shows why the app can't reach the host, or nothing while the connection works. */
-export function ConnectionNotice({ connection }: { connection: HostConnection }) {
+export function ConnectionProblemNotice({ connection }: { connection: HostConnection }) {
   const state = useSyncExternalStore(
-    (onStoreChange) => connection.state.listen(onStoreChange),
+    (onStoreChange) => connection.state.listenWithCurrentValue(onStoreChange),
     () => connection.state.value,
   );
   if (state === "connecting") return null;
@@ -65,8 +65,8 @@ export function ConnectionNotice({ connection }: { connection: HostConnection })
  */
 function SlowHostNotice({ connection }: { connection: HostConnection }) {
   const isHostSlow = useSyncExternalStore(
-    (onStoreChange) => connection.isStalledStream.listen(onStoreChange),
-    () => connection.isStalledStream.value,
+    (onStoreChange) => connection.isConnectionStalledStream.listenWithCurrentValue(onStoreChange),
+    () => connection.isConnectionStalledStream.value,
   );
   return (
     isHostSlow && (
@@ -137,7 +137,7 @@ function FullScreenCover({ children }: { children: ReactNode }) {
     <div
       ref={coverRef}
       className="k-cover"
-      {...markLayoutPart("movingItem")}
+      {...getLayoutPartAttribute("movingItem")}
       role="alertdialog"
       aria-label="Zendra Kuvo"
     >

@@ -1,13 +1,13 @@
 import { type DragEndEvent, MouseSensor, TouchSensor } from "@dnd-kit/core";
 import { flushSync } from "react-dom";
 
-type SensorProps = ConstructorParameters<typeof TouchSensor>[0];
+type SensorConstructorProps = ConstructorParameters<typeof TouchSensor>[0];
 
 /**
  * Makes a drag sensor render the last movement before the drop. On slow phones the dragged element lags behind the
  * finger and would be dropped too early on its way.
  */
-function withFinalMoveBeforeDrop(props: SensorProps): SensorProps {
+function addLastMoveBeforeDropToProps(props: SensorConstructorProps): SensorConstructorProps {
   let repeatLastMove: (() => void) | undefined;
   return {
     ...props,
@@ -22,15 +22,15 @@ function withFinalMoveBeforeDrop(props: SensorProps): SensorProps {
   };
 }
 
-export class TouchDragSensor extends TouchSensor {
-  constructor(props: SensorProps) {
-    super(withFinalMoveBeforeDrop(props));
+export class TouchSensorWithLastMove extends TouchSensor {
+  constructor(props: SensorConstructorProps) {
+    super(addLastMoveBeforeDropToProps(props));
   }
 }
 
-export class MouseDragSensor extends MouseSensor {
-  constructor(props: SensorProps) {
-    super(withFinalMoveBeforeDrop(props));
+export class MouseSensorWithLastMove extends MouseSensor {
+  constructor(props: SensorConstructorProps) {
+    super(addLastMoveBeforeDropToProps(props));
   }
 }
 

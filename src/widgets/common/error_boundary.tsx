@@ -4,7 +4,7 @@ import { FileLoadError } from "../../utils/load_app_files.ts";
 import { errorText } from "../../utils/log.ts";
 import { logToUser } from "../../utils/log_to_user.ts";
 
-export interface ViewError {
+export interface CaughtViewError {
   error: unknown;
   /** Whether only a reload of the app can help. */
   needsReload: boolean;
@@ -16,7 +16,7 @@ interface Props {
   /** What the boundary contains, for the log. */
   nameInLog: string;
   /** Rendered in place of the content after an error. */
-  fallback(viewError: ViewError): ReactNode;
+  renderFallback(viewError: CaughtViewError): ReactNode;
   children: ReactNode;
 }
 
@@ -49,6 +49,6 @@ export class ErrorBoundary extends Component<Props, State> {
     if (!caughtError) return this.props.children;
     const { error } = caughtError;
     const needsReload = error instanceof FileLoadError ? error.needsReload : retryCount > 0;
-    return this.props.fallback({ error, needsReload, retry: this._retry });
+    return this.props.renderFallback({ error, needsReload, retry: this._retry });
   }
 }

@@ -45,7 +45,7 @@ async function renderFailingView(failures: number) {
   });
   render(
     <>
-      <ErrorBoundary nameInLog="part" fallback={(viewError) => <ViewErrorMessage viewError={viewError} />}>
+      <ErrorBoundary nameInLog="part" renderFallback={(viewError) => <ViewErrorMessage viewError={viewError} />}>
         <View />
       </ErrorBoundary>
       <p>The rest</p>
@@ -81,7 +81,7 @@ test("loads a file by itself once the host can be reached again", async () => {
 
 test("offers a reload when a view fails again after a retry", async () => {
   render(
-    <ErrorBoundary nameInLog="part" fallback={(viewError) => <ViewErrorMessage viewError={viewError} />}>
+    <ErrorBoundary nameInLog="part" renderFallback={(viewError) => <ViewErrorMessage viewError={viewError} />}>
       <BrokenView />
     </ErrorBoundary>,
   );

@@ -5,7 +5,7 @@ import { Icon } from "./icon.tsx";
 
 interface Props {
   /** Name of the card for screen readers, such as a player's name. */
-  name: string;
+  accessibleName: string;
   isOpen: boolean;
   onToggle(): void;
   /** Always visible. A tap outside of its buttons opens or closes the card. */
@@ -16,15 +16,15 @@ interface Props {
 }
 
 /** A card of a `CardGrid` that opens in place. The page stores which cards are open. */
-export function ExpandableCard({ name, isOpen, onToggle, header, className = "", children }: Props) {
+export function ExpandableCard({ accessibleName, isOpen, onToggle, header, className = "", children }: Props) {
   return (
-    <article className={`k-opening ${className}`} aria-label={name}>
+    <article className={`k-opening ${className}`} aria-label={accessibleName}>
       <div className="k-opening-head">
         {header}
         <button
           type="button"
           className="k-tap k-opening-key"
-          aria-label={`Details of ${name}`}
+          aria-label={`Details of ${accessibleName}`}
           aria-expanded={isOpen}
           onClick={onToggle}
         >

@@ -21,8 +21,8 @@ interface FormRowProps {
   label: ReactNode;
   /** Help text below the row. Long strings are shortened, with a "More" button. */
   help?: ReactNode;
-  /** Whether the help text is a warning, which is never shortened. */
-  isWarning?: boolean;
+  /** Whether the help text is never shortened, because it is a warning. */
+  isHelpShownInFull?: boolean;
   /** Shows an info button after the label, which calls this function. */
   onInfoTap?(): void;
   /** Small buttons after the label. */
@@ -40,7 +40,7 @@ interface FormRowProps {
 export function FormRow({
   label,
   help,
-  isWarning,
+  isHelpShownInFull,
   onInfoTap,
   labelButtons,
   isIndented,
@@ -81,14 +81,14 @@ export function FormRow({
       </div>
       {help && (
         <p className={`k-help ${isIndented ? "k-in" : ""}`}>
-          {typeof help === "string" && !isWarning ? <LongText text={help} /> : help}
+          {typeof help === "string" && !isHelpShownInFull ? <LongText text={help} /> : help}
         </p>
       )}
     </>
   );
 }
 
-interface NavigationRowProps extends Pick<FormRowProps, "help" | "isWarning" | "isIndented"> {
+interface NavigationRowProps extends Pick<FormRowProps, "help" | "isHelpShownInFull" | "isIndented"> {
   label: string;
   icon?: string;
   /** Only for icons that show a state. Other icons are grey. */

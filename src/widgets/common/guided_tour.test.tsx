@@ -14,7 +14,9 @@ test("starts a tour only when nothing covers its target any more", async () => {
   registerMock("SettingsProvider", { showCases: [], addShowCase });
   registerMock("Navigation", { dialogs: [] });
   const recovery = registerMock("AuthRecovery", observable({ recoveryScreen: "waiting" as const }));
-  showUnseenTourSteps([{ id: "bars", targetSelector: "main button", title: "Did you know?", text: "Tap them" }]);
+  showUnseenTourSteps([
+    { idStoredWhenSeen: "bars", targetSelector: "main button", title: "Did you know?", text: "Tap them" },
+  ]);
   await new Promise((done) => setTimeout(done, 200));
   expect(addShowCase).not.toHaveBeenCalled();
   runInAction(() => {
@@ -48,7 +50,9 @@ test("continues a tour when its target is rendered again, and ends it when the t
   registerMock("SettingsProvider", { showCases: [], addShowCase: () => {} });
   registerMock("Navigation", { dialogs: [] });
   const formerTarget = renderTarget();
-  showUnseenTourSteps([{ id: "bars", targetSelector: "main button", title: "Did you know?", text: "Tap them" }]);
+  showUnseenTourSteps([
+    { idStoredWhenSeen: "bars", targetSelector: "main button", title: "Did you know?", text: "Tap them" },
+  ]);
   await vi.waitFor(() => expect(document.body.textContent).toContain("Did you know?"));
   const newTarget = renderTarget();
   hideTarget(formerTarget);
@@ -66,7 +70,9 @@ test("moves a tour's highlight when its target moves", async () => {
   vi.stubGlobal("matchMedia", () => ({ matches: true }));
   let top = 100;
   document.querySelector("button")!.getBoundingClientRect = () => new DOMRect(10, top, 50, 20);
-  showUnseenTourSteps([{ id: "bars", targetSelector: "main button", title: "Did you know?", text: "Tap them" }]);
+  showUnseenTourSteps([
+    { idStoredWhenSeen: "bars", targetSelector: "main button", title: "Did you know?", text: "Tap them" },
+  ]);
   const expectHighlightAt = (targetTop: number) =>
     vi.waitFor(() =>
       expect(document.querySelector(".driver-overlay path")?.getAttribute("d")).toContain(`M11,${targetTop - 4} `),
@@ -84,12 +90,12 @@ test("repeats a tour that was interrupted by a dialog, from the step where it st
       return [...shownStepIds];
     },
     addShowCase: (id) => void shownStepIds.add(id),
-    removeShowCase: (id) => void shownStepIds.delete(id),
+    markGuidedTourStepUnseen: (id) => void shownStepIds.delete(id),
   });
   const navigation = registerMock("Navigation", observable({ dialogs: [] as never[] }));
   const setOpenDialogs = (dialogs: unknown[]) => runInAction(() => Object.assign(navigation, { dialogs }));
   const tourSteps = ["Bars", "Clock"].map((id, index) => ({
-    id,
+    idStoredWhenSeen: id,
     targetSelector: `main button:nth-child(${index + 1})`,
     title: `About ${id}`,
     text: "Tap",
@@ -112,7 +118,9 @@ test("ignores a tap outside that began before the tour appeared, and ends the to
   registerMock("Navigation", { dialogs: [] });
   const performanceNow = vi.spyOn(performance, "now").mockReturnValue(5000);
   onTestFinished(() => performanceNow.mockRestore());
-  showUnseenTourSteps([{ id: "bars", targetSelector: "main button", title: "Did you know?", text: "Tap them" }]);
+  showUnseenTourSteps([
+    { idStoredWhenSeen: "bars", targetSelector: "main button", title: "Did you know?", text: "Tap them" },
+  ]);
   await vi.waitFor(() => expect(document.body.textContent).toContain("Did you know?"));
   const tapOutside = (tappedAt: number) => {
     const tap = new MouseEvent("click", { bubbles: true });

@@ -1,13 +1,13 @@
 import type { DriveStep } from "driver.js";
 import { when } from "mobx";
 import { find, the } from "../../config/registry.ts";
-import { findTopLayer } from "../../utils/back_gesture.ts";
+import { findTopDialogOrMenu } from "../../utils/back_gesture.ts";
 import { importAppFile } from "../../utils/load_app_files.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 export interface TourStep {
   /** Stored when the step was shown, so that the user sees it only once. Several steps may share an id. */
-  id: string;
+  idStoredWhenSeen: string;
   /** CSS selector of the element that the step explains. */
   targetSelector: string;
   title: string;
@@ -32,9 +32,10 @@ export function showUnseenTourSteps(tourSteps: readonly TourStep[]) {
   const settings = the("SettingsProvider");
   const navigation = the("Navigation");
   const getUnseenSteps = () => {
-    if (navigation.dialogs.length > 0 || findTopLayer()) return [];
+    if (navigation.dialogs.length > 0 || findTopDialogOrMenu()) return [];
     return tourSteps.filter(
-      ({ id, targetSelector }) => !settings.showCases.includes(id) && isElementRendered(targetSelector),
+      ({ idStoredWhenSeen, targetSelector }) =>
+        !settings.showCases.includes(idStoredWhenSeen) && isElementRendered(targetSelector),
     );
   };
   if (getUnseenSteps().length === 0) return;
@@ -44,7 +45,7 @@ export function showUnseenTourSteps(tourSteps: readonly TourStep[]) {
     const [{ driver }] = await importAppFile(() => Promise.all([import("driver.js"), import("./guided_tour.css")]));
     const unseenSteps = getUnseenSteps();
     if (unseenSteps.length === 0) return;
-    for (const { id } of unseenSteps) settings.addShowCase(id);
+    for (const { idStoredWhenSeen } of unseenSteps) settings.addShowCase(idStoredWhenSeen);
     const steps: DriveStep[] = unseenSteps.map(({ targetSelector, title, text }) => ({
       element: targetSelector,
       popover: { title, description: convertTextToHtml(text) },
@@ -102,7 +103,8 @@ export function showUnseenTourSteps(tourSteps: readonly TourStep[]) {
       () => navigation.dialogs.length > 0,
       () => {
         // Marks the remaining steps as not shown, so that the user sees them another time.
-        for (const { id } of unseenSteps.slice(tour.getActiveIndex())) settings.removeShowCase(id);
+        for (const { idStoredWhenSeen } of unseenSteps.slice(tour.getActiveIndex()))
+          settings.markGuidedTourStepUnseen(idStoredWhenSeen);
         tour.destroy();
       },
     );

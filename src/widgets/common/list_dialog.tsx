@@ -1,7 +1,7 @@
 import "./list_dialog.css";
 import Dialog from "@mui/material/Dialog";
 import { type ReactNode, useId } from "react";
-import { markLayoutPart } from "../../utils/layout_parts.ts";
+import { getLayoutPartAttribute } from "../../utils/layout_parts.ts";
 
 interface Props {
   title: string;
@@ -30,7 +30,7 @@ export function ListDialog({ title, onClose, closesOnOutsideTap = true, actions,
     >
       <h2 id={id}>{title}</h2>
       {children}
-      <p className="k-list-actions" {...markLayoutPart("uncoveredButtons")}>
+      <p className="k-list-actions" {...getLayoutPartAttribute("uncoveredButtons")}>
         {actions}
       </p>
     </Dialog>

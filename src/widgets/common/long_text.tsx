@@ -7,7 +7,7 @@ const maxPreviewCharacters = 98;
 const minPartialSentenceCharacters = 12;
 
 /** Context with the text that the user searches the page for. */
-export const SearchTextContext = createContext("");
+export const SearchTextToRevealContext = createContext("");
 
 function shortenText(text: string): string {
   const beginning = text.slice(0, text.lastIndexOf(" ", maxPreviewCharacters));
@@ -21,7 +21,7 @@ function shortenText(text: string): string {
  */
 export function LongText({ text }: { text: string }) {
   const [isExpanded, setIsExpanded] = useState(false);
-  const searchText = useContext(SearchTextContext).toLowerCase();
+  const searchText = useContext(SearchTextToRevealContext).toLowerCase();
   if (isExpanded || text.length < minLongTextCharacters) return text;
   const beginning = shortenText(text);
   const matchesSearch = (text: string) => text.toLowerCase().includes(searchText);

@@ -50,11 +50,11 @@ test(`shows that a section and a page over it are loading; "back" closes the pag
       <OpenedPages />
     </>,
   );
-  act(() => void navigation.open("AlternativeKeysPage", {}));
+  act(() => void navigation.openPage("AlternativeKeysPage", {}));
   expect(screen.getAllByText("Loading...")).toHaveLength(2);
-  await act(async () => goBackRequests.emit(true));
+  await act(async () => goBackRequests.emitInMicrotask(true));
   expect(screen.getAllByText("Loading...")).toHaveLength(1);
-  act(() => void navigation.open("AlternativeKeysPage", {}));
+  act(() => void navigation.openPage("AlternativeKeysPage", {}));
   deliverFile();
   expect(await screen.findAllByText("The page")).toHaveLength(2);
   expect(screen.queryByText("Loading...")).toBeNull();
@@ -64,7 +64,7 @@ test("moves the focus into an opened page and back to where it was, unless anoth
   createRegistry();
   registerPage("AlternativeKeysPage", async () => ({ default: () => <p>The page</p> }));
   const navigation = registerAndInitInstance("Navigation", new Navigation());
-  const openPage = () => void navigation.open("AlternativeKeysPage", {});
+  const openPage = () => void navigation.openPage("AlternativeKeysPage", {});
   render(
     <>
       <MenuButton icon="" label="Opener" actions={[{ label: "Keys", run: openPage }]} />
@@ -82,12 +82,12 @@ test("moves the focus into an opened page and back to where it was, unless anoth
     expect(document.activeElement).not.toBe(document.body);
   };
   await openPageFromMenu();
-  act(() => navigation.close());
+  act(() => navigation.closePage());
   await vi.waitFor(() => expect(document.activeElement).toBe(opener));
 
   await openPageFromMenu();
   screen.getByRole("textbox").focus();
-  act(() => navigation.close());
+  act(() => navigation.closePage());
   expect(document.activeElement).toBe(screen.getByRole("textbox"));
 });
 
@@ -110,11 +110,11 @@ test("shows an urgent page over an open dialog, and the dialog's state is kept",
   );
   act(() => void navigation.openDialog("AlternativeKeysPage", {}));
   fireEvent.change(await screen.findByRole("textbox"), { target: { value: "95" } });
-  act(() => void navigation.open("WebViewPanic", {} as never, true));
+  act(() => void navigation.openPage("WebViewPanic", {} as never, true));
   // `findByRole` only finds the page's button if the dialog below the page doesn't hide it from screen readers.
   await screen.findByRole("button", { name: "Attack" });
   expect(screen.queryByRole("textbox")).toBeNull();
-  act(() => void navigation.open("ShortcutsPage", {}));
+  act(() => void navigation.openPage("ShortcutsPage", {}));
   await screen.findByRole("button", { name: "Add" });
   act(navigation.closeAllPages);
   expect((await screen.findByRole<HTMLInputElement>("textbox")).value).toBe("95");
@@ -139,7 +139,7 @@ test("keeps the button that stops an alarm reachable when an urgent page opens",
   act(() => void navigation.openDialog("RingingDialog", {}));
   await screen.findByRole("button", { name: "Stop" });
   expect(screen.getAllByText("Hospital")).toHaveLength(1);
-  act(() => void navigation.open("WebViewPanic", {} as never, true));
+  act(() => void navigation.openPage("WebViewPanic", {} as never, true));
   await screen.findByText("Attack");
   fireEvent.click(screen.getByRole("button", { name: "Stop" }));
   expect(alarms.stopAllAlarms).toHaveBeenCalled();

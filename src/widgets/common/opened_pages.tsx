@@ -49,7 +49,7 @@ export function getPageComponent(name: string, placeholder = <LoadingPage />): P
 
 /** Renders the pages that were opened over the drawer section, the last one on top. Covered pages keep their state. */
 export const OpenedPages = observer(() => {
-  const { pages, close } = the("Navigation");
+  const { pages, closePage } = the("Navigation");
   return pages.map((page, pageIndex) => (
     <PageLayer
       key={page.id}
@@ -57,7 +57,7 @@ export const OpenedPages = observer(() => {
       isOnTop={pageIndex === pages.length - 1}
       coversDialogs={page.coversDialogs}
     >
-      <OpenedPageView page={page} close={close} isDialog={false} />
+      <OpenedPageView page={page} close={closePage} isDialog={false} />
     </PageLayer>
   ));
 });
@@ -109,7 +109,7 @@ const UrgentPageLayer = observer(({ children }: { children: ReactElement }) => {
       hideBackdrop
       disableRestoreFocus
       onClose={(event: KeyboardEvent) =>
-        !isTypingText(event.target) && the("SettingsProvider").goBackRequests.emit(true)
+        !isTypingText(event.target) && the("SettingsProvider").goBackRequests.emitInMicrotask(true)
       }
     >
       {children}
@@ -119,8 +119,8 @@ const UrgentPageLayer = observer(({ children }: { children: ReactElement }) => {
 
 /** Renders the dialogs that were opened with `Navigation.openDialog`. */
 export const OpenedDialogs = observer(() => {
-  const { dialogs, closeDialog } = the("Navigation");
-  return dialogs.map((dialog) => <OpenedPageView key={dialog.id} page={dialog} close={closeDialog} isDialog />);
+  const { dialogs, closeDialogById } = the("Navigation");
+  return dialogs.map((dialog) => <OpenedPageView key={dialog.id} page={dialog} close={closeDialogById} isDialog />);
 });
 
 interface OpenedPageViewProps {
@@ -141,7 +141,7 @@ const OpenedPageView = observer(({ page, close, isDialog }: OpenedPageViewProps)
     <PageHandleContext.Provider value={pageHandle}>
       <ErrorBoundary
         nameInLog={page.name}
-        fallback={(viewError) =>
+        renderFallback={(viewError) =>
           isDialog ? (
             <ErrorDialog viewError={viewError} onClose={pageHandle.close} />
           ) : (

@@ -19,6 +19,6 @@ test("shows a full disk on a page dialog that covers the whole phone", () => {
   vi.spyOn(window, "matchMedia").mockReturnValue(phoneMediaQuery as never);
   registerMock("SettingsProvider", { appBarTop: true });
   render(<PageDialog title="Quick items">...</PageDialog>);
-  act(() => platform.context.emit("storage", { writeErrorCause: "full", damagedFiles: [] }));
+  act(() => platform.context.emitToHostAndClient("storage", { writeErrorCause: "full", damagedFiles: [] }));
   expect(screen.getByRole("status").textContent).toContain("disk is full");
 });

@@ -4,16 +4,16 @@ import useMediaQuery from "@mui/material/useMediaQuery";
 import { observer } from "mobx-react-lite";
 import { type ReactNode, useId } from "react";
 import { the } from "../../config/registry.ts";
-import { markLayoutPart } from "../../utils/layout_parts.ts";
+import { getLayoutPartAttribute } from "../../utils/layout_parts.ts";
 import { IconButton } from "./icon_button.tsx";
 import { usePageHandle } from "./page_handle.ts";
 import { PageTitle } from "./page_title.tsx";
-import { StorageProblemsNotice } from "./storage_notice.tsx";
+import { UnsavedOrDamagedDataNotice } from "./storage_notice.tsx";
 
 interface Props {
   title: string;
   /** Icon buttons at the right end of the bar. */
-  actions?: ReactNode;
+  appBarButtons?: ReactNode;
   /** Content between the bar and the scrolling part. */
   fixedContent?: ReactNode;
   /** False if the content scrolls by itself, such as a long list. */
@@ -28,7 +28,7 @@ interface Props {
  * window on larger screens. Opened with `Navigation.openDialog`.
  */
 export const PageDialog = observer(
-  ({ title, actions, fixedContent, isScrolledByDialog = true, isHidden = false, children }: Props) => {
+  ({ title, appBarButtons, fixedContent, isScrolledByDialog = true, isHidden = false, children }: Props) => {
     const { close } = usePageHandle();
     const isFullScreen = useMediaQuery("(max-width: 799px)");
     const titleId = useId();
@@ -49,23 +49,23 @@ export const PageDialog = observer(
         }}
       >
         <div className={`k-page ${the("SettingsProvider").appBarTop ? "" : "k-low"}`}>
-          <header className="k-bar" {...markLayoutPart("titleBar")}>
+          <header className="k-bar" {...getLayoutPartAttribute("titleBar")}>
             <IconButton icon={mdiArrowLeft} label="Back" onTap={() => close()} />
             <PageTitle id={titleId} title={title} />
-            {actions}
+            {appBarButtons}
           </header>
           {fixedContent}
           <main
             className="k-scroll"
-            {...markLayoutPart("scroller")}
+            {...getLayoutPartAttribute("scroller")}
             tabIndex={isScrolledByDialog ? -1 : undefined}
             style={isScrolledByDialog ? undefined : { overflow: "hidden" }}
           >
             {children}
           </main>
         </div>
-        {/* Repeats the `StorageProblemsNotice`, because a full-screen dialog covers the app's own. */}
-        {isFullScreen && <StorageProblemsNotice />}
+        {/* Repeats the `UnsavedOrDamagedDataNotice`, because a full-screen dialog covers the app's own. */}
+        {isFullScreen && <UnsavedOrDamagedDataNotice />}
       </Dialog>
     );
   },

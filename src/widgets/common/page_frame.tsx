@@ -2,7 +2,7 @@ import { mdiArrowLeft, mdiMenu } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { type ReactNode, type Ref, useEffect, useId, useRef } from "react";
 import { the } from "../../config/registry.ts";
-import { markLayoutPart } from "../../utils/layout_parts.ts";
+import { getLayoutPartAttribute } from "../../utils/layout_parts.ts";
 import { NotificationBell } from "../notifications/notification_bell.tsx";
 import { focusPageContent } from "./focus_page.ts";
 import { IconButton } from "./icon_button.tsx";
@@ -14,15 +14,15 @@ import { SplitScreenButton } from "./split_screen_button.tsx";
 interface Props {
   title: ReactNode;
   /** Icon buttons at the right end of the bar. */
-  actions?: ReactNode;
+  appBarButtons?: ReactNode;
   /** Replaces the bar's title and buttons, for example with a search field. */
   customBarContent?: ReactNode;
   /** Content between the bar and the scrolling part. */
   fixedContent?: ReactNode;
-  /** Content at the page's lower edge, such as a `FilterBar`. */
+  /** Content at the page's lower edge, such as a `FilterBarWithSheet`. */
   footer?: ReactNode;
   /** Replaces the default action of "back", which closes the page. */
-  onBack?(): void;
+  onBackInsteadOfClose?(): void;
   scrollRef?: Ref<HTMLDivElement>;
   /** False if the content scrolls by itself, such as a long list. */
   isScrolledByFrame?: boolean;
@@ -36,18 +36,18 @@ interface Props {
 export const PageFrame = observer((props: Props) => {
   const {
     title,
-    actions,
+    appBarButtons,
     customBarContent,
     fixedContent,
     footer,
-    onBack,
+    onBackInsteadOfClose,
     scrollRef,
     isScrolledByFrame = true,
     children,
   } = props;
   const settings = the("SettingsProvider");
   const { id, close } = usePageHandle();
-  const goBack = onBack ?? close;
+  const goBack = onBackInsteadOfClose ?? close;
   const pageRef = useRef<HTMLDivElement>(null);
   const titleId = useId();
 
@@ -60,11 +60,15 @@ export const PageFrame = observer((props: Props) => {
 
   return (
     <div ref={pageRef} className={`k-page ${settings.appBarTop ? "" : "k-low"}`}>
-      <header className="k-bar" {...markLayoutPart("titleBar")}>
+      <header className="k-bar" {...getLayoutPartAttribute("titleBar")}>
         {customBarContent ?? (
           <>
             {id === undefined ? (
-              <IconButton icon={mdiMenu} label="Menu" onTap={() => settings.openDrawerRequests.emit("menu")} />
+              <IconButton
+                icon={mdiMenu}
+                label="Menu"
+                onTap={() => settings.openDrawerRequests.emitInMicrotask("menu")}
+              />
             ) : (
               <IconButton icon={mdiArrowLeft} label="Back" onTap={() => goBack()} />
             )}
@@ -72,14 +76,14 @@ export const PageFrame = observer((props: Props) => {
             {id === undefined && <SplitScreenButton />}
             {title === "" ? <span className="k-grow" /> : <PageTitle id={titleId} title={title} />}
             {id === undefined && <NotificationBell isHiddenWithoutNews />}
-            {actions}
+            {appBarButtons}
           </>
         )}
       </header>
       {fixedContent}
       <main
         className="k-scroll"
-        {...markLayoutPart("scroller")}
+        {...getLayoutPartAttribute("scroller")}
         aria-labelledby={titleId}
         ref={scrollRef}
         tabIndex={isScrolledByFrame ? -1 : undefined}

@@ -2,20 +2,24 @@ import { createContext, useContext, useEffect } from "react";
 import type { DialogResult } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 
-interface PageHandle<A> {
+interface PageHandleForClosing<A> {
   /** Undefined for a drawer section. */
   id: number | undefined;
   /** Closes the page or dialog and passes the result to the code that opened it. */
   close(answer?: A): void;
 }
 
-export const PageHandleContext = createContext<PageHandle<unknown>>({ id: undefined, close: () => undefined });
+export const PageHandleContext = createContext<PageHandleForClosing<unknown>>({
+  id: undefined,
+  close: () => undefined,
+});
 
 /**
  * Returns the id of the page or dialog that contains this view, and the function that closes it. Pages with a result
  * pass their name: `usePageHandle<"JavascriptDialog">()`.
  */
-export const usePageHandle = <N = undefined>() => useContext(PageHandleContext) as PageHandle<DialogResult<N>>;
+export const usePageHandle = <N = undefined>() =>
+  useContext(PageHandleContext) as PageHandleForClosing<DialogResult<N>>;
 
 /** Calls `onBack` on a "back" gesture or key while this page is the topmost one. */
 export function useBackHandlerWhileOnTop(id: number | undefined, onBack: () => void) {

@@ -1,6 +1,6 @@
 import TextField from "@mui/material/TextField";
 import { useState } from "react";
-import { parsePlayerId } from "../../utils/player_id.ts";
+import { normalizeTypedPlayerId } from "../../utils/player_id.ts";
 import { createEnterHandler } from "./on_enter.ts";
 
 interface Props {
@@ -10,11 +10,11 @@ interface Props {
   error: string;
   autoFocus?: boolean;
   onChange(value: string): void;
-  onSubmit(): void;
+  onEnter(): void;
 }
 
 /** Field for the id of a player. */
-export const PlayerIdField = ({ label, value, error, autoFocus, onChange, onSubmit }: Props) => (
+export const PlayerIdField = ({ label, value, error, autoFocus, onChange, onEnter }: Props) => (
   <TextField
     autoFocus={autoFocus}
     fullWidth
@@ -23,7 +23,7 @@ export const PlayerIdField = ({ label, value, error, autoFocus, onChange, onSubm
     error={error !== ""}
     helperText={error}
     onChange={(event) => onChange(event.target.value)}
-    onKeyDown={createEnterHandler(onSubmit)}
+    onKeyDown={createEnterHandler(onEnter)}
     slotProps={{ htmlInput: { inputMode: "numeric", maxLength: 10 } }}
   />
 );
@@ -43,11 +43,11 @@ export function usePlayerIdField() {
     },
     /** Returns the typed id. If it isn't valid, shows an error message and returns null. */
     readValidId(): string | null {
-      const id = parsePlayerId(value);
+      const id = normalizeTypedPlayerId(value);
       if (id === null) setError(value.trim() === "" ? "Cannot be empty!" : `${value} is not a valid ID!`);
       return id;
     },
     /** Empties the field after this id was handled. Keeps the text if the user has typed another id meanwhile. */
-    clearHandledId: (id: string) => setValue((typed) => (parsePlayerId(typed) === id ? "" : typed)),
+    clearHandledId: (id: string) => setValue((typed) => (normalizeTypedPlayerId(typed) === id ? "" : typed)),
   };
 }

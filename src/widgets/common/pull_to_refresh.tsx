@@ -6,14 +6,14 @@ const progressBarMs = 1000;
 interface Props {
   /** The element that scrolls. */
   scrollerRef: RefObject<HTMLElement | null>;
-  onRefresh(): void;
+  startRefresh(): void;
 }
 
-/** Calls `onRefresh` when the user pulls down at the top of a list. Shows a progress bar for a second. */
-export function PullToRefresh({ scrollerRef, onRefresh }: Props) {
+/** Calls `startRefresh` when the user pulls down at the top of a list. Shows a progress bar for a second. */
+export function PullToRefreshListener({ scrollerRef, startRefresh }: Props) {
   const [isRefreshing, setIsRefreshing] = useState(false);
-  const latestOnRefresh = useRef(onRefresh);
-  latestOnRefresh.current = onRefresh;
+  const latestStartRefresh = useRef(startRefresh);
+  latestStartRefresh.current = startRefresh;
 
   useEffect(() => {
     const scrollElement = scrollerRef.current;
@@ -29,7 +29,7 @@ export function PullToRefresh({ scrollerRef, onRefresh }: Props) {
       startY = null;
       if (!hasPulledEnough) return;
       setIsRefreshing(true);
-      latestOnRefresh.current();
+      latestStartRefresh.current();
       window.clearTimeout(timer);
       timer = window.setTimeout(() => setIsRefreshing(false), progressBarMs);
     };

@@ -12,21 +12,21 @@ interface Props {
   kind: NotificationType;
   isSet: boolean;
   /** Accessible label and tooltip. */
-  label: string;
+  accessibleName: string;
   /** Whether the kind of reminder, such as "Alarm", stands below the icon. A string is shown instead of the kind. */
   caption?: boolean | string;
   onTap(): void;
 }
 
 /** Toggle button that sets or cancels the user's reminder for an event. */
-export function ReminderToggle({ kind, isSet, label, caption, onTap }: Props) {
+export function ReminderToggle({ kind, isSet, accessibleName, caption, onTap }: Props) {
   const [offIcon, onIcon, kindName] = iconsAndNameByKind[kind];
   return (
     <button
       type="button"
       className={`k-tap k-alert ${caption ? "k-worded" : ""}`}
-      aria-label={label}
-      title={label}
+      aria-label={accessibleName}
+      title={accessibleName}
       aria-pressed={isSet}
       onClick={onTap}
     >

@@ -3,7 +3,7 @@ import useMediaQuery from "@mui/material/useMediaQuery";
 import { observer } from "mobx-react-lite";
 import { type ReactNode, useState } from "react";
 import { find } from "../../config/registry.ts";
-import { markLayoutPart } from "../../utils/layout_parts.ts";
+import { getLayoutPartAttribute } from "../../utils/layout_parts.ts";
 
 interface Props {
   open: boolean;
@@ -17,7 +17,7 @@ interface Props {
 }
 
 /** On wider windows the sheet stands beside its list, which can still be used. */
-const wideWindowQuery = "(min-width: 1200px)";
+const sideSheetMediaQuery = "(min-width: 1200px)";
 
 const bottomSheetStyle = {
   maxHeight: "90%",
@@ -64,7 +64,7 @@ const updateToastPositions = () => void document.dispatchEvent(new Event("transi
  */
 export const Sheet = observer(
   ({ open, onClose, height, isAboveFilterBar = false, accessibleName, children }: Props) => {
-    const isWide = useMediaQuery(wideWindowQuery);
+    const isWide = useMediaQuery(sideSheetMediaQuery);
     // Whether the sheet stands beside the list. In split screen, the app's half is too narrow for both.
     const isBesidePage = isWide && !(isAboveFilterBar && find("WebViewProvider")?.webViewSplitActive);
     const isInsidePage = isBesidePage || isAboveFilterBar;
@@ -80,7 +80,7 @@ export const Sheet = observer(
       <div
         ref={setContainer}
         className="k-sheet"
-        {...markLayoutPart("sheet")}
+        {...getLayoutPartAttribute("sheet")}
         data-stands={(isBesidePage && open) || undefined}
       >
         <SwipeableDrawer
@@ -107,7 +107,7 @@ export const Sheet = observer(
             },
             paper: {
               "aria-label": accessibleName,
-              ...(open && !isBesidePage && markLayoutPart("uncoveredButtons")),
+              ...(open && !isBesidePage && getLayoutPartAttribute("uncoveredButtons")),
               sx: { height, bgcolor: "role.second", border: 1, borderColor: "divider", ...paperStyle },
             },
           }}

@@ -88,7 +88,7 @@ export function CardErrorMessage({ text }: { text: string }) {
   );
 }
 
-interface TryAgainProps {
+interface TryAgainButtonProps {
   sendRequest(): Promise<unknown>;
   /** Name of the request in the log. */
   requestLogName: string;
@@ -96,7 +96,7 @@ interface TryAgainProps {
 }
 
 /** Button that repeats a failed request. It shows "Loading..." until the request has ended. */
-export function TryAgainButton({ sendRequest, requestLogName, variant = "outlined" }: TryAgainProps) {
+export function TryAgainButton({ sendRequest, requestLogName, variant = "outlined" }: TryAgainButtonProps) {
   const [isBusy, setIsBusy] = useState(false);
   const tryAgain = async () => {
     setIsBusy(true);

@@ -2,7 +2,7 @@ import Button from "@mui/material/Button";
 import { useEffect, useState } from "react";
 import { platform } from "../../platform/platform.ts";
 import type { StorageState } from "../../platform/stores.ts";
-import { markLayoutPart } from "../../utils/layout_parts.ts";
+import { getLayoutPartAttribute } from "../../utils/layout_parts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 const writeErrorMessages = {
@@ -13,25 +13,25 @@ const writeErrorMessages = {
 };
 
 /** Warns while the user's changes can't be stored. Otherwise lists stored files that were damaged. */
-export function StorageProblemsNotice() {
+export function UnsavedOrDamagedDataNotice() {
   const [state, setState] = useState<StorageState>({ writeErrorCause: null, damagedFiles: [] });
   useEffect(() => {
     const stopListening = platform().on("storage", setState);
-    unawaited(platform().storage.emitState(), "storage");
+    unawaited(platform().storageReporter.emitState(), "storage");
     return stopListening;
   }, []);
 
   const { writeErrorCause, damagedFiles } = state;
   if (writeErrorCause) {
     return (
-      <p className="k-storage" {...markLayoutPart("storageNotice")} role="status">
+      <p className="k-storage" {...getLayoutPartAttribute("storageNotice")} role="status">
         {writeErrorMessages[writeErrorCause]}
       </p>
     );
   }
   if (damagedFiles.length === 0) return null;
   return (
-    <div className="k-storage" {...markLayoutPart("storageNotice")} role="status">
+    <div className="k-storage" {...getLayoutPartAttribute("storageNotice")} role="status">
       <p>
         Some of your stored data was damaged. What can be read is there; a copy for repair lies on your computer:
         {damagedFiles.map((path) => (
@@ -41,7 +41,7 @@ export function StorageProblemsNotice() {
           </span>
         ))}
       </p>
-      <Button size="small" onClick={() => unawaited(platform().storage.clearDamagedFiles(), "storage")}>
+      <Button size="small" onClick={() => unawaited(platform().storageReporter.clearDamagedFilesList(), "storage")}>
         OK
       </Button>
     </div>

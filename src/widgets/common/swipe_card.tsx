@@ -4,7 +4,7 @@ import { type PointerEvent, type ReactNode, useState, type WheelEvent } from "re
 import { Icon } from "./icon.tsx";
 import { IconButton } from "./icon_button.tsx";
 import { MenuButton } from "./menu_button.tsx";
-import { type SwipeSide, useCardSwipe } from "./use_card_swipe.ts";
+import { type UncoveredCardSide, useCardSwipe } from "./use_card_swipe.ts";
 
 export interface CardAction {
   icon: string;
@@ -26,7 +26,7 @@ interface Props {
 /**
  * The states of a card: which side is uncovered, or null for none. A trackpad swipe moves on to the neighbouring state.
  */
-const possibleOpenSidesFromLeft: readonly (SwipeSide | null)[] = ["start", null, "end"];
+const possibleOpenSidesFromLeft: readonly (UncoveredCardSide | null)[] = ["start", null, "end"];
 /** Maximum pause in ms between the wheel events of one trackpad swipe. A swipe opens or closes only one side. */
 const maxWheelPauseMs = 150;
 let lastWheelEventAt = 0;
@@ -45,14 +45,14 @@ const getActionsFraction = (actions: readonly CardAction[]) => Math.min(actions.
  * `CardMenuForMouse` offers the same actions. On devices without a mouse, a keyboard's Tab key uncovers them.
  */
 export function SwipeCard({ name, startActions = [], endActions = [], children }: Props) {
-  const [openSide, setOpenSide] = useState<SwipeSide | null>(null);
+  const [openSide, setOpenSide] = useState<UncoveredCardSide | null>(null);
   const actionsFractions = { start: getActionsFraction(startActions), end: getActionsFraction(endActions) };
   const { start: startFraction, end: endFraction } = actionsFractions;
   const { shift, handlers } = useCardSwipe({
     openSide,
     onOpenSideChange: setOpenSide,
-    startActionsFraction: startFraction,
-    endActionsFraction: endFraction,
+    startActionsWidthFraction: startFraction,
+    endActionsWidthFraction: endFraction,
   });
   const openOffset = openSide && `${(openSide === "start" ? 100 : -100) * actionsFractions[openSide]}%`;
   const cardOffset = shift === null ? openOffset : `${shift}px`;
@@ -73,7 +73,7 @@ export function SwipeCard({ name, startActions = [], endActions = [], children }
     setOpenSide(null);
     run();
   };
-  const renderActions = (side: SwipeSide, actions: readonly CardAction[]) =>
+  const renderActions = (side: UncoveredCardSide, actions: readonly CardAction[]) =>
     actions.length > 0 && (
       <div
         className={`k-pane ${side}`}

@@ -25,7 +25,7 @@ declare module "@mui/material/styles" {
 
 // Completes the colours of the app's own schemes. Material UI does that only for "light" and "dark".
 const { light, dark, ...ownSchemes } = tokens.colorSchemes;
-const extraColorSchemeEntries = Object.entries(ownSchemes).map(([name, { palette }]) => [
+const namesAndPalettesOfExtraSchemes = Object.entries(ownSchemes).map(([name, { palette }]) => [
   name,
   { palette: createTheme({ palette } as ThemeOptions).palette },
 ]);
@@ -36,7 +36,7 @@ const extraColorSchemeEntries = Object.entries(ownSchemes).map(([name, { palette
  */
 export const getDialogContainer = () => document.getElementById("app") ?? document.body;
 
-const dialogThemeOptions: ThemeOptions = {
+const muiDialogDefaults: ThemeOptions = {
   components: {
     MuiModal: {
       defaultProps: { container: getDialogContainer },
@@ -54,6 +54,6 @@ const dialogThemeOptions: ThemeOptions = {
 };
 
 export const theme = createTheme(
-  { ...tokens, colorSchemes: { light, dark, ...Object.fromEntries(extraColorSchemeEntries) } } as ThemeOptions,
-  dialogThemeOptions,
+  { ...tokens, colorSchemes: { light, dark, ...Object.fromEntries(namesAndPalettesOfExtraSchemes) } } as ThemeOptions,
+  muiDialogDefaults,
 );

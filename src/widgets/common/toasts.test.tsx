@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { clearRegistry } from "../../config/registry.ts";
 import { KuvoDialog } from "./kuvo_dialog.tsx";
 import { theme } from "./theme.ts";
-import Toasts, { addToast, closeAllToasts, closeTimedToasts } from "./toasts.tsx";
+import Toasts, { addToast, closeAllToasts, closeToastsWithTimeLimit } from "./toasts.tsx";
 
 beforeEach(() => {
   clearRegistry();
@@ -43,7 +43,7 @@ test("a swipe closes a toast, unless the finger was down before the toast appear
 
 test("limits the number of short messages and shows each once; toasts with a button or without a time limit stay", () => {
   addTestToast("Requesting", { seconds: null });
-  addTestToast("A waste", { seconds: 9, content: <p role="status">A waste</p> });
+  addTestToast("A waste", { seconds: 9, elementInsteadOfText: <p role="status">A waste</p> });
   addTestToast("Hidden", { seconds: 9, action: { text: "Undo", run: () => undefined } });
   for (const text of ["Back", "Added Ann", "Back", "Added Bob", "Added Cem"]) addTestToast(text);
   advanceTime(300);
@@ -53,7 +53,7 @@ test("limits the number of short messages and shows each once; toasts with a but
   act(() => screen.getByText("Undo").click());
   advanceTime(300);
   expect(getToastTexts()).toEqual(["Requesting", "A waste"]);
-  act(closeTimedToasts);
+  act(closeToastsWithTimeLimit);
   advanceTime(300);
   expect(getToastTexts()).toEqual(["Requesting"]);
 });

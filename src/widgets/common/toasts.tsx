@@ -4,15 +4,15 @@ import { observer } from "mobx-react-lite";
 import { type CSSProperties, isValidElement, useLayoutEffect, useRef } from "react";
 import { createPortal } from "react-dom";
 import { find } from "../../config/registry.ts";
-import { getLayoutPartSelector, markLayoutPart } from "../../utils/layout_parts.ts";
+import { getLayoutPartAttribute, getLayoutPartSelector } from "../../utils/layout_parts.ts";
 import { toCssColor } from "../../utils/stored_color.ts";
-import { isReplacementFor, type ToastRequest, toastColors } from "../../utils/toasts.ts";
+import { isReplacementFor, type ToastRequest, toastPalette } from "../../utils/toasts.ts";
 import { getBottomBarsHeight } from "../webviews/screen/bar_heights.ts";
 import { ErrorBoundary } from "./error_boundary.tsx";
 import { getDialogContainer } from "./theme.ts";
 import { useSwipeAway } from "./use_swipe_away.ts";
 
-interface Toast extends ToastRequest {
+interface ToastData extends ToastRequest {
   id: number;
   isClosing: boolean;
 }
@@ -23,9 +23,9 @@ interface Toast extends ToastRequest {
 const maxTimedTextToasts = 3;
 const closingAnimationMs = 200;
 
-class ToastList {
+class ToastListState {
   /** Oldest first. */
-  toasts: readonly Toast[] = [];
+  toasts: readonly ToastData[] = [];
   private _lastId = 0;
 
   constructor() {
@@ -36,7 +36,7 @@ class ToastList {
   addToast(request: ToastRequest): () => void {
     const id = ++this._lastId;
     // Whether a toast already shows this text. The new toast then replaces it.
-    const isDuplicate = (one: Toast) =>
+    const isDuplicate = (one: ToastData) =>
       isTimedTextToast(one) && one.text === request.text && one.title === request.title;
     const others = this.toasts.filter((one) => !isDuplicate(one) && !isReplacementFor(request, one));
     this.toasts = [...others, { ...request, id, isClosing: false }];
@@ -54,7 +54,7 @@ class ToastList {
     for (const { id } of this.toasts) this.closeToast(id);
   }
   /** Closes all toasts except those without a time limit. */
-  closeTimedToasts() {
+  closeToastsWithTimeLimit() {
     for (const { id, seconds } of this.toasts) if (seconds !== null) this.closeToast(id);
   }
 
@@ -72,13 +72,13 @@ class ToastList {
 }
 
 /** Returns whether a toast is only a text that disappears by itself. */
-const isTimedTextToast = ({ seconds, action, content, isClosing }: Toast) =>
-  seconds !== null && !action && !content && !isClosing;
+const isTimedTextToast = ({ seconds, action, elementInsteadOfText, isClosing }: ToastData) =>
+  seconds !== null && !action && !elementInsteadOfText && !isClosing;
 
-const toastList = new ToastList();
+const toastList = new ToastListState();
 export const addToast = toastList.addToast;
 export const closeAllToasts = toastList.closeAllToasts;
-export const closeTimedToasts = toastList.closeTimedToasts;
+export const closeToastsWithTimeLimit = toastList.closeToastsWithTimeLimit;
 
 /**
  * Shows the app's short messages ("toasts").
@@ -123,7 +123,7 @@ const BottomToastStacks = observer(() => {
 export default Toasts;
 
 const TopToastStack = observer(() => (
-  <div className="k-toasts k-at-top" {...markLayoutPart("movingItems")}>
+  <div className="k-toasts k-at-top" {...getLayoutPartAttribute("movingItems")}>
     {toastList.toasts.filter(({ isAtTop }) => isAtTop).map(renderToast)}
   </div>
 ));
@@ -174,7 +174,7 @@ function moveAboveButtons(stack: HTMLElement) {
   setTimeout(endAnimation, moveAnimationMs);
 }
 
-const ToastStack = observer(({ toasts, insetInline }: { toasts: readonly Toast[]; insetInline: string }) => {
+const ToastStack = observer(({ toasts, insetInline }: { toasts: readonly ToastData[]; insetInline: string }) => {
   const stackRef = useRef<HTMLDivElement>(null);
   const isStackEmpty = toasts.length === 0;
   const isBrowserMenuOpen = find("WebViewProvider")?.verticalMenuIsOpen;
@@ -205,7 +205,7 @@ const ToastStack = observer(({ toasts, insetInline }: { toasts: readonly Toast[]
     <div
       ref={stackRef}
       className="k-toasts"
-      {...markLayoutPart("movingItems")}
+      {...getLayoutPartAttribute("movingItems")}
       aria-live="polite"
       style={{ insetInline }}
     >
@@ -214,27 +214,27 @@ const ToastStack = observer(({ toasts, insetInline }: { toasts: readonly Toast[]
   );
 });
 
-const renderToast = (toast: Toast) => (
+const renderToast = (toast: ToastData) => (
   <div key={toast.id} className={toast.isClosing ? "leaving" : undefined}>
     <ToastView {...toast} />
   </div>
 );
 
-function ToastView(toast: Toast) {
-  const { id, text, title, color, textColor, borderColor, content, action, closesOnTap = true } = toast;
+function ToastView(toast: ToastData) {
+  const { id, text, title, color, textColor, borderColor, elementInsteadOfText, action, closesOnTap = true } = toast;
   // Texts from web pages can be very long. The limit keeps them from covering the screen.
   const { maxLines = 16 } = toast;
   const closeOnTap = () => closesOnTap && toastList.closeToast(id);
   const swipeHandlers = useSwipeAway(closeOnTap);
-  if (isValidElement(content)) {
+  if (isValidElement(elementInsteadOfText)) {
     return (
-      <ErrorBoundary nameInLog="toast" fallback={() => <div className="k-toast">{text}</div>}>
-        {content}
+      <ErrorBoundary nameInLog="toast" renderFallback={() => <div className="k-toast">{text}</div>}>
+        {elementInsteadOfText}
       </ErrorBoundary>
     );
   }
   const style = {
-    "--c": toCssColor(color ?? toastColors.grey),
+    "--c": toCssColor(color ?? toastPalette.grey),
     color: textColor === undefined ? undefined : toCssColor(textColor),
     border: borderColor === undefined ? undefined : `2px solid ${toCssColor(borderColor)}`,
   } as CSSProperties;

@@ -26,19 +26,19 @@ export function preventScrollDuringSwipe({ currentTarget }: PointerEvent, onlySw
   currentTarget.addEventListener("touchmove", preventScrollIfSwiping, { passive: false });
 }
 
-export type SwipeSide = "start" | "end";
+export type UncoveredCardSide = "start" | "end";
 
 interface CardSwipeOptions {
   /** Which side is uncovered while no finger touches the card. Null: none. */
-  openSide: SwipeSide | null;
-  onOpenSideChange(side: SwipeSide | null): void;
+  openSide: UncoveredCardSide | null;
+  onOpenSideChange(side: UncoveredCardSide | null): void;
   /** Called when the finger is lifted without a swipe. */
   onTap?(): void;
   /** Disables swiping while the card uses the finger for something else, such as sorting. */
   isDisabled?: boolean;
   /** Width of the actions on each side, as a fraction of the card's width. */
-  startActionsFraction?: number;
-  endActionsFraction?: number;
+  startActionsWidthFraction?: number;
+  endActionsWidthFraction?: number;
 }
 
 /**
@@ -50,8 +50,8 @@ export function useCardSwipe({
   onOpenSideChange,
   onTap,
   isDisabled,
-  startActionsFraction = 0.25,
-  endActionsFraction = 0.25,
+  startActionsWidthFraction = 0.25,
+  endActionsWidthFraction = 0.25,
 }: CardSwipeOptions) {
   const [shift, setShift] = useState<number | null>(null);
   const pressRef = useRef<{
@@ -64,7 +64,7 @@ export function useCardSwipe({
   }>(null);
   /** Returns the smallest and largest possible `shift` in px. */
   const getShiftRange = ({ currentTarget: { clientWidth } }: PointerEvent) =>
-    [-endActionsFraction * clientWidth, startActionsFraction * clientWidth] as const;
+    [-endActionsWidthFraction * clientWidth, startActionsWidthFraction * clientWidth] as const;
   const endSwipe = ({ currentTarget }: PointerEvent) => {
     currentTarget.removeEventListener("touchmove", preventScrollIfSwiping);
     isScrollPrevented = false;

@@ -1,5 +1,5 @@
 import { useSyncExternalStore } from "react";
-import { clock, ticker } from "../../utils/clock.ts";
+import { clock, taskTicker } from "../../utils/clock.ts";
 
 /**
  * Returns a value that depends on the current time, such as "is it over?". The view renders again only when the value
@@ -10,7 +10,7 @@ export function useClockValue<T extends string | number | boolean | null | undef
 }
 
 function listenToClock(onStoreChange: () => void) {
-  const unsubscribers = [ticker.everySeconds(1, onStoreChange), clock.onAdjusted(onStoreChange)];
+  const unsubscribers = [taskTicker.runEverySeconds(1, onStoreChange), clock.addAdjustmentListener(onStoreChange)];
   return () => {
     for (const stop of unsubscribers) stop();
   };

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from "react";
-import { showToast, type ToastRequest, toastColors } from "../../utils/toasts.ts";
+import { showToast, type ToastRequest, toastPalette } from "../../utils/toasts.ts";
 
 type RunRequestAndShowToast = (sendRequest: (cancelSignal: AbortSignal) => Promise<ToastRequest>) => Promise<boolean>;
 
@@ -25,7 +25,7 @@ export function useRequestWithResultToast(
     try {
       const outcome = await sendRequest(abortController.signal);
       showToast(outcome);
-      return isMounted.current && outcome.color === toastColors.green;
+      return isMounted.current && outcome.color === toastPalette.green;
     } catch (error) {
       if (error === abortController.signal.reason) return false;
       throw error;

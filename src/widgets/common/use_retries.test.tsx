@@ -13,15 +13,15 @@ import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { prefs } from "../../services/prefs.ts";
 import { createTestApp, type TestApp } from "../../testing.ts";
-import { clock, ticker } from "../../utils/clock.ts";
+import { clock, taskTicker } from "../../utils/clock.ts";
 
 let app: TestApp;
 beforeEach(async () => {
   app = await createTestApp({ withLocalGame: true });
   await prefs.setAwardsAllowed(true);
-  const profile = await ApiCallsV1.getOwnProfileBasic({ forcedApiKey: app.game.key });
+  const profile = await ApiCallsV1.getOwnProfileBasic({ forcedApiKey: app.game.firstPlayerApiKey });
   if (profile instanceof ApiError) throw new Error(profile.zendraErrorDetails);
-  the("UserController").setUserDetails({ ...profile, userApiKey: app.game.key, userApiKeyValid: true });
+  the("UserController").setUserDetails({ ...profile, userApiKey: app.game.firstPlayerApiKey, userApiKeyValid: true });
   await app.cloud.signInAnonymously();
 });
 afterEach(async () => {
@@ -53,7 +53,7 @@ test.each<[DrawerSection, ComponentType]>([
   await screen.findByRole("button", { name: "Try again" });
   await setServicesWorking(true);
   clock.step(31_000);
-  act(() => ticker.tick());
+  act(() => taskTicker.runDueTasks());
   await vi.waitFor(() => expect(screen.queryByRole("button", { name: /Try again|Loading/ })).toBeNull());
   expect(screen.queryByRole("alert")).toBeNull();
 });

@@ -1,5 +1,5 @@
 import { useEffect } from "react";
-import { ticker } from "../../utils/clock.ts";
+import { taskTicker } from "../../utils/clock.ts";
 
 const retryIntervalSeconds = 30;
 
@@ -7,6 +7,6 @@ const retryIntervalSeconds = 30;
  * Calls `load` every 30 seconds while `isDue` is true. For data that couldn't be loaded, on a page that the user is
  * looking at.
  */
-export function useRetries(isDue: boolean, load: () => unknown) {
-  useEffect(() => (isDue ? ticker.everySeconds(retryIntervalSeconds, load) : undefined), [isDue, load]);
+export function useRetryEvery30Seconds(isDue: boolean, load: () => unknown) {
+  useEffect(() => (isDue ? taskTicker.runEverySeconds(retryIntervalSeconds, load) : undefined), [isDue, load]);
 }

@@ -1,6 +1,6 @@
 import { useEffect, useReducer, useRef } from "react";
 import { getLayoutPartSelector } from "../../utils/layout_parts.ts";
-import { addListUnderFinger, removeTouchedListBeforeReordering } from "../../utils/moved_items.ts";
+import { pauseTapBlocking, resumeTapBlockingBeforeReordering } from "../../utils/moved_items.ts";
 
 /** A list counts as still when it hasn't scrolled for this long. */
 const scrollIdleMs = 100;
@@ -18,7 +18,7 @@ export function useStableWhileTouched<T>(list: HTMLElement, value: T): T {
     let idleTimer = 0;
     const markTouched = () => {
       isTouched.current = true;
-      addListUnderFinger(list);
+      pauseTapBlocking(list);
     };
     const startTouch = ({ target }: Event) => {
       // Ignores touches in a sheet, so that its changes, such as another sort order, apply to the list at once.
@@ -28,7 +28,7 @@ export function useStableWhileTouched<T>(list: HTMLElement, value: T): T {
       isPointerDown = true;
     };
     const applyHeldChanges = () => {
-      removeTouchedListBeforeReordering(list);
+      resumeTapBlockingBeforeReordering(list);
       isTouched.current = false;
       rerender();
     };
@@ -71,7 +71,7 @@ export function useStableWhileTouched<T>(list: HTMLElement, value: T): T {
     return () => {
       listenerController.abort();
       window.clearTimeout(idleTimer);
-      removeTouchedListBeforeReordering(list);
+      resumeTapBlockingBeforeReordering(list);
       isTouched.current = false;
     };
   }, [list]);

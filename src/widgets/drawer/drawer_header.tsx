@@ -4,7 +4,7 @@ import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { AppTheme } from "../../providers/theme_provider.ts";
 import { MemoryInfo } from "../../services/memory_info.ts";
-import { ticker } from "../../utils/clock.ts";
+import { taskTicker } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FillBar } from "../common/fill_bar.tsx";
 import { IconButton } from "../common/icon_button.tsx";
@@ -96,7 +96,7 @@ function MemoryMeter() {
       setMemoryUse(app?.totalPss && total ? { app: app.totalPss, device: total } : null);
     };
     unawaited(updateMemoryUse(), "memory");
-    return ticker.everySeconds(10, updateMemoryUse);
+    return taskTicker.runEverySeconds(10, updateMemoryUse);
   }, []);
   if (!memoryUse) return null;
   return (

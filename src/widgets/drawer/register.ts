@@ -25,7 +25,7 @@ export const drawerFeature: Feature = {
     LatestChangesDialog: () => import("./changelog_dialog.tsx"),
     UpdateDialog: () => import("./update_dialog.tsx"),
   },
-  providers: {
+  providerFactories: {
     DrawerPageState: () => new DrawerPageState(),
     StatsController: () => new StatsController(),
   },

@@ -2,11 +2,11 @@ import { observer } from "mobx-react-lite";
 import { find } from "../../config/registry.ts";
 import { LoadingSkeleton } from "../common/status_messages.tsx";
 import { HourlyActivityColorStrip } from "./activity_charts.tsx";
-import { useFFScouterData } from "./use_ffscouter_data.ts";
+import { useFFScouterPlayerOrFactionData } from "./use_ffscouter_data.ts";
 
 /** Shows at which hours a faction is usually active. */
 export const FactionActiveHours = observer(({ factionId }: { factionId: number }) => {
-  const { isLoading, data: pattern } = useFFScouterData(
+  const { isLoading, data: pattern } = useFFScouterPlayerOrFactionData(
     find("FFScouterActivityController")?.factionActivityCache,
     factionId,
   );

@@ -3,10 +3,10 @@ import { observer } from "mobx-react-lite";
 import { find, the } from "../../config/registry.ts";
 import type { FFScouterActivityPattern } from "../../providers/ffscouter/activity_pattern.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { Badge } from "../common/badge.tsx";
+import { ColoredLabel } from "../common/badge.tsx";
 import { Icon } from "../common/icon.tsx";
 import { useClockValue } from "../common/use_clock_value.ts";
-import { useFFScouterData } from "./use_ffscouter_data.ts";
+import { useFFScouterPlayerOrFactionData } from "./use_ffscouter_data.ts";
 
 interface Props {
   playerId: number;
@@ -20,11 +20,14 @@ interface Props {
  * while this is unknown.
  */
 export const FFScouterActivityBadge = observer(({ playerId, name, isStronger = false }: Props) => {
-  const { data: pattern } = useFFScouterData(find("FFScouterActivityController")?.playerActivityCache, playerId);
+  const { data: pattern } = useFFScouterPlayerOrFactionData(
+    find("FFScouterActivityController")?.playerActivityCache,
+    playerId,
+  );
   return pattern?.hasData ? <OnlineLikelihoodBadge pattern={pattern} name={name} isStronger={isStronger} /> : null;
 });
 
-const appearanceByOnlineLikelihood = {
+const colorAndTextByOnlineLikelihood = {
   usually: { tone: "red", text: "Usually online at this hour" },
   sometimes: { tone: "orange", text: "Sometimes online at this hour" },
   rarely: { tone: "green", text: "Rarely online at this hour" },
@@ -43,14 +46,14 @@ function OnlineLikelihoodBadge({
     const onlineProbability = pattern.valueAt();
     return onlineProbability >= 0.6 ? "usually" : onlineProbability >= 0.3 ? "sometimes" : "rarely";
   });
-  const { tone, text } = appearanceByOnlineLikelihood[activityLevel];
+  const { tone, text } = colorAndTextByOnlineLikelihood[activityLevel];
   const openActivityDialog = () =>
-    unawaited(the("Navigation").openDialog("FFScouterActivityDialog", { pattern, name }), "activity");
+    unawaited(the("Navigation").openDialog("FFScouterActivityDialog", { pattern, playerName: name }), "activity");
   return (
     <button type="button" className="k-tap k-hit" aria-label={text} title={text} onClick={openActivityDialog}>
-      <Badge tone={tone}>
+      <ColoredLabel tone={tone}>
         <Icon path={isStronger && activityLevel === "usually" ? mdiFire : mdiChartBar} />
-      </Badge>
+      </ColoredLabel>
     </button>
   );
 }

@@ -9,10 +9,10 @@ import { HourlyActivityBars } from "./activity_charts.tsx";
 /** Shows at which hours a player is usually active. */
 export default function FFScouterActivityDialog({
   pattern,
-  name,
+  playerName,
 }: {
   pattern: FFScouterActivityPattern;
-  name?: string;
+  playerName?: string;
 }) {
   const { close } = usePageHandle();
   const onlinePercent = useClockValue(() => Math.round(pattern.valueAt() * 100));
@@ -21,7 +21,7 @@ export default function FFScouterActivityDialog({
   return (
     <KuvoDialog
       onClose={close}
-      title={name ? `${name} activity (ZCT)` : "Activity (ZCT)"}
+      title={playerName ? `${playerName} activity (ZCT)` : "Activity (ZCT)"}
       actions={<Button onClick={() => close()}>Close</Button>}
     >
       <p>Now: ~{onlinePercent}% likely active</p>

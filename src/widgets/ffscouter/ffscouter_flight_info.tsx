@@ -6,7 +6,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../common/icon_button.tsx";
 import { LoadingSkeleton } from "../common/status_messages.tsx";
 import { useClockValue } from "../common/use_clock_value.ts";
-import { useFFScouterData } from "./use_ffscouter_data.ts";
+import { useFFScouterPlayerOrFactionData } from "./use_ffscouter_data.ts";
 
 interface Props {
   playerId: number;
@@ -22,7 +22,10 @@ export const FFScouterFlightInfo = ({ playerId, status }: Props) =>
   status?.state === "Traveling" && <FlightTimeLeft key={status.description} playerId={playerId} />;
 
 const FlightTimeLeft = observer(({ playerId }: { playerId: number }) => {
-  const { isLoading, data } = useFFScouterData(find("FFScouterFlightsController")?.playerFlightsCache, playerId);
+  const { isLoading, data } = useFFScouterPlayerOrFactionData(
+    find("FFScouterFlightsController")?.playerFlightsCache,
+    playerId,
+  );
   if (isLoading) {
     return (
       <span style={{ width: 40 }}>

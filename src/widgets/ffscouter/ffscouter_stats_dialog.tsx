@@ -7,7 +7,7 @@ import {
   type FFScouterPlayerStats,
   hasDistributionValues,
 } from "../../models/ffscouter/player_stats.ts";
-import { ffScouterErrorCodes } from "../../providers/ffscouter/ffscouter_comm.ts";
+import { ffScouterErrorCodeByName } from "../../providers/ffscouter/ffscouter_comm.ts";
 import { TimeFormatter } from "../../services/time_formatter.ts";
 import { clock } from "../../utils/clock.ts";
 import { formatBigNumbers } from "../../utils/numbers.ts";
@@ -48,7 +48,7 @@ const StatsOrLoadStateView = observer(({ playerId, onDisable }: { playerId: numb
     case "error":
       return <RequestErrorMessage state={state} message={loadState.message} code={loadState.code} />;
     case "stats":
-      return <BattleScoreDetails stats={loadState.stats} />;
+      return <BattleScoreEstimateView stats={loadState.stats} />;
   }
 });
 
@@ -86,7 +86,7 @@ const RequestErrorMessage = ({
   message: string;
   code: number | null;
 }) => {
-  const isKeyUnregistered = code === ffScouterErrorCodes.keyNotRegistered;
+  const isKeyUnregistered = code === ffScouterErrorCodeByName.keyNotRegistered;
   const openSetup = () =>
     unawaited(state.openInfoAndReloadStats({ openKeySetup: true, isKeyUnregistered }), "FFScouter");
   return (
@@ -123,7 +123,7 @@ const RequestErrorMessage = ({
 
 const daySeconds = 86_400;
 
-function BattleScoreDetails({ stats }: { stats: FFScouterPlayerStats }) {
+function BattleScoreEstimateView({ stats }: { stats: FFScouterPlayerStats }) {
   const { bsEstimate, bsEstimateHuman, fairFight, lastUpdated, distribution } = stats;
   const updatedAt = lastUpdated === null ? null : new Date(lastUpdated * 1000);
   return (
@@ -144,7 +144,7 @@ function BattleScoreDetails({ stats }: { stats: FFScouterPlayerStats }) {
             <b>
               {new TimeFormatter(updatedAt, "h24", "localTime").formatDayMonth} {updatedAt.getFullYear()}
             </b>
-            <p className="k-t12">{Math.trunc((clock.epochSeconds() - lastUpdated!) / daySeconds)} days ago</p>
+            <p className="k-t12">{Math.trunc((clock.getEpochSeconds() - lastUpdated!) / daySeconds)} days ago</p>
           </div>
         </>
       )}

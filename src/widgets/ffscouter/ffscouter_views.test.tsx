@@ -8,7 +8,7 @@ import { FFScouterFlightsController } from "../../providers/ffscouter/ffscouter_
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { registerMock } from "../../testing.ts";
-import { clock, ticker } from "../../utils/clock.ts";
+import { clock, taskTicker } from "../../utils/clock.ts";
 import { redirectLogTo } from "../../utils/log.ts";
 import { IsSelectedTabContext } from "../chaining/chaining_tab.ts";
 import { FFScouterActivityBadge } from "./ffscouter_activity_badge.tsx";
@@ -123,7 +123,7 @@ test.each([
   response = createActivityResponse(activity);
   render(<FFScouterActivityBadge playerId={5} name="Otter" />);
   fireEvent.click(await screen.findByRole("button", { name: label }));
-  expect(openDialog.mock.calls[0]).toMatchObject(["FFScouterActivityDialog", { name: "Otter" }]);
+  expect(openDialog.mock.calls[0]).toMatchObject(["FFScouterActivityDialog", { playerName: "Otter" }]);
   act(() => {
     settings.ffScouterEnabledStatus = 0;
   });
@@ -174,7 +174,7 @@ test("counts down to a flight's landing", async () => {
   await screen.findByText("1h 5m");
   const countdownTexts = [300, 3540, 1, 59].map((seconds) => {
     clock.step(seconds * 1000);
-    act(() => ticker.tick());
+    act(() => taskTicker.runDueTasks());
     return getPageText();
   });
   expect(countdownTexts).toEqual(["1h 0m", "1m", "<1m", "now"]);

@@ -1,9 +1,9 @@
 import { useContext, useEffect, useState } from "react";
-import { getFFScouterKeyVersion } from "../../providers/ffscouter/ffscouter_access.ts";
+import { getFFScouterKeyRevisionIfUsable } from "../../providers/ffscouter/ffscouter_access.ts";
 import type { FFScouterRequestCache } from "../../providers/ffscouter/ffscouter_request_cache.ts";
 import { IsSelectedTabContext } from "../chaining/chaining_tab.ts";
 
-interface FFScouterData<T> {
+interface FFScouterPlayerOrFactionData<T> {
   isLoading: boolean;
   data: T | null;
 }
@@ -12,13 +12,16 @@ interface FFScouterData<T> {
  * Loads FFScouter's data about a player or faction when the view appears. Only for `observer` components: while
  * FFScouter is disabled, no request is sent and no data is returned.
  */
-export function useFFScouterData<T>(cache: FFScouterRequestCache<T> | undefined, id: number): FFScouterData<T> {
+export function useFFScouterPlayerOrFactionData<T>(
+  cache: FFScouterRequestCache<T> | undefined,
+  id: number,
+): FFScouterPlayerOrFactionData<T> {
   const [loadedData, setLoadedData] = useState<{ id: number; answer: T | null }>();
   // Whether the view's tab in the chaining section is selected. Returning to the tab repeats failed requests.
   const isSelectedTab = useContext(IsSelectedTabContext);
-  const keyVersion = isSelectedTab && cache !== undefined && getFFScouterKeyVersion();
+  const keyRevision = isSelectedTab && cache !== undefined && getFFScouterKeyRevisionIfUsable();
   useEffect(() => {
-    if (!keyVersion) return;
+    if (!keyRevision) return;
     let isMounted = true;
     cache!.fetchResponse(id).then(
       (answer) => isMounted && setLoadedData({ id, answer }),
@@ -28,8 +31,8 @@ export function useFFScouterData<T>(cache: FFScouterRequestCache<T> | undefined,
       isMounted = false;
       setLoadedData(undefined);
     };
-  }, [cache, id, keyVersion]);
-  if (!keyVersion) return { isLoading: false, data: null };
+  }, [cache, id, keyRevision]);
+  if (!keyRevision) return { isLoading: false, data: null };
   if (loadedData?.id === id) return { isLoading: false, data: loadedData.answer };
   // Shows cached data at once, for example after scrolling back.
   const cachedData = cache.getCachedResponse(id);

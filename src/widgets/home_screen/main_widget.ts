@@ -22,7 +22,7 @@ import {
   createIcon,
   createProgressBar,
   type ElementChild,
-  getAppOrWebLinkAttributes,
+  getGameOrWebLinkAttributes,
 } from "./widget_elements.ts";
 
 /** Actions of a widget's own buttons. */
@@ -154,7 +154,7 @@ export function createMainWidgetElements(
       (_, index) => index + 1,
     );
     return shortcutNumbers.map((shortcutNumber) => {
-      const linkAttributes = getAppOrWebLinkAttributes(getText(`shortcut${shortcutNumber}_url`), gameSite);
+      const linkAttributes = getGameOrWebLinkAttributes(getText(`shortcut${shortcutNumber}_url`), gameSite);
       return createElement("a", { ...linkAttributes, class: "key k-cut" }, getText(`shortcut${shortcutNumber}_name`));
     });
   };

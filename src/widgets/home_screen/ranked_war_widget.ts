@@ -6,7 +6,7 @@ import {
   createIcon,
   createProgressBar,
   type ElementChild,
-  getAppOrWebLinkAttributes,
+  getGameOrWebLinkAttributes,
 } from "./widget_elements.ts";
 
 export function createRankedWarWidgetElements({ values, gameSite }: WidgetUpdate): ElementChild[] {
@@ -91,7 +91,7 @@ export function createRankedWarWidgetElements({ values, gameSite }: WidgetUpdate
   return [
     createElement(
       "a",
-      { ...getAppOrWebLinkAttributes(`${gameSite}/factions.php?step=your#/war/rank`, gameSite), class: "war" },
+      { ...getGameOrWebLinkAttributes(`${gameSite}/factions.php?step=your#/war/rank`, gameSite), class: "war" },
       ...(parts ?? []),
     ),
   ];

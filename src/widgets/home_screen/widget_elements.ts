@@ -51,7 +51,7 @@ export const createAppLink = (action: string, name: string, className: string, .
 /**
  * Returns the attributes of a link to a web page. Pages of the game open in the app, all others in the current browser.
  */
-export function getAppOrWebLinkAttributes(url: string, gameSite: string): Record<string, string> {
+export function getGameOrWebLinkAttributes(url: string, gameSite: string): Record<string, string> {
   if (url.startsWith(`${gameSite}/`)) return getAppLinkAttributes(`zendrakuvo://${url}`);
   return /^https?:/.test(url) ? { href: url, target: "_blank", rel: "noreferrer" } : {};
 }

@@ -40,7 +40,7 @@ export function AddPlayerDialog({ icon, label, listName, onClose }: Props) {
         autoFocus
         label={label}
         {...playerIdField.fieldProps}
-        onSubmit={() => !isBusy && unawaited(addTypedPlayer, "add player")}
+        onEnter={() => !isBusy && unawaited(addTypedPlayer, "add player")}
       />
     </KuvoDialog>
   );

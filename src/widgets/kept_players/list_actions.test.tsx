@@ -18,13 +18,13 @@ test("doesn't stop the refresh of a list on a double tap, but on a later tap", a
   app = await createTestApp();
   await prefs.setFriendsList(['{"player_id":5,"name":"Otter"}']);
   vi.spyOn(ApiCallsV1, "getFriends").mockReturnValue(new Promise(() => undefined));
-  const { list } = the("FriendsProvider");
-  await list.whenLoaded;
-  render(<AddAndRefreshButtons list={list} successVerb="updated" onAdd={() => undefined} />);
+  const { friendList } = the("FriendsProvider");
+  await friendList.whenLoaded;
+  render(<AddAndRefreshButtons list={friendList} successVerb="updated" onAdd={() => undefined} />);
   fireEvent.click(screen.getByRole("button", { name: "Refresh all" }));
   const stopButton = await screen.findByRole("button", { name: "Stop refreshing" });
   fireEvent.click(stopButton);
-  expect(list.runningRefresh?.isStopped).toBe(false);
+  expect(friendList.runningRefreshProgress?.isStopped).toBe(false);
   await act(pauseAfterButtonChange);
   fireEvent.click(stopButton);
   await screen.findByRole("button", { name: "Refresh all" });

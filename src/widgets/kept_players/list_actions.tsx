@@ -4,13 +4,13 @@ import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import type { StoredPlayerList } from "../../providers/kept_players/stored_player_list.ts";
 import type { RefreshRun } from "../../providers/refresh/player_refresher.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
 import { useCanCancelAfterDelay } from "../common/use_can_cancel_after_delay.ts";
 
 interface ListRefreshProps {
-  list: Pick<StoredPlayerList<{ name: string | null }>, "name" | "runningRefresh" | "refreshAllPlayers">;
+  list: Pick<StoredPlayerList<{ name: string | null }>, "name" | "runningRefreshProgress" | "refreshAllPlayers">;
   /** Verb for the success message, such as "updated". */
   successVerb: string;
 }
@@ -21,12 +21,12 @@ function showRefreshOutcome(
 ) {
   const [text, color] =
     totalCount === 0
-      ? [`No ${name} to update!`, toastColors.red]
+      ? [`No ${name} to update!`, toastPalette.red]
       : isStopped
-        ? [`Stopped after ${doneCount} of ${totalCount} ${name}`, toastColors.grey]
+        ? [`Stopped after ${doneCount} of ${totalCount} ${name}`, toastPalette.grey]
         : failedCount > 0
-          ? [`Update with errors: ${failedCount} errors out of ${totalCount} total ${name}!`, toastColors.red]
-          : [`Successfully ${successVerb} ${updatedCount} ${name}!`, toastColors.green];
+          ? [`Update with errors: ${failedCount} errors out of ${totalCount} total ${name}!`, toastPalette.red]
+          : [`Successfully ${successVerb} ${updatedCount} ${name}!`, toastPalette.green];
   showToast({ text, color });
 }
 
@@ -43,7 +43,7 @@ export const AddAndRefreshButtons = ({ onAdd, ...refresh }: ListRefreshProps & {
 /** While the refresh is running, the button shows its progress, and a tap stops it. */
 const RefreshAllOrStopButton = observer((props: ListRefreshProps) => {
   const { list } = props;
-  const runningRefresh = list.runningRefresh;
+  const runningRefresh = list.runningRefreshProgress;
   const canStop = useCanCancelAfterDelay(runningRefresh);
   if (runningRefresh) {
     const stopRefresh = () => canStop && runningRefresh.stop();

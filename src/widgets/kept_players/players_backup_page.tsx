@@ -8,16 +8,16 @@ import { platform } from "../../platform/platform.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import {
   type PlayerBackup,
-  type PlayerBackupKey,
+  type PlayerListKeyInBackup,
   type PlayerRecordWithNoteCopy,
-  parsePlayerBackups,
+  parsePlayerBackupsOrEmpty,
   saveNotesAndCreateBackupText,
 } from "../../providers/kept_players/players_backup.ts";
 import type { ImportedPlayer, StoredPlayerList } from "../../providers/kept_players/stored_player_list.ts";
 import type { RefreshRun } from "../../providers/refresh/player_refresher.ts";
 import { copyText } from "../../services/copy_text.ts";
 import { createSessionStorageValue } from "../../utils/session_storage_value.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FillBar } from "../common/fill_bar.tsx";
 import { FormSection } from "../common/form.tsx";
@@ -28,12 +28,12 @@ import { PageFrame } from "../common/page_frame.tsx";
 interface Props<P extends PlayerRecordWithNoteCopy> {
   list: StoredPlayerList<P>;
   /** Key in the exported text that tells this list's backups from those of other lists. */
-  jsonKey: PlayerBackupKey;
+  jsonKey: PlayerListKeyInBackup;
   /**
    * Loads the players from the game and adds them to the list. With `replacesAll`, everybody else is removed from the
    * list.
    */
-  addOrReplacePlayers(players: ImportedPlayer[], replacesAll: boolean): Promise<RefreshRun | ApiError>;
+  addPlayersOrReplaceList(players: ImportedPlayer[], replacesAll: boolean): Promise<RefreshRun | ApiError>;
   /** Returns the message for players who couldn't be imported, such as "2 targets failed". */
   formatFailedCount(count: number): string;
   /** Whether the text field is emptied even if some ids were wrong. */
@@ -47,10 +47,10 @@ async function exportListTo<P extends PlayerRecordWithNoteCopy>(
 ) {
   await list.whenLoaded;
   if (list.players.length > 0) await saveText(saveNotesAndCreateBackupText(jsonKey, list));
-  else showToast({ text: `No ${list.name} to export!`, color: toastColors.red });
+  else showToast({ text: `No ${list.name} to export!`, color: toastPalette.red });
 }
 
-const showSuccessToast = (text: string) => showToast({ text, color: toastColors.green });
+const showSuccessToast = (text: string) => showToast({ text, color: toastPalette.green });
 
 const shareOrSaveList = <P extends PlayerRecordWithNoteCopy>(props: Props<P>) =>
   exportListTo(props, async (text) => {
@@ -65,7 +65,7 @@ const shareOrSaveList = <P extends PlayerRecordWithNoteCopy>(props: Props<P>) =>
 const copyList = <P extends PlayerRecordWithNoteCopy>(props: Props<P>) =>
   exportListTo(props, async (text) => {
     const copiedMessage = `${props.list.players.length} ${props.list.name} copied to clipboard!`;
-    await copyText(text, { text: copiedMessage, color: toastColors.green });
+    await copyText(text, { text: copiedMessage, color: toastPalette.green });
   });
 
 /** The game's error code for an id that doesn't exist. */
@@ -81,7 +81,7 @@ interface ImportOutcome {
 
 /** Imports the players of a backup. The import continues if the user leaves the page. */
 async function importBackupPlayers<P extends PlayerRecordWithNoteCopy>(
-  { list, addOrReplacePlayers, formatFailedCount, clearsFieldOnWrongIds = false }: Props<P>,
+  { list, addPlayersOrReplaceList, formatFailedCount, clearsFieldOnWrongIds = false }: Props<P>,
   backup: PlayerBackup[],
   replacesAll: boolean,
 ): Promise<ImportOutcome> {
@@ -89,7 +89,7 @@ async function importBackupPlayers<P extends PlayerRecordWithNoteCopy>(
   const importedPlayers = backup.flatMap(({ id, notes, notesColor }) =>
     id === null ? [] : [{ id, notes: notes ?? "", notesColor }],
   );
-  const importRun = await addOrReplacePlayers(importedPlayers, replacesAll);
+  const importRun = await addPlayersOrReplaceList(importedPlayers, replacesAll);
   const createFailureOutcome = (error: ApiError | null, message: string): ImportOutcome => ({
     message,
     tone: "red",
@@ -130,10 +130,10 @@ async function importBackupPlayers<P extends PlayerRecordWithNoteCopy>(
 /** Page to export a list of players as text, and to import such a text. */
 export const PlayersBackupPage = observer(<P extends PlayerRecordWithNoteCopy>(props: Props<P>) => {
   const { list, jsonKey } = props;
-  const { runningImport, name } = list;
+  const { runningImportProgress, name } = list;
   // Stores the text until it has been imported, because phones may unload the app in the background.
   const importTextStorage = createSessionStorageValue<string>(`kuvo_importText_${name}`);
-  const [text, setText] = useState(() => (runningImport ? "" : (importTextStorage.get() ?? "")));
+  const [text, setText] = useState(() => (runningImportProgress ? "" : (importTextStorage.get() ?? "")));
   const [error, setError] = useState("");
   const [outcome, setOutcome] = useState<ImportOutcome | null>(null);
   const [foundPlayers, setFoundPlayers] = useState<PlayerBackup[]>([]);
@@ -154,9 +154,9 @@ export const PlayersBackupPage = observer(<P extends PlayerRecordWithNoteCopy>(p
       setError("Cannot be empty!");
       return;
     }
-    const backup = parsePlayerBackups(jsonKey, text);
+    const backup = parsePlayerBackupsOrEmpty(jsonKey, text);
     if (backup.length > 0) setFoundPlayers(backup);
-    else showToast({ text: `No ${name} to import! Is the file structure correct?`, color: toastColors.red });
+    else showToast({ text: `No ${name} to import! Is the file structure correct?`, color: toastPalette.red });
   };
   const startImport = (replacesAll: boolean) => () => {
     setFoundPlayers([]);
@@ -171,7 +171,7 @@ export const PlayersBackupPage = observer(<P extends PlayerRecordWithNoteCopy>(p
         setText((current) => (current === text ? "" : current));
         if (importTextStorage.get() === text) importTextStorage.set(null);
       }
-      if (!isMounted.current) showToast({ text: message, color: toastColors[tone || "grey"], seconds: 5 });
+      if (!isMounted.current) showToast({ text: message, color: toastPalette[tone || "grey"], seconds: 5 });
     }, `import ${name}`);
   };
   return (
@@ -222,14 +222,14 @@ export const PlayersBackupPage = observer(<P extends PlayerRecordWithNoteCopy>(p
             }}
             slotProps={{ htmlInput: { "aria-label": "Exported data", spellCheck: false, "data-unsent": true } }}
           />
-          {runningImport && (
+          {runningImportProgress && (
             <FillBar
-              fraction={runningImport.updatedCount / runningImport.totalCount}
+              fraction={runningImportProgress.updatedCount / runningImportProgress.totalCount}
               color="#81C784"
               size="l"
               accessibleName="Import"
             >
-              {runningImport.updatedCount}/{runningImport.totalCount}
+              {runningImportProgress.updatedCount}/{runningImportProgress.totalCount}
             </FillBar>
           )}
           {outcome && (
@@ -238,8 +238,8 @@ export const PlayersBackupPage = observer(<P extends PlayerRecordWithNoteCopy>(p
             </p>
           )}
           <div className="pc-two">
-            {runningImport ? (
-              <Button variant="outlined" onClick={runningImport.stop}>
+            {runningImportProgress ? (
+              <Button variant="outlined" onClick={runningImportProgress.stop}>
                 Cancel import
               </Button>
             ) : (

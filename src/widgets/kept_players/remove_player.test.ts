@@ -11,20 +11,20 @@ test("keeps the note of a player who is restored before their removal is stored"
   const toasts = recordToasts((toast) => toast);
   try {
     const storeTargets = vi.spyOn(prefs, "setTargetsList");
-    const { list } = the("TargetsProvider");
+    const { targetList } = the("TargetsProvider");
     const notes = the("PlayerNotesController");
-    const bob = { ...TargetModel.createEmpty(), playerId: 7, name: "Bob" };
-    await list.restorePlayer(bob);
+    const bob = { ...TargetModel.createEmptyRecord(), playerId: 7, name: "Bob" };
+    await targetList.restorePlayer(bob);
     await notes.setPlayerNote("7", "Hits hard", "red");
     const storeRequest = Promise.withResolvers<void>();
     storeTargets.mockClear().mockReturnValue(storeRequest.promise);
-    removePlayerWithUndo(list, bob, true);
+    removePlayerWithUndo(targetList, bob, true);
     await vi.waitFor(() => expect(storeTargets).toHaveBeenCalled());
-    expect([list.players, notes.getNoteForPlayer("7")]).toEqual([[], undefined]);
+    expect([targetList.players, notes.getNoteForPlayer("7")]).toEqual([[], undefined]);
     toasts[0]!.action!.run();
-    await vi.waitFor(() => expect(list.getPlayer(7)).toBeDefined());
+    await vi.waitFor(() => expect(targetList.getPlayer(7)).toBeDefined());
     storeRequest.resolve();
-    await list.saveList();
+    await targetList.saveList();
     expect(notes.getNoteForPlayer("7")).toMatchObject({ note: "Hits hard", color: "red" });
   } finally {
     vi.restoreAllMocks();

@@ -1,6 +1,6 @@
 import { the } from "../../config/registry.ts";
 import type { StoredPlayerList } from "../../providers/kept_players/stored_player_list.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 /**
@@ -28,7 +28,7 @@ export function removePlayerWithUndo<P extends { name: string | null }>(
   if (note) unawaited(notes.removePlayerNote(id), "remove note");
   showToast({
     text: `Deleted ${name ?? `[${id}]`}!`,
-    color: toastColors.orange,
+    color: toastPalette.orange,
     seconds: 5,
     action: { text: "Undo", run: () => unawaited(undoRemoval, `back into ${list.name}`) },
   });

@@ -19,7 +19,7 @@ interface Props {
  * Bar below a long list. It describes what the list shows, and has the button that opens the sheet with the filters.
  * Use it as the `footer` of a `PageFrame`.
  */
-export function FilterBar({ sheetLabel, isFiltering, summary, children }: Props) {
+export function FilterBarWithSheet({ sheetLabel, isFiltering, summary, children }: Props) {
   const [isOpen, setIsOpen] = useState(false);
   // Delays the sheet's first rendering until the list is visible.
   const hasSheet = useDeferredValue(true, false);

@@ -1,6 +1,6 @@
 import Slider from "@mui/material/Slider";
 import type { ReactNode } from "react";
-import type { Range } from "../../models/chaining/range.ts";
+import type { FilterRange } from "../../models/chaining/range.ts";
 import { SwitchRow } from "../common/form.tsx";
 
 export interface RangeScale {
@@ -9,7 +9,7 @@ export interface RangeScale {
   maxPosition: number;
   positionStep: number;
   /** The range, in values, after the filter is switched on. Absent: the whole slider. Required with `toPosition`. */
-  initialRange?: Range;
+  rangeWhenSwitchedOn?: FilterRange;
   format(value: number): string;
   /** Convert a value into a slider position and back, for scales with uneven steps. */
   toPosition?(value: number): number;
@@ -23,8 +23,8 @@ interface Props {
   labelButtons?: ReactNode;
   scale: RangeScale;
   /** The values that pass the filter. Null: the filter is off. */
-  range: Range | null;
-  onChange(range: Range | null): void;
+  range: FilterRange | null;
+  onChange(range: FilterRange | null): void;
 }
 
 const returnUnchanged = (value: number) => value;
@@ -38,7 +38,7 @@ export function SwitchableRangeRow({ label, help, labelButtons, scale, range, on
     format,
     toPosition = returnUnchanged,
     toValue = returnUnchanged,
-    initialRange,
+    rangeWhenSwitchedOn,
   } = scale;
   const isScaleAdjustable = minPosition < maxPosition;
   const toSliderPosition = (value: number) => Math.min(maxPosition, Math.max(minPosition, toPosition(value)));
@@ -52,7 +52,7 @@ export function SwitchableRangeRow({ label, help, labelButtons, scale, range, on
         labelButtons={isScaleAdjustable && labelButtons}
         disabled={!isScaleAdjustable}
         value={isScaleAdjustable && range !== null}
-        onChange={(on) => onChange(on ? (initialRange ?? { start: minPosition, end: maxPosition }) : null)}
+        onChange={(on) => onChange(on ? (rangeWhenSwitchedOn ?? { start: minPosition, end: maxPosition }) : null)}
       />
       {isScaleAdjustable && range && (
         <>

@@ -25,7 +25,7 @@ test("shows both directions of a sort order side by side in wide windows, except
       helpBySort={{ statsDes: "Spied first", statsAsc: "Spied first" }}
       elementBelowHospitalSort={<p>Options</p>}
       onChoose={() => undefined}
-      onToggleFavorite={() => undefined}
+      onToggleSortAsFavorite={() => undefined}
     />,
   );
   const sharedRows = [...container.querySelectorAll(".ls-two")];

@@ -11,7 +11,7 @@ type SortOption<T> = readonly [sort: T, label: string];
 type SortOptionList<T> = readonly SortOption<T>[];
 
 /** Returns a sort order without its direction, e.g. "level" for "levelAsc". */
-const getSortCriterion = (sort: string) => sort.replace(/(Asc|Desc?)$/, "");
+const removeSortDirection = (sort: string) => sort.replace(/(Asc|Desc?)$/, "");
 
 /** Groups both directions of each sort order into one row, except for orders that stand alone. */
 function groupSortDirections<T extends string>(
@@ -21,7 +21,7 @@ function groupSortDirections<T extends string>(
   const sortRows: SortOption<T>[][] = [];
   for (const one of sorts) {
     const [first, second] = sortRows.at(-1) ?? [];
-    const isOppositeDirection = first && !second && getSortCriterion(first[0]) === getSortCriterion(one[0]);
+    const isOppositeDirection = first && !second && removeSortDirection(first[0]) === removeSortDirection(one[0]);
     if (isOppositeDirection && !needsOwnRow(one[0])) sortRows.at(-1)!.push(one);
     else sortRows.push([one]);
   }
@@ -37,12 +37,12 @@ interface SortOptionsProps<T extends string> {
   /** Shown below an order by hospital time while that order is selected. */
   elementBelowHospitalSort: ReactNode;
   onChoose(sort: T): void;
-  onToggleFavorite(sort: T): void;
+  onToggleSortAsFavorite(sort: T): void;
 }
 
 /** Radio buttons for the sort orders of a list, with the user's favourites first. */
 export function SortOptions<T extends string>(props: SortOptionsProps<T>) {
-  const { sorts, selectedSort, favoriteSorts, helpBySort, elementBelowHospitalSort, onChoose, onToggleFavorite } =
+  const { sorts, selectedSort, favoriteSorts, helpBySort, elementBelowHospitalSort, onChoose, onToggleSortAsFavorite } =
     props;
   const isWide = useMediaQuery("(min-width: 700px)", { noSsr: true });
   const renderOption = ([sort, label]: SortOption<T>) => {
@@ -64,7 +64,7 @@ export function SortOptions<T extends string>(props: SortOptionsProps<T>) {
           label={`Favorite: ${label}`}
           isPressed={isFavorite}
           className={isFavorite ? "k-orange" : ""}
-          onTap={() => onToggleFavorite(sort)}
+          onTap={() => onToggleSortAsFavorite(sort)}
         />
       </div>
     );
@@ -104,10 +104,10 @@ interface OkayPlayersSortProps<T extends string> {
   sorts: SortOptionList<T>;
   switchLabel: string;
   switchHelp: string;
-  orderLabel: string;
-  orderHelp: string;
+  sortWithinOkayPlayersLabel: string;
+  sortWithinOkayPlayersHelp: string;
   areOkayPlayersFirst: boolean;
-  okayPlayersOrder: T;
+  selectedSortWithinOkayPlayers: T;
   onOkayPlayersFirstChange(isAtTop: boolean): void;
   onSortWithinOkayPlayersChange(order: T): void;
 }
@@ -120,10 +120,10 @@ export function OkayPlayersSortOptions<T extends string>(props: OkayPlayersSortP
     sorts,
     switchLabel,
     switchHelp,
-    orderLabel,
-    orderHelp,
+    sortWithinOkayPlayersLabel,
+    sortWithinOkayPlayersHelp,
     areOkayPlayersFirst,
-    okayPlayersOrder,
+    selectedSortWithinOkayPlayers,
     onOkayPlayersFirstChange,
     onSortWithinOkayPlayersChange,
   } = props;
@@ -137,9 +137,9 @@ export function OkayPlayersSortOptions<T extends string>(props: OkayPlayersSortP
       />
       {areOkayPlayersFirst && (
         <SelectRow
-          label={orderLabel}
-          help={orderHelp}
-          value={toNonHospitalSort(okayPlayersOrder) as T}
+          label={sortWithinOkayPlayersLabel}
+          help={sortWithinOkayPlayersHelp}
+          value={toNonHospitalSort(selectedSortWithinOkayPlayers) as T}
           options={sorts.filter(([sort]) => !isHospitalSort(sort))}
           onChange={onSortWithinOkayPlayersChange}
         />

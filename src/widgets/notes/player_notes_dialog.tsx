@@ -17,9 +17,9 @@ import { usePageHandle } from "../common/page_handle.ts";
 type NoteDraft = NonNullable<Pages["PlayerNotesDialog"]["draft"]>;
 
 /** The unsaved note, stored in the browser tab: phones may unload the app while the user looks something up. */
-const noteDraftStorage = createSessionStorageValue<NoteDraft & { playerId: string }>("kuvo_noteDraft");
+const noteDraftSessionStorage = createSessionStorageValue<NoteDraft & { playerId: string }>("kuvo_noteDraft");
 const getStoredDraft = (playerId: string) => {
-  const draft = noteDraftStorage.get();
+  const draft = noteDraftSessionStorage.get();
   return draft?.playerId === playerId ? draft : undefined;
 };
 
@@ -37,10 +37,10 @@ export default function PlayerNotesDialog({ playerId, playerName, draft }: Pages
   );
   const updateDraft = (typed: NoteDraft) => {
     setDraft(typed);
-    noteDraftStorage.set({ ...typed, playerId });
+    noteDraftSessionStorage.set({ ...typed, playerId });
   };
   const discardDraftAndClose = () => {
-    if (getStoredDraft(playerId)) noteDraftStorage.set(null);
+    if (getStoredDraft(playerId)) noteDraftSessionStorage.set(null);
     pageHandle.close();
   };
 

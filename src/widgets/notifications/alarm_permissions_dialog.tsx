@@ -11,10 +11,10 @@ const askNextTimeAnswer = 1;
 const neverAskAgainAnswer = 2;
 
 /** Explains why the app needs the permission for exact alarms, on devices that haven't granted it yet. */
-export default function AlarmPermissionsDialog({ settingsForAnswer }: Pages["AlarmPermissionsDialog"]) {
+export default function AlarmPermissionsDialog({ settingsToStoreAnswerIn }: Pages["AlarmPermissionsDialog"]) {
   const { close } = usePageHandle();
   const closeWithAnswer = (answer: number) => {
-    settingsForAnswer.exactPermissionDialogShownAndroid = answer;
+    settingsToStoreAnswerIn.exactPermissionDialogShownAndroid = answer;
     close();
   };
   const openSettings = async () => {

@@ -21,7 +21,7 @@ const permissionLabels = {
 
 function DeviceNotificationsContent({ isHiddenWhenOn }: { isHiddenWhenOn: boolean }) {
   const deviceNotifications = the("DeviceNotifications");
-  const state = useStreamValue(deviceNotifications.state);
+  const state = useStreamValue(deviceNotifications.availability);
   if (state.is === "on" && isHiddenWhenOn) return null;
   const help =
     "why" in state

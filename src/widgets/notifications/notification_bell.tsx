@@ -14,7 +14,7 @@ export const NotificationBell = observer(({ isHiddenWithoutNews = false }: { isH
   const { unseenCount } = tray;
   const openTray = () => {
     find("DrawerPageState")?.setDrawerOpen(false);
-    tray.open();
+    tray.openTray();
   };
   return (
     <span className="k-bell">

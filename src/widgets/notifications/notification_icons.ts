@@ -22,7 +22,7 @@ import {
   mdiSwordCross,
 } from "@mdi/js";
 
-const iconPathByName: Record<string, string> = {
+const svgPathDataByIconName: Record<string, string> = {
   notification_assists: mdiAccountGroupOutline,
   notification_booster: mdiBottleTonicPlus,
   notification_chain: mdiLinkVariant,
@@ -46,4 +46,4 @@ const iconPathByName: Record<string, string> = {
 };
 
 /** Returns the icon for the icon name in a notification. */
-export const getNotificationIconPath = (name = "") => iconPathByName[name] ?? mdiBellOutline;
+export const getNotificationIconSvgPathData = (name = "") => svgPathDataByIconName[name] ?? mdiBellOutline;

@@ -11,15 +11,15 @@ import { getTimeParts } from "../../services/time_formatter.ts";
 import { clock } from "../../utils/clock.ts";
 import { toCssColor } from "../../utils/stored_color.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { Badge } from "../common/badge.tsx";
+import { ColoredLabel } from "../common/badge.tsx";
 import { Icon } from "../common/icon.tsx";
 import { IconButton } from "../common/icon_button.tsx";
 import { Sheet } from "../common/sheet.tsx";
 import { EmptyMessage } from "../common/status_messages.tsx";
-import { closeTimedToasts } from "../common/toasts.tsx";
+import { closeToastsWithTimeLimit } from "../common/toasts.tsx";
 import { DeviceNotificationsRow } from "./device_notifications_row.tsx";
 import { LiveNotificationText } from "./live_notification_text.tsx";
-import { getNotificationIconPath } from "./notification_icons.ts";
+import { getNotificationIconSvgPathData } from "./notification_icons.ts";
 import "./notifications.css";
 
 /** The app's list of received notifications. */
@@ -29,10 +29,10 @@ export const NotificationSheet = observer(() => {
   // Closes toasts, which would cover the notifications and mostly repeat them. Toasts without a time limit stay, for
   // example about a message that couldn't be sent.
   useEffect(() => {
-    if (isTrayOpen) closeTimedToasts();
+    if (isTrayOpen) closeToastsWithTimeLimit();
   }, [isTrayOpen]);
   return (
-    <Sheet open={isTrayOpen} onClose={tray.close} accessibleName="Notifications">
+    <Sheet open={isTrayOpen} onClose={tray.closeTray} accessibleName="Notifications">
       <div className="k-line" style={{ padding: "0 12px", minHeight: 48 }}>
         <h2 className="k-grow" style={{ fontSize: "1rem" }}>
           Notifications
@@ -58,7 +58,9 @@ export const NotificationSheet = observer(() => {
 const NotificationItem = observer(({ notification }: { notification: ShownNotification }) => {
   const tray = the("NotificationTray");
   const replyAction =
-    tray.replyField?.notificationTag === getNotificationTag(notification) ? tray.replyField.action : undefined;
+    tray.replyFieldState?.notificationTag === getNotificationTag(notification)
+      ? tray.replyFieldState.action
+      : undefined;
   const { title, body, lateMs, shownAt, ongoing, live, icon, color, actions = [] } = notification;
   const runOrToggleReply = (action: NotificationAction) => {
     if (action.inputLabel) tray.toggleReplyField(notification, action);
@@ -70,10 +72,10 @@ const NotificationItem = observer(({ notification }: { notification: ShownNotifi
         <button
           type="button"
           className="k-tap k-notice"
-          onClick={() => unawaited(tray.openNotification(notification), "notification")}
+          onClick={() => unawaited(tray.openAndRemoveNotification(notification), "notification")}
         >
           <span className="k-subject" style={color === undefined ? undefined : { borderColor: toCssColor(color) }}>
-            <Icon path={getNotificationIconPath(icon)} />
+            <Icon path={getNotificationIconSvgPathData(icon)} />
           </span>
           <span className="k-grow">
             <b>{title || "Zendra Kuvo"}</b>
@@ -84,7 +86,7 @@ const NotificationItem = observer(({ notification }: { notification: ShownNotifi
                 {body.trim() && <span className="k-words">{body}</span>}
                 <span className="k-line k-t12 k-quiet">
                   {formatShownTime(shownAt)}
-                  {lateMs > 0 && <Badge tone="orange">{formatLateness(notification)}</Badge>}
+                  {lateMs > 0 && <ColoredLabel tone="orange">{formatLateness(notification)}</ColoredLabel>}
                 </span>
               </>
             )}

@@ -2,11 +2,11 @@ import type { Feature } from "../../config/features.ts";
 import { the } from "../../config/registry.ts";
 import type { DeviceNotifications } from "../../platform/device_notifications.ts";
 import { NotificationTray } from "../../providers/notifications/notification_tray.ts";
-import { startSendingQueuedReminders } from "../../providers/notifications/reminder_queue.ts";
+import { startSendingQueuedReminderChanges } from "../../providers/notifications/reminder_queue.ts";
 import { RingingAlarms } from "../../providers/notifications/ringing_alarms.ts";
-import { StockAlertsDialogOpener } from "../../providers/notifications/stock_alerts.ts";
-import type { ExactAlarmSettings } from "../../services/exact_alarms.ts";
-import { cancelAllExceptUserReminders } from "../../services/notifications_of_other_players.ts";
+import { MissedStockAlertsController } from "../../providers/notifications/stock_alerts.ts";
+import type { AlarmPermissionDialogSettings } from "../../services/exact_alarms.ts";
+import { cancelAllExceptRemindersOfPlayer } from "../../services/notifications_of_other_players.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 declare module "../../config/registry.ts" {
@@ -15,18 +15,18 @@ declare module "../../config/registry.ts" {
     NotificationTray: NotificationTray;
     RingingAlarms: RingingAlarms;
     /** Shows the stock alerts that arrived while the app was closed. */
-    StockAlertsDialogOpener: StockAlertsDialogOpener;
+    MissedStockAlertsController: MissedStockAlertsController;
   }
 }
 
 declare module "../../config/pages.ts" {
   interface Pages {
     /** Explains why the app needs the permission for exact alarms, and stores the user's answer in the settings. */
-    AlarmPermissionsDialog: { settingsForAnswer: ExactAlarmSettings };
+    AlarmPermissionsDialog: { settingsToStoreAnswerIn: AlarmPermissionDialogSettings };
     /** Shows ringing alarms and timers, until the user stops them. */
     RingingDialog: object;
     /** Shows stock alerts that arrived while the app was closed, one per line. */
-    StockAlertsDialog: { text: string };
+    MissedStockAlertsDialog: { text: string };
   }
 }
 
@@ -34,23 +34,23 @@ export const notificationsFeature: Feature = {
   pages: {
     AlarmPermissionsDialog: () => import("./alarm_permissions_dialog.tsx"),
     RingingDialog: () => import("./ringing_dialog.tsx"),
-    StockAlertsDialog: () => import("./stock_alerts_dialog.tsx"),
+    MissedStockAlertsDialog: () => import("./stock_alerts_dialog.tsx"),
   },
-  providers: {
+  providerFactories: {
     NotificationTray: () => new NotificationTray(),
     RingingAlarms: () => new RingingAlarms(),
-    StockAlertsDialogOpener: () => new StockAlertsDialogOpener(),
+    MissedStockAlertsController: () => new MissedStockAlertsController(),
   },
   onStarted() {
-    startSendingQueuedReminders();
-    return showStockAlertsAndCleanTray();
+    startSendingQueuedReminderChanges();
+    return showMissedStockAlertsAndDismissSeenNotifications();
   },
-  onResumed: showStockAlertsAndCleanTray,
+  onResumed: showMissedStockAlertsAndDismissSeenNotifications,
   async onDifferentPlayerSignedIn(id) {
     const { closeAllToasts } = await import("../common/toasts.tsx");
     // Toasts without a time limit, e.g. about a message that couldn't be sent, would otherwise stay for the new player.
     closeAllToasts();
-    await cancelAllExceptUserReminders(id);
+    await cancelAllExceptRemindersOfPlayer(id);
   },
 };
 
@@ -58,8 +58,8 @@ export const notificationsFeature: Feature = {
  * Shows stock alerts that arrived while the app was closed. Removes notifications that the user has already seen, if
  * that is enabled in the settings.
  */
-async function showStockAlertsAndCleanTray() {
-  unawaited(the("StockAlertsDialogOpener").showMissedAlerts(), "stock alerts");
+async function showMissedStockAlertsAndDismissSeenNotifications() {
+  unawaited(the("MissedStockAlertsController").showMissedAlerts(), "stock alerts");
   if (the("SettingsProvider").removeNotificationsOnLaunch)
     await the("NotificationTray").dismissSeenAndDeviceNotifications();
 }

@@ -12,23 +12,25 @@ interface Props {
   /** Name of the event in the button's label. */
   eventName: string;
   /** Kind of the reminder. Absent: the kind that the user has chosen in the settings. */
-  kind?: NotificationType;
+  notificationTypeOverride?: NotificationType;
   /** Whether the kind of reminder stands below the icon. */
   hasCaption?: boolean;
 }
 
 /** Sets or cancels the reminder for an event. Hidden when the event is over or its time is unknown. */
-export const ReminderButton = observer(({ reminders, eventId, eventName, kind, hasCaption }: Props) => {
-  const isUpcoming = useClockValue((now) => (reminders.getEventTime(eventId) ?? 0) > now);
-  if (!isUpcoming) return null;
-  const reminderKind = kind ?? reminders.getCurrentOrPreferredReminderKind(eventId);
-  return (
-    <ReminderToggle
-      kind={reminderKind}
-      isSet={reminders.isReminderSet(eventId, kind)}
-      label={`Tap to activate ${reminderKind} ${eventName}`}
-      caption={hasCaption}
-      onTap={() => unawaited(reminders.toggleReminder(eventId, kind), "reminder")}
-    />
-  );
-});
+export const ReminderButton = observer(
+  ({ reminders, eventId, eventName, notificationTypeOverride, hasCaption }: Props) => {
+    const isUpcoming = useClockValue((now) => (reminders.getEventTime(eventId) ?? 0) > now);
+    if (!isUpcoming) return null;
+    const reminderKind = notificationTypeOverride ?? reminders.getCurrentOrPreferredReminderKind(eventId);
+    return (
+      <ReminderToggle
+        kind={reminderKind}
+        isSet={reminders.isReminderSet(eventId, notificationTypeOverride)}
+        accessibleName={`Tap to activate ${reminderKind} ${eventName}`}
+        caption={hasCaption}
+        onTap={() => unawaited(reminders.toggleReminder(eventId, notificationTypeOverride), "reminder")}
+      />
+    );
+  },
+);

@@ -5,7 +5,7 @@ import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { usePageHandle } from "../common/page_handle.ts";
 
 /** Shows stock alerts that arrived while the app was closed. */
-export default function StockAlertsDialog({ text }: { text: string }) {
+export default function MissedStockAlertsDialog({ text }: { text: string }) {
   const { close } = usePageHandle();
   const openExchange = () => {
     close();

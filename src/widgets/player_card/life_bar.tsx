@@ -1,6 +1,6 @@
 import { mdiExitRun, mdiExitToApp, mdiHandcuffs, mdiHospital } from "@mdi/js";
 import type { ReactNode } from "react";
-import { playerReleaseDelaySeconds } from "../../providers/war/release_reminders.ts";
+import { playerReleaseLatenessSeconds } from "../../providers/war/release_reminders.ts";
 import { padToTwoDigits } from "../../utils/numbers.ts";
 import { FillBar } from "../common/fill_bar.tsx";
 import { Icon } from "../common/icon.tsx";
@@ -14,14 +14,14 @@ interface Props {
   isJailed?: boolean;
   isAbroad?: boolean;
   /** Whether only the player's status is known, not their life. The bar of a free player then says "Okay". */
-  isLifeUnknown?: boolean;
+  isOnlyStatusKnown?: boolean;
   /** Button for a reminder of the player's release, shown right of the bar. Replaces the word "Life". */
-  reminderButton?: ReactNode;
+  releaseReminderButton?: ReactNode;
 }
 
 /** Returns the time until the release as "2h 05m", "01m 01s" or "59 sec", or an empty string after it. */
 function formatTimeUntilRelease(seconds: number): string {
-  if (seconds <= -playerReleaseDelaySeconds) return "";
+  if (seconds <= -playerReleaseLatenessSeconds) return "";
   const secondsLeft = Math.max(1, seconds);
   if (secondsLeft < 60) return `${padToTwoDigits(secondsLeft)} sec`;
   const minutes = padToTwoDigits((secondsLeft / 60) % 60);
@@ -46,25 +46,25 @@ const jailAppearance = {
 };
 
 /** Shows a player's life, or the time until their release from hospital or jail. */
-export function LifeBar({
+export function LifeOrReleaseTimeBar({
   currentLife,
   maximumLife,
   releaseEpochSeconds,
   isJailed,
   isAbroad,
-  isLifeUnknown,
-  reminderButton,
+  isOnlyStatusKnown,
+  releaseReminderButton,
 }: Props) {
   const releaseText = useClockValue((now) =>
     releaseEpochSeconds > 0 ? formatTimeUntilRelease(releaseEpochSeconds - Math.floor(now / 1000)) : "",
   );
   const isReleased = releaseEpochSeconds > 0 && releaseText === "";
   const confinement = isJailed ? jailAppearance : hospitalAppearance;
-  const lifeText = isLifeUnknown ? "Okay" : (currentLife ?? "?");
+  const lifeText = isOnlyStatusKnown ? "Okay" : (currentLife ?? "?");
   const lifeFraction = currentLife && maximumLife ? currentLife / maximumLife : 0;
   return (
     <span className="pc-life">
-      {reminderButton === undefined && <span className="k-quiet">Life</span>}
+      {releaseReminderButton === undefined && <span className="k-quiet">Life</span>}
       <span className="pc-slot">
         {releaseText !== "" && (
           <Icon path={confinement.icon} size="s" className={confinement.tone} accessibleName={confinement.label} />
@@ -72,13 +72,15 @@ export function LifeBar({
         {isReleased && <Icon path={confinement.releasedIcon} size="s" className="k-green" accessibleName="Out" />}
       </span>
       <FillBar
-        fraction={isReleased || isLifeUnknown ? 1 : lifeFraction}
+        fraction={isReleased || isOnlyStatusKnown ? 1 : lifeFraction}
         color={releaseText !== "" ? confinement.color : isAbroad ? "#64B5F6" : "#4CAF50"}
         accessibleName="Life"
       >
         {isReleased ? "OUT" : releaseText || lifeText}
       </FillBar>
-      {reminderButton !== undefined && <span className="pc-slot">{releaseText !== "" && reminderButton}</span>}
+      {releaseReminderButton !== undefined && (
+        <span className="pc-slot">{releaseText !== "" && releaseReminderButton}</span>
+      )}
     </span>
   );
 }

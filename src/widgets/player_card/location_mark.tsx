@@ -2,7 +2,7 @@ import { mdiAirplane, mdiCity, mdiEarth } from "@mdi/js";
 import type { Status } from "../../models/profile/shared_blocks.ts";
 import { countryCheck, getTravelDirection, homeCity, isAtLocation } from "../../services/player_location.ts";
 import { getReturnFlightOrigin } from "../../services/travel/flights.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { Icon } from "../common/icon.tsx";
 import { Flag, hasFlag } from "../travel/flag.tsx";
 
@@ -16,7 +16,7 @@ const planeRotations = { returning: 0, outbound: 270, none: 90 };
  * Shows where a player is or where they fly, with a flag. Hidden for players in the home city. A tap shows the game's
  * own description.
  */
-export function LocationMark({ status }: { status: Status | null }) {
+export function AbroadOrFlyingMark({ status }: { status: Status | null }) {
   if (!status?.description) return null;
   const { description, state, color } = status;
   const location = countryCheck(description, state);
@@ -30,7 +30,7 @@ export function LocationMark({ status }: { status: Status | null }) {
       style={{ gap: 3 }}
       aria-label={description}
       title={description}
-      onClick={() => showToast({ text: description, color: toastColors.blue, seconds: 5 })}
+      onClick={() => showToast({ text: description, color: toastPalette.blue, seconds: 5 })}
     >
       <span style={hasArrived ? undefined : { rotate: `${planeRotations[getTravelDirection(description)]}deg` }}>
         <Icon path={hasArrived ? mdiCity : mdiAirplane} size="s" />

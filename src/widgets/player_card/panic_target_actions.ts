@@ -3,7 +3,7 @@ import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import type { PanicTargetModel } from "../../models/chaining/panic_target_model.ts";
 import { maxPanicTargets } from "../../providers/chain/watcher_settings.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import type { CardAction } from "../common/swipe_card.tsx";
 
 /** Returns whether panic mode attacks this player. Reads observable state, so `observer` components stay up to date. */
@@ -18,7 +18,7 @@ export function getPanicTargetActions(player: PanicTargetModel & { id: number })
   if (!hasPage("WebViewPanic")) return [];
   const { id, name } = player;
   const isAlreadyTarget = isPanicTarget(id);
-  const toastOptions = { subject: `panic target ${id}`, color: toastColors.green, seconds: 5 };
+  const toastOptions = { subject: `panic target ${id}`, color: toastPalette.green, seconds: 5 };
   const togglePanicTarget = () => {
     const chain = the("ChainStatusController");
     if (isAlreadyTarget) {
@@ -26,7 +26,7 @@ export function getPanicTargetActions(player: PanicTargetModel & { id: number })
       showToast({ ...toastOptions, text: `Removed ${name} as a Panic Mode target!` });
     } else if (chain.panicTargets.length >= maxPanicTargets) {
       const text = `There are already ${maxPanicTargets} targets in the Panic Mode list, remove some!`;
-      showToast({ text, color: toastColors.orange, seconds: 5 });
+      showToast({ text, color: toastPalette.orange, seconds: 5 });
     } else {
       chain.addPanicTarget(player);
       showToast({ ...toastOptions, text: `Added ${name} as a Panic Mode target!` });

@@ -1,11 +1,11 @@
 import "./player_card.css";
 import type { ReactNode } from "react";
-import type { RefreshStatus } from "../../providers/refresh/player_refresher.ts";
+import type { PlayerRefreshStatus } from "../../providers/refresh/player_refresher.ts";
 
 interface Props {
   name: string;
   /** Result of a refresh that has just ended. Colours the card's frame. */
-  refreshResult?: RefreshStatus;
+  refreshResult?: PlayerRefreshStatus;
   isPinned?: boolean;
   /** Whether the player is a target of panic mode. */
   isPanicTarget?: boolean;

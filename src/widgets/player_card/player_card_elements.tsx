@@ -20,7 +20,7 @@ import { getNoteCssColors } from "../../providers/notes/player_note.ts";
 import { getNeverAttackableReason } from "../../services/player_location.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { formatCountWithUnit } from "../../utils/numbers.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
 import { IconButton } from "../common/icon_button.tsx";
@@ -40,7 +40,7 @@ export function AttackPlayerButton({ name, playerState, onAttack }: AttackPlayer
     unattackableReason
       ? showToast({
           text: `This player is ${unattackableReason} and cannot be attacked!`,
-          color: toastColors.red,
+          color: toastPalette.red,
           seconds: 5,
         })
       : onAttack(tap);
@@ -59,8 +59,8 @@ export function AttackPlayerButton({ name, playerState, onAttack }: AttackPlayer
   );
 }
 
-interface FactionMarkProps {
-  name: string;
+interface FactionIconWithToastProps {
+  playerName: string;
   faction: Pick<SavedFaction, "factionId" | "factionName" | "position">;
 }
 
@@ -68,22 +68,26 @@ interface FactionMarkProps {
 export function BountyMark({ bounty }: { bounty: string | null | undefined }) {
   if (!bounty) return null;
   const text = HtmlParser.fix(bounty);
-  const showAmount = () => showToast({ text, color: toastColors.blue });
+  const showAmount = () => showToast({ text, color: toastPalette.blue });
   return <IconButton isSmall icon={mdiBullseyeArrow} label={text} className="k-orange" onTap={showAmount} />;
 }
 
 /** Faction icon of a player, highlighted if it is the user's own faction. A tap shows the faction's name. */
-export const FactionMark = observer(({ name, faction }: FactionMarkProps) => {
+export const FactionIconWithToast = observer(({ playerName, faction }: FactionIconWithToastProps) => {
   const { factionId, factionName, position } = faction;
   const isUserFaction = factionId === the("UserController").factionId;
   const role = position ? ` as ${position}` : "";
   const text = isUserFaction
-    ? `${name} belongs to your same faction${factionName ? ` (${factionName})` : ""}${role}`
-    : `${name} belongs to faction ${factionName || factionId}${role}`;
+    ? `${playerName} belongs to your same faction${factionName ? ` (${factionName})` : ""}${role}`
+    : `${playerName} belongs to faction ${factionName || factionId}${role}`;
   const showFactionToast = () =>
-    showToast({ text: HtmlParser.fix(text), color: isUserFaction ? toastColors.green : toastColors.grey, seconds: 5 });
+    showToast({
+      text: HtmlParser.fix(text),
+      color: isUserFaction ? toastPalette.green : toastPalette.grey,
+      seconds: 5,
+    });
   return (
-    <button type="button" className="k-tap k-ib" aria-label={`Faction of ${name}`} onClick={showFactionToast}>
+    <button type="button" className="k-tap k-ib" aria-label={`Faction of ${playerName}`} onClick={showFactionToast}>
       <span className={`pc-faction ${isUserFaction ? "pc-own" : ""}`}>
         <Icon path={mdiAccountGroup} size="s" />
       </span>
@@ -100,7 +104,7 @@ export const SameCompanyMark = observer(({ name, job }: { name: string; job: Job
       type="button"
       className="k-tap k-ib"
       aria-label={`Company of ${name}`}
-      onClick={() => showToast({ text, color: toastColors.green, seconds: 5 })}
+      onClick={() => showToast({ text, color: toastPalette.green, seconds: 5 })}
     >
       <span className="pc-faction pc-colleague">
         <Icon path={mdiBriefcase} size="s" />
@@ -125,8 +129,8 @@ export function PlayerStatusLabel({ status }: { status: Status | null }) {
   ) : null;
 }
 
-interface FactionNameButtonProps {
-  name: string;
+interface FactionNameWithToastProps {
+  playerName: string;
   /** As sent by the game, with HTML entities. */
   factionName: string;
   position: string | null;
@@ -137,11 +141,11 @@ interface FactionNameButtonProps {
  * Button with the name of a player's faction. Leaders and co-leaders have a solid frame. A tap shows the player's
  * position in the faction.
  */
-export function FactionNameButton({ name, factionName, position, leaderRole }: FactionNameButtonProps) {
+export function FactionNameWithToast({ playerName, factionName, position, leaderRole }: FactionNameWithToastProps) {
   const text = HtmlParser.fix(factionName);
   const role = position ? ` as ${HtmlParser.fix(position)}` : "";
   const showFactionToast = () =>
-    showToast({ text: `${name} belongs to faction ${text}${role}`, color: toastColors.grey, seconds: 5 });
+    showToast({ text: `${playerName} belongs to faction ${text}${role}`, color: toastPalette.grey, seconds: 5 });
   return (
     <button type="button" className="k-tap k-hit pc-faction-name" data-leads={leaderRole} onClick={showFactionToast}>
       <span className="k-cut">{text}</span>
@@ -165,18 +169,18 @@ export const RefreshButton = ({ name, isRefreshing, onTap }: RefreshButtonProps)
   />
 );
 
-interface AttackRespectAndFairFightProps {
+interface ExpectedRespectAndFairFightProps {
   respectGain: number;
   fairFight: number;
   userWonOrDefended: boolean;
 }
 
 /** Shows how much respect the last attack on a player brought, and its "fair fight" factor. -1 means unknown. */
-export function AttackRespectAndFairFight({
+export function ExpectedRespectAndFairFight({
   respectGain,
   fairFight,
   userWonOrDefended,
-}: AttackRespectAndFairFightProps) {
+}: ExpectedRespectAndFairFightProps) {
   if (respectGain === 0) return <span>R: {userWonOrDefended ? <b>0 (def)</b> : <b className="k-red">Lost</b>}</span>;
   return (
     <span style={{ whiteSpace: "nowrap" }}>
@@ -207,27 +211,27 @@ export function OnlineStatusMark({ status, children }: { status: string; childre
 }
 
 /** Shortens "5 minutes ago" to "5 m". */
-const shortenAge = (age: string) => age.replace(/ (\w)\w* ago$/, " $1");
+const shortenTimeAgo = (age: string) => age.replace(/ (\w)\w* ago$/, " $1");
 
 interface LastActionProps {
   lastAction: LastAction | null;
   isBrief?: boolean;
   /** Text before the time, such as "Action:". */
-  label?: string;
+  textBeforeAge?: string;
 }
 
 /**
  * Shows how long a player's last action was ago when their data was loaded. The brief form has no text for online
  * players.
  */
-export function LastActionMark({ lastAction, isBrief, label }: LastActionProps) {
+export function LastActionAgeAndStatus({ lastAction, isBrief, textBeforeAge }: LastActionProps) {
   if (!lastAction) return null;
   const { status } = lastAction;
   const relative = lastAction.relative ?? "";
   const age = relative === "0 minutes ago" ? "now" : relative.replaceAll(" ago", "");
   return (
     <OnlineStatusMark status={status ?? ""}>
-      {label} {isBrief ? status !== "Online" && shortenAge(relative) : age}
+      {textBeforeAge} {isBrief ? status !== "Online" && shortenTimeAgo(relative) : age}
     </OnlineStatusMark>
   );
 }
@@ -235,7 +239,7 @@ export function LastActionMark({ lastAction, isBrief, label }: LastActionProps) 
 const minStaleMinutes = 120;
 
 /** Returns e.g. "now", "5 minutes ago" or "2 hours ago". */
-function formatAge(minutes: number): string {
+function formatMinutesAgo(minutes: number): string {
   if (minutes < 1) return "now";
   if (minutes < 60) return `${formatCountWithUnit(minutes, "minute")} ago`;
   const hours = Math.floor(minutes / 60);
@@ -247,7 +251,7 @@ const useMinutesSince = (at: Date) => useClockValue((now) => Math.floor((now - a
 /** Shows the age of a card's data in grey, for lists in which old data is normal. */
 export const GreyDataAge = ({ at }: { at: Date }) => (
   <span className="pc-small k-quiet" title="When this was read">
-    {formatAge(useMinutesSince(at))}
+    {formatMinutesAgo(useMinutesSince(at))}
   </span>
 );
 
@@ -255,7 +259,7 @@ export const GreyDataAge = ({ at }: { at: Date }) => (
 export function DataAge({ at, isBrief }: { at: Date; isBrief?: boolean }) {
   const minutes = useMinutesSince(at);
   const isStale = minutes > minStaleMinutes;
-  const age = isBrief ? shortenAge(formatAge(minutes)) : formatAge(minutes);
+  const age = isBrief ? shortenTimeAgo(formatMinutesAgo(minutes)) : formatMinutesAgo(minutes);
   return (
     <span className={`pc-small ${isStale ? "k-orange" : "k-quiet"}`} title="When this was read">
       <Icon path={mdiRefresh} accessibleName="Updated" />

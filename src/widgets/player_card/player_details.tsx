@@ -5,22 +5,22 @@ import type { FriendModel } from "../../models/friends/friend_model.ts";
 import { copyText } from "../../services/copy_text.ts";
 import { UserHelper } from "../../services/user_helper.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
-import { toastColors } from "../../utils/toasts.ts";
+import { toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
 import { IconButton } from "../common/icon_button.tsx";
-import { LifeBar } from "./life_bar.tsx";
+import { LifeOrReleaseTimeBar } from "./life_bar.tsx";
 import { OnlineStatusMark, PlayerStatusLabel } from "./player_card_elements.tsx";
 
 function copyToClipboard(text: string, copiedName: string) {
-  const toast = { text: `${copiedName} has been copied to the clipboard!`, color: toastColors.green, seconds: 5 };
+  const toast = { text: `${copiedName} has been copied to the clipboard!`, color: toastPalette.green, seconds: 5 };
   unawaited(copyText(text, toast), "copy");
 }
 
-type LabelAndValue = readonly [label: string, value: ReactNode];
+type LabelValueTuple = readonly [label: string, value: ReactNode];
 
 /** Shows a list of labels and values. Unknown values are left out, and so is a list without any value. */
-function DetailList({ title, rows }: { title?: string; rows: readonly LabelAndValue[] }) {
+function DetailList({ title, rows }: { title?: string; rows: readonly LabelValueTuple[] }) {
   const knownRows = rows.filter(([, value]) => value === 0 || value);
   if (knownRows.length === 0) return null;
   return (
@@ -64,7 +64,7 @@ export function PlayerDetails({ player, singularListName = "target" }: Props) {
       </h2>
       <p className="k-quiet">{player.rank}</p>
       <div className="k-line" style={{ padding: "8px 0" }}>
-        <LifeBar currentLife={life?.current} maximumLife={life?.maximum} releaseEpochSeconds={0} />
+        <LifeOrReleaseTimeBar currentLife={life?.current} maximumLife={life?.maximum} releaseEpochSeconds={0} />
         {status?.state === "Hospital" && <Icon path={mdiHospital} className="k-red" accessibleName="In hospital" />}
       </div>
       <DetailList

@@ -3,7 +3,7 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../config/registry.ts";
 import { pauseAfterButtonChange } from "../../utils/pause.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../common/icon_button.tsx";
 import { getPendingIdStore } from "../player_lists/add_id_to_list.ts";
@@ -16,7 +16,7 @@ export const ToggleTargetButton = observer(({ name, id }: { name: string; id: st
   if (targets.findTarget(Number(id)) && !isAdding) {
     const removeTarget = async () => {
       await targets.deleteTargetById(id);
-      showToast({ ...toastOptions, text: `Removed ${name}!`, color: toastColors.orange });
+      showToast({ ...toastOptions, text: `Removed ${name}!`, color: toastPalette.orange });
     };
     return (
       <IconButton
@@ -33,8 +33,8 @@ export const ToggleTargetButton = observer(({ name, id }: { name: string; id: st
       targets.addTarget(await targets.getAttacks(), id),
     );
     if (addResult.success)
-      showToast({ ...toastOptions, text: `Added ${addResult.name} [${id}]`, color: toastColors.green });
-    else showToast({ ...toastOptions, text: `Error adding ${id}. ${addResult.errorReason}`, color: toastColors.red });
+      showToast({ ...toastOptions, text: `Added ${addResult.name} [${id}]`, color: toastPalette.green });
+    else showToast({ ...toastOptions, text: `Error adding ${id}. ${addResult.errorReason}`, color: toastPalette.red });
     await pauseAfterButtonChange();
     setIsAdding(false);
   };

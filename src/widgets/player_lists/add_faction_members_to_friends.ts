@@ -1,6 +1,6 @@
 import { the } from "../../config/registry.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
-import { type ToastRequest, toastColors } from "../../utils/toasts.ts";
+import { type ToastRequest, toastPalette } from "../../utils/toasts.ts";
 
 /**
  * Adds all members of a faction to the user's friends. `id` is the id of the faction or, with `isPlayerId`, of one of
@@ -9,11 +9,11 @@ import { type ToastRequest, toastColors } from "../../utils/toasts.ts";
 export async function addFactionMembersToFriends(isPlayerId: boolean, id: string): Promise<ToastRequest> {
   const importResult = await the("FriendsProvider").addFriendsFromFaction(isPlayerId, id);
   const { success, message, factionId, factionName, addedCount, existingCount, errorCount } = importResult;
-  if (!success) return { text: `Error importing members. ${message}`, color: toastColors.red, seconds: 5 };
+  if (!success) return { text: `Error importing members. ${message}`, color: toastPalette.red, seconds: 5 };
   const countsText = `Imported ${addedCount} members into Friends\nAlready existed: ${existingCount}\nErrors: ${errorCount}`;
   return {
     text: `${countsText}\n\n${HtmlParser.fix(factionName)} [${factionId}]`,
-    color: errorCount === 0 ? toastColors.green : toastColors.orange,
+    color: errorCount === 0 ? toastPalette.green : toastPalette.orange,
     seconds: 5,
   };
 }

@@ -2,12 +2,12 @@ import { the } from "../../config/registry.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
-import { type ToastRequest, toastColors } from "../../utils/toasts.ts";
+import { type ToastRequest, toastPalette } from "../../utils/toasts.ts";
 
-const createWarningToast = (text: string, seconds = 4): ToastRequest => ({ text, color: toastColors.orange, seconds });
+const createWarningToast = (text: string, seconds = 4): ToastRequest => ({ text, color: toastPalette.orange, seconds });
 
 /** Returns the id of a player's faction, or a toast that says why there is none. */
-async function getFactionIdOfPlayerOrErrorToast(playerId: number): Promise<number | ToastRequest> {
+async function fetchFactionIdOrReturnErrorToast(playerId: number): Promise<number | ToastRequest> {
   const player = await ApiCallsV1.getTarget(String(playerId));
   if (player instanceof ApiError)
     return createWarningToast(`Can't locate the given target: ${player.zendraErrorDetails}`);
@@ -25,7 +25,7 @@ export async function addFriendlyFaction(
   isPlayerId: boolean,
   cancelSignal?: AbortSignal,
 ): Promise<ToastRequest> {
-  const id = isPlayerId ? await getFactionIdOfPlayerOrErrorToast(typedId) : typedId;
+  const id = isPlayerId ? await fetchFactionIdOrReturnErrorToast(typedId) : typedId;
   cancelSignal?.throwIfAborted();
   if (typeof id !== "number") return id;
   if (id === the("UserController").factionId)
@@ -36,7 +36,7 @@ export async function addFriendlyFaction(
   cancelSignal?.throwIfAborted();
   if (faction instanceof ApiError) {
     const text = `Error contacting API, please try again later! (${faction.zendraErrorDetails})`;
-    return { text, color: toastColors.red };
+    return { text, color: toastPalette.red };
   }
   const { name } = faction;
   if (!name) return createWarningToast(`Could not retrieve any faction matching id ${id}!`, 3);
@@ -45,5 +45,5 @@ export async function addFriendlyFaction(
   const settings = the("SettingsProvider");
   const friendlyFactions = [...settings.friendlyFactions, { name, id }];
   settings.setFriendlyFactions(friendlyFactions.sort((one, other) => ((one.name ?? "") < (other.name ?? "") ? -1 : 1)));
-  return { text: `Added ${HtmlParser.fix(name)}!`, subject: `friendly faction ${id}`, color: toastColors.green };
+  return { text: `Added ${HtmlParser.fix(name)}!`, subject: `friendly faction ${id}`, color: toastPalette.green };
 }

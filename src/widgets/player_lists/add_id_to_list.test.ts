@@ -3,15 +3,20 @@ import { the } from "../../config/registry.ts";
 import { createTestApp, type TestApp } from "../../testing.ts";
 import { recordToasts, stubSessionStorage } from "../../utils/testing.ts";
 import { isReplacementFor } from "../../utils/toasts.ts";
-import { addIdAndGetToast, addPendingIds, cancelFriendsImport, discardPendingIds } from "./add_id_to_list.ts";
-import { getMembershipStatusPerList } from "./list_memberships.ts";
+import {
+  addIdAndGetToast,
+  addPendingIdsAfterReload,
+  cancelFriendsImport,
+  discardPendingIds,
+} from "./add_id_to_list.ts";
+import { getMembershipAndActionsPerList } from "./list_memberships.ts";
 
 let app: TestApp;
 let toasts: string[];
 beforeEach(async () => {
   stubSessionStorage();
   app = await createTestApp({ withLocalGame: true });
-  the("UserController").apiKey = app.game.key;
+  the("UserController").apiKey = app.game.firstPlayerApiKey;
   toasts = recordToasts(({ text }) => text);
 });
 afterEach(() => app.end());
@@ -26,8 +31,8 @@ const addWithoutResponse = (...args: Parameters<typeof addIdAndGetToast>) =>
   callWithoutResponse(() => addIdAndGetToast(...args));
 
 test.each([
-  ["targets", "2431676", () => the("TargetsProvider").list.players],
-  ["friends", "2431676", () => the("FriendsProvider").list.players],
+  ["targets", "2431676", () => the("TargetsProvider").targetList.players],
+  ["friends", "2431676", () => the("FriendsProvider").friendList.players],
   ["stakeouts", "2431676", () => the("StakeoutsController").stakeoutList.players],
   ["panic", "2431676", () => the("ChainStatusController").panicTargets],
   ["war", "9533", () => the("WarController").factions],
@@ -36,10 +41,10 @@ test.each([
 ] as const)("adds an id to %s once after a reload, if it was still pending", async (list, id, getEntries) => {
   await addWithoutResponse(list, id);
   expect(getEntries()).toEqual([]);
-  await addPendingIds();
+  await addPendingIdsAfterReload();
   await vi.waitFor(() => expect(getEntries()).toHaveLength(1));
   expect(toasts).toEqual([expect.stringMatching(/^Added /)]);
-  await addPendingIds();
+  await addPendingIdsAfterReload();
   expect(toasts).toHaveLength(1);
 });
 
@@ -64,15 +69,15 @@ test("doesn't add ids after a reload if they were cancelled or the user has sign
   abortController.abort();
   await addWithoutResponse("targets", "2431676");
   discardPendingIds();
-  await addPendingIds();
+  await addPendingIdsAfterReload();
   expect([the("TargetsProvider").targets, toasts]).toEqual([[], []]);
 });
 
 test("adds a player to all lists after a reload, if the ids were still pending", async () => {
-  const getLists = () => getMembershipStatusPerList({ playerId: 2431676, playerName: "Otter", factionId: 9533 });
-  for (const list of getLists()) await callWithoutResponse(list.addPlayer);
+  const getLists = () => getMembershipAndActionsPerList({ playerId: 2431676, playerName: "Otter", factionId: 9533 });
+  for (const list of getLists()) await callWithoutResponse(list.addPlayerAndGetToast);
   expect(getLists().map(({ isListed }) => isListed)).toEqual([false, false, false, false]);
-  await addPendingIds();
+  await addPendingIdsAfterReload();
   await vi.waitFor(() => expect(getLists().map(({ isListed }) => isListed)).toEqual([true, true, true, true]));
 });
 
@@ -80,9 +85,9 @@ test("imports a faction into the friends after a reload, unless the import was c
   const friends = the("FriendsProvider");
   await addWithoutResponse("friendsByFaction", "9533");
   cancelFriendsImport();
-  await addPendingIds();
-  expect([friends.list.players, toasts]).toEqual([[], []]);
+  await addPendingIdsAfterReload();
+  expect([friends.friendList.players, toasts]).toEqual([[], []]);
   await addWithoutResponse("friendsByFaction", "27010");
-  await addPendingIds();
-  expect([friends.list.players.length, toasts]).toEqual([4, [expect.stringMatching(/^Imported 4 members/)]]);
+  await addPendingIdsAfterReload();
+  expect([friends.friendList.players.length, toasts]).toEqual([4, [expect.stringMatching(/^Imported 4 members/)]]);
 });

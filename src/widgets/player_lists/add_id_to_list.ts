@@ -2,14 +2,14 @@ import { the } from "../../config/registry.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { createPendingIdsStore } from "../../utils/session_storage_value.ts";
-import { showToast, type ToastRequest, toastColors } from "../../utils/toasts.ts";
-import { addFactionOfPlayerToWar, addFactionToWar } from "../war/add_faction.ts";
+import { showToast, type ToastRequest, toastPalette } from "../../utils/toasts.ts";
+import { addFactionOfPlayerToWarAndGetToast, addFactionToWarAndGetToast } from "../war/add_faction.ts";
 import { addFactionMembersToFriends } from "./add_faction_members_to_friends.ts";
 import { addFriendlyFaction } from "./add_friendly_faction.ts";
 
 const createAddedToast = (name: string | null, id: string): ToastRequest => ({
   text: `Added ${name} [${id}]`,
-  color: toastColors.green,
+  color: toastPalette.green,
 });
 
 /**
@@ -21,32 +21,32 @@ const addFunctionByList = {
     const targets = the("TargetsProvider");
     const addResult = await targets.addTarget(await targets.getAttacks(), id, { cancelSignal });
     if (addResult.success) return createAddedToast(addResult.name, id);
-    return { text: `Error adding ${id}. ${addResult.errorReason}`, color: toastColors.orange };
+    return { text: `Error adding ${id}. ${addResult.errorReason}`, color: toastPalette.orange };
   },
   async friends(id: string): Promise<ToastRequest> {
     const addResult = await the("FriendsProvider").addFriend(id);
     if (addResult.success) return createAddedToast(addResult.name, id);
-    return { text: `Error adding ${id}. ${addResult.errorReason}`, color: toastColors.red };
+    return { text: `Error adding ${id}. ${addResult.errorReason}`, color: toastPalette.red };
   },
   async stakeouts(id: string, cancelSignal?: AbortSignal): Promise<ToastRequest> {
     const addResult = await the("StakeoutsController").addStakeout(id, { cancelSignal });
     if (addResult.success) return createAddedToast(addResult.name, id);
-    return { text: `Error adding ${id}: ${addResult.errorReason}`, color: toastColors.orange };
+    return { text: `Error adding ${id}: ${addResult.errorReason}`, color: toastPalette.orange };
   },
   async panic(playerId: string): Promise<ToastRequest> {
     const target = await ApiCallsV1.getTarget(playerId);
     if (target instanceof ApiError)
-      return { text: `Can't locate the given target: ${target.zendraErrorDetails}`, color: toastColors.orange };
+      return { text: `Can't locate the given target: ${target.zendraErrorDetails}`, color: toastPalette.orange };
     const { playerId: id, name, level, faction } = target;
     the("ChainStatusController").addPanicTarget({ id, name, level, factionName: faction?.factionName ?? null });
-    return { text: `Added ${name}!`, color: toastColors.green };
+    return { text: `Added ${name}!`, color: toastPalette.green };
   },
-  war: addFactionToWar,
-  warByPlayer: addFactionOfPlayerToWar,
+  war: addFactionToWarAndGetToast,
+  warByPlayer: addFactionOfPlayerToWarAndGetToast,
   allies: (id: string, cancelSignal?: AbortSignal) => addFriendlyFaction(Number(id), false, cancelSignal),
   alliesByPlayer: (id: string, cancelSignal?: AbortSignal) => addFriendlyFaction(Number(id), true, cancelSignal),
-  // Import a whole faction, which may take minutes. Both functions come last, so that `addPendingIds` adds everything
-  // else first.
+  // Import a whole faction, which may take minutes. Both functions come last, so that `addPendingIdsAfterReload` adds
+  // everything else first.
   friendsByFaction: (id: string) => addFactionMembersToFriends(false, id),
   friendsByMember: (id: string) => addFactionMembersToFriends(true, id),
 };
@@ -84,7 +84,7 @@ export function discardPendingIds() {
 }
 
 /** Adds the ids that were still pending when the app reloaded. */
-export async function addPendingIds() {
+export async function addPendingIdsAfterReload() {
   for (const list of Object.keys(addFunctionByList) as AddFunctionKey[])
     for (const id of getPendingIdStore(list).getAll()) showToast(await addIdAndGetToast(list, id));
 }

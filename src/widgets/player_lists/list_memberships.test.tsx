@@ -30,11 +30,11 @@ beforeEach(async () => {
   vi.spyOn(ApiCallsV1, "getAttacks").mockResolvedValue({ attacks: [] } as never);
   vi.spyOn(ApiCallsV1, "getTarget").mockResolvedValue(targetModelFromJson('{"player_id":7,"name":"Otter","level":3}'));
   vi.spyOn(ApiCallsV1, "getOtherProfileBasic").mockResolvedValue({
-    ...BasicProfileModel.createEmpty(),
+    ...BasicProfileModel.createEmptyRecord(),
     playerId: 7,
-    status: Status.createEmpty(),
-    lastAction: LastAction.createEmpty(),
-    life: Life.createEmpty(),
+    status: Status.createEmptyRecord(),
+    lastAction: LastAction.createEmptyRecord(),
+    life: Life.createEmptyRecord(),
   });
   toasts = recordToasts((toast) => toast);
 });

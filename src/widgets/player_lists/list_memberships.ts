@@ -3,7 +3,7 @@ import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { maxPanicTargets } from "../../providers/chain/watcher_settings.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
-import { type ToastRequest, toastColors } from "../../utils/toasts.ts";
+import { type ToastRequest, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { isPanicTarget } from "../player_card/panic_target_actions.ts";
 import { getPendingIdStore } from "./add_id_to_list.ts";
@@ -21,19 +21,19 @@ export interface ListMembership {
   /** Name of an entry in the list, such as "target". */
   singularListName: string;
   isListed: boolean;
-  addPlayer(): Promise<ToastRequest>;
-  removePlayer(): Promise<ToastRequest>;
+  addPlayerAndGetToast(): Promise<ToastRequest>;
+  removePlayerAndGetToast(): Promise<ToastRequest>;
 }
 
-const createAddedToast = (text: string): ToastRequest => ({ text, color: toastColors.green });
-const createRemovedToast = (text: string): ToastRequest => ({ text, color: toastColors.orange });
+const createAddedToast = (text: string): ToastRequest => ({ text, color: toastPalette.green });
+const createOrangeToast = (text: string): ToastRequest => ({ text, color: toastPalette.orange });
 /** Creates the toast after a removal. Its "Undo" button calls `undo`, which has to restore the entry. */
-const createUndoToast = (text: string, undo: () => Promise<void>): ToastRequest => ({
-  ...createRemovedToast(text),
+const createRemovedToastWithUndo = (text: string, undo: () => Promise<void>): ToastRequest => ({
+  ...createOrangeToast(text),
   seconds: 5,
   action: { text: "Undo", run: () => unawaited(undo, "undo") },
 });
-const createErrorToast = (text: string): ToastRequest => ({ text, color: toastColors.red, seconds: 4 });
+const createErrorToast = (text: string): ToastRequest => ({ text, color: toastPalette.red, seconds: 4 });
 
 function createTargetMembership({ playerId }: PlayerReference): ListMembership | undefined {
   const list = find("TargetsProvider");
@@ -42,7 +42,7 @@ function createTargetMembership({ playerId }: PlayerReference): ListMembership |
   return {
     singularListName: "target",
     isListed: target !== undefined,
-    async addPlayer() {
+    async addPlayerAndGetToast() {
       const id = String(playerId);
       const addResult = await getPendingIdStore("targets").keepUntilDone([id], async () =>
         list.addTarget(await list.getAttacks(), id),
@@ -51,9 +51,12 @@ function createTargetMembership({ playerId }: PlayerReference): ListMembership |
         ? createAddedToast(`Added ${addResult.name} [${playerId}] to your main targets list in Zendra Kuvo!`)
         : createErrorToast(`Error adding ${playerId}. ${addResult.errorReason}`);
     },
-    async removePlayer() {
+    async removePlayerAndGetToast() {
       await list.deleteTargetById(String(playerId));
-      return createUndoToast("Removed from Zendra Kuvo targets!", async () => target && list.restoreTarget(target));
+      return createRemovedToastWithUndo(
+        "Removed from Zendra Kuvo targets!",
+        async () => target && list.restoreTarget(target),
+      );
     },
   };
 }
@@ -66,7 +69,7 @@ function createStakeoutMembership({ playerId, playerName }: PlayerReference): Li
   return {
     singularListName: "stakeout",
     isListed: stakeout !== undefined,
-    async addPlayer() {
+    async addPlayerAndGetToast() {
       const id = String(playerId);
       const addResult = await getPendingIdStore("stakeouts").keepUntilDone([id], () => stakeouts.addStakeout(id));
       return addResult.success
@@ -78,10 +81,10 @@ function createStakeoutMembership({ playerId, playerName }: PlayerReference): Li
           }
         : createErrorToast(`Error adding ${playerName}: ${addResult.errorReason}`);
     },
-    async removePlayer() {
+    async removePlayerAndGetToast() {
       const formerIndex = stakeoutList.players.findIndex((one) => stakeoutList.getId(one) === playerId);
       await stakeoutList.removePlayer(playerId);
-      return createUndoToast(
+      return createRemovedToastWithUndo(
         "Removed from stakeouts!",
         async () => stakeout && stakeoutList.restorePlayer(stakeout, formerIndex),
       );
@@ -95,7 +98,7 @@ function createPanicTargetMembership({ playerId }: PlayerReference): ListMembers
   return {
     singularListName: "panic target",
     isListed: isPanicTarget(playerId),
-    async addPlayer() {
+    async addPlayerAndGetToast() {
       if (chain.panicTargets.length >= maxPanicTargets)
         return createErrorToast(`There are already ${maxPanicTargets} targets in the Panic Mode list, remove some!`);
       const id = String(playerId);
@@ -106,9 +109,9 @@ function createPanicTargetMembership({ playerId }: PlayerReference): ListMembers
       chain.addPanicTarget({ id: playerId, name, level, factionName: faction?.factionName ?? null });
       return createAddedToast(`Added ${name} to panic!`);
     },
-    async removePlayer() {
+    async removePlayerAndGetToast() {
       chain.removePanicTargetById(playerId);
-      return createRemovedToast("Removed panic target!");
+      return createOrangeToast("Removed panic target!");
     },
   };
 }
@@ -119,17 +122,17 @@ function createWarFactionMembership({ playerName, factionId }: PlayerReference):
   return {
     singularListName: "war faction",
     isListed: war.isFactionAdded(factionId),
-    async addPlayer() {
+    async addPlayerAndGetToast() {
       const id = String(factionId);
       const addResult = await getPendingIdStore("war").keepUntilDone([id], () => war.addFaction(id));
       if (addResult.success) return createAddedToast(`Added ${HtmlParser.fix(addResult.name)} to war factions!`);
       return addResult.error
         ? createErrorToast(`There was an error adding ${playerName}'s faction to War!`)
-        : createRemovedToast(`${playerName}'s faction is in War already!`);
+        : createOrangeToast(`${playerName}'s faction is in War already!`);
     },
-    async removePlayer() {
+    async removePlayerAndGetToast() {
       const restoreFaction = await war.removeFaction(factionId);
-      return createUndoToast(`Removed ${playerName}'s faction from War!`, restoreFaction);
+      return createRemovedToastWithUndo(`Removed ${playerName}'s faction from War!`, restoreFaction);
     },
   };
 }
@@ -143,5 +146,5 @@ const membershipFactories = [
 ];
 
 /** Returns a membership for each list that this player can be in, whether or not they are in it. */
-export const getMembershipStatusPerList = (player: PlayerReference): ListMembership[] =>
+export const getMembershipAndActionsPerList = (player: PlayerReference): ListMembership[] =>
   membershipFactories.flatMap((createMembership) => createMembership(player) ?? []);

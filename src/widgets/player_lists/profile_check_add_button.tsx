@@ -3,7 +3,7 @@ import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../common/icon_button.tsx";
-import { getMembershipStatusPerList, type PlayerReference } from "./list_memberships.ts";
+import { getMembershipAndActionsPerList, type PlayerReference } from "./list_memberships.ts";
 
 interface Props extends PlayerReference {
   /** Whether the button stands among the small icons of a player card. */
@@ -12,7 +12,7 @@ interface Props extends PlayerReference {
 
 /** Button that shows whether a player is in any of the user's lists. A tap opens a dialog to change that. */
 export const ProfileCheckAddButton = observer(({ isOnPlayerCard = false, ...player }: Props) => {
-  const isListed = getMembershipStatusPerList(player).some(({ isListed: isInList }) => isInList);
+  const isListed = getMembershipAndActionsPerList(player).some(({ isListed: isInList }) => isInList);
   const [addIcon, listedIcon] = isOnPlayerCard
     ? [mdiPlusCircleOutline, mdiCheckCircleOutline]
     : [mdiAccountPlus, mdiAccountCheck];

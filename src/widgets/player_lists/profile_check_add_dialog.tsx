@@ -5,12 +5,12 @@ import { useState } from "react";
 import { copyText } from "../../services/copy_text.ts";
 import { getGameUrl } from "../../services/open_link.ts";
 import { pauseAfterButtonChange } from "../../utils/pause.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { usePageHandle } from "../common/page_handle.ts";
-import { getMembershipStatusPerList, type ListMembership, type PlayerReference } from "./list_memberships.ts";
+import { getMembershipAndActionsPerList, type ListMembership, type PlayerReference } from "./list_memberships.ts";
 
 /** Shows in which of the user's lists a player is, with buttons to add or remove them. */
 const ProfileCheckAddDialog = observer((player: PlayerReference) => {
@@ -23,9 +23,9 @@ const ProfileCheckAddDialog = observer((player: PlayerReference) => {
       actions={<Button onClick={() => close()}>Close</Button>}
     >
       <div style={{ display: "grid", gridTemplateColumns: "1fr 1fr", gap: 8 }}>
-        <CopyButton copiedName="ID" text={String(playerId)} />
-        <CopyButton copiedName="Link" text={getGameUrl(`profiles.php?XID=${playerId}`)} />
-        {getMembershipStatusPerList(player).map((membership) => (
+        <CopyIdOrLinkButton copiedName="ID" text={String(playerId)} />
+        <CopyIdOrLinkButton copiedName="Link" text={getGameUrl(`profiles.php?XID=${playerId}`)} />
+        {getMembershipAndActionsPerList(player).map((membership) => (
           <AddOrRemoveButton key={membership.singularListName} membership={membership} playerId={playerId} />
         ))}
       </div>
@@ -34,8 +34,8 @@ const ProfileCheckAddDialog = observer((player: PlayerReference) => {
 });
 export default ProfileCheckAddDialog;
 
-function CopyButton({ copiedName, text }: { copiedName: string; text: string }) {
-  const copyWithToast = () => copyText(text, { text: `${copiedName} copied!`, color: toastColors.blue, seconds: 1 });
+function CopyIdOrLinkButton({ copiedName, text }: { copiedName: string; text: string }) {
+  const copyWithToast = () => copyText(text, { text: `${copiedName} copied!`, color: toastPalette.blue, seconds: 1 });
   return (
     <Button
       variant="outlined"
@@ -54,14 +54,14 @@ interface AddOrRemoveButtonProps {
 }
 
 function AddOrRemoveButton({
-  membership: { singularListName, isListed, addPlayer, removePlayer },
+  membership: { singularListName, isListed, addPlayerAndGetToast, removePlayerAndGetToast },
   playerId,
 }: AddOrRemoveButtonProps) {
   const [isBusy, setIsBusy] = useState(false);
   const toggleListed = async () => {
     setIsBusy(true);
     try {
-      const toast = await (isListed ? removePlayer() : addPlayer());
+      const toast = await (isListed ? removePlayerAndGetToast() : addPlayerAndGetToast());
       showToast({ ...toast, subject: `${singularListName} ${playerId}` });
       await pauseAfterButtonChange();
     } finally {

@@ -30,15 +30,15 @@ import {
   mdiViewColumn,
 } from "@mdi/js";
 import type { IconKey } from "../../models/profile/zendra_icons.ts";
-import type { BadgeTone } from "../common/badge.tsx";
+import type { ThemeColorName } from "../common/badge.tsx";
 import { Icon } from "../common/icon.tsx";
 import { IconWithLevelTicks } from "./icon_with_level.tsx";
 
 /**
- * Status icons that don't belong to `statusIconSeries`. They are coloured only if something waits for the user or has
- * gone wrong.
+ * Status icons that don't belong to `statusIconsWithLevels`. They are coloured only if something waits for the user or
+ * has gone wrong.
  */
-const singleStatusIcons: Partial<Record<IconKey, [path: string, tone?: BadgeTone]>> = {
+const statusIconsWithoutLevels: Partial<Record<IconKey, [path: string, tone?: ThemeColorName]>> = {
   icon3: [mdiStarCircleOutline],
   icon4: [mdiStarCircle],
   icon12: [mdiHeartBroken, "red"],
@@ -68,7 +68,7 @@ const singleStatusIcons: Partial<Record<IconKey, [path: string, tone?: BadgeTone
 };
 
 /** Series of five icons for growing amounts of the same thing. `first` is the number of the series' first icon. */
-const statusIconSeries: [first: number, path: string][] = [
+const statusIconsWithLevels: [first: number, path: string][] = [
   [39, mdiFlash],
   [44, mdiMedicalBag],
   [49, mdiPill],
@@ -78,10 +78,10 @@ const statusIconSeries: [first: number, path: string][] = [
 
 /** Draws one of the game's status icons. */
 export function StatusIcon({ id }: { id: IconKey }) {
-  const singleIcon = singleStatusIcons[id];
+  const singleIcon = statusIconsWithoutLevels[id];
   if (singleIcon) return <Icon path={singleIcon[0]} className={singleIcon[1] && `k-${singleIcon[1]}`} />;
   const iconNumber = Number(id.slice(4));
-  const iconSeries = statusIconSeries.find(([first]) => iconNumber >= first && iconNumber < first + 5);
+  const iconSeries = statusIconsWithLevels.find(([first]) => iconNumber >= first && iconNumber < first + 5);
   return iconSeries ? (
     <IconWithLevelTicks path={iconSeries[1]} level={iconNumber - iconSeries[0] + 1} />
   ) : (

@@ -47,7 +47,7 @@ const ProfileCheckCardContent = observer(
       <section aria-label={`About ${profile.name}`}>
         <StrengthAndOnlineStatusRow playerData={playerData} />
         <ProfileCheckNotes playerId={profile.playerId} name={profile.name} />
-        {the("SettingsProvider").extraPlayerNetworth && <NetworthAndBazaarRow profile={profile} />}
+        {the("SettingsProvider").extraPlayerNetworth && <NetworthAndBazaarValueRow profile={profile} />}
         {platform().config.developerIds.includes(profile.playerId) && (
           <p className="ck-line k-pink">
             <img src="/images/icon.svg" alt="" width={16} height={16} />
@@ -77,7 +77,7 @@ const ProfileCheckCardContent = observer(
   },
 );
 
-function NetworthAndBazaarRow({ profile: { personalStats, bazaar } }: { profile: OtherProfileKuvo }) {
+function NetworthAndBazaarValueRow({ profile: { personalStats, bazaar } }: { profile: OtherProfileKuvo }) {
   const bazaarValue = (bazaar ?? []).reduce((sum, { quantity, marketPrice }) => sum + quantity * marketPrice, 0);
   return (
     <p className="ck-line">

@@ -1,6 +1,6 @@
 import { observer } from "mobx-react-lite";
 import { ApiError } from "../../providers/api/api_error.ts";
-import { useRetries } from "../common/use_retries.ts";
+import { useRetryEvery30Seconds } from "../common/use_retries.ts";
 import type { PageModule, TabPage } from "../webviews/page/page_module.ts";
 import { ProfileCheckCard } from "./profile_check_card.tsx";
 import { ProfileCheckState } from "./profile_check_state.ts";
@@ -14,26 +14,26 @@ function readIdFromProfileLink(): number | undefined {
 }
 
 export function profileCheckModule(page: TabPage): PageModule {
-  const playerIdQuery = page.watchPageValue({
+  const playerIdQuery = page.watchPageValueAsObservable({
     gamePages: ["profile"],
     readValue: readIdFromProfileLink,
-    isEnabled: () => page.gamePage?.id === null,
+    isEnabled: () => page.gamePage?.idInUrl === null,
   });
   const profileCheck = new ProfileCheckState(page, () => playerIdQuery.value);
   return {
-    shownOnGamePages: gamePages,
+    gamePagesWithPanelAndButton: gamePages,
     panel: {
       position: "top",
       View: observer(() => {
         const { profileOrError } = profileCheck;
-        useRetries(
+        useRetryEvery30Seconds(
           page.isVisible && profileOrError instanceof ApiError && !profileOrError.isAccessDenied,
-          profileCheck.refreshProfile,
+          profileCheck.refreshProfileUnlessRecent,
         );
         return <ProfileCheckCard check={profileCheck} />;
       }),
     },
-    onLoadStart: profileCheck.refreshProfile,
+    onLoadStart: profileCheck.refreshProfileUnlessRecent,
     dispose: profileCheck.dispose,
   };
 }

@@ -13,7 +13,7 @@ import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { ProfileCache } from "../../providers/strength/profile_cache.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { registerMock } from "../../testing.ts";
-import { clock, ticker } from "../../utils/clock.ts";
+import { clock, taskTicker } from "../../utils/clock.ts";
 import { createTestPage, runScriptInTestDocument } from "../webviews/page/testing.ts";
 import { profileCheckModule } from "./profile_check_module.tsx";
 import { getRelationsAndBounty } from "./relations.ts";
@@ -92,14 +92,14 @@ test("waits until the web page shows the player if the URL has no player id", as
   link.className = "profile-image-wrapper";
   link.href = "/profiles.php?XID=7";
   const { go, reader } = openTab("profiles.php?NID=otter");
-  reader.onPageChanged();
+  reader.onPageContentMayHaveChanged();
   await vi.waitFor(() => pendingResponses.get(7)!.resolve(createProfile(7)));
   await screen.findByRole("region", { name: "About Otter" });
   // The web page's script changes the URL before it shows the new player.
   go("profiles.php?NID=Heron");
   expect(getCardLabels()).toEqual([]);
   link.href = "/profiles.php?XID=8";
-  reader.onPageChanged();
+  reader.onPageContentMayHaveChanged();
   await vi.waitFor(() => pendingResponses.get(8)!.resolve(createProfile(8)));
   await screen.findByRole("region", { name: "About Heron" });
   reader.dispose();
@@ -111,7 +111,7 @@ test.each([
     "by itself after 30 seconds",
     () => {
       clock.step(31_000);
-      ticker.tick();
+      taskTicker.runDueTasks();
     },
   ],
 ])("shows an error and loads the data again %s, and once more for another user", async (_, retry) => {
@@ -162,7 +162,9 @@ test.each<[string, Partial<OtherProfileKuvo>, string[]]>([
   ],
 ])("lists the player's relations to the user before an attack: %s", (_, profile, cautions) => {
   Object.assign(user, { factionId: 12, companyId: 3 });
-  registerMock("FriendsProvider", { list: { getPlayer: (id) => (id === 8 ? FriendModel.createEmpty() : undefined) } });
+  registerMock("FriendsProvider", {
+    friendList: { getPlayer: (id) => (id === 8 ? FriendModel.createEmptyRecord() : undefined) },
+  });
   settings.setFriendlyFactions([9, 12].map((id) => ({ id, name: "" })));
   expect(
     getRelationsAndBounty(createProfile(7, profile)).map(({ text, attackWarning = text }) => attackWarning),

@@ -2,12 +2,12 @@ import { makeAutoObservable, observableRef, reaction } from "mobx";
 import { find, the } from "../../config/registry.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import type { ProfileWithSummary } from "../../providers/strength/profile_cache.ts";
-import type { GamePage } from "../../services/game_page.ts";
+import type { GamePageKindAndId } from "../../services/game_page.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 interface BrowserPage {
   readonly currentUrl: string;
-  readonly gamePage: GamePage | null;
+  readonly gamePage: GamePageKindAndId | null;
 }
 
 interface LoadedPlayer {
@@ -47,7 +47,7 @@ export class ProfileCheckState {
   }
 
   get isAttackPage(): boolean {
-    return this._browserPage.gamePage?.name === "attack";
+    return this._browserPage.gamePage?.kind === "attack";
   }
 
   /** Whether the open web page is about a player and the user has enabled the card for it. */
@@ -55,12 +55,12 @@ export class ProfileCheckState {
     const { extraPlayerInformation, profileCheckAttackEnabled } = the("SettingsProvider");
     if (!extraPlayerInformation || !the("UserController").isApiKeyValid) return false;
     const { gamePage } = this._browserPage;
-    if (!gamePage || (gamePage.id === null && !this._readPlayerId)) return false;
-    return gamePage.name === "profile" || (this.isAttackPage && profileCheckAttackEnabled);
+    if (!gamePage || (gamePage.idInUrl === null && !this._readPlayerId)) return false;
+    return gamePage.kind === "profile" || (this.isAttackPage && profileCheckAttackEnabled);
   }
   /** Null until the web page shows the player's id. */
   get playerId(): number | null {
-    return this.canShowCard ? (this._browserPage.gamePage?.id ?? this._readPlayerId?.() ?? null) : null;
+    return this.canShowCard ? (this._browserPage.gamePage?.idInUrl ?? this._readPlayerId?.() ?? null) : null;
   }
 
   /** The player's data, or the error of the failed request. Null while loading. */
@@ -80,21 +80,21 @@ export class ProfileCheckState {
   /** Removes the shown data, then loads the data of the current player. */
   clearAndReloadProfile() {
     this._setLoadedPlayer(null);
-    this.refreshProfile();
+    this.refreshProfileUnlessRecent();
   }
   /** Loads the data again unless the cache is recent enough. The old data stays visible meanwhile. */
-  refreshProfile() {
+  refreshProfileUnlessRecent() {
     const { playerId } = this;
-    if (playerId !== null) unawaited(this._fetchProfile(playerId), "profile check");
+    if (playerId !== null) unawaited(this._loadFreshOrCachedProfile(playerId), "profile check");
   }
 
-  private async _fetchProfile(playerId: number) {
+  private async _loadFreshOrCachedProfile(playerId: number) {
     if (the("SettingsProvider").preferFFScouterOverEstimated)
       unawaited(async () => find("FFScouterCacheController")?.ensureFresh([playerId]), "battle score");
     const userId = the("UserController").playerId;
     const [profileOrError] = await Promise.all([
       the("ProfileCache").getProfileWithSummary(playerId),
-      find("FriendsProvider")?.list.whenLoaded,
+      find("FriendsProvider")?.friendList.whenLoaded,
     ]);
     if (playerId !== this.playerId || userId !== the("UserController").playerId) return;
     if (!(profileOrError instanceof ApiError) || this._loadedPlayer === null)

@@ -12,12 +12,12 @@ export interface Relation {
   attackWarning?: string;
 }
 
-const spouseWordsAndWarningSuffixes: Record<string, readonly [word: string, warningSuffix: string]> = {
+const spouseTextsByGender: Record<string, readonly [word: string, warningSuffix: string]> = {
   Male: ["husband", " at him"],
   Female: ["wife", " at her"],
 };
 
-function getFactionRelations(profile: OtherProfileKuvo): Relation[] {
+function getSameOrAlliedFactionRelation(profile: OtherProfileKuvo): Relation[] {
   const { factionId, factionName, factionPosition } = profile;
   const iconAndTone = { icon: mdiAccountGroup, tone: "green" } as const;
   if (OtherProfileKuvo.isInMyFaction(profile, the("UserController").factionId)) {
@@ -39,7 +39,7 @@ export function getRelationsAndBounty(profile: OtherProfileKuvo): Relation[] {
   const isUser = profile.playerId === playerId;
   const relations: Relation[] = [];
   if (OtherProfileKuvo.isMySpouse(profile, playerId)) {
-    const [word, warningSuffix] = spouseWordsAndWarningSuffixes[profile.gender] ?? ["partner", ""];
+    const [word, warningSuffix] = spouseTextsByGender[profile.gender] ?? ["partner", ""];
     relations.push({
       icon: mdiHeart,
       tone: "green",
@@ -47,12 +47,12 @@ export function getRelationsAndBounty(profile: OtherProfileKuvo): Relation[] {
       attackWarning: `CAUTION: this is your ${word}! Are you really that mad${warningSuffix}?`,
     });
   }
-  if (find("FriendsProvider")?.list.getPlayer(profile.playerId)) {
+  if (find("FriendsProvider")?.friendList.getPlayer(profile.playerId)) {
     const [text, caution] = ["This is a friend of yours!", "CAUTION: this is a friend of yours!"];
     relations.push({ icon: mdiAccountMultiple, tone: "green", text, attackWarning: caution });
   }
   if (isUser) relations.push({ icon: mdiHeart, tone: "green", text: "This is you, you're beautiful!" });
-  else relations.push(...getFactionRelations(profile));
+  else relations.push(...getSameOrAlliedFactionRelation(profile));
   if (!isUser && profile.companyId !== null && profile.companyId === companyId) {
     const attackWarning = "CAUTION: this is a work colleague!";
     relations.push({ icon: mdiBriefcase, tone: "brown", text: "This is a work colleague!", attackWarning });

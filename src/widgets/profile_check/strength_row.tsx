@@ -7,11 +7,11 @@ import { getStatTone } from "../../services/strength_tone.ts";
 import { UserHelper } from "../../services/user_helper.ts";
 import { formatBigNumbers } from "../../utils/numbers.ts";
 import { FFScouterFlightInfo } from "../ffscouter/ffscouter_flight_info.tsx";
-import { LastActionMark } from "../player_card/player_card_elements.tsx";
+import { LastActionAgeAndStatus } from "../player_card/player_card_elements.tsx";
 import { ProfileCheckAddButton } from "../player_lists/profile_check_add_button.tsx";
 import { SpiesSourceIcon } from "../spies/spies_source.tsx";
-import { StatsButton, StrengthText } from "../stats/stats_line.tsx";
-import { TrainingComparisonLine } from "../stats/training_comparison_line.tsx";
+import { OverallStrengthText, StatsButton } from "../stats/stats_line.tsx";
+import { TrainingComparisonAbbreviations } from "../stats/training_comparison_line.tsx";
 
 /** Player ids of the game's non-player characters. */
 const npcIds = [4, 10, 15, 17, 19, 20];
@@ -26,8 +26,10 @@ export const StrengthAndOnlineStatusRow = observer(
     return (
       <div className="ck-first">
         <span className="ck-strength">
-          {isNpc ? "NPC!" : spy ? <SpiedStatsText spy={spy} /> : <StrengthText strength={strength} />}
-          {!isNpc && !spy && summary.training && <TrainingComparisonLine training={summary.training} />}
+          {isNpc ? "NPC!" : spy ? <SpiedStatsText spy={spy} /> : <OverallStrengthText strength={strength} />}
+          {!isNpc && !spy && summary.trainingComparison && (
+            <TrainingComparisonAbbreviations training={summary.trainingComparison} />
+          )}
         </span>
         {!isNpc && (
           <>
@@ -35,7 +37,7 @@ export const StrengthAndOnlineStatusRow = observer(
               playerId={playerId}
               status={{ state: profile.statusState, description: profile.statusDescription }}
             />
-            <LastActionMark isBrief lastAction={{ status, relative, timestamp: null }} />
+            <LastActionAgeAndStatus isBrief lastAction={{ status, relative, timestamp: null }} />
             <StatsButton playerId={playerId} playerName={playerName} profileSummary={summary} tone={strength.tone} />
           </>
         )}

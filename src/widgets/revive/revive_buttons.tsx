@@ -4,7 +4,7 @@ import type { OwnProfileExtended } from "../../models/profile/own_profile_extend
 import {
   getReviveServiceLabel,
   hasReviveServiceAddress,
-  reviveServiceNames,
+  reviveServiceIds,
 } from "../../services/external/revive_services.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
@@ -17,7 +17,7 @@ import { reviveServiceIconsAndTexts } from "./revive_texts.ts";
  */
 export function getEnabledReviveActions(profile: OwnProfileExtended | null) {
   const settings = the("SettingsProvider");
-  const enabledServices = reviveServiceNames.filter(
+  const enabledServices = reviveServiceIds.filter(
     (name) => settings[enablingSettingByReviveService[name]] && hasReviveServiceAddress(name),
   );
   return enabledServices.map((service) => ({

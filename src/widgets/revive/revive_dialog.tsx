@@ -3,17 +3,17 @@ import { observer } from "mobx-react-lite";
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import type { OwnProfileExtended } from "../../models/profile/own_profile_extended.ts";
 import { platform } from "../../platform/platform.ts";
-import { getReviveServiceLabel, type ReviveServiceName } from "../../services/external/revive_services.ts";
+import { getReviveServiceLabel, type ReviveServiceId } from "../../services/external/revive_services.ts";
 import { getGameUrl, openLink } from "../../services/open_link.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { usePageHandle } from "../common/page_handle.ts";
 import { useLongPress } from "../common/use_long_press.ts";
-import { getRevivePrice, isReviveRequestPending, requestRevive } from "./revive_requests.ts";
+import { getRevivePrice, isReviveRequestPending, requestReviveAndShowOutcome } from "./revive_requests.ts";
 import { reviveServiceIconsAndTexts } from "./revive_texts.ts";
 
 interface Props {
-  service: ReviveServiceName;
+  service: ReviveServiceId;
   /** Null: loaded from the game when the user taps "Medic!". */
   profile: OwnProfileExtended | null;
 }
@@ -34,7 +34,7 @@ const ReviveDialog = observer(({ service, profile }: Props) => {
   const isRequestPending = isReviveRequestPending(service);
 
   const requestReviveAndClose = async () => {
-    await requestRevive({ serviceName: service, profile, price, isDialogOpen: () => isOpenRef.current });
+    await requestReviveAndShowOutcome({ serviceName: service, profile, price, isDialogOpen: () => isOpenRef.current });
     close();
   };
   const openForumThread = (tap: "short" | "long") => {
@@ -43,7 +43,7 @@ const ReviveDialog = observer(({ service, profile }: Props) => {
   };
   const openChat = () => {
     const { clientDevice } = platform();
-    if (clientDevice.canOpenUrl(chatUrl)) clientDevice.openUrlExternally(chatUrl);
+    if (clientDevice.isUrlSafeToOpen(chatUrl)) clientDevice.openUrlExternally(chatUrl);
   };
   const contentByPlaceholder: Record<string, ReactNode> = {
     forum: (

@@ -8,7 +8,7 @@ import { takeSavedToasts } from "../../services/reload_client.ts";
 import { createTestApp, type TestApp } from "../../testing.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { recordToasts, stubSessionStorage } from "../../utils/testing.ts";
-import { isReviveRequestPending, requestRevive } from "./revive_requests.ts";
+import { isReviveRequestPending, requestReviveAndShowOutcome } from "./revive_requests.ts";
 
 const createPlayer = (state: string, color: string) =>
   OwnProfileExtended.fromJson(
@@ -44,12 +44,12 @@ const successResponse = { status: 201, reason: "", headers: {}, setCookieHeaders
 test("sends only one request until the service has answered, however often the user taps", async () => {
   const pendingResponse = Promise.withResolvers<typeof successResponse>();
   sendHttpRequest.mockReturnValue(pendingResponse.promise);
-  await Promise.all([requestRevive(reviveRequest), requestRevive(reviveRequest)]);
-  await requestRevive(reviveRequest);
+  await Promise.all([requestReviveAndShowOutcome(reviveRequest), requestReviveAndShowOutcome(reviveRequest)]);
+  await requestReviveAndShowOutcome(reviveRequest);
   expect(sendHttpRequest).toHaveBeenCalledTimes(1);
   pendingResponse.resolve(successResponse);
   await vi.waitFor(() => expect(toasts).toEqual(["Revive requested!"]));
-  await requestRevive(reviveRequest);
+  await requestReviveAndShowOutcome(reviveRequest);
   expect(sendHttpRequest).toHaveBeenCalledTimes(2);
   await vi.waitFor(() => expect(toasts).toHaveLength(2));
 });
@@ -60,10 +60,10 @@ test("lets the next user send a request while the former user's request is unans
     Promise.withResolvers<typeof successResponse>(),
   ];
   for (const { promise } of pendingResponses) sendHttpRequest.mockReturnValueOnce(promise);
-  await requestRevive(reviveRequest);
+  await requestReviveAndShowOutcome(reviveRequest);
   the("UserController").playerId = 13;
   expect(isReviveRequestPending("nuke")).toBe(false);
-  await requestRevive(reviveRequest);
+  await requestReviveAndShowOutcome(reviveRequest);
   pendingResponses[0]!.resolve({ ...successResponse, status: 400 });
   await new Promise((done) => setTimeout(done, 10));
   expect([isReviveRequestPending("nuke"), toasts]).toEqual([true, []]);
@@ -75,37 +75,37 @@ test("tells the user after a reload that a service may have received their reque
   stubSessionStorage();
   const pendingResponse = Promise.withResolvers<typeof successResponse>();
   sendHttpRequest.mockReturnValue(pendingResponse.promise);
-  await requestRevive(reviveRequest);
+  await requestReviveAndShowOutcome(reviveRequest);
   const unansweredToast = { text: expect.stringContaining("Nuke hasn't answered, but may have received your request") };
   expect(takeSavedToasts()).toMatchObject([unansweredToast]);
   pendingResponse.resolve(successResponse);
   await vi.waitFor(() => expect(toasts).toEqual(["Revive requested!"]));
-  await requestRevive(reviveRequest);
+  await requestReviveAndShowOutcome(reviveRequest);
   await vi.waitFor(() => expect(toasts).toHaveLength(2));
   expect(takeSavedToasts()).toEqual([]);
 });
 
 test("sends no request if the user closes the dialog while their status is being loaded", async () => {
-  fetchStatus.mockResolvedValue({ ...BarsStatusCooldownsModel.createEmpty(), status: hospitalizedPlayer.status });
-  await requestRevive({ ...reviveRequest, profile: null, isDialogOpen: () => false });
+  fetchStatus.mockResolvedValue({ ...BarsStatusCooldownsModel.createEmptyRecord(), status: hospitalizedPlayer.status });
+  await requestReviveAndShowOutcome({ ...reviveRequest, profile: null, isDialogOpen: () => false });
   expect(sendHttpRequest).not.toHaveBeenCalled();
   expect(toasts).toEqual([]);
 });
 
 test("sends no request if the user was released while the dialog was open", async () => {
   const { status } = createPlayer("Okay", "green");
-  const externalStatusModel = { ...BarsStatusCooldownsModel.createEmpty(), status };
+  const externalStatusModel = { ...BarsStatusCooldownsModel.createEmptyRecord(), status };
   the("OwnStatusController").statusSource = "profile";
   await the("OwnStatusController").getOrSetStatus({ externalStatusModel });
-  await requestRevive(reviveRequest);
+  await requestReviveAndShowOutcome(reviveRequest);
   expect(sendHttpRequest).not.toHaveBeenCalled();
   expect(toasts).toEqual([expect.stringContaining("you are not currently hospitalized")]);
 });
 
 test("sends no request if the user isn't in hospital or their status can't be loaded", async () => {
-  await requestRevive({ ...reviveRequest, profile: createPlayer("Okay", "green") });
+  await requestReviveAndShowOutcome({ ...reviveRequest, profile: createPlayer("Okay", "green") });
   fetchStatus.mockResolvedValue(new ApiError());
-  await requestRevive({ ...reviveRequest, profile: null });
+  await requestReviveAndShowOutcome({ ...reviveRequest, profile: null });
   expect(sendHttpRequest).not.toHaveBeenCalled();
   expect(toasts).toEqual([
     expect.stringContaining("you are not currently hospitalized"),

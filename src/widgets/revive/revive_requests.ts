@@ -5,10 +5,10 @@ import {
   callMedic,
   getNoResponseText,
   type Patient,
-  type ReviveServiceName,
+  type ReviveServiceId,
 } from "../../services/external/revive_services.ts";
 import { countryCheck } from "../../services/player_location.ts";
-import { warnIfReloadInterruptsRequest } from "../../services/reload_client.ts";
+import { showToastAfterReloadIfInterrupted } from "../../services/reload_client.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
@@ -23,13 +23,14 @@ const showReviveOutcome = (text: string, isSuccess: boolean) => showToast(create
  * Unanswered requests, each with the user's id and the service's name. A second request is blocked meanwhile, because
  * each revive may cost the user money.
  */
-const pendingRequestIds = observable.set<string>();
-const getRequestId = (name: ReviveServiceName) => `${the("UserController").playerId} ${name}`;
+const pendingReviveRequestIds = observable.set<string>();
+const getRequestId = (name: ReviveServiceId) => `${the("UserController").playerId} ${name}`;
 
-export const isReviveRequestPending = (name: ReviveServiceName): boolean => pendingRequestIds.has(getRequestId(name));
+export const isReviveRequestPending = (name: ReviveServiceId): boolean =>
+  pendingReviveRequestIds.has(getRequestId(name));
 
 interface ReviveRequest {
-  serviceName: ReviveServiceName;
+  serviceName: ReviveServiceId;
   /** Null: the user's status is loaded from the game first. */
   profile: Patient | null;
   /** The price as shown to the user. */
@@ -42,7 +43,7 @@ interface ReviveRequest {
  * Requests a revive from a service. Resolves once the request has been sent or can't be sent. A toast shows the
  * service's answer when it arrives.
  */
-export async function requestRevive({
+export async function requestReviveAndShowOutcome({
   serviceName,
   profile: givenProfile,
   price,
@@ -51,8 +52,8 @@ export async function requestRevive({
   if (isReviveRequestPending(serviceName)) return;
   const requestId = getRequestId(serviceName);
   const isSamePlayer = createSamePlayerCheck();
-  runInAction(() => pendingRequestIds.add(requestId));
-  const endRequest = () => runInAction(() => void pendingRequestIds.delete(requestId));
+  runInAction(() => pendingReviveRequestIds.add(requestId));
+  const endRequest = () => runInAction(() => void pendingReviveRequestIds.delete(requestId));
   const profile = givenProfile ?? (await fetchUserAsPatient());
   if (!isDialogOpen()) return endRequest();
   if (!profile) {
@@ -74,7 +75,7 @@ export async function requestRevive({
   }
   const request = { profile, price, hospitalCountry: countryCheck(description, state) };
   unawaited(async () => {
-    const { text, isAccepted: isSuccess } = await warnIfReloadInterruptsRequest(
+    const { text, isAccepted: isSuccess } = await showToastAfterReloadIfInterrupted(
       callMedic(serviceName, request),
       createOutcomeToast(getNoResponseText(serviceName), false),
     );
@@ -100,5 +101,5 @@ const priceSettingByReviveService = {
   combat_ready: "reviveCombatReadyPrice",
 } as const;
 
-export const getRevivePrice = (name: ReviveServiceName): string =>
+export const getRevivePrice = (name: ReviveServiceId): string =>
   the("SettingsProvider")[priceSettingByReviveService[name]];

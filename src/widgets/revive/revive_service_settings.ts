@@ -1,4 +1,4 @@
-import type { ReviveServiceName } from "../../services/external/revive_services.ts";
+import type { ReviveServiceId } from "../../services/external/revive_services.ts";
 
 /** The setting that enables each revive service. */
 export const enablingSettingByReviveService = {
@@ -8,4 +8,4 @@ export const enablingSettingByReviveService = {
   midnight: "useMidnightXRevive",
   wolverines: "useWolverinesRevive",
   combat_ready: "useCombatReadyRevive",
-} as const satisfies Record<ReviveServiceName, string>;
+} as const satisfies Record<ReviveServiceId, string>;

@@ -1,5 +1,5 @@
 import { mdiAmbulance, mdiHospitalBox, mdiMedicalBag, mdiPaw, mdiShieldCross, mdiWeatherNight } from "@mdi/js";
-import type { ReviveServiceName } from "../../services/external/revive_services.ts";
+import type { ReviveServiceId } from "../../services/external/revive_services.ts";
 
 interface ReviveServiceText {
   icon: string;
@@ -9,9 +9,10 @@ interface ReviveServiceText {
   forumPath?: string;
 }
 
-const blacklistWarning = "Revives cost {price}, unless on contract. Refusal to pay will result in getting blacklisted.";
+const unpaidReviveBlacklistWarning =
+  "Revives cost {price}, unless on contract. Refusal to pay will result in getting blacklisted.";
 
-export const reviveServiceIconsAndTexts: Record<ReviveServiceName, ReviveServiceText> = {
+export const reviveServiceIconsAndTexts: Record<ReviveServiceId, ReviveServiceText> = {
   nuke: {
     icon: mdiHospitalBox,
     description:
@@ -26,17 +27,17 @@ export const reviveServiceIconsAndTexts: Record<ReviveServiceName, ReviveService
   },
   wtf: {
     icon: mdiAmbulance,
-    description: `WTF are a collection of factions looking to bolster their ranks with new and veteran players alike. They provide Reviving and Attacking services.\n\nCheck out their {forum} and {chat} for more information.\n\n${blacklistWarning}`,
+    description: `WTF are a collection of factions looking to bolster their ranks with new and veteran players alike. They provide Reviving and Attacking services.\n\nCheck out their {forum} and {chat} for more information.\n\n${unpaidReviveBlacklistWarning}`,
     forumPath: "forums.php#/p=threads&f=24&t=16012007&b=0&a=0",
   },
   midnight: {
     icon: mdiWeatherNight,
-    description: `Midnight X is a member of the NITE Family of factions. The majority of their members are at premium skill levels and stay highly active.\n\nCheck out their {forum} and {chat}\n\n${blacklistWarning}`,
+    description: `Midnight X is a member of the NITE Family of factions. The majority of their members are at premium skill levels and stay highly active.\n\nCheck out their {forum} and {chat}\n\n${unpaidReviveBlacklistWarning}`,
     forumPath: "forums.php#/p=threads&f=10&t=16291239&b=0&a=0",
   },
   wolverines: {
     icon: mdiPaw,
-    description: `The Wolverines is an independent revive faction that believes that revives should be more accessible.\n\nCheck out their {chat}\n\n${blacklistWarning}`,
+    description: `The Wolverines is an independent revive faction that believes that revives should be more accessible.\n\nCheck out their {chat}\n\n${unpaidReviveBlacklistWarning}`,
   },
   combat_ready: {
     icon: mdiShieldCross,

@@ -2,7 +2,7 @@ import Button from "@mui/material/Button";
 import {
   getReviveServiceLabel,
   hasReviveServiceAddress,
-  reviveServiceNames,
+  reviveServiceIds,
 } from "../../services/external/revive_services.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { usePageHandle } from "../common/page_handle.ts";
@@ -18,7 +18,7 @@ export default function RevivingServicesDialog() {
         Choose which reviving services you might want to use. If enabled, when you are in hospital you'll have the
         option to call one of their revivers from several places (e.g. Profile and Chaining sections).
       </p>
-      {reviveServiceNames.map((name) => (
+      {reviveServiceIds.map((name) => (
         <SettingSwitchRow
           key={name}
           settingName={enablingSettingByReviveService[name]}

@@ -5,7 +5,7 @@ import { type ReactNode, type RefObject, startTransition, useEffect, useRef, use
 import { AppBarSearchField } from "../common/app_bar_search_field.tsx";
 import { IconButton } from "../common/icon_button.tsx";
 import { PageFrame } from "../common/page_frame.tsx";
-import { type SearchableSection, SearchableSections } from "./searchable_rows.tsx";
+import { type SearchableSection, SectionsFilteredByQuery } from "./searchable_rows.tsx";
 
 interface Props {
   title: string;
@@ -16,50 +16,58 @@ interface Props {
   /** Shown below `header`, also during a search. */
   alwaysVisibleContent?: ReactNode;
   /** Buttons in the app bar, before the search button. */
-  actions?: ReactNode;
+  appBarButtons?: ReactNode;
 }
 
 /** Number of sections in the first render, which fill a phone's screen. The others follow in deferred renders. */
 const initialSectionCount = 1;
 
 /** A settings page with a search through labels and help texts. */
-export const SearchablePage = observer(({ title, sectionFactories, header, alwaysVisibleContent, actions }: Props) => {
-  const [sectionComputedValues] = useState(() => sectionFactories.map((createSection) => computed(createSection)));
-  const [renderedCount, setRenderedCount] = useState(initialSectionCount);
-  /** Null while the search field is closed. */
-  const [query, setQuery] = useState<string | null>(null);
-  const searchButtonRef = useRef<HTMLButtonElement>(null);
-  useEffect(() => {
-    if (renderedCount < sectionComputedValues.length) startTransition(() => setRenderedCount(renderedCount + 1));
-  }, [renderedCount, sectionComputedValues]);
+export const SearchablePage = observer(
+  ({ title, sectionFactories, header, alwaysVisibleContent, appBarButtons }: Props) => {
+    const [computedSections] = useState(() => sectionFactories.map((createSection) => computed(createSection)));
+    const [renderedCount, setRenderedCount] = useState(initialSectionCount);
+    /** Null while the search field is closed. */
+    const [query, setQuery] = useState<string | null>(null);
+    const searchButtonRef = useRef<HTMLButtonElement>(null);
+    useEffect(() => {
+      if (renderedCount < computedSections.length) startTransition(() => setRenderedCount(renderedCount + 1));
+    }, [renderedCount, computedSections]);
 
-  const searchField = query !== null && (
-    <PageSearchField
-      placeholder={`Search ${title.toLowerCase()}`}
-      setQueryOrClose={setQuery}
-      openerRef={searchButtonRef}
-    />
-  );
-  return (
-    <PageFrame
-      title={title}
-      customBarContent={searchField || undefined}
-      onBack={query === null ? undefined : () => setQuery(null)}
-      actions={
-        <>
-          {actions}
-          <IconButton ref={searchButtonRef} icon={mdiMagnify} label="Search" captionIfRoom onTap={() => setQuery("")} />
-        </>
-      }
-    >
-      <div className="k-form">
-        {query === null && header}
-        {alwaysVisibleContent}
-        <SearchableSections sectionComputedValues={sectionComputedValues.slice(0, renderedCount)} query={query ?? ""} />
-      </div>
-    </PageFrame>
-  );
-});
+    const searchField = query !== null && (
+      <PageSearchField
+        placeholder={`Search ${title.toLowerCase()}`}
+        setQueryOrClose={setQuery}
+        openerRef={searchButtonRef}
+      />
+    );
+    return (
+      <PageFrame
+        title={title}
+        customBarContent={searchField || undefined}
+        onBackInsteadOfClose={query === null ? undefined : () => setQuery(null)}
+        appBarButtons={
+          <>
+            {appBarButtons}
+            <IconButton
+              ref={searchButtonRef}
+              icon={mdiMagnify}
+              label="Search"
+              captionIfRoom
+              onTap={() => setQuery("")}
+            />
+          </>
+        }
+      >
+        <div className="k-form">
+          {query === null && header}
+          {alwaysVisibleContent}
+          <SectionsFilteredByQuery computedSections={computedSections.slice(0, renderedCount)} query={query ?? ""} />
+        </div>
+      </PageFrame>
+    );
+  },
+);
 
 interface PageSearchFieldProps {
   placeholder: string;

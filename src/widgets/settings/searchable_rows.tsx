@@ -1,7 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { isValidElement, memo, type ReactNode } from "react";
 import { FormSection } from "../common/form.tsx";
-import { SearchTextContext } from "../common/long_text.tsx";
+import { SearchTextToRevealContext } from "../common/long_text.tsx";
 
 /** A row of a settings page, with the label that the search looks for. */
 export interface SearchableRow {
@@ -40,7 +40,7 @@ function getRowVisibilities({ rows, title }: SearchableSection, query: string): 
 
 interface Props {
   /** Computed values, which create a section again only when its data has changed. */
-  sectionComputedValues: readonly { get(): SearchableSection | null }[];
+  computedSections: readonly { get(): SearchableSection | null }[];
   query: string;
 }
 
@@ -48,9 +48,9 @@ interface Props {
  * Shows the sections with lines between them. Rows that don't match the search are only hidden, because slow phones
  * can't render them again before the next key press.
  */
-export const SearchableSections = observer(({ sectionComputedValues, query }: Props) => {
+export const SectionsFilteredByQuery = observer(({ computedSections, query }: Props) => {
   let visibleSectionCount = 0;
-  const sectionViews = sectionComputedValues.map((computedSection) => {
+  const sectionViews = computedSections.map((computedSection) => {
     const section = computedSection.get();
     if (!section) return null;
     const areRowsVisible = getRowVisibilities(section, query);
@@ -66,14 +66,14 @@ export const SearchableSections = observer(({ sectionComputedValues, query }: Pr
     );
   });
   return (
-    <SearchTextContext value={query}>
+    <SearchTextToRevealContext value={query}>
       {sectionViews}
       {visibleSectionCount === 0 && (
         <p className="k-quiet" style={{ textAlign: "center", padding: 24 }}>
           No setting on this page mentions "{query}"
         </p>
       )}
-    </SearchTextContext>
+    </SearchTextToRevealContext>
   );
 });
 

@@ -2,7 +2,7 @@ import { observer } from "mobx-react-lite";
 import type { ReactNode } from "react";
 import { the } from "../../config/registry.ts";
 import type { SettableBooleanSettingName } from "../../providers/settings_provider.ts";
-import type { BooleanBrowserSetting } from "../../providers/web_view/browser_settings.ts";
+import type { BooleanBrowserSettingName } from "../../providers/web_view/browser_settings.ts";
 import { SwitchRow } from "../common/form.tsx";
 import { SettingSwitchRow } from "../common/setting_switch_row.tsx";
 import type { SearchableRow } from "./searchable_rows.tsx";
@@ -10,17 +10,19 @@ import type { SearchableRow } from "./searchable_rows.tsx";
 export interface SettingRowProps {
   label: string;
   help?: string;
-  /** Whether the help text is a warning, which is never shortened. */
-  isWarning?: boolean;
+  /** Whether the help text is never shortened, because it is a warning. */
+  isHelpShownInFull?: boolean;
   /** Whether the row belongs to the row above and is indented. */
   isIndented?: boolean;
 }
 
 /** A switch row for a setting of the in-app browser. */
-const BrowserSettingSwitchRow = observer(({ field, ...row }: SettingRowProps & { field: BooleanBrowserSetting }) => {
-  const browser = the("WebViewProvider");
-  return <SwitchRow {...row} value={browser[field]} onChange={(on) => browser.setBooleanSetting(field, on)} />;
-});
+const BrowserSettingSwitchRow = observer(
+  ({ field, ...row }: SettingRowProps & { field: BooleanBrowserSettingName }) => {
+    const browser = the("WebViewProvider");
+    return <SwitchRow {...row} value={browser[field]} onChange={(on) => browser.setBooleanSetting(field, on)} />;
+  },
+);
 
 export const createSettingSwitchRow = (
   field: SettableBooleanSettingName,
@@ -33,7 +35,7 @@ export const createSettingSwitchRow = (
 });
 
 export const createBrowserSettingSwitchRow = (
-  field: BooleanBrowserSetting,
+  field: BooleanBrowserSettingName,
   label: string,
   help?: string,
 ): SearchableRow => ({

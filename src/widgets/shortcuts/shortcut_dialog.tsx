@@ -4,7 +4,11 @@ import TextField from "@mui/material/TextField";
 import { type FormEvent, useId, useState } from "react";
 import type { EditableShortcutFields } from "../../models/shortcuts/shortcut.ts";
 import { readClipboardOrShowToast } from "../../services/read_clipboard.ts";
-import { completeTypedAddress, getAddressError, toSecureAddress } from "../../services/secure_address.ts";
+import {
+  completeTypedAddress,
+  getInvalidAddressError,
+  toSecureAddressUnlessLocal,
+} from "../../services/secure_address.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../common/icon_button.tsx";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
@@ -23,7 +27,9 @@ const getNameErrorOrEmpty = (name: string): string => (isBlank(name) ? "Cannot b
 function getUrlErrorOrEmpty(url: string): string {
   const text = url.trim().toLowerCase();
   const isPlainHttp = text.includes("http://") && !text.includes("https://");
-  return isPlainHttp && toSecureAddress(text) !== text ? "Invalid, HTTPS needed!" : getAddressError(url);
+  return isPlainHttp && toSecureAddressUnlessLocal(text) !== text
+    ? "Invalid, HTTPS needed!"
+    : getInvalidAddressError(url);
 }
 
 interface Props {

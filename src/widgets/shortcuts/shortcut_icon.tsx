@@ -2,7 +2,7 @@ import { mdiEarth } from "@mdi/js";
 import { isFullColorShortcutIcon } from "../../models/shortcuts/shortcut_icon_option.ts";
 import { toCssColor } from "../../utils/stored_color.ts";
 import { Icon } from "../common/icon.tsx";
-import { getShortcutIconSvgPath } from "./shortcut_icon_paths.ts";
+import { getShortcutIconSvgPathData } from "./shortcut_icon_paths.ts";
 
 interface Props {
   iconUrl: string;
@@ -15,7 +15,11 @@ interface Props {
 export function ShortcutIcon({ iconUrl, color = null, size }: Props) {
   if (!isFullColorShortcutIcon(iconUrl)) {
     return (
-      <Icon path={getShortcutIconSvgPath(iconUrl)} size={size} color={color === null ? undefined : toCssColor(color)} />
+      <Icon
+        path={getShortcutIconSvgPathData(iconUrl)}
+        size={size}
+        color={color === null ? undefined : toCssColor(color)}
+      />
     );
   }
   return (

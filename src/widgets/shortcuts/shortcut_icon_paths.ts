@@ -102,7 +102,7 @@ const iconSvgPaths: Record<string, Record<string, string>> = {
 };
 
 /** Returns the SVG path of a shortcut's icon. Unknown icons are shown as the letter K. */
-export function getShortcutIconSvgPath(iconUrl: string): string {
+export function getShortcutIconSvgPathData(iconUrl: string): string {
   const [, folder = "", file = ""] = /^images\/icons\/(\w+)\/(\w+)\.png$/.exec(iconUrl) ?? [];
   return iconSvgPaths[folder]?.[file] ?? mdi.mdiAlphaKCircle;
 }

@@ -10,10 +10,10 @@ import { SwitchRow } from "../common/form.tsx";
 import { ShortcutIcon } from "./shortcut_icon.tsx";
 
 /** Colour that the icon gets when the user switches "Icon color overlay" on. */
-const initialIconOverlayColor = 0xff212121;
+const colorWhenOverlayEnabled = 0xff212121;
 
 const colorOptions: readonly (readonly [color: number, name: string])[] = [
-  [initialIconOverlayColor, "Black"],
+  [colorWhenOverlayEnabled, "Black"],
   [0xfff5f5f5, "White"],
   [0xffff8f00, "Amber"],
   [0xff757575, "Grey"],
@@ -85,25 +85,27 @@ export function ShortcutIconPicker({
           <SwitchRow
             label="Icon color overlay:"
             value={iconColor !== null}
-            onChange={(on) => onIconColorChange(on ? initialIconOverlayColor : null)}
+            onChange={(on) => onIconColorChange(on ? colorWhenOverlayEnabled : null)}
           />
-          {iconColor !== null && <ColorChoice label="Icon color" value={iconColor} onChange={onIconColorChange} />}
+          {iconColor !== null && (
+            <ColorPalette label="Icon color" selectedColor={iconColor} onChange={onIconColorChange} />
+          )}
         </>
       )}
-      <ColorChoice label="Border color:" isLabelVisible value={borderColor} onChange={onBorderColorChange} />
+      <ColorPalette label="Border color:" isLabelVisible selectedColor={borderColor} onChange={onBorderColorChange} />
     </>
   );
 }
 
-interface ColorChoiceProps {
+interface ColorPaletteProps {
   label: string;
   /** Whether the label is visible above the colours. Otherwise only screen readers read it. */
   isLabelVisible?: boolean;
-  value: number;
+  selectedColor: number;
   onChange(color: number): void;
 }
 
-function ColorChoice({ label, isLabelVisible, value, onChange }: ColorChoiceProps) {
+function ColorPalette({ label, isLabelVisible, selectedColor, onChange }: ColorPaletteProps) {
   const id = useId();
   return (
     <>
@@ -117,7 +119,7 @@ function ColorChoice({ label, isLabelVisible, value, onChange }: ColorChoiceProp
             type="button"
             role="radio"
             className="k-tap s-pick"
-            aria-checked={color === value}
+            aria-checked={color === selectedColor}
             aria-label={name}
             title={name}
             onClick={() => onChange(color)}

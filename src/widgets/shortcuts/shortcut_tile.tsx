@@ -5,7 +5,7 @@ import type { CSSProperties } from "react";
 import { the } from "../../config/registry.ts";
 import type { Shortcut } from "../../models/shortcuts/shortcut.ts";
 import { toCssColor } from "../../utils/stored_color.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
 import { useLongPress } from "../common/use_long_press.ts";
@@ -27,7 +27,7 @@ export const ShortcutTile = observer(({ shortcut, tileType, onOpen }: Props) => 
     const url = the("ShortcutsProvider").getAddress(shortcut);
     // Checks the URL, because shortcuts from backups or shared lists can contain any text there.
     if (/^https?:\/\//i.test(url)) onOpen({ url, shortTap });
-    else showToast({ text: invalidUrlMessage, color: toastColors.orange });
+    else showToast({ text: invalidUrlMessage, color: toastPalette.orange });
   };
   const longPressHandlers = useLongPress(() => openShortcut(false));
   return (
@@ -54,7 +54,7 @@ export function EditShortcutsTile({ tileType }: { tileType: string }) {
       className={`k-tap s-tile edit ${tileType}`}
       aria-label="Open shortcuts menu"
       title="Open shortcuts menu"
-      onClick={() => unawaited(the("Navigation").open("ShortcutsPage", {}), "shortcuts")}
+      onClick={() => unawaited(the("Navigation").openPage("ShortcutsPage", {}), "shortcuts")}
     >
       <Icon path={mdiHeartPlusOutline} />
     </button>

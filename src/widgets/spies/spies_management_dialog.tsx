@@ -9,7 +9,7 @@ import { createSamePlayerCheck } from "../../providers/same_player_check.ts";
 import { statsOld } from "../../providers/spies/spies_controller.ts";
 import type { SpiedValue, Spy } from "../../providers/spies/spy.ts";
 import { formatBigNumbers } from "../../utils/numbers.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../common/icon_button.tsx";
 import { ListDialog } from "../common/list_dialog.tsx";
@@ -31,7 +31,7 @@ async function updateSpiesWithToast() {
       ? `Update successful!\n\n${spies.listsBySource[spiesSource].receivedCount} spies retrieved!`
       : "Update failed!",
     subject: "update of spies",
-    color: isUpdated ? toastColors.green : toastColors.red,
+    color: isUpdated ? toastPalette.green : toastPalette.red,
     seconds: 4,
   });
 }
@@ -39,7 +39,7 @@ async function updateSpiesWithToast() {
 /** Lets the user choose the source of spy reports, load the faction's reports from it, and search them. */
 const SpiesManagementDialog = observer(() => {
   const { close } = usePageHandle();
-  const { runningRequestInfo, cancelRequests } = the("SpiesController");
+  const { runningRequestSourceAndId, cancelRequests } = the("SpiesController");
   return (
     <ListDialog
       title="SPIES MANAGEMENT"
@@ -47,7 +47,7 @@ const SpiesManagementDialog = observer(() => {
       onClose={() => close()}
       actions={
         <>
-          {runningRequestInfo && (
+          {runningRequestSourceAndId && (
             <Button color="warning" onClick={cancelRequests}>
               Cancel
             </Button>
@@ -56,22 +56,22 @@ const SpiesManagementDialog = observer(() => {
         </>
       }
     >
-      {runningRequestInfo ? (
+      {runningRequestSourceAndId ? (
         <div className="k-grow s-fetching">
-          <LoadingMessage text={`Updating ${spiesSourceNames[runningRequestInfo.source]}...`} />
+          <LoadingMessage text={`Updating ${spiesSourceNames[runningRequestSourceAndId.source]}...`} />
           <p className="k-quiet">(time limit is 2 minutes)</p>
         </div>
       ) : (
-        <SpySourceAndList />
+        <SpySourceAndSpyList />
       )}
     </ListDialog>
   );
 });
 export default SpiesManagementDialog;
 
-const SpySourceAndList = observer(() => {
+const SpySourceAndSpyList = observer(() => {
   const settings = the("SettingsProvider");
-  const { isSourceAddressConfigured, selectedList } = the("SpiesController");
+  const { isSourceAddressConfigured, spyListFromChosenSource } = the("SpiesController");
   const [search] = useState(() => new SpiesSearch());
   const { query, matchingSpies } = search;
   const { spiesSource } = settings;
@@ -112,12 +112,12 @@ const SpySourceAndList = observer(() => {
       </p>
       <div className="k-grow">
         {matchingSpies.length > 0 ? (
-          <Virtuoso data={matchingSpies} itemContent={(_, spy) => <SpyCard spy={spy} />} />
+          <Virtuoso data={matchingSpies} itemContent={(_, spy) => <SpiedPlayerCard spy={spy} />} />
         ) : (
           <EmptyMessage
-            icon={selectedList.spies.length > 0 ? mdiMagnify : mdiIncognito}
+            icon={spyListFromChosenSource.spies.length > 0 ? mdiMagnify : mdiIncognito}
             text={
-              selectedList.spies.length > 0
+              spyListFromChosenSource.spies.length > 0
                 ? "No spied player has this name or ID"
                 : "Your faction's spies show here once you update"
             }
@@ -128,7 +128,7 @@ const SpySourceAndList = observer(() => {
   );
 });
 
-function SpyCard({ spy }: { spy: Spy }) {
+function SpiedPlayerCard({ spy }: { spy: Spy }) {
   const { playerId, playerName, source } = spy;
   const name = playerName || "Player";
   const editNote = () =>

@@ -17,7 +17,7 @@ export class SpiesSearch {
   /** Sorted only when the reports change, not on every key press. */
   private get _sortedSearchEntries() {
     return the("SpiesController")
-      .selectedList.spies.map((spy) => ({
+      .spyListFromChosenSource.spies.map((spy) => ({
         spy,
         name: spy.playerName.trim(),
         lowerCaseName: spy.playerName.toLowerCase(),

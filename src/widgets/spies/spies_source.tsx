@@ -16,7 +16,7 @@ export const SpiesSourceIcon = ({ source, size }: { source: SpiesSource; size?: 
 
 /** Shows when the spy reports of the selected source were last loaded. */
 export const TimeSinceSpiesUpdate = observer(() => {
-  const { fetchedAt } = the("SpiesController").selectedList;
+  const { fetchedAt } = the("SpiesController").spyListFromChosenSource;
   if (fetchedAt < 1) return <span className="k-blue">Never updated</span>;
   const seconds = Math.round(fetchedAt / 1000);
   return <span className={isOlderThanMonth(seconds) ? "k-red" : ""}>{statsOld(seconds)}</span>;

@@ -4,8 +4,8 @@ import { the } from "../../config/registry.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import type { CountComparison, ProfileSummary, TrainingComparison } from "../../providers/strength/training.ts";
 import { ErrorMessage, LoadingMessage } from "../common/status_messages.tsx";
-import { sslProbabilityByTone } from "./training_comparison_line.tsx";
-import { useRequest } from "./use_request.ts";
+import { sportsLabProbabilityByTone } from "./training_comparison_line.tsx";
+import { useResponseAndRetry } from "./use_request.ts";
 
 interface Props {
   playerId: number;
@@ -21,8 +21,8 @@ async function fetchProfileSummary(playerId: number): Promise<ProfileSummary | n
 
 /** Compares a player's public training figures with the user's own, and shows an estimate of the player's stats. */
 export function TrainingComparisonAndEstimate({ playerId, loadedSummary }: Props) {
-  const [summary, retry] = useRequest(async () =>
-    loadedSummary?.training
+  const [summary, retry] = useResponseAndRetry(async () =>
+    loadedSummary?.trainingComparison
       ? loadedSummary
       : ((await fetchProfileSummary(playerId)) ?? (loadedSummary?.estimate ? loadedSummary : null)),
   );
@@ -42,13 +42,19 @@ export function TrainingComparisonAndEstimate({ playerId, loadedSummary }: Props
   );
 }
 
-function ProfileSummaryList({ summary: { factionName, lastAction, estimate, training } }: { summary: ProfileSummary }) {
+function ProfileSummaryList({
+  summary: { factionName, lastActionRelative, estimate, trainingComparison },
+}: {
+  summary: ProfileSummary;
+}) {
   return (
     <>
       {factionName && factionName !== "None" && <p className="k-t12 k-quiet">Faction: {factionName}</p>}
-      {lastAction && <p className="k-t12 k-quiet">Online: {lastAction === "0 minutes ago" ? "now" : lastAction}</p>}
-      {training ? (
-        <TrainingComparisonRows training={training} />
+      {lastActionRelative && (
+        <p className="k-t12 k-quiet">Online: {lastActionRelative === "0 minutes ago" ? "now" : lastActionRelative}</p>
+      )}
+      {trainingComparison ? (
+        <TrainingComparisonRows training={trainingComparison} />
       ) : (
         <p className="st-row">Your own counts for comparison are missing</p>
       )}
@@ -66,9 +72,9 @@ function TrainingComparisonRows({ training }: { training: TrainingComparison }) 
     refills,
     statEnhancers,
     energyDrinks,
-    awards,
+    awardCount,
     sportsLabProbabilityTone: sslTone,
-    drugsTaken,
+    otherPlayerDrugCounts,
   } = training;
   return (
     <>
@@ -76,14 +82,15 @@ function TrainingComparisonRows({ training }: { training: TrainingComparison }) 
       <TrainingComparisonRow label="(E) Refills" count={refills} />
       <TrainingComparisonRow label="Enhancer(s)" count={statEnhancers} />
       <TrainingComparisonRow label="Cans" count={energyDrinks} />
-      {awards && <TrainingComparisonRow label="Awards" count={awards} />}
+      {awardCount && <TrainingComparisonRow label="Awards" count={awardCount} />}
       <div className="st-row">
         <span>&gt; SSL probability:</span>
-        <span className={sslTone ? `k-${sslTone}` : ""}>{sslTone ? sslProbabilityByTone[sslTone] : "none"}</span>
+        <span className={sslTone ? `k-${sslTone}` : ""}>{sslTone ? sportsLabProbabilityByTone[sslTone] : "none"}</span>
         <p className="k-t12 k-quiet">
           [Sports Science Lab Gym]
           <br />
-          Xanax: {drugsTaken.xanax} · Ecstasy: {drugsTaken.ecstasy} · LSD: {drugsTaken.lsd}
+          Xanax: {otherPlayerDrugCounts.xanax} · Ecstasy: {otherPlayerDrugCounts.ecstasy} · LSD:{" "}
+          {otherPlayerDrugCounts.lsd}
         </p>
       </div>
     </>

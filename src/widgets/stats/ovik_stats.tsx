@@ -3,13 +3,13 @@ import { fetchOvikEstimate } from "../../providers/strength/ovik_estimate.ts";
 import { readTimestamp } from "../../services/time_formatter.ts";
 import { formatBigNumbers } from "../../utils/numbers.ts";
 import { LoadingMessage } from "../common/status_messages.tsx";
-import { useRequest } from "./use_request.ts";
+import { useResponseAndRetry } from "./use_request.ts";
 
 const formatStat = (value: number | null) => (value === null ? "unknown" : formatBigNumbers(value));
 
 /** Shows a player's battle stats as estimated by the Ovik website. */
 export function OvikStats({ playerId }: { playerId: number }) {
-  const [estimate, retry] = useRequest(() => fetchOvikEstimate(playerId));
+  const [estimate, retry] = useResponseAndRetry(() => fetchOvikEstimate(playerId));
   return (
     <section>
       <h2>OVIK STATS ESTIMATE</h2>

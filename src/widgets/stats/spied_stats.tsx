@@ -8,7 +8,7 @@ import { formatBigNumbers } from "../../utils/numbers.ts";
 import { SpiesSourceIcon, spiesSourceNames } from "../spies/spies_source.tsx";
 
 /** Values that spy websites send for players without a faction. */
-const noFactionValues = ["", "0", "None"];
+const valuesMeaningNoFaction = ["", "0", "None"];
 
 /** Shows the battle stats from a spy report, each compared with the user's own. */
 export const SpiedStats = observer(({ spy }: { spy: Spy }) => {
@@ -17,7 +17,7 @@ export const SpiedStats = observer(({ spy }: { spy: Spy }) => {
   return (
     <section>
       <h2>SPIED STATS</h2>
-      {!noFactionValues.includes(faction) && <p className="k-t12 k-quiet">Faction: {faction}</p>}
+      {!valuesMeaningNoFaction.includes(faction) && <p className="k-t12 k-quiet">Faction: {faction}</p>}
       <p className={`k-t12 ${isOlderThanMonth(spy.updatedAt) ? "k-red" : "k-quiet"}`}>
         Last spy: {statsOld(spy.updatedAt)}
       </p>

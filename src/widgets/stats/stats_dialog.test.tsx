@@ -48,7 +48,7 @@ test(`loads the estimate from the game if there is no spy report, and explains w
   getOtherProfile.mockResolvedValue(OtherProfileAdapter.fromJson(readJsonObject(profile)));
   vi.spyOn(ApiCallsV1, "getOwnPersonalStats").mockResolvedValue(new ApiError());
   // Opens the dialog with a summary that has no training comparison, as for players who were only refreshed briefly.
-  await openStatsDialog([], { factionName: "Fox", lastAction: "now", estimate: "", training: null });
+  await openStatsDialog([], { factionName: "Fox", lastActionRelative: "now", estimate: "", trainingComparison: null });
   fireEvent.click(await screen.findByRole("button", { name: "Try again" }));
   expect(await screen.findByText("Faction: Fox & Thistle")).toBeTruthy();
   expect(screen.getByText("Your own counts for comparison are missing")).toBeTruthy();

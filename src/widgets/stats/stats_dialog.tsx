@@ -6,8 +6,8 @@ import { type ReactNode, useState } from "react";
 import type { Pages } from "../../config/pages.ts";
 import { find, the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
-import { canFetchOvikEstimates } from "../../providers/strength/ovik_estimate.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { isOvikEnabledWithAddress } from "../../providers/strength/ovik_estimate.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { Icon } from "../common/icon.tsx";
 import { IconButton } from "../common/icon_button.tsx";
 import { usePageHandle } from "../common/page_handle.ts";
@@ -44,13 +44,13 @@ const StatsDialog = observer(({ playerId, playerName, profileSummary }: Pages["S
     ["estimated", "Estimated", <Icon key="icon" path={mdiChartBoxOutline} />],
   ];
   if (hasBattleScoreTab()) tabs.push(["battleScore", "FFScouter", battleScoreLogoElement]);
-  if (canFetchOvikEstimates()) tabs.push(["ovik", "Ovik", <SpiesSourceIcon key="icon" source="ovik" />]);
+  if (isOvikEnabledWithAddress()) tabs.push(["ovik", "Ovik", <SpiesSourceIcon key="icon" source="ovik" />]);
   // Falls back to the "Estimated" tab if the open tab's service is disabled meanwhile.
   const visibleTab = tabs.some(([tab]) => tab === selectedTab) ? selectedTab : "estimated";
 
   const selectTab = (tab: StatsTab) => {
     if (tab === "spied" && !spy) {
-      showToast({ text: "No spy record available!", color: toastColors.red, seconds: 2 });
+      showToast({ text: "No spy record available!", color: toastPalette.red, seconds: 2 });
       return;
     }
     setSelectedTab(tab);

@@ -9,7 +9,7 @@ import { formatCountWithUnit } from "../../utils/numbers.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../common/icon_button.tsx";
-import { TrainingComparisonLine } from "./training_comparison_line.tsx";
+import { TrainingComparisonAbbreviations } from "./training_comparison_line.tsx";
 
 const strengthSourceLabels: Record<PlayerStrength["source"], string> = {
   spy: "",
@@ -32,16 +32,16 @@ export const StatsLine = observer(({ player, profileSummary }: Props) => {
   const { playerId, playerName } = player;
   return (
     <span className="st-line k-t12">
-      <StrengthText strength={strength} />
-      {source !== "spy" && profileSummary?.training && (
-        <TrainingComparisonLine training={profileSummary.training} isShort />
+      <OverallStrengthText strength={strength} />
+      {source !== "spy" && profileSummary?.trainingComparison && (
+        <TrainingComparisonAbbreviations training={profileSummary.trainingComparison} isShort />
       )}
       <StatsButton playerId={playerId} playerName={playerName ?? ""} profileSummary={profileSummary} tone={tone} />
     </span>
   );
 });
 
-export function StrengthText({ strength }: { strength: PlayerStrength }) {
+export function OverallStrengthText({ strength }: { strength: PlayerStrength }) {
   const { source, displayText, isPartial, ignoredSpyAgeMonths: oldSpyMonths } = strength;
   const color = getColorClass(strength);
   if (source === "nowhere") return <i className="k-quiet">unk stats</i>;
@@ -54,13 +54,13 @@ export function StrengthText({ strength }: { strength: PlayerStrength }) {
           {isPartial && "?"}
         </span>
       </span>
-      {oldSpyMonths !== null && <IgnoredSpyButton months={oldSpyMonths} color={color} />}
+      {oldSpyMonths !== null && <SpyTooOldInfoButton months={oldSpyMonths} color={color} />}
     </>
   );
 }
 
 /** Tells that there is a spy report, which is so old that the battle score is shown in its place. */
-function IgnoredSpyButton({ months, color }: { months: number; color: string }) {
+function SpyTooOldInfoButton({ months, color }: { months: number; color: string }) {
   const label = `Spy is ${formatCountWithUnit(months, "month")} old`;
   const showOldSpyToast = () => showToast({ text: `${label}, the battle score counts in its place`, seconds: 5 });
   return <IconButton isSmall size="s" icon={mdiHistory} label={label} className={color} onTap={showOldSpyToast} />;

@@ -2,16 +2,16 @@ import type { CountComparison, TrainingComparison } from "../../providers/streng
 import type { StrengthTone } from "../../services/strength_tone.ts";
 
 /** The compared counts, each with its long abbreviation, its one-letter abbreviation and its name. */
-const trainingCountLabels = [
+const trainingAidCountLabels = [
   ["xanax", "XAN", "X", "Xanax"],
   ["refills", "RFL", "R", "Refills"],
   ["statEnhancers", "ENH", "E", "Enhancers"],
   ["energyDrinks", "CAN", "C", "Cans"],
-  ["awards", "AWD", "A", "Awards"],
+  ["awardCount", "AWD", "A", "Awards"],
 ] as const;
 
 /** How likely a player is to train in the Sports Science Lab (SSL), by colour. */
-export const sslProbabilityByTone = { green: "low", orange: "med", red: "high" } as const;
+export const sportsLabProbabilityByTone = { green: "low", orange: "med", red: "high" } as const;
 
 const describeDifference = ({ difference }: CountComparison) =>
   difference === 0 ? "as many as you" : `${Math.abs(difference)} ${difference > 0 ? "more" : "less"} than you`;
@@ -20,7 +20,7 @@ const describeDifference = ({ difference }: CountComparison) =>
  * Compares a player's training with the user's in a row of coloured abbreviations: "XAN RFL ENH CAN AWD [SSL]", or "X R
  * E C [SSL]" in the short form.
  */
-export function TrainingComparisonLine({
+export function TrainingComparisonAbbreviations({
   training,
   isShort = false,
 }: {
@@ -31,9 +31,9 @@ export function TrainingComparisonLine({
   return (
     <span className="st-marks">
       <span className="st-uses">
-        {trainingCountLabels.map(([count, long, letter, name]) => {
+        {trainingAidCountLabels.map(([count, long, letter, name]) => {
           const compared = training[count];
-          if (!compared || (isShort && count === "awards")) return null;
+          if (!compared || (isShort && count === "awardCount")) return null;
           const explanation = `${name}: ${describeDifference(compared)}`;
           return (
             <TrainingAbbreviation
@@ -49,7 +49,7 @@ export function TrainingComparisonLine({
         <TrainingAbbreviation
           text="[SSL]"
           tone={sslTone}
-          explanation={`SSL probability: ${sslProbabilityByTone[sslTone]}`}
+          explanation={`SSL probability: ${sportsLabProbabilityByTone[sslTone]}`}
         />
       )}
     </span>

@@ -4,7 +4,7 @@ import { useEffect, useState } from "react";
  * Sends a request when the view appears. Returns the response, or undefined while loading, and a function that repeats
  * the request.
  */
-export function useRequest<T>(request: () => Promise<T>): [response: T | undefined, retry: () => void] {
+export function useResponseAndRetry<T>(request: () => Promise<T>): [response: T | undefined, retry: () => void] {
   const [requestNumber, setRequestNumber] = useState(0);
   const [response, setResponse] = useState<T>();
   // biome-ignore lint/correctness/useExhaustiveDependencies: repeats the request only when `requestNumber` changes, not on every render

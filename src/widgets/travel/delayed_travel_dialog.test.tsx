@@ -6,7 +6,7 @@ import { createFormatterForSingleTime } from "../../providers/create_formatter_f
 import {
   getDepartureReminderId,
   getPossibleDelayMinutes,
-  parseDepartureReminderId,
+  parseReminderCountryAndItem,
 } from "../../services/travel/delayed_departures.ts";
 import { createTestApp, registerMock, type TestApp } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
@@ -26,7 +26,7 @@ let app: TestApp;
 beforeEach(async () => {
   app = await createTestApp();
   clock.stopAt(nowMs);
-  const items = new Map([["5", { ...Item.createEmpty(), name: "Teapot" }]]);
+  const items = new Map([["5", { ...Item.createEmptyRecord(), name: "Teapot" }]]);
   registerMock("ItemCatalogue", { getItems: async () => items });
 });
 afterEach(async () => {
@@ -59,7 +59,7 @@ test("creates a different reminder id for each country and item, from which both
     { country: "ARGENTINA", itemId: 1012 },
   ] as const;
   expect(departures.map(getDepartureReminderId)).toEqual([211112, 2111012, 21101012]);
-  expect(departures.map((call) => parseDepartureReminderId(getDepartureReminderId(call)))).toEqual([
+  expect(departures.map((call) => parseReminderCountryAndItem(getDepartureReminderId(call)))).toEqual([
     { countryName: "Canada", itemId: "12" },
     { countryName: "UK", itemId: "12" },
     { countryName: "Argentina", itemId: "1012" },

@@ -4,7 +4,7 @@ import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
 import { createFormatterForSingleTime } from "../../providers/create_formatter_for_time.ts";
-import { type NotificationType, notificationTypes } from "../../services/exact_alarms.ts";
+import { type NotificationType, notificationTypeChoices } from "../../services/exact_alarms.ts";
 import {
   type DelayedDeparture,
   getDepartureReminderId,
@@ -46,19 +46,19 @@ const DelayedTravelDialog = observer((departure: DelayedDeparture) => {
   const delayMinutes = delays.includes(wantedDelayMinutes) ? wantedDelayMinutes : delays[0]!;
   useEffect(() => {
     unawaited(reminders.loadReminders(), "planned departures");
-    return () => unawaited(departureReminders.clearDialogDeparture(reminderId), "departure plan");
+    return () => unawaited(departureReminders.forgetDialogDeparture(reminderId), "departure plan");
   }, [departureReminders, reminders, reminderId]);
   const formatTime = (at: number) => createFormatterForSingleTime(at).formatHour;
 
   const toggleReminder = async (kind: NotificationType) => {
-    departureReminders.setDialogDeparture(departure, delayMinutes);
+    departureReminders.rememberDialogDeparture(departure, delayMinutes);
     const wasSet = reminders.isReminderSet(reminderId, kind);
     await reminders.toggleReminder(reminderId, kind);
     if (kind === "notification" && !wasSet && reminders.isReminderSet(reminderId, kind)) close();
   };
   const changeDelay = (minutes: number) => {
     setSelectedDelayMinutes(minutes);
-    departureReminders.setDialogDeparture(departure, minutes);
+    departureReminders.rememberDialogDeparture(departure, minutes);
     unawaited(reminders.rescheduleReminder(reminderId), "departures");
   };
   return (
@@ -77,12 +77,12 @@ const DelayedTravelDialog = observer((departure: DelayedDeparture) => {
         help="Be aware that the restock time calculation might not be exact. You can shift your notification earlier or later here"
       />
       <div className="k-line" style={{ justifyContent: "center", marginTop: 16 }}>
-        {notificationTypes.map((kind) => (
+        {notificationTypeChoices.map((kind) => (
           <ReminderToggle
             key={kind}
             kind={kind}
             isSet={reminders.isReminderSet(reminderId, kind)}
-            label={`${reminders.isReminderSet(reminderId, kind) ? "Cancel" : "Set"} boarding call ${kind}`}
+            accessibleName={`${reminders.isReminderSet(reminderId, kind) ? "Cancel" : "Set"} boarding call ${kind}`}
             caption
             onTap={() => unawaited(toggleReminder(kind), "departure")}
           />

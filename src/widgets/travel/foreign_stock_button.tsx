@@ -11,8 +11,11 @@ type LaunchBrowser = (link: TappedLink) => void;
  * Opens the page with foreign stocks. If the user leaves it by tapping a country's flag, and can fly by then, opens the
  * game's travel agency and returns true.
  */
-export async function openStocksThenTravelAgency(launchBrowser: LaunchBrowser, canFly = () => true): Promise<boolean> {
-  const result = await the("Navigation").open("ForeignStockPage", {});
+export async function openStocksThenTravelAgencyOnFlagTap(
+  launchBrowser: LaunchBrowser,
+  canFly = () => true,
+): Promise<boolean> {
+  const result = await the("Navigation").openPage("ForeignStockPage", {});
   if (!result?.flagPressed || !canFly()) return false;
   launchBrowser({ url: getGameUrl("travelagency.php"), shortTap: result.shortTap });
   return true;
@@ -27,7 +30,7 @@ interface Props {
 export function ForeignStockButton({ launchBrowser, updateCallback }: Props) {
   if (!hasPage("ForeignStockPage")) return null;
   const openStocks = async () => {
-    if (await openStocksThenTravelAgency(launchBrowser)) await updateCallback();
+    if (await openStocksThenTravelAgencyOnFlagTap(launchBrowser)) await updateCallback();
   };
   return (
     <button

@@ -3,7 +3,7 @@ import { the } from "../../config/registry.ts";
 import { CountryHelper } from "../../models/travel/country_name.ts";
 import { createFormatterForSingleTime } from "../../providers/create_formatter_for_time.ts";
 import { homeCity } from "../../services/player_location.ts";
-import { findEarliestTrip, getLandingMs, type LatestFlight } from "../../services/travel/flights.ts";
+import { getEarliestPossibleTripTimes, getLandingMs, type LatestFlight } from "../../services/travel/flights.ts";
 import { useClockValue } from "../common/use_clock_value.ts";
 
 interface Props {
@@ -15,8 +15,8 @@ export const TravelReturnWidget = observer(({ flight }: Props) => {
   const { travelTicket } = the("SettingsProvider");
   const country = CountryHelper.fromName(flight.destination);
   const returnTimeText = useClockValue((now) => {
-    const { returnAt } = findEarliestTrip(country, flight, travelTicket, now);
-    return createFormatterForSingleTime(returnAt).formatHour;
+    const { backHomeAt } = getEarliestPossibleTripTimes(country, flight, travelTicket, now);
+    return createFormatterForSingleTime(backHomeAt).formatHour;
   });
   return <EarliestReturnTime flight={flight} text={returnTimeText} />;
 });

@@ -8,12 +8,12 @@ import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { noAutoCorrectProps } from "../common/no_auto_correct.ts";
 import type { UserScriptsAddDialogState } from "./user_scripts_add_dialog_state.ts";
 
-interface Props {
+interface ScriptEditorOverlayProps {
   state: UserScriptsAddDialogState;
 }
 
 /** Renders the smaller dialog that is open above the script dialog, if any: a question or an explanation. */
-export const ScriptOverlayDialog = observer(({ state }: Props) => {
+export const ScriptEditorOverlayDialog = observer(({ state }: ScriptEditorOverlayProps) => {
   const { overlayDialog, setOverlayDialog } = state;
   const closeOverlay = () => setOverlayDialog(null);
   switch (overlayDialog?.is) {
@@ -63,7 +63,7 @@ export const ScriptOverlayDialog = observer(({ state }: Props) => {
   return null;
 });
 
-const CustomApiKeyDialog = observer(({ state }: Props) => {
+const CustomApiKeyDialog = observer(({ state }: ScriptEditorOverlayProps) => {
   const [key, setKey] = useState(state.customApiKey);
   const [isWarningRead, setIsWarningRead] = useState(state.script === undefined);
   const hasPlainTexts = the("ThemeProvider").accesibilityNoTextColors;

@@ -8,7 +8,7 @@ import ToggleButtonGroup from "@mui/material/ToggleButtonGroup";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import type { Pages } from "../../config/pages.ts";
-import { markLayoutPart } from "../../utils/layout_parts.ts";
+import { getLayoutPartAttribute } from "../../utils/layout_parts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow } from "../common/form.tsx";
 import { Icon } from "../common/icon.tsx";
@@ -18,7 +18,7 @@ import { createEnterHandler } from "../common/on_enter.ts";
 import { usePageHandle } from "../common/page_handle.ts";
 import { CardErrorMessage, LoadingMessage } from "../common/status_messages.tsx";
 import { CodeEditor } from "./code_editor.tsx";
-import { ScriptOverlayDialog } from "./script_overlay_dialogs.tsx";
+import { ScriptEditorOverlayDialog } from "./script_overlay_dialogs.tsx";
 import { UserScriptsAddDialogState } from "./user_scripts_add_dialog_state.ts";
 
 /** Dialog to add a userscript, as text or from a URL, or to edit one. */
@@ -26,7 +26,7 @@ const UserScriptsAddDialog = observer(({ script, url }: Pages["UserScriptsAddDia
   const { close } = usePageHandle();
   const [state] = useState(() => new UserScriptsAddDialogState({ script, url, close: () => close() }));
   useEffect(() => {
-    const saveDraftWhenHidden = () => document.hidden && state.saveDraft();
+    const saveDraftWhenHidden = () => document.hidden && state.saveInputAsDraft();
     document.addEventListener("visibilitychange", saveDraftWhenHidden);
     return () => document.removeEventListener("visibilitychange", saveDraftWhenHidden);
   }, [state]);
@@ -45,7 +45,7 @@ const UserScriptsAddDialog = observer(({ script, url }: Pages["UserScriptsAddDia
     >
       <ScriptTextForm state={state} />
       {state.selectedTab === "remote" && <ScriptUrlForm state={state} />}
-      <ScriptOverlayDialog state={state} />
+      <ScriptEditorOverlayDialog state={state} />
     </Dialog>
   );
 });
@@ -70,7 +70,7 @@ const ScriptTextForm = observer(({ state }: Props) => (
       error={state.errors.name !== undefined}
       helperText={state.errors.name}
       slotProps={{ htmlInput: { maxLength: 100, autoComplete: "off" } }}
-      onChange={(event) => state.setText("name", event.target.value)}
+      onChange={(event) => state.setTextField("name", event.target.value)}
     />
     <div className="u-option">
       <FormRow label="Remote load/update">
@@ -92,7 +92,7 @@ const ScriptTextForm = observer(({ state }: Props) => (
       <CodeEditor
         label="Paste source code"
         initialText={state.source}
-        onChange={(text) => state.setText("source", text)}
+        onChange={(text) => state.setTextField("source", text)}
       />
       {state.errors.source && (
         <p className="u-fault" role="alert">
@@ -100,8 +100,8 @@ const ScriptTextForm = observer(({ state }: Props) => (
         </p>
       )}
     </div>
-    <MissingLibraries state={state} />
-    <div className="u-actions" {...markLayoutPart("uncoveredButtons")}>
+    <UnsupportedLibrariesWarning state={state} />
+    <div className="u-actions" {...getLayoutPartAttribute("uncoveredButtons")}>
       <CustomApiKeyButton state={state} />
       <Button variant="contained" onClick={() => unawaited(state.saveTypedScript(), "save script")}>
         {state.submitLabel}
@@ -128,10 +128,10 @@ const ScriptUrlForm = observer(({ state }: Props) => (
       slotProps={{
         htmlInput: { inputMode: "url", autoComplete: "off", ...noAutoCorrectProps },
       }}
-      onChange={(event) => state.setText("url", event.target.value.replace(/\s*\n\s*/g, ""))}
+      onChange={(event) => state.setTextField("url", event.target.value.replace(/\s*\n\s*/g, ""))}
       onKeyDown={createEnterHandler(() => unawaited(state.fetchScript(), "fetch script"))}
     />
-    <div className="u-actions" {...markLayoutPart("uncoveredButtons")}>
+    <div className="u-actions" {...getLayoutPartAttribute("uncoveredButtons")}>
       <Button disabled={state.isFetching} onClick={() => unawaited(state.fetchScript(), "fetch script")}>
         {state.script ? "Check for Update" : "Fetch"}
       </Button>
@@ -140,10 +140,10 @@ const ScriptUrlForm = observer(({ state }: Props) => (
       </Button>
     </div>
     <div className="u-source">
-      <FetchedScriptPreview state={state} />
+      <FetchedScriptSourceView state={state} />
     </div>
-    <MissingLibraries state={state} />
-    <div className="u-actions" {...markLayoutPart("uncoveredButtons")}>
+    <UnsupportedLibrariesWarning state={state} />
+    <div className="u-actions" {...getLayoutPartAttribute("uncoveredButtons")}>
       <CustomApiKeyButton state={state} />
       <Button
         variant="contained"
@@ -157,7 +157,7 @@ const ScriptUrlForm = observer(({ state }: Props) => (
   </div>
 ));
 
-const FetchedScriptPreview = observer(({ state: { isFetching, fetchedScript } }: Props) => {
+const FetchedScriptSourceView = observer(({ state: { isFetching, fetchedScript } }: Props) => {
   if (isFetching) {
     return (
       <div className="u-blank">
@@ -173,9 +173,9 @@ const FetchedScriptPreview = observer(({ state: { isFetching, fetchedScript } }:
 });
 
 /** Warns that a script needs libraries, which the app doesn't load. */
-const MissingLibraries = observer(({ state: { missingLibraries } }: Props) => {
-  if (missingLibraries.length === 0) return null;
-  const libraryNames = missingLibraries.join(", ");
+const UnsupportedLibrariesWarning = observer(({ state: { unsupportedLibraries } }: Props) => {
+  if (unsupportedLibraries.length === 0) return null;
+  const libraryNames = unsupportedLibraries.join(", ");
   return (
     <div className="u-option" style={{ overflowWrap: "anywhere" }}>
       <CardErrorMessage

@@ -36,13 +36,19 @@ function storeScript(name: string, options: object = {}) {
 }
 function createStateWithText(name: string, source: string, script?: UserScriptModel) {
   const state = new UserScriptsAddDialogState({ script, close });
-  state.setText("name", name);
-  state.setText("source", source);
+  state.setTextField("name", name);
+  state.setTextField("source", source);
   return state;
 }
 /** Sets the response of the script's URL. */
 const stubScriptResponse = (text: string) => {
-  const response = { status: 200, reason: "", headers: {}, setCookieHeaders: [], body: new TextEncoder().encode(text) };
+  const response = {
+    status: 200,
+    reason: "",
+    headers: {},
+    setCookieHeaders: [],
+    body: new TextEncoder().encode(text),
+  };
   return vi.spyOn(platform.http, "request").mockResolvedValue(response);
 };
 
@@ -88,12 +94,12 @@ test("takes the injection time from a pasted script's header, unless the user ch
   await createStateWithText("Early", earlyScript).saveTypedScript();
   const lateState = createStateWithText("Late", earlyScript);
   lateState.setTime("end");
-  lateState.setText("source", `${earlyScript}\nmore();`);
+  lateState.setTextField("source", `${earlyScript}\nmore();`);
   await lateState.saveTypedScript();
   const chosenState = new UserScriptsAddDialogState({ close });
-  chosenState.setText("name", "Chosen");
+  chosenState.setTextField("name", "Chosen");
   chosenState.setTime("start");
-  chosenState.setText("source", createScriptText("Chosen"));
+  chosenState.setTextField("source", createScriptText("Chosen"));
   await chosenState.saveTypedScript();
   expect(the("UserScriptsProvider").userScriptList.map(({ name, time }) => [name, time])).toEqual([
     ["Chosen", "start"],
@@ -193,7 +199,7 @@ test.each<[string, string, (state: UserScriptsAddDialogState) => void]>([
   [
     "a change of the URL",
     "https://scripts.test/near.js",
-    (state) => state.setText("url", "https://scripts.test/near.js"),
+    (state) => state.setTextField("url", "https://scripts.test/near.js"),
   ],
 ])("ignores a script that arrives after %s", async (_, url, act) => {
   stubScriptResponse(createScriptText("Far"));
@@ -218,7 +224,7 @@ test("asks before closing only if there are unsaved changes", () => {
 test("restores an unsaved draft after a reload, until it is saved or discarded", async () => {
   stubSessionStorage();
   const storedScript = storeScript("One");
-  createStateWithText("Two", createScriptText("Two")).saveDraft();
+  createStateWithText("Two", createScriptText("Two")).saveInputAsDraft();
   expect(new UserScriptsAddDialogState({ script: storedScript, close }).name).toBe("One");
   // A dialog opened for a script's URL doesn't use the draft.
   new UserScriptsAddDialogState({ url: "https://a.test/x.user.js", close }).requestClose();
@@ -233,13 +239,13 @@ test("restores an unsaved draft after a reload, until it is saved or discarded",
 test("lists the missing libraries of a script that was pasted, opened or fetched", async () => {
   const rows = "// @require https://cdn.test/jquery.min.js\n// @require https://cdn.test/npm/chart.js/?v=1#a=/b\n";
   const state = createStateWithText("Pasted", createScriptText("Pasted", rows));
-  expect(state.missingLibraries).toEqual(["jquery.min.js", "chart.js"]);
+  expect(state.unsupportedLibraries).toEqual(["jquery.min.js", "chart.js"]);
   await state.saveTypedScript();
   const openedState = new UserScriptsAddDialogState({ script: the("UserScriptsProvider").userScriptList[0], close });
-  expect(openedState.missingLibraries).toEqual(["jquery.min.js", "chart.js"]);
+  expect(openedState.unsupportedLibraries).toEqual(["jquery.min.js", "chart.js"]);
   stubScriptResponse(createScriptText("Pasted"));
   openedState.selectTab("remote");
-  openedState.setText("url", "https://a.test/pasted.user.js");
+  openedState.setTextField("url", "https://a.test/pasted.user.js");
   await openedState.fetchScript();
-  expect(openedState.missingLibraries).toEqual([]);
+  expect(openedState.unsupportedLibraries).toEqual([]);
 });

@@ -11,11 +11,11 @@ import type { ScriptEditOrUpdate } from "../../providers/userscripts/user_script
 import { clock } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { createSessionStorageValue } from "../../utils/session_storage_value.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 type ScriptDialogTab = "manual" | "remote";
-type ScriptTextField = "name" | "source" | "url";
+type ScriptTextFieldName = "name" | "source" | "url";
 
 /** A smaller dialog above the script dialog. */
 export type OverlayDialog =
@@ -31,7 +31,7 @@ export type OverlayDialog =
 type ScriptDraft = Pick<UserScriptsAddDialogState, "name" | "source" | "time" | "url"> & {
   of: string | null;
 };
-const storedScriptDraft = createSessionStorageValue<ScriptDraft>("kuvo_scriptDraft");
+const scriptDraftSessionStorage = createSessionStorageValue<ScriptDraft>("kuvo_scriptDraft");
 
 const fileNamePattern = /([^/?#]+)\/?(?:[?#].*)?$/;
 const noHeaderWarning = "No header was found in the script, it will be injected in all pages!";
@@ -39,8 +39,8 @@ const nameTakenError = "Script name already taken!";
 /** Time in ms after a warning in which taps don't confirm it, because the user can't have read it yet. */
 const minWarningReadMs = 1000;
 
-const showWarningToast = (text: string, seconds = 4) => showToast({ text, color: toastColors.orange, seconds });
-const showSuccessToast = (text: string) => void showToast({ text, color: toastColors.green, seconds: 4 });
+const showWarningToast = (text: string, seconds = 4) => showToast({ text, color: toastPalette.orange, seconds });
+const showSuccessToast = (text: string) => void showToast({ text, color: toastPalette.green, seconds: 4 });
 
 /** State of the dialog that adds or edits a userscript. */
 export class UserScriptsAddDialogState {
@@ -56,7 +56,7 @@ export class UserScriptsAddDialogState {
   /** Script loaded from the URL. It is stored only after the user has reviewed it. */
   fetchedScript: UserScriptModel | null = null;
   isFetching = false;
-  errors: Partial<Record<ScriptTextField, string>> = {};
+  errors: Partial<Record<ScriptTextFieldName, string>> = {};
   overlayDialog: OverlayDialog | null = null;
   private readonly _deleteDraftAndClose: () => void;
   private readonly _initialInputJson: string;
@@ -77,11 +77,11 @@ export class UserScriptsAddDialogState {
     this.url = url ?? script?.url ?? "";
     this.customApiKey = script?.customApiKey ?? "";
     this._deleteDraftAndClose = () => {
-      if (this._hasWrittenOrRestoredDraft) storedScriptDraft.set(null);
+      if (this._hasWrittenOrRestoredDraft) scriptDraftSessionStorage.set(null);
       close();
     };
     this._initialInputJson = this._currentInputJson;
-    const restoredDraft = url === undefined ? storedScriptDraft.get() : null;
+    const restoredDraft = url === undefined ? scriptDraftSessionStorage.get() : null;
     if (restoredDraft?.of === this._editedScriptName) {
       const { of, ...draftInput } = restoredDraft;
       Object.assign(this, draftInput);
@@ -129,7 +129,7 @@ export class UserScriptsAddDialogState {
     return this._visibleSource.includes(apiKeyPlaceholder);
   }
   /** File names of the libraries that the shown script requires. The app doesn't load them. */
-  get missingLibraries(): string[] {
+  get unsupportedLibraries(): string[] {
     const addresses = tryParseHeader(this._visibleSource)?.requires ?? [];
     return addresses
       .filter((address) => address !== "")
@@ -139,7 +139,7 @@ export class UserScriptsAddDialogState {
   selectTab(tab: ScriptDialogTab) {
     this.selectedTab = tab;
   }
-  setText(field: ScriptTextField, text: string) {
+  setTextField(field: ScriptTextFieldName, text: string) {
     if (field === "url") this._cancelFetch();
     if (field === "source") this._updateInjectionTimeFromHeader(text);
     this[field] = text;
@@ -163,10 +163,10 @@ export class UserScriptsAddDialogState {
   }
 
   /** Stores the input in the session storage, because the browser may reload or unload the app in the background. */
-  saveDraft() {
+  saveInputAsDraft() {
     if (this._currentInputJson === this._initialInputJson) return;
     const { name, source, time, url } = this;
-    storedScriptDraft.set({ name, source, time, url, of: this._editedScriptName });
+    scriptDraftSessionStorage.set({ name, source, time, url, of: this._editedScriptName });
     this._hasWrittenOrRestoredDraft = true;
   }
 
@@ -197,7 +197,7 @@ export class UserScriptsAddDialogState {
    * Warns once for each tab that a script without a key of its own gets the app's API key. Returns true if the user has
    * to press the button again to save the script.
    */
-  private _warnAboutMissingKey(): boolean {
+  private _warnScriptGetsAppKey(): boolean {
     if (clock.getMsSince(this._keyWarningShownAt) < minWarningReadMs && this.customApiKey === "") return true;
     this._closeKeyWarning?.();
     if (!this.usesApiKey || this.customApiKey !== "" || this._tabsWarnedAboutKey.has(this.selectedTab)) return false;
@@ -248,17 +248,17 @@ export class UserScriptsAddDialogState {
   async saveTypedScript() {
     if (!this._validateInput() || this._warnIfScriptsNotLoaded()) return;
     const header = tryParseHeader(this.source);
-    const newScript = this.script ? null : this._createScript();
-    if (newScript === undefined || this._warnAboutMissingKey()) return;
+    const newScript = this.script ? null : this._parseTypedScriptOrWarn();
+    if (newScript === undefined || this._warnScriptGetsAppKey()) return;
     if (!(await this._confirmPermissions(header?.grants ?? []))) return;
-    const isSaved = newScript ? this._addScript(newScript) : this._saveChanges();
+    const isSaved = newScript ? this._addScriptUnlessNameTaken(newScript) : this._updateStoredScriptFromInput();
     if (!isSaved) return;
-    if (!header) showToast({ text: noHeaderWarning, color: toastColors.orange, seconds: 4 });
+    if (!header) showToast({ text: noHeaderWarning, color: toastPalette.orange, seconds: 4 });
     this._deleteDraftAndClose();
   }
 
   /** Returns a new script from the input, not stored yet. If its header is invalid, warns and returns undefined. */
-  private _createScript(): UserScriptModel | undefined {
+  private _parseTypedScriptOrWarn(): UserScriptModel | undefined {
     const { name, source, time, customApiKey, usesApiKey: customApiKeyCandidate } = this;
     const options = { name, source, time, customApiKey, customApiKeyCandidate };
     const header = tryParseHeader(source);
@@ -270,14 +270,14 @@ export class UserScriptsAddDialogState {
     }
   }
 
-  private _addScript(script: UserScriptModel): boolean {
+  private _addScriptUnlessNameTaken(script: UserScriptModel): boolean {
     const isAdded = the("UserScriptsProvider").addUserScriptByModel(script);
     if (!isAdded)
       showWarningToast(`${nameTakenError}\n\nYou already have "${script.name}": edit or remove that one first.`);
     return isAdded;
   }
 
-  private _saveChanges(): boolean {
+  private _updateStoredScriptFromInput(): boolean {
     const { script, name, source, time, customApiKey, usesApiKey: customApiKeyCandidate } = this;
     const edited = script!.edited || source !== script!.source || name !== script!.name;
     return this._updateStoredScript({
@@ -353,7 +353,7 @@ export class UserScriptsAddDialogState {
   /** Stores the fetched script. */
   async saveFetchedScript() {
     const { fetchedScript, customApiKey, usesApiKey: customApiKeyCandidate } = this;
-    if (!fetchedScript || this._warnIfScriptsNotLoaded() || this._warnAboutMissingKey()) return;
+    if (!fetchedScript || this._warnIfScriptsNotLoaded() || this._warnScriptGetsAppKey()) return;
     if (!(await this._confirmPermissions(fetchedScript.grants))) return;
     if (this.script) {
       const { name, time, source, url } = fetchedScript;
@@ -362,7 +362,7 @@ export class UserScriptsAddDialogState {
       showSuccessToast("Script successfully updated!");
     } else {
       Object.assign(fetchedScript, { customApiKey, customApiKeyCandidate });
-      if (!this._addScript(fetchedScript)) return;
+      if (!this._addScriptUnlessNameTaken(fetchedScript)) return;
       showSuccessToast("Script successfully added!");
     }
     this._deleteDraftAndClose();

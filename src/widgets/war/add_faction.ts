@@ -2,18 +2,18 @@ import { the } from "../../config/registry.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
-import { type ToastRequest, toastColors } from "../../utils/toasts.ts";
+import { type ToastRequest, toastPalette } from "../../utils/toasts.ts";
 
-const createErrorToast = (text: string): ToastRequest => ({ text, color: toastColors.orange });
+const createErrorToast = (text: string): ToastRequest => ({ text, color: toastPalette.orange });
 
 /** Adds a faction to the war page. Returns a toast with the result, which the caller shows. */
-export async function addFactionToWar(id: string): Promise<ToastRequest> {
+export async function addFactionToWarAndGetToast(id: string): Promise<ToastRequest> {
   const addResult = await the("WarController").addFaction(id);
   const subject = `war faction ${id}`;
   if (addResult.success) {
     const lifeAndStatsHint = "A long press on the War page's update button brings their life and stats, too.";
     const text = `Added ${HtmlParser.fix(addResult.name)} [${id}]!\n\n${lifeAndStatsHint}`;
-    return { text, subject, color: toastColors.green, seconds: 5 };
+    return { text, subject, color: toastPalette.green, seconds: 5 };
   }
   const failureMessage = addResult.error
     ? `Error adding ${id}: ${addResult.error.zendraErrorDetails}`
@@ -22,11 +22,11 @@ export async function addFactionToWar(id: string): Promise<ToastRequest> {
 }
 
 /** Adds the faction of this player to the war page. Returns a toast with the result, which the caller shows. */
-export async function addFactionOfPlayerToWar(playerId: string): Promise<ToastRequest> {
+export async function addFactionOfPlayerToWarAndGetToast(playerId: string): Promise<ToastRequest> {
   const player = await ApiCallsV1.getTarget(playerId);
   if (player instanceof ApiError)
     return createErrorToast(`Can't locate the given target: ${player.zendraErrorDetails}`);
   if (player.playerId === null) return createErrorToast("Can't locate the given target!");
   if (!player.faction?.factionId) return createErrorToast(`${player.name} does not belong to a faction!`);
-  return addFactionToWar(String(player.faction.factionId));
+  return addFactionToWarAndGetToast(String(player.faction.factionId));
 }

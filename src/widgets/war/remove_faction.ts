@@ -1,7 +1,7 @@
 import { the } from "../../config/registry.ts";
 import type { FactionModel } from "../../models/faction/faction_model.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
-import { showToast, toastColors } from "../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 /**
@@ -14,7 +14,7 @@ export function removeFactionWithUndo(faction: FactionModel) {
   showToast({
     text: `Removed ${HtmlParser.fix(faction.name ?? "")} from War page!`,
     subject: `war faction ${faction.ID}`,
-    color: toastColors.orange,
+    color: toastPalette.orange,
     seconds: 5,
     action: { text: "Undo", run: () => unawaited(async () => (await removal)(), "bring faction back") },
   });

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { getMemoryUseTexts } from "./memory_use.ts";
+import { getAppMemoryTotalAndKindTexts } from "./memory_use.ts";
 
 const bytesPerMegabyte = 1_048_576;
 
@@ -13,10 +13,10 @@ test.each([
     "60 / ?",
   ],
 ])("formats memory use: %j of %j", (app, device, used) => {
-  expect(getMemoryUseTexts(app, device).used).toBe(used);
+  expect(getAppMemoryTotalAndKindTexts(app, device).used).toBe(used);
 });
 
 test("shows a letter for each kind of memory", () => {
   const app = { dalvikPss: 10 * bytesPerMegabyte, nativePss: 20 * bytesPerMegabyte, otherPss: 2048 * bytesPerMegabyte };
-  expect(getMemoryUseTexts(app, {}).kinds).toEqual(["F:10 MB", "G:2.0 GB", "N:20 MB"]);
+  expect(getAppMemoryTotalAndKindTexts(app, {}).kinds).toEqual(["F:10 MB", "G:2.0 GB", "N:20 MB"]);
 });

@@ -12,7 +12,7 @@ function formatBytes(bytes: number, units = { mega: " MB", giga: " GB" }): strin
  * Formats the app's memory use, in total and by kind: `F` for the app's objects, `G` for files and graphics, `N` for
  * native code.
  */
-export function getMemoryUseTexts(app: ByteCounts, device: ByteCounts): { used: string; kinds: string[] } {
+export function getAppMemoryTotalAndKindTexts(app: ByteCounts, device: ByteCounts): { used: string; kinds: string[] } {
   const { dalvikPss = 0, nativePss = 0, otherPss = 0 } = app;
   const usedMemory = app.totalPss ?? dalvikPss + nativePss + otherPss;
   const totalMemory = device.totalMem ?? device.total ?? 0;

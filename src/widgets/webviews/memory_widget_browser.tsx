@@ -3,16 +3,16 @@ import CircularProgress from "@mui/material/CircularProgress";
 import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
 import { MemoryInfo } from "../../services/memory_info.ts";
-import { ticker } from "../../utils/clock.ts";
+import { taskTicker } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
-import { getMemoryUseTexts } from "./memory_use.ts";
+import { getAppMemoryTotalAndKindTexts } from "./memory_use.ts";
 
 const refreshSeconds = 10;
 
 /** Shows how much memory the app uses. Updated only while the browser is visible. */
 export function MemoryWidgetBrowser() {
-  const [memoryTexts, setMemoryTexts] = useState<ReturnType<typeof getMemoryUseTexts> | null>(null);
+  const [memoryTexts, setMemoryTexts] = useState<ReturnType<typeof getAppMemoryTotalAndKindTexts> | null>(null);
   const [failed, setFailed] = useState(false);
 
   useEffect(() => {
@@ -22,11 +22,11 @@ export function MemoryWidgetBrowser() {
       const app = await MemoryInfo.getMemoryInfoDetailed();
       const device = await MemoryInfo.getDeviceMemoryInfo();
       if (!isMounted) return;
-      if (app && device) setMemoryTexts(getMemoryUseTexts(app, device));
+      if (app && device) setMemoryTexts(getAppMemoryTotalAndKindTexts(app, device));
       setFailed(!app || !device);
     };
     unawaited(updateMemoryTexts, "memory");
-    const stopTicker = ticker.everySeconds(refreshSeconds, updateMemoryTexts);
+    const stopTicker = taskTicker.runEverySeconds(refreshSeconds, updateMemoryTexts);
     return () => {
       isMounted = false;
       stopTicker();

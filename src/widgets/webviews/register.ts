@@ -1,10 +1,10 @@
 import type { Feature } from "../../config/features.ts";
 import { findCreatedInstance, provide, the } from "../../config/registry.ts";
-import type { PageOfAnyBrowser, WebViewPage, WebViewPageFactory } from "../../models/browser/web_view_page.ts";
+import type { WebPageInAnyBrowser, WebViewPage, WebViewPageFactory } from "../../models/browser/web_view_page.ts";
 import type { AttackAssistRequest } from "../../providers/cloud/firebase_functions.ts";
 import type { TabDetails } from "../../providers/web_view/tab_details.ts";
 import { type InitialBrowserViewOptions, WebViewProvider } from "../../providers/web_view/web_view_provider.ts";
-import { savedAttackSeries } from "./chaining/saved_series.ts";
+import { attackSeriesSessionStorage } from "./chaining/saved_series.ts";
 
 declare module "../../config/registry.ts" {
   interface SharedInstances {
@@ -18,7 +18,7 @@ declare module "../../config/pages.ts" {
     /** A panel over the browser for changing the text size while the web pages stay visible and usable. */
     BrowserTextLivePanel: object;
     /** Shown when the user starts to report a bug in the game's forum. */
-    BugReportWarningDialog: { page: PageOfAnyBrowser };
+    BugForumWarningDialog: { forumPage: WebPageInAnyBrowser };
     CustomShortcutDialog: { name: string; url: string };
     EditTabDialog: { tab: TabDetails };
     FullScreenExplanationDialog: object;
@@ -49,9 +49,9 @@ declare module "../../config/pages.ts" {
     /** The browser with its tabs. */
     WebViewStackView: InitialBrowserViewOptions;
     /** Lists the user's shortcuts, to open one in the given page, else in the current tab. */
-    WebviewShortcutsDialog: { page?: PageOfAnyBrowser };
+    WebviewShortcutsDialog: { pageToLoadIn?: WebPageInAnyBrowser };
     /** The menu of a web page: its address, shortcuts, search and more. */
-    WebviewUrlDialog: { page: PageOfAnyBrowser };
+    WebviewUrlDialog: { page: WebPageInAnyBrowser };
   }
   interface DialogResults {
     FactionAssistDialog: AttackAssistRequest;
@@ -63,7 +63,7 @@ declare module "../../config/pages.ts" {
   }
 }
 
-async function loadBrowserAndPageFactory() {
+async function loadBrowserAndProvidePageFactory() {
   const [screen, { TabPageFactory }] = await Promise.all([
     import("./web_view_stack_view.tsx"),
     import("./page/tab_page_factory.ts"),
@@ -76,7 +76,7 @@ async function loadBrowserAndPageFactory() {
 export const browserFeature: Feature = {
   pages: {
     BrowserTextLivePanel: () => import("./browser_text_live_panel.tsx"),
-    BugReportWarningDialog: () => import("./dialogs/bug_report_warning_dialog.tsx"),
+    BugForumWarningDialog: () => import("./dialogs/bug_report_warning_dialog.tsx"),
     CustomShortcutDialog: () => import("./dialogs/custom_shortcut_dialog.tsx"),
     EditTabDialog: () => import("./dialogs/edit_tab_dialog.tsx"),
     FactionAssistDialog: () => import("./assist/faction_assist_dialog.tsx"),
@@ -90,7 +90,7 @@ export const browserFeature: Feature = {
     TabsLockDialog: () => import("./dialogs/tabs_lock_dialog.tsx"),
     TabsWipeDialog: () => import("./dialogs/tabs_wipe_dialog.tsx"),
     WebPageDialog: () => import("./dialogs/web_page_dialog.tsx"),
-    WebViewStackView: loadBrowserAndPageFactory,
+    WebViewStackView: loadBrowserAndProvidePageFactory,
     WebviewShortcutsDialog: () => import("./dialogs/webview_shortcuts_dialog.tsx"),
     WebviewUrlDialog: () => import("./dialogs/webview_url_dialog.tsx"),
   },
@@ -103,18 +103,18 @@ export const browserFeature: Feature = {
     "travelHome",
     "travelWarnings",
   ],
-  providers: { WebViewProvider: () => new WebViewProvider() },
+  providerFactories: { WebViewProvider: () => new WebViewProvider() },
   async onStarted() {
-    const series = savedAttackSeries.get();
+    const series = attackSeriesSessionStorage.get();
     if (!series?.previouslyAttackedIds?.length || series.skipUpdateAfterAttacks) return;
     // Refreshes the attacked targets if the app was closed during a series of attacks, as the user may not continue it.
-    savedAttackSeries.set({ ...series, previouslyAttackedIds: [] });
+    attackSeriesSessionStorage.set({ ...series, previouslyAttackedIds: [] });
     if (series.warMembers) await the("WarController").updateSomeMembersAfterAttack(series.previouslyAttackedIds);
     else await the("TargetsProvider").updateTargetsAfterAttacks(series.previouslyAttackedIds);
   },
   onSignInOrOut() {
     // Ends the previous player's series of attacks, which the new player doesn't continue.
-    savedAttackSeries.set(null);
+    attackSeriesSessionStorage.set(null);
     findCreatedInstance("WebViewProvider")?.cancelChainingBrowser();
   },
 };

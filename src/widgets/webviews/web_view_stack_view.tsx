@@ -7,12 +7,12 @@ import type { InitialBrowserViewOptions } from "../../providers/web_view/web_vie
 import { prefs } from "../../services/prefs.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { toCssColor } from "../../utils/stored_color.ts";
-import { showBrowserToast, toastColors } from "../../utils/toasts.ts";
+import { showBrowserToast, toastPalette } from "../../utils/toasts.ts";
 import { AnimatedIndexedStack } from "../common/animated_indexed_stack.tsx";
 import { ErrorBoundary } from "../common/error_boundary.tsx";
 import { LoadingMessage } from "../common/status_messages.tsx";
 import { useIsAppHidden } from "../common/use_is_page_visible.ts";
-import { savedAttackSeries } from "./chaining/saved_series.ts";
+import { attackSeriesSessionStorage } from "./chaining/saved_series.ts";
 import { WebviewFab } from "./fab/webview_fab.tsx";
 import { WebViewFullView } from "./page/web_view_full.tsx";
 import "./screen/browser.css";
@@ -21,7 +21,7 @@ import { BrowserErrorView, BrowserPlaceholder } from "./screen/empty_browser.tsx
 import { TabBar } from "./screen/tab_bar.tsx";
 import { useBrowserTours } from "./screen/tours.ts";
 
-const maxTabRestoreDelayMs = 1000;
+const maxOtherTabsRestoreDelayMs = 1000;
 
 /** The browser: one visible web page and the tab bar below. */
 const WebViewStackView = observer((options: InitialBrowserViewOptions) => {
@@ -34,7 +34,7 @@ const WebViewStackView = observer((options: InitialBrowserViewOptions) => {
     const { restoreSessionCookie, useTabsFullBrowser } = the("SettingsProvider");
     const { recallLastSession } = options;
     const restoreTabs = async () => {
-      const savedSeriesPayload = savedAttackSeries.take();
+      const savedSeriesPayload = attackSeriesSessionStorage.take();
       const chainingPayload = recallLastSession ? savedSeriesPayload : options.chainingPayload;
       await browser.initialiseMain({ ...options, chainingPayload, restoreSessionCookie });
       const isOtherTabActive = recallLastSession && useTabsFullBrowser && (await prefs.getWebViewLastActiveTab()) > 0;
@@ -44,7 +44,7 @@ const WebViewStackView = observer((options: InitialBrowserViewOptions) => {
         setIsReady(true);
         // Lets the main tab load first. If the user opens a new tab meanwhile, the other tabs are restored at once, as
         // the new one can only be saved together with them.
-        await when(() => browser.tabList.length > 1, { timeout: maxTabRestoreDelayMs }).catch(() => undefined);
+        await when(() => browser.tabList.length > 1, { timeout: maxOtherTabsRestoreDelayMs }).catch(() => undefined);
       }
       if (isUnmounted) return;
       await browser.initialiseSecondary({ recallLastSession, useTabsFullBrowser });
@@ -65,7 +65,10 @@ const WebViewStackView = observer((options: InitialBrowserViewOptions) => {
 
   return (
     <BrowserSafeArea>
-      <ErrorBoundary nameInLog="StackView load" fallback={(viewError) => <BrowserErrorView viewError={viewError} />}>
+      <ErrorBoundary
+        nameInLog="StackView load"
+        renderFallback={(viewError) => <BrowserErrorView viewError={viewError} />}
+      >
         {isReady ? (
           <WebPagesAndTabBar />
         ) : (
@@ -80,7 +83,7 @@ const WebViewStackView = observer((options: InitialBrowserViewOptions) => {
 export default WebViewStackView;
 
 function closeBrowserWithError() {
-  showBrowserToast({ text: "Something went wrong, please try again.", color: toastColors.orange, seconds: 6 });
+  showBrowserToast({ text: "Something went wrong, please try again.", color: toastPalette.orange, seconds: 6 });
   the("WebViewProvider").browserShowInForeground = false;
 }
 
@@ -160,7 +163,7 @@ const WebPagesAndTabBar = observer(() => {
   const tabPages = tabList.map(({ tabUid, webView }, index) => ({
     key: webView?.properties.key ?? tabUid,
     view: webView && (
-      <ErrorBoundary nameInLog="tab" fallback={(viewError) => <BrowserErrorView viewError={viewError} />}>
+      <ErrorBoundary nameInLog="tab" renderFallback={(viewError) => <BrowserErrorView viewError={viewError} />}>
         <WebViewFullView page={webView} isShown={isVisible && isAppVisible && index === shownTabIndex} />
       </ErrorBoundary>
     ),

@@ -18,7 +18,7 @@ const BracketedDetails = ({ details }: { details: (string | null)[] }) => {
 };
 
 const formatNameOrId = (name: string | null, id: number) => (name ? HtmlParser.fix(name) : `[${id}]`);
-const formatDays = (count: number | null) => formatCountWithUnit(count ?? 0, "day");
+const formatDayCount = (count: number | null) => formatCountWithUnit(count ?? 0, "day");
 
 /** Shows the user's name, level, faction, job, spouse and battle stats. */
 export const BasicInfoCard = observer(({ page }: { page: ProfilePageState }) => {
@@ -39,12 +39,12 @@ export const BasicInfoCard = observer(({ page }: { page: ProfilePageState }) => 
       {isBasicInfoCardOpen && (
         <>
           <LabeledRow label="Rank:">{rank}</LabeledRow>
-          <LabeledRow label="Age:">{formatDays(age)}</LabeledRow>
+          <LabeledRow label="Age:">{formatDayCount(age)}</LabeledRow>
           <LabeledRow label="Faction:">
             {faction?.factionId ? (
               <>
                 {formatNameOrId(faction.factionName, faction.factionId)}{" "}
-                <BracketedDetails details={[faction.position, formatDays(faction.daysInFaction)]} />
+                <BracketedDetails details={[faction.position, formatDayCount(faction.daysInFaction)]} />
               </>
             ) : (
               "None"
@@ -55,7 +55,7 @@ export const BasicInfoCard = observer(({ page }: { page: ProfilePageState }) => 
             {married?.spouseId ? (
               <>
                 {formatNameOrId(married.spouseName, married.spouseId)}{" "}
-                <BracketedDetails details={[formatDays(married.duration)]} />
+                <BracketedDetails details={[formatDayCount(married.duration)]} />
               </>
             ) : (
               "None"
@@ -102,7 +102,7 @@ const JobRows = observer(({ page }: { page: ProfilePageState }) => {
         </LabeledRow>
       )}
       {isJobPointsDialogOpen && jobpoints && (
-        <JobPointsDialog job={job} jobpoints={jobpoints} onClose={() => setIsJobPointsDialogOpen(false)} />
+        <JobPointsDialog currentJob={job} jobpoints={jobpoints} onClose={() => setIsJobPointsDialogOpen(false)} />
       )}
     </>
   );

@@ -10,13 +10,13 @@ import { createTestApp, type TestApp } from "../../../testing.ts";
 import { clock } from "../../../utils/clock.ts";
 import { readJsonObject } from "../../../utils/exact_json.ts";
 import { ProfilePageState } from "../profile_page_state.ts";
-import { saveLayout } from "../saved_layout.ts";
+import { saveHeightsAndVisibleLines } from "../saved_layout.ts";
 import { fetchStatsHistoryForCards } from "../stats_chart_download.ts";
 import { BarsCard } from "./bars_card.tsx";
 import { BasicInfoCard } from "./basic_info_card.tsx";
-import { cardNames, findCard } from "./cards.ts";
+import { cardNamesInDefaultOrder, findCard } from "./cards.ts";
 import { CooldownsCard } from "./cooldowns_card.tsx";
-import { DashboardHeader } from "./dashboard_header.tsx";
+import { CashAndStatusIconsHeader } from "./dashboard_header.tsx";
 import { EventsCard } from "./events_card.tsx";
 import { MiscCard } from "./misc_card.tsx";
 import { StatusCard } from "./status_card.tsx";
@@ -151,7 +151,7 @@ test("reserves space for late lines that were visible last time, until all data 
   page.isAllDataLoaded = false;
   const savedPage = document.createElement("div");
   savedPage.innerHTML = '<p data-line="market"></p>';
-  saveLayout(1, savedPage);
+  saveHeightsAndVisibleLines(1, savedPage);
   expect(countPlaceholders()).toBe(1);
 });
 
@@ -208,15 +208,17 @@ test("shows each part of the dashboard only while its setting is on", async () =
     miscProfile: OwnProfileMisc.fromJson(readJsonObject(JSON.stringify(misc))),
     virus: { item: { id: 70, name: "Worm" }, until: inOneHour },
     serverTime: clock.date(),
-    pollQueryAndGetResult: (query: unknown) =>
+    ensurePollingAndGetLastResult: (query: unknown) =>
       query === fetchStatsHistoryForCards ? { chart: null, errorMessage: "No chart" } : null,
   });
   await vi.waitFor(() => expect(the("ShortcutsProvider").allShortcuts.length).toBeGreaterThan(0));
   const { container } = render(
-    [DashboardHeader, ...cardNames.map((name) => findCard(name)!.View)].map((View, viewIndex) => (
-      // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes
-      <View key={viewIndex} page={page} />
-    )),
+    [CashAndStatusIconsHeader, ...cardNamesInDefaultOrder.map((name) => findCard(name)!.View)].map(
+      (View, viewIndex) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes
+        <View key={viewIndex} page={page} />
+      ),
+    ),
   );
   const findButton = (name: RegExp) => () => screen.queryByRole("button", { name });
   const findText = (shown: string | RegExp) => () => screen.queryByText(shown);

@@ -29,7 +29,7 @@ const estimateListCardHeight = (isOpen: boolean, count: number) =>
   isOpen ? 90 + count * 46 : collapsedListCardHeightPx;
 
 /** The dashboard's cards in their default order. The keys are stored in the user's card order. */
-const dashboardCards = {
+const dashboardCardsByName = {
   Shortcuts: { View: ShortcutsCard },
   Status: { View: StatusCard, estimateHeight: () => 172 },
   Travel: {
@@ -66,8 +66,10 @@ function estimateMiscCardHeight(): number {
   return 190 + (isChartShown ? (zendraStatsChartShowBoth ? 450 : 250) : 0);
 }
 
-export const cardNames = Object.keys(dashboardCards);
+export const cardNamesInDefaultOrder = Object.keys(dashboardCardsByName);
 
 /** Finds a dashboard card by name. Returns undefined for a name that an older version of the app stored. */
 export const findCard = (name: string): DashboardCard | undefined =>
-  Object.hasOwn(dashboardCards, name) ? dashboardCards[name as keyof typeof dashboardCards] : undefined;
+  Object.hasOwn(dashboardCardsByName, name)
+    ? dashboardCardsByName[name as keyof typeof dashboardCardsByName]
+    : undefined;

@@ -62,7 +62,7 @@ export const CooldownsCard = observer(({ page }: CardProps) => {
     if (seconds < 1) continue;
     const endAt = serverTime.getTime() + seconds * 1000;
     cooldownLines.push(
-      <CooldownLine
+      <CooldownsCardLine
         key={name}
         page={page}
         event={event}
@@ -74,7 +74,7 @@ export const CooldownsCard = observer(({ page }: CardProps) => {
   }
   if (isCourseRunning) {
     cooldownLines.push(
-      <CooldownLine
+      <CooldownsCardLine
         key="course"
         page={page}
         event="education"
@@ -86,7 +86,7 @@ export const CooldownsCard = observer(({ page }: CardProps) => {
   } else if (shouldReserveCourseLine) cooldownLines.push(<LinePlaceholder key="course" className="p-wait" />);
   if (isVirusRunning) {
     cooldownLines.push(
-      <CooldownLine
+      <CooldownsCardLine
         key="virus"
         page={page}
         event="virus"
@@ -106,7 +106,7 @@ export const CooldownsCard = observer(({ page }: CardProps) => {
   );
 });
 
-interface CooldownLineProps extends CardProps {
+interface CooldownsCardLineProps extends CardProps {
   event: "drugs" | "medical" | "booster" | "education" | "virus";
   name: string;
   /** When the cooldown, course or virus ends, in epoch milliseconds. */
@@ -114,7 +114,7 @@ interface CooldownLineProps extends CardProps {
   icon: ReactNode;
 }
 
-const CooldownLine = observer(({ page, event, name, endAt, icon }: CooldownLineProps) => {
+const CooldownsCardLine = observer(({ page, event, name, endAt, icon }: CooldownsCardLineProps) => {
   const endTime = msToClampedDate(endAt);
   const { serverTime } = page;
   return (

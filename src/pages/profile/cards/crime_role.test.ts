@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { readJsonObject } from "../../../utils/exact_json.ts";
-import { getStartColorClass, parseCrimeRole } from "./crime_role.ts";
+import { findUserRoleInCrime, getStartTimeColorClass } from "./crime_role.ts";
 
 const hourSeconds = 3600;
 const createSlotJson = (id: number | null, otherFields = "") =>
@@ -10,17 +10,17 @@ const createCrime = (...slots: string[]) => readJsonObject(`{"name":"Ladder","re
 test("finds the player's role; each open slot delays the start by a day", () => {
   const playerSlot = createSlotJson(7, `,"checkpoint_pass_rate":68,"item_requirement":{"id":1}`);
   expect(
-    parseCrimeRole(createCrime(createSlotJson(null), playerSlot, createSlotJson(null), createSlotJson(8)), 7),
+    findUserRoleInCrime(createCrime(createSlotJson(null), playerSlot, createSlotJson(null), createSlotJson(8)), 7),
   ).toEqual({
     crimeName: "Ladder",
     position: "Lookout",
     passRatePercent: 68,
-    openSlotCount: 2,
+    openSlotCountInCrime: 2,
     earliestStart: new Date((1000 + 48 * hourSeconds) * 1000),
     isItemAvailable: false,
   });
-  expect(parseCrimeRole(createCrime(createSlotJson(8), createSlotJson(null)), 7)).toBeNull();
-  expect(parseCrimeRole(readJsonObject(`{"slots":[${createSlotJson(7)}]}`), 7)).toMatchObject({
+  expect(findUserRoleInCrime(createCrime(createSlotJson(8), createSlotJson(null)), 7)).toBeNull();
+  expect(findUserRoleInCrime(readJsonObject(`{"slots":[${createSlotJson(7)}]}`), 7)).toMatchObject({
     crimeName: "OC",
     earliestStart: null,
     isItemAvailable: null,
@@ -34,5 +34,5 @@ test.each([
   [24 * hourSeconds - 60, "k-blue"],
   [24 * hourSeconds, undefined],
 ])("%d seconds before the start, the time has the class %s", (secondsLeft, colorClass) => {
-  expect(getStartColorClass(secondsLeft * 1000, 0)).toBe(colorClass);
+  expect(getStartTimeColorClass(secondsLeft * 1000, 0)).toBe(colorClass);
 });

@@ -12,7 +12,7 @@ import type { CardProps } from "./card_props.ts";
 import { StatusIconsWrap } from "./status_icons_wrap.tsx";
 
 /** Shows the user's cash and status icons above all cards. */
-export const DashboardHeader = observer(({ page }: CardProps) => {
+export const CashAndStatusIconsHeader = observer(({ page }: CardProps) => {
   const { showHeaderWallet, showHeaderIcons } = the("SettingsProvider");
   if (!showHeaderWallet && !showHeaderIcons) return null;
   return (

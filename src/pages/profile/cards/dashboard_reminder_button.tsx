@@ -23,7 +23,7 @@ export const DashboardReminderButton = observer(({ event, notificationTypeOverri
     reminders={the("OwnStatusController").ownReminders.reminders}
     eventId={profileNotificationIds[event]}
     eventName={formatEventName(event)}
-    kind={notificationTypeOverride}
+    notificationTypeOverride={notificationTypeOverride}
     hasCaption={notificationTypeOverride !== undefined}
   />
 ));

@@ -11,7 +11,7 @@ import { useLongPress } from "../../../widgets/common/use_long_press.ts";
 import type { ProfilePageState } from "../profile_page_state.ts";
 import { EventIcons } from "./event_icons.tsx";
 import { parseEventHtml, processEventMessage } from "./events_timeline_fixes.ts";
-import { CollapsedSummary, occurrenceTimeFormatted, Timeline, TimelineRow } from "./timeline.tsx";
+import { CollapsedSummary, EventOrMessageRow, EventOrMessageTimeline, occurrenceTimeFormatted } from "./timeline.tsx";
 
 type LaunchBrowserFunction = ProfilePageState["launchBrowser"];
 
@@ -50,7 +50,7 @@ export const EventsCard = observer(({ page }: { page: ProfilePageState }) => {
     >
       {isEventsCardOpen && errorMessage}
       {isEventsCardOpen ? (
-        <Timeline footerText={`Showing last ${count} events`}>
+        <EventOrMessageTimeline footerText={`Showing last ${count} events`}>
           {readableEvents.slice(0, count).map(({ event, timestamp }, rowIndex) => (
             <EventRow
               // biome-ignore lint/suspicious/noArrayIndexKey: two events may have the same time and text
@@ -61,7 +61,7 @@ export const EventsCard = observer(({ page }: { page: ProfilePageState }) => {
               launchBrowser={launchBrowser}
             />
           ))}
-        </Timeline>
+        </EventOrMessageTimeline>
       ) : (
         <CollapsedSummary
           count={unreadCount}
@@ -87,9 +87,9 @@ const EventRow = memo(
   }) => {
     const text = processEventMessage(html);
     return (
-      <TimelineRow timeText={time} isUnread={isUnread} icon={<EventIcons text={text} />}>
+      <EventOrMessageRow timeText={time} isUnread={isUnread} icon={<EventIcons text={text} />}>
         {buildEventMessageWidget(text, launchBrowser)}
-      </TimelineRow>
+      </EventOrMessageRow>
     );
   },
 );

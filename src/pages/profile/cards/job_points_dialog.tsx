@@ -7,30 +7,34 @@ import { formatInteger } from "../../../utils/numbers.ts";
 import { KuvoDialog } from "../../../widgets/common/kuvo_dialog.tsx";
 import { LabeledNumber, LabeledNumberGroup } from "./labeled_rows.tsx";
 
-export type JobDetails = NonNullable<OwnProfileExtended["job"]>;
+export type EmployerAndPosition = NonNullable<OwnProfileExtended["job"]>;
 
-const starterJobs = ["army", "casino", "education", "grocer", "law", "medical"] as const;
+const starterJobNames = ["army", "casino", "education", "grocer", "law", "medical"] as const;
 
-export const isUnemployed = ({ companyId, job }: JobDetails): boolean => !companyId && job?.toLowerCase() === "none";
+export const isUnemployed = ({ companyId, job }: EmployerAndPosition): boolean =>
+  !companyId && job?.toLowerCase() === "none";
 
 /** Returns the user's points in their current job. */
-export function getCurrentJobPoints({ companyId, companyType, job }: JobDetails, jobPoints: Jobpoints): number {
+export function getCurrentJobPoints(
+  { companyId, companyType, job }: EmployerAndPosition,
+  jobPoints: Jobpoints,
+): number {
   if (companyId) return jobPoints.companies?.find(({ company }) => company.id === companyType)?.points ?? 0;
-  const starterJob = starterJobs.find((name) => name === job?.toLowerCase());
+  const starterJob = starterJobNames.find((name) => name === job?.toLowerCase());
   return (starterJob && jobPoints.jobs?.[starterJob]) ?? 0;
 }
 
 /** Returns the company's name, or the name of the starter job. */
-export const getEmployerName = ({ companyName, job }: JobDetails): string =>
+export const getEmployerName = ({ companyName, job }: EmployerAndPosition): string =>
   companyName === null || companyName === "None" ? (job ?? "") : HtmlParser.fix(companyName);
 
 interface Props {
-  job: JobDetails;
+  currentJob: EmployerAndPosition;
   jobpoints: Jobpoints;
   onClose(): void;
 }
 
-export function JobPointsDialog({ job, jobpoints, onClose }: Props) {
+export function JobPointsDialog({ currentJob, jobpoints, onClose }: Props) {
   const { jobs, companies } = jobpoints;
   return (
     <KuvoDialog
@@ -40,19 +44,19 @@ export function JobPointsDialog({ job, jobpoints, onClose }: Props) {
       actions={<Button onClick={onClose}>Close</Button>}
     >
       <p style={{ textAlign: "center", overflowWrap: "anywhere" }}>
-        {isUnemployed(job) ? (
+        {isUnemployed(currentJob) ? (
           <b>You are unemployed!</b>
         ) : (
           <>
-            <b>{getEmployerName(job)}</b>
+            <b>{getEmployerName(currentJob)}</b>
             <br />
-            {formatInteger(getCurrentJobPoints(job, jobpoints))} points
+            {formatInteger(getCurrentJobPoints(currentJob, jobpoints))} points
           </>
         )}
       </p>
       <LabeledNumberGroup title="Starter jobs">
         {jobs
-          ? starterJobs.map((name) => (
+          ? starterJobNames.map((name) => (
               <LabeledNumber key={name} label={name[0]!.toUpperCase() + name.slice(1)}>
                 {formatInteger(jobs[name] ?? 0)}
               </LabeledNumber>

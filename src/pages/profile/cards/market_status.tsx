@@ -10,7 +10,7 @@ import { formatProfit } from "../../../services/travel/profit_formatter.ts";
 import { formatCountWithUnit, formatInteger } from "../../../utils/numbers.ts";
 import { IconButton } from "../../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../../widgets/common/kuvo_dialog.tsx";
-import type { CardQuery, ProfilePageState } from "../profile_page_state.ts";
+import type { CardQueryFunction, ProfilePageState } from "../profile_page_state.ts";
 import { LinePlaceholder, useShouldReserveLine } from "./line_placeholder.tsx";
 
 interface ItemOffer {
@@ -39,19 +39,19 @@ const salesChannels = {
 };
 
 interface OffersProps {
-  channel: keyof typeof salesChannels;
+  marketOrBazaar: keyof typeof salesChannels;
   offers: ItemOffer[];
-  page: ProfilePageState;
+  profilePageState: ProfilePageState;
 }
 
-const fetchUserMarketListings: CardQuery<UserItemMarketResponse> = async () => {
+const fetchUserMarketListings: CardQueryFunction<UserItemMarketResponse> = async () => {
   const marketResponse = await ApiCallsV2.getUserMarketItemsApi_v2();
   return marketResponse === null || marketResponse instanceof ApiError ? undefined : marketResponse;
 };
 
 /** Summarizes the user's item market listings in a line of the status card. */
 export const MarketStatusCard = observer(({ page }: { page: ProfilePageState }) => {
-  const marketOffers = (page.pollQueryAndGetResult(fetchUserMarketListings)?.itemmarket ?? []).map(
+  const marketOffers = (page.ensurePollingAndGetLastResult(fetchUserMarketListings)?.itemmarket ?? []).map(
     ({ item, amount, price, averagePrice }) => ({
       name: item.name,
       amount,
@@ -59,7 +59,7 @@ export const MarketStatusCard = observer(({ page }: { page: ProfilePageState }) 
       averagePrice,
     }),
   );
-  return <OffersSummaryLine channel="market" offers={marketOffers} page={page} />;
+  return <OffersSummaryLine marketOrBazaar="market" offers={marketOffers} profilePageState={page} />;
 });
 
 /** Summarizes the user's bazaar in a line of the status card. */
@@ -70,7 +70,7 @@ export const BazaarStatusCard = observer(({ page }: { page: ProfilePageState }) 
       ? { name, amount: quantity, price, averagePrice: marketPrice }
       : [],
   );
-  return <OffersSummaryLine channel="bazaar" offers={bazaarOffers} page={page} />;
+  return <OffersSummaryLine marketOrBazaar="bazaar" offers={bazaarOffers} profilePageState={page} />;
 });
 
 const getOfferTotals = (offers: ItemOffer[]) => ({
@@ -78,14 +78,14 @@ const getOfferTotals = (offers: ItemOffer[]) => ({
   value: offers.reduce((sum, stack) => sum + stack.amount * stack.price, 0),
 });
 
-const OffersSummaryLine = observer(({ channel, offers, page }: OffersProps) => {
+const OffersSummaryLine = observer(({ marketOrBazaar, offers, profilePageState }: OffersProps) => {
   const [isOffersDialogOpen, setIsOffersDialogOpen] = useState(false);
-  const shouldReserveLine = useShouldReserveLine(page, channel);
+  const shouldReserveLine = useShouldReserveLine(profilePageState, marketOrBazaar);
   if (offers.length === 0) return shouldReserveLine && <LinePlaceholder className="k-row" />;
-  const { label, icon, open: openLabel } = salesChannels[channel];
+  const { label, icon, open: openLabel } = salesChannels[marketOrBazaar];
   const { amount, value } = getOfferTotals(offers);
   return (
-    <div className="k-row" data-line={channel}>
+    <div className="k-row" data-line={marketOrBazaar}>
       <span className="k-key">{label}</span>
       <span>
         {offers.length === 1 ? "1 item" : `${formatInteger(amount)} items`}{" "}
@@ -93,18 +93,23 @@ const OffersSummaryLine = observer(({ channel, offers, page }: OffersProps) => {
       </span>
       <IconButton isSmall className="k-end" icon={icon} label={openLabel} onTap={() => setIsOffersDialogOpen(true)} />
       {isOffersDialogOpen && (
-        <OffersDialog channel={channel} offers={offers} page={page} onClose={() => setIsOffersDialogOpen(false)} />
+        <UserOffersDialog
+          marketOrBazaar={marketOrBazaar}
+          offers={offers}
+          profilePageState={profilePageState}
+          onClose={() => setIsOffersDialogOpen(false)}
+        />
       )}
     </div>
   );
 });
 
-function OffersDialog({ channel, offers, page, onClose }: OffersProps & { onClose(): void }) {
-  const { icon, title, path } = salesChannels[channel];
+function UserOffersDialog({ marketOrBazaar, offers, profilePageState, onClose }: OffersProps & { onClose(): void }) {
+  const { icon, title, path } = salesChannels[marketOrBazaar];
   const { amount, value } = getOfferTotals(offers);
   const openGamePage = (shortTap: boolean) => {
     onClose();
-    page.launchBrowser({ url: getGameUrl(path), shortTap });
+    profilePageState.launchBrowser({ url: getGameUrl(path), shortTap });
   };
   return (
     <KuvoDialog

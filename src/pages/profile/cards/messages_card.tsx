@@ -13,10 +13,10 @@ import type { ProfilePageState } from "../profile_page_state.ts";
 import { GameLogoLetter } from "./event_icons.tsx";
 import {
   CollapsedSummary,
+  EventOrMessageRow,
+  EventOrMessageTimeline,
   getTextColorClassIfEnabled,
   occurrenceTimeFormatted,
-  Timeline,
-  TimelineRow,
 } from "./timeline.tsx";
 
 /** Lists the user's latest messages in the order of the game's response. */
@@ -44,9 +44,9 @@ export const MessagesCard = observer(({ page }: { page: ProfilePageState }) => {
       actions={<IconButton icon={mdiOpenInNew} label="Open the messages page" {...createPageOpener("messages.php")} />}
     >
       {isMessagesCardOpen ? (
-        <Timeline footerText={`Showing last ${shownMessages.length} messages`}>
+        <EventOrMessageTimeline footerText={`Showing last ${shownMessages.length} messages`}>
           {shownMessages.map(({ id, message: { timestamp, seen, read, type, name, title } }) => (
-            <TimelineRow
+            <EventOrMessageRow
               key={id}
               timeText={occurrenceTimeFormatted(timestamp, serverTime)}
               isUnread={seen === 0}
@@ -66,11 +66,11 @@ export const MessagesCard = observer(({ page }: { page: ProfilePageState }) => {
                   {...createPageOpener(`messages.php#/p=read&ID=${encodeURIComponent(id)}&suffix=inbox`)}
                 />
               </div>
-            </TimelineRow>
+            </EventOrMessageRow>
           ))}
-        </Timeline>
+        </EventOrMessageTimeline>
       ) : (
-        <UnreadSummary messages={messages} shownCount={shownMessages.length} serverTime={serverTime} />
+        <UnreadMessagesSummary messages={messages} shownCount={shownMessages.length} serverTime={serverTime} />
       )}
     </TitledCard>
   );
@@ -81,7 +81,7 @@ interface MessageWithId {
   message: ZendraMessage;
 }
 
-function UnreadSummary({
+function UnreadMessagesSummary({
   messages,
   shownCount,
   serverTime,
@@ -118,7 +118,7 @@ function parseMessages(messages: JsonValue): MessageWithId[] {
       // Continues with the placeholder below.
     }
     const message = { ID: 0, name: null, type: "", title: "Error parsing message", seen: 1, read: 1 };
-    return { id, message: { ...message, timestamp: clock.epochSeconds() } };
+    return { id, message: { ...message, timestamp: clock.getEpochSeconds() } };
   });
 }
 

@@ -15,7 +15,7 @@ import { IconButton } from "../../../widgets/common/icon_button.tsx";
 import { CardErrorMessage } from "../../../widgets/common/status_messages.tsx";
 import { fetchAddictionPenalty } from "../company_addiction.ts";
 import { disregardCrime, fetchUserCrime, isCrimeDisregarded } from "../organized_crimes.ts";
-import type { CardQuery, ProfilePageState } from "../profile_page_state.ts";
+import type { CardQueryFunction, ProfilePageState } from "../profile_page_state.ts";
 import { fetchStatsHistoryForCards } from "../stats_chart_download.ts";
 import { isUnemployed } from "./job_points_dialog.tsx";
 import { LabeledNumber, LabeledNumberGroup, LabeledRow } from "./labeled_rows.tsx";
@@ -24,7 +24,7 @@ import { DisregardCrimeDialog, OrganizedCrimeWidget } from "./organized_crime.ts
 import { StatsChart } from "./stats_chart.tsx";
 import { getTextColorClassIfEnabled } from "./timeline.tsx";
 
-const fetchCourses: CardQuery<ZendraEducationModel> = async (_, lastResponse) => {
+const fetchCourses: CardQueryFunction<ZendraEducationModel> = async (_, lastResponse) => {
   const coursesResponse = lastResponse ?? (await ApiCallsV1.getEducation());
   return coursesResponse instanceof ApiError ? undefined : coursesResponse;
 };
@@ -37,8 +37,8 @@ export const MiscCard = observer(({ page }: { page: ProfilePageState }) => {
   const [isCardOpen, setIsCardOpen] = useState(false);
   const settings = the("SettingsProvider");
   const { miscProfile, profile } = page;
-  const companyAddiction = page.pollQueryAndGetResult(fetchAddictionPenalty);
-  const statsHistory = page.pollQueryAndGetResult(fetchStatsHistoryForCards);
+  const companyAddiction = page.ensurePollingAndGetLastResult(fetchAddictionPenalty);
+  const statsHistory = page.ensurePollingAndGetLastResult(fetchStatsHistoryForCards);
   const isChartShown = settings.zendraStatsChartEnabled && (isCardOpen || settings.zendraStatsChartInCollapsedMiscCard);
   return (
     <TitledCard title="Misc" isOpen={isCardOpen} onToggle={() => setIsCardOpen(!isCardOpen)}>
@@ -52,7 +52,7 @@ export const MiscCard = observer(({ page }: { page: ProfilePageState }) => {
       {miscProfile ? (
         <>
           <StaleMiscWarning page={page} />
-          <InvestmentLine page={page} />
+          <BankInvestmentLine page={page} />
           <CourseLine page={page} />
           <VirusLine page={page} />
           {companyAddiction !== null && companyAddiction !== 0 && (
@@ -62,7 +62,7 @@ export const MiscCard = observer(({ page }: { page: ProfilePageState }) => {
             </LabeledRow>
           )}
           <RentalLines misc={miscProfile} playerId={profile?.playerId ?? 0} />
-          {isCardOpen && <MiscDetails misc={miscProfile} />}
+          {isCardOpen && <ExpandedMiscDetails misc={miscProfile} />}
         </>
       ) : (
         <MiscLoadingOrError page={page} rows={2} />
@@ -76,7 +76,7 @@ export const MiscCard = observer(({ page }: { page: ProfilePageState }) => {
 const OrganizedCrimeLine = observer(({ page }: { page: ProfilePageState }) => {
   const [isDialogOpen, setIsDialogOpen] = useState(false);
   const settings = the("SettingsProvider");
-  const { newSystemCrimeResponse, oldSystemStatus } = page.pollQueryAndGetResult(fetchUserCrime) ?? {};
+  const { newSystemCrimeResponse, oldSystemStatus } = page.ensurePollingAndGetLastResult(fetchUserCrime) ?? {};
   if (!settings.oCrimesEnabled) return null;
   if (newSystemCrimeResponse) {
     return <OrganizedCrimeWidget crimeResponse={newSystemCrimeResponse} playerId={the("UserController").playerId} />;
@@ -100,7 +100,7 @@ const OrganizedCrimeLine = observer(({ page }: { page: ProfilePageState }) => {
   );
 });
 
-const InvestmentLine = observer(({ page }: { page: ProfilePageState }) => {
+const BankInvestmentLine = observer(({ page }: { page: ProfilePageState }) => {
   const cityBankInvestment = page.miscProfile?.money.cityBank;
   if (!cityBankInvestment?.amount) return null;
   // Converts `until` to a time if it holds the seconds left, as in responses of the older API version.
@@ -127,7 +127,8 @@ const CourseLine = observer(({ page }: { page: ProfilePageState }) => {
       {courseEnd && courseEnd > page.serverTime ? (
         <>
           {HtmlParser.fix(
-            page.pollQueryAndGetResult(fetchCourses)?.education.get(String(currentCourse.id))?.name ?? "In progress",
+            page.ensurePollingAndGetLastResult(fetchCourses)?.education.get(String(currentCourse.id))?.name ??
+              "In progress",
           )}{" "}
           <span className="k-quiet">until {page.formatTime(courseEnd)}</span>
         </>
@@ -166,7 +167,7 @@ const RentalLines = observer(({ misc, playerId }: { misc: OwnProfileMisc; player
   ));
 });
 
-function MiscDetails({ misc }: { misc: OwnProfileMisc }) {
+function ExpandedMiscDetails({ misc }: { misc: OwnProfileMisc }) {
   const { money, workstats, skills, properties } = misc;
   const moneyRows: [string, number | null | undefined][] = [
     ["Wallet", money.wallet],

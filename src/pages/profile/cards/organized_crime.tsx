@@ -9,7 +9,7 @@ import { clock } from "../../../utils/clock.ts";
 import { JsonObject } from "../../../utils/exact_json.ts";
 import { Icon } from "../../../widgets/common/icon.tsx";
 import { KuvoDialog } from "../../../widgets/common/kuvo_dialog.tsx";
-import { type CrimeRole, getStartColorClass, parseCrimeRole } from "./crime_role.ts";
+import { type CrimeRole, findUserRoleInCrime, getStartTimeColorClass } from "./crime_role.ts";
 
 interface Props {
   crimeResponse: UserOrganizedCrimeResponse;
@@ -22,7 +22,7 @@ export const OrganizedCrimeWidget = observer(({ crimeResponse, playerId }: Props
   if (!(organizedCrime instanceof JsonObject)) return <p className="k-orange">No OC planned!</p>;
   const crimeRole = readOrFallback(
     "organized crime",
-    () => parseCrimeRole(organizedCrime, playerId),
+    () => findUserRoleInCrime(organizedCrime, playerId),
     () => null,
   );
   if (!crimeRole) return null;
@@ -52,7 +52,7 @@ export const OrganizedCrimeWidget = observer(({ crimeResponse, playerId }: Props
 });
 
 function CrimeStartText({
-  role: { earliestStart, openSlotCount },
+  role: { earliestStart, openSlotCountInCrime },
   hasPlainText,
 }: {
   role: CrimeRole;
@@ -60,13 +60,13 @@ function CrimeStartText({
 }) {
   const now = clock.now();
   if (earliestStart && earliestStart.getTime() < now) return <b className="k-green">ready to start</b>;
-  const incompleteNotice = openSlotCount > 0 && <span className="k-red">incomplete, </span>;
+  const incompleteNotice = openSlotCountInCrime > 0 && <span className="k-red">incomplete, </span>;
   if (!earliestStart) return <>{incompleteNotice}being planned</>;
   return (
     <>
       {incompleteNotice}
-      {openSlotCount > 0 ? "earliest possible start at " : "planned to start at "}
-      <span className={hasPlainText ? undefined : getStartColorClass(earliestStart.getTime(), now)}>
+      {openSlotCountInCrime > 0 ? "earliest possible start at " : "planned to start at "}
+      <span className={hasPlainText ? undefined : getStartTimeColorClass(earliestStart.getTime(), now)}>
         {createFormatterForSingleTime(earliestStart).formatHourWithDaysElapsed()}
       </span>
     </>

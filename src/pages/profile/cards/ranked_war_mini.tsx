@@ -37,17 +37,17 @@ interface Props {
   war: RankedWar;
   phase: WarPhase;
   /** Name of the user's faction. */
-  factionName: string;
-  factionTag: string;
+  userFactionName: string;
+  userFactionTag: string;
 }
 
 /** Shows a countdown before a ranked war, and the score during it. */
-export function RankedWarMini({ war, phase, factionName, factionTag }: Props) {
+export function RankedWarMini({ war, phase, userFactionName, userFactionTag }: Props) {
   if (phase === "over") return null;
   return phase === "upcoming" ? (
     <WarCountdown startAt={(war.war?.start ?? 0) * 1000} />
   ) : (
-    <WarScore {...{ war, factionName, factionTag }} />
+    <ScoresOfBothFactions {...{ war, userFactionName, userFactionTag }} />
   );
 }
 
@@ -67,12 +67,12 @@ const WarCountdown = observer(({ startAt }: { startAt: number }) => {
   );
 });
 
-function WarScore({ war, factionName, factionTag }: Omit<Props, "phase">) {
+function ScoresOfBothFactions({ war, userFactionName, userFactionTag }: Omit<Props, "phase">) {
   const warFactions = [...(war.factions?.values() ?? [])];
-  const normalizedName = HtmlParser.fix(factionName);
+  const normalizedName = HtmlParser.fix(userFactionName);
   const userFaction =
     warFactions.find((faction) => HtmlParser.fix(faction.name ?? "") === normalizedName) ?? warFactions[0];
-  const enemyFaction = warFactions.findLast((faction) => faction !== userFaction) ?? WarFaction.createEmpty();
+  const enemyFaction = warFactions.findLast((faction) => faction !== userFaction) ?? WarFaction.createEmptyRecord();
   const [userScore, enemyScore] = [userFaction?.score ?? 0, enemyFaction.score ?? 0];
   const targetScore = war.war?.target ?? 0;
   const scoreLead = Math.abs(userScore - enemyScore);
@@ -83,7 +83,7 @@ function WarScore({ war, factionName, factionTag }: Omit<Props, "phase">) {
       <span>
         <span className="p-score">
           <span>
-            {factionTag && <small>{HtmlParser.fix(factionTag)}</small>}
+            {userFactionTag && <small>{HtmlParser.fix(userFactionTag)}</small>}
             <b className={getScoreColorClass(userScore, enemyScore)}>{userScore}</b>
           </span>
           vs

@@ -9,7 +9,7 @@ import { copyText } from "../../../services/copy_text.ts";
 import { openLink } from "../../../services/open_link.ts";
 import { clock } from "../../../utils/clock.ts";
 import { toCssColor } from "../../../utils/stored_color.ts";
-import { showToast, toastColors } from "../../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { Icon } from "../../../widgets/common/icon.tsx";
 import { IconButton } from "../../../widgets/common/icon_button.tsx";
@@ -17,7 +17,7 @@ import { lazyView } from "../../../widgets/common/lazy_view.tsx";
 import type { ProfilePageState } from "../profile_page_state.ts";
 import { fetchStatsHistoryForCards } from "../stats_chart_download.ts";
 import { battleStatLabelsAndColors, getOldDataWarning, getPointsOfLastMonths } from "./stats_history.ts";
-import { isRecordingStats, type RecordingResult, recordStatsAndGetResult } from "./stats_record.ts";
+import { isRecordRequestRunning, type RecordingResult, recordStatsAndGetResult } from "./stats_record.ts";
 
 // Loads the charts on demand: the chart library is large, and many players never see a chart.
 const loadCharts = () => import("./stats_line_and_pie_charts.tsx");
@@ -27,7 +27,7 @@ const StatsPieChart = lazyView(async () => ({ default: (await loadCharts()).Stat
 /** Shows the user's battle stats over time and their latest distribution, as recorded by Zendra Stats. */
 export const StatsChart = observer(({ page }: { page: ProfilePageState }) => {
   const { zendraStatsChartType, zendraStatsChartShowBoth, zendraStatsChartRange } = the("SettingsProvider");
-  const { chart, fromCache = false } = page.pollQueryAndGetResult(fetchStatsHistoryForCards) ?? {};
+  const { chart, fromCache = false } = page.ensurePollingAndGetLastResult(fetchStatsHistoryForCards) ?? {};
   const historyPoints = chart?.data ?? [];
   if (historyPoints.length === 0) return null;
   const ageWarning = getOldDataWarning(historyPoints, fromCache, clock.now());
@@ -52,7 +52,7 @@ export const StatsChart = observer(({ page }: { page: ProfilePageState }) => {
 
 /** Shows the charts' legend, and a button that records the user's current stats and reloads the charts. */
 const RecordButtonAndLegend = observer(({ page }: { page: ProfilePageState }) => {
-  const isRequestRunning = isRecordingStats();
+  const isRequestRunning = isRecordRequestRunning();
   const recordAndReport = async () => {
     const recordingResult = await recordStatsAndGetResult();
     if (!recordingResult) return;
@@ -87,19 +87,19 @@ function showRecordingResult(recordingResult: RecordingResult) {
   const closeToast = showToast({
     text: recordingResult.message,
     seconds: null,
-    content: <RecordingResultToast {...recordingResult} onClose={() => closeToast()} />,
+    elementInsteadOfText: <RecordingResultToast {...recordingResult} onClose={() => closeToast()} />,
   });
 }
 
 function RecordingResultToast({ isRecorded, message, onClose }: RecordingResult & { onClose(): void }) {
   const copyMessage = async () => {
-    if (await copyText(message, { text: "Copied to clipboard!", color: toastColors.green, seconds: 2 })) onClose();
+    if (await copyText(message, { text: "Copied to clipboard!", color: toastPalette.green, seconds: 2 })) onClose();
   };
   const openZendraStatsSite = () => {
     onClose();
     openLink(`${platform().config.serviceUrls.zendrastats}/`);
   };
-  const color = toCssColor(isRecorded ? toastColors.green : toastColors.red);
+  const color = toCssColor(isRecorded ? toastPalette.green : toastPalette.red);
   return (
     <div className="k-toast" role="status" style={{ "--c": color, cursor: "auto" } as CSSProperties}>
       <b>Stats update report</b>

@@ -5,7 +5,7 @@ import { getOldDataWarning, getPointsOfLastMonths, getStatPercentages } from "./
 const daySeconds = 86_400;
 const now = 1_700_000_000;
 const createPoint = (daysAgo: number | null) => ({
-  ...Datum.createEmpty(),
+  ...Datum.createEmptyRecord(),
   timestamp: daysAgo === null ? null : now - Math.round(daysAgo * daySeconds),
 });
 

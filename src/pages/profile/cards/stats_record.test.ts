@@ -63,7 +63,7 @@ test.each([200, 500])(
       userController.removeUser();
       return createResponse(status, `{"status":true,"message":"Recorded for Mara: 492,907"}`);
     });
-    userController.setUserDetails({ ...OwnProfileBasic.createEmpty(), playerId: 7, userApiKey: apiKey });
+    userController.setUserDetails({ ...OwnProfileBasic.createEmptyRecord(), playerId: 7, userApiKey: apiKey });
     expect(await recordStatsAndGetResult()).toBeNull();
   },
 );

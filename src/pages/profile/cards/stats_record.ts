@@ -16,30 +16,30 @@ export interface RecordingResult {
 }
 
 const recordingErrorPrefix = "Error updating stats: ";
-const isRecordingObservable = observable.box(false);
+const observableRecordingState = observable.box(false);
 
 /** Whether a request to record the stats is in progress. */
-export const isRecordingStats = (): boolean => isRecordingObservable.get();
+export const isRecordRequestRunning = (): boolean => observableRecordingState.get();
 
 /**
  * Asks Zendra Stats to record the user's current battle stats. Returns null if a request is already in progress, or
  * if a different player has signed in before the response.
  */
 export async function recordStatsAndGetResult(): Promise<RecordingResult | null> {
-  if (isRecordingObservable.get()) return null;
-  runInAction(() => isRecordingObservable.set(true));
+  if (observableRecordingState.get()) return null;
+  runInAction(() => observableRecordingState.set(true));
   const isSamePlayer = createSamePlayerCheck();
   try {
     const recordingResult = await sendRecordRequestSafely();
     return isSamePlayer() ? recordingResult : null;
   } finally {
-    runInAction(() => isRecordingObservable.set(false));
+    runInAction(() => observableRecordingState.set(false));
   }
 }
 
 async function sendRecordRequestSafely(): Promise<RecordingResult> {
   try {
-    return await sendRecordRequest();
+    return await sendRecordRequestToZendraStats();
   } catch (error) {
     // Replaces the error's own text, which may contain the URL with the API key.
     const message = hasErrorKind(error, "timeout")
@@ -49,7 +49,7 @@ async function sendRecordRequestSafely(): Promise<RecordingResult> {
   }
 }
 
-async function sendRecordRequest(): Promise<RecordingResult> {
+async function sendRecordRequestToZendraStats(): Promise<RecordingResult> {
   const key = encodeURIComponent(the("UserController").alternativeZendraStatsKey);
   const path = `/api/v2/${key}/battlestats/record`;
   const { status, text } = await requestService("zendrastats", path, { timeoutMs: 10_000 });

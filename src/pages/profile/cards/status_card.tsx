@@ -9,7 +9,7 @@ import { useClockValue } from "../../../widgets/common/use_clock_value.ts";
 import type { CardProps } from "./card_props.ts";
 import { DashboardReminderButton } from "./dashboard_reminder_button.tsx";
 import { getWarPhase, RankedWarMini } from "./ranked_war_mini.tsx";
-import { extraHospitalComponents, extraStatusComponents } from "./status_parts.ts";
+import { extraHospitalComponentList, extraStatusComponentList } from "./status_parts.ts";
 import { TravelWidget } from "./travel_widget.tsx";
 
 const cssColorsByGameColor: Record<string, string> = {
@@ -31,7 +31,7 @@ export const StatusCard = observer(({ page }: CardProps) => {
     <TitledCard
       title="Status"
       stateColor={colorCodedStatusCard ? (cssColorsByGameColor[color ?? ""] ?? cssColorsByGameColor.blue) : undefined}
-      hasCountdown={isInHospitalOrJail || (state === "Traveling" && !dedicatedTravelCard)}
+      isTitleHighlighted={isInHospitalOrJail || (state === "Traveling" && !dedicatedTravelCard)}
       actions={<RankedWarWithReminder page={page} />}
     >
       <div className="k-row">
@@ -45,7 +45,7 @@ export const StatusCard = observer(({ page }: CardProps) => {
       </div>
       <StatusDetails page={page} isEmphasized={isInHospitalOrJail} />
       {state === "Hospital" &&
-        extraHospitalComponents.map((HospitalView, viewIndex) => (
+        extraHospitalComponentList.map((HospitalView, viewIndex) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes
           <HospitalView key={viewIndex} page={page} />
         ))}
@@ -61,7 +61,7 @@ export const StatusCard = observer(({ page }: CardProps) => {
         </div>
       )}
       {!dedicatedTravelCard && <TravelWidget page={page} repatriated={isRepatriated} />}
-      {extraStatusComponents.map((DetailLine, lineIndex) => (
+      {extraStatusComponentList.map((DetailLine, lineIndex) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes
         <DetailLine key={lineIndex} page={page} />
       ))}
@@ -89,8 +89,8 @@ const RankedWarWithReminder = observer(({ page }: CardProps) => {
         <RankedWarMini
           war={rankedWar}
           phase={warPhase}
-          factionName={profile.faction.factionName ?? ""}
-          factionTag={profile.faction.factionTag ?? ""}
+          userFactionName={profile.faction.factionName ?? ""}
+          userFactionTag={profile.faction.factionTag ?? ""}
         />
       </GameLinkButton>
       {warPhase === "upcoming" && <DashboardReminderButton event="rankedWar" />}

@@ -6,7 +6,7 @@ import type { OwnProfileExtended } from "../../../models/profile/own_profile_ext
 import type { IconKey } from "../../../models/profile/zendra_icons.ts";
 import { getGameUrl } from "../../../services/open_link.ts";
 import { HtmlParser } from "../../../utils/html_parser.ts";
-import { showToast, toastColors } from "../../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../../utils/toasts.ts";
 import { useLongPress } from "../../../widgets/common/use_long_press.ts";
 import { StatusIcon } from "../../../widgets/profile/status_icon.tsx";
 import type { CardProps } from "./card_props.ts";
@@ -66,7 +66,7 @@ function StatusIconButton({ id, caption, onOpenPage }: StatusIconProps) {
     const isDoubleTap = at - lastTapAtRef.current < maxDoubleTapMs;
     lastTapAtRef.current = isDoubleTap ? 0 : at;
     if (isDoubleTap) onOpenPage(true);
-    else showToast({ text: caption, color: toastColors.blue, seconds: 5 });
+    else showToast({ text: caption, color: toastPalette.blue, seconds: 5 });
   };
   return (
     <button

@@ -2,7 +2,7 @@ import type { ReactNode } from "react";
 import { the } from "../../../config/registry.ts";
 import "./timeline.css";
 
-interface TimelineRowProps {
+interface EventOrMessageRowProps {
   timeText: string;
   /** Whether the entry is unread. */
   isUnread: boolean;
@@ -11,7 +11,7 @@ interface TimelineRowProps {
 }
 
 /** An entry of the timeline: time, icon and content. */
-export function TimelineRow({ timeText, isUnread, icon, children }: TimelineRowProps) {
+export function EventOrMessageRow({ timeText, isUnread, icon, children }: EventOrMessageRowProps) {
   return (
     <li className={isUnread ? "k-fresh" : undefined}>
       <time>{timeText}</time>
@@ -21,7 +21,7 @@ export function TimelineRow({ timeText, isUnread, icon, children }: TimelineRowP
   );
 }
 
-export function Timeline({ children, footerText }: { children: ReactNode; footerText: string }) {
+export function EventOrMessageTimeline({ children, footerText }: { children: ReactNode; footerText: string }) {
   return (
     <>
       <ol className="k-timeline">{children}</ol>

@@ -1,6 +1,6 @@
 import { autorun } from "mobx";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { getUnencryptedSecretStore } from "../../../../host/services/secure_store.ts";
+import { getPrivateFileSecretStore } from "../../../../host/services/secure_store.ts";
 import { startCloud, type TestCloud } from "../../../../sandbox/cloud/testing.ts";
 import { the } from "../../../config/registry.ts";
 import { OwnProfileBasic } from "../../../models/profile/own_profile_basic.ts";
@@ -10,14 +10,14 @@ import { PlatformError } from "../../../platform/platform_error.ts";
 import { DialogQueue } from "../../../services/dialog_queue.ts";
 import { prefs } from "../../../services/prefs.ts";
 import { createTestApp, registerMock, type TestApp } from "../../../testing.ts";
-import { clock, ticker } from "../../../utils/clock.ts";
+import { clock, taskTicker } from "../../../utils/clock.ts";
 import { currentRunInfo } from "../../../utils/current_run_info.ts";
 import { recordToasts } from "../../../utils/testing.ts";
 import { ApiCallsV1 } from "../../api/api_calls_v1.ts";
 
 const apiKey = "KuvoLocalPlayer1";
 const profile = {
-  ...OwnProfileBasic.createEmpty(),
+  ...OwnProfileBasic.createEmptyRecord(),
   playerId: 1,
   name: "Otter",
   userApiKey: apiKey,
@@ -31,13 +31,13 @@ const completeAuthGate = vi.spyOn(DialogQueue, "completeAuthGate");
 /** Restarts the app on the same device. */
 async function restartApp() {
   await app?.end();
-  app = await createTestApp({ localGame: cloud.localGameForTestPlatform, folder: cloud.folder });
+  app = await createTestApp({ localGameServer: cloud.localGamePortAndKey, folder: cloud.folder });
   the("UserController").setUserDetails(profile);
   clock.stopAt(1_700_000_000_000);
   completeAuthGate.mockClear();
 }
 async function loseUser() {
-  await getUnencryptedSecretStore(app.context).delete("cloudUser.kuvo-local");
+  await getPrivateFileSecretStore(app.context).delete("cloudUser.kuvo-local");
   await restartApp();
 }
 const deleteLocalAlerts = () => app.settings.remove("_local_user_model_snapshot");
@@ -51,7 +51,7 @@ async function readCloudAlerts(): Promise<CloudFields | null> {
 async function passSeconds(seconds: number) {
   for (let n = 0; n < seconds; n++) {
     clock.step(1000);
-    ticker.tick();
+    taskTicker.runDueTasks();
     await new Promise((done) => setTimeout(done, 5));
   }
 }
@@ -99,7 +99,7 @@ test.each([
   "recovers the alerts of a lost cloud user within eight seconds: %s",
   async (_, prepareAlerts, expectedAlert, expectedToasts) => {
     const formerUser = await app.cloud.getCurrentUser();
-    const formerPushToken = await app.push.getToken();
+    const formerPushToken = await app.push.getUserPushToken();
     await prepareAlerts();
     await loseUser();
     const finishedRecovery = the("AuthRecovery").startAuthRecovery();
@@ -113,7 +113,7 @@ test.each([
     // Expects a new push token. With the old one, this device would also receive the alerts of the earlier user's
     // document.
     await vi.waitFor(async () =>
-      expect(await readCloudAlerts()).toMatchObject({ apiKey, token: await app.push.getToken() }),
+      expect(await readCloudAlerts()).toMatchObject({ apiKey, token: await app.push.getUserPushToken() }),
     );
     expect(await cloud.state.sendPush(formerPushToken!, {})).toBe(false);
   },
@@ -135,7 +135,7 @@ test("shows a dialog instead of a toast if the alerts are lost after the import 
 test("deletes all of the player's documents with the API key, including that of a lost cloud user", async () => {
   await loseUser();
   await the("AuthRecovery").onAppResumed();
-  await vi.waitFor(async () => expect((await readCloudAlerts())?.token).toBe(await app.push.getToken()));
+  await vi.waitFor(async () => expect((await readCloudAlerts())?.token).toBe(await app.push.getUserPushToken()));
   expect((await cloud.state.documents.readValues()).size).toBe(2);
   await the("UserController").signOutEverywhere();
   expect([...(await cloud.state.documents.readValues()).keys()]).toEqual([]);
@@ -167,7 +167,7 @@ test("keeps an earlier cloud user who appears late, and creates no new one", asy
   await vi.waitFor(() => expect(the("AuthRecovery").recoveryScreen).toBe("waiting"));
   await passSeconds(3);
   app.cloud.getCurrentUser = getCurrentUser;
-  app.context.emit("cloud.user", formerUser);
+  app.context.emitToHostAndClient("cloud.user", formerUser);
   await finishedRecovery;
   expect(the("AuthRecovery").recoveryScreen).toBe(null);
   expect(signIn).not.toHaveBeenCalled();
@@ -192,8 +192,8 @@ test("shows the alerts once the cloud user exists if the player opens them right
   const signedIn = the("AuthRecovery").signInAfterKeyEntry();
   const alerts = the("FirestoreHelper");
   const loadErrors: unknown[] = [];
-  const stopObserving = autorun(() => loadErrors.push(alerts.loadErrorCause));
-  const alertsLoad = alerts.loadDocumentWithoutThrowing();
+  const stopObserving = autorun(() => loadErrors.push(alerts.loadErrorKind));
+  const alertsLoad = alerts.loadDocumentOrSetErrorKind();
   await vi.waitFor(() => expect(the("AuthRecovery").isSettingUpNewUser).toBe(true));
   delayedSignIn.resolve();
   await Promise.all([signedIn, alertsLoad]);
@@ -208,7 +208,7 @@ test("never shows one player's alerts to the next while a slow cloud deletes the
   app.cloud.signOut = () => delayedSignOut.promise.then(signOut);
   the("UserController").setUserDetails({ ...profile, playerId: 2, userApiKey: "KuvoLocalPlayer2" });
   const alerts = the("FirestoreHelper");
-  const alertsLoad = alerts.loadDocumentWithoutThrowing();
+  const alertsLoad = alerts.loadDocumentOrSetErrorKind();
   await new Promise((done) => setTimeout(done, 100));
   expect(alerts.user).toBeNull();
   delayedSignOut.resolve();
@@ -284,7 +284,7 @@ test("neither makes a new player wait nor reports lost alerts if the app is relo
   app = await createTestApp({ withLocalGame: true, folder: cloud.folder });
   // Simulates a sign-out of the previous player that never ends.
   the("UserController").whenPreviousPlayerSignedOut = new Promise(() => undefined);
-  void new SettingsPageState().getApiDetails(app.game.key, true);
+  void new SettingsPageState().getApiDetails(app.game.firstPlayerApiKey, true);
   await vi.waitFor(() => expect(the("UserController").isApiKeyValid).toBe(true));
   await restartApp();
   await the("AuthRecovery").startAuthRecovery();
@@ -300,7 +300,7 @@ test("neither makes a player wait nor reports lost alerts after they have replac
   void new SettingsPageState().getApiDetails(otherProfile.userApiKey, true);
   await vi.waitFor(() => expect(the("UserController").playerId).toBe(2));
   await app.end();
-  app = await createTestApp({ localGame: cloud.localGameForTestPlatform, folder: cloud.folder });
+  app = await createTestApp({ localGameServer: cloud.localGamePortAndKey, folder: cloud.folder });
   await the("UserController").loadPreferences();
   const recovery = the("AuthRecovery");
   void recovery.startAuthRecovery();
@@ -335,7 +335,7 @@ test("lets the player into the app after 15 s without a response, and reports th
   const finishedRecovery = recovery.startAuthRecovery();
   await vi.waitFor(() => expect(recovery.recoveryScreen).toBe("waiting"));
   await passSeconds(14);
-  expect([recovery.recoveryScreen, recovery.remainingSeconds]).toEqual(["waiting", 1]);
+  expect([recovery.recoveryScreen, recovery.secondsUntilScreenCloses]).toEqual(["waiting", 1]);
   await passSeconds(1);
   expect([recovery.recoveryScreen, completeAuthGate.mock.calls.length]).toEqual([null, 1]);
   delayedSignIn.resolve(null);
@@ -387,7 +387,7 @@ test("keeps changes made during a recovery, even if the page closes before the a
     return new Promise(() => undefined);
   };
   const alerts = the("FirestoreHelper");
-  void alerts.loadDocumentWithoutThrowing();
+  void alerts.loadDocumentOrSetErrorKind();
   await vi.waitFor(() => expect(alerts.user?.energyNotification).toBe(true));
   await vi.waitFor(async () => expect(await app.cloud.getCurrentUser()).not.toBeNull());
   void alerts.subscribeToEnergyNotification(false);

@@ -9,7 +9,7 @@ import { prefs } from "../../../services/prefs.ts";
 import { currentRunInfo } from "../../../utils/current_run_info.ts";
 import { errorText, log } from "../../../utils/log.ts";
 import { pauseForSeconds } from "../../../utils/pause.ts";
-import { showToast, toastColors } from "../../../utils/toasts.ts";
+import { showToast, toastPalette } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { tryRecoverAlerts } from "./alerts_recovery.ts";
 import { RecoveryTrace } from "./recovery_trace.ts";
@@ -20,7 +20,7 @@ const userCreationReserveSeconds = 7;
 /** Seconds between attempts to find the earlier cloud user, who may be available slightly later than the app. */
 const userSearchDelaysSeconds = [2, 3, 3];
 
-const alertsLostMessage = `There was an issues recovering your user preferences from the server.
+const alertsNotRestoredMessage = `There was an issues recovering your user preferences from the server.
 
 This might happen if your device lost or tried to restore data from a backup.
 
@@ -36,7 +36,7 @@ const cloudUnreachableMessage =
  * still contains the old token and can't be deleted any more, so every notification would otherwise arrive twice.
  */
 async function replaceAndUploadPushToken() {
-  await platform().push.deleteAllTokens();
+  await platform().push.deleteTokensOfAllBrowsers();
   await Promise.all([find("DrawerPageState")?.uploadProfileIfDue(), find("SendbirdController")?.register()]);
 }
 
@@ -44,7 +44,7 @@ async function replaceAndUploadPushToken() {
  * Makes sure that a player with an API key has a cloud user, by whom the alert server knows them. A player who has lost
  * their cloud user waits in front of the app while that user is searched for; otherwise a new user gets the earlier
  * one's alerts. Only this class creates cloud users. Creating one takes a moment: code that needs the cloud user first
- * awaits `tryToEnsureCloudUser`, and data that only cloud users may read is read by `readAsCloudUser`.
+ * awaits `ensureCloudUserIfReachable`, and data that only cloud users may read is read by `readAsCloudUser`.
  */
 export class AuthRecoveryWidgetState {
   /**
@@ -52,7 +52,7 @@ export class AuthRecoveryWidgetState {
    */
   recoveryScreen: "waiting" | "timedOut" | null = null;
   /** Seconds until the player is let into the app at the latest. */
-  remainingSeconds = maxRecoveryWaitSeconds;
+  secondsUntilScreenCloses = maxRecoveryWaitSeconds;
   /** Whether a new cloud user is being created or is still getting the earlier user's alerts. */
   isSettingUpNewUser = false;
   /**
@@ -97,7 +97,7 @@ export class AuthRecoveryWidgetState {
    * Creates the cloud user if there is none. Resolves once the cloud user exists and has the player's alerts, or the
    * cloud can't be reached.
    */
-  async tryToEnsureCloudUser() {
+  async ensureCloudUserIfReachable() {
     // Waits until the previous player is signed out, to whom the cloud user still belongs.
     await the("UserController").whenPreviousPlayerSignedOut;
     const [user, isRecovering] = await Promise.all([the("AuthService").getUID(), prefs.getAlertsToRecover()]);
@@ -187,7 +187,7 @@ export class AuthRecoveryWidgetState {
     if (await prefs.getNewToCloud()) await prefs.setNewToCloud(false);
     trace.logStep("USER_FOUND_IMMEDIATE", { uid: user.uid });
     this._setCloudUser(user);
-    this._reportRestoredUser("immediate", trace);
+    this._logRestoredUserToAnalytics("immediate", trace);
     return null;
   }
 
@@ -204,7 +204,7 @@ export class AuthRecoveryWidgetState {
     the("FirestoreHelper").setUID(uid);
   }
 
-  private _reportRestoredUser(method: string, trace: RecoveryTrace, extraFields: Record<string, number> = {}) {
+  private _logRestoredUserToAnalytics(method: string, trace: RecoveryTrace, extraFields: Record<string, number> = {}) {
     const commonFields = {
       success: "true",
       platform: "Android",
@@ -229,7 +229,7 @@ export class AuthRecoveryWidgetState {
       // Tells the player that the recovery failed: on the recovery screen, or by a toast if they are already in the
       // app.
       if (this.recoveryScreen === "waiting") this._setRecoveryScreen("timedOut");
-      else showToast({ text: cloudUnreachableMessage, color: toastColors.orange, seconds: 10 });
+      else showToast({ text: cloudUnreachableMessage, color: toastPalette.orange, seconds: 10 });
     } finally {
       recoveryDone.abort();
     }
@@ -241,15 +241,15 @@ export class AuthRecoveryWidgetState {
    */
   private async _countDownThenLetPlayerIn(searchDeadline: AbortController, recoveryDone: AbortSignal) {
     for (let seconds = maxRecoveryWaitSeconds; seconds > 0; seconds--) {
-      this._setRemainingSeconds(seconds);
+      this._setSecondsUntilScreenCloses(seconds);
       if (seconds === userCreationReserveSeconds) searchDeadline.abort();
       await pauseForSeconds(1, recoveryDone);
       if (recoveryDone.aborted) return;
     }
     this._letPlayerIntoApp();
   }
-  private _setRemainingSeconds(seconds: number) {
-    this.remainingSeconds = seconds;
+  private _setSecondsUntilScreenCloses(seconds: number) {
+    this.secondsUntilScreenCloses = seconds;
   }
 
   /** Waits for the cloud user whom the player had before. Returns whether that user was found. */
@@ -270,7 +270,7 @@ export class AuthRecoveryWidgetState {
         trace.logStep("RETRY_USER_CHECK", { attempt, userState: user ? "present" : "null", uid: user?.uid ?? "none" });
         if (!user) continue;
         trace.logStep("RETRY_USER_RECOVERED", { attempt, uid: user.uid });
-        this._reportRestoredUser("retry_exponential_backoff", trace, { attempt });
+        this._logRestoredUserToAnalytics("retry_exponential_backoff", trace, { attempt });
         this._finalizeOriginalUser(user, trace);
         return true;
       }
@@ -348,7 +348,7 @@ export class AuthRecoveryWidgetState {
       if (!isRestored && isReturningPlayer && currentRunInfo.justImportedFromLocalBackup) {
         unawaited(the("Navigation").openDialog("PrefsLocalAfterImportDialog", {}), "after import");
       } else if (!isRestored && isReturningPlayer) {
-        showToast({ text: alertsLostMessage, color: toastColors.orange, seconds: 10, closesOnTap: false });
+        showToast({ text: alertsNotRestoredMessage, color: toastPalette.orange, seconds: 10, closesOnTap: false });
       }
       if (isRestored || isReturningPlayer) unawaited(replaceAndUploadPushToken(), "push address");
       const error = isRestored ? undefined : "alerts_not_recovered";

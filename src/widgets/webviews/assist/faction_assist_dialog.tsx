@@ -22,14 +22,14 @@ import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
 import { usePageHandle } from "../../common/page_handle.ts";
 import { LoadingSkeleton } from "../../common/status_messages.tsx";
 import {
-  fetchOpponentFacts,
+  fetchFactsForAssistRequest,
   getFactText,
-  type OptionalFact,
-  optionalFacts,
+  type OptionalFactName,
+  optionalFactNames,
   removeDeselectedFacts,
 } from "./opponent_facts.ts";
 
-const factRows: readonly (readonly [OptionalFact, label: string, icon: string])[] = [
+const factRows: readonly (readonly [OptionalFactName, label: string, icon: string])[] = [
   ["life", "Life", mdiHeart],
   ["age", "Age", mdiCalendar],
   ["exactStats", "Spied stats", mdiIncognito],
@@ -46,11 +46,11 @@ export default function FactionAssistDialog({ playerId }: { playerId: number }) 
   const { close } = usePageHandle<"FactionAssistDialog">();
   const [facts, setFacts] = useState<AttackAssistRequest | null>(null);
   const [selectionByFact, setSelectionByFact] = useState<ReadonlyMap<string, boolean>>(new Map());
-  const isFactChosen = (choice: OptionalFact) => selectionByFact.get(choice) ?? true;
+  const isFactChosen = (choice: OptionalFactName) => selectionByFact.get(choice) ?? true;
 
   useEffect(() => {
     const loadFacts = async () => {
-      const factsRequest = fetchOpponentFacts(playerId);
+      const factsRequest = fetchFactsForAssistRequest(playerId);
       setSelectionByFact(await prefs.getFactionAssistPrefs());
       setFacts(await factsRequest);
     };
@@ -58,7 +58,7 @@ export default function FactionAssistDialog({ playerId }: { playerId: number }) 
   }, [playerId]);
 
   const sendFacts = async (loadedFacts: AttackAssistRequest) => {
-    const factSelection = new Map(optionalFacts.map((choice) => [choice, isFactChosen(choice)]));
+    const factSelection = new Map(optionalFactNames.map((choice) => [choice, isFactChosen(choice)]));
     unawaited(prefs.setFactionAssistPrefs(factSelection), "faction assistance");
     close(removeDeselectedFacts(loadedFacts, isFactChosen));
   };

@@ -4,7 +4,7 @@ import { ApiCallsV2 } from "../../../providers/api/api_calls_v2.ts";
 import { ApiError } from "../../../providers/api/api_error.ts";
 import type { AttackAssistRequest } from "../../../providers/cloud/firebase_functions.ts";
 import type { Spy } from "../../../providers/spies/spy.ts";
-import { estimateStats } from "../../../providers/strength/training.ts";
+import { estimateStatsFromProfile } from "../../../providers/strength/training.ts";
 import { readTimestamp } from "../../../services/time_formatter.ts";
 import { formatBigNumbers } from "../../../utils/numbers.ts";
 import { withTimeout } from "../../../utils/with_timeout.ts";
@@ -13,8 +13,16 @@ import { withTimeout } from "../../../utils/with_timeout.ts";
 const maxFetchMs = 4_000;
 
 /** The data that can be left out of the request. The stored setting lists them in this order. */
-export const optionalFacts = ["life", "age", "estimatedStats", "exactStats", "ffsStats", "fairFight", "xanax"] as const;
-export type OptionalFact = (typeof optionalFacts)[number];
+export const optionalFactNames = [
+  "life",
+  "age",
+  "estimatedStats",
+  "exactStats",
+  "ffsStats",
+  "fairFight",
+  "xanax",
+] as const;
+export type OptionalFactName = (typeof optionalFactNames)[number];
 
 const usageCountFactNames = ["xanax", "refills", "drinks"] as const;
 /** Value of a count that is unknown or left out. */
@@ -55,7 +63,7 @@ function getProfileAndSpyFacts(profile: OtherProfileKuvo) {
     attackLevel: String(level),
     attackLife: `${lifeCurrent ?? "?"} / ${lifeMaximum ?? "?"}`,
     attackAge: String(age),
-    estimatedStats: `${estimateStats(profile)}\n${usageText}\n(tap to get a comparison with you)`,
+    estimatedStats: `${estimateStatsFromProfile(profile)}\n${usageText}\n(tap to get a comparison with you)`,
     exactStats: spy ? formatSpyStats(spy) : "",
     xanax,
     refills,
@@ -76,7 +84,7 @@ async function fetchFfScouterFacts(playerId: number) {
 }
 
 /** Collects the opponent's data for a request for help. Data that can't be fetched in time is left out. */
-export async function fetchOpponentFacts(playerId: number): Promise<AttackAssistRequest> {
+export async function fetchFactsForAssistRequest(playerId: number): Promise<AttackAssistRequest> {
   const resolveNullOnTimeout = <T>(work: Promise<T>) =>
     withTimeout(work, maxFetchMs, new Error("late")).catch(() => null);
   const [profile, ffScouterFacts] = await Promise.all([
@@ -95,7 +103,7 @@ export async function fetchOpponentFacts(playerId: number): Promise<AttackAssist
 }
 
 /** Returns the text for one kind of data in the dialog; empty if it is unknown. */
-export function getFactText(facts: AttackAssistRequest, choice: OptionalFact): string {
+export function getFactText(facts: AttackAssistRequest, choice: OptionalFactName): string {
   switch (choice) {
     case "life":
       return facts.attackLife;
@@ -116,9 +124,9 @@ export function getFactText(facts: AttackAssistRequest, choice: OptionalFact): s
 /** Returns the data without the kinds that the user has deselected. */
 export function removeDeselectedFacts(
   facts: AttackAssistRequest,
-  isChosen: (choice: OptionalFact) => boolean,
+  isChosen: (choice: OptionalFactName) => boolean,
 ): AttackAssistRequest {
-  const keepIfChosen = (choice: OptionalFact, text: string) => (isChosen(choice) ? text : "");
+  const keepIfChosen = (choice: OptionalFactName, text: string) => (isChosen(choice) ? text : "");
   const { xanax, refills, drinks } = isChosen("xanax") ? facts : emptyFacts;
   return {
     ...facts,

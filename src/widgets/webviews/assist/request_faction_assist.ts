@@ -3,18 +3,18 @@ import { hasErrorKind } from "../../../platform/platform_error.ts";
 import { type AttackAssistRequest, firebaseFunctions } from "../../../providers/cloud/firebase_functions.ts";
 import { createSamePlayerCheck } from "../../../providers/same_player_check.ts";
 import { errorText, log } from "../../../utils/log.ts";
-import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
+import { showBrowserToast, toastPalette } from "../../../utils/toasts.ts";
 
 function getResultTextAndColor(notifiedCount: number): [text: string, color: number] {
   if (notifiedCount < 0)
-    return ["There was a problem locating your faction's details, please try again!", toastColors.orange];
+    return ["There was a problem locating your faction's details, please try again!", toastPalette.orange];
   if (notifiedCount === 0) {
     const reason = "not using Zendra Kuvo or assists messages deactivated";
-    return [`No faction member could be notified (${reason})!`, toastColors.orange];
+    return [`No faction member could be notified (${reason})!`, toastPalette.orange];
   }
   return [
     `${notifiedCount} faction member${notifiedCount === 1 ? " has" : "s have"} been notified!`,
-    toastColors.green,
+    toastPalette.green,
   ];
 }
 
@@ -22,7 +22,10 @@ function getResultTextAndColor(notifiedCount: number): [text: string, color: num
  * Sends the request for help. Returns the number of notified faction members; negative if the cloud doesn't know the
  * user's faction. The user's profile is then uploaded and the request sent again.
  */
-async function sendAssistRequest(facts: AttackAssistRequest, isSamePlayer: () => boolean): Promise<number> {
+async function sendAssistRequestAndCountNotified(
+  facts: AttackAssistRequest,
+  isSamePlayer: () => boolean,
+): Promise<number> {
   const notifiedCount = await firebaseFunctions.sendAttackAssistMessage(facts);
   const { basic } = the("UserController");
   if (notifiedCount >= 0 || !basic || !isSamePlayer()) return notifiedCount;
@@ -35,7 +38,7 @@ async function sendAssistRequest(facts: AttackAssistRequest, isSamePlayer: () =>
 function getFailureTextAndColor(error: unknown): [text: string, color: number] {
   log(`Faction assistance: ${errorText(error)}`);
   const reason = hasErrorKind(error, "notConfigured") ? "the cloud is switched off" : "please try again";
-  return [`Your faction could not be asked for help: ${reason}!`, toastColors.red];
+  return [`Your faction could not be asked for help: ${reason}!`, toastPalette.red];
 }
 
 /** Asks the user's faction for help against a player, after a dialog in which the user chooses what to include. */
@@ -44,7 +47,7 @@ export async function requestFactionAssistAfterDialog(playerId: number) {
   if (!facts) return;
   const isSamePlayer = createSamePlayerCheck();
   const closeWaitingToast = showBrowserToast({ text: "Requesting assistance from faction members!", seconds: null });
-  const [text, color] = await sendAssistRequest(facts, isSamePlayer).then(
+  const [text, color] = await sendAssistRequestAndCountNotified(facts, isSamePlayer).then(
     getResultTextAndColor,
     getFailureTextAndColor,
   );

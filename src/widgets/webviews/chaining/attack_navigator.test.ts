@@ -23,10 +23,10 @@ let toastTexts: string[];
 let refreshedIds: string[][];
 let page: {
   currentUrl: string;
-  destinationUrl: string;
+  requestedOrCurrentUrl: string;
   requestedByPage: string;
   openedPages: string[];
-  load(url: string): void;
+  loadUrl(url: string): void;
   setBackButtonClosesBrowser: () => void;
 };
 let navigator: AttackNavigator;
@@ -56,17 +56,20 @@ beforeEach(async () => {
   page = observable({
     currentUrl: "",
     requestedByPage: "",
-    get destinationUrl() {
+    get requestedOrCurrentUrl() {
       return this.requestedByPage || this.currentUrl;
     },
     openedPages: [] as string[],
-    load(url: string) {
+    loadUrl(url: string) {
       page.openedPages.push(/user2ID=(\d+)/.exec(url)?.[1] ?? url);
       page.currentUrl = url;
     },
     setBackButtonClosesBrowser: () => undefined,
   });
-  navigator = new AttackNavigator(page, { areToastsShownOverBrowser: true, getWhenTargetsAreSkipped: () => skipRules });
+  navigator = new AttackNavigator(page, {
+    areToastsShownOverBrowser: true,
+    getWhetherToSkipAtStartAndLater: () => skipRules,
+  });
   Object.assign(skipRules, { skipsAtStart: true, skipsLater: true });
 });
 afterEach(async () => {
@@ -99,7 +102,7 @@ test("skips targets in hospital, and shows notes for and refreshes only the atta
   profilesById["14"] = { color: "red" };
   profilesById["13"] = { color: "green", seen: nowSeconds - 3 * secondsPerHour, faction: "Fox &amp; Thistle" };
   const series = createSeries(5, { attackNotesList: ["in bed", "weak", null, "in bed", "hits back"] });
-  navigator.startSeriesWithoutLoadingPage(series);
+  navigator.startSeriesWithPageOpenedByCaller(series);
   // Changes the original list, which must not affect the series.
   series.attackNameList.reverse();
   navigator.skipUnavailableTargetsAndShowNote();
@@ -127,9 +130,9 @@ test("skips targets in hospital, and shows notes for and refreshes only the atta
 test("stays on a healing page that the user opened during the search for a target", async () => {
   profilesById["11"] = { color: "red" };
   const healingPage = { description: "Personal", url: getGameUrl("item.php#medical-items") };
-  navigator.startSeriesWithoutLoadingPage(createSeries(3));
+  navigator.startSeriesWithPageOpenedByCaller(createSeries(3));
   navigator.skipUnavailableTargetsAndShowNote();
-  page.load(getAttackUrl(11));
+  page.loadUrl(getAttackUrl(11));
   navigator.openHealingPage(healingPage);
   await waitUntilIdle();
   expect([page.currentUrl, navigator.targetIndex, toastTexts]).toEqual([healingPage.url, 0, []]);
@@ -144,8 +147,8 @@ test("stays on a healing page that the user opened during the search for a targe
 });
 
 test("stays on a page that the user opened by a link during the search for a target", async () => {
-  navigator.startSeriesWithoutLoadingPage(createSeries(3));
-  page.load(getAttackUrl(11));
+  navigator.startSeriesWithPageOpenedByCaller(createSeries(3));
+  page.loadUrl(getAttackUrl(11));
   navigator.openNextTarget();
   page.requestedByPage = getGameUrl("gym.php");
   await waitUntilIdle();
@@ -157,18 +160,18 @@ test("stays on a page that the user opened by a link during the search for a tar
 
 test("returns from a healing page to the current target, and doesn't skip a target whose page hadn't loaded", async () => {
   const healingPage = { description: "Personal", url: getGameUrl("item.php#medical-items") };
-  navigator.startSeriesWithoutLoadingPage(createSeries(4));
+  navigator.startSeriesWithPageOpenedByCaller(createSeries(4));
   await openNextTarget();
-  const { load } = page;
+  const { loadUrl } = page;
   const requestedUrls: string[] = [];
-  page.load = (url) => void requestedUrls.push(url);
+  page.loadUrl = (url) => void requestedUrls.push(url);
   navigator.openNextTarget();
   await vi.waitFor(() => expect(requestedUrls).toEqual([getAttackUrl(13)]));
   navigator.openHealingPage(healingPage);
   await waitUntilIdle();
-  expect([navigator.returnToAttack(), requestedUrls.at(-1)]).toEqual([true, getAttackUrl(12)]);
-  expect(navigator.returnToAttack()).toBe(false);
-  page.load = load;
+  expect([navigator.returnToAttackIfHealing(), requestedUrls.at(-1)]).toEqual([true, getAttackUrl(12)]);
+  expect(navigator.returnToAttackIfHealing()).toBe(false);
+  page.loadUrl = loadUrl;
   await openNextTarget();
   expect(navigator.visibleTargetName).toBe("C");
 });
@@ -176,9 +179,9 @@ test("returns from a healing page to the current target, and doesn't skip a targ
 test("opens and shows nothing after the browser was closed during the search, and continues later", async () => {
   profilesById["12"] = { color: "red" };
   profilesById["13"] = { color: "red" };
-  navigator.startSeriesWithoutLoadingPage(createSeries(4, { skipUpdateAfterAttacks: true }));
+  navigator.startSeriesWithPageOpenedByCaller(createSeries(4, { skipUpdateAfterAttacks: true }));
   navigator.openNextTarget();
-  navigator.onBrowserClosed();
+  navigator.stopSearchAndRefreshTargets();
   await waitUntilIdle();
   expect([page.openedPages, navigator.targetIndex, toastTexts, vi.mocked(ApiCallsV1.getTarget).mock.calls]).toEqual([
     [],
@@ -189,7 +192,7 @@ test("opens and shows nothing after the browser was closed during the search, an
   skipRules.skipsLater = false;
   profilesById["12"] = { color: "green", seen: nowSeconds };
   navigator.openNextTarget();
-  navigator.onBrowserClosed();
+  navigator.stopSearchAndRefreshTargets();
   await waitUntilIdle();
   await new Promise((done) => setTimeout(done));
   expect([page.openedPages, toastTexts]).toEqual([["12"], []]);
@@ -200,7 +203,7 @@ test("doesn't refresh a target that isn't in the war's member list", async () =>
     getMember: (memberId) => (memberId === 12 ? { memberId } : undefined),
     updateSomeMembersAfterAttack: async (ids) => void refreshedIds.push([...ids]),
   });
-  navigator.startSeriesWithoutLoadingPage(createSeries(2, { warMembers: true }));
+  navigator.startSeriesWithPageOpenedByCaller(createSeries(2, { warMembers: true }));
   navigator.refreshAttackedTargets();
   expect([refreshedIds, toastTexts]).toEqual([[], []]);
   await openNextTarget();
@@ -209,14 +212,14 @@ test("doesn't refresh a target that isn't in the war's member list", async () =>
 });
 
 test("refreshes targets that were attacked before a reload of the app", async () => {
-  navigator.startSeriesWithoutLoadingPage(createSeries(5));
+  navigator.startSeriesWithPageOpenedByCaller(createSeries(5));
   await openNextTarget();
   await openNextTarget();
   const reloadedNavigator = new AttackNavigator(page, {
     areToastsShownOverBrowser: true,
-    getWhenTargetsAreSkipped: () => skipRules,
+    getWhetherToSkipAtStartAndLater: () => skipRules,
   });
-  reloadedNavigator.startSeriesWithoutLoadingPage(structuredClone(navigator.remainingSeriesForReload!));
+  reloadedNavigator.startSeriesWithPageOpenedByCaller(structuredClone(navigator.seriesToContinueAfterReload!));
   expect(reloadedNavigator.visibleTargetName).toBe("C");
   reloadedNavigator.openNextTarget();
   await vi.waitFor(() => expect(reloadedNavigator.isLoadingTarget).toBe(false));
@@ -232,7 +235,7 @@ test.each([true, false])(
     registerMock("WebViewProvider", { webViewSplitActive: true });
     const series = createSeries(4);
     series.attackIdList = ["11", "12", "14", "15"];
-    navigator.startSeriesWithoutLoadingPage(series);
+    navigator.startSeriesWithPageOpenedByCaller(series);
     for (let move = 0; move < 3; move++) await openNextTarget();
     expect(refreshedIds).toEqual([["11"], ["12"], ["14"]]);
   },
@@ -242,7 +245,7 @@ test("stays on the page when no target can be attacked, and allows another try",
   profilesById["12"] = { color: "red" };
   profilesById["13"] = { color: "blue", description: "In Japan" };
   profilesById["1"] = { color: "blue", description: "In Mexico" };
-  navigator.startSeriesWithoutLoadingPage(createSeries(3));
+  navigator.startSeriesWithPageOpenedByCaller(createSeries(3));
   await openNextTarget();
   expect([page.openedPages, navigator.targetIndex, toastTexts[0]]).toEqual([
     [],
@@ -257,7 +260,7 @@ test("stays on the page when no target can be attacked, and allows another try",
 test("opens the next target unchecked after skipping three, without details of another one", async () => {
   for (const id of ["12", "13", "14"]) profilesById[id] = { color: "red" };
   profilesById["15"] = { color: "green", seen: nowSeconds };
-  navigator.startSeriesWithoutLoadingPage(createSeries(6));
+  navigator.startSeriesWithPageOpenedByCaller(createSeries(6));
   await openNextTarget();
   expect([page.openedPages, toastTexts.length]).toEqual([["15"], 1]);
   profilesById["16"] = { color: "error" };
@@ -267,11 +270,11 @@ test("opens the next target unchecked after skipping three, without details of a
 
 test("stops the search of the previous series when another starts, and refreshes its attacked targets", async () => {
   let resolveProfile: (reply: ApiError) => void = () => undefined;
-  navigator.startSeriesWithoutLoadingPage(createSeries(3));
+  navigator.startSeriesWithPageOpenedByCaller(createSeries(3));
   vi.mocked(ApiCallsV1.getTarget).mockReturnValueOnce(new Promise((done) => (resolveProfile = done)));
   navigator.openNextTarget();
   navigator.openNextTarget();
-  navigator.startSeriesWithoutLoadingPage({ ...createSeries(1), attackIdList: ["99"], attackNameList: ["Z"] });
+  navigator.startSeriesWithPageOpenedByCaller({ ...createSeries(1), attackIdList: ["99"], attackNameList: ["Z"] });
   resolveProfile(new ApiError({ errorId: 5 }));
   await new Promise((done) => setTimeout(done));
   expect([page.openedPages, navigator.visibleTargetName, refreshedIds, navigator.isLoadingTarget]).toEqual([
@@ -284,19 +287,19 @@ test("stops the search of the previous series when another starts, and refreshes
 
 test("doesn't skip a target after a second tap during loading, and keeps other pages' own titles", async () => {
   skipRules.skipsLater = false;
-  const { load } = page;
-  runInAction(() => load(getAttackUrl(11)));
-  page.load = () => undefined;
-  navigator.startSeriesWithoutLoadingPage(createSeries(3));
+  const { loadUrl } = page;
+  runInAction(() => loadUrl(getAttackUrl(11)));
+  page.loadUrl = () => undefined;
+  navigator.startSeriesWithPageOpenedByCaller(createSeries(3));
   navigator.openNextTarget();
   navigator.openNextTarget();
   expect(navigator.targetIndex).toBe(1);
   // Checks that the series would continue with A after a reload now, as A's page is still open.
-  expect(navigator.remainingSeriesForReload?.attackNameList).toEqual(["A", "B", "C"]);
-  runInAction(() => load(getGameUrl("page.php?sid=attack&user2ID=12")));
+  expect(navigator.seriesToContinueAfterReload?.attackNameList).toEqual(["A", "B", "C"]);
+  runInAction(() => loadUrl(getGameUrl("page.php?sid=attack&user2ID=12")));
   await waitUntilIdle();
   expect(navigator.visibleTargetName).toBe("B");
-  runInAction(() => load(getGameUrl("item.php#medical-items")));
+  runInAction(() => loadUrl(getGameUrl("item.php#medical-items")));
   expect(navigator.visibleTargetName).toBeNull();
-  expect(navigator.remainingSeries?.attackNameList).toEqual(["B", "C"]);
+  expect(navigator.seriesFromCurrentTarget?.attackNameList).toEqual(["B", "C"]);
 });

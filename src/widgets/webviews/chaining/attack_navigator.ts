@@ -7,37 +7,42 @@ import { getGamePage } from "../../../services/game_page.ts";
 import { getAttackUrl } from "../../../services/open_link.ts";
 import { showToast, type ToastRequest } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
-import { fetchProfileWithinTimeLimit, findNextTarget, getTargetName, type NextTarget } from "./next_target.ts";
+import {
+  fetchProfileWithinTimeLimit,
+  findNextTarget,
+  getTargetName,
+  type NextTargetSearchResult,
+} from "./next_target.ts";
 import { createTargetInfoToast } from "./target_note.ts";
 
 /** The parts of a browser's page that `AttackNavigator` uses. */
 export interface NavigablePage {
   readonly currentUrl: string;
   /** The address that is being requested, else the current one. */
-  readonly destinationUrl: string;
-  load(url: string): void;
+  readonly requestedOrCurrentUrl: string;
+  loadUrl(url: string): void;
   setBackButtonClosesBrowser(closesBrowser: boolean): void;
 }
 
-interface Options {
+interface SkipAndToastOptions {
   /** Returns whether targets that can't be attacked are skipped: at the start of a series, and later. */
-  getWhenTargetsAreSkipped: () => { skipsAtStart: boolean; skipsLater: boolean };
+  getWhetherToSkipAtStartAndLater: () => { skipsAtStart: boolean; skipsLater: boolean };
   /** Text that explains how to end the series manually. */
-  endSeriesInstructions?: string;
+  howToEndSeriesText?: string;
   /** Whether the toasts appear over the browser in split screen, not over the app. */
   areToastsShownOverBrowser: boolean;
 }
 
 /** Maximum number of targets that are skipped in one search. */
-const maxSkippedAtStart = 10;
-const maxSkippedLater = 3;
+const maxSkippedBeforeFirstTarget = 10;
+const maxSkippedBeforeNextTarget = 3;
 /** Maximum time for loading a target's page. After that, "Next" works again. */
 const maxPageLoadMs = 5000;
 
 /** Returns the id of the player whose attack page this is. */
 function getAttackedPlayerId(url: string): string | undefined {
   const page = getGamePage(url);
-  return page?.name === "attack" ? String(page.id) : undefined;
+  return page?.kind === "attack" ? String(page.idInUrl) : undefined;
 }
 
 const skipReasonText = "either in jail, hospital or in a different country";
@@ -63,18 +68,18 @@ export class AttackNavigator {
   /** Whether the user has closed the browser since the last search began. The search then ends without a message. */
   private _hasClosedBrowserDuringSearch = false;
   private readonly _page: NavigablePage;
-  private readonly _options: Options;
+  private readonly _skipAndToastOptions: SkipAndToastOptions;
 
-  constructor(page: NavigablePage, options: Options) {
+  constructor(page: NavigablePage, options: SkipAndToastOptions) {
     this._page = page;
-    this._options = options;
-    makeAutoObservable<AttackNavigator, "_page" | "_options" | "_attackedIdsToRefresh" | "_closeNoteToast">(
+    this._skipAndToastOptions = options;
+    makeAutoObservable<AttackNavigator, "_page" | "_skipAndToastOptions" | "_attackedIdsToRefresh" | "_closeNoteToast">(
       this,
       {
         series: observableRef,
         _attackedIdsToRefresh: observableRef,
         _page: false,
-        _options: false,
+        _skipAndToastOptions: false,
         _closeNoteToast: false,
       },
       { autoBind: true },
@@ -86,7 +91,7 @@ export class AttackNavigator {
   }
 
   /** The current target and all later ones. The tab's next page continues with them if this page is replaced. */
-  get remainingSeries(): ChainingPayload | null {
+  get seriesFromCurrentTarget(): ChainingPayload | null {
     if (!this.series) return null;
     const { attackIdList, attackNameList, attackNotesList, attackNotesColorList } = this.series;
     const visibleIndex = this._visibleTargetIndex;
@@ -104,8 +109,13 @@ export class AttackNavigator {
   /**
    * The remaining series, with the ids of attacked targets that still have to be refreshed after a reload of the app.
    */
-  get remainingSeriesForReload(): ChainingPayload | null {
-    return this.remainingSeries && { ...this.remainingSeries, previouslyAttackedIds: this._attackedIdsToRefresh };
+  get seriesToContinueAfterReload(): ChainingPayload | null {
+    return (
+      this.seriesFromCurrentTarget && {
+        ...this.seriesFromCurrentTarget,
+        previouslyAttackedIds: this._attackedIdsToRefresh,
+      }
+    );
   }
 
   /** The target's name while their page is shown or the first page is loading; null on other pages. */
@@ -128,7 +138,7 @@ export class AttackNavigator {
   }
 
   /** Starts a series and ends the previous one. The caller opens the first target's page. */
-  startSeriesWithoutLoadingPage(series: ChainingPayload) {
+  startSeriesWithPageOpenedByCaller(series: ChainingPayload) {
     this.endSeriesAndRefreshTargets();
     this.series = structuredClone(series);
     this.targetIndex = 0;
@@ -146,7 +156,7 @@ export class AttackNavigator {
   }
 
   /** Stops a running search. The series itself remains in its tab. */
-  onBrowserClosed() {
+  stopSearchAndRefreshTargets() {
     this._hasClosedBrowserDuringSearch = true;
     this._closeNoteToast?.();
     this.refreshAttackedTargets();
@@ -165,8 +175,8 @@ export class AttackNavigator {
    * user's note about the target.
    */
   skipUnavailableTargetsAndShowNote() {
-    const { skipsAtStart } = this._options.getWhenTargetsAreSkipped();
-    unawaited(this._findAndOpenTarget(0, skipsAtStart ? maxSkippedAtStart : 0), "first attack");
+    const { skipsAtStart } = this._skipAndToastOptions.getWhetherToSkipAtStartAndLater();
+    unawaited(this._findAndOpenTarget(0, skipsAtStart ? maxSkippedBeforeFirstTarget : 0), "first attack");
   }
 
   openNextTarget() {
@@ -177,8 +187,11 @@ export class AttackNavigator {
     }
     // Refreshes the last target at once in split screen, where the target list is visible.
     if (find("WebViewProvider")?.webViewSplitActive) this.refreshAttackedTargets(true);
-    const { skipsLater } = this._options.getWhenTargetsAreSkipped();
-    unawaited(this._findAndOpenTarget(this.targetIndex + 1, skipsLater ? maxSkippedLater : 0), "next attack");
+    const { skipsLater } = this._skipAndToastOptions.getWhetherToSkipAtStartAndLater();
+    unawaited(
+      this._findAndOpenTarget(this.targetIndex + 1, skipsLater ? maxSkippedBeforeNextTarget : 0),
+      "next attack",
+    );
   }
 
   toggleChainPanel() {
@@ -188,7 +201,7 @@ export class AttackNavigator {
   /** Opens a healing page. The browser's back button then returns to the attack. */
   openHealingPage({ url }: HealingPages) {
     this._hasOpenedHealingPage = true;
-    this._page.load(url);
+    this._page.loadUrl(url);
     this._page.setBackButtonClosesBrowser(false);
   }
 
@@ -196,11 +209,11 @@ export class AttackNavigator {
    * Returns from a healing page to the current target. Going back in the history could lead to the previous target.
    * Returns false if no healing page was opened.
    */
-  returnToAttack(): boolean {
+  returnToAttackIfHealing(): boolean {
     const { series, _hasOpenedHealingPage } = this;
     this._hasOpenedHealingPage = false;
     if (!series || !_hasOpenedHealingPage) return false;
-    this._page.load(getAttackUrl(series.attackIdList[this.targetIndex]!));
+    this._page.loadUrl(getAttackUrl(series.attackIdList[this.targetIndex]!));
     return true;
   }
 
@@ -231,10 +244,10 @@ export class AttackNavigator {
   private async _findAndOpenTarget(startIndex: number, maxSkipped: number) {
     const { series } = this;
     if (!series) return;
-    const { destinationUrl: previousUrl } = this._page;
+    const { requestedOrCurrentUrl: previousUrl } = this._page;
     this._hasOpenedHealingPage = false;
     this._hasClosedBrowserDuringSearch = false;
-    let nextTarget: NextTarget | undefined;
+    let nextTarget: NextTargetSearchResult | undefined;
     if (maxSkipped > 0) {
       this._setIsLoadingTarget(true);
       nextTarget = await findNextTarget(series, startIndex, maxSkipped, () => this._hasClosedBrowserDuringSearch);
@@ -259,8 +272,12 @@ export class AttackNavigator {
   }
 
   private _hasLeftAttackPages(previousUrl: string): boolean {
-    const { destinationUrl } = this._page;
-    return destinationUrl !== "" && destinationUrl !== previousUrl && getAttackedPlayerId(destinationUrl) === undefined;
+    const { requestedOrCurrentUrl } = this._page;
+    return (
+      requestedOrCurrentUrl !== "" &&
+      requestedOrCurrentUrl !== previousUrl &&
+      getAttackedPlayerId(requestedOrCurrentUrl) === undefined
+    );
   }
 
   private _setIsLoadingTarget(isBusy: boolean) {
@@ -281,7 +298,7 @@ export class AttackNavigator {
       id,
     ];
     this._page.setBackButtonClosesBrowser(true);
-    this._page.load(getAttackUrl(id));
+    this._page.loadUrl(getAttackUrl(id));
     const hasTargetLoaded = () => getAttackedPlayerId(this._page.currentUrl) === id;
     await when(() => hasTargetLoaded() || this._hasOpenedHealingPage, { timeout: maxPageLoadMs }).catch(
       () => undefined,
@@ -291,11 +308,11 @@ export class AttackNavigator {
       runInAction(() => Object.assign(this, previousState));
   }
 
-  private _showSkippedToast({ targetIndex, skippedNames }: NextTarget) {
+  private _showSkippedToast({ targetIndex, skippedNames }: NextTargetSearchResult) {
     if (skippedNames.length === 0) return;
     const skippedNamesText = skippedNames.join(", ");
-    const { endSeriesInstructions } = this._options;
-    const noTargetsText = `No more targets, all remaining are ${skipReasonText} (${skippedNamesText})${endSeriesInstructions ? `\n\n${endSeriesInstructions}` : ""}`;
+    const { howToEndSeriesText } = this._skipAndToastOptions;
+    const noTargetsText = `No more targets, all remaining are ${skipReasonText} (${skippedNamesText})${howToEndSeriesText ? `\n\n${howToEndSeriesText}` : ""}`;
     this._showToast({
       text: targetIndex === null ? noTargetsText : `Skipped ${skippedNamesText}, ${skipReasonText}`,
       seconds: 5,
@@ -317,6 +334,6 @@ export class AttackNavigator {
   }
 
   private _showToast(request: ToastRequest) {
-    return showToast({ ...request, isAboutBrowser: this._options.areToastsShownOverBrowser });
+    return showToast({ ...request, isAboutBrowser: this._skipAndToastOptions.areToastsShownOverBrowser });
   }
 }

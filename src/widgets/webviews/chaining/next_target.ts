@@ -8,7 +8,7 @@ import { withTimeout } from "../../../utils/with_timeout.ts";
 /** Maximum time for fetching a profile. After that the target counts as attackable, as the chain's timer is running. */
 const maxProfileWaitMs = 5000;
 
-export interface NextTarget {
+export interface NextTargetSearchResult {
   /** Index in the series; null if none of the remaining targets can be attacked now. */
   targetIndex: number | null;
   /** Names of the skipped targets before this one. */
@@ -37,7 +37,7 @@ export async function findNextTarget(
   startIndex: number,
   maxSkipped: number,
   isCancelled: () => boolean,
-): Promise<NextTarget> {
+): Promise<NextTargetSearchResult> {
   const skippedNames: string[] = [];
   let userProfile: Promise<TargetModel | null> | undefined;
   for (const [index, id] of series.attackIdList.entries()) {

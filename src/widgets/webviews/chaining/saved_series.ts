@@ -2,4 +2,4 @@ import type { ChainingPayload } from "../../../models/browser/chaining_payload.t
 import { createSessionStorageValue } from "../../../utils/session_storage_value.ts";
 
 /** The rest of a series of attacks, saved so that it continues after a reload of the app. */
-export const savedAttackSeries = createSessionStorageValue<ChainingPayload>("kuvo_series");
+export const attackSeriesSessionStorage = createSessionStorageValue<ChainingPayload>("kuvo_series");

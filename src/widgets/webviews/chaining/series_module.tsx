@@ -2,19 +2,19 @@ import { reaction } from "mobx";
 import { observer } from "mobx-react-lite";
 import { ChainWidget } from "../../chaining/chain_widget.tsx";
 import type { PageModule, TabPage } from "../page/page_module.ts";
-import { savedAttackSeries } from "./saved_series.ts";
+import { attackSeriesSessionStorage } from "./saved_series.ts";
 
 /**
  * Shows the panel with the chain's timer above a web page during a series of attacks. Saves the series, so that it can
  * continue after a reload of the app.
  */
-export function attackSeriesModule(page: TabPage): PageModule {
+export function attackSeriesPanelAndSavingModule(page: TabPage): PageModule {
   const { attackNavigator } = page;
   // Renders the panel only while the tab is visible, which saves updating the timer.
   const View = observer(
     () => attackNavigator.series && attackNavigator.isChainPanelShown && page.isVisible && <ChainWidget />,
   );
-  reaction(() => attackNavigator.remainingSeriesForReload, savedAttackSeries.set, {
+  reaction(() => attackNavigator.seriesToContinueAfterReload, attackSeriesSessionStorage.set, {
     fireImmediately: attackNavigator.series !== null,
   });
   const stopReaction = reaction(
@@ -25,5 +25,5 @@ export function attackSeriesModule(page: TabPage): PageModule {
     stopReaction();
     attackNavigator.endSeriesAndRefreshTargets();
   };
-  return { panel: { position: "top", View }, onBrowserClosed: attackNavigator.onBrowserClosed, dispose };
+  return { panel: { position: "top", View }, onBrowserHidden: attackNavigator.stopSearchAndRefreshTargets, dispose };
 }

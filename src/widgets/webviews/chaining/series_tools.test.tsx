@@ -5,7 +5,7 @@ import { getAttackUrl } from "../../../services/open_link.ts";
 import { createTestApp, registerMock } from "../../../testing.ts";
 import type { TabPage } from "../page/page_module.ts";
 import { AttackNavigator } from "./attack_navigator.ts";
-import { attackSeriesModule } from "./series_module.tsx";
+import { attackSeriesPanelAndSavingModule } from "./series_module.tsx";
 import { AttackSeriesTools } from "./series_tools.tsx";
 
 test(`doesn't end the series by a second tap on "Next attack" while the last target's page is loading`, async () => {
@@ -13,17 +13,17 @@ test(`doesn't end the series by a second tap on "Next attack" while the last tar
   onTestFinished(app.end);
   const page = observable({
     currentUrl: "",
-    destinationUrl: "",
-    load: () => undefined,
+    requestedOrCurrentUrl: "",
+    loadUrl: () => undefined,
     setBackButtonClosesBrowser: () => undefined,
   });
   const navigator = new AttackNavigator(page, {
     areToastsShownOverBrowser: true,
-    getWhenTargetsAreSkipped: () => ({ skipsAtStart: false, skipsLater: false }),
+    getWhetherToSkipAtStartAndLater: () => ({ skipsAtStart: false, skipsLater: false }),
   });
   const seriesLists = { attackNameList: ["A", "B"], attackNotesList: [null, null], attackNotesColorList: [null, null] };
   const noteSettings = { showNotes: false, showBlankNotes: false, showOnlineFactionWarning: false };
-  navigator.startSeriesWithoutLoadingPage({ attackIdList: ["11", "12"], ...seriesLists, ...noteSettings });
+  navigator.startSeriesWithPageOpenedByCaller({ attackIdList: ["11", "12"], ...seriesLists, ...noteSettings });
   const onEndSeries = vi.fn();
   render(<AttackSeriesTools attackNavigator={navigator} onEndSeries={onEndSeries} />);
   fireEvent.click(screen.getByRole("button", { name: "Next attack" }));
@@ -47,27 +47,27 @@ test("refreshes a target again that is attacked after the user has returned to t
   });
   const attackPage = {
     currentUrl: getAttackUrl("11"),
-    destinationUrl: "",
-    load: () => undefined,
+    requestedOrCurrentUrl: "",
+    loadUrl: () => undefined,
     setBackButtonClosesBrowser: () => undefined,
   };
   const page = observable({ ...attackPage, isVisible: true });
   const navigator = new AttackNavigator(page, {
     areToastsShownOverBrowser: true,
-    getWhenTargetsAreSkipped: () => ({ skipsAtStart: false, skipsLater: false }),
+    getWhetherToSkipAtStartAndLater: () => ({ skipsAtStart: false, skipsLater: false }),
   });
   const seriesLists = { attackNameList: ["A"], attackNotesList: [null], attackNotesColorList: [null] };
   const noteSettings = { showNotes: false, showBlankNotes: false, showOnlineFactionWarning: false };
-  navigator.startSeriesWithoutLoadingPage({ attackIdList: ["11"], ...seriesLists, ...noteSettings });
+  navigator.startSeriesWithPageOpenedByCaller({ attackIdList: ["11"], ...seriesLists, ...noteSettings });
   const tabPage = {
     attackNavigator: navigator,
     get isVisible() {
       return page.isVisible;
     },
   };
-  const { onBrowserClosed, dispose } = attackSeriesModule(tabPage as TabPage);
+  const { onBrowserHidden, dispose } = attackSeriesPanelAndSavingModule(tabPage as TabPage);
   const closeAndReopenBrowser = () => {
-    void onBrowserClosed?.();
+    void onBrowserHidden?.();
     for (const isVisible of [false, true]) runInAction(() => Object.assign(page, { isVisible }));
   };
 

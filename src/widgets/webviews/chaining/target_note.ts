@@ -2,12 +2,12 @@ import type { ChainingPayload } from "../../../models/browser/chaining_payload.t
 import type { TargetModel } from "../../../models/chaining/target_model.ts";
 import { clock } from "../../../utils/clock.ts";
 import { HtmlParser } from "../../../utils/html_parser.ts";
-import { type ToastRequest, toastColors } from "../../../utils/toasts.ts";
+import { type ToastRequest, toastPalette } from "../../../utils/toasts.ts";
 import { getTargetName } from "./next_target.ts";
 
 const toastColorByNoteColor: Record<string, number> = {
   red: 0xffb71c1c,
-  orange: toastColors.orange,
+  orange: toastPalette.orange,
   green: 0xff1b5e20,
 };
 
@@ -43,7 +43,7 @@ export function createTargetInfoToast(
   return {
     title: `${note === "" ? name : `Note for ${name}`}\n`,
     text: noteLines.length === 0 ? "No note" : noteLines.join("\n\n"),
-    color: toastColorByNoteColor[series.attackNotesColorList[index] ?? ""] ?? toastColors.grey,
+    color: toastColorByNoteColor[series.attackNotesColorList[index] ?? ""] ?? toastPalette.grey,
     seconds: 8,
   };
 }

@@ -3,7 +3,7 @@ import CircularProgress from "@mui/material/CircularProgress";
 import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
 import { useClockValue } from "../../common/use_clock_value.ts";
-import { OptionRow } from "./option_row.tsx";
+import { OptionButton } from "./option_row.tsx";
 
 /**
  * Button that opens the developer tools. The user can hide the tools for some seconds to use the web page. During that
@@ -15,7 +15,7 @@ export const DevToolsCooldownButton = observer(({ onTap }: { onTap(): void }) =>
     cooldownEnd === null ? null : Math.max(0, Math.trunc((cooldownEnd - now) / 1000)),
   );
   return (
-    <OptionRow
+    <OptionButton
       icon={cooldownEnd === null ? mdiHammerWrench : <CircularProgress size="1.25rem" thickness={4} />}
       text={cooldownEnd === null ? "Open Dev Tools" : `Dev Tools in ${secondsLeft} s`}
       isDisabled={cooldownEnd !== null}

@@ -4,8 +4,8 @@ import type { Pages } from "../../../config/pages.ts";
 import { the } from "../../../config/registry.ts";
 import { platform } from "../../../platform/platform.ts";
 import { copyText } from "../../../services/copy_text.ts";
-import { toSecureAddress } from "../../../services/secure_address.ts";
-import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
+import { toSecureAddressUnlessLocal } from "../../../services/secure_address.ts";
+import { showBrowserToast, toastPalette } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { usePageHandle } from "../../common/page_handle.ts";
 import { downloadImage } from "../page/downloads.ts";
@@ -17,13 +17,13 @@ const copyLink = (link: string) =>
   copyText(link, { text: `Link copied to the clipboard: ${link}`, maxLines: 4, isAboutBrowser: true });
 
 const openInNewTab = (url: string, inFront: boolean) =>
-  void the("WebViewProvider").addTab({ url: toSecureAddress(url), shouldActivate: inFront });
+  void the("WebViewProvider").addTab({ url: toSecureAddressUnlessLocal(url), shouldActivate: inFront });
 
 function openShortcutDialog(link: string) {
-  if (!isWebAddress(link)) showBrowserToast({ text: "URL error!", color: toastColors.orange });
+  if (!isWebAddress(link)) showBrowserToast({ text: "URL error!", color: toastPalette.orange });
   else
     unawaited(
-      the("Navigation").openDialog("CustomShortcutDialog", { name: "", url: toSecureAddress(link) }),
+      the("Navigation").openDialog("CustomShortcutDialog", { name: "", url: toSecureAddressUnlessLocal(link) }),
       "shortcut",
     );
 }
@@ -53,7 +53,7 @@ export default function LongPressCard({ page, link, image }: Pages["LongPressCar
     menuEntries.push(["Open link in new tab", () => openInNewTab(targetUrl, inFront)]);
   }
   menuEntries.push(["Add as shortcut", () => openShortcutDialog(targetUrl)]);
-  if (platform().clientDevice.canOpenUrl(targetUrl)) {
+  if (platform().clientDevice.isUrlSafeToOpen(targetUrl)) {
     menuEntries.push(["External browser", () => platform().clientDevice.openUrlExternally(targetUrl)]);
   }
   return (

@@ -11,7 +11,7 @@ interface Props {
 }
 
 /** One option in the dialog for a web page. */
-export const OptionRow = ({ icon, text, isDisabled, onTap }: Props) => (
+export const OptionButton = ({ icon, text, isDisabled, onTap }: Props) => (
   <button type="button" className="k-tap w-option" disabled={isDisabled} onClick={onTap}>
     {typeof icon === "string" ? <Icon path={icon} className="k-quiet" /> : icon}
     {text}

@@ -32,11 +32,11 @@ afterEach(async () => {
 
 test("reports success only when a document contains the word in quotes", async () => {
   const onSuccess = vi.fn();
-  const page = new WebPageOutsideTabsState("https://game.test/captcha", { onSuccessInHtml: onSuccess });
+  const page = new WebPageOutsideTabsState("https://game.test/captcha", { onHtmlContainsSuccess: onSuccess });
   const loadDocument = async (html: string | null) => {
     webViews.getHtml.mockResolvedValueOnce(html);
     const event: WebViewEvent = { viewId: page.controller.id, is: "loadStop", url: "https://game.test/captcha" };
-    platform.context.emit("webView", event);
+    platform.context.emitToHostAndClient("webView", event);
     await new Promise((done) => setTimeout(done));
     return onSuccess.mock.calls.length;
   };
@@ -62,7 +62,7 @@ test("loads an address that is requested while the view is being created", async
   webViews.create.mockReturnValueOnce(viewCreation.promise);
   const page = new WebPageOutsideTabsState("https://game.test/first");
   await expect.poll(() => webViews.create.mock.calls.length).toBe(1);
-  page.load("https://game.test/second");
+  page.loadUrl("https://game.test/second");
   await new Promise((done) => setTimeout(done));
   expect(webViews.loadUrl).not.toHaveBeenCalled();
   viewCreation.resolve();
@@ -73,7 +73,7 @@ test("loads an address that is requested while the view is being created", async
 test("reloads a crashing web page at most twice", () => {
   const page = new WebPageOutsideTabsState("https://game.test/");
   const emitEvent = (event: object) =>
-    platform.context.emit("webView", { viewId: page.controller.id, ...event } as never);
+    platform.context.emitToHostAndClient("webView", { viewId: page.controller.id, ...event } as never);
   for (let crash = 0; crash < 3; crash++) emitEvent({ is: "rendererGone", didCrash: true });
   expect([webViews.reload.mock.calls.length, page.errorMessage]).toEqual([2, expect.stringContaining("crashes")]);
   // Simulates that the user loads the web page again.
@@ -85,12 +85,12 @@ test("reloads a crashing web page at most twice", () => {
 test("requests the pending address again on a reload, not the previous one", async () => {
   const page = new WebPageOutsideTabsState("https://game.test/first");
   await expect.poll(() => webViews.create.mock.calls.length).toBe(1);
-  page.load("https://game.test/second");
+  page.loadUrl("https://game.test/second");
   page.reload();
   await expect
     .poll(() => webViews.loadUrl.mock.calls.map(([, url]) => url))
     .toEqual(Array(2).fill("https://game.test/second"));
-  platform.context.emit("webView", {
+  platform.context.emitToHostAndClient("webView", {
     viewId: page.controller.id,
     is: "loadStart",
     url: "https://game.test/second",

@@ -2,16 +2,16 @@ import { makeAutoObservable, runInAction } from "mobx";
 import { platform } from "../../../platform/platform.ts";
 import type { WebViewEvent } from "../../../platform/web_views.ts";
 import { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
-import { toSecureAddress } from "../../../services/secure_address.ts";
+import { toSecureAddressUnlessLocal } from "../../../services/secure_address.ts";
 import { errorText } from "../../../utils/log.ts";
 import { RateLimiter } from "../../../utils/rate_limiter.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { getViewSettings } from "../page/engine_view.ts";
-import { userPromptHandlers } from "../page/user_prompt_handlers.ts";
+import { httpLoginAndDialogHandlers } from "../page/user_prompt_handlers.ts";
 
-interface Options {
+interface PageCallbacks {
   /** Called when a loaded document contains the word `"success"`, with its quotation marks. */
-  onSuccessInHtml?(): void;
+  onHtmlContainsSuccess?(): void;
   onEvent?(event: WebViewEvent): void;
 }
 
@@ -27,31 +27,31 @@ export class WebPageOutsideTabsState {
   private _pendingUrlFromApp = "";
   /** The address that the web page itself has requested and that hasn't loaded yet; empty if there is none. */
   private _pendingUrlFromPage = "";
-  private readonly _options: Options;
+  private readonly _callbacks: PageCallbacks;
   private readonly _viewCreation: Promise<void>;
   /** Limits how often a crashed web page is reloaded automatically. */
-  private readonly _reloadLimiter = new RateLimiter(2, 150_000);
+  private readonly _crashReloadLimiter = new RateLimiter(2, 150_000);
 
-  constructor(url: string, options: Options = {}) {
-    this._options = options;
+  constructor(url: string, callbacks: PageCallbacks = {}) {
+    this._callbacks = callbacks;
     makeAutoObservable<
       WebPageOutsideTabsState,
-      "_options" | "_viewCreation" | "_reloadLimiter" | "_pendingUrlFromApp" | "_pendingUrlFromPage"
+      "_callbacks" | "_viewCreation" | "_crashReloadLimiter" | "_pendingUrlFromApp" | "_pendingUrlFromPage"
     >(
       this,
       {
         controller: false,
-        _options: false,
+        _callbacks: false,
         _viewCreation: false,
-        _reloadLimiter: false,
+        _crashReloadLimiter: false,
         _pendingUrlFromApp: false,
         _pendingUrlFromPage: false,
       },
       { autoBind: true },
     );
     this.controller.onEvent = this._onEvent;
-    this.controller.requestHandlers = {
-      ...userPromptHandlers,
+    this.controller.engineRequestHandlers = {
+      ...httpLoginAndDialogHandlers,
       "webView.navigate": ({ url, isMainFrame }) => {
         const isAllowed = /^https?:/i.test(url);
         if (isAllowed && isMainFrame) this._pendingUrlFromPage = url;
@@ -59,7 +59,7 @@ export class WebPageOutsideTabsState {
       },
       // Opens links to a new window in this view, as it has no tabs.
       "webView.createWindow": ({ url, byTap }) => {
-        if (url && byTap) this.load(url);
+        if (url && byTap) this.loadUrl(url);
         return false;
       },
     };
@@ -80,22 +80,22 @@ export class WebPageOutsideTabsState {
   }
   /** Reloads the web page. While another address is loading, that one is requested again. */
   reload() {
-    if (this._pendingUrlFromApp !== "") this.load(this._pendingUrlFromApp);
+    if (this._pendingUrlFromApp !== "") this.loadUrl(this._pendingUrlFromApp);
     else unawaited(this.controller.view.reload(), "reload");
   }
 
   /** The address that is being requested, else the current one. */
-  get destinationUrl(): string {
+  get requestedOrCurrentUrl(): string {
     return this._pendingUrlFromApp || this._pendingUrlFromPage || this.currentUrl;
   }
 
-  load(url: string) {
+  loadUrl(url: string) {
     this._pendingUrlFromApp = url;
     unawaited(async () => {
       // Waits until the view has been created with its first address, as an address that is requested earlier would be
       // lost.
       await this._viewCreation;
-      if (!this.controller.isDisposed) await this.controller.view.loadUrl(toSecureAddress(url));
+      if (!this.controller.isDisposed) await this.controller.view.loadUrl(toSecureAddressUnlessLocal(url));
     }, "web page");
   }
 
@@ -105,7 +105,7 @@ export class WebPageOutsideTabsState {
       if (unavailableReason !== null) throw new Error(unavailableReason);
       if (this.controller.isDisposed) return;
       await this.controller.createView({
-        url: toSecureAddress(url),
+        url: toSecureAddressUnlessLocal(url),
         isOutsideTabs: true,
         scripts: [],
         settings: { ...getViewSettings({ allowDownloads: false }), cache: true },
@@ -118,7 +118,7 @@ export class WebPageOutsideTabsState {
   }
 
   private _onEvent(event: WebViewEvent) {
-    const { onSuccessInHtml, onEvent } = this._options;
+    const { onHtmlContainsSuccess, onEvent } = this._callbacks;
     if (event.is === "loadStart" || event.is === "address") this.currentUrl = event.url;
     if (event.is === "loadStart") {
       this.errorMessage = null;
@@ -129,15 +129,15 @@ export class WebPageOutsideTabsState {
     if (event.is === "progress") this.progress = event.percent / 100;
     else if (event.is === "loadStop") {
       this.progress = 1;
-      if (onSuccessInHtml) unawaited(this._reportIfSuccessInHtml(onSuccessInHtml), "success");
+      if (onHtmlContainsSuccess) unawaited(this._reportIfHtmlContainsSuccess(onHtmlContainsSuccess), "success");
     } else if (event.is === "rendererGone") {
-      if (this._reloadLimiter.tryAcquire()) this.reload();
+      if (this._crashReloadLimiter.tryAcquire()) this.reload();
       else this.errorMessage = "It crashes each time it loads.";
     }
     onEvent?.(event);
   }
 
-  private async _reportIfSuccessInHtml(onSuccess: () => void) {
+  private async _reportIfHtmlContainsSuccess(onSuccess: () => void) {
     const html = await this.controller.view.getHtml();
     if (html?.includes('"success"') && !this.controller.isDisposed) onSuccess();
   }

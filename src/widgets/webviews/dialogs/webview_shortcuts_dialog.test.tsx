@@ -15,7 +15,7 @@ test("returns from the shortcuts page to the browser that the user came from", a
     registerMock("DrawerPageState", { currentSection: "profile" });
     const foregroundStates: boolean[] = [];
     const recordForeground = async () => void foregroundStates.push(browser.browserShowInForeground);
-    registerMock("Navigation", { open: recordForeground, openDialog: recordForeground });
+    registerMock("Navigation", { openPage: recordForeground, openDialog: recordForeground });
     render(<WebviewShortcutsDialog />);
     fireEvent.click(screen.getByText("Tap the icon to configure"));
     await vi.waitFor(() => expect(foregroundStates).toEqual([false, browserShowInForeground]));

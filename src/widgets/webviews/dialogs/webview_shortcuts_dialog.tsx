@@ -13,16 +13,17 @@ import { ShortcutTile } from "../../shortcuts/shortcut_tile.tsx";
 type Props = Pages["WebviewShortcutsDialog"];
 
 /** Lists the user's shortcuts, to open one in the current tab or a new one. */
-const WebviewShortcutsDialog = observer(({ page }: Props) => {
+const WebviewShortcutsDialog = observer(({ pageToLoadIn }: Props) => {
   const { close } = usePageHandle();
   const { activeShortcuts } = the("ShortcutsProvider");
-  const canOpenTabs = the("SettingsProvider").useTabsFullBrowser && (!page || page.tabOnlyActions !== undefined);
+  const canOpenTabs =
+    the("SettingsProvider").useTabsFullBrowser && (!pageToLoadIn || pageToLoadIn.tabOnlyActions !== undefined);
 
   const openShortcut = ({ url, shortTap }: { url: string; shortTap: boolean }) => {
     const browser = the("WebViewProvider");
     close();
     if (!shortTap && canOpenTabs) browser.addTab({ url, shouldActivate: true });
-    else if (page) page.load(url);
+    else if (pageToLoadIn) pageToLoadIn.loadUrl(url);
     else browser.loadCurrentTabUrl(url);
   };
 
@@ -35,7 +36,7 @@ const WebviewShortcutsDialog = observer(({ page }: Props) => {
           style={{ width: "100%" }}
           onClick={() => {
             close();
-            unawaited(openShortcutsPageThenReturn(page), "shortcuts");
+            unawaited(openShortcutsPageThenReturn(pageToLoadIn), "shortcuts");
           }}
         >
           <Icon path={mdiHeartPlusOutline} size="xl" />
@@ -71,15 +72,15 @@ const WebviewShortcutsDialog = observer(({ page }: Props) => {
 export default WebviewShortcutsDialog;
 
 /** Opens the app's page for shortcuts, then returns to this dialog unless the user has gone to another section. */
-async function openShortcutsPageThenReturn(page: Props["page"]) {
+async function openShortcutsPageThenReturn(page: Props["pageToLoadIn"]) {
   const browser = the("WebViewProvider");
   const drawerState = the("DrawerPageState");
   const { currentSection: section } = drawerState;
   // Remembers whether the main browser was in front. If the user came from the panic browser, it has to stay hidden.
   const wasBrowserInFront = browser.browserShowInForeground;
   if (wasBrowserInFront) browser.browserShowInForeground = false;
-  await the("Navigation").open("ShortcutsPage", {});
+  await the("Navigation").openPage("ShortcutsPage", {});
   if (drawerState.currentSection !== section) return;
   if (wasBrowserInFront) browser.browserShowInForeground = true;
-  await the("Navigation").openDialog("WebviewShortcutsDialog", { page });
+  await the("Navigation").openDialog("WebviewShortcutsDialog", { pageToLoadIn: page });
 }

@@ -19,13 +19,13 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import type { Pages } from "../../../config/pages.ts";
 import { find, the } from "../../../config/registry.ts";
-import type { PageOfAnyBrowser } from "../../../models/browser/web_view_page.ts";
+import type { WebPageInAnyBrowser } from "../../../models/browser/web_view_page.ts";
 import { platform } from "../../../platform/platform.ts";
 import { copyText } from "../../../services/copy_text.ts";
 import { getGamePage } from "../../../services/game_page.ts";
 import { getGameUrl } from "../../../services/open_link.ts";
-import { completeTypedAddress, getAddressError } from "../../../services/secure_address.ts";
-import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
+import { completeTypedAddress, getInvalidAddressError } from "../../../services/secure_address.ts";
+import { showBrowserToast, toastPalette } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { SwitchRow } from "../../common/form.tsx";
 import { Icon } from "../../common/icon.tsx";
@@ -35,10 +35,10 @@ import { createEnterHandler } from "../../common/on_enter.ts";
 import { usePageHandle } from "../../common/page_handle.ts";
 import { requestFactionAssistAfterDialog } from "../assist/request_faction_assist.ts";
 import { DevToolsCooldownButton } from "./dev_tools_cooldown_button.tsx";
-import { OptionRow } from "./option_row.tsx";
+import { OptionButton } from "./option_row.tsx";
 
 /** The menu of a web page: its address, shortcuts, search, zoom and developer tools. */
-const WebviewUrlDialog = observer(({ page }: { page: PageOfAnyBrowser }) => {
+const WebviewUrlDialog = observer(({ page }: { page: WebPageInAnyBrowser }) => {
   const { close } = usePageHandle();
   const [url] = useState(page.currentUrl);
   const [typedAddress, setTypedAddress] = useState("");
@@ -52,9 +52,9 @@ const WebviewUrlDialog = observer(({ page }: { page: PageOfAnyBrowser }) => {
     closeAndRun(() => unawaited(the("Navigation").openDialog(name, props), name as string));
 
   const openTypedAddress = () => {
-    const newAddressError = getAddressError(typedAddress);
+    const newAddressError = getInvalidAddressError(typedAddress);
     setAddressError(newAddressError);
-    if (newAddressError === "") closeAndRun(() => page.load(completeTypedAddress(typedAddress)!))();
+    if (newAddressError === "") closeAndRun(() => page.loadUrl(completeTypedAddress(typedAddress)!))();
   };
 
   const copyUrl = closeAndRun(() => {
@@ -65,7 +65,7 @@ const WebviewUrlDialog = observer(({ page }: { page: PageOfAnyBrowser }) => {
     const shortUrl = url.length > 60 ? `${url.slice(0, 60)}...` : url;
     const copiedToast = {
       text: `Link copied! [${shortUrl}]`,
-      color: toastColors.green,
+      color: toastPalette.green,
       seconds: 1.5,
       isAboutBrowser: true,
     };
@@ -74,7 +74,7 @@ const WebviewUrlDialog = observer(({ page }: { page: PageOfAnyBrowser }) => {
 
   const { tabOnlyActions } = page;
   const gamePage = getGamePage(url);
-  const opponentId = gamePage?.name === "attack" ? gamePage.id : null;
+  const opponentId = gamePage?.kind === "attack" ? gamePage.idInUrl : null;
   const findInPage = closeAndRun(() => {
     const browser = the("WebViewProvider");
     const isFullScreen = browser.currentUiMode === "fullScreen";
@@ -125,25 +125,25 @@ const WebviewUrlDialog = observer(({ page }: { page: PageOfAnyBrowser }) => {
         />
         <IconButton icon={mdiSend} label="Go" onTap={openTypedAddress} />
       </div>
-      <OptionRow icon={mdiHome} text="Zendra Home" onTap={closeAndRun(() => page.load(getGameUrl("")))} />
-      <OptionRow icon={mdiContentCopy} text="Copy URL" onTap={copyUrl} />
-      <OptionRow
+      <OptionButton icon={mdiHome} text="Zendra Home" onTap={closeAndRun(() => page.loadUrl(getGameUrl("")))} />
+      <OptionButton icon={mdiContentCopy} text="Copy URL" onTap={copyUrl} />
+      <OptionButton
         icon={mdiHeart}
         text="Browse shortcuts"
         isDisabled={the("ShortcutsProvider").activeShortcuts.length === 0}
-        onTap={openDialog("WebviewShortcutsDialog", { page })}
+        onTap={openDialog("WebviewShortcutsDialog", { pageToLoadIn: page })}
       />
-      <OptionRow
+      <OptionButton
         icon={mdiHeartPlus}
         text="Save as shortcut"
         onTap={openDialog("CustomShortcutDialog", { name: page.pageTitle, url })}
       />
-      {tabOnlyActions && <OptionRow icon={mdiMagnify} text="Find in page" onTap={findInPage} />}
-      <OptionRow
+      {tabOnlyActions && <OptionButton icon={mdiMagnify} text="Find in page" onTap={findInPage} />}
+      <OptionButton
         icon={mdiOpenInNew}
         text="External browser"
         onTap={closeAndRun(
-          () => platform().clientDevice.canOpenUrl(url) && platform().clientDevice.openUrlExternally(url),
+          () => platform().clientDevice.isUrlSafeToOpen(url) && platform().clientDevice.openUrlExternally(url),
         )}
       />
       {tabOnlyActions && <ZoomRow onScaleChange={tabOnlyActions.setZoomPercent} />}
@@ -159,12 +159,12 @@ const WebviewUrlDialog = observer(({ page }: { page: PageOfAnyBrowser }) => {
         </>
       )}
       {tabOnlyActions && find("UserScriptsProvider") && (
-        <OptionRow
+        <OptionButton
           icon={mdiScript}
           text="User Scripts"
           onTap={closeAndRun(() => {
             the("WebViewProvider").browserShowInForeground = false;
-            unawaited(the("Navigation").open("UserScriptsPage", { openedFromBrowser: true }), "user scripts");
+            unawaited(the("Navigation").openPage("UserScriptsPage", { openedFromBrowser: true }), "user scripts");
           })}
         />
       )}
@@ -172,7 +172,7 @@ const WebviewUrlDialog = observer(({ page }: { page: PageOfAnyBrowser }) => {
   );
 });
 /** Returns the next zoom step in percent; 0 is the engine's own scale. */
-function getNextScale(scale: number, isLarger: boolean): number {
+function getNextLargerOrSmallerZoom(scale: number, isLarger: boolean): number {
   if (scale === 0) return isLarger ? 100 : 0;
   if (isLarger) return Math.min(scale + 5, Math.max(scale, 350));
   return scale > 100 ? scale - 5 : scale;
@@ -191,9 +191,9 @@ const ZoomRow = observer(({ onScaleChange }: { onScaleChange(scale: number): voi
   return (
     <div className="k-line" style={{ minHeight: 44 }}>
       <span className="k-grow">Zoom{scale === 0 ? "" : `: ${scale} %`}</span>
-      <IconButton icon={mdiMinus} label="Smaller" onTap={() => setScale(getNextScale(scale, false))} />
+      <IconButton icon={mdiMinus} label="Smaller" onTap={() => setScale(getNextLargerOrSmallerZoom(scale, false))} />
       <IconButton icon={mdiRefresh} label="Normal size" onTap={() => setScale(0)} />
-      <IconButton icon={mdiPlus} label="Larger" onTap={() => setScale(getNextScale(scale, true))} />
+      <IconButton icon={mdiPlus} label="Larger" onTap={() => setScale(getNextLargerOrSmallerZoom(scale, true))} />
     </div>
   );
 });

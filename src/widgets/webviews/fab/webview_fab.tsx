@@ -12,7 +12,7 @@ import {
   getFanOnScreenOffset,
   getLabelEndPosition,
   getLabelSide,
-  keepOnScreen,
+  keepFabOnScreen,
   type Position,
   type Size,
 } from "./fan_layout.ts";
@@ -73,7 +73,7 @@ function useDrag(corner: Position, size: Size, onMoved: (corner: Position) => vo
     if (!down || (!latestPosition.current && Math.hypot(dragOffset.x, dragOffset.y) <= minDragDistance)) return;
     event.currentTarget.setPointerCapture(event.pointerId);
     isNextClickIgnored.current = true;
-    setPosition(keepOnScreen({ x: corner.x + dragOffset.x, y: corner.y + dragOffset.y }, size));
+    setPosition(keepFabOnScreen({ x: corner.x + dragOffset.x, y: corner.y + dragOffset.y }, size));
   };
   return {
     corner: draggedCorner ?? corner,
@@ -101,7 +101,7 @@ const ExpandableFab = observer(({ size }: { size: Size }) => {
   const { fabButtonCount: count, fabDirection: direction, fabSavedPositionXY } = browser;
   const [isOpen, setOpen] = useState(false);
   const [x = 100, y = 100] = fabSavedPositionXY;
-  const visibleCorner = keepOnScreen({ x, y }, size);
+  const visibleCorner = keepFabOnScreen({ x, y }, size);
 
   const savePosition = (corner: Position) => {
     browser.fabSavedPositionXY = [Math.trunc(corner.x), Math.trunc(corner.y)];

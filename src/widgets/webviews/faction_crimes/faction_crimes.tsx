@@ -9,26 +9,26 @@ import {
 } from "../../../providers/natural_nerve/natural_nerve.ts";
 import { clock } from "../../../utils/clock.ts";
 import { errorText } from "../../../utils/log.ts";
-import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
+import { showBrowserToast, toastPalette } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { SpiesSourceIcon, spiesSourceNames } from "../../spies/spies_source.tsx";
 import type { PageModule, TabPage } from "../page/page_module.ts";
-import { bindPageScriptHelpers } from "../page/page_script_helpers.ts";
+import { createScriptWithHelpers } from "../page/page_script_helpers.ts";
 import { defineScriptModule } from "../page/script_module.ts";
-import { addNerveAndHighlightCrime } from "./nerve_column.ts";
+import { addNerveColumnAndHighlightUserCrime } from "./nerve_column.ts";
 
 /** Minimum time after a failed request before a reload of the page repeats it. */
-const minRetryIntervalMs = 5000;
+const minNerveRetryIntervalMs = 5000;
 
 /** The natural nerve of the faction's members, which is shown in a column of the faction's crimes page. */
-class NerveColumnState {
+class MembersNerveColumnState {
   naturalNerveByPlayerId: NaturalNerveByPlayerId | null = null;
   private readonly _page: TabPage;
   private _requestedAt = 0;
 
   constructor(page: TabPage) {
     this._page = page;
-    makeAutoObservable<NerveColumnState, "_page" | "_requestedAt">(
+    makeAutoObservable<MembersNerveColumnState, "_page" | "_requestedAt">(
       this,
       { naturalNerveByPlayerId: observableRef, _page: false, _requestedAt: false },
       { autoBind: true },
@@ -41,7 +41,7 @@ class NerveColumnState {
    */
   get nerveDataSource(): NaturalNerveSource | null {
     const { naturalNerveBarSource, playerInOCv2 } = the("SettingsProvider");
-    const isOnCrimesPage = this._page.gamePage?.name === "factionCrimes" && the("UserController").apiKey !== "";
+    const isOnCrimesPage = this._page.gamePage?.kind === "factionCrimes" && the("UserController").apiKey !== "";
     if (!isOnCrimesPage || playerInOCv2 || naturalNerveBarSource === "off") return null;
     return hasNerveSourceAddress(naturalNerveBarSource) ? naturalNerveBarSource : null;
   }
@@ -50,22 +50,22 @@ class NerveColumnState {
     return this.nerveDataSource && `${this.nerveDataSource} ${the("UserController").apiKey}`;
   }
 
-  private _setNaturalNerve(nerves: NaturalNerveByPlayerId | null) {
+  private _setMembersNerve(nerves: NaturalNerveByPlayerId | null) {
     this.naturalNerveByPlayerId = nerves;
   }
 
-  async fetchNerveOrShowError() {
+  async fetchMembersNerveOrShowError() {
     const { nerveDataSource: source, sourceAndApiKey } = this;
-    this._setNaturalNerve(null);
+    this._setMembersNerve(null);
     this._requestedAt = clock.now();
     if (!source) return;
     try {
       const nerves = await fetchNaturalNerves(source);
-      if (this.sourceAndApiKey === sourceAndApiKey) this._setNaturalNerve(nerves);
+      if (this.sourceAndApiKey === sourceAndApiKey) this._setMembersNerve(nerves);
     } catch (error) {
       if (this.sourceAndApiKey !== sourceAndApiKey) return;
       const text = `Could not load NNB from ${spiesSourceNames[source]}: ${errorText(error)}`;
-      showBrowserToast({ text, color: toastColors.red, seconds: 5 });
+      showBrowserToast({ text, color: toastPalette.red, seconds: 5 });
     }
   }
 
@@ -74,25 +74,25 @@ class NerveColumnState {
     if (
       this.nerveDataSource &&
       !this.naturalNerveByPlayerId &&
-      clock.getMsSince(this._requestedAt) > minRetryIntervalMs
+      clock.getMsSince(this._requestedAt) > minNerveRetryIntervalMs
     )
-      await this.fetchNerveOrShowError();
+      await this.fetchMembersNerveOrShowError();
   }
 }
 
 /** Adds a column with each member's natural nerve to the faction's crimes page, and names the source of the data. */
 export function naturalNerveColumnModule(page: TabPage): PageModule {
-  const nerveColumn = new NerveColumnState(page);
+  const nerveColumn = new MembersNerveColumnState(page);
   const columnScript = defineScriptModule({
     uniqueScriptName: "nerveColumn",
     gamePages: ["factionCrimes"],
     getArgumentsIfEnabled: () =>
       nerveColumn.naturalNerveByPlayerId && [nerveColumn.naturalNerveByPlayerId, the("UserController").playerId],
-    script: bindPageScriptHelpers(addNerveAndHighlightCrime),
+    script: createScriptWithHelpers(addNerveColumnAndHighlightUserCrime),
   })(page);
   const stopReaction = reaction(
     () => nerveColumn.sourceAndApiKey,
-    () => unawaited(nerveColumn.fetchNerveOrShowError(), "natural nerve"),
+    () => unawaited(nerveColumn.fetchMembersNerveOrShowError(), "natural nerve"),
   );
   const View = observer(
     () =>
@@ -105,7 +105,7 @@ export function naturalNerveColumnModule(page: TabPage): PageModule {
   );
   return {
     ...columnScript,
-    shownOnGamePages: ["factionCrimes"],
+    gamePagesWithPanelAndButton: ["factionCrimes"],
     panel: { position: "top", View },
     async onLoadStop(url) {
       await columnScript.onLoadStop?.(url);

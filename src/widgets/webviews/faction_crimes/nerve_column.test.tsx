@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { createPageScriptHelpers } from "../page/page_script_helpers.ts";
-import { addNerveAndHighlightCrime } from "./nerve_column.ts";
+import { addNerveColumnAndHighlightUserCrime } from "./nerve_column.ts";
 
 test("adds a column with natural nerve and highlights the user's crime, until switched off", () => {
   const createMemberRow = (id: number) =>
@@ -14,7 +14,7 @@ test("adds a column with natural nerve and highlights the user's crime, until sw
       <ul><li>Member</li><li class="act">Select</li></ul>${createPlanningRow(9)}${createPlanningRow(7)}</div></div></li></ul>`;
   const originalText = document.body.textContent;
   const on = new AbortController();
-  addNerveAndHighlightCrime(createPageScriptHelpers(on.signal), { 7: 37, 9: 5 }, 7);
+  addNerveColumnAndHighlightUserCrime(createPageScriptHelpers(on.signal), { 7: 37, 9: 5 }, 7);
   const rows = [...document.querySelectorAll(".details-wrap li > ul, .plans-list > ul")];
   expect(rows.map(({ textContent }) => textContent)).toEqual([
     "MemberNNBStatus",

@@ -5,7 +5,7 @@ import type { PageScriptHelpers } from "../page/page_script_helpers.ts";
  * Runs in the faction's crimes page. Adds a column with each member's natural nerve, and highlights the user's own
  * crime.
  */
-export function addNerveAndHighlightCrime(
+export function addNerveColumnAndHighlightUserCrime(
   helpers: PageScriptHelpers,
   nerves: NaturalNerveByPlayerId,
   playerId: number,

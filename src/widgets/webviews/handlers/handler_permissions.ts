@@ -1,20 +1,20 @@
 import { find } from "../../../config/registry.ts";
 import { platform } from "../../../platform/platform.ts";
 import type {
-  HandlerCaller,
+  CallingPageOrFrame,
+  WebPageCallHandler,
   WebViewController,
-  WebViewHandler,
 } from "../../../providers/web_view/web_view_controller.ts";
 import { log } from "../../../utils/log.ts";
 
-const isCalledByGamePage = ({ isMainFrame, origin }: HandlerCaller) =>
+const isCalledByGamePage = ({ isMainFrame, origin }: CallingPageOrFrame) =>
   isMainFrame && origin === new URL(platform().config.gameSite).origin;
 
 /**
  * Returns whether a web page may call the app: the game's pages, and pages for which a userscript is active. Frames
  * inside a page may not.
  */
-function canCallApp(caller: HandlerCaller): boolean {
+function canCallApp(caller: CallingPageOrFrame): boolean {
   const { isMainFrame, origin, url } = caller;
   if (isCalledByGamePage(caller)) return true;
   if (!isMainFrame || !URL.canParse(url) || new URL(url).origin !== origin || !/^https?:/.test(url)) return false;
@@ -25,7 +25,7 @@ function canCallApp(caller: HandlerCaller): boolean {
  * Returns whether this is the web page where authors of userscripts test notifications. Its address is set in the
  * host's configuration.
  */
-function isCalledByNotificationTestPage({ isMainFrame, origin }: HandlerCaller): boolean {
+function isCalledByNotificationTestPage({ isMainFrame, origin }: CallingPageOrFrame): boolean {
   const testPageUrl = platform().config.serviceUrls.userscripts_notifications_test;
   return isMainFrame && testPageUrl !== undefined && origin === new URL(testPageUrl).origin;
 }
@@ -35,8 +35,8 @@ function isCalledByNotificationTestPage({ isMainFrame, origin }: HandlerCaller):
  * handlers, as the type `PageBridge` is built from their names.
  */
 const createHandlerRegistrar =
-  (mayCall: (caller: HandlerCaller) => boolean) =>
-  <H extends Readonly<Record<string, WebViewHandler>>>(controller: WebViewController, handlers: H): H => {
+  (mayCall: (caller: CallingPageOrFrame) => boolean) =>
+  <H extends Readonly<Record<string, WebPageCallHandler>>>(controller: WebViewController, handlers: H): H => {
     for (const [name, handler] of Object.entries(handlers)) {
       controller.addHandler(name, (args, caller) => {
         if (!mayCall(caller)) {

@@ -1,7 +1,7 @@
 import type { Notifications } from "../../../platform/notifications.ts";
 import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
 import { clock } from "../../../utils/clock.ts";
-import { isPlainObject } from "../../../utils/is_plain_object.ts";
+import { isNonArrayObject } from "../../../utils/is_plain_object.ts";
 import {
   createLoggedErrorReply,
   createSuccessReply,
@@ -24,7 +24,7 @@ const isValidPageNotificationId = (id: unknown): id is number => isInt(id) && id
 /** Returns the first argument, or null if there is none. Throws if it isn't an object. */
 function getFirstArgument(args: unknown[]): UncheckedFields | null {
   const firstArgument = args[0] ?? null;
-  if (firstArgument !== null && !isPlainObject(firstArgument)) throw new Error("The argument must be an object");
+  if (firstArgument !== null && !isNonArrayObject(firstArgument)) throw new Error("The argument must be an object");
   return firstArgument;
 }
 

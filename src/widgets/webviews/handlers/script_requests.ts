@@ -1,7 +1,7 @@
 import { decodeReplyText, type HttpReply, type HttpRequest } from "../../../platform/http.ts";
 import { platform } from "../../../platform/platform.ts";
 import { fromBase64, toBase64 } from "../../../utils/base64.ts";
-import { isPlainObject } from "../../../utils/is_plain_object.ts";
+import { isNonArrayObject } from "../../../utils/is_plain_object.ts";
 import { isInt, readField } from "./arguments.ts";
 
 interface ScriptReply {
@@ -28,7 +28,7 @@ function decodeLatin1(bytes: Uint8Array): string {
 function getBodyTextAndType(body: unknown): { text?: string; type?: string; isForm?: boolean } {
   if (body === undefined || body === null) return {};
   if (typeof body === "string") return { text: body, type: "text/plain; charset=utf-8" };
-  if (!isPlainObject(body) || !Object.values(body).every((value) => typeof value === "string")) {
+  if (!isNonArrayObject(body) || !Object.values(body).every((value) => typeof value === "string")) {
     throw new Error("The body must be a text, or an object of texts");
   }
   const text = new URLSearchParams(body as Record<string, string>).toString();
@@ -36,7 +36,7 @@ function getBodyTextAndType(body: unknown): { text?: string; type?: string; isFo
 }
 
 function readHeaders(given: unknown): Record<string, string> {
-  if (!isPlainObject(given)) throw new Error("The headers must be an object");
+  if (!isNonArrayObject(given)) throw new Error("The headers must be an object");
   const headers: Record<string, string> = {};
   for (const [name, value] of Object.entries(given)) {
     if (typeof value !== "string") throw new Error(`The header ${name} must be a text`);
@@ -82,7 +82,7 @@ const httpMethods = ["GET", "POST", "PUT", "PATCH", "DELETE", "HEAD", "OPTIONS"]
 
 /** Sends a userscript's request with binary content. The bodies of the request and the response are base64. */
 export async function sendBase64ScriptRequest(given: unknown) {
-  const fields = isPlainObject(given) ? given : {};
+  const fields = isNonArrayObject(given) ? given : {};
   const methodName = readField(fields, "method", "text");
   const method = httpMethods.find((one) => one === methodName);
   if (!method) throw new Error(`There is no method ${methodName}`);

@@ -160,7 +160,7 @@ test("keeps only the last part of a shared file's name", async () => {
   expect(await callHandler("shareFile", { base64Data, fileName: "../../up/a.txt" })).toMatchObject({
     status: "success",
   });
-  expect(platform.deviceCalls.sharedItems).toEqual(["a.txt"]);
+  expect(platform.deviceCalls.sharedTextsAndFileNames).toEqual(["a.txt"]);
   expect(await callHandler("shareFile", { base64Data, fileName: "a/.." })).toMatchObject({ status: "error" });
   expect(await callHandler("shareFile", { base64Data: "%", fileName: "a" })).toMatchObject({ status: "error" });
   expect(await callHandler("shareFile", { fileName: "a" })).toMatchObject({

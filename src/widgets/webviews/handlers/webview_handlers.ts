@@ -3,15 +3,15 @@ import type { SettingsProvider } from "../../../providers/settings_provider.ts";
 import type { ThemeProvider } from "../../../providers/theme_provider.ts";
 import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
 import { fromBase64 } from "../../../utils/base64.ts";
-import { isPlainObject } from "../../../utils/is_plain_object.ts";
+import { isNonArrayObject } from "../../../utils/is_plain_object.ts";
 import { errorText, log } from "../../../utils/log.ts";
-import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
+import { showBrowserToast, toastPalette } from "../../../utils/toasts.ts";
 import { createLoggedErrorReply, createSuccessReply, isInt, type UncheckedFields } from "./arguments.ts";
 import { registerTrustedOrTestPageHandlers, registerTrustedPageHandlers } from "./handler_permissions.ts";
 import { addNotificationHandlers } from "./notification_handlers.ts";
 import { sendBase64ScriptRequest, sendScriptRequest } from "./script_requests.ts";
 
-interface TabVisibility {
+interface WebViewProviderForTabState {
   isTabUidActive(uid: string): boolean;
   readonly browserShowInForeground: boolean;
 }
@@ -27,8 +27,8 @@ function createLoggedSuccessFalseReply(error: string) {
 }
 
 /** Converts a colour object from a web page to 32-bit ARGB. Channel values wrap around at 256. */
-function parseColorObject(given: unknown, defaultColor: number): number | undefined {
-  if (!isPlainObject(given)) return undefined;
+function parseColorObjectToArgb(given: unknown, defaultColor: number): number | undefined {
+  if (!isNonArrayObject(given)) return undefined;
   const colorChannels = (["a", "r", "g", "b"] as const).map((name, n) => {
     const value = given[name];
     const channelValue = isInt(value) ? value : (defaultColor >>> (24 - 8 * n)) & 255;
@@ -48,11 +48,11 @@ function openInOtherApp(url: unknown) {
   let errorMessage = "The application could not be launched";
   try {
     // Checks the address first: one with "javascript:" or "file:" could run code or read files on the user's device.
-    if (clientDevice.canOpenUrl(url) && clientDevice.openUrlExternally(url)) return { success: true };
+    if (clientDevice.isUrlSafeToOpen(url) && clientDevice.openUrlExternally(url)) return { success: true };
   } catch (error) {
     errorMessage = errorText(error);
   }
-  showBrowserToast({ text: "There was an error launching native application!", color: toastColors.red, seconds: 10 });
+  showBrowserToast({ text: "There was an error launching native application!", color: toastPalette.red, seconds: 10 });
   return createLoggedSuccessFalseReply(errorMessage);
 }
 
@@ -76,7 +76,7 @@ async function shareFile({ base64Data, fileName }: UncheckedFields) {
 
 /** Registers the handlers that web pages and userscripts can call. */
 export const WebviewHandlers = {
-  addTabStateHandler(uid: string, tabs: TabVisibility, controller: WebViewController) {
+  addTabStateHandler(uid: string, tabs: WebViewProviderForTabState, controller: WebViewController) {
     return registerTrustedPageHandlers(controller, {
       KUVO_getTabState: () => ({
         uid,
@@ -124,10 +124,10 @@ export const WebviewHandlers = {
       loadoutChangeHandler: ([reply]) => {
         if (typeof reply !== "string") throw new Error("The reply must be a text");
         const loadout = /"equippedSet":(\d)/.exec(reply)?.[1];
-        if (loadout) showBrowserToast({ text: `Loadout ${loadout} activated!`, color: toastColors.blue, seconds: 1 });
+        if (loadout) showBrowserToast({ text: `Loadout ${loadout} activated!`, color: toastPalette.blue, seconds: 1 });
         else {
           const text = "There was a problem activating the loadout, are you already using it?";
-          showBrowserToast({ text, color: toastColors.red, seconds: 2 });
+          showBrowserToast({ text, color: toastPalette.red, seconds: 2 });
         }
       },
     });
@@ -156,7 +156,7 @@ export const WebviewHandlers = {
   addToastHandler(controller: WebViewController) {
     return registerTrustedPageHandlers(controller, {
       showToast: ([given]) => {
-        const { text, clickClose, seconds, bgColor, textColor } = isPlainObject(given) ? given : {};
+        const { text, clickClose, seconds, bgColor, textColor } = isNonArrayObject(given) ? given : {};
         if (typeof text !== "string" || text.trim() === "") {
           return createLoggedErrorReply('Toast requires a non-empty "text" parameter');
         }
@@ -164,8 +164,8 @@ export const WebviewHandlers = {
           text,
           closesOnTap: clickClose === true,
           seconds: isInt(seconds) ? seconds : 3,
-          color: parseColorObject(bgColor, opaqueBlue) ?? toastColors.blue,
-          textColor: parseColorObject(textColor, opaqueWhite),
+          color: parseColorObjectToArgb(bgColor, opaqueBlue) ?? toastPalette.blue,
+          textColor: parseColorObjectToArgb(textColor, opaqueWhite),
         });
         return createSuccessReply("Toast displayed successfully");
       },
@@ -193,7 +193,8 @@ export const WebviewHandlers = {
 
   addShareFileHandler(controller: WebViewController) {
     return registerTrustedPageHandlers(controller, {
-      shareFile: ([given]) => (isPlainObject(given) ? shareFile(given) : createLoggedErrorReply("Invalid arguments")),
+      shareFile: ([given]) =>
+        isNonArrayObject(given) ? shareFile(given) : createLoggedErrorReply("Invalid arguments"),
     });
   },
 };

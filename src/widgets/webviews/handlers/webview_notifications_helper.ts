@@ -1,10 +1,10 @@
 import type { Notifications, ScheduledNotification } from "../../../platform/notifications.ts";
 import { platform } from "../../../platform/platform.ts";
-import { showAlertConfirmationToast } from "../../../providers/notifications/alert_toasts.ts";
+import { showAlertWasSetToast } from "../../../providers/notifications/alert_toasts.ts";
 import { getChannel, getNotificationChannelsModifiers } from "../../../services/notification_channels.ts";
-import { toSecureAddress } from "../../../services/secure_address.ts";
+import { toSecureAddressUnlessLocal } from "../../../services/secure_address.ts";
 import { clock } from "../../../utils/clock.ts";
-import { toastColors } from "../../../utils/toasts.ts";
+import { toastPalette } from "../../../utils/toasts.ts";
 
 /** Tells notifications of web pages from the app's own, which may have the same ids. */
 export const pageNotificationPurpose = "webview";
@@ -45,12 +45,12 @@ interface PageNotification {
 }
 
 /** Returns the payload with an https address, or `undefined` if its address is invalid. */
-function toSecurePayload(payload: string): string | undefined {
+function toPayloadWithHttpsUrl(payload: string): string | undefined {
   const [time, ...rest] = payload.split(payloadSeparator);
   const url = rest.join(payloadSeparator);
   if (url === "") return `${time}${payloadSeparator}`;
   if (!URL.canParse(url) || !/^https?:$/.test(new URL(url).protocol)) return undefined;
-  return `${time}${payloadSeparator}${toSecureAddress(new URL(url).href)}`;
+  return `${time}${payloadSeparator}${toSecureAddressUnlessLocal(new URL(url).href)}`;
 }
 
 /**
@@ -62,7 +62,7 @@ export const WebviewNotificationsHelper = {
     const { id, title, subtitle, timestamp } = request;
     const { notifications } = platform();
     if (!request.payload.includes(payloadSeparator)) return "Error: Payload error, no valid timestamp found!";
-    const payload = toSecurePayload(request.payload);
+    const payload = toPayloadWithHttpsUrl(request.payload);
     if (payload === undefined) return "Error: Provided payload does not contain a valid URL";
     if (await findPendingPageNotification(notifications, id)) {
       if (!request.overwriteID) return `Error: Notification with ID ${id} already exists and overwriteID=false`;
@@ -84,9 +84,9 @@ export const WebviewNotificationsHelper = {
     });
     if (request.launchNativeToast) {
       const color = request.toastColor.toLowerCase();
-      showAlertConfirmationToast("notification", {
+      showAlertWasSetToast("notification", {
         text: request.toastMessage || `Notification scheduled for ${formatDateTime(timestamp)}`,
-        color: toastColors[color === "red" || color === "green" ? color : "blue"],
+        color: toastPalette[color === "red" || color === "green" ? color : "blue"],
         seconds: request.toastDurationSeconds,
         isAboutBrowser: true,
       });

@@ -1,8 +1,8 @@
-import { bindPageScriptHelpers, type PageScriptHelpers } from "./page_script_helpers.ts";
+import { createScriptWithHelpers, type PageScriptHelpers } from "./page_script_helpers.ts";
 import { defineScriptModule } from "./script_module.ts";
 
 /** Runs in players' profiles. Shows a player's age, which the game gives in days, also in years, months and days. */
-export function showAgeInWords(helpers: PageScriptHelpers) {
+export function showPlayerAgeInYearsAndMonths(helpers: PageScriptHelpers) {
   helpers.runOnChanges(() => {
     const box = document.querySelector("div.age:not([data-kuvo-age])");
     const ageInDays = Number(box?.querySelector("ul.box-value")?.textContent.replace(/\D/g, ""));
@@ -21,9 +21,9 @@ export function showAgeInWords(helpers: PageScriptHelpers) {
   });
 }
 
-export const ageInWordsModule = defineScriptModule({
+export const playerAgeInYearsAndMonthsModule = defineScriptModule({
   uniqueScriptName: "ageInWords",
   gamePages: ["profile"],
   getArgumentsIfEnabled: () => [],
-  script: bindPageScriptHelpers(showAgeInWords),
+  script: createScriptWithHelpers(showPlayerAgeInYearsAndMonths),
 });

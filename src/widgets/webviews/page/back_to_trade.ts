@@ -1,10 +1,10 @@
 import { compareStructural, reaction } from "mobx";
 import { the } from "../../../config/registry.ts";
-import { type GamePageName, getGamePage } from "../../../services/game_page.ts";
+import { type GamePageKind, getGamePage } from "../../../services/game_page.ts";
 import type { PageModule, TabPage } from "./page_module.ts";
 
 /** Pages of the game from which the user fetches money and items for a trade. */
-const tradeSupplyPages: readonly (GamePageName | undefined)[] = [
+const tradeSupplyPages: readonly (GamePageKind | undefined)[] = [
   "properties",
   "companies",
   "armoury",
@@ -12,13 +12,13 @@ const tradeSupplyPages: readonly (GamePageName | undefined)[] = [
   "faction",
   "items",
 ];
-const isTradeSupplyPageUrl = (url: string) => tradeSupplyPages.includes(getGamePage(url)?.name);
+const isTradeSupplyPageUrl = (url: string) => tradeSupplyPages.includes(getGamePage(url)?.kind);
 
 /**
  * Makes the app bar's back button return directly to the trade while the user fetches money or items for it on other
  * pages.
  */
-export function backButtonToTradeModule(page: TabPage): PageModule {
+export function backButtonReturnsToTradeModule(page: TabPage): PageModule {
   const isFetchingForTrade = () => {
     const browser = the("WebViewProvider");
     const tab = browser.getTabByUid(page.properties.tabUid);
@@ -27,7 +27,7 @@ export function backButtonToTradeModule(page: TabPage): PageModule {
     const isTabUrlCurrent = browser.areUrlsEquivalent(tab.url, page.currentUrl);
     const previousUrls = isTabUrlCurrent ? tab.historyBack : [...tab.historyBack, tab.url];
     const urlBeforeFetching = previousUrls.findLast((url) => !isTradeSupplyPageUrl(url));
-    return urlBeforeFetching !== undefined && getGamePage(urlBeforeFetching)?.name === "trade";
+    return urlBeforeFetching !== undefined && getGamePage(urlBeforeFetching)?.kind === "trade";
   };
   return {
     dispose: reaction(

@@ -1,7 +1,7 @@
 import { defineScriptModule } from "./script_module.ts";
 
 /** Runs in the game's web pages. A double tap on the energy bar opens the gym, one on the nerve bar the crimes page. */
-export function openPageOnBarDoubleTap(signal: AbortSignal) {
+export function openGymOrCrimesOnBarDoubleTap(signal: AbortSignal) {
   const pathsByBar = { energy___: "/gym.php", nerve___: "/crimes.php" };
   const openBarPage = ({ target }: Event) => {
     const bar = (target as Element).closest("[class*='bar___']:is([class*='energy___'], [class*='nerve___'])");
@@ -11,9 +11,9 @@ export function openPageOnBarDoubleTap(signal: AbortSignal) {
   document.addEventListener("dblclick", openBarPage, { signal });
 }
 
-export const barDoubleTapModule = defineScriptModule({
+export const energyOrNerveBarDoubleTapModule = defineScriptModule({
   uniqueScriptName: "barsRedirect",
   getArgumentsIfEnabled: () => [],
-  script: openPageOnBarDoubleTap,
-  remoteSnippet: { id: "bars_double_click", version: "1.0.0" },
+  script: openGymOrCrimesOnBarDoubleTap,
+  idAndVersionForRemoteUpdate: { id: "bars_double_click", version: "1.0.0" },
 });

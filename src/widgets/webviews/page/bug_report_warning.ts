@@ -9,13 +9,13 @@ const bugForumPattern = /[&/]f=19(?!\d)/;
  * Shows a dialog, once for each tab, when the user starts a thread in the game's bug forum: bugs of this app belong
  * elsewhere.
  */
-export function bugReportWarningModule(page: TabPage): PageModule {
+export function bugForumWarningModule(page: TabPage): PageModule {
   const stopReaction = reaction(
-    () => page.isVisible && page.gamePage?.name === "newThread" && bugForumPattern.test(page.currentUrl),
+    () => page.isVisible && page.gamePage?.kind === "newThread" && bugForumPattern.test(page.currentUrl),
     (isReport) => {
       if (!isReport) return;
       stopReaction();
-      unawaited(the("Navigation").openDialog("BugReportWarningDialog", { page }), "bug report");
+      unawaited(the("Navigation").openDialog("BugForumWarningDialog", { forumPage: page }), "bug report");
     },
   );
   return { dispose: stopReaction };

@@ -3,7 +3,7 @@ import { reaction } from "mobx";
 import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
 import { hideChatsScript, showChatsScript } from "../../../providers/web_view/chat_scripts.ts";
-import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
+import { showBrowserToast, toastPalette } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { IconButton } from "../../common/icon_button.tsx";
 import type { PageModule, TabPage } from "./page_module.ts";
@@ -44,7 +44,7 @@ const ToggleChatButton = observer(({ page }: { page: TabPage }) => {
     if (!changesDefault) return;
     const toastOptions = { subject: "default chat hide", seconds: 2 };
     if (isChatHidden) showBrowserToast({ ...toastOptions, text: "Default chat hide disabled" });
-    else showBrowserToast({ ...toastOptions, text: "Default chat hide enabled (new tabs)", color: toastColors.blue });
+    else showBrowserToast({ ...toastOptions, text: "Default chat hide enabled (new tabs)", color: toastPalette.blue });
   };
   return (
     <IconButton

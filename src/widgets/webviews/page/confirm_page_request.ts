@@ -3,7 +3,7 @@ import { showBrowserToast } from "../../../utils/toasts.ts";
 
 const toastSeconds = 15;
 /** Time at which each page's last question expires, in epoch milliseconds. */
-const questionEndTimesByPage = new WeakMap<object, number>();
+const nextQuestionAllowedAtByPage = new WeakMap<object, number>();
 
 /**
  * Asks the user before a web page does something without a tap, such as opening a tab. Resolves to true if they agree.
@@ -11,8 +11,8 @@ const questionEndTimesByPage = new WeakMap<object, number>();
  */
 export function confirmPageRequestWithCooldown(page: object, text: string, buttonText: string): Promise<boolean> {
   const now = clock.now();
-  if (now < (questionEndTimesByPage.get(page) ?? 0)) return Promise.resolve(false);
-  questionEndTimesByPage.set(page, now + toastSeconds * 1000);
+  if (now < (nextQuestionAllowedAtByPage.get(page) ?? 0)) return Promise.resolve(false);
+  nextQuestionAllowedAtByPage.set(page, now + toastSeconds * 1000);
   return new Promise((done) => {
     showBrowserToast({ text, seconds: toastSeconds, action: { text: buttonText, run: () => done(true) } });
     setTimeout(() => done(false), toastSeconds * 1000);

@@ -64,8 +64,9 @@ const startDownload = (event: Partial<WebViewEvent>) => {
   return downloadsModule(page).onOtherEngineEvent?.({ ...downloadEvent, ...event } as WebViewEvent);
 };
 const emitProgress = (news: { received: number; total: number; state: "running" | "done" | "failed"; file?: string }) =>
-  platform.context.emit("webView", { viewId: "v", is: "downloadProgress", id: "1", ...news });
-const getShownDownload = () => (toasts[0]!.content as { props: { download: FileDownload } }).props.download;
+  platform.context.emitToHostAndClient("webView", { viewId: "v", is: "downloadProgress", id: "1", ...news });
+const getShownDownload = () =>
+  (toasts[0]!.elementInsteadOfText as { props: { download: FileDownload } }).props.download;
 
 test.each([
   ["is shared", true, "success"],
@@ -141,7 +142,7 @@ test("reports a download that was interrupted by a reload of the app, after the 
   expect(takeSavedToasts().map(({ text }) => text)).toEqual([interruptedText]);
   await platform.files.write("temporary", filePath, new Uint8Array([1]));
   const download = startDownload({ id: "2" });
-  platform.context.emit("webView", {
+  platform.context.emitToHostAndClient("webView", {
     viewId: "v",
     is: "downloadProgress",
     id: "2",
@@ -164,7 +165,7 @@ test("asks before a download without a tap, one at a time", async () => {
   expect(platform.deviceCalls.savedFiles).toEqual([]);
   toasts[0]!.action!.run();
   await firstDownload;
-  expect(platform.deviceCalls.sharedItems).toEqual(["a.txt"]);
+  expect(platform.deviceCalls.sharedTextsAndFileNames).toEqual(["a.txt"]);
 });
 
 test("shares an image with its exact type, as phones refuse unknown types", async () => {

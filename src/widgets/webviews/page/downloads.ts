@@ -2,11 +2,11 @@ import { createElement } from "react";
 import { the } from "../../../config/registry.ts";
 import type { WebViewPage } from "../../../models/browser/web_view_page.ts";
 import { platform } from "../../../platform/platform.ts";
-import { warnIfReloadInterruptsRequest } from "../../../services/reload_client.ts";
-import { toSecureAddress } from "../../../services/secure_address.ts";
+import { showToastAfterReloadIfInterrupted } from "../../../services/reload_client.ts";
+import { toSecureAddressUnlessLocal } from "../../../services/secure_address.ts";
 import { clock } from "../../../utils/clock.ts";
 import { errorText, log } from "../../../utils/log.ts";
-import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
+import { showBrowserToast, toastPalette } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { confirmPageRequestWithCooldown } from "./confirm_page_request.ts";
 import { DownloadProgressToast } from "./download_progress_toast.tsx";
@@ -25,7 +25,7 @@ export function downloadsModule(page: TabPage): PageModule {
     async onOtherEngineEvent(event) {
       if (event.is !== "download") return;
       const { id, name, mime } = event;
-      const url = toSecureAddress(event.url);
+      const url = toSecureAddressUnlessLocal(event.url);
       const download = new FileDownload(name || "file");
       // Starts the download at once, so the file may be complete before the user has agreed.
       const downloadedFileName = waitForDownloadedFileName(id, download);
@@ -48,7 +48,7 @@ export function downloadsModule(page: TabPage): PageModule {
         }));
       unawaited(platform().webViews.cancelDownload(id), "image");
       // Compares the tab's first address if there is no current one yet, as in a new tab for an image.
-      const isCurrentPage = url === (page.currentUrl || toSecureAddress(page.properties.url));
+      const isCurrentPage = url === (page.currentUrl || toSecureAddressUnlessLocal(page.properties.url));
       if (isCurrentPage || !the("SettingsProvider").useTabsFullBrowser) return showImageInSameTab(page, url);
       the("WebViewProvider").addTab({ url, shouldActivate: true });
     },
@@ -67,7 +67,7 @@ export async function downloadImage(page: WebViewPage, address: string) {
     );
     return;
   }
-  const url = toSecureAddress(address);
+  const url = toSecureAddressUnlessLocal(address);
   await runDownload(new FileDownload(getFileNameFromUrl(url)), async () => {
     const { status, reason, headers, body } = await platform().http.request({ url, isFromWebPage: true });
     if (status !== 200) throw new Error(`${status} ${reason}`);
@@ -127,7 +127,7 @@ async function runDownload(download: FileDownload, fetchFile: () => Promise<{ by
   log(`Downloading file ${name}`);
   const closeProgressToast = showBrowserToast({
     text: name,
-    content: createElement(DownloadProgressToast, { download, onHide: () => closeProgressToast() }),
+    elementInsteadOfText: createElement(DownloadProgressToast, { download, onHide: () => closeProgressToast() }),
     seconds: null,
     closesOnTap: false,
     isObsoleteAfterReload: true,
@@ -136,15 +136,15 @@ async function runDownload(download: FileDownload, fetchFile: () => Promise<{ by
     download.signal.addEventListener("abort", () => fail(new Error("cancelled")));
   });
   const interruptedMessage = `Could not complete download: the app was reloaded before ${name} had arrived`;
-  const interruptedToast = { text: interruptedMessage, color: toastColors.orange, seconds: 6 };
+  const interruptedToast = { text: interruptedMessage, color: toastPalette.orange, seconds: 6 };
   try {
-    const { bytes, mime } = await warnIfReloadInterruptsRequest(
+    const { bytes, mime } = await showToastAfterReloadIfInterrupted(
       Promise.race([fetchFile(), cancellation]),
       interruptedToast,
     ).finally(closeProgressToast);
     await shareOrSaveFile(name, bytes, mime);
   } catch (error) {
-    showBrowserToast({ text: `Could not complete download: ${errorText(error)}`, color: toastColors.orange });
+    showBrowserToast({ text: `Could not complete download: ${errorText(error)}`, color: toastPalette.orange });
   } finally {
     download.markAsEnded();
   }
@@ -160,7 +160,7 @@ async function shareOrSaveFile(name: string, bytes: Uint8Array, mime: string) {
   )
     return;
   await clientDevice.saveFile(name, bytes, mimeType);
-  showBrowserToast({ text: `Downloaded as ${name}`, color: toastColors.blue, seconds: 5 });
+  showBrowserToast({ text: `Downloaded as ${name}`, color: toastPalette.blue, seconds: 5 });
 }
 
 const escapeHtml = (text: string) =>

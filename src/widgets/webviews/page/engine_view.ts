@@ -6,21 +6,21 @@ import { platform } from "../../../platform/platform.ts";
 import { PlatformError } from "../../../platform/platform_error.ts";
 import type { ViewSettings } from "../../../platform/web_views.ts";
 import { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
-import { toSecureAddress } from "../../../services/secure_address.ts";
+import { toSecureAddressUnlessLocal } from "../../../services/secure_address.ts";
 import { WebviewConfig } from "../../../services/webview_config.ts";
 import { errorText } from "../../../utils/log.ts";
 import { logToUser } from "../../../utils/log_to_user.ts";
 import { createPageScript } from "../../../utils/page_script.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import type { AttackNavigator } from "../chaining/attack_navigator.ts";
-import { setTabContext } from "../page_scripts/tab_context.ts";
+import { storeTabIdForUserscripts } from "../page_scripts/tab_context.ts";
 
 const maxViewCreationMs = 2500;
 /** How often a tab automatically gets a new page after the engine has failed to create its view. */
 const maxViewCreationRetries = 2;
 const [recoveryToastColor, recoveryToastBorderColor] = [0xff388e3c, 0xff1b5e20];
 
-/** The parts of a tab's page state that its `EngineView` uses. */
+/** The parts of a tab's page state that its `EngineViewLifecycle` uses. */
 interface EngineViewOwner {
   readonly properties: WebViewFull;
   /** False once the tab has been removed, put to sleep or got a new page. */
@@ -55,7 +55,7 @@ export function getViewSettings({ allowDownloads }: Pick<ViewSettings, "allowDow
  * A tab's view in the engine, from its creation to its loss. After a failure the tab gets a new page: automatically a
  * few times, then only when the user loads or reloads.
  */
-export class EngineView {
+export class EngineViewLifecycle {
   /** Controls the view in the engine; null until the engine has created the view. */
   controller: WebViewController | null = null;
   /**
@@ -63,18 +63,18 @@ export class EngineView {
    */
   id: string | null = null;
   /** Why the browser can't run on this host, as text for the user; null if it can. */
-  unavailableReason: string | null = null;
+  browserUnavailableReason: string | null = null;
   /** Whether the view has failed too often for another automatic attempt. Reloading starts a new one. */
   needsManualReload = false;
-  private readonly _page: EngineViewOwner;
+  private readonly _owner: EngineViewOwner;
   private readonly _stopSettingsReaction: () => void;
   private _creationTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(page: EngineViewOwner) {
-    this._page = page;
-    makeAutoObservable<EngineView, "_page" | "_creationTimer">(
+    this._owner = page;
+    makeAutoObservable<EngineViewLifecycle, "_owner" | "_creationTimer">(
       this,
-      { controller: observableRef, _page: false, _creationTimer: false },
+      { controller: observableRef, _owner: false, _creationTimer: false },
       { autoBind: true },
     );
     this._stopSettingsReaction = reaction(
@@ -85,7 +85,7 @@ export class EngineView {
   }
 
   private get _tab() {
-    return the("WebViewProvider").getTabByUid(this._page.properties.tabUid);
+    return the("WebViewProvider").getTabByUid(this._owner.properties.tabUid);
   }
 
   /**
@@ -93,17 +93,17 @@ export class EngineView {
    * continues, with everything typed into its web page.
    */
   async createOrResumeView(existingViewIdPromise?: Promise<string | undefined>) {
-    const page = this._page;
+    const page = this._owner;
     const { webViews } = platform();
     try {
       const enginePrewarm = webViews.prewarm();
       enginePrewarm.catch(() => undefined);
-      this._setUnavailableReason(await webViews.getInstallationAdvice());
-      if (this.unavailableReason === null) await enginePrewarm;
+      this._setBrowserUnavailableReason(await webViews.getInstallationAdvice());
+      if (this.browserUnavailableReason === null) await enginePrewarm;
     } catch (error) {
-      this._setUnavailableReason(errorText(error));
+      this._setBrowserUnavailableReason(errorText(error));
     }
-    if (this.unavailableReason !== null || !page.isStillInUse) return;
+    if (this.browserUnavailableReason !== null || !page.isStillInUse) return;
     this._creationTimer = setTimeout(this._onCreationFailed, maxViewCreationMs);
 
     const existingId = await existingViewIdPromise;
@@ -124,11 +124,12 @@ export class EngineView {
       clearTimeout(this._creationTimer);
       controller.dispose();
       this._setViewId(null);
-      if (error instanceof PlatformError && error.kind === "unsupported") this._setUnavailableReason(error.message);
+      if (error instanceof PlatformError && error.kind === "unsupported")
+        this._setBrowserUnavailableReason(error.message);
       else {
         this._onCreationFailed();
         // Marks the page as failed unless the tab has got a new page, which then makes the next attempt.
-        if (page.isStillInUse) this._markAsFailed();
+        if (page.isStillInUse) this._markPageForReplacement();
       }
       return;
     }
@@ -141,18 +142,18 @@ export class EngineView {
   }
 
   private async _createView(controller: WebViewController) {
-    const { url, windowId, tabUid } = this._page.properties;
-    this._page.setRequestedUrl(toSecureAddress(url));
+    const { url, windowId, tabUid } = this._owner.properties;
+    this._owner.setRequestedUrl(toSecureAddressUnlessLocal(url));
     await controller.createView({
-      url: windowId === null ? toSecureAddress(url) : undefined,
+      url: windowId === null ? toSecureAddressUnlessLocal(url) : undefined,
       windowId: windowId ?? undefined,
-      scripts: [{ name: "tab", source: createPageScript(setTabContext, tabUid), runAt: "start" }],
-      settings: getViewSettings(this._page.properties),
+      scripts: [{ name: "tab", source: createPageScript(storeTabIdForUserscripts, tabUid), runAt: "start" }],
+      settings: getViewSettings(this._owner.properties),
     });
   }
 
-  private _setUnavailableReason(reason: string | null) {
-    this.unavailableReason = reason;
+  private _setBrowserUnavailableReason(reason: string | null) {
+    this.browserUnavailableReason = reason;
   }
   private _setViewId(id: string | null) {
     this.id = id;
@@ -172,8 +173,8 @@ export class EngineView {
       tab.recoveryRebuilds = 0;
     }
     // Deletes files that are already cached if the cache is switched off.
-    if (!getViewSettings(this._page.properties).cache) unawaited(platform().webViews.clearCache(), "cache");
-    unawaited(this._page.publishTabState(), "tab state");
+    if (!getViewSettings(this._owner.properties).cache) unawaited(platform().webViews.clearCache(), "cache");
+    unawaited(this._owner.publishTabState(), "tab state");
   }
 
   /**
@@ -182,7 +183,7 @@ export class EngineView {
    */
   private _onCreationFailed() {
     clearTimeout(this._creationTimer);
-    if (!this._page.isStillInUse || this.controller) return;
+    if (!this._owner.isStillInUse || this.controller) return;
     const browser = the("WebViewProvider");
     const tab = this._tab;
     const rebuildCount = tab?.recoveryRebuilds ?? 0;
@@ -208,7 +209,7 @@ export class EngineView {
    * Marks the page as failed. A tab in the background gets a new page when the user opens it; the tab on screen does
    * when the user loads or reloads.
    */
-  private _markAsFailed() {
+  private _markPageForReplacement() {
     const tab = this._tab;
     if (tab && !the("WebViewProvider").isTabUidActive(tab.tabUid)) tab.webViewUnresponsive = true;
     else this.needsManualReload = true;
@@ -217,7 +218,7 @@ export class EngineView {
   onRendererGone(didCrash: boolean) {
     const browser = the("WebViewProvider");
     const tab = this._tab;
-    const needsNewView = didCrash || browser.isTabUidActive(this._page.properties.tabUid);
+    const needsNewView = didCrash || browser.isTabUidActive(this._owner.properties.tabUid);
     const shouldRebuild = needsNewView && tab?.rebuildLimiter.tryAcquire() === true;
     logErrorToCrashlytics(
       "Web view renderer gone",
@@ -236,14 +237,14 @@ export class EngineView {
 
   /** Whether only a new page can show anything: the browser couldn't run, or the view has failed too often. */
   get needsNewPage() {
-    return this.unavailableReason !== null || this.needsManualReload;
+    return this.browserUnavailableReason !== null || this.needsManualReload;
   }
 
   /** Gives the tab a new page in place of this one, and returns the new page. */
   replacePage(): WebViewPage | null | undefined {
-    const { properties, attackNavigator } = this._page;
+    const { properties, attackNavigator } = this._owner;
     the("WebViewProvider").rebuildUnresponsiveWebView(
-      attackNavigator.remainingSeries,
+      attackNavigator.seriesFromCurrentTarget,
       attackNavigator.series !== null,
       {
         tabUid: properties.tabUid,

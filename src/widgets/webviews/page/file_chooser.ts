@@ -1,7 +1,7 @@
 import { platform } from "../../../platform/platform.ts";
 import type { UploadedFile } from "../../../platform/web_views.ts";
 import { errorText } from "../../../utils/log.ts";
-import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
+import { showBrowserToast, toastPalette } from "../../../utils/toasts.ts";
 import { maxFilePartBytes } from "./downloads.ts";
 import type { PageModule, TabPage } from "./page_module.ts";
 
@@ -33,7 +33,7 @@ export function fileChooserModule(page: TabPage): PageModule {
         for (const file of files) uploads.push(await uploadFile(file));
         await page.controller?.view.answerFileChooser(event.chooser, uploads);
       } catch (error) {
-        showBrowserToast({ text: `The page didn't get your file: ${errorText(error)}`, color: toastColors.orange });
+        showBrowserToast({ text: `The page didn't get your file: ${errorText(error)}`, color: toastPalette.orange });
       } finally {
         closeUploadToast?.();
       }

@@ -24,7 +24,7 @@ export class FindInPage {
     this._startedInFullScreen = startedInFullScreen;
   }
 
-  setText(text: string) {
+  setTextWithoutSearching(text: string) {
     if (text !== this.searchText) {
       this.areArrowsShown = false;
       this.hasNoMatch = false;
@@ -35,19 +35,19 @@ export class FindInPage {
   findAll() {
     if (this.searchText === "") return;
     this.areArrowsShown = true;
-    unawaited(this._searchPage(this.searchText), "find");
+    unawaited(this._searchPageAndStoreWhetherFound(this.searchText), "find");
   }
 
-  private async _searchPage(text: string) {
+  private async _searchPageAndStoreWhetherFound(text: string) {
     const hasMatch = await this._page.controller?.view.highlightAllMatches(text);
-    this._setSearchResult(text, hasMatch !== false);
+    this._storeWhetherFound(text, hasMatch !== false);
   }
-  private _setSearchResult(text: string, isFound: boolean) {
+  private _storeWhetherFound(text: string, isFound: boolean) {
     if (this.areArrowsShown && text === this.searchText) this.hasNoMatch = !isFound;
   }
 
   /** Repeats the current search on a newly loaded web page. */
-  onPageLoaded() {
+  repeatSearchAfterPageLoad() {
     if (this.areArrowsShown) this.findAll();
   }
 

@@ -125,10 +125,10 @@ test("logs in on the next page if the user opens one during the request", async 
 
 test("checks the login on a page that was open before the app was reloaded", () => {
   const assessErrorCases = vi.fn();
-  const openPage = observable({ isVisible: true, loadedFraction: 0 });
+  const openPage = observable({ isVisible: true, loadedPageFraction: 0 });
   const { dispose } = loginRecoveryModule(Object.assign(openPage, { assessErrorCases }) as unknown as TabPage);
   runInAction(() => {
-    openPage.loadedFraction = 1;
+    openPage.loadedPageFraction = 1;
   });
   expect(assessErrorCases).toHaveBeenCalledOnce();
   dispose?.();

@@ -2,7 +2,7 @@ import { reaction } from "mobx";
 import { the } from "../../../config/registry.ts";
 import { hasNativeLogin } from "../../../providers/native_login/native_login_check.ts";
 import { clock } from "../../../utils/clock.ts";
-import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
+import { showBrowserToast, toastPalette } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import type { PageModule, TabPage } from "./page_module.ts";
 
@@ -65,7 +65,7 @@ export class LoginRecovery {
     if (isNewLoginRequested || !loginState.hasLoginForm) this._hasTriedLogin = false;
     if (!loginState.hasLoginForm) this._closeToast();
     if (loginState.isLoginRefused && !isNewLoginRequested)
-      showBrowserToast({ text: wrongLoginMessage, color: toastColors.red, seconds: 6, subject: toastSubject });
+      showBrowserToast({ text: wrongLoginMessage, color: toastPalette.red, seconds: 6, subject: toastSubject });
     else if (isNewLoginRequested || (loginState.hasLoginForm && auth.tryAutomaticLogins)) await this._logInOnce();
   }
 
@@ -84,7 +84,7 @@ export class LoginRecovery {
     const auth = the("NativeAuthProvider");
     auth.lastAuthRedirect = clock.now();
     const text = "Trying to log back into Zendra\n\nPlease wait...!";
-    this._closeToast = showBrowserToast({ text, color: toastColors.blue, seconds: 4, subject: toastSubject });
+    this._closeToast = showBrowserToast({ text, color: toastPalette.blue, seconds: 4, subject: toastSubject });
     const loginReply = await auth.requestZendraRecurrentInitData();
     if (loginReply.success) {
       // Reads the login state again, as the user may have opened another page or started to log in by hand.
@@ -101,12 +101,12 @@ export class LoginRecovery {
       const retryAction = { text: "Retry", run: () => unawaited(this._logInOnce(), "game login") };
       showBrowserToast({
         text: temporaryErrorMessage,
-        color: toastColors.orange,
+        color: toastPalette.orange,
         seconds: 8,
         subject: toastSubject,
         action: retryAction,
       });
-    } else showBrowserToast({ text: loginFailedMessage, color: toastColors.red, seconds: 4, subject: toastSubject });
+    } else showBrowserToast({ text: loginFailedMessage, color: toastPalette.red, seconds: 4, subject: toastSubject });
   }
 }
 
@@ -116,7 +116,7 @@ export class LoginRecovery {
  */
 export function loginRecoveryModule(page: TabPage): PageModule {
   const stopReaction = reaction(
-    () => page.isVisible && page.loadedFraction === 1 && hasNativeLogin(),
+    () => page.isVisible && page.loadedPageFraction === 1 && hasNativeLogin(),
     (isDue) => isDue && unawaited(() => page.assessErrorCases?.(), "game login"),
   );
   return { dispose: stopReaction };

@@ -7,7 +7,7 @@ import { UserScriptsProvider } from "../../../providers/userscripts/user_scripts
 import { registerMock } from "../../../testing.ts";
 import { clock } from "../../../utils/clock.ts";
 import { recordToasts } from "../../../utils/testing.ts";
-import { PageNavigation } from "./navigation.ts";
+import { PageNavigationPolicy } from "./navigation.ts";
 import { TabHistoryReporter } from "./tab_history_reporter.ts";
 import type { WebViewFullState } from "./web_view_full_state.ts";
 
@@ -15,8 +15,8 @@ const cityUrl = "https://a.test/city.php";
 const gymUrl = "https://a.test/gym.php";
 let platform: TestPlatform;
 let scriptsProvider: UserScriptsProvider;
-let page: Pick<WebViewFullState, "currentUrl" | "hasLoadedPage" | "load"> & Record<string, unknown>;
-let navigation: PageNavigation;
+let page: Pick<WebViewFullState, "currentUrl" | "hasLoadedPage" | "loadUrl"> & Record<string, unknown>;
+let navigation: PageNavigationPolicy;
 
 beforeEach(async () => {
   platform = await createTestPlatform();
@@ -28,10 +28,10 @@ beforeEach(async () => {
     historyReporter: new TabHistoryReporter("1"),
     currentUrl: "",
     hasLoadedPage: true,
-    load: vi.fn(),
+    loadUrl: vi.fn(),
     setRequestedUrl: () => undefined,
   };
-  navigation = new PageNavigation(page as unknown as WebViewFullState);
+  navigation = new PageNavigationPolicy(page as unknown as WebViewFullState);
 });
 afterEach(() => platform.end());
 
@@ -42,7 +42,7 @@ function addScript(name: string, match: string, code = "") {
   return script;
 }
 const navigateByPage = (url: string) =>
-  navigation.requestHandlers["webView.navigate"]!({ url, isMainFrame: true } as never);
+  navigation.engineRequestHandlers["webView.navigate"]!({ url, isMainFrame: true } as never);
 
 test("opens the userscript dialog for a script file, with the script that is already installed from there", () => {
   const script = addScript("one", "*");
@@ -57,9 +57,9 @@ test("opens the userscript dialog for a script file, with the script that is alr
 test("opens a userscript file after a tap, one at a time, and asks first without a tap", async () => {
   const shownToasts = recordToasts((toast) => toast);
   registerMock("WebViewProvider", { getTabByUid: () => undefined });
-  page.load = vi.fn((url: string) => void navigation.openDialogIfUserScript(url));
+  page.loadUrl = vi.fn((url: string) => void navigation.openDialogIfUserScript(url));
   const navigateToScript = (name: string, byTap: boolean) =>
-    navigation.requestHandlers["webView.navigate"]!({
+    navigation.engineRequestHandlers["webView.navigate"]!({
       url: `https://a.test/${name}.user.js`,
       isMainFrame: true,
       method: "GET",
@@ -78,13 +78,13 @@ test("opens pages by https, and leaves an address within an address unchanged", 
   registerMock("WebViewProvider", { getTabByUid: () => undefined });
   expect(await navigateByPage("https://a.test/?next=http://b.test/")).toBe(true);
   expect(await navigateByPage("http://a.test/?next=http://b.test/")).toBe(false);
-  expect(page.load).toHaveBeenCalledWith("https://a.test/?next=http://b.test/");
+  expect(page.loadUrl).toHaveBeenCalledWith("https://a.test/?next=http://b.test/");
 });
 
 test("opens another app after a tap in the web page, and asks first without a tap", async () => {
   const shownToasts = recordToasts((toast) => toast);
   const navigateTo = (url: string, byTap: boolean) =>
-    navigation.requestHandlers["webView.navigate"]!({ url, isMainFrame: true, method: "GET", byTap });
+    navigation.engineRequestHandlers["webView.navigate"]!({ url, isMainFrame: true, method: "GET", byTap });
   expect(await navigateTo("mailto:a@b.test", true)).toBe(false);
   await navigateTo("mailto:c@d.test", false);
   // Sends another request while the question about the last one is still open. The new request is ignored.

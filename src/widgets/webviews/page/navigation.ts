@@ -2,22 +2,22 @@ import { find, the } from "../../../config/registry.ts";
 import type { WebViewPage } from "../../../models/browser/web_view_page.ts";
 import { platform } from "../../../platform/platform.ts";
 import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
-import { toSecureAddress } from "../../../services/secure_address.ts";
+import { toSecureAddressUnlessLocal } from "../../../services/secure_address.ts";
 import { log } from "../../../utils/log.ts";
-import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
+import { showBrowserToast, toastPalette } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { confirmPageRequestWithCooldown } from "./confirm_page_request.ts";
 import type { TabHistoryReporter } from "./tab_history_reporter.ts";
-import { userPromptHandlers } from "./user_prompt_handlers.ts";
+import { httpLoginAndDialogHandlers } from "./user_prompt_handlers.ts";
 
 /** How long a tab's lock stays off after a tap on "Override!". */
-const lockOverrideMs = 2000;
+const lockOffAfterOverrideMs = 2000;
 const minLockWarningIntervalMs = 3000;
 /** Minimum time between two new tabs for addresses that a tab's lock has refused. */
 const minLockNewTabIntervalMs = 3000;
 
-/** The parts of a tab's page that `PageNavigation` uses. */
-interface PageNavigationOwner extends Pick<WebViewPage, "properties" | "currentUrl" | "load"> {
+/** The parts of a tab's page that `PageNavigationPolicy` uses. */
+interface PageNavigationPolicyOwner extends Pick<WebViewPage, "properties" | "currentUrl" | "loadUrl"> {
   readonly historyReporter: TabHistoryReporter;
   /** Whether a web page has loaded in this tab. The tab's lock applies only from then on. */
   readonly hasLoadedPage: boolean;
@@ -26,21 +26,21 @@ interface PageNavigationOwner extends Pick<WebViewPage, "properties" | "currentU
 }
 
 /** Decides which addresses a tab's web page may open. */
-export class PageNavigation {
-  private readonly _page: PageNavigationOwner;
+export class PageNavigationPolicy {
+  private readonly _page: PageNavigationPolicyOwner;
   private _isLockOverridden = false;
   private _lastLockNewTabAt = -minLockNewTabIntervalMs;
 
-  constructor(page: PageNavigationOwner) {
+  constructor(page: PageNavigationPolicyOwner) {
     this._page = page;
   }
 
   /** Handlers for the engine's requests about this view. */
-  readonly requestHandlers: WebViewController["requestHandlers"] = {
+  readonly engineRequestHandlers: WebViewController["engineRequestHandlers"] = {
     "webView.navigate": ({ url, isMainFrame, method, byTap }) => {
       if (!isMainFrame) return true;
       if (!/^(https?|zendrakuvo):/i.test(url)) {
-        unawaited(this._openOrOfferOtherApp(url, byTap), "open outside");
+        unawaited(this._openInOtherAppOrAskFirst(url, byTap), "open outside");
         return false;
       }
       const isNavigationAllowed = this._handleNavigation(url, byTap);
@@ -48,9 +48,9 @@ export class PageNavigation {
       return isNavigationAllowed;
     },
     "webView.createWindow": (window) => this._handleNewWindow(window),
-    ...userPromptHandlers,
+    ...httpLoginAndDialogHandlers,
     "webView.dialog": async (dialog) => {
-      const dialogResponse = await userPromptHandlers["webView.dialog"](dialog);
+      const dialogResponse = await httpLoginAndDialogHandlers["webView.dialog"](dialog);
       if (dialog.kind === "beforeunload" && !dialogResponse.accept) this._page.historyReporter.onNavigationCancelled();
       return dialogResponse;
     },
@@ -61,28 +61,28 @@ export class PageNavigation {
   private _handleNavigation(targetUrl: string, byTap: boolean): boolean {
     const page = this._page;
     if (this.refuseIfFullyLocked(targetUrl)) return false;
-    page.historyReporter.onPageNavigation();
+    page.historyReporter.onNavigationByWebPage();
     if (isUserScriptUrl(targetUrl)) {
       unawaited(this._offerUserScript(targetUrl, byTap), "offer script");
       return false;
     }
-    const secureUrl = toSecureAddress(targetUrl);
+    const secureUrl = toSecureAddressUnlessLocal(targetUrl);
     if (secureUrl !== targetUrl) {
-      page.load(secureUrl);
+      page.loadUrl(secureUrl);
       return false;
     }
     const imageUrl = removeProfileImageVersion(targetUrl);
     if (imageUrl !== targetUrl) {
-      page.load(imageUrl);
+      page.loadUrl(imageUrl);
       return false;
     }
     return true;
   }
 
-  private async _openOrOfferOtherApp(targetUrl: string, byTap: boolean) {
+  private async _openInOtherAppOrAskFirst(targetUrl: string, byTap: boolean) {
     const { clientDevice } = platform();
     const urlScheme = /^[a-z][a-z0-9+.-]*:/i.exec(targetUrl)?.[0];
-    const canOpenApp = clientDevice.canOpenUrl(targetUrl);
+    const canOpenApp = clientDevice.isUrlSafeToOpen(targetUrl);
     // Asks the user unless they tapped on this web page. The device only knows that there was some tap in the app.
     if (
       canOpenApp &&
@@ -95,7 +95,7 @@ export class PageNavigation {
     const text = urlScheme
       ? `Cannot find a compatible app for link ${urlScheme}`
       : "Cannot find a compatible app for this link!";
-    showBrowserToast({ text, color: toastColors.orange, seconds: 4 });
+    showBrowserToast({ text, color: toastPalette.orange, seconds: 4 });
   }
 
   /**
@@ -106,7 +106,7 @@ export class PageNavigation {
     // Ignores requests while the dialog is open, as no tap can come from the web page behind it.
     if (the("Navigation").dialogs.some(({ name }) => name === "UserScriptsAddDialog")) return;
     const text = `This page wants to add a script: ${new URL(targetUrl).host}`;
-    if (byTap || (await confirmPageRequestWithCooldown(this._page, text, "Look"))) this._page.load(targetUrl);
+    if (byTap || (await confirmPageRequestWithCooldown(this._page, text, "Look"))) this._page.loadUrl(targetUrl);
   }
 
   /** Opens the dialog for new userscripts if the address is a userscript file. Returns false for other addresses. */
@@ -116,7 +116,7 @@ export class PageNavigation {
     if (!scriptsProvider) return false;
     const existingScript = scriptsProvider.userScriptList.find((script) => script.url === targetUrl);
     const text = existingScript ? "UserScript already exists, redirecting!" : "UserScript detected, redirecting!";
-    showBrowserToast({ text, color: toastColors.blue });
+    showBrowserToast({ text, color: toastPalette.blue });
     unawaited(
       the("Navigation").openDialog("UserScriptsAddDialog", { script: existingScript, url: targetUrl }),
       "add script",
@@ -133,14 +133,14 @@ export class PageNavigation {
     url: string | null;
     byTap: boolean;
   }): boolean {
-    const targetUrl = toSecureAddress(url ?? "");
+    const targetUrl = toSecureAddressUnlessLocal(url ?? "");
     if (!byTap) {
       if (targetUrl !== "") unawaited(this._offerNewTab(targetUrl), "offer tab");
       return false;
     }
     if (this.openDialogIfUserScript(targetUrl)) return false;
     if (!the("SettingsProvider").useTabsFullBrowser) {
-      if (targetUrl !== "") this._page.load(targetUrl);
+      if (targetUrl !== "") this._page.loadUrl(targetUrl);
       return false;
     }
     the("WebViewProvider").addTab({ url: targetUrl, windowId, shouldActivate: true });
@@ -155,7 +155,7 @@ export class PageNavigation {
     );
     if (!isTabAccepted || this.openDialogIfUserScript(url)) return;
     if (the("SettingsProvider").useTabsFullBrowser) the("WebViewProvider").addTab({ url, shouldActivate: true });
-    else this._page.load(url);
+    else this._page.loadUrl(url);
   }
 
   // Locked tabs
@@ -172,7 +172,8 @@ export class PageNavigation {
     if (!tab?.isLocked || !tab.isLockFull || !browser.isTabUidActive(tab.tabUid)) return false;
     if (targetUrl === "" || this._isLockOverridden || !page.hasLoadedPage || page.currentUrl === "") return false;
     const settings = the("SettingsProvider");
-    if (isAllowedException(settings.lockedTabsNavigationExceptions, page.currentUrl, targetUrl)) return false;
+    if (isNavigationAllowedByExceptions(settings.lockedTabsNavigationExceptions, page.currentUrl, targetUrl))
+      return false;
     if (hasSameOriginAndPath(page.currentUrl, targetUrl)) return false;
 
     // Uses the machine's monotonic time, because the app's clock may be corrected in between.
@@ -198,10 +199,10 @@ export class PageNavigation {
         text: "Override!",
         run: () => {
           this._isLockOverridden = true;
-          this._page.load(targetUrl);
+          this._page.loadUrl(targetUrl);
           setTimeout(() => {
             this._isLockOverridden = false;
-          }, lockOverrideMs);
+          }, lockOffAfterOverrideMs);
         },
       },
     });
@@ -217,9 +218,9 @@ function hasSameOriginAndPath(firstUrl: string, secondUrl: string): boolean {
 }
 
 /** Returns whether one of the user's pairs of addresses allows this navigation, in either direction. */
-function isAllowedException(pairs: readonly (readonly string[])[], from: string, to: string): boolean {
+function isNavigationAllowedByExceptions(pairs: readonly (readonly string[])[], from: string, to: string): boolean {
   return pairs.some((pair) => {
-    const [firstPattern = "", secondPattern = ""] = pair.map((pattern) => toSecureAddress(pattern.trim()));
+    const [firstPattern = "", secondPattern = ""] = pair.map((pattern) => toSecureAddressUnlessLocal(pattern.trim()));
     if (firstPattern === "" || secondPattern === "") return false;
     return (
       (matchesWildcardPattern(firstPattern, from) && matchesWildcardPattern(secondPattern, to)) ||

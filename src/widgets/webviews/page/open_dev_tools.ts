@@ -11,7 +11,7 @@ export async function openDevTools(tabUid: string) {
   while (browser.getTabByUid(tabUid) && browser.isBrowserOnScreen) {
     const hideRequest = await the("Navigation").openDialog("DevToolsMainPage", { tabUid, initialTabIndex });
     if (!hideRequest) return;
-    initialTabIndex = hideRequest.tabIndex;
-    await pauseForSeconds(hideRequest.hiddenSeconds);
+    initialTabIndex = hideRequest.selectedTabIndex;
+    await pauseForSeconds(hideRequest.secondsToHide);
   }
 }

@@ -4,9 +4,9 @@ import { createTestPlatform, type TestPlatform } from "../../../../host/testing.
 import { RemoteSnippets } from "../../../providers/userscripts/remote_snippets.ts";
 import { registerMock } from "../../../testing.ts";
 import { preventAmountAutofocus } from "../travel/foreign_shop.ts";
-import { ageInWordsModule } from "./age_in_words.ts";
-import { backButtonToTradeModule } from "./back_to_trade.ts";
-import { openPageOnBarDoubleTap } from "./bar_double_tap.ts";
+import { playerAgeInYearsAndMonthsModule } from "./age_in_words.ts";
+import { backButtonReturnsToTradeModule } from "./back_to_trade.ts";
+import { openGymOrCrimesOnBarDoubleTap } from "./bar_double_tap.ts";
 import { retiredAddressRedirectModule } from "./retired_address.ts";
 import { defineScriptModule } from "./script_module.ts";
 import { createTestPage, runScriptInTestDocument } from "./testing.ts";
@@ -64,7 +64,7 @@ test.each([
       isCloseButton = closesBrowser;
     },
   });
-  const module = backButtonToTradeModule(page);
+  const module = backButtonReturnsToTradeModule(page);
   runInAction(() => Object.assign(page, { currentUrl: toGameUrl(now) }));
   expect(isCloseButton).toBe(expected);
   // Adds the new page to the tab's history, as the app does a moment later.
@@ -83,14 +83,14 @@ test.each([
     currentUrl: toGameUrl("profiles.php?XID=5"),
     runScript: (source) => runScriptInTestDocument(source.replace(/; 123;$/, "")),
   });
-  await ageInWordsModule(page).onLoadStop?.("");
+  await playerAgeInYearsAndMonthsModule(page).onLoadStop?.("");
   expect(document.querySelector(".box-name")!.textContent).toBe(expected);
 });
 
 test("opens the gym or the crimes page after a double tap on the energy or nerve bar", () => {
   const assign = vi.spyOn(location, "assign").mockImplementation(() => {});
   const abortController = new AbortController();
-  openPageOnBarDoubleTap(abortController.signal);
+  openGymOrCrimesOnBarDoubleTap(abortController.signal);
   document.body.innerHTML = `<a class="bar___x energy___x"><b></b></a><a class="bar___x nerve___x"><b></b></a><a class="bar___x life___x"><b></b></a>`;
   for (const part of document.querySelectorAll("b")) part.dispatchEvent(new MouseEvent("dblclick", { bubbles: true }));
   expect(assign.mock.calls).toEqual([["/gym.php"], ["/crimes.php"]]);
@@ -142,7 +142,7 @@ test("runs the server's newer script in place of the app's own, with the same va
     script: (_, mark: string) => {
       document.title = `own ${mark}`;
     },
-    remoteSnippet: { id: "replaced", version: "1.0.0" },
+    idAndVersionForRemoteUpdate: { id: "replaced", version: "1.0.0" },
   });
   const getTitleAfterLoad = async () => {
     const { page } = createTestPage({ runScript: (source) => runScriptInTestDocument(source.replace(/; 123;$/, "")) });

@@ -1,10 +1,10 @@
 import type { ComponentType } from "react";
 import type { WebViewPage } from "../../../models/browser/web_view_page.ts";
 import type { WebViewEvent } from "../../../platform/web_views.ts";
-import type { WebViewController, WebViewHandler } from "../../../providers/web_view/web_view_controller.ts";
-import type { GamePage, GamePageName } from "../../../services/game_page.ts";
+import type { WebPageCallHandler, WebViewController } from "../../../providers/web_view/web_view_controller.ts";
+import type { GamePageKind, GamePageKindAndId } from "../../../services/game_page.ts";
 import type { AttackNavigator } from "../chaining/attack_navigator.ts";
-import type { PageValueSource, WatchedPageValue } from "./page_value.ts";
+import type { ObservablePageValue, PageValueSource } from "./page_value.ts";
 
 /** A tab's page as its modules use it. Everything that can change is observable. */
 export interface TabPage extends WebViewPage {
@@ -14,13 +14,13 @@ export interface TabPage extends WebViewPage {
   /** Whether the tab is the active one and the browser is visible. */
   readonly isVisible: boolean;
   /** The game's page that is open; null if the app has no tool for it. */
-  readonly gamePage: GamePage | null;
+  readonly gamePage: GamePageKindAndId | null;
   /** Load progress, from 0 to 1. */
-  readonly loadedFraction: number;
+  readonly loadedPageFraction: number;
   readonly attackNavigator: AttackNavigator;
   /** Reads a value from the web page, and again after each change of the page. */
-  watchPageValue<A, G = undefined>(source: PageValueSource<A, G>): WatchedPageValue<A>;
-  load(url: string): void;
+  watchPageValueAsObservable<A, G = undefined>(source: PageValueSource<A, G>): ObservablePageValue<A>;
+  loadUrl(url: string): void;
   reload(): Promise<void>;
   setChatRemovalActive(active: boolean): void;
   setBackButtonClosesBrowser(closesBrowser: boolean): void;
@@ -40,14 +40,14 @@ export interface PagePanel {
  */
 export interface PageModule {
   /** The game's pages on which the panel and the button are shown; all pages if not set. */
-  shownOnGamePages?: readonly GamePageName[];
+  gamePagesWithPanelAndButton?: readonly GamePageKind[];
   panel?: PagePanel;
   /** A button in the tab's bar. */
   BarButton?: ComponentType;
   /** Whether the button also stays during a series of attacks, which hides the other modules' buttons. */
   isButtonShownInAttackSeries?: boolean;
   /** Handlers by name. Only the game's own web pages can call them. */
-  gamePageHandlers?: Readonly<Record<string, WebViewHandler>>;
+  gamePageHandlers?: Readonly<Record<string, WebPageCallHandler>>;
 
   /** Called when a new document starts loading. Its content is still the old one or empty. */
   onLoadStart?(url: string): void | Promise<void>;
@@ -65,7 +65,7 @@ export interface PageModule {
   /** Called for the engine's other events, such as downloads and file choosers. */
   onOtherEngineEvent?(event: WebViewEvent): void | Promise<void>;
   /** Called when the user leaves the browser for the app. */
-  onBrowserClosed?(): void | Promise<void>;
+  onBrowserHidden?(): void | Promise<void>;
   /** Called when the browser enters full screen. */
   onFullScreenEntered?(): void | Promise<void>;
   dispose?(): void;

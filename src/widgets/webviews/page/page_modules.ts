@@ -1,15 +1,15 @@
 import { profileCheckModule } from "../../profile_check/profile_check_module.tsx";
-import { attackSeriesModule } from "../chaining/series_module.tsx";
+import { attackSeriesPanelAndSavingModule } from "../chaining/series_module.tsx";
 import { naturalNerveColumnModule } from "../faction_crimes/faction_crimes.tsx";
 import { bountiesFilterModule, bountiesPanelModule } from "../panels/bounties_modules.tsx";
 import { cityFinderModule } from "../panels/city/city_module.tsx";
 import { quickCrimesModule } from "../panels/crimes/crimes_module.tsx";
-import { gymGainsModule } from "../panels/gym_module.tsx";
+import { factionGymPerksModule } from "../panels/gym_module.tsx";
 import { jailFilterModule, jailPanelModule, quickBailAndBustModule } from "../panels/jail/jail_modules.tsx";
 import { armouryQuickItemsModule, quickItemsModule } from "../panels/quick_items/quick_items_module.tsx";
 import { tradeCalculatorModule } from "../panels/trades/trade_module.tsx";
 import { vaultShareModule } from "../panels/vault/vault_module.tsx";
-import { bazaarFillButtonModule } from "../shops/bazaar_fill.tsx";
+import { bazaarFillOwnedAmountModule } from "../shops/bazaar_fill.tsx";
 import { bazaarMaxButtonModule } from "../shops/bazaar_max.ts";
 import { cityShopMaxButtonModule } from "../shops/city_shops.ts";
 import { terminalModule } from "../terminal/terminal_module.tsx";
@@ -18,15 +18,15 @@ import {
   hideForeignItemDetailsModule,
   preventAmountAutofocusModule,
 } from "../travel/foreign_shop.ts";
-import { gymAndHuntingWarningsModule } from "../travel/gym_warnings.ts";
+import { warnAgainstEnergyUseModule } from "../travel/gym_warnings.ts";
 import { stockUploadModule } from "../travel/stock_upload.ts";
-import { travelHomeModule } from "../travel/travel_home.tsx";
+import { flyHomeButtonModule } from "../travel/travel_home.tsx";
 import { hideTravelPlaneModule } from "../travel/travel_plane.ts";
 import { travelWarningsModule } from "../travel/travel_warnings.tsx";
-import { ageInWordsModule } from "./age_in_words.ts";
-import { backButtonToTradeModule } from "./back_to_trade.ts";
-import { barDoubleTapModule } from "./bar_double_tap.ts";
-import { bugReportWarningModule } from "./bug_report_warning.ts";
+import { playerAgeInYearsAndMonthsModule } from "./age_in_words.ts";
+import { backButtonReturnsToTradeModule } from "./back_to_trade.ts";
+import { energyOrNerveBarDoubleTapModule } from "./bar_double_tap.ts";
+import { bugForumWarningModule } from "./bug_report_warning.ts";
 import { chatVisibilityModule } from "./chat.tsx";
 import { chatHighlightModule } from "./chat_highlight.ts";
 import { downloadsModule } from "./downloads.ts";
@@ -37,22 +37,22 @@ import { miniProfileNewTabModule } from "./mini_profile.ts";
 import type { CreatePageModule } from "./page_module.ts";
 import { retiredAddressRedirectModule } from "./retired_address.ts";
 import { sessionSavingModule, websiteThemeModule } from "./session.ts";
-import { centerFocusedFieldModule, roomForKeyboardModule } from "./text_fields.ts";
-import { vaultsMenuModule } from "./vaults_menu.tsx";
+import { addSpaceForKeyboardModule, centerFocusedFieldModule } from "./text_fields.ts";
+import { tradePageVaultsMenuModule } from "./vaults_menu.tsx";
 
 export const pageModuleCreators: readonly CreatePageModule[] = [
   profileCheckModule,
-  attackSeriesModule,
+  attackSeriesPanelAndSavingModule,
   quickCrimesModule,
   naturalNerveColumnModule,
   quickItemsModule,
   armouryQuickItemsModule,
-  travelHomeModule,
-  vaultsMenuModule,
-  gymGainsModule,
+  flyHomeButtonModule,
+  tradePageVaultsMenuModule,
+  factionGymPerksModule,
   tradeCalculatorModule,
   vaultShareModule,
-  bazaarFillButtonModule,
+  bazaarFillOwnedAmountModule,
   cityFinderModule,
   jailPanelModule,
   jailFilterModule,
@@ -66,18 +66,18 @@ export const pageModuleCreators: readonly CreatePageModule[] = [
   loginRecoveryModule,
   miniProfileNewTabModule,
   centerFocusedFieldModule,
-  roomForKeyboardModule,
+  addSpaceForKeyboardModule,
   exitFullScreenOnDoubleTapModule,
   downloadsModule,
   fileChooserModule,
   retiredAddressRedirectModule,
-  backButtonToTradeModule,
-  barDoubleTapModule,
-  ageInWordsModule,
-  bugReportWarningModule,
+  backButtonReturnsToTradeModule,
+  energyOrNerveBarDoubleTapModule,
+  playerAgeInYearsAndMonthsModule,
+  bugForumWarningModule,
   cityShopMaxButtonModule,
   bazaarMaxButtonModule,
-  gymAndHuntingWarningsModule,
+  warnAgainstEnergyUseModule,
   travelWarningsModule,
   hideTravelPlaneModule,
   hideForeignItemDetailsModule,

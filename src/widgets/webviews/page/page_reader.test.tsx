@@ -16,16 +16,16 @@ test("reads all values with one script, repeats that until they are there, and r
   );
   const { page, reader } = createTestPage({ runScript });
   const tradeQuery = { gamePages: ["trade"] as const };
-  const moneyQuery = page.watchPageValue({
+  const moneyQuery = page.watchPageValueAsObservable({
     ...tradeQuery,
     readValue: () => document.querySelector(".money")?.textContent ?? undefined,
   });
-  const lineCountQuery = page.watchPageValue({
+  const lineCountQuery = page.watchPageValueAsObservable({
     ...tradeQuery,
     getArgument: () => "li",
     readValue: (tag: string) => document.querySelectorAll(tag).length,
   });
-  const jailQuery = page.watchPageValue({ gamePages: ["jail"], readValue: () => 1 });
+  const jailQuery = page.watchPageValueAsObservable({ gamePages: ["jail"], readValue: () => 1 });
   const openPage = (path: string) => runInAction(() => Object.assign(page, { currentUrl: toGameUrl(path) }));
 
   document.body.innerHTML = "<li></li>";
@@ -54,7 +54,7 @@ test("reads all values with one script, repeats that until they are there, and r
 test("ignores a response from a page that has been left", async () => {
   const resolveScripts: ((answer: unknown) => void)[] = [];
   const { page, reader } = createTestPage({ runScript: () => new Promise((done) => resolveScripts.push(done)) });
-  const nameQuery = page.watchPageValue({ gamePages: ["profile"], readValue: () => "" });
+  const nameQuery = page.watchPageValueAsObservable({ gamePages: ["profile"], readValue: () => "" });
   const openProfile = (id: number) =>
     runInAction(() => Object.assign(page, { currentUrl: `${platform.config.gameSite}/profiles.php?XID=${id}` }));
   openProfile(1);
@@ -74,12 +74,12 @@ test("forgets a value 10 seconds after the page has stopped showing it", async (
   let scriptResult: object = { it: "$7" };
   const runScript = vi.fn(async () => [scriptResult]);
   const { page, reader } = createTestPage({ runScript });
-  const moneyQuery = page.watchPageValue({ gamePages: ["trade"], readValue: () => "" });
+  const moneyQuery = page.watchPageValueAsObservable({ gamePages: ["trade"], readValue: () => "" });
   runInAction(() => Object.assign(page, { currentUrl: `${platform.config.gameSite}/trade.php#step=view&ID=5` }));
   await vi.waitFor(() => expect(moneyQuery.value).toBe("$7"));
   scriptResult = {};
   runScript.mockClear();
-  reader.onPageChanged();
+  reader.onPageContentMayHaveChanged();
   await vi.waitFor(() => expect(runScript).toHaveBeenCalledTimes(2));
   expect(moneyQuery.value).toBe("$7");
   clockOffsetMs = 11_000;

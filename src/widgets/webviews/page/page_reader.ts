@@ -1,7 +1,7 @@
 import { compareStructural, makeAutoObservable, observable, observableRef, reaction, runInAction } from "mobx";
 import { unawaited } from "../../../utils/unawaited.ts";
 import type { TabPage } from "./page_module.ts";
-import type { PageValueSource, WatchedPageValue } from "./page_value.ts";
+import type { ObservablePageValue, PageValueSource } from "./page_value.ts";
 
 /** Delay between a change of the web page and reading its values. Further changes in this time cause no second read. */
 const readDelayMs = 200;
@@ -11,9 +11,9 @@ const maxRetryPauseMs = 1000;
 /** Pause before one more read after a successful one, as a web page may draw new data a moment after fetching it. */
 const secondReadDelayMs = 1000;
 /** Time for which a value is kept after the web page has stopped showing it, as the page may only be reloading. */
-const maxValueMissingMs = 10_000;
+const maxMissingValueKeptMs = 10_000;
 
-class TrackedPageValue implements WatchedPageValue<unknown> {
+class TrackedPageValue implements ObservablePageValue<unknown> {
   value: unknown = null;
   /** The address at which the value was read; empty if there is no value. */
   sourceUrl = "";
@@ -40,9 +40,9 @@ class TrackedPageValue implements WatchedPageValue<unknown> {
     if (!compareStructural(this.value, value)) this.value = value;
   }
 
-  onValueMissing() {
+  resetIfMissingTooLong() {
     this._valueMissingSince ??= performance.now();
-    if (performance.now() - this._valueMissingSince > maxValueMissingMs) this.setValue(null);
+    if (performance.now() - this._valueMissingSince > maxMissingValueKeptMs) this.setValue(null);
   }
 }
 
@@ -52,77 +52,77 @@ type ReadablePage = Pick<TabPage, "currentUrl" | "gamePage" | "runScript">;
  * Reads the values that the app's tools need from a web page. One script reads them all after each change. Results are
  * ignored if another page was opened meanwhile.
  */
-export class PageReader {
+export class PageValueReader {
   private readonly _page: ReadablePage;
   private readonly _trackedValues = observable.array<TrackedPageValue>([], { deep: false });
-  private readonly _stopReactions: readonly (() => void)[];
+  private readonly _reactionDisposers: readonly (() => void)[];
   private _readTimer: ReturnType<typeof setTimeout> | undefined;
   private _isReading = false;
   /** Whether something changed while the web page was being read. */
-  private _hasPageChanged = false;
-  private _needsSecondRead = false;
+  private _hasChangedDuringRead = false;
+  private _needsReadForLateContent = false;
   private _pageChangedAt = 0;
   private _retryPauseMs = readDelayMs;
 
   constructor(page: ReadablePage) {
     this._page = page;
-    this._stopReactions = [
+    this._reactionDisposers = [
       reaction(
         () => page.gamePage,
         () => {
           for (const trackedValue of this._trackedValues) trackedValue.setValue(null);
-          this.onPageChanged();
+          this.onPageContentMayHaveChanged();
         },
         { equals: compareStructural },
       ),
       // Reads the open page again when a tool is switched on.
-      reaction(() => this._activeValues.length, this.onPageChanged.bind(this)),
+      reaction(() => this._valuesNeededFromCurrentPage.length, this.onPageContentMayHaveChanged.bind(this)),
     ];
   }
 
-  watchPageValue<A, G>(source: PageValueSource<A, G>): WatchedPageValue<A> {
+  watchPageValueAsObservable<A, G>(source: PageValueSource<A, G>): ObservablePageValue<A> {
     const trackedValue = new TrackedPageValue(source as PageValueSource<unknown, unknown>);
     runInAction(() => this._trackedValues.push(trackedValue));
-    return trackedValue as WatchedPageValue<A>;
+    return trackedValue as ObservablePageValue<A>;
   }
 
   /** Called when the web page may have changed. */
-  onPageChanged() {
+  onPageContentMayHaveChanged() {
     this._pageChangedAt = performance.now();
     this._retryPauseMs = readDelayMs;
-    this._hasPageChanged = true;
-    this._needsSecondRead = true;
+    this._hasChangedDuringRead = true;
+    this._needsReadForLateContent = true;
     this._scheduleRead();
   }
 
   dispose() {
-    for (const stop of this._stopReactions) stop();
+    for (const stop of this._reactionDisposers) stop();
     clearTimeout(this._readTimer);
     this._trackedValues.clear();
   }
 
-  private get _activeValues() {
+  private get _valuesNeededFromCurrentPage() {
     const { gamePage } = this._page;
     return this._trackedValues.filter(
       ({ source: { gamePages, isEnabled } }) =>
-        gamePage && gamePages.includes(gamePage.name) && isEnabled?.() !== false,
+        gamePage && gamePages.includes(gamePage.kind) && isEnabled?.() !== false,
     );
   }
 
   private _scheduleRead(pauseMs = this._retryPauseMs) {
-    if (this._isReading || this._readTimer !== undefined || this._activeValues.length === 0) return;
+    if (this._isReading || this._readTimer !== undefined || this._valuesNeededFromCurrentPage.length === 0) return;
     this._readTimer = setTimeout(() => {
       this._readTimer = undefined;
-      unawaited(this._readPage(), "reading the page");
+      unawaited(this._readNeededValues(), "reading the page");
     }, pauseMs);
   }
 
-  private async _readPage() {
-    const activeValues = this._activeValues;
+  private async _readNeededValues() {
+    const activeValues = this._valuesNeededFromCurrentPage;
     if (activeValues.length === 0) return;
     const { currentUrl } = this._page;
     this._isReading = true;
-    this._hasPageChanged = false;
+    this._hasChangedDuringRead = false;
     const response = await this._page.runScript(createReadScript(activeValues, currentUrl)).finally(() => {
       this._isReading = false;
     });
@@ -137,16 +137,16 @@ export class PageReader {
         // Resets a value that was read at another address, as the new page may never show it.
         if (result && trackedValue.sourceUrl !== currentUrl) trackedValue.setValue(null);
         // Counts the value as missing only after a response. Without one, the web page may be unchanged.
-        else if (isSamePage && response !== undefined) trackedValue.onValueMissing();
+        else if (isSamePage && response !== undefined) trackedValue.resetIfMissingTooLong();
       }
     });
     if (isValueMissing && performance.now() - this._pageChangedAt < maxTotalRetryMs) {
       this._retryPauseMs = Math.min(maxRetryPauseMs, this._retryPauseMs * 1.5);
       this._scheduleRead();
-    } else if (this._hasPageChanged) {
+    } else if (this._hasChangedDuringRead) {
       this._scheduleRead();
-    } else if (this._needsSecondRead) {
-      this._needsSecondRead = false;
+    } else if (this._needsReadForLateContent) {
+      this._needsReadForLateContent = false;
       this._scheduleRead(secondReadDelayMs);
     }
   }

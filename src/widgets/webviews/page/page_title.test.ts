@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { type Platform, setPlatform } from "../../../platform/platform.ts";
 import { getGamePage } from "../../../services/game_page.ts";
-import { parseTitleData } from "./page_title.ts";
+import { parseTitlesAndHeading } from "./page_title.ts";
 
 const gameSite = "https://www.game.test";
 
@@ -14,5 +14,5 @@ test.each([
   ["no document, as the request failed", { headingHtml: null, documentTitle: "", isErrorPage: true }, undefined],
 ])("finds the game's page at an address only if its title fits: %s", (_, read, name) => {
   setPlatform({ config: { gameSite } } as Platform);
-  expect(getGamePage(`${gameSite}/city.php`, parseTitleData(read).heading)?.name).toBe(name);
+  expect(getGamePage(`${gameSite}/city.php`, parseTitlesAndHeading(read).heading)?.kind).toBe(name);
 });

@@ -16,9 +16,9 @@ export const readTitleScript = `(() => {
 })()`;
 
 /** Matches document titles that start with the game's name, and so don't tell the game's pages apart. */
-const gameNameTitlePattern = /^zendra\b/i;
+const titleStartingWithGameNamePattern = /^zendra\b/i;
 
-interface PageTitleTexts {
+interface TitleScriptResult {
   headingHtml: string | null;
   documentTitle: string;
   isErrorPage: boolean;
@@ -29,12 +29,12 @@ interface PageTitleTexts {
  * name. `displayedTitle`: the title for the tab's bar; error and captcha pages are shown as "Zendra". `heading`: tells
  * the game's pages apart; empty until the game has added its heading.
  */
-export function parseTitleData(titleTexts: unknown): { title: string; displayedTitle: string; heading: string } {
-  const { headingHtml, documentTitle, isErrorPage } = (titleTexts ?? {}) as Partial<PageTitleTexts>;
+export function parseTitlesAndHeading(titleTexts: unknown): { title: string; displayedTitle: string; heading: string } {
+  const { headingHtml, documentTitle, isErrorPage } = (titleTexts ?? {}) as Partial<TitleScriptResult>;
   let title = headingHtml ? HtmlParser.fix(headingHtml).trim() : "";
   if (!headingHtml) title = (documentTitle ?? "").split(" |")[0] ?? "";
   title = title.includes("https://www.") ? title.replaceAll("https://www.", "") : title.replaceAll("https://", "");
   const displayedTitle = /error|please validate/i.test(title) ? "Zendra" : title;
-  const heading = isErrorPage ? "Error" : headingHtml || !gameNameTitlePattern.test(title) ? title : "";
+  const heading = isErrorPage ? "Error" : headingHtml || !titleStartingWithGameNamePattern.test(title) ? title : "";
   return { title, displayedTitle, heading };
 }

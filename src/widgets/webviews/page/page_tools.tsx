@@ -14,7 +14,7 @@ export const PageBarButtons = observer(({ page }: { page: WebViewFullState }) =>
     {page.visibleButtonsAndPanels.map(
       ({ moduleIndex, BarButton }) =>
         BarButton && (
-          <ErrorBoundary key={moduleIndex} nameInLog="page tool" fallback={() => null}>
+          <ErrorBoundary key={moduleIndex} nameInLog="page tool" renderFallback={() => null}>
             <BarButton />
           </ErrorBoundary>
         ),
@@ -46,7 +46,7 @@ export const PagePanels = observer(
         {panels.map(({ moduleIndex, panel }) => {
           const View = panel!.View;
           return (
-            <ErrorBoundary key={moduleIndex} nameInLog="panel" fallback={() => null}>
+            <ErrorBoundary key={moduleIndex} nameInLog="panel" renderFallback={() => null}>
               <View />
             </ErrorBoundary>
           );

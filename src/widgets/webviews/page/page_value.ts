@@ -1,7 +1,7 @@
-import type { GamePageName } from "../../../services/game_page.ts";
+import type { GamePageKind } from "../../../services/game_page.ts";
 
 export interface PageValueSource<A, G = undefined> {
-  gamePages: readonly GamePageName[];
+  gamePages: readonly GamePageKind[];
   /**
    * Reads the value from the web page. Runs there as text, so it can't use anything outside itself. Returns `undefined`
    * while the web page doesn't show the value yet; it is then called again.
@@ -14,7 +14,7 @@ export interface PageValueSource<A, G = undefined> {
 }
 
 /** A value read from the current web page. It is reset when another page, trade or player is opened. */
-export interface WatchedPageValue<A> {
+export interface ObservablePageValue<A> {
   readonly value: A | null;
   /** Whether the current web page has returned a value, which may be null. */
   readonly isValueKnown: boolean;

@@ -12,11 +12,11 @@ interface PageVisitModuleOptions {
    * Runs the action. Returns false if data for it couldn't be fetched. It is then tried again with growing pauses, and
    * at once when a page loads.
    */
-  tryAction(): Promise<boolean>;
+  runActionAndReturnSuccess(): Promise<boolean>;
 }
 
-const minRetryDelayMs = 4000;
-const maxRetryDelayMs = 60_000;
+const minActionRetryDelayMs = 4000;
+const maxActionRetryDelayMs = 60_000;
 
 /**
  * Creates a module that runs an action when the user opens certain pages: after a load, or when the tab becomes
@@ -24,20 +24,20 @@ const maxRetryDelayMs = 60_000;
  */
 export function createPageVisitModule(
   page: TabPage,
-  { logName, isActionPageOpen, minIntervalMs, tryAction }: PageVisitModuleOptions,
+  { logName, isActionPageOpen, minIntervalMs, runActionAndReturnSuccess }: PageVisitModuleOptions,
 ): PageModule {
   let lastRunAt = Number.NEGATIVE_INFINITY;
-  let retryDelayMs = minRetryDelayMs;
+  let retryDelayMs = minActionRetryDelayMs;
   let retryTimer: ReturnType<typeof setTimeout> | undefined;
   const isActionPageVisible = () => page.isVisible && isActionPageOpen();
   const runAndScheduleRetry = async () => {
-    if (await tryAction()) {
-      retryDelayMs = minRetryDelayMs;
+    if (await runActionAndReturnSuccess()) {
+      retryDelayMs = minActionRetryDelayMs;
       return;
     }
     lastRunAt = Number.NEGATIVE_INFINITY;
     retryTimer = setTimeout(runIfDue, retryDelayMs);
-    retryDelayMs = Math.min(retryDelayMs * 2, maxRetryDelayMs);
+    retryDelayMs = Math.min(retryDelayMs * 2, maxActionRetryDelayMs);
   };
   const runIfDue = () => {
     if (!isActionPageVisible() || clock.getMsSince(lastRunAt) < minIntervalMs) return;

@@ -1,4 +1,4 @@
-import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
+import { showBrowserToast, toastPalette } from "../../../utils/toasts.ts";
 import type { PageModule, TabPage } from "./page_module.ts";
 
 const checkRetiredAddressScript = `document.body.textContent.includes("Please use the new endpoints instead (page.php).")`;
@@ -17,7 +17,7 @@ export function retiredAddressRedirectModule(page: TabPage): PageModule {
       lastRedirectUrl = newUrl;
       if (page.currentUrl !== url || !isRetiredAddress) return;
       if (isRedirectLoop) {
-        showBrowserToast({ text: "Failed to redirect to Zendra's updated loader.", color: toastColors.red });
+        showBrowserToast({ text: "Failed to redirect to Zendra's updated loader.", color: toastPalette.red });
         return;
       }
       showBrowserToast({ text: "Redirecting to Zendra's updated loader (page.php)..." });

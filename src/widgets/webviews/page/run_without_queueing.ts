@@ -1,9 +1,9 @@
-import { isHostConnectionLost } from "../../../providers/notifications/reminder_queue.ts";
-import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
+import { isHostConnectionCurrentlyLost } from "../../../providers/notifications/reminder_queue.ts";
+import { showBrowserToast, toastPalette } from "../../../utils/toasts.ts";
 import type { TabPage } from "./page_module.ts";
 
 const maxSilentWaitMs = 1500;
-const toastSubject = "the tap's way to the game";
+const slowConnectionToastSubject = "the tap's way to the game";
 
 /** Start times of the scripts whose result hasn't arrived yet. */
 const pendingScriptStartTimes = new Set<number>();
@@ -18,14 +18,14 @@ export async function runScriptUnlessConnectionSlow(
   source: string,
 ): Promise<unknown> {
   const startedAt = performance.now();
-  if (isHostConnectionLost()) {
+  if (isHostConnectionCurrentlyLost()) {
     const text = "Not done: your computer can't be reached. Tap again once it answers";
-    showBrowserToast({ text, subject: toastSubject, color: toastColors.orange, seconds: 4 });
+    showBrowserToast({ text, subject: slowConnectionToastSubject, color: toastPalette.orange, seconds: 4 });
     return undefined;
   }
   if ([...pendingScriptStartTimes].some((since) => startedAt - since > maxSilentWaitMs)) {
     const text = "Not done: your last tap is still on its way to the game";
-    showBrowserToast({ text, subject: toastSubject, color: toastColors.orange });
+    showBrowserToast({ text, subject: slowConnectionToastSubject, color: toastPalette.orange });
     return undefined;
   }
   let closeWaitingToast = () => {};
@@ -36,8 +36,8 @@ export async function runScriptUnlessConnectionSlow(
     const text = "Your tap is still on its way to the game";
     closeWaitingToast = showBrowserToast({
       text,
-      subject: toastSubject,
-      color: toastColors.blue,
+      subject: slowConnectionToastSubject,
+      color: toastPalette.blue,
       isObsoleteAfterReload: true,
     });
   };

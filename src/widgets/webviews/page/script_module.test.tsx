@@ -35,7 +35,7 @@ test("runs a setting's script from each page load on, and applies changes of the
   setMark("");
   expect(getTitleAfterClick()).toBe("");
   // Simulates a document whose pictures are still loading.
-  runInAction(() => Object.assign(page, { loadedFraction: 0.8 }));
+  runInAction(() => Object.assign(page, { loadedPageFraction: 0.8 }));
   setMark("c");
   expect(getTitleAfterClick()).toBe("c");
   module.dispose?.();
@@ -44,7 +44,7 @@ test("runs a setting's script from each page load on, and applies changes of the
 });
 
 test("runs a script for certain pages of the game before their pictures load, and on no other page", async () => {
-  const { page, executedScripts } = createTestPage({ gamePage: { name: "jail", id: null } });
+  const { page, executedScripts } = createTestPage({ gamePage: { kind: "jail", idInUrl: null } });
   const countScriptRuns = async (on: "jail" | "gym") => {
     const module = defineScriptModule({
       uniqueScriptName: "marks",

@@ -1,6 +1,6 @@
 import { compareStructural, reaction } from "mobx";
 import { RemoteSnippets } from "../../../providers/userscripts/remote_snippets.ts";
-import type { GamePageName } from "../../../services/game_page.ts";
+import type { GamePageKind } from "../../../services/game_page.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import type { PageModule, TabPage } from "./page_module.ts";
 
@@ -13,7 +13,7 @@ interface ScriptModuleOptions<A extends unknown[]> {
    * The game's pages on which the script runs. It then starts before their pictures have loaded, so that nothing
    * changes under the user's eyes.
    */
-  gamePages?: readonly GamePageName[];
+  gamePages?: readonly GamePageKind[];
   /** Returns the script's arguments, or null while the feature is switched off. */
   getArgumentsIfEnabled(): Readonly<NoInfer<A>> | null;
   /**
@@ -22,27 +22,39 @@ interface ScriptModuleOptions<A extends unknown[]> {
    */
   script: (signal: AbortSignal, ...given: A) => void;
   /** Lets the server replace the script by a newer version, which can use the variables `signal` and `given`. */
-  remoteSnippet?: { id: string; version: string };
+  idAndVersionForRemoteUpdate?: { id: string; version: string };
 }
 
 /** Load progress in percent from which on the document exists. */
 const documentReadyPercent = 80;
 
-type CreateScriptModule = (page: Pick<TabPage, "isOnGame" | "gamePage" | "loadedFraction" | "runScript">) => PageModule;
+type CreateScriptModuleForPage = (
+  page: Pick<TabPage, "isOnGame" | "gamePage" | "loadedPageFraction" | "runScript">,
+) => PageModule;
 
 /**
  * Defines a module that runs a script in web pages while a feature is switched on: after each load, and in open pages
  * after each change of the setting.
  */
-export function defineScriptModule<A extends unknown[]>(options: ScriptModuleOptions<A>): CreateScriptModule {
-  const { uniqueScriptName, isGameOnly = true, gamePages, getArgumentsIfEnabled, script, remoteSnippet } = options;
+export function defineScriptModule<A extends unknown[]>(options: ScriptModuleOptions<A>): CreateScriptModuleForPage {
+  const {
+    uniqueScriptName,
+    isGameOnly = true,
+    gamePages,
+    getArgumentsIfEnabled,
+    script,
+    idAndVersionForRemoteUpdate,
+  } = options;
   const builtInScript = `(${script})(signal, ...given);`;
-  if (remoteSnippet)
-    RemoteSnippets.register(remoteSnippet.id, { version: remoteSnippet.version, getSource: () => builtInScript });
+  if (idAndVersionForRemoteUpdate)
+    RemoteSnippets.registerBuiltInSnippet(idAndVersionForRemoteUpdate.id, {
+      version: idAndVersionForRemoteUpdate.version,
+      getSource: () => builtInScript,
+    });
   const createStartScript = (scriptArguments: A) => `
     const { signal } = (running.${uniqueScriptName} = new AbortController());
     const given = ${JSON.stringify(scriptArguments)};
-    ${remoteSnippet ? RemoteSnippets.resolve(remoteSnippet.id) : builtInScript}
+    ${idAndVersionForRemoteUpdate ? RemoteSnippets.resolve(idAndVersionForRemoteUpdate.id) : builtInScript}
   `;
   const createScript = (scriptArguments: A | null) => `(() => {
     const running = ((window.__zendrakuvo ??= {}).running ??= {});
@@ -54,12 +66,12 @@ export function defineScriptModule<A extends unknown[]>(options: ScriptModuleOpt
       if (page.isOnGame || !isGameOnly) await page.runScript(createScript(scriptArguments));
     };
     const getWantedArguments = () =>
-      gamePages && !(page.gamePage && gamePages.includes(page.gamePage.name)) ? null : getArgumentsIfEnabled();
+      gamePages && !(page.gamePage && gamePages.includes(page.gamePage.kind)) ? null : getArgumentsIfEnabled();
     const stopReaction = reaction(
       getWantedArguments,
       (scriptArguments) => {
         // Runs the script only if the web page already has a document.
-        if (page.loadedFraction * 100 >= documentReadyPercent)
+        if (page.loadedPageFraction * 100 >= documentReadyPercent)
           unawaited(applyToPage(scriptArguments), uniqueScriptName);
       },
       { equals: compareStructural },

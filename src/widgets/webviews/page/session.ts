@@ -34,7 +34,7 @@ export function websiteThemeModule(page: TabPage): PageModule {
   const stopReaction = reaction(
     () => page.isVisible && browser.pendingWebThemeChange !== "",
     // Skips a page that is still loading, as it gets the theme from `onLoadStop`.
-    (isDue) => isDue && page.loadedFraction === 1 && unawaited(applyTheme(), "web theme"),
+    (isDue) => isDue && page.loadedPageFraction === 1 && unawaited(applyTheme(), "web theme"),
   );
   return { onLoadStop: applyTheme, dispose: stopReaction };
 }

@@ -26,7 +26,7 @@ const loadPage = (url: string) => {
   visitReporter.onLoadStop(url);
 };
 const waitFourSeconds = () => vi.advanceTimersByTime(4000);
-const goBack = (from: string, to: string) => visitReporter.onAppNavigation(true, from, to);
+const goBack = (from: string, to: string) => visitReporter.onNavigationByApp(true, from, to);
 
 test("reports only the last of several quick address changes within a page", () => {
   loadPage("a");
@@ -43,7 +43,7 @@ test("reports only the last of several quick address changes within a page", () 
 test("reports a pending address before a quick step back", () => {
   loadPage("a");
   visitReporter.onAddressChanged("b");
-  visitReporter.reportPendingUrl();
+  visitReporter.sendDelayedReportNow();
   goBack("b", "a");
   loadPage("a");
   waitFourSeconds();
@@ -63,11 +63,11 @@ test.each([
   visitReporter.onAddressChanged("c");
   if (arrivals.length === 2) {
     visitReporter.onLoadStart("b");
-    visitReporter.onAppNavigation(true, "c", "a");
+    visitReporter.onNavigationByApp(true, "c", "a");
     loadPage("a");
   } else arrivals.forEach(loadPage);
   waitFourSeconds();
-  visitReporter.onPageNavigation();
+  visitReporter.onNavigationByWebPage();
   loadPage("next");
   expect(reportedUrls).toEqual(["c", ...steps, "next"]);
 });

@@ -8,11 +8,11 @@ const minReportIntervalMs = 1500;
 const marketItemUrlPattern = /imarket\.php#\/[0-9||.]+$/;
 
 /** A step back or forward in the tab's history that hasn't finished loading. */
-interface HistoryStep {
+interface UnfinishedHistoryStep {
   fromUrl: string;
   toUrl: string;
   /** Addresses of the steps just before this one whose pages hadn't loaded yet. They may still load first. */
-  unloadedStepUrls: readonly string[];
+  precedingUnfinishedStepUrls: readonly string[];
   /** Whether the address to which the step has led was reported to the tab manager. */
   isReported: boolean;
 }
@@ -26,9 +26,9 @@ export class TabHistoryReporter {
   private readonly _webViewKey: string;
   private _reportedUrl = "";
   private _reportedAt = Number.NEGATIVE_INFINITY;
-  private _pendingUrl: string | null = null;
+  private _delayedReportUrl: string | null = null;
   private _reportTimer: ReturnType<typeof setTimeout> | undefined;
-  private _historyStep: HistoryStep | null = null;
+  private _unfinishedHistoryStep: UnfinishedHistoryStep | null = null;
 
   constructor(key: string) {
     this._webViewKey = key;
@@ -38,18 +38,20 @@ export class TabHistoryReporter {
    * Called when the app opens an address. `isHistoryStep`: it is a step within the tab's history, so no new entry is
    * added.
    */
-  onAppNavigation(isHistoryStep: boolean, from: string, to: string) {
-    if (isHistoryStep) this.discardPendingUrl();
-    else this.reportPendingUrl();
-    const previousStep = this._historyStep;
+  onNavigationByApp(isHistoryStep: boolean, from: string, to: string) {
+    if (isHistoryStep) this.discardDelayedReport();
+    else this.sendDelayedReportNow();
+    const previousStep = this._unfinishedHistoryStep;
     const unloadedStepUrls =
-      previousStep && !previousStep.isReported ? [...previousStep.unloadedStepUrls, previousStep.toUrl] : [];
-    this._historyStep = isHistoryStep ? { fromUrl: from, toUrl: to, unloadedStepUrls, isReported: false } : null;
+      previousStep && !previousStep.isReported ? [...previousStep.precedingUnfinishedStepUrls, previousStep.toUrl] : [];
+    this._unfinishedHistoryStep = isHistoryStep
+      ? { fromUrl: from, toUrl: to, precedingUnfinishedStepUrls: unloadedStepUrls, isReported: false }
+      : null;
   }
 
   /** Called when the web page itself opens an address. Ends a history step whose page never loaded. */
-  onPageNavigation() {
-    this._historyStep = null;
+  onNavigationByWebPage() {
+    this._unfinishedHistoryStep = null;
   }
 
   /**
@@ -57,44 +59,44 @@ export class TabHistoryReporter {
    * undone.
    */
   onNavigationCancelled() {
-    if (!this._historyStep || this._historyStep.isReported) return;
-    this._historyStep = null;
+    if (!this._unfinishedHistoryStep || this._unfinishedHistoryStep.isReported) return;
+    this._unfinishedHistoryStep = null;
     the("WebViewProvider").reportTabNavigationCanceled(this._webViewKey);
   }
 
   /** Called when a new document starts loading. */
   onLoadStart(url: string) {
     if (isAutoLoginUrl(url)) return;
-    if (this._historyStep) this._reportHistoryStep(this._historyStep, url);
+    if (this._unfinishedHistoryStep) this._reportHistoryStep(this._unfinishedHistoryStep, url);
     else this.onAddressChanged(url);
   }
 
   onAddressChanged(url: string) {
     if (isAutoLoginUrl(url)) return;
-    const currentStep = this._historyStep;
+    const currentStep = this._unfinishedHistoryStep;
     if (currentStep) {
       // Ignores the old page's address, which the page may still report after the step has started.
       if (currentStep.isReported || url !== currentStep.fromUrl) this._reportHistoryStep(currentStep, url);
       return;
     }
     if (url === "" || marketItemUrlPattern.test(url)) return;
-    this._pendingUrl = url;
+    this._delayedReportUrl = url;
     const remainingMs = minReportIntervalMs - clock.getMsSince(this._reportedAt);
-    if (remainingMs <= 0) this.reportPendingUrl();
-    else this._reportTimer ??= setTimeout(() => this.reportPendingUrl(), remainingMs);
+    if (remainingMs <= 0) this.sendDelayedReportNow();
+    else this._reportTimer ??= setTimeout(() => this.sendDelayedReportNow(), remainingMs);
   }
 
   /** Called when the document has loaded completely. */
   onLoadStop(url: string) {
-    if (this._historyStep?.isReported) this._historyStep = null;
+    if (this._unfinishedHistoryStep?.isReported) this._unfinishedHistoryStep = null;
     this.onAddressChanged(url);
-    this.reportPendingUrl();
+    this.sendDelayedReportNow();
   }
 
   /** Reports the pending address at once, e.g. because the user is about to go back from it. */
-  reportPendingUrl() {
-    const url = this._pendingUrl;
-    this.discardPendingUrl();
+  sendDelayedReportNow() {
+    const url = this._delayedReportUrl;
+    this.discardDelayedReport();
     const browser = the("WebViewProvider");
     if (url === null || browser.areUrlsEquivalent(this._reportedUrl, url)) return;
     this._storeReportedUrl(url);
@@ -102,18 +104,18 @@ export class TabHistoryReporter {
   }
 
   /** Discards the address that hasn't been reported yet. */
-  discardPendingUrl() {
+  discardDelayedReport() {
     clearTimeout(this._reportTimer);
     this._reportTimer = undefined;
-    this._pendingUrl = null;
+    this._delayedReportUrl = null;
   }
 
   /** Reports where a step through the history has led. After a redirect, that isn't the expected address. */
-  private _reportHistoryStep(step: HistoryStep, url: string) {
+  private _reportHistoryStep(step: UnfinishedHistoryStep, url: string) {
     if (step.isReported && url === this._reportedUrl) return;
     const browser = the("WebViewProvider");
-    if (browser.areUrlsEquivalent(url, step.toUrl)) this._historyStep = null;
-    else if (step.unloadedStepUrls.includes(url)) return;
+    if (browser.areUrlsEquivalent(url, step.toUrl)) this._unfinishedHistoryStep = null;
+    else if (step.precedingUnfinishedStepUrls.includes(url)) return;
     step.isReported = true;
     this._storeReportedUrl(url);
     browser.reportTabHistoryStep(this._webViewKey, url);

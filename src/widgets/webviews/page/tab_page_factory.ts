@@ -11,7 +11,7 @@ import { WebViewFullState } from "./web_view_full_state.ts";
 /** Time between two searches for views that no tab uses. */
 const viewCleanupIntervalMs = 60_000;
 /** A sleeping tab's view is closed after the tab has been unused for this long. */
-const maxTabUnusedMs = 86_400_000;
+const sleepingTabViewCloseDelayMs = 86_400_000;
 
 /**
  * Creates the pages of tabs. After a reload of the app, the host still has the views from before. A tab continues with
@@ -47,7 +47,7 @@ export class TabPageFactory implements WebViewPageFactory {
     const leftoverViewIds = await this._leftoverViewIdsPromise;
     const { webViews } = platform();
     for (const viewId of leftoverViewIds) {
-      if (belongsToRecentSleepingTab(viewId)) {
+      if (isViewOfRecentlyUsedSleepingTab(viewId)) {
         // Pauses the view, which may have been the visible one before the reload and still be running.
         if (!the("WebViewProvider").browserDoNotPauseWebview) unawaited(webViews.pause(viewId), "pause");
         continue;
@@ -62,8 +62,8 @@ export class TabPageFactory implements WebViewPageFactory {
 }
 
 /** Whether the view belongs to a tab that was used in the last day, but not since the app was reloaded. */
-const belongsToRecentSleepingTab = (viewId: string) =>
+const isViewOfRecentlyUsedSleepingTab = (viewId: string) =>
   the("WebViewProvider").tabList.some(
     ({ tabUid, webView, lastUsedTime }) =>
-      viewId.startsWith(tabUid) && !webView && clock.getMsSince(lastUsedTime) < maxTabUnusedMs,
+      viewId.startsWith(tabUid) && !webView && clock.getMsSince(lastUsedTime) < sleepingTabViewCloseDelayMs,
   );

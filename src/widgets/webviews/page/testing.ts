@@ -1,8 +1,8 @@
 import { observable } from "mobx";
 import { onTestFinished, vi } from "vitest";
-import { type GamePage, getGamePage } from "../../../services/game_page.ts";
+import { type GamePageKindAndId, getGamePage } from "../../../services/game_page.ts";
 import type { TabPage } from "./page_module.ts";
-import { PageReader } from "./page_reader.ts";
+import { PageValueReader } from "./page_reader.ts";
 import type { PageValueSource } from "./page_value.ts";
 
 /**
@@ -16,17 +16,17 @@ export function createTestPage(overrides: Partial<TabPage> = {}) {
     {
       currentUrl: "",
       pageTitle: "",
-      loadedFraction: 1,
+      loadedPageFraction: 1,
       isOnGame: true,
       isVisible: true,
-      get gamePage(): GamePage | null {
+      get gamePage(): GamePageKindAndId | null {
         return page.currentUrl === "" ? null : getGamePage(page.currentUrl, page.pageTitle);
       },
       chatRemovalActive: false,
       controller: null,
       runScript: vi.fn(async (source: string): Promise<unknown> => void executedScripts.push(source)),
-      watchPageValue: <A, G>(source: PageValueSource<A, G>) => reader.watchPageValue(source),
-      load: (url: string) => void loadedUrls.push(url),
+      watchPageValueAsObservable: <A, G>(source: PageValueSource<A, G>) => reader.watchPageValueAsObservable(source),
+      loadUrl: (url: string) => void loadedUrls.push(url),
       reload: async () => void loadedUrls.push("again"),
       setChatRemovalActive(active: boolean) {
         Object.assign(page, { chatRemovalActive: active });
@@ -36,7 +36,7 @@ export function createTestPage(overrides: Partial<TabPage> = {}) {
     {},
     { deep: false },
   ) as unknown as TabPage;
-  const reader = new PageReader(page);
+  const reader = new PageValueReader(page);
   onTestFinished(() => reader.dispose());
   return { page, reader, executedScripts, loadedUrls };
 }

@@ -1,5 +1,5 @@
 import { the } from "../../../config/registry.ts";
-import { bindPageScriptHelpers } from "./page_script_helpers.ts";
+import { createScriptWithHelpers } from "./page_script_helpers.ts";
 import { defineScriptModule } from "./script_module.ts";
 
 /** Runs in web pages. Scrolls a focused text field to the middle of the screen. */
@@ -28,7 +28,7 @@ export const centerFocusedFieldModule = defineScriptModule({
 });
 
 /** Adds space below short pages, so that the keyboard doesn't cover their last fields. */
-export const roomForKeyboardModule = defineScriptModule({
+export const addSpaceForKeyboardModule = defineScriptModule({
   uniqueScriptName: "roomForKeyboard",
   isGameOnly: false,
   getArgumentsIfEnabled() {
@@ -37,5 +37,5 @@ export const roomForKeyboardModule = defineScriptModule({
     return on && allowed ? [] : null;
   },
   // Uses `min-height`, which doesn't change pages that are longer already.
-  script: bindPageScriptHelpers((helpers) => helpers.addStyles("body { min-height: 150vh !important }")),
+  script: createScriptWithHelpers((helpers) => helpers.addStyles("body { min-height: 150vh !important }")),
 });

@@ -2,11 +2,11 @@ import { the } from "../../../config/registry.ts";
 import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
 
 /** Handles requests of web pages that only the user can answer: an HTTP login and the dialogs of the page's scripts. */
-export const userPromptHandlers = {
+export const httpLoginAndDialogHandlers = {
   "webView.login": async (request) => {
     return (await the("Navigation").openDialog("HttpAuthenticationDialog", request)) ?? null;
   },
   "webView.dialog": async (dialog) => {
     return (await the("Navigation").openDialog("JavascriptDialog", dialog)) ?? { accept: false };
   },
-} satisfies WebViewController["requestHandlers"];
+} satisfies WebViewController["engineRequestHandlers"];

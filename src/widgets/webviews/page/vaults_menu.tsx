@@ -15,14 +15,14 @@ const vaultLinks = [
 ] as const;
 
 /** A menu that opens the user's vaults during a trade, in this tab or a new one. */
-export function vaultsMenuModule(page: TabPage): PageModule {
+export function tradePageVaultsMenuModule(page: TabPage): PageModule {
   const openInNewTab = (url: string) => {
     const browser = the("WebViewProvider");
     browser.addTab({ url, shouldActivate: browser.automaticChangeToNewTabFromURL });
   };
   return {
-    shownOnGamePages: ["trade"],
-    BarButton: observer(() => <VaultsMenu onOpenInThisTab={page.load} onOpenInNewTab={openInNewTab} />),
+    gamePagesWithPanelAndButton: ["trade"],
+    BarButton: observer(() => <VaultsMenu onOpenInThisTab={page.loadUrl} onOpenInNewTab={openInNewTab} />),
   };
 }
 

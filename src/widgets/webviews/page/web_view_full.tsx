@@ -14,7 +14,7 @@ import { type ReactNode, useState } from "react";
 import { the } from "../../../config/registry.ts";
 import type { WebViewPage } from "../../../models/browser/web_view_page.ts";
 import { prefs } from "../../../services/prefs.ts";
-import { markLayoutPart } from "../../../utils/layout_parts.ts";
+import { getLayoutPartAttribute } from "../../../utils/layout_parts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { Icon } from "../../common/icon.tsx";
 import { IconButton } from "../../common/icon_button.tsx";
@@ -67,10 +67,10 @@ export const WebViewFullView = observer(({ page, isShown }: Props) => {
 const LivePictureOrMessage = observer(({ page, shown }: { page: WebViewFullState; shown: boolean }) => {
   const [hasPicture, setHasPicture] = useState(false);
   const { browserRestoreWebViewFocusRemoteConfigAllowed } = the("SettingsProvider");
-  if (page.engineView.unavailableReason !== null) {
+  if (page.engineView.browserUnavailableReason !== null) {
     return (
       <EmptyMessage icon={mdiWebOff} text="The browser can't run here yet">
-        <span style={{ whiteSpace: "pre-line" }}>{page.engineView.unavailableReason}</span>
+        <span style={{ whiteSpace: "pre-line" }}>{page.engineView.browserUnavailableReason}</span>
       </EmptyMessage>
     );
   }
@@ -109,7 +109,7 @@ const LivePictureOrMessage = observer(({ page, shown }: { page: WebViewFullState
 
 const ProgressBar = observer(({ page }: { page: WebViewFullState }) => (
   <div className="k-load">
-    {page.loadedFraction < 1 && <i style={{ transform: `scaleX(${page.loadedFraction})` }} />}
+    {page.loadedPageFraction < 1 && <i style={{ transform: `scaleX(${page.loadedPageFraction})` }} />}
   </div>
 ));
 
@@ -123,7 +123,7 @@ function toggleTabBar() {
   }, "hidden tabs");
 }
 
-function useBarSwipes() {
+function useHistoryAndTabBarSwipes() {
   const browser = the("WebViewProvider");
   const { browserReverseNavigationSwipe, useTabsHideFeature, useTabsFullBrowser } = the("SettingsProvider");
   return useSwipe(
@@ -144,22 +144,22 @@ function closeBrowserUnlessSplitScreen() {
 }
 
 const AppBar = observer(({ page }: { page: WebViewFullState }) => {
-  const swipeHandlers = useBarSwipes();
+  const swipeHandlers = useHistoryAndTabBarSwipes();
   if (page.textSearch.isSearchActive) {
     return (
-      <header className="k-bar" {...markLayoutPart("titleBar")}>
+      <header className="k-bar" {...getLayoutPartAttribute("titleBar")}>
         <FindBar page={page} fromAppBar />
       </header>
     );
   }
   const isCloseButton = page.backButtonClosesBrowser;
   const goBack = () => {
-    // During a series of attacks, turns this back into a close button. Otherwise, `backButtonToTradeModule` does that.
+    // Turns this back into a close button during attacks. Otherwise, `backButtonReturnsToTradeModule` does that.
     if (page.attackNavigator.series) page.setBackButtonClosesBrowser(true);
-    if (!page.attackNavigator.returnToAttack()) the("WebViewProvider").tryGoBack();
+    if (!page.attackNavigator.returnToAttackIfHealing()) the("WebViewProvider").tryGoBack();
   };
   return (
-    <header className="k-bar" {...markLayoutPart("titleBar")} {...swipeHandlers}>
+    <header className="k-bar" {...getLayoutPartAttribute("titleBar")} {...swipeHandlers}>
       {!(isCloseButton && the("WebViewProvider").webViewSplitActive) && (
         <BackOrCloseButton isCloseButton={isCloseButton} onBack={goBack} onClose={closeBrowserUnlessSplitScreen} />
       )}
@@ -167,9 +167,9 @@ const AppBar = observer(({ page }: { page: WebViewFullState }) => {
         <IconButton
           icon={mdiMemory}
           label="Memory"
-          isPressed={page.isMemoryUseShown}
-          color={page.isMemoryUseShown ? "#ffc107" : undefined}
-          onTap={page.toggleMemoryUse}
+          isPressed={page.isAppMemoryUseShown}
+          color={page.isAppMemoryUseShown ? "#ffc107" : undefined}
+          onTap={page.toggleAppMemoryUse}
         />
       )}
       <TitleAndHistoryArrows page={page} />
@@ -180,12 +180,12 @@ const AppBar = observer(({ page }: { page: WebViewFullState }) => {
 
 /** Whether the page is an attack in which the user can call their faction for help. */
 const canRequestAssist = ({ gamePage }: WebViewFullState) =>
-  gamePage?.name === "attack" && gamePage.id !== null && the("UserController").factionId !== 0;
+  gamePage?.kind === "attack" && gamePage.idInUrl !== null && the("UserController").factionId !== 0;
 
 const TitleAndHistoryArrows = observer(({ page }: { page: WebViewFullState }) => {
   const browser = the("WebViewProvider");
   const longPressHandlers = useLongPress(() =>
-    unawaited(the("Navigation").openDialog("WebviewShortcutsDialog", { page }), "shortcuts"),
+    unawaited(the("Navigation").openDialog("WebviewShortcutsDialog", { pageToLoadIn: page }), "shortcuts"),
   );
   const tab = browser.getTabByUid(page.properties.tabUid);
   const showsCustomName = tab?.customNameInTitle && tab.customName !== "";
@@ -195,13 +195,13 @@ const TitleAndHistoryArrows = observer(({ page }: { page: WebViewFullState }) =>
       <button
         type="button"
         className={`k-tap k-title ${isAssistAvailable ? "assists" : ""}`}
-        {...markLayoutPart("browserTitle")}
+        {...getLayoutPartAttribute("browserTitle")}
         title="Page options"
         data-tour="title"
         onClick={page.openUrlDialog}
         {...longPressHandlers}
       >
-        {page.isMemoryUseShown ? (
+        {page.isAppMemoryUseShown ? (
           <MemoryWidgetBrowser />
         ) : showsCustomName ? (
           <>
@@ -244,7 +244,7 @@ const HistoryArrows = observer(() => {
 /** The bar below a web page in the bottom-bar and dialog styles. */
 const BottomBar = observer(({ page }: { page: WebViewFullState }) => {
   const browser = the("WebViewProvider");
-  const swipeHandlers = useBarSwipes();
+  const swipeHandlers = useHistoryAndTabBarSwipes();
   const longPressHandlers = useLongPress(page.openUrlDialog);
   const isSplitScreen = browser.webViewSplitActive;
   const isAssistAvailable = canRequestAssist(page);
@@ -296,7 +296,7 @@ const FindBar = observer(({ page, fromAppBar }: { page: WebViewFullState; fromAp
         placeholder="What are you looking for?"
         aria-label="Find in page"
         value={textSearch.searchText}
-        onChange={(event) => textSearch.setText(event.target.value)}
+        onChange={(event) => textSearch.setTextWithoutSearching(event.target.value)}
         onKeyDown={(event) => {
           if (event.key === "Escape") textSearch.close({ fromAppBar });
           if (event.key !== "Enter") return;

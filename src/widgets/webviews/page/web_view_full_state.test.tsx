@@ -73,7 +73,7 @@ afterEach(async () => {
 });
 
 const emitLoadEvent = (is: "loadStart" | "loadStop", path: string) =>
-  platform.context.emit("webView", { viewId: page.engineView.id!, is, url: getGameUrl(path) });
+  platform.context.emitToHostAndClient("webView", { viewId: page.engineView.id!, is, url: getGameUrl(path) });
 const waitForEvents = () => new Promise((done) => setTimeout(done, 20));
 
 test.each(["loading", "interactive"] as const)(
@@ -106,10 +106,10 @@ test("keeps an open menu open when a page loads", async () => {
 test("shows the page's title again when the memory display is switched off", () => {
   const settings = the("SettingsProvider");
   settings.showMemoryInWebview = true;
-  page.toggleMemoryUse();
-  expect(page.isMemoryUseShown).toBe(true);
+  page.toggleAppMemoryUse();
+  expect(page.isAppMemoryUseShown).toBe(true);
   settings.showMemoryInWebview = false;
-  expect(page.isMemoryUseShown).toBe(false);
+  expect(page.isAppMemoryUseShown).toBe(false);
 });
 
 test("reloads a lost page when the user returns to it, but not one that only responds late", async () => {
@@ -124,7 +124,7 @@ test("reloads a lost page when the user returns to it, but not one that only res
 test("opens the requested page after a restart of the host", async () => {
   webViews.loadUrl.mockRejectedValueOnce(new PlatformError("gone", "The host was started anew"));
   emitLoadEvent("loadStop", cityPath);
-  page.load(getGameUrl(gymPath));
+  page.loadUrl(getGameUrl(gymPath));
   const { tabList } = the("WebViewProvider");
   await expect.poll(() => tabList).toMatchObject([{ url: getGameUrl(gymPath), historyBack: [getGameUrl(cityPath)] }]);
 });
@@ -178,10 +178,10 @@ test("keeps a sleeping tab's view after a reload of the app, and closes views wi
 
 test("checks for the engine again when a tab is reloaded or gets another address", async () => {
   const browser = the("WebViewProvider");
-  for (const tryAgain of [() => page.reloadFromOutside(), () => page.load(getGameUrl(gymPath))]) {
+  for (const tryAgain of [() => page.reloadFromOutside(), () => page.loadUrl(getGameUrl(gymPath))]) {
     webViews.getInstallationAdvice.mockResolvedValueOnce("Install one");
     browser.rebuildUnresponsiveWebView(null, false);
-    await expect.poll(() => page.engineView.unavailableReason).toBe("Install one");
+    await expect.poll(() => page.engineView.browserUnavailableReason).toBe("Install one");
     void tryAgain();
     await expect.poll(() => page.controller).not.toBeNull();
   }
@@ -211,7 +211,11 @@ test("loads the last of several addresses that were requested before the view wa
 test("reloads a crashing page twice, then waits for the user", async () => {
   const crashPage = async () => {
     const crashedPage = page;
-    platform.context.emit("webView", { viewId: page.engineView.id!, is: "rendererGone", didCrash: true });
+    platform.context.emitToHostAndClient("webView", {
+      viewId: page.engineView.id!,
+      is: "rendererGone",
+      didCrash: true,
+    });
     await waitForEvents();
     return page !== crashedPage;
   };
@@ -245,11 +249,16 @@ test("replaces a failed view when the user opens its tab, or reloads the visible
 test("keeps a crashed page's console until its tab is closed", async () => {
   const { tabUid } = page.properties;
   const writeToConsole = (text: string) =>
-    platform.context.emit("webView", { viewId: page.engineView.id!, is: "console", level: "error", text });
+    platform.context.emitToHostAndClient("webView", {
+      viewId: page.engineView.id!,
+      is: "console",
+      level: "error",
+      text,
+    });
   const terminal = the("TerminalProvider");
   writeToConsole("my script ran away");
   writeToConsole("GM already defined");
-  platform.context.emit("webView", { viewId: page.engineView.id!, is: "rendererGone", didCrash: true });
+  platform.context.emitToHostAndClient("webView", { viewId: page.engineView.id!, is: "rendererGone", didCrash: true });
   await expect.poll(() => terminal.getTerminal(tabUid)).toBe("[ERR] ! my script ran away");
   the("WebViewProvider").clearOnDispose();
   expect(terminal.getTerminal(tabUid)).toBe("");
@@ -285,8 +294,8 @@ test("restores the scroll position after a reload of the same page, without wait
 
   // Simulates another page that is loading, during which no script responds.
   webViews.getScrollOffset.mockReturnValueOnce(new Promise(() => undefined));
-  page.load(getGameUrl(cityPath));
-  platform.context.emit("webView", { viewId: page.engineView.id!, is: "progress", percent: 10 });
+  page.loadUrl(getGameUrl(cityPath));
+  platform.context.emitToHostAndClient("webView", { viewId: page.engineView.id!, is: "progress", percent: 10 });
   await waitForEvents();
   unawaited(page.reloadFromOutside(), "reload");
   await waitForEvents();
@@ -297,7 +306,7 @@ test("loads the visible page again instead of reloading when another page was re
   emitLoadEvent("loadStart", gymPath);
   emitLoadEvent("loadStop", gymPath);
   await waitForEvents();
-  for (const path of [gymPath, cityPath, gymPath]) page.load(getGameUrl(path));
+  for (const path of [gymPath, cityPath, gymPath]) page.loadUrl(getGameUrl(path));
   await waitForEvents();
   expect(webViews.reload).toHaveBeenCalledTimes(1);
   expect(webViews.loadUrl.mock.calls.map(([, url]) => url)).toEqual([getGameUrl(cityPath), getGameUrl(gymPath)]);

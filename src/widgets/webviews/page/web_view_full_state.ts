@@ -9,24 +9,24 @@ import { hasErrorKind } from "../../../platform/platform_error.ts";
 import type { HitResult, WebViewEvent } from "../../../platform/web_views.ts";
 import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
 import { getGamePage } from "../../../services/game_page.ts";
-import { toSecureAddress } from "../../../services/secure_address.ts";
+import { toSecureAddressUnlessLocal } from "../../../services/secure_address.ts";
 import { errorText, log } from "../../../utils/log.ts";
 import { showBrowserToast } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { withTimeout } from "../../../utils/with_timeout.ts";
 import { AttackNavigator } from "../chaining/attack_navigator.ts";
 import { registerGameHandlers } from "../handlers/handler_permissions.ts";
-import { EngineView } from "./engine_view.ts";
+import { EngineViewLifecycle } from "./engine_view.ts";
 import { FindInPage } from "./find_in_page.ts";
 import { LoginRecovery } from "./login_recovery.ts";
 import { getPressedItemWithMenu } from "./long_press.ts";
-import { PageNavigation } from "./navigation.ts";
+import { PageNavigationPolicy } from "./navigation.ts";
 import { openDevTools } from "./open_dev_tools.ts";
 import { addPageHandlers } from "./page_handlers.ts";
 import type { CreatePageModule, PageModule, TabPage } from "./page_module.ts";
-import { PageReader } from "./page_reader.ts";
-import { parseTitleData, readTitleScript } from "./page_title.ts";
-import type { PageValueSource, WatchedPageValue } from "./page_value.ts";
+import { PageValueReader } from "./page_reader.ts";
+import { parseTitlesAndHeading, readTitleScript } from "./page_title.ts";
+import type { ObservablePageValue, PageValueSource } from "./page_value.ts";
 import { TabHistoryReporter } from "./tab_history_reporter.ts";
 
 /** Maximum time to wait for a web page's response to a script. */
@@ -39,7 +39,7 @@ const progressBeforeResponse = 0.1;
  * app's scripts.
  * Returns false for a document that is still loading; the script runs again once it has loaded.
  */
-const markDocumentIfNewScript = `(() => {
+const checkAndMarkNewDocumentScript = `(() => {
   if (document.readyState !== "complete") return false;
   const app = (window.__zendrakuvo ??= {});
   const isFresh = !app.isServed;
@@ -50,7 +50,7 @@ const markDocumentIfNewScript = `(() => {
 type PrivateFields =
   | "_pageReader"
   | "_allModules"
-  | "_stopReactions"
+  | "_reactionDisposers"
   | "_scrollPosition"
   | "_scrollRestoreUrl"
   | "_urlAwaitingLoadStart"
@@ -62,7 +62,7 @@ export class WebViewFullState implements TabPage {
   readonly properties: WebViewFull;
   currentUrl = "";
   /** Load progress, from 0 to 1. */
-  loadedFraction = 0;
+  loadedPageFraction = 0;
   chatRemovalActive: boolean;
   wasChatRemovedBeforeFullScreen = false;
   canPullToRefresh: boolean;
@@ -78,27 +78,27 @@ export class WebViewFullState implements TabPage {
       unawaited(async () => this.controller?.view.setSettings({ initialScale }), "zoom"),
     openDevTools: () => unawaited(openDevTools(this.properties.tabUid), "developer tools"),
   };
-  readonly navigationPolicy = new PageNavigation(this);
+  readonly navigationPolicy = new PageNavigationPolicy(this);
   readonly loginRecovery = new LoginRecovery(this);
   readonly attackNavigator = new AttackNavigator(this, {
     areToastsShownOverBrowser: true,
-    endSeriesInstructions: "Press and hold the play/pause button to stop the chaining mode",
-    getWhenTargetsAreSkipped() {
+    howToEndSeriesText: "Press and hold the play/pause button to stop the chaining mode",
+    getWhetherToSkipAtStartAndLater() {
       const { targetSkippingAll, targetSkippingFirst } = the("SettingsProvider");
       return { skipsAtStart: targetSkippingAll && targetSkippingFirst, skipsLater: targetSkippingAll };
     },
   });
   readonly historyReporter: TabHistoryReporter;
-  readonly engineView: EngineView;
-  private readonly _pageReader: PageReader;
+  readonly engineView: EngineViewLifecycle;
+  private readonly _pageReader: PageValueReader;
   private readonly _allModules: readonly PageModule[];
-  private readonly _stopReactions: readonly (() => void)[];
-  private _isMemoryUseToggledOn = false;
+  private readonly _reactionDisposers: readonly (() => void)[];
+  private _isAppMemoryUseToggledOn = false;
   private _displayedTitle = "";
   /**
    * The web page's own heading or title, by which `getGamePage` recognises the game's pages. Empty until it is known.
    */
-  private _pageHeading = "";
+  private _headingToIdentifyGamePage = "";
   private _scrollPosition = { x: 0, y: 0 };
   /**
    * The address whose scroll position is restored after a reload; null: none. The user may open another page before
@@ -118,7 +118,7 @@ export class WebViewFullState implements TabPage {
     this.properties = properties;
     this.historyReporter = new TabHistoryReporter(properties.key);
     this.chatRemovalActive = properties.chatRemovalActive;
-    if (properties.chainingPayload) this.attackNavigator.startSeriesWithoutLoadingPage(properties.chainingPayload);
+    if (properties.chainingPayload) this.attackNavigator.startSeriesWithPageOpenedByCaller(properties.chainingPayload);
     this.canPullToRefresh = the("SettingsProvider").browserRefreshMethod !== "icon";
     makeAutoObservable<WebViewFullState, PrivateFields>(
       this,
@@ -135,7 +135,7 @@ export class WebViewFullState implements TabPage {
         hasLoadedPage: false,
         _pageReader: false,
         _allModules: false,
-        _stopReactions: false,
+        _reactionDisposers: false,
         _scrollPosition: false,
         _scrollRestoreUrl: false,
         _urlAwaitingLoadStart: false,
@@ -144,14 +144,14 @@ export class WebViewFullState implements TabPage {
       },
       { autoBind: true },
     );
-    this.engineView = new EngineView(this);
-    this._pageReader = new PageReader(this);
+    this.engineView = new EngineViewLifecycle(this);
+    this._pageReader = new PageValueReader(this);
     this._allModules = modules.map((createModule) => createModule(this));
     const browser = the("WebViewProvider");
-    this._stopReactions = [
+    this._reactionDisposers = [
       reaction(
         () => browser.isBrowserOnScreen,
-        (isOn) => isOn || this._forEachModule((module) => module.onBrowserClosed?.()),
+        (isOn) => isOn || this._forEachModule((module) => module.onBrowserHidden?.()),
       ),
       reaction(
         () => browser.currentUiMode === "fullScreen",
@@ -164,7 +164,10 @@ export class WebViewFullState implements TabPage {
   /** Returns the bar buttons and panels of the modules for the current page. */
   get visibleButtonsAndPanels() {
     return this._allModules.flatMap((module, index) => {
-      if (module.shownOnGamePages && !(this.gamePage && module.shownOnGamePages.includes(this.gamePage.name)))
+      if (
+        module.gamePagesWithPanelAndButton &&
+        !(this.gamePage && module.gamePagesWithPanelAndButton.includes(this.gamePage.kind))
+      )
         return [];
       const BarButton =
         this.attackNavigator.series && !module.isButtonShownInAttackSeries ? undefined : module.BarButton;
@@ -191,14 +194,14 @@ export class WebViewFullState implements TabPage {
     return URL.canParse(this.currentUrl) && new URL(this.currentUrl).origin === gameSite;
   }
   get gamePage() {
-    return getGamePage(this.currentUrl, this._pageHeading);
+    return getGamePage(this.currentUrl, this._headingToIdentifyGamePage);
   }
 
   // Creation and disposal
 
   connectHandlers(controller: WebViewController) {
     controller.onEvent = this._onEvent;
-    controller.requestHandlers = this.navigationPolicy.requestHandlers;
+    controller.engineRequestHandlers = this.navigationPolicy.engineRequestHandlers;
     addPageHandlers(this.properties.tabUid, controller);
     for (const { gamePageHandlers = {} } of this._allModules) registerGameHandlers(controller, gamePageHandlers);
   }
@@ -217,7 +220,7 @@ export class WebViewFullState implements TabPage {
     this.historyReporter.onLoadStop(this.properties.url);
     this.currentUrl = url;
     // Ends a text search from before the reload, whose search field no longer exists.
-    controller.view.clearMatches().catch(ignoreError);
+    controller.view.clearMatches().catch(returnUndefinedOnError);
     // Stops if the page is still loading, as it then sends a load event later.
     const hasLoaded = await this.runScript('document.readyState === "complete"');
     if (!hasLoaded || this.currentUrl !== url) return;
@@ -228,8 +231,8 @@ export class WebViewFullState implements TabPage {
   dispose() {
     if (this._isDisposed) return;
     this._isDisposed = true;
-    this.historyReporter.discardPendingUrl();
-    for (const stop of this._stopReactions) stop();
+    this.historyReporter.discardDelayedReport();
+    for (const stop of this._reactionDisposers) stop();
     for (const module of this._allModules) module.dispose?.();
     this._pageReader.dispose();
     this.engineView.dispose();
@@ -243,7 +246,7 @@ export class WebViewFullState implements TabPage {
     else if (event.is === "progress") this._onProgress(event.percent);
     else if (event.is === "address") this._onAddressChanged(event.url);
     else if (event.is === "loadStop") unawaited(this._onLoadStop(event.url), "load stop");
-    else if (event.is === "fetched") this._pageReader.onPageChanged();
+    else if (event.is === "fetched") this._pageReader.onPageContentMayHaveChanged();
     else if (event.is === "console") this._onConsole(event);
     else if (event.is === "title") unawaited(this._updateTitle(), "title");
     else if (event.is === "rendererGone") this.engineView.onRendererGone(event.didCrash);
@@ -272,9 +275,9 @@ export class WebViewFullState implements TabPage {
     // Doesn't close the browser's menu here, as the user may have opened it after requesting the page.
     the("WebViewProvider").updateLastTabUse();
     unawaited(this.publishTabState(), "tab state");
-    this.loadedFraction = 0;
+    this.loadedPageFraction = 0;
     this.currentUrl = url;
-    this._pageHeading = "";
+    this._headingToIdentifyGamePage = "";
     this._urlAwaitingLoadStart = "";
     this._forEachModule((module) => module.onLoadStart?.(url));
   }
@@ -284,18 +287,18 @@ export class WebViewFullState implements TabPage {
     // tap worked.
     const newProgress = percent / 100;
     if (
-      newProgress >= this.loadedFraction ||
+      newProgress >= this.loadedPageFraction ||
       newProgress <= progressBeforeResponse ||
-      this.loadedFraction <= progressBeforeResponse
+      this.loadedPageFraction <= progressBeforeResponse
     )
-      this.loadedFraction = newProgress;
+      this.loadedPageFraction = newProgress;
     this._forEachModule((module) => module.onProgress?.(percent));
   }
 
   private _onAddressChanged(url: string) {
     this.currentUrl = url;
     this.historyReporter.onAddressChanged(url);
-    this._pageReader.onPageChanged();
+    this._pageReader.onPageContentMayHaveChanged();
   }
 
   private async _onLoadStop(url: string) {
@@ -303,14 +306,15 @@ export class WebViewFullState implements TabPage {
     const { controller } = this;
     if (!controller) return;
     this.hasLoadedPage = true;
-    this.loadedFraction = 1;
+    this.loadedPageFraction = 1;
     this.currentUrl = url;
     this.historyReporter.onLoadStop(url);
-    this.textSearch.onPageLoaded();
+    this.textSearch.repeatSearchAfterPageLoad();
     try {
-      this._pageReader.onPageChanged();
+      this._pageReader.onPageContentMayHaveChanged();
       await this._updateTitle();
-      if (await this.runScript(markDocumentIfNewScript)) this._forEachModule((module) => module.onLoadStop?.(url));
+      if (await this.runScript(checkAndMarkNewDocumentScript))
+        this._forEachModule((module) => module.onLoadStop?.(url));
       await this._restoreScroll(controller);
     } catch (error) {
       log(`Load stop: ${errorText(error)}`, "WEBVIEW FULL");
@@ -326,7 +330,7 @@ export class WebViewFullState implements TabPage {
   }
 
   private async _updateTitle() {
-    const { title, displayedTitle, heading } = parseTitleData(await this.runScript(readTitleScript));
+    const { title, displayedTitle, heading } = parseTitlesAndHeading(await this.runScript(readTitleScript));
     if (this._isDisposed) return;
     this._setTitleAndHeading(displayedTitle, heading);
     if (title || displayedTitle) the("WebViewProvider").reportTabPageTitle(this.properties.key, this.pageTitle);
@@ -336,11 +340,11 @@ export class WebViewFullState implements TabPage {
    * Whether the bar shows the app's memory use in place of the title. Always false while the button for it is hidden,
    * as the user couldn't bring the title back.
    */
-  get isMemoryUseShown(): boolean {
-    return this._isMemoryUseToggledOn && the("SettingsProvider").showMemoryInWebview;
+  get isAppMemoryUseShown(): boolean {
+    return this._isAppMemoryUseToggledOn && the("SettingsProvider").showMemoryInWebview;
   }
-  toggleMemoryUse() {
-    this._isMemoryUseToggledOn = !this._isMemoryUseToggledOn;
+  toggleAppMemoryUse() {
+    this._isAppMemoryUseToggledOn = !this._isAppMemoryUseToggledOn;
   }
   setBackButtonClosesBrowser(closesBrowser: boolean) {
     this.backButtonClosesBrowser = closesBrowser;
@@ -351,7 +355,7 @@ export class WebViewFullState implements TabPage {
 
   private _setTitleAndHeading(title: string, heading: string) {
     this._displayedTitle = title;
-    this._pageHeading = heading;
+    this._headingToIdentifyGamePage = heading;
   }
 
   private _onConsole({ text, level }: Extract<WebViewEvent, { is: "console" }>) {
@@ -373,7 +377,7 @@ export class WebViewFullState implements TabPage {
     else unawaited(this._loadUrl(url, omitHistory), "load");
   }
 
-  load(url: string) {
+  loadUrl(url: string) {
     this.loadFromExterior(false, url);
   }
 
@@ -384,9 +388,9 @@ export class WebViewFullState implements TabPage {
       this._loadWhenCreated(address, isHistoryStep);
       return;
     }
-    const url = toSecureAddress(address === "" ? this.currentUrl : address);
+    const url = toSecureAddressUnlessLocal(address === "" ? this.currentUrl : address);
     if (!/^https?:/.test(url) || this.navigationPolicy.openDialogIfUserScript(url)) return;
-    this.historyReporter.onAppNavigation(isHistoryStep, this.currentUrl, url);
+    this.historyReporter.onNavigationByApp(isHistoryStep, this.currentUrl, url);
     // Whether another page is loading. It may have replaced the current one by the time the engine gets this request,
     // so a reload could load the wrong page.
     const isOtherPageLoading = this._urlAwaitingLoadStart !== "" && this._urlAwaitingLoadStart !== url;
@@ -411,12 +415,12 @@ export class WebViewFullState implements TabPage {
       the("WebViewProvider").getTabByUid(this.properties.tabUid)?.webView?.loadFromExterior(isHistoryStep, address);
       return;
     }
-    if (this.engineView.unavailableReason !== null || address === "" || address === this.properties.url) return;
+    if (this.engineView.browserUnavailableReason !== null || address === "" || address === this.properties.url) return;
     this._loadWhenCreatedTimer = setTimeout(() => unawaited(this._loadUrl(address, isHistoryStep), "load"), 100);
   }
 
-  get destinationUrl(): string {
-    return (this.loadedFraction <= progressBeforeResponse && this._urlAwaitingLoadStart) || this.currentUrl;
+  get requestedOrCurrentUrl(): string {
+    return (this.loadedPageFraction <= progressBeforeResponse && this._urlAwaitingLoadStart) || this.currentUrl;
   }
   /**
    * Stores the address that is being requested. Empty if the page can't be requested again, e.g. the response to a
@@ -428,7 +432,7 @@ export class WebViewFullState implements TabPage {
 
   /** Reloads the web page. While another page is loading, that one is requested again. */
   async reload() {
-    const isOtherPageLoading = this.loadedFraction <= progressBeforeResponse && this._urlAwaitingLoadStart !== "";
+    const isOtherPageLoading = this.loadedPageFraction <= progressBeforeResponse && this._urlAwaitingLoadStart !== "";
     if (isOtherPageLoading) await this.controller?.view.loadUrl(this._urlAwaitingLoadStart);
     else await this.controller?.view.reload();
   }
@@ -442,7 +446,7 @@ export class WebViewFullState implements TabPage {
     const { controller } = this;
     if (!controller) return;
     // Reads the scroll position unless another page is loading, as scripts get no response then.
-    if (this.loadedFraction > progressBeforeResponse) {
+    if (this.loadedPageFraction > progressBeforeResponse) {
       const scrollPosition = await ignoreErrorOrTimeout(controller.view.getScrollOffset());
       if (scrollPosition) this._scrollPosition = scrollPosition;
       this._scrollRestoreUrl = scrollPosition && this.currentUrl;
@@ -459,8 +463,8 @@ export class WebViewFullState implements TabPage {
     await this._loadUrl(`${platform().config.gameSite}/`);
   }
 
-  watchPageValue<A, G = undefined>(source: PageValueSource<A, G>): WatchedPageValue<A> {
-    return this._pageReader.watchPageValue(source);
+  watchPageValueAsObservable<A, G = undefined>(source: PageValueSource<A, G>): ObservablePageValue<A> {
+    return this._pageReader.watchPageValueAsObservable(source);
   }
 
   // Methods for the tab manager
@@ -472,15 +476,15 @@ export class WebViewFullState implements TabPage {
   }
 
   async pauseThisWebview() {
-    await this.controller?.view.pause().catch(ignoreError);
+    await this.controller?.view.pause().catch(returnUndefinedOnError);
   }
 
   async resumeThisWebview({ publish = true } = {}) {
     const { controller } = this;
     if (!controller || this.engineView.needsManualReload) return;
-    await controller.view.resume().catch(ignoreError);
+    await controller.view.resume().catch(returnUndefinedOnError);
     // Loads the page again only if it is lost, not if it doesn't respond: that could delete what the user has typed.
-    const url = await controller.view.getUrl().catch(ignoreError);
+    const url = await controller.view.getUrl().catch(returnUndefinedOnError);
     if (url === null && the("WebViewProvider").isTabUidActive(this.properties.tabUid)) {
       log("Reviving webView!");
       the("WebViewProvider").reviveUrl();
@@ -532,7 +536,7 @@ export class WebViewFullState implements TabPage {
 
   /** Adds the newest address to the tab's history at once. */
   flushPendingHistory() {
-    this.historyReporter.reportPendingUrl();
+    this.historyReporter.sendDelayedReportNow();
   }
 
   /** Logs the user in again if the web page shows the game's login form. */
@@ -567,11 +571,11 @@ export class WebViewFullState implements TabPage {
 
   /** The current target and all later ones; null in an ordinary tab. */
   get chainingPayload(): ChainingPayload | null {
-    return this.attackNavigator.remainingSeries;
+    return this.attackNavigator.seriesFromCurrentTarget;
   }
   /** Starts a series of attacks in this tab. */
   convertToChainingBrowser(payload: ChainingPayload) {
-    this.attackNavigator.startSeriesWithoutLoadingPage(payload);
+    this.attackNavigator.startSeriesWithPageOpenedByCaller(payload);
     this.attackNavigator.skipUnavailableTargetsAndShowNote();
   }
   /** Ends the series of attacks. The tab stays open. */
@@ -591,7 +595,7 @@ export class WebViewFullState implements TabPage {
   }
 }
 
-const ignoreError = () => undefined;
+const returnUndefinedOnError = () => undefined;
 
 /** Resolves to null after an error, or if the web page doesn't respond in time, e.g. because its scripts are stuck. */
 const ignoreErrorOrTimeout = <T>(response: Promise<T>) =>

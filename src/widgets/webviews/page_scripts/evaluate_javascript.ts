@@ -4,7 +4,7 @@ import type { PageBridge } from "../handlers/page_bridge.ts";
  * Lets userscripts run code that the web page's content security policy would block. Calls that repeat the same code
  * within two seconds are ignored.
  */
-export function defineEvaluateJavascript(bridgeName: string) {
+export function defineEvaluateFunctionForUserscripts(bridgeName: string) {
   const page = window as unknown as {
     __KUVO_platformReadyPromise: Promise<void>;
     loadedKuvoApiEvalScripts?: Record<string, number>;

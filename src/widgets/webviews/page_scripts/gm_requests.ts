@@ -24,7 +24,7 @@ export interface RequestDetails {
   onerror?(error: Error): void;
 }
 
-interface GmResponse {
+interface RawGmResponse {
   status: number;
   statusText: string;
   responseHeaders: string;
@@ -59,7 +59,7 @@ export function createGmRequestFunction(bridgeName: string) {
     return btoa(textParts.join(""));
   };
 
-  const sendRequest = async (details: RequestDetails, url: URL, signal: AbortSignal): Promise<GmResponse> => {
+  const sendRequest = async (details: RequestDetails, url: URL, signal: AbortSignal): Promise<RawGmResponse> => {
     const method = String(details.method || "GET").toUpperCase();
     const encodedBody = new Response(/^(GET|HEAD)$/.test(method) ? null : encodeBody(details));
     const headers = new Headers();
@@ -88,7 +88,7 @@ export function createGmRequestFunction(bridgeName: string) {
       timeout: details.timeout || undefined,
     };
     const { body, ...replyFields } = (await bridge.callHandler("KUVO_request", request)) as Omit<
-      GmResponse,
+      RawGmResponse,
       "bodyBytes"
     > & {
       body: string;
@@ -97,7 +97,7 @@ export function createGmRequestFunction(bridgeName: string) {
   };
 
   /** Builds the response object. Text and documents are decoded only when a script reads them. */
-  const createResponse = (details: RequestDetails, { bodyBytes, ...responseFields }: GmResponse) => {
+  const createResponse = (details: RequestDetails, { bodyBytes, ...responseFields }: RawGmResponse) => {
     const contentTypeHeader = /^content-type: *(.*)$/im.exec(responseFields.responseHeaders)?.[1] ?? "";
     const contentType = details.overrideMimeType ?? contentTypeHeader;
     const mimeType = contentType.split(";")[0]!.trim().toLowerCase();

@@ -4,7 +4,7 @@ import type { PageBridge } from "../handlers/page_bridge.ts";
  * Defines the `KUVO_http...` functions, with which userscripts send HTTP requests through the app. Calls that repeat
  * the same request within two seconds are ignored.
  */
-export function defineHttpFunctions(bridgeName: string) {
+export function defineKuvoHttpFunctions(bridgeName: string) {
   const page = window as unknown as Record<string, PageBridge> & {
     __KUVO_platformReadyPromise: Promise<void>;
   } & Record<`loadedKuvoApi${string}Urls`, Record<string, number>>;

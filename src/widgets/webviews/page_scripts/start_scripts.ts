@@ -2,17 +2,17 @@ import { platform } from "../../../platform/platform.ts";
 import type { PageScript } from "../../../platform/web_views.ts";
 import { RemoteSnippets } from "../../../providers/userscripts/remote_snippets.ts";
 import { createPageScript } from "../../../utils/page_script.ts";
-import { defineEvaluateJavascript } from "./evaluate_javascript.ts";
+import { defineEvaluateFunctionForUserscripts } from "./evaluate_javascript.ts";
 import { defineGmFunctions } from "./gm_functions.ts";
 import { createGmRequestFunction } from "./gm_requests.ts";
-import { defineHttpFunctions } from "./http_functions.ts";
+import { defineKuvoHttpFunctions } from "./http_functions.ts";
 import { defineReadyPromise } from "./ready_promise.ts";
 
-RemoteSnippets.register("kuvo_api", {
+RemoteSnippets.registerBuiltInSnippet("kuvo_api", {
   version: "1.0.0",
   getSource() {
     const { object, readyEvent } = platform().config.bridge;
-    return `${createPageScript(defineReadyPromise, object, readyEvent)}\n${createPageScript(defineHttpFunctions, object)}`;
+    return `${createPageScript(defineReadyPromise, object, readyEvent)}\n${createPageScript(defineKuvoHttpFunctions, object)}`;
   },
 });
 
@@ -23,7 +23,7 @@ export function getStartScripts(): PageScript[] {
     __ZendraKuvo_ReadyEvent__: createPageScript(defineReadyPromise, object, readyEvent),
     __ZendraKuvo_API__: RemoteSnippets.resolve("kuvo_api"),
     __ZendraKuvo_GM__: `(${defineGmFunctions})((${createGmRequestFunction})(${JSON.stringify(object)}));`,
-    __ZendraKuvo_EvaluateJavascript__: createPageScript(defineEvaluateJavascript, object),
+    __ZendraKuvo_EvaluateJavascript__: createPageScript(defineEvaluateFunctionForUserscripts, object),
   };
   return Object.entries(scripts).map(([name, source]) => ({ name, source, runAt: "start" }));
 }

@@ -1,11 +1,11 @@
-interface TabContext {
+interface TabInfoForUserscripts {
   uid?: string;
   state?: { uid: string; isActiveTab: boolean; isWebViewVisible: boolean };
 }
 
 /** Stores the tab's id in the web page, where userscripts can read it. */
-export function setTabContext(uid: string) {
-  const page = window as unknown as { __zendrakuvo?: { tab?: TabContext } };
+export function storeTabIdForUserscripts(uid: string) {
+  const page = window as unknown as { __zendrakuvo?: { tab?: TabInfoForUserscripts } };
   page.__zendrakuvo ??= {};
   page.__zendrakuvo.tab ??= {};
   const tab = page.__zendrakuvo.tab;

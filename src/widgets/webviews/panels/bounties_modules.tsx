@@ -1,7 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
 import type { PageModule } from "../page/page_module.ts";
-import { bindPageScriptHelpers } from "../page/page_script_helpers.ts";
+import { createScriptWithHelpers } from "../page/page_script_helpers.ts";
 import { defineScriptModule } from "../page/script_module.ts";
 import { filterRows, type RowFilter } from "./filter_rows.ts";
 import { FoldingPanel } from "./folding_panel.tsx";
@@ -44,7 +44,7 @@ const BountyFilterPanel = observer(() => {
 });
 
 export const bountiesPanelModule = (): PageModule => ({
-  shownOnGamePages: ["bounties"],
+  gamePagesWithPanelAndButton: ["bounties"],
   panel: { position: "top", View: BountyFilterPanel },
 });
 
@@ -61,5 +61,5 @@ export const bountiesFilterModule = defineScriptModule({
       },
     ];
   },
-  script: bindPageScriptHelpers(filterRows),
+  script: createScriptWithHelpers(filterRows),
 });

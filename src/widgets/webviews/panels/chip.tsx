@@ -12,7 +12,7 @@ interface Props {
 }
 
 /** One of many small buttons in a panel's `.pp-chips`. Quick successive taps all count. */
-export function Chip({ tooltip, hasBorder, onTap, onLongPress, children }: Props) {
+export function ChipButton({ tooltip, hasBorder, onTap, onLongPress, children }: Props) {
   const longPressHandlers = useLongPress(onLongPress);
   return (
     <button

@@ -4,7 +4,7 @@ import { type ReactNode, useState } from "react";
 interface Props {
   title: string;
   /** Shown below the title, whether the panel is open or not. */
-  titleNote?: ReactNode;
+  noteBelowTitle?: ReactNode;
   /** Shown next to the title while the panel is closed. */
   leftSummaryWhenClosed?: ReactNode;
   rightSummaryWhenClosed?: ReactNode;
@@ -18,7 +18,7 @@ interface Props {
 /** A panel above a web page: one line that summarises the tool, and its details after a tap. */
 export function FoldingPanel({
   title,
-  titleNote,
+  noteBelowTitle,
   leftSummaryWhenClosed,
   rightSummaryWhenClosed,
   status,
@@ -33,7 +33,7 @@ export function FoldingPanel({
         <span className="pp-title">
           <b>{title}</b>
           <small>{isOpen ? "(tap to fold)" : "(tap to expand)"}</small>
-          {titleNote}
+          {noteBelowTitle}
         </span>
         <span className="pp-side pp-right">
           {status}

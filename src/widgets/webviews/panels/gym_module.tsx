@@ -28,11 +28,11 @@ export function formatGymGainsFromPerks(perks: readonly string[]): string {
 }
 
 /** Shows in the gym by how much the user's faction increases their training. */
-export function gymGainsModule(page: TabPage): PageModule {
+export function factionGymPerksModule(page: TabPage): PageModule {
   /** The last known gains, which are shown at once on the next visit. */
   const knownGains = observable.box({ player: 0, gains: "" });
   /** Returns the id of the user while the gym is open; 0 on other pages. */
-  const getGymUserId = () => (page.gamePage?.name === "gym" ? the("UserController").playerId : 0);
+  const getGymUserId = () => (page.gamePage?.kind === "gym" ? the("UserController").playerId : 0);
   let hasRequestFailed = false;
   const fetchGains = async () => {
     const requestedPlayerId = getGymUserId();
@@ -48,7 +48,7 @@ export function gymGainsModule(page: TabPage): PageModule {
     if (player !== 0) unawaited(fetchGains, "gym gains");
   });
   return {
-    shownOnGamePages: ["gym"],
+    gamePagesWithPanelAndButton: ["gym"],
     panel: {
       position: "top",
       View: observer(() => {

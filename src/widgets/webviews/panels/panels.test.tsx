@@ -10,7 +10,7 @@ import { ApiCallsV1 } from "../../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../../providers/api/api_error.ts";
 import { SettingsProvider } from "../../../providers/settings_provider.ts";
 import { registerMock } from "../../../testing.ts";
-import { clock, ticker } from "../../../utils/clock.ts";
+import { clock, taskTicker } from "../../../utils/clock.ts";
 import { readJsonObject, writeJson } from "../../../utils/exact_json.ts";
 import { createPageScript } from "../../../utils/page_script.ts";
 import { recordToasts } from "../../../utils/testing.ts";
@@ -20,7 +20,7 @@ import { commitCrime } from "./crimes/commit_crime.ts";
 import { quickCrimesModule } from "./crimes/crimes_module.tsx";
 import CrimesOptions from "./crimes/crimes_options.tsx";
 import { getQuickCrimes } from "./crimes/quick_crimes.ts";
-import { formatGymGainsFromPerks, gymGainsModule } from "./gym_module.tsx";
+import { factionGymPerksModule, formatGymGainsFromPerks } from "./gym_module.tsx";
 import { JailPanel } from "./jail/jail_panel.tsx";
 import { positionToScore, scoreToPosition } from "./jail/score_scale.ts";
 
@@ -76,8 +76,8 @@ test("leaves the page unchanged if it can't send a crime yet", async () => {
 
 test("city finder: waits for the map, adds up the items' value and hides the item markers on demand", async () => {
   const itemCatalogue = new Map([
-    ["7", { ...Item.createEmpty(), name: "Umbrella", marketValue: 1000 }],
-    ["9", { ...Item.createEmpty(), name: "Spare Key", marketValue: 250 }],
+    ["7", { ...Item.createEmptyRecord(), name: "Umbrella", marketValue: 1000 }],
+    ["9", { ...Item.createEmptyRecord(), name: "Spare Key", marketValue: 250 }],
   ]);
   const getCatalogue = vi.fn<() => Promise<typeof itemCatalogue | ApiError>>(async () => itemCatalogue);
   registerMock("ItemCatalogue", { getItems: getCatalogue });
@@ -126,12 +126,12 @@ test("city finder: waits for the map, adds up the items' value and hides the ite
 
   const waitForRetry = () => {
     clock.step(31_000);
-    act(() => ticker.tick());
+    act(() => taskTicker.runDueTasks());
   };
   for (const comesBack of [waitForRetry, () => module.onLoadStart?.(currentUrl)]) {
     getCatalogue.mockResolvedValue(new ApiError({ errorId: 9 }));
     itemIcons.pop();
-    reader.onPageChanged();
+    reader.onPageContentMayHaveChanged();
     await screen.findByText(/, Zendra API unavailable/);
     getCatalogue.mockResolvedValue(itemCatalogue);
     await comesBack();
@@ -167,7 +167,7 @@ test("gym gains: repeats a failed request when the page is reloaded, and hides a
   const getUserPerks = vi.spyOn(ApiCallsV1, "getUserPerks").mockResolvedValueOnce(new ApiError());
   getUserPerks.mockResolvedValue({ factionPerks: ["+ 8% strength gym gains"] } as never);
   const { page } = createTestPage();
-  const module = gymGainsModule(page);
+  const module = factionGymPerksModule(page);
   runInAction(() => Object.assign(page, { currentUrl: `${platform.config.gameSite}/gym.php` }));
   await getUserPerks.mock.results[0]!.value;
   for (const _ of [1, 2]) await module.onLoadStop?.("");
@@ -194,7 +194,7 @@ test.each([
     { scoreMin: 249_950, scoreMax: 249_950 },
     { scoreMin: 249_900, scoreMax: 250_000 },
   ],
-  [{ timeMax: 1e9, levelMin: "<b>", scoreMin: -1, enabled: 1 }, JailModel.createEmpty()],
+  [{ timeMax: 1e9, levelMin: "<b>", scoreMin: -1, enabled: 1 }, JailModel.createEmptyRecord()],
 ])("corrects a stored jail filter: %j", (stored, read) =>
   expect(JailModel.fromJson(readJsonObject(JSON.stringify(stored)))).toMatchObject(read),
 );

@@ -12,7 +12,7 @@ declare module "../../../config/registry.ts" {
 declare module "../../../config/pages.ts" {
   interface Pages {
     TradesOptions: object;
-    EditReceiptPricesDialog: { trade: OpenTrade };
+    EditSavedReceiptPricesDialog: { trade: OpenTrade };
     VaultOptionsPage: { vault: VaultTracker };
     VaultConfigurationPage: { vault: VaultTracker };
   }
@@ -22,7 +22,7 @@ declare module "../../../config/pages.ts" {
 export const tradeAndVaultFeature: Feature = {
   pages: {
     TradesOptions: () => import("./trades/trades_options.tsx"),
-    EditReceiptPricesDialog: () => import("./trades/trade_receipt_dialog.tsx"),
+    EditSavedReceiptPricesDialog: () => import("./trades/trade_receipt_dialog.tsx"),
     VaultOptionsPage: () => import("./vault/vault_options_page.tsx"),
     VaultConfigurationPage: () => import("./vault/vault_configuration_page.tsx"),
   },

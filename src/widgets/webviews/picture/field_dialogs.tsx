@@ -99,20 +99,20 @@ const pickerTitles = {
 
 /** Shows a date, time or colour picker for a field in the web page. */
 export const DateOrColorPickerDialog = observer(({ state }: { state: PictureState }) => {
-  const { visiblePicker } = state;
+  const { visibleDateOrColorPicker } = state;
   const [value, setValue] = useState("");
-  useEffect(() => setValue(visiblePicker?.value ?? ""), [visiblePicker]);
-  if (!visiblePicker) return null;
-  const { type, min, max, step } = visiblePicker;
+  useEffect(() => setValue(visibleDateOrColorPicker?.value ?? ""), [visibleDateOrColorPicker]);
+  if (!visibleDateOrColorPicker) return null;
+  const { type, min, max, step } = visibleDateOrColorPicker;
   return (
     <KuvoDialog
       title={pickerTitles[type]}
-      onClose={() => state.submitPickerValue(null)}
+      onClose={() => state.submitDateOrColor(null)}
       actions={
         <>
-          {type !== "color" && <Button onClick={() => state.submitPickerValue("")}>Clear</Button>}
-          <Button onClick={() => state.submitPickerValue(null)}>Cancel</Button>
-          <Button onClick={() => state.submitPickerValue(value)}>OK</Button>
+          {type !== "color" && <Button onClick={() => state.submitDateOrColor("")}>Clear</Button>}
+          <Button onClick={() => state.submitDateOrColor(null)}>Cancel</Button>
+          <Button onClick={() => state.submitDateOrColor(value)}>OK</Button>
         </>
       }
     >

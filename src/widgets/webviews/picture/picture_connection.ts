@@ -3,34 +3,34 @@ import type { LiveViewEvent, LiveViewRequest, PictureMetadata } from "../../../p
 import { platform } from "../../../platform/platform.ts";
 import type { MessageFromWorker, MessageToWorker } from "./picture_worker.ts";
 
-type WithoutAreaNumber<R> = R extends { view: number } ? Omit<R, "view"> : never;
-/** A request without the number of its picture area, which `PictureArea` adds. */
-export type PictureAreaRequest = WithoutAreaNumber<LiveViewRequest>;
+type WithoutLiveViewNumber<R> = R extends { view: number } ? Omit<R, "view"> : never;
+/** A request without the number of its live view, which `LiveViewClient` adds. */
+export type UnnumberedLiveViewRequest = WithoutLiveViewNumber<LiveViewRequest>;
 
-export type DrawnPicture = Omit<PictureMetadata, "view">;
+export type DrawnPictureInfo = Omit<PictureMetadata, "view">;
 
 interface PictureListener {
   onLiveViewEvent(event: LiveViewEvent): void;
-  onPictureDrawn(picture: DrawnPicture): void;
+  onPictureDrawn(picture: DrawnPictureInfo): void;
   onConnectionChanged(isConnected: boolean): void;
 }
 
-const pictureListeners = new Map<number, PictureListener>();
+const listenerByLiveView = new Map<number, PictureListener>();
 let pictureWorker: Worker | undefined;
 let isWorkerConnected = false;
-let lastAreaNumber = 0;
+let lastLiveViewNumber = 0;
 
 function getWorker(): Worker {
   if (pictureWorker) return pictureWorker;
   pictureWorker = new Worker(new URL("./picture_worker.ts", import.meta.url), { type: "module" });
   const connectNow = keepWorkerConnected(pictureWorker);
   pictureWorker.onmessage = ({ data }: MessageEvent<MessageFromWorker>) => {
-    if ("drawn" in data) pictureListeners.get(data.drawn.view)?.onPictureDrawn(data.drawn);
-    else if ("news" in data) pictureListeners.get(data.news.view)?.onLiveViewEvent(data.news);
+    if ("drawn" in data) listenerByLiveView.get(data.drawn.view)?.onPictureDrawn(data.drawn);
+    else if ("news" in data) listenerByLiveView.get(data.news.view)?.onLiveViewEvent(data.news);
     else if ("answers" in data) connectNow();
     else {
       isWorkerConnected = data.connected;
-      for (const listener of pictureListeners.values()) listener.onConnectionChanged(isWorkerConnected);
+      for (const listener of listenerByLiveView.values()) listener.onConnectionChanged(isWorkerConnected);
     }
   };
   return pictureWorker;
@@ -50,7 +50,7 @@ function keepWorkerConnected(worker: Worker): () => void {
   };
   connectNow();
   let wasHostConnected = isHostConnected();
-  hostConnection?.state.listen((state) => {
+  hostConnection?.state.listenWithCurrentValue((state) => {
     // Stops the worker when the app is open elsewhere. The host would refuse the worker forever, and Firefox would then
     // delay all connections, including the one that brings the app back.
     if (state === "elsewhere") worker.terminate();
@@ -60,28 +60,28 @@ function keepWorkerConnected(worker: Worker): () => void {
   return connectNow;
 }
 
-/** An area on the screen that shows one web view. All areas share one connection. */
-export class PictureArea {
-  readonly areaNumber = ++lastAreaNumber;
+/** Shows one web view in a canvas and sends its requests. All live views share one connection. */
+export class LiveViewClient {
+  readonly liveViewNumber = ++lastLiveViewNumber;
 
   constructor(canvas: HTMLCanvasElement, listener: PictureListener) {
-    pictureListeners.set(this.areaNumber, listener);
+    listenerByLiveView.set(this.liveViewNumber, listener);
     const offscreenCanvas = canvas.transferControlToOffscreen();
-    getWorker().postMessage({ canvas: offscreenCanvas, view: this.areaNumber } satisfies MessageToWorker, [
+    getWorker().postMessage({ canvas: offscreenCanvas, view: this.liveViewNumber } satisfies MessageToWorker, [
       offscreenCanvas,
     ]);
     if (isWorkerConnected) listener.onConnectionChanged(true);
   }
 
-  send(request: PictureAreaRequest) {
+  send(request: UnnumberedLiveViewRequest) {
     getWorker().postMessage({
-      send: { ...request, view: this.areaNumber } as LiveViewRequest,
+      send: { ...request, view: this.liveViewNumber } as LiveViewRequest,
     } satisfies MessageToWorker);
   }
 
   close() {
     this.send({ is: "hide" });
-    pictureListeners.delete(this.areaNumber);
-    getWorker().postMessage({ forget: this.areaNumber } satisfies MessageToWorker);
+    listenerByLiveView.delete(this.liveViewNumber);
+    getWorker().postMessage({ forget: this.liveViewNumber } satisfies MessageToWorker);
   }
 }

@@ -6,7 +6,7 @@ import { PictureState } from "./picture_state.ts";
 import type { MessageFromWorker, MessageToWorker } from "./picture_worker.ts";
 
 const sentRequests: LiveViewRequest[] = [];
-/** The worker that all picture areas share. */
+/** The worker that all live views share. */
 let worker: { onmessage?: (event: { data: MessageFromWorker }) => void } | undefined;
 beforeEach(() => {
   sentRequests.length = 0;
@@ -39,7 +39,7 @@ function showWebView() {
     onRefresh: doNothing,
     onLinkOrImageLongPress: doNothing,
   });
-  onTestFinished(state.attachTo(element));
+  onTestFinished(state.attachToContainer(element));
   state.setShown(true);
   return element;
 }

@@ -3,7 +3,7 @@ import {
   getFieldRectAfterScroll,
   type LiveViewEvent,
   type Rect,
-  type SeenPicture,
+  type SeenPictureAndDocumentNumbers,
   type TouchPoint,
   type VisibleTextField,
 } from "../../../platform/live_view_protocol.ts";
@@ -11,16 +11,16 @@ import { platform } from "../../../platform/platform.ts";
 import type { HitResult } from "../../../platform/web_views.ts";
 import { getLastRequestedUrl, isNavigationPending } from "../../../providers/web_view/web_view_controller.ts";
 import { readClipboardOrShowToast } from "../../../services/read_clipboard.ts";
-import { findTopLayer } from "../../../utils/back_gesture.ts";
+import { findTopDialogOrMenu } from "../../../utils/back_gesture.ts";
 import { isResultOfUserAction } from "../../../utils/last_action.ts";
 import { showBrowserToast } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
-import { type DrawnPicture, PictureArea, type PictureAreaRequest } from "./picture_connection.ts";
+import { type DrawnPictureInfo, LiveViewClient, type UnnumberedLiveViewRequest } from "./picture_connection.ts";
 import { getModifierBits, TextInputForwarder } from "./text_input_forwarder.ts";
 
 type LiveViewEventOf<I extends LiveViewEvent["is"]> = Extract<LiveViewEvent, { is: I }>;
 
-interface PictureOptions {
+interface PictureInteractionOptions {
   /** Id of the web view. */
   id: string;
   canPullToRefresh: boolean;
@@ -34,9 +34,9 @@ interface PictureOptions {
 }
 
 type PrivateFields =
-  | "_element"
+  | "_containerElement"
   | "_canvas"
-  | "_pictureArea"
+  | "_liveViewClient"
   | "_textInputForwarder"
   | "_isShown"
   | "_lastShowRequestJson"
@@ -46,8 +46,8 @@ type PrivateFields =
   | "_nextDocument"
   | "_missedPressToastAt"
   | "_distanceFromWindowTop"
-  | "_pictureMovedByAppAt"
-  | "_onCopied"
+  | "_lastLayoutShiftAt"
+  | "_resolvePendingCopy"
   | "_touchPoints"
   | "_currentTouch"
   | "_longPressTimer"
@@ -64,7 +64,7 @@ const missedPressToastMs = 2000;
  * Minimum time between a movement of the picture on the screen and a press on it. An earlier press was aimed at the old
  * position and doesn't count.
  */
-const minPressDelayAfterMoveMs = 250;
+const minPressDelayAfterLayoutShiftMs = 250;
 /** How far the user has to pull the page down to refresh it, in pixels. */
 export const minRefreshPullDistance = 100;
 
@@ -73,20 +73,20 @@ const mouseButtonNames = ["left", "middle", "right", "back", "forward"] as const
 
 /** Shows one web view in an element, and sends it the touches, clicks and keys of the user. */
 export class PictureState {
-  options: PictureOptions;
+  interactionOptions: PictureInteractionOptions;
   selection: LiveViewEventOf<"selection">["selection"] = null;
   visibleSelectList: LiveViewEventOf<"list"> | null = null;
   /** The field of the web page for which a date, time or colour picker is open. */
-  visiblePicker: LiveViewEventOf<"picker"> | null = null;
+  visibleDateOrColorPicker: LiveViewEventOf<"picker"> | null = null;
   /** How far the user has pulled the page down, in pixels. */
   pullDistance = 0;
   hasPicture = false;
   /** Whether the app is about to open another address in the web view. */
-  private _isNavigatedByApp = false;
+  private _isAppOpeningAnotherPage = false;
 
-  private _element: HTMLElement | null = null;
+  private _containerElement: HTMLElement | null = null;
   private _canvas: HTMLCanvasElement | null = null;
-  private _pictureArea: PictureArea | null = null;
+  private _liveViewClient: LiveViewClient | null = null;
   private _textInputForwarder: TextInputForwarder | null = null;
   private _isShown = false;
   private _lastShowRequestJson = "";
@@ -95,17 +95,17 @@ export class PictureState {
     scrollX: 0,
     scrollY: 0,
   };
-  private _lastDrawnPictureInfo: DrawnPicture | null = null;
+  private _lastDrawnPictureInfo: DrawnPictureInfo | null = null;
   /** Numbers of the picture and the document that the user sees now. 0: none, or not known yet. */
-  private _visiblePictureAndDocumentNumbers: SeenPicture = { picture: 0, document: 0 };
+  private _visiblePictureAndDocumentNumbers: SeenPictureAndDocumentNumbers = { picture: 0, document: 0 };
   /** The next document. It counts as shown once its first picture is drawn. */
   private _nextDocument: LiveViewEventOf<"document"> | null = null;
   private _missedPressToastAt = Number.NEGATIVE_INFINITY;
   private _distanceFromWindowTop: number | undefined;
   /** Time at which the picture last moved on the screen without a user action. */
-  private _pictureMovedByAppAt = Number.NEGATIVE_INFINITY;
+  private _lastLayoutShiftAt = Number.NEGATIVE_INFINITY;
   /** Receives the text that the user copies from the web page. Null while nothing is being copied. */
-  private _onCopied: ((text: string) => void) | null = null;
+  private _resolvePendingCopy: ((text: string) => void) | null = null;
 
   private readonly _touchPoints = new Map<number, TouchPoint>();
   /** The current touch, from the first finger down to the last finger up. */
@@ -123,20 +123,20 @@ export class PictureState {
   private _cleanupFunctions: (() => void)[] = [];
   private _stopMouseDrag: () => void = () => undefined;
 
-  constructor(options: PictureOptions) {
-    this.options = options;
+  constructor(options: PictureInteractionOptions) {
+    this.interactionOptions = options;
     // Makes only those fields observable that are drawn over the web page. The others change with every movement of a
     // finger, and no view reads them.
     makeAutoObservable<PictureState, PrivateFields>(
       this,
       {
-        options: false,
+        interactionOptions: false,
         selection: observableRef,
         visibleSelectList: observableRef,
-        visiblePicker: observableRef,
-        _element: false,
+        visibleDateOrColorPicker: observableRef,
+        _containerElement: false,
         _canvas: false,
-        _pictureArea: false,
+        _liveViewClient: false,
         _textInputForwarder: false,
         _isShown: false,
         _lastShowRequestJson: false,
@@ -146,8 +146,8 @@ export class PictureState {
         _nextDocument: false,
         _missedPressToastAt: false,
         _distanceFromWindowTop: false,
-        _pictureMovedByAppAt: false,
-        _onCopied: false,
+        _lastLayoutShiftAt: false,
+        _resolvePendingCopy: false,
         _touchPoints: false,
         _currentTouch: false,
         _longPressTimer: false,
@@ -159,8 +159,8 @@ export class PictureState {
   }
 
   /** Shows the web view in this element. Returns a function that removes the web view again. */
-  attachTo(element: HTMLElement): () => void {
-    this._element = element;
+  attachToContainer(element: HTMLElement): () => void {
+    this._containerElement = element;
     const canvas = document.createElement("canvas");
     canvas.style.cssText = "position:absolute;left:0;top:0;display:block;touch-action:none";
     // Adds an empty click listener. Without one, browsers treat a tap near a button as a tap on the button, e.g. on
@@ -168,12 +168,12 @@ export class PictureState {
     canvas.addEventListener("click", () => undefined);
     element.prepend(canvas);
     this._canvas = canvas;
-    this._pictureArea = new PictureArea(canvas, {
+    this._liveViewClient = new LiveViewClient(canvas, {
       onLiveViewEvent: this._onLiveViewEvent,
       onPictureDrawn: this._onPictureDrawn,
       onConnectionChanged: this._onConnectionChanged,
     });
-    this._textInputForwarder = new TextInputForwarder(element, this.sendRequest);
+    this._textInputForwarder = new TextInputForwarder(element, this.sendToHost);
 
     const addListener = (type: string, handler: (event: never) => void, on: EventTarget = element) => {
       on.addEventListener(type, handler as EventListener, { passive: false });
@@ -186,11 +186,11 @@ export class PictureState {
     addListener("mousedown", this._onMouseDown);
     addListener("mousemove", this._onMouseMove);
     addListener("wheel", this._onWheel);
-    addListener("contextmenu", this._onContextMenu);
+    addListener("contextmenu", this._onRightClick);
     addListener("keydown", this._onKeyDown, window);
 
     const observer = new ResizeObserver(() => {
-      this._detectPictureMove();
+      this._detectLayoutShift();
       this._requestPictures();
     });
     observer.observe(element);
@@ -208,49 +208,52 @@ export class PictureState {
       this._stopMouseDrag();
       window.clearTimeout(this._longPressTimer);
       this._textInputForwarder?.dispose();
-      this._pictureArea?.close();
+      this._liveViewClient?.close();
       canvas.remove();
       this._lastShowRequestJson = "";
-      this._element = null;
+      this._containerElement = null;
       this._canvas = null;
       this._textInputForwarder = null;
-      this._pictureArea = null;
+      this._liveViewClient = null;
       this._visiblePictureAndDocumentNumbers = { picture: 0, document: 0 };
-      this._isNavigatedByApp = false;
+      this._isAppOpeningAnotherPage = false;
       this.hasPicture = false;
     };
   }
 
   /** Whether the web page is being replaced by another document. While it is, only scrolling has an effect. */
   get isPageBeingReplaced(): boolean {
-    return this._isNavigatedByApp || isNavigationPending(this.options.id);
+    return this._isAppOpeningAnotherPage || isNavigationPending(this.interactionOptions.id);
   }
   /** Name or address of the page that is loading. Null if the app isn't opening another page. */
   get nextPageName(): string | null {
-    const url = getLastRequestedUrl(this.options.id);
+    const url = getLastRequestedUrl(this.interactionOptions.id);
     // Removes the query and fragment, which may log the player in.
-    return url && (this.options.getTargetNameByUrl?.(url) ?? url.replace(/^https?:\/\/(www\.)?|[?#].*$/g, ""));
+    return (
+      url && (this.interactionOptions.getTargetNameByUrl?.(url) ?? url.replace(/^https?:\/\/(www\.)?|[?#].*$/g, ""))
+    );
   }
 
   /** Sends a request about this web view to the host. After "copy", also puts the copied text on the clipboard. */
-  sendRequest(request: PictureAreaRequest) {
+  sendToHost(request: UnnumberedLiveViewRequest) {
     const { picture, document } = this._visiblePictureAndDocumentNumbers;
     const isPictureOutdated =
-      isNavigationPending(this.options.id) || performance.now() - this._pictureMovedByAppAt < minPressDelayAfterMoveMs;
+      isNavigationPending(this.interactionOptions.id) ||
+      performance.now() - this._lastLayoutShiftAt < minPressDelayAfterLayoutShiftMs;
     const seenPicture = { picture: isPictureOutdated ? 0 : picture, document };
-    this._pictureArea?.send(/^(show|hide)$/.test(request.is) ? request : { seen: seenPicture, ...request });
+    this._liveViewClient?.send(/^(show|hide)$/.test(request.is) ? request : { seen: seenPicture, ...request });
     if (request.is === "copy") unawaited(this._copyToClipboard(this._waitForCopiedText()), "copy");
   }
 
   private _waitForCopiedText(): Promise<string> {
     return new Promise((done, fail) => {
       const onCopiedText = (text: string) => {
-        this._onCopied = null;
+        this._resolvePendingCopy = null;
         if (text) done(text);
         else fail(new Error("nothing is selected"));
       };
-      this._onCopied = onCopiedText;
-      window.setTimeout(() => this._onCopied === onCopiedText && onCopiedText(""), copyTimeoutMs);
+      this._resolvePendingCopy = onCopiedText;
+      window.setTimeout(() => this._resolvePendingCopy === onCopiedText && onCopiedText(""), copyTimeoutMs);
     });
   }
 
@@ -265,24 +268,30 @@ export class PictureState {
     this.selection = null;
     this._textInputForwarder?.blurPageField();
     this._lastShowRequestJson = "";
-    this.sendRequest({ is: "hide" });
+    this.sendToHost({ is: "hide" });
   }
 
   private _requestPictures() {
-    const width = Math.round(this._element?.clientWidth ?? 0);
-    const height = Math.round(this._element?.clientHeight ?? 0);
+    const width = Math.round(this._containerElement?.clientWidth ?? 0);
+    const height = Math.round(this._containerElement?.clientHeight ?? 0);
     if (!this._isShown || width === 0 || height === 0) return;
-    const showRequest = { is: "show", id: this.options.id, width, height, ratio: window.devicePixelRatio } as const;
+    const showRequest = {
+      is: "show",
+      id: this.interactionOptions.id,
+      width,
+      height,
+      ratio: window.devicePixelRatio,
+    } as const;
     if (JSON.stringify(showRequest) === this._lastShowRequestJson) return;
     this._lastShowRequestJson = JSON.stringify(showRequest);
-    this.sendRequest(showRequest);
+    this.sendToHost(showRequest);
   }
 
-  private _detectPictureMove() {
-    const { top = 0, height = 0 } = this._element?.getBoundingClientRect() ?? {};
+  private _detectLayoutShift() {
+    const { top = 0, height = 0 } = this._containerElement?.getBoundingClientRect() ?? {};
     if (height === 0) return;
     if (this._distanceFromWindowTop !== undefined && this._distanceFromWindowTop !== top && !isResultOfUserAction())
-      this._pictureMovedByAppAt = performance.now();
+      this._lastLayoutShiftAt = performance.now();
     this._distanceFromWindowTop = top;
   }
 
@@ -299,7 +308,7 @@ export class PictureState {
     currentRatioQuery.addEventListener("change", onPixelRatioChanged, { once: true, signal });
   }
 
-  private _onPictureDrawn(picture: DrawnPicture) {
+  private _onPictureDrawn(picture: DrawnPictureInfo) {
     // Sets only the width. The height follows from the proportions of the picture, which the browser draws a little
     // later.
     if (this._canvas) this._canvas.style.width = `${picture.width}px`;
@@ -320,7 +329,7 @@ export class PictureState {
     if (!_nextDocument || _visiblePictureAndDocumentNumbers.picture < _nextDocument.from) return;
     this._nextDocument = null;
     _visiblePictureAndDocumentNumbers.document = _nextDocument.document;
-    this._isNavigatedByApp = _nextDocument.isLed;
+    this._isAppOpeningAnotherPage = _nextDocument.isLed;
   }
 
   /**
@@ -345,9 +354,9 @@ export class PictureState {
     if (event.is === "fields") this._visibleTextFields = event;
     else if (event.is === "focus") this._textInputForwarder?.syncWithPageField(event.field, event.turn);
     else if (event.is === "list") this.visibleSelectList = event;
-    else if (event.is === "picker") this.visiblePicker = event;
+    else if (event.is === "picker") this.visibleDateOrColorPicker = event;
     else if (event.is === "missed") this._onPressMissed(event);
-    else if (event.is === "led") this._isNavigatedByApp = event.yes;
+    else if (event.is === "led") this._isAppOpeningAnotherPage = event.yes;
     else if (event.is === "document") {
       this._nextDocument = event;
       this._updateShownDocument();
@@ -355,14 +364,14 @@ export class PictureState {
     else if (event.is === "cursor" && this._canvas) this._canvas.style.cursor = event.cursor;
     else if (event.is === "pull") this._currentTouch.canPullDown = this._touchPoints.size === 1;
     else if (event.is === "copied") {
-      if (this._onCopied) this._onCopied(event.text);
+      if (this._resolvePendingCopy) this._resolvePendingCopy(event.text);
       else if (event.text) unawaited(this._copyToClipboard(event.text), "copy");
     } else if (event.is === "listGone") {
       this.visibleSelectList = null;
-      this.visiblePicker = null;
+      this.visibleDateOrColorPicker = null;
     } else if (event.is === "held") {
       if (event.takes) platform().clientDevice.vibrate([0, 10]);
-      if (event.hit.type !== 0) this.options.onLinkOrImageLongPress(event.hit, { x: event.x, y: event.y });
+      if (event.hit.type !== 0) this.interactionOptions.onLinkOrImageLongPress(event.hit, { x: event.x, y: event.y });
     }
   }
 
@@ -375,31 +384,32 @@ export class PictureState {
     // Remembers which picture the user sees now, as the web page may change while the browser asks for permission.
     const seenPicture = { ...this._visiblePictureAndDocumentNumbers };
     const text = await readClipboardOrShowToast();
-    if (text) this.sendRequest({ is: "paste", text, seen: seenPicture });
+    if (text) this.sendToHost({ is: "paste", text, seen: seenPicture });
   }
 
   /** Sends the chosen options to the web page and closes the list. `null`: the user has cancelled. */
   submitListChoice(chosenIndexes: number[] | null) {
     if (this.visibleSelectList)
-      this.sendRequest({ is: "listDone", list: this.visibleSelectList.list, chosen: chosenIndexes });
+      this.sendToHost({ is: "listDone", list: this.visibleSelectList.list, chosen: chosenIndexes });
     this.visibleSelectList = null;
   }
 
   /** Sends the picked value to the web page and closes the picker. `null`: the user has cancelled. */
-  submitPickerValue(value: string | null) {
-    if (this.visiblePicker) this.sendRequest({ is: "pickerDone", picker: this.visiblePicker.picker, value });
-    this.visiblePicker = null;
+  submitDateOrColor(value: string | null) {
+    if (this.visibleDateOrColorPicker)
+      this.sendToHost({ is: "pickerDone", picker: this.visibleDateOrColorPicker.picker, value });
+    this.visibleDateOrColorPicker = null;
   }
 
   private _toPicturePoint(event: { clientX: number; clientY: number }) {
-    const elementRect = this._element?.getBoundingClientRect();
+    const elementRect = this._containerElement?.getBoundingClientRect();
     return { x: event.clientX - (elementRect?.left ?? 0), y: event.clientY - (elementRect?.top ?? 0) };
   }
 
   // Touch events
 
   private _sendTouch(type: "start" | "move" | "end" | "cancel", time = performance.now()) {
-    this.sendRequest({ is: "touch", type, points: type === "cancel" ? [] : [...this._touchPoints.values()], time });
+    this.sendToHost({ is: "touch", type, points: type === "cancel" ? [] : [...this._touchPoints.values()], time });
   }
 
   private _findFreeFingerId() {
@@ -461,7 +471,10 @@ export class PictureState {
     }
     if (gesture.isWithheldFromPage) return;
     const canPull =
-      this.options.canPullToRefresh && gesture.canPullDown && !gesture.hasSeveralFingers && !gesture.isLongPress;
+      this.interactionOptions.canPullToRefresh &&
+      gesture.canPullDown &&
+      !gesture.hasSeveralFingers &&
+      !gesture.isLongPress;
     if (canPull && gesture.hasMoved && y > maxTapDistance && y > Math.abs(x) * 1.5) {
       gesture.isWithheldFromPage = true;
       this._sendTouch("cancel");
@@ -478,7 +491,7 @@ export class PictureState {
     for (const touch of event.changedTouches) this._touchPoints.delete(touch.identifier);
     const gesture = this._currentTouch;
     if (this.pullDistance > 0) {
-      if (this.pullDistance >= minRefreshPullDistance) this.options.onRefresh();
+      if (this.pullDistance >= minRefreshPullDistance) this.interactionOptions.onRefresh();
       this.pullDistance = 0;
     }
     if (gesture.isWithheldFromPage) return;
@@ -526,12 +539,12 @@ export class PictureState {
   private _onLongPress() {
     const { x, y } = this._currentTouch;
     this._currentTouch.isLongPress = true;
-    this.sendRequest({ is: "hold", x, y });
+    this.sendToHost({ is: "hold", x, y });
   }
 
   /** Moves one end of the selected text to a point in the window. */
   moveSelectionEdge(edge: "start" | "end", event: { clientX: number; clientY: number }) {
-    this.sendRequest({ is: "select", edge, ...this._toPicturePoint(event) });
+    this.sendToHost({ is: "select", edge, ...this._toPicturePoint(event) });
   }
 
   /**
@@ -542,12 +555,12 @@ export class PictureState {
     const { target, key, altKey, ctrlKey, metaKey, defaultPrevented } = event;
     if (
       !this._isShown ||
-      !this.options.acceptsUnhandledKeys ||
+      !this.interactionOptions.acceptsUnhandledKeys ||
       defaultPrevented ||
       altKey ||
       ctrlKey ||
       metaKey ||
-      findTopLayer()
+      findTopDialogOrMenu()
     )
       return;
     // Leaves Tab and Escape to the app. While a button in the browser's bars has the focus, only scrolling keys go to
@@ -555,13 +568,13 @@ export class PictureState {
     const isOnBrowserBar = target instanceof HTMLButtonElement && !target.closest(".k-panels");
     const isKeyForPage =
       target === document.body ? !/^(Tab|Escape|Shift)$/.test(key) : isOnBrowserBar && scrollingKeyPattern.test(key);
-    if (isKeyForPage) this._textInputForwarder?.captureKeysStartingWith(event);
+    if (isKeyForPage) this._textInputForwarder?.sendKeyDownAndCaptureKeys(event);
   }
 
   // Mouse events
 
   private _sendMouse(type: "move" | "down" | "up", event: MouseEvent) {
-    this.sendRequest({
+    this.sendToHost({
       is: "mouse",
       type,
       ...this._toPicturePoint(event),
@@ -599,21 +612,21 @@ export class PictureState {
   }
 
   /** Treats a right click like a long press. */
-  private _onContextMenu(event: PointerEvent) {
+  private _onRightClick(event: PointerEvent) {
     event.preventDefault();
     if (event.pointerType === "touch" || !this._isEventOnWebPage(event)) return;
-    this.sendRequest({ is: "hold", byMouse: true, ...this._toPicturePoint(event) });
+    this.sendToHost({ is: "hold", byMouse: true, ...this._toPicturePoint(event) });
   }
 
   /** Whether the event is on the picture itself, not on a selection handle or menu over it. */
   private _isEventOnWebPage(event: Event) {
-    return event.target === this._canvas || event.target === this._element;
+    return event.target === this._canvas || event.target === this._containerElement;
   }
 
   private _onWheel(event: WheelEvent) {
     event.preventDefault();
     const pixelsPerUnit = event.deltaMode === 1 ? 40 : event.deltaMode === 2 ? 600 : 1;
-    this.sendRequest({
+    this.sendToHost({
       is: "wheel",
       ...this._toPicturePoint(event),
       deltaX: event.deltaX * pixelsPerUnit,

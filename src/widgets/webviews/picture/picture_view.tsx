@@ -40,9 +40,9 @@ export const PictureView = observer((props: Props) => {
   const containerRef = useRef<HTMLDivElement>(null);
   const options = { id, canPullToRefresh, acceptsUnhandledKeys, getTargetNameByUrl, onRefresh, onLinkOrImageLongPress };
   const [state] = useState(() => new PictureState(options));
-  state.options = options;
+  state.interactionOptions = options;
 
-  useEffect(() => (containerRef.current ? state.attachTo(containerRef.current) : undefined), [state]);
+  useEffect(() => (containerRef.current ? state.attachToContainer(containerRef.current) : undefined), [state]);
   useEffect(() => state.setShown(isShown), [state, isShown]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: reports only the first picture
   useEffect(() => {
@@ -52,7 +52,7 @@ export const PictureView = observer((props: Props) => {
   return (
     <div ref={containerRef} className="k-picture">
       {state.selection && <SelectionControls state={state} picture={containerRef.current!} />}
-      {state.isPageBeingReplaced && state.hasPicture && <LoadingCover pageName={state.nextPageName} />}
+      {state.isPageBeingReplaced && state.hasPicture && <NextPageLoadingCover pageName={state.nextPageName} />}
       {state.pullDistance > 0 && <PullToRefreshIndicator distance={state.pullDistance} />}
       <SelectListDialog state={state} />
       <DateOrColorPickerDialog state={state} />
@@ -64,7 +64,7 @@ export const PictureView = observer((props: Props) => {
 const loadingCoverDelayMs = 200;
 
 /** Covers a web page that the app is replacing by another one. */
-function LoadingCover({ pageName }: { pageName: string | null }) {
+function NextPageLoadingCover({ pageName }: { pageName: string | null }) {
   const [isDelayOver, setIsDelayOver] = useState(false);
   useEffect(() => {
     const coverTimer = setTimeout(setIsDelayOver, loadingCoverDelayMs, true);
@@ -103,7 +103,7 @@ const preventFocusLoss = (event: MouseEvent) => event.preventDefault();
 
 /** Shows two handles at the ends of the selected text, and a menu for it. */
 const SelectionControls = observer(({ state, picture }: { state: PictureState; picture: HTMLElement }) => {
-  const { selection, sendRequest } = state;
+  const { selection, sendToHost } = state;
   if (!selection) return null;
   const { start, end, editable, isEmpty = false } = selection;
   const pictureSize = { width: picture.clientWidth, height: picture.clientHeight };
@@ -143,12 +143,12 @@ const SelectionControls = observer(({ state, picture }: { state: PictureState; p
         onMouseDown={preventFocusLoss}
       >
         {editable && !isEmpty && (
-          <button type="button" className="k-tap" onClick={() => sendRequest({ is: "copy", cut: true })}>
+          <button type="button" className="k-tap" onClick={() => sendToHost({ is: "copy", cut: true })}>
             Cut
           </button>
         )}
         {!isEmpty && (
-          <button type="button" className="k-tap" onClick={() => sendRequest({ is: "copy", cut: false })}>
+          <button type="button" className="k-tap" onClick={() => sendToHost({ is: "copy", cut: false })}>
             Copy
           </button>
         )}
@@ -157,7 +157,7 @@ const SelectionControls = observer(({ state, picture }: { state: PictureState; p
             Paste
           </button>
         )}
-        <button type="button" className="k-tap" onClick={() => sendRequest({ is: "selectAll" })}>
+        <button type="button" className="k-tap" onClick={() => sendToHost({ is: "selectAll" })}>
           Select all
         </button>
       </div>

@@ -22,9 +22,9 @@ export type MessageFromWorker =
   /** Reports that a server responds at the host's address again after the connection has closed. */
   | { answers: true };
 
-const drawFunctionByArea = new Map<number, (bitmap: ImageBitmap) => void>();
+const drawFunctionByLiveView = new Map<number, (bitmap: ImageBitmap) => void>();
 /** The last "show" request for each visible web view, in their order. Sent again on each new connection. */
-const lastShowRequestByArea = new Map<number, LiveViewRequest>();
+const lastShowRequestByLiveView = new Map<number, LiveViewRequest>();
 /**
  * Text that was typed or pasted while the connection was closed. Taps aren't kept, as the user sees another picture
  * later.
@@ -40,7 +40,7 @@ let retryDelayMs = 250;
 const sendToApp = (message: MessageFromWorker) => postMessage(message);
 
 /** Replaces the connection, even if it seems open: the browser may notice a dead connection only minutes later. */
-function reconnect(url: string, protocols: string[]) {
+function replaceConnection(url: string, protocols: string[]) {
   newestSocket?.close();
   if (connectedSocket) sendToApp({ connected: false });
   connectedSocket = undefined;
@@ -55,7 +55,7 @@ function connectToHost(url: string, protocols: string[]) {
     connectedSocket = socket;
     lastDrawnPictureNumber = 0;
     retryDelayMs = 250;
-    for (const request of [...lastShowRequestByArea.values(), ...unsentTextRequests])
+    for (const request of [...lastShowRequestByLiveView.values(), ...unsentTextRequests])
       socket.send(JSON.stringify(request));
     unsentTextRequests = [];
     sendToApp({ connected: true });
@@ -94,7 +94,7 @@ function reportWhenHostResponds() {
  * Returns a function that draws bitmaps on this canvas: without a copy if the browser supports that. Call only once for
  * each canvas, as some browsers refuse a second context.
  */
-function createDrawFunction(canvas: OffscreenCanvas): (bitmap: ImageBitmap) => void {
+function createDrawBitmapFunction(canvas: OffscreenCanvas): (bitmap: ImageBitmap) => void {
   const bitmapContext = canvas.getContext("bitmaprenderer");
   if (bitmapContext) return (bitmap) => bitmapContext.transferFromImageBitmap(bitmap);
   const canvasContext = canvas.getContext("2d", { alpha: false });
@@ -110,8 +110,8 @@ function createDrawFunction(canvas: OffscreenCanvas): (bitmap: ImageBitmap) => v
 
 async function drawPicture(message: ArrayBuffer) {
   const sourceSocket = connectedSocket;
-  const { jpeg, picture, ...areaAndPosition } = decodePicture(message);
-  const drawBitmap = drawFunctionByArea.get(areaAndPosition.view);
+  const { jpeg, picture, ...viewAndPosition } = decodePicture(message);
+  const drawBitmap = drawFunctionByLiveView.get(viewAndPosition.view);
   // Skips a damaged picture, as the next one replaces it.
   const bitmap =
     drawBitmap && (await createImageBitmap(new Blob([jpeg], { type: "image/jpeg" })).catch(() => undefined));
@@ -121,16 +121,16 @@ async function drawPicture(message: ArrayBuffer) {
   if (drawBitmap && bitmap) {
     lastDrawnPictureNumber = picture;
     drawBitmap(bitmap);
-    sendToApp({ drawn: { ...areaAndPosition, picture } });
+    sendToApp({ drawn: { ...viewAndPosition, picture } });
   }
-  sendToHost({ is: "drawn", view: areaAndPosition.view, picture });
+  sendToHost({ is: "drawn", view: viewAndPosition.view, picture });
 }
 
 function sendToHost(request: LiveViewRequest) {
   if (request.is === "show") {
-    lastShowRequestByArea.set(request.view, request);
+    lastShowRequestByLiveView.set(request.view, request);
   } else if (request.is === "hide") {
-    lastShowRequestByArea.delete(request.view);
+    lastShowRequestByLiveView.delete(request.view);
   }
   if (connectedSocket?.readyState === WebSocket.OPEN) connectedSocket.send(JSON.stringify(request));
   else if ("turn" in request || request.is === "paste") unsentTextRequests.push(request);
@@ -138,7 +138,7 @@ function sendToHost(request: LiveViewRequest) {
 
 addEventListener("message", ({ data }: MessageEvent<MessageToWorker>) => {
   if ("send" in data) sendToHost(data.send);
-  else if ("canvas" in data) drawFunctionByArea.set(data.view, createDrawFunction(data.canvas));
-  else if ("forget" in data) drawFunctionByArea.delete(data.forget);
-  else reconnect(data.url, data.protocols);
+  else if ("canvas" in data) drawFunctionByLiveView.set(data.view, createDrawBitmapFunction(data.canvas));
+  else if ("forget" in data) drawFunctionByLiveView.delete(data.forget);
+  else replaceConnection(data.url, data.protocols);
 });

@@ -6,12 +6,12 @@ import type {
   VisibleTextField,
 } from "../../../platform/live_view_protocol.ts";
 import { isTextField } from "../../../utils/text_field.ts";
-import type { PictureAreaRequest } from "./picture_connection.ts";
+import type { UnnumberedLiveViewRequest } from "./picture_connection.ts";
 import { findTextChange } from "./typed_text.ts";
 
 type HiddenInput = HTMLTextAreaElement | HTMLInputElement;
-type SendRequest = (request: PictureAreaRequest) => void;
-type TypedInputRequest = Extract<PictureAreaRequest, { turn?: number }>;
+type SendRequest = (request: UnnumberedLiveViewRequest) => void;
+type TypedInputRequest = Extract<UnnumberedLiveViewRequest, { turn?: number }>;
 
 /** Maximum time after a keystroke until the page reports a text that includes it. */
 const maxPageTextLagMs = 250;
@@ -30,10 +30,10 @@ const horizontalArrowPattern = /^Arrow(Left|Right)$/;
 export const getModifierBits = (event: KeyboardEvent | MouseEvent): ModifierKeys =>
   Number(event.altKey) + 2 * Number(event.ctrlKey) + 4 * Number(event.metaKey) + 8 * Number(event.shiftKey);
 
-const canHaveFocus = (element: Element) =>
+const isVisibleAndNotInert = (element: Element) =>
   !element.closest("[inert]") && element.checkVisibility({ visibilityProperty: true });
 
-const isSamePosition = (one: Rect, other: Rect) => Math.abs(one.x - other.x) < 2 && Math.abs(one.y - other.y) < 2;
+const isSameRectPosition = (one: Rect, other: Rect) => Math.abs(one.x - other.x) < 2 && Math.abs(one.y - other.y) < 2;
 
 /**
  * Sends typed text to the focused field of the web page. A hidden field over the page's field opens the phone's
@@ -44,7 +44,7 @@ export class TextInputForwarder {
   private readonly _sendRequest: SendRequest;
   private readonly _textArea = document.createElement("textarea");
   private readonly _passwordInput = document.createElement("input");
-  private _activeInput: HiddenInput = this._textArea;
+  private _activeHiddenInput: HiddenInput = this._textArea;
   private _pageField: FocusedTextField | null = null;
   /** Number of the last typed input that the page's field already contains, and number of the last one sent. */
   private _lastSyncedInputNumber = 0;
@@ -54,15 +54,15 @@ export class TextInputForwarder {
   /** The word that an input method is composing; empty if there is none. */
   private _composedText = "";
   /** Where the composed word starts in the hidden field; null until the word has been sent to the page. */
-  private _sentCompositionPosition: { start: number } | null = null;
+  private _sentCompositionStart: { index: number } | null = null;
   /** Time of the last keystroke. 0 accepts the page's next text at once. */
   private _lastTypedAt = 0;
-  private _syncTimer = 0;
+  private _syncFromPageTimer = 0;
   /**
    * Timer for a tapped field that doesn't have the page's focus yet. Typed text waits in the hidden field meanwhile. 0:
    * none.
    */
-  private _focusTimer = 0;
+  private _pageFocusWaitTimer = 0;
   private _tappedFieldRect: Rect | null = null;
   /** Keys such as Enter that were pressed after the waiting text, and must follow it. */
   private _waitingKeyPressSenders: (() => void)[] = [];
@@ -75,8 +75,8 @@ export class TextInputForwarder {
    * The element that had the focus when the user last touched the web page, and when that was. A touch doesn't move the
    * focus.
    */
-  private _focusedBeforeTouch: Element | null = null;
-  private _lastTouchAt = 0;
+  private _elementFocusedBeforePageTouch: Element | null = null;
+  private _lastPageTouchAt = 0;
   /** Whether the user last used a finger, not a mouse. The device then probably has an on-screen keyboard. */
   isUsingTouch = false;
 
@@ -97,7 +97,7 @@ export class TextInputForwarder {
       input.addEventListener("keyup", (event) => this._onKeyUp(event as KeyboardEvent));
       input.addEventListener("compositionstart", () => {
         this._composedText = "";
-        this._sentCompositionPosition = null;
+        this._sentCompositionStart = null;
       });
       input.addEventListener("compositionupdate", (event) => {
         this._composedText = (event as CompositionEvent).data;
@@ -120,8 +120,8 @@ export class TextInputForwarder {
   }
 
   dispose() {
-    window.clearTimeout(this._syncTimer);
-    window.clearTimeout(this._focusTimer);
+    window.clearTimeout(this._syncFromPageTimer);
+    window.clearTimeout(this._pageFocusWaitTimer);
     document.removeEventListener("selectionchange", this._onCaretMove);
     this._textArea.remove();
     this._passwordInput.remove();
@@ -139,7 +139,7 @@ export class TextInputForwarder {
   }
 
   private get _hasFocus() {
-    return document.activeElement === this._activeInput;
+    return document.activeElement === this._activeHiddenInput;
   }
 
   /**
@@ -148,14 +148,17 @@ export class TextInputForwarder {
    */
   private get _isTypingInApp() {
     const { activeElement } = document;
-    if (!activeElement || !isTextField(activeElement) || !canHaveFocus(activeElement)) return false;
-    return activeElement !== this._focusedBeforeTouch || performance.now() - this._lastTouchAt > maxFocusWaitMs;
+    if (!activeElement || !isTextField(activeElement) || !isVisibleAndNotInert(activeElement)) return false;
+    return (
+      activeElement !== this._elementFocusedBeforePageTouch ||
+      performance.now() - this._lastPageTouchAt > maxFocusWaitMs
+    );
   }
 
   /** Sends keys to the web page from now on. Opens no phone keyboard unless a text field of the page has the focus. */
   captureKeys() {
     if (this._hasFocus) return;
-    if (!this._pageField) this._activeInput.inputMode = "none";
+    if (!this._pageField) this._activeHiddenInput.inputMode = "none";
     this._focusHiddenField();
   }
 
@@ -164,13 +167,13 @@ export class TextInputForwarder {
    * The page's caret would otherwise follow it there.
    */
   private _focusHiddenField() {
-    this._activeInput.focus({ preventScroll: true });
-    if (this._pageField && !this._focusTimer)
+    this._activeHiddenInput.focus({ preventScroll: true });
+    if (this._pageField && !this._pageFocusWaitTimer)
       this._setHiddenTextAndCaret(this._lastText, this._lastCaret.start, this._lastCaret.end);
   }
 
   /** Sends a key to the web page that was pressed while no element had the focus, and takes all further keys. */
-  captureKeysStartingWith(event: KeyboardEvent) {
+  sendKeyDownAndCaptureKeys(event: KeyboardEvent) {
     this.captureKeys();
     this._onKeyDown(event);
   }
@@ -180,27 +183,27 @@ export class TextInputForwarder {
    * focus follows later.
    */
   openKeyboardFor(field: VisibleTextField, rect: Rect) {
-    this._imitateField(field, rect);
+    this._copyKeyboardAttributesAndPosition(field, rect);
     // Keeps the typed text waiting for the page after a second tap on the same field.
-    const isTextWaiting = this._focusTimer !== 0 && this._isTappedField(rect);
-    if (!isTextWaiting && !(this._pageField && isSamePosition(this._pageField, rect))) {
+    const isTextWaiting = this._pageFocusWaitTimer !== 0 && this._isTappedField(rect);
+    if (!isTextWaiting && !(this._pageField && isSameRectPosition(this._pageField, rect))) {
       this._setHiddenTextAndCaret("", 0, 0);
       this._waitingKeyPressSenders = [];
       this._tappedFieldRect = rect;
-      window.clearTimeout(this._focusTimer);
-      this._focusTimer = window.setTimeout(() => {
+      window.clearTimeout(this._pageFocusWaitTimer);
+      this._pageFocusWaitTimer = window.setTimeout(() => {
         if (this._pageField) this._sendWaitingTextAndKeys(this._pageField);
-        else this._activeInput.blur();
-        this._focusTimer = 0;
+        else this._activeHiddenInput.blur();
+        this._pageFocusWaitTimer = 0;
       }, maxFocusWaitMs);
     }
     if (this._composedText) {
       // Ends the composed word. The keyboard would otherwise continue it, although the tap has moved the caret.
-      this._activeInput.blur();
+      this._activeHiddenInput.blur();
       this._composedText = "";
       this._lastTypedAt = 0;
     }
-    this._activeInput.focus({ preventScroll: true });
+    this._activeHiddenInput.focus({ preventScroll: true });
   }
 
   /**
@@ -208,23 +211,23 @@ export class TextInputForwarder {
    * before.
    */
   discardWaitingTextAndKeys() {
-    if (!this._focusTimer) return;
-    window.clearTimeout(this._focusTimer);
-    this._focusTimer = 0;
+    if (!this._pageFocusWaitTimer) return;
+    window.clearTimeout(this._pageFocusWaitTimer);
+    this._pageFocusWaitTimer = 0;
     this._waitingKeyPressSenders = [];
-    this._activeInput.blur();
+    this._activeHiddenInput.blur();
     this._setHiddenTextAndCaret(this._pageField?.value ?? "", this._pageField?.start ?? 0, this._pageField?.end ?? 0);
   }
 
   private _isTappedField(rect: Rect) {
-    return this._tappedFieldRect !== null && isSamePosition(this._tappedFieldRect, rect);
+    return this._tappedFieldRect !== null && isSameRectPosition(this._tappedFieldRect, rect);
   }
 
   /** Sends the text and keys that the user typed before the page's field had the focus. */
   private _sendWaitingTextAndKeys(field: FocusedTextField) {
-    window.clearTimeout(this._focusTimer);
-    this._focusTimer = 0;
-    const { value: typedText, selectionStart, selectionEnd } = this._activeInput;
+    window.clearTimeout(this._pageFocusWaitTimer);
+    this._pageFocusWaitTimer = 0;
+    const { value: typedText, selectionStart, selectionEnd } = this._activeHiddenInput;
     const { value, start, end } = field;
     const caret = {
       start: start + (selectionStart ?? typedText.length),
@@ -245,14 +248,14 @@ export class TextInputForwarder {
    * without that text. Call this only for a touch or click on the web page, as the page may take the focus afterwards.
    */
   flushTextAndAllowPageFocus() {
-    this._focusedBeforeTouch = document.activeElement;
-    this._lastTouchAt = performance.now();
-    const { value } = this._activeInput;
+    this._elementFocusedBeforePageTouch = document.activeElement;
+    this._lastPageTouchAt = performance.now();
+    const { value } = this._activeHiddenInput;
     // Ends the composed word in the page. The hidden field ends it later, and would insert it a second time, into the
     // next field.
-    if (this._sentCompositionPosition) this._sendTypedInput({ is: "insert", text: this._composedText });
-    this._sentCompositionPosition = null;
-    if (!this._focusTimer || (value === "" && this._waitingKeyPressSenders.length === 0)) return;
+    if (this._sentCompositionStart) this._sendTypedInput({ is: "insert", text: this._composedText });
+    this._sentCompositionStart = null;
+    if (!this._pageFocusWaitTimer || (value === "" && this._waitingKeyPressSenders.length === 0)) return;
     if (value !== "") this._sendTypedInput({ is: "insert", text: value });
     this._setHiddenTextAndCaret("", 0, 0);
     for (const press of this._waitingKeyPressSenders.splice(0)) press();
@@ -273,35 +276,35 @@ export class TextInputForwarder {
     this._lastSyncedInputNumber = turn;
     if (!field) {
       // Keeps the hidden field while a tapped field is about to get the page's focus.
-      if (this._focusTimer) return;
+      if (this._pageFocusWaitTimer) return;
       this._setHiddenTextAndCaret("", 0, 0);
-      if (this.isUsingTouch && this._hasFocus) this._activeInput.blur();
+      if (this.isUsingTouch && this._hasFocus) this._activeHiddenInput.blur();
       this._activateInput(this._textArea);
-      this._activeInput.inputMode = "none";
+      this._activeHiddenInput.inputMode = "none";
       return;
     }
-    if (this._focusTimer) {
+    if (this._pageFocusWaitTimer) {
       // Sends the waiting text only to the tapped field. The former field may still report a last change.
       if (this._isTappedField(field) && !this._composedText) this._sendWaitingTextAndKeys(field);
       return;
     }
     if (previousField?.focus !== field.focus) {
       const hadFocus = this._hasFocus;
-      this._imitateField(field, field);
+      this._copyKeyboardAttributesAndPosition(field, field);
       this._setHiddenTextAndCaret(field.value, field.start, field.end);
       const shouldFocus = !this._isTypingInApp && (!this.isUsingTouch || navigator.userActivation?.isActive);
       if (hadFocus || shouldFocus) this._focusHiddenField();
       return;
     }
-    window.clearTimeout(this._syncTimer);
+    window.clearTimeout(this._syncFromPageTimer);
     // Ignores reports without the newest typed text, as the page reports again when it has that.
     if (turn < this._lastSentInputNumber) return;
     const staleTextWaitMs = this._lastTypedAt + maxPageTextLagMs - performance.now();
     const isSameText = field.value === this._lastText;
     // Waits while a word is being composed or the page's text may be out of date. A word that a tap has ended doesn't
     // count, although the hidden field may still compose it.
-    if ((this._composedText && this._sentCompositionPosition) || (staleTextWaitMs > 0 && !isSameText)) {
-      this._syncTimer = window.setTimeout(
+    if ((this._composedText && this._sentCompositionStart) || (staleTextWaitMs > 0 && !isSameText)) {
+      this._syncFromPageTimer = window.setTimeout(
         () => this._pageField && this.syncWithPageField(this._pageField, this._lastSyncedInputNumber),
         Math.max(staleTextWaitMs, 50),
       );
@@ -315,14 +318,14 @@ export class TextInputForwarder {
    * otherwise offer saved passwords anywhere.
    */
   private _activateInput(next: HiddenInput) {
-    if (next === this._activeInput) return;
+    if (next === this._activeHiddenInput) return;
     const hadFocus = this._hasFocus;
-    this._activeInput = next;
+    this._activeHiddenInput = next;
     if (hadFocus) next.focus({ preventScroll: true });
   }
 
   /** Makes the hidden field similar to the page's field, as phones choose their keyboard by it. */
-  private _imitateField(attributes: TextFieldKeyboardAttributes, rect: Rect) {
+  private _copyKeyboardAttributesAndPosition(attributes: TextFieldKeyboardAttributes, rect: Rect) {
     const nextInput: HiddenInput = attributes.type === "password" ? this._passwordInput : this._textArea;
     this._activateInput(nextInput);
     const inputModes: Record<string, string> = {
@@ -356,8 +359,8 @@ export class TextInputForwarder {
     this._lastText = text;
     this._lastCaret = { start, end };
     // Ends the composition, as the page has another field or text now.
-    this._sentCompositionPosition = null;
-    const input = this._activeInput;
+    this._sentCompositionStart = null;
+    const input = this._activeHiddenInput;
     if (input.value !== text) {
       // Ends the composition here, as not every browser reports its end when the text is replaced.
       this._composedText = "";
@@ -369,7 +372,7 @@ export class TextInputForwarder {
 
   private _onCaretMove = () => {
     if (!this._hasFocus || this._composedText || !this._pageField) return;
-    const input = this._activeInput;
+    const input = this._activeHiddenInput;
     const start = input.selectionStart ?? 0;
     const end = input.selectionEnd ?? 0;
     if (input.value !== this._lastText || (start === this._lastCaret.start && end === this._lastCaret.end)) return;
@@ -378,8 +381,8 @@ export class TextInputForwarder {
   };
 
   private _onInput(event: InputEvent) {
-    if (this._focusTimer) return;
-    const input = this._activeInput;
+    if (this._pageFocusWaitTimer) return;
+    const input = this._activeHiddenInput;
     const caret = input.selectionStart ?? input.value.length;
     const previousText = this._lastText;
     const textChange = findTextChange(previousText, input.value, caret);
@@ -388,7 +391,7 @@ export class TextInputForwarder {
     this._lastCaret = { start: caret, end: input.selectionEnd ?? caret };
     this._lastTypedAt = performance.now();
     // Includes an empty text, which remains when a composed word is deleted letter by letter.
-    if (event.isComposing && (this._composedText || this._sentCompositionPosition)) {
+    if (event.isComposing && (this._composedText || this._sentCompositionStart)) {
       this._sendComposition(previousText, previousCaret, caret);
       return;
     }
@@ -411,9 +414,9 @@ export class TextInputForwarder {
 
   private _sendComposition(before: string, previousCaret: { start: number; end: number }, caret: number) {
     const text = this._composedText;
-    const value = this._activeInput.value;
-    if (this._sentCompositionPosition) {
-      const at = Math.min(Math.max(caret - this._sentCompositionPosition.start, 0), text.length);
+    const value = this._activeHiddenInput.value;
+    if (this._sentCompositionStart) {
+      const at = Math.min(Math.max(caret - this._sentCompositionStart.index, 0), text.length);
       this._sendTypedInput({ is: "compose", text, start: at, end: at });
       return;
     }
@@ -421,7 +424,7 @@ export class TextInputForwarder {
     // again.
     let start = caret - text.length;
     if (start < 0 || value.slice(start, caret) !== text) start = Math.max(value.lastIndexOf(text, caret), 0);
-    this._sentCompositionPosition = { start };
+    this._sentCompositionStart = { index: start };
     const replace = { start, end: start + text.length - (value.length - before.length) };
     const compose = { is: "compose", text, start: caret - start, end: caret - start } as const;
     if (replace.start === previousCaret.start && replace.end === previousCaret.end) this._sendTypedInput(compose);
@@ -435,21 +438,25 @@ export class TextInputForwarder {
   }
 
   private _onCompositionEnd(text: string) {
-    if (this._focusTimer) {
+    if (this._pageFocusWaitTimer) {
       this._composedText = "";
       if (this._pageField && this._isTappedField(this._pageField)) this._sendWaitingTextAndKeys(this._pageField);
       return;
     }
     // Skips an empty composition, which has already ended in the page.
-    if (this._sentCompositionPosition && (text || this._composedText)) this._sendTypedInput({ is: "insert", text });
+    if (this._sentCompositionStart && (text || this._composedText)) this._sendTypedInput({ is: "insert", text });
     this._composedText = "";
-    this._sentCompositionPosition = null;
-    this._lastText = this._activeInput.value;
+    this._sentCompositionStart = null;
+    this._lastText = this._activeHiddenInput.value;
     this._lastTypedAt = performance.now();
   }
 
   private get _isCaretAtStart() {
-    return !this._focusTimer && this._activeInput.selectionStart === 0 && this._activeInput.selectionEnd === 0;
+    return (
+      !this._pageFocusWaitTimer &&
+      this._activeHiddenInput.selectionStart === 0 &&
+      this._activeHiddenInput.selectionEnd === 0
+    );
   }
 
   private _sendKeyPress(key: string, code: string, keyCode: number) {
@@ -476,14 +483,14 @@ export class TextInputForwarder {
     if (event.shiftKey && key === "Insert") return;
     if (key === "F6") {
       event.preventDefault();
-      this._focusNextOrPreviousAppElement(event.shiftKey ? -1 : 1);
+      this._moveAppFocusOnF6(event.shiftKey ? -1 : 1);
       return;
     }
     // Treats characters written with AltGr as text, not as shortcuts. Some systems report AltGr as Ctrl and Alt.
     const isWrittenByAltGraph = isCharacterKey && event.getModifierState("AltGraph");
     if (!isWrittenByAltGraph && (event.ctrlKey || event.metaKey)) {
       // Leaves the shortcut to the hidden field, as only that field has the text typed after the tap.
-      if (this._focusTimer) return;
+      if (this._pageFocusWaitTimer) return;
       if (/^v$/i.test(key) || browserShortcutKeyPattern.test(key)) return;
       if (/^[cx]$/i.test(key)) {
         event.preventDefault();
@@ -494,7 +501,7 @@ export class TextInputForwarder {
       }
     }
     event.preventDefault();
-    if (this._focusTimer) {
+    if (this._pageFocusWaitTimer) {
       this._waitingKeyPressSenders.push(() => this._sendKeyPress(key, event.code, event.keyCode));
       return;
     }
@@ -514,12 +521,12 @@ export class TextInputForwarder {
   }
 
   /** Moves the focus to the next or previous element of the app after F6, as the Tab key belongs to the web page. */
-  private _focusNextOrPreviousAppElement(direction: 1 | -1) {
+  private _moveAppFocusOnF6(direction: 1 | -1) {
     const focusableElements = [
       ...document.querySelectorAll<HTMLElement>("a[href], button:not(:disabled), input, textarea, [tabindex]"),
     ];
     const reachableElements = focusableElements.filter(
-      (one) => one === this._textArea || (one.tabIndex >= 0 && canHaveFocus(one)),
+      (one) => one === this._textArea || (one.tabIndex >= 0 && isVisibleAndNotInert(one)),
     );
     const nextElement =
       reachableElements[reachableElements.indexOf(this._textArea) + direction] ?? reachableElements[0];

@@ -1,8 +1,8 @@
 import { mdiArrowLeft } from "@mdi/js";
 import type { ReactNode } from "react";
 import { the } from "../../../config/registry.ts";
-import { markLayoutPart } from "../../../utils/layout_parts.ts";
-import type { ViewError } from "../../common/error_boundary.tsx";
+import { getLayoutPartAttribute } from "../../../utils/layout_parts.ts";
+import type { CaughtViewError } from "../../common/error_boundary.tsx";
 import { ViewErrorMessage } from "../../common/error_views.tsx";
 import { IconButton } from "../../common/icon_button.tsx";
 
@@ -13,7 +13,7 @@ export function BrowserPlaceholder({ children }: { children: ReactNode }) {
   };
   return (
     <div className="k-web k-bare" data-theme="extraDark">
-      <header className="k-bar" {...markLayoutPart("titleBar")}>
+      <header className="k-bar" {...getLayoutPartAttribute("titleBar")}>
         <IconButton icon={mdiArrowLeft} label="Back to the app" onTap={close} />
       </header>
       {children}
@@ -21,7 +21,7 @@ export function BrowserPlaceholder({ children }: { children: ReactNode }) {
   );
 }
 
-export const BrowserErrorView = ({ viewError }: { viewError: ViewError }) => (
+export const BrowserErrorView = ({ viewError }: { viewError: CaughtViewError }) => (
   <BrowserPlaceholder>
     <ViewErrorMessage viewError={viewError} />
   </BrowserPlaceholder>

@@ -31,7 +31,7 @@ import { unawaited } from "../../../utils/unawaited.ts";
 import { showUnseenTourSteps } from "../../common/guided_tour.ts";
 import type { MenuItem } from "./tab_bar_menu.tsx";
 import { toggleFullOrPositionLock, togglePositionLock } from "./tab_lock.ts";
-import { firstNewTabStep } from "./tours.ts";
+import { stepShownOnFirstNewTab } from "./tours.ts";
 
 const dangerColor = "#d32f2f";
 const highlightColor = "#ffa726";
@@ -43,14 +43,14 @@ const getWebViewProvider = () => the("WebViewProvider");
  * Creates a function that closes the menu before it runs the action. A dialog opened by the action can then return the
  * focus to the menu's button.
  */
-const createMenuAction = (action: () => unknown) => () => {
+const createMenuClosingAction = (action: () => unknown) => () => {
   flushSync(() => getWebViewProvider().verticalMenuClose());
   action();
 };
 
-const openDialog = (...args: Parameters<ReturnType<typeof getAppNavigation>["openDialog"]>) =>
-  unawaited(getAppNavigation().openDialog(...args), "dialog");
-const getAppNavigation = () => the("Navigation");
+const openDialog = (...args: Parameters<ReturnType<typeof getNavigationInstance>["openDialog"]>) =>
+  unawaited(getNavigationInstance().openDialog(...args), "dialog");
+const getNavigationInstance = () => the("Navigation");
 
 const removeFalseItems = (items: (MenuItem | false)[]) => items.filter((item) => item !== false);
 
@@ -58,10 +58,10 @@ const createHomeBackForwardItems = (): MenuItem[] => [
   {
     icon: mdiHome,
     label: "Home",
-    onTap: createMenuAction(() => getWebViewProvider().loadCurrentTabUrl(getGameUrl(""))),
+    onTap: createMenuClosingAction(() => getWebViewProvider().loadCurrentTabUrl(getGameUrl(""))),
   },
-  { icon: mdiArrowLeft, label: "Back", onTap: createMenuAction(() => getWebViewProvider().tryGoBack()) },
-  { icon: mdiArrowRight, label: "Forward", onTap: createMenuAction(() => getWebViewProvider().tryGoForward()) },
+  { icon: mdiArrowLeft, label: "Back", onTap: createMenuClosingAction(() => getWebViewProvider().tryGoBack()) },
+  { icon: mdiArrowRight, label: "Forward", onTap: createMenuClosingAction(() => getWebViewProvider().tryGoForward()) },
 ];
 
 /** Returns the items in a tab's menu, from top to bottom. */
@@ -81,7 +81,7 @@ export function createTabMenuItems(tab: TabDetails, index: number): MenuItem[] {
     {
       icon: mdiText,
       label: "Rename",
-      onTap: createMenuAction(() => openDialog("EditTabDialog", { tab })),
+      onTap: createMenuClosingAction(() => openDialog("EditTabDialog", { tab })),
       iconColor: hasCustomName ? customNameIconColor : undefined,
       glowColor: hasCustomName ? customNameIconColor : undefined,
     },
@@ -89,12 +89,12 @@ export function createTabMenuItems(tab: TabDetails, index: number): MenuItem[] {
     {
       icon: mdiContentCopy,
       label: "Duplicate",
-      onTap: createMenuAction(() => getWebViewProvider().duplicateTab(index)),
+      onTap: createMenuClosingAction(() => getWebViewProvider().duplicateTab(index)),
     },
     !tab.isLocked && {
       icon: mdiDeleteForever,
       label: "Close tab",
-      onTap: createMenuAction(() => getWebViewProvider().removeTab({ position: index })),
+      onTap: createMenuClosingAction(() => getWebViewProvider().removeTab({ position: index })),
       backgroundColor: dangerColor,
     },
   ]);
@@ -115,14 +115,14 @@ function createAttackSeriesItems(): MenuItem[] {
   const healingItems = chainingAidPopupChoices.map((choice) => ({
     icon: mdiMedicalBag,
     label: `Healing: ${choice.description}`,
-    onTap: createMenuAction(() => getWebViewProvider().passHealingChoiceFromOutside(choice)),
+    onTap: createMenuClosingAction(() => getWebViewProvider().passHealingChoiceFromOutside(choice)),
   }));
-  const endSeries = createMenuAction(() => getWebViewProvider().cancelChainingBrowser());
+  const endSeries = createMenuClosingAction(() => getWebViewProvider().cancelChainingBrowser());
   return [
     {
       icon: mdiLinkVariant,
       label: "Chain panel",
-      onTap: createMenuAction(() => getWebViewProvider().passOpenCloseChainWidgetFromOutside()),
+      onTap: createMenuClosingAction(() => getWebViewProvider().passOpenCloseChainWidgetFromOutside()),
     },
     { icon: mdiClose, label: "End the series", onTap: endSeries, backgroundColor: dangerColor },
     ...healingItems,
@@ -135,7 +135,7 @@ function createAttackSeriesItems(): MenuItem[] {
   ];
 }
 
-export const openShortcuts = createMenuAction(() => openDialog("WebviewShortcutsDialog", {}));
+export const openShortcuts = createMenuClosingAction(() => openDialog("WebviewShortcutsDialog", {}));
 
 /** Returns the items in the browser's quick menu, from top to bottom. */
 export function createQuickMenuItems(): MenuItem[] {
@@ -145,31 +145,31 @@ export function createQuickMenuItems(): MenuItem[] {
     tabList.length > 1 && {
       icon: mdiDeleteForever,
       label: "Wipe tabs",
-      onTap: createMenuAction(() => openDialog("TabsWipeDialog", {})),
+      onTap: createMenuClosingAction(() => openDialog("TabsWipeDialog", {})),
       backgroundColor: dangerColor,
     },
     isFullScreen && {
       icon: mdiCog,
       label: "Options",
-      onTap: createMenuAction(() => getWebViewProvider().openUrlDialog()),
+      onTap: createMenuClosingAction(() => getWebViewProvider().openUrlDialog()),
     },
     isFullScreen &&
       !the("SettingsProvider").fullScreenExtraCloseButton && {
         icon: mdiClose,
         label: "Close browser",
-        onTap: createMenuAction(() => getWebViewProvider().closeWebViewFromOutside()),
+        onTap: createMenuClosingAction(() => getWebViewProvider().closeWebViewFromOutside()),
         iconColor: "#ff8a65",
       },
     {
       icon: isFullScreen ? mdiFullscreenExit : mdiFullscreen,
       label: isFullScreen ? "Window" : "Full screen",
-      onTap: createMenuAction(toggleFullScreen),
+      onTap: createMenuClosingAction(toggleFullScreen),
       iconColor: isFullScreen ? highlightColor : undefined,
     },
     fabEnabled && {
       icon: mdiTab,
       label: fabShownNow ? "Hide the floating button" : "Show the floating button",
-      onTap: createMenuAction(() => {
+      onTap: createMenuClosingAction(() => {
         getWebViewProvider().fabShownNow = !fabShownNow;
       }),
       iconColor: fabShownNow ? "#ffca28" : "#90caf9",
@@ -177,15 +177,15 @@ export function createQuickMenuItems(): MenuItem[] {
     {
       icon: mdiHeartPlusOutline,
       label: "Add shortcut",
-      onTap: createMenuAction(() =>
+      onTap: createMenuClosingAction(() =>
         openDialog("CustomShortcutDialog", {
-          name: getWebViewProvider().currentTabTitle() ?? "",
+          playerName: getWebViewProvider().currentTabTitle() ?? "",
           url: getWebViewProvider().currentTabUrl() ?? "",
         }),
       ),
     },
     { icon: mdiHeartOutline, label: "Shortcuts", onTap: openShortcuts },
-    createUserStatusPageItem(),
+    createHospitalJailOrTravelItem(),
   ]);
 }
 
@@ -197,11 +197,14 @@ const menuItemsByUserStatus = {
 };
 
 /** Returns an item that opens the hospital, jail or travel page while the user is there, or false at other times. */
-function createUserStatusPageItem(): MenuItem | false {
+function createHospitalJailOrTravelItem(): MenuItem | false {
   const item = menuItemsByUserStatus[find("OwnStatusController")?.statusColor ?? "ok"];
   if (!item) return false;
   const { path, ...appearance } = item;
-  return { ...appearance, onTap: createMenuAction(() => getWebViewProvider().loadCurrentTabUrl(getGameUrl(path))) };
+  return {
+    ...appearance,
+    onTap: createMenuClosingAction(() => getWebViewProvider().loadCurrentTabUrl(getGameUrl(path))),
+  };
 }
 
 export function exitFullScreen() {
@@ -218,7 +221,7 @@ function toggleFullScreen() {
   unawaited(async () => {
     if (await prefs.getFullScreenExplanationShown()) return;
     await prefs.setFullScreenExplanationShown();
-    await getAppNavigation().openDialog("FullScreenExplanationDialog", {});
+    await getNavigationInstance().openDialog("FullScreenExplanationDialog", {});
   }, "full screen");
 }
 
@@ -228,13 +231,13 @@ function toggleFullScreen() {
  */
 export function openNewTab() {
   getWebViewProvider().addTab({ shouldActivate: true });
-  showUnseenTourSteps([firstNewTabStep]);
+  showUnseenTourSteps([stepShownOnFirstNewTab]);
   unawaited(async () => {
     if (getWebViewProvider().tabList.length <= 4 || (await prefs.getExcessTabsAlerted())) {
       getWebViewProvider().verticalMenuClose();
       return;
     }
     await prefs.setExcessTabsAlerted();
-    await getAppNavigation().openDialog("TabsExcessDialog", {});
+    await getNavigationInstance().openDialog("TabsExcessDialog", {});
   }, "new tab");
 }

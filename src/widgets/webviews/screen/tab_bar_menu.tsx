@@ -1,7 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { type CSSProperties, type KeyboardEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { the } from "../../../config/registry.ts";
-import { markLayoutPart } from "../../../utils/layout_parts.ts";
+import { getLayoutPartAttribute } from "../../../utils/layout_parts.ts";
 import { Icon } from "../../common/icon.tsx";
 import { useLongPress } from "../../common/use_long_press.ts";
 
@@ -37,7 +37,7 @@ interface Props {
 }
 
 const minEdgeDistance = 4;
-const halfButtonWidth = 20;
+const menuButtonRadius = 20;
 
 /** An open menu above its button. The labels are on the side with more room. */
 export const TabBarMenu = observer(({ menuTabIndex, items, bottom }: Props) => {
@@ -50,7 +50,7 @@ export const TabBarMenu = observer(({ menuTabIndex, items, bottom }: Props) => {
     const buttonRect = document.querySelector(getMenuButtonSelector(menuTabIndex))?.getBoundingClientRect();
     if (!frameRect || !buttonRect) return;
     const buttonCenter = buttonRect.left + buttonRect.width / 2 - frameRect.left;
-    const getEdgeDistance = (centerDistance: number) => Math.max(centerDistance - halfButtonWidth, minEdgeDistance);
+    const getEdgeDistance = (centerDistance: number) => Math.max(centerDistance - menuButtonRadius, minEdgeDistance);
     setPosition(
       buttonCenter < frameRect.width / 2
         ? { left: getEdgeDistance(buttonCenter) }
@@ -93,7 +93,7 @@ export const TabBarMenu = observer(({ menuTabIndex, items, bottom }: Props) => {
       <div
         ref={menuRef}
         className={`k-menu ${position?.right === undefined ? "" : "left"}`}
-        {...markLayoutPart("uncoveredButtons")}
+        {...getLayoutPartAttribute("uncoveredButtons")}
         role="menu"
         aria-label={menuTabIndex < 0 ? "Quick menu" : "Tab"}
         tabIndex={-1}

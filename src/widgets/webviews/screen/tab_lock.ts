@@ -1,7 +1,7 @@
 import { the } from "../../../config/registry.ts";
 import type { TabDetails } from "../../../providers/web_view/tab_details.ts";
 import { prefs } from "../../../services/prefs.ts";
-import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
+import { showBrowserToast, toastPalette } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 
 /** Explains locked tabs when the user locks a tab for the first time. */
@@ -22,7 +22,7 @@ function showLockToast(text: string, color: number) {
 /** Locks the tab's position, or unlocks the tab. */
 export function togglePositionLock(tab: TabDetails) {
   unawaited(explainFirstLock(), "first lock");
-  if (!tab.isLocked) showLockToast("Positional Lock", toastColors.orange);
+  if (!tab.isLocked) showLockToast("Positional Lock", toastPalette.orange);
   the("WebViewProvider").toggleTabLock(tab);
   the("WebViewProvider").verticalMenuClose();
 }
@@ -30,8 +30,8 @@ export function togglePositionLock(tab: TabDetails) {
 /** Switches between a full lock, which also keeps the tab on its page, and a lock of the position only. */
 export function toggleFullOrPositionLock(tab: TabDetails) {
   unawaited(explainFirstLock(), "first lock");
-  if (tab.isLockFull) showLockToast("Positional Lock", toastColors.orange);
-  else showLockToast("Full Lock", toastColors.red);
+  if (tab.isLockFull) showLockToast("Positional Lock", toastPalette.orange);
+  else showLockToast("Full Lock", toastPalette.red);
   the("WebViewProvider").toggleTabLock(tab, { forceLock: true, isLockFull: !tab.isLockFull });
   the("WebViewProvider").verticalMenuClose();
 }
@@ -41,7 +41,7 @@ export function showLockedTabWarning(tab: TabDetails) {
   if (!the("SettingsProvider").showTabLockWarnings) return;
   showBrowserToast({
     text: "This tab is locked",
-    color: tab.isLockFull ? toastColors.red : toastColors.orange,
+    color: tab.isLockFull ? toastPalette.red : toastPalette.orange,
     seconds: 2,
   });
 }

@@ -1,14 +1,14 @@
 import { observable, runInAction } from "mobx";
 import { observer } from "mobx-react-lite";
 import type { PageModule, TabPage } from "../page/page_module.ts";
-import { bindPageScriptHelpers, type PageScriptHelpers } from "../page/page_script_helpers.ts";
+import { createScriptWithHelpers, type PageScriptHelpers } from "../page/page_script_helpers.ts";
 import { defineScriptModule } from "../page/script_module.ts";
 
 /**
  * Runs in the page for adding items to the user's bazaar. Adds a "FILL" button to each item, which enters the owned
  * amount.
  */
-export function addFillButtons(helpers: PageScriptHelpers) {
+export function addFillOwnedAmountButtons(helpers: PageScriptHelpers) {
   helpers.runOnChanges(() => {
     for (const row of document.querySelectorAll(".clearfix.no-mods")) {
       const field = row.querySelector<HTMLInputElement>(".amount .clear-all");
@@ -23,13 +23,13 @@ export function addFillButtons(helpers: PageScriptHelpers) {
 }
 
 /** Adds a "FILL" icon to the tab's bar, which shows or hides the "FILL" buttons of the items. */
-export function bazaarFillButtonModule(page: TabPage): PageModule {
+export function bazaarFillOwnedAmountModule(page: TabPage): PageModule {
   const fillState = observable({ isOn: false });
   const fillButtons = defineScriptModule({
     uniqueScriptName: "bazaarFill",
     gamePages: ["bazaarAdd"],
     getArgumentsIfEnabled: () => (fillState.isOn ? [] : null),
-    script: bindPageScriptHelpers(addFillButtons),
+    script: createScriptWithHelpers(addFillOwnedAmountButtons),
   })(page);
   const toggleButtons = () =>
     runInAction(() => {
@@ -46,5 +46,5 @@ export function bazaarFillButtonModule(page: TabPage): PageModule {
       FILL
     </button>
   ));
-  return { ...fillButtons, shownOnGamePages: ["bazaarAdd"], BarButton };
+  return { ...fillButtons, gamePagesWithPanelAndButton: ["bazaarAdd"], BarButton };
 }

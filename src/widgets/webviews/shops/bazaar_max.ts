@@ -1,4 +1,4 @@
-import { bindPageScriptHelpers, type PageScriptHelpers } from "../page/page_script_helpers.ts";
+import { createScriptWithHelpers, type PageScriptHelpers } from "../page/page_script_helpers.ts";
 import { defineScriptModule } from "../page/script_module.ts";
 
 /**
@@ -54,5 +54,5 @@ export const bazaarMaxButtonModule = defineScriptModule({
   uniqueScriptName: "bazaarMax",
   gamePages: ["bazaar"],
   getArgumentsIfEnabled: () => [],
-  script: bindPageScriptHelpers(addMaxButtonsInBazaar),
+  script: createScriptWithHelpers(addMaxButtonsInBazaar),
 });

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createPageScriptHelpers, type PageScriptHelpers } from "../page/page_script_helpers.ts";
 import { addMaxButtonsInForeignShops } from "../travel/foreign_shop.ts";
-import { addFillButtons } from "./bazaar_fill.tsx";
+import { addFillOwnedAmountButtons } from "./bazaar_fill.tsx";
 import { addMaxButtonsInBazaar } from "./bazaar_max.ts";
 import { addMaxButtonsInCityShops } from "./city_shops.ts";
 
@@ -75,7 +75,7 @@ test.each([
   ["", "1"],
 ])("the user's own bazaar: FILL enters all of '%s'", async (count, expected) => {
   const rowHtml = `<div class="clearfix no-mods"><i class="t-show">${count}</i><p class="amount"><input class="clear-all"></p></div>`;
-  expect(await getEnteredAmount(addFillButtons, rowHtml)).toBe(expected);
+  expect(await getEnteredAmount(addFillOwnedAmountButtons, rowHtml)).toBe(expected);
 });
 
 test.each([

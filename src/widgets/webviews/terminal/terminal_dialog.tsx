@@ -6,7 +6,7 @@ import { useState } from "react";
 import type { Pages } from "../../../config/pages.ts";
 import { the } from "../../../config/registry.ts";
 import { copyText } from "../../../services/copy_text.ts";
-import { toastColors } from "../../../utils/toasts.ts";
+import { toastPalette } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { IconButton } from "../../common/icon_button.tsx";
 import { ListDialog } from "../../common/list_dialog.tsx";
@@ -16,7 +16,7 @@ import { replaceCurlyQuotes, runCodeWithoutWaiting } from "./run_code.ts";
 import { TerminalLines } from "./terminal_lines.tsx";
 
 const copyTerminalText = (text: string) =>
-  copyText(text, { text: "Terminal copied to the clipboard!", color: toastColors.green, isAboutBrowser: true });
+  copyText(text, { text: "Terminal copied to the clipboard!", color: toastPalette.green, isAboutBrowser: true });
 
 /** The terminal of a web page as a large dialog. */
 const TerminalDialog = observer(({ page }: Pages["TerminalDialog"]) => {

@@ -3,7 +3,7 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../../config/registry.ts";
 import { shareText } from "../../../services/copy_text.ts";
-import { toastColors } from "../../../utils/toasts.ts";
+import { toastPalette } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { IconButton } from "../../common/icon_button.tsx";
 import type { PageModule, TabPage } from "../page/page_module.ts";
@@ -26,7 +26,7 @@ export function terminalModule(page: TabPage): PageModule {
 }
 
 const shareTerminalText = (text: string) =>
-  shareText(text, { text: "Terminal copied to the clipboard!", color: toastColors.green, isAboutBrowser: true });
+  shareText(text, { text: "Terminal copied to the clipboard!", color: toastPalette.green, isAboutBrowser: true });
 
 const QuickTerminal = observer(({ page }: { page: TabPage }) => {
   const [isLarge, setIsLarge] = useState(false);

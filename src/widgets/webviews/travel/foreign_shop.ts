@@ -1,5 +1,5 @@
 import { the } from "../../../config/registry.ts";
-import { bindPageScriptHelpers, type PageScriptHelpers } from "../page/page_script_helpers.ts";
+import { createScriptWithHelpers, type PageScriptHelpers } from "../page/page_script_helpers.ts";
 import { defineScriptModule } from "../page/script_module.ts";
 
 /** Hides the item details in foreign shops: description, effect and owned amount. */
@@ -7,7 +7,7 @@ export const hideForeignItemDetailsModule = defineScriptModule({
   uniqueScriptName: "foreignDetails",
   gamePages: ["travel"],
   getArgumentsIfEnabled: () => (the("SettingsProvider").removeForeignItemsDetails ? [] : null),
-  script: bindPageScriptHelpers((helpers) =>
+  script: createScriptWithHelpers((helpers) =>
     helpers.addStyles("div.show-item-info, [id$='-itemInfoWrapper'] { display: none !important }"),
   ),
 });
@@ -18,7 +18,7 @@ export const hideForeignItemDetailsModule = defineScriptModule({
  */
 export function preventAmountAutofocus(signal: AbortSignal, isEnabled: boolean) {
   // Sets a flag for the script of the "MAX" buttons that our server may send in place of the app's own
-  // (`remoteSnippet`).
+  // (`idAndVersionForRemoteUpdate`).
   Reflect.set(window, "__kuvoPreventBasketKeyboard", isEnabled);
   if (!isEnabled) return;
   const amountFieldSelector =
@@ -120,6 +120,6 @@ export const foreignShopMaxButtonModule = defineScriptModule({
   uniqueScriptName: "foreignMax",
   gamePages: ["travel"],
   getArgumentsIfEnabled: () => (the("SettingsProvider").foreignStocksBuyMaxEnabled ? [] : null),
-  script: bindPageScriptHelpers(addMaxButtonsInForeignShops),
-  remoteSnippet: { id: "travel_buy_max", version: "1.0.1" },
+  script: createScriptWithHelpers(addMaxButtonsInForeignShops),
+  idAndVersionForRemoteUpdate: { id: "travel_buy_max", version: "1.0.1" },
 });

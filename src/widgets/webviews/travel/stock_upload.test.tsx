@@ -55,11 +55,11 @@ test("uploads the stocks after each load to all sites, at most every three secon
   };
   const items = [{ id: 7, quantity: 3, cost: 5 }];
   const shopQuery = observable({ value: null as ForeignShop | null, isKnown: true }, {}, { deep: false });
-  const { page } = createTestPage({ watchPageValue: () => shopQuery as never });
+  const { page } = createTestPage({ watchPageValueAsObservable: () => shopQuery as never });
   const { dispose } = stockUploadModule(page);
-  const loadShop = async (loadedAt: number, countryCode = "mex") => {
+  const loadShop = async (pageLoadedAtMs: number, countryCode = "mex") => {
     runInAction(() => {
-      shopQuery.value = { loadedAt, countryCode, items };
+      shopQuery.value = { pageLoadedAtMs, countryCode, items };
     });
     await Promise.resolve();
     return sentRequests.splice(0).map(({ url }) => url);

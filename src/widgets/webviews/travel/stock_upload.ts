@@ -14,7 +14,7 @@ import type { PageModule, TabPage } from "../page/page_module.ts";
 /** The items in a foreign country's shops, read from the game's page. */
 export interface ForeignShop {
   /** Start time of the document in epoch milliseconds, which tells page loads apart. */
-  loadedAt: number;
+  pageLoadedAtMs: number;
   /** The first three letters of the country's name, in lower case. */
   countryCode: string;
   items: { id: number; quantity: number; cost: number }[];
@@ -53,7 +53,7 @@ export function readForeignShop(): ForeignShop | null | undefined {
   const titleElement =
     document.querySelector("[class*='titleContainer'] h4") ?? document.querySelector(".content-title > h4");
   const countryCode = (titleElement?.textContent ?? "").trim().slice(0, 3).toLowerCase();
-  return { loadedAt: performance.timeOrigin, countryCode, items: validItems };
+  return { pageLoadedAtMs: performance.timeOrigin, countryCode, items: validItems };
 }
 
 const minUploadIntervalMs = 3000;
@@ -84,7 +84,7 @@ async function uploadToSite({ name, site, path }: ReturnType<typeof getUploadSit
 
 /** Uploads the stocks of foreign shops that the user visits, for everybody who uses the sites that collect them. */
 export function stockUploadModule(page: TabPage): PageModule {
-  const shopQuery = page.watchPageValue({
+  const shopQuery = page.watchPageValueAsObservable({
     gamePages: ["travel"],
     readValue: readForeignShop,
     isEnabled: () => getUploadSites().length > 0,
@@ -92,8 +92,8 @@ export function stockUploadModule(page: TabPage): PageModule {
   let lastLoadedAt = 0;
   let lastUploadAt = Number.NEGATIVE_INFINITY;
   const uploadShop = (foreignShop: ForeignShop | null) => {
-    const isNewShopPage = foreignShop !== null && foreignShop.loadedAt !== lastLoadedAt;
-    lastLoadedAt = foreignShop?.loadedAt ?? 0;
+    const isNewShopPage = foreignShop !== null && foreignShop.pageLoadedAtMs !== lastLoadedAt;
+    lastLoadedAt = foreignShop?.pageLoadedAtMs ?? 0;
     if (!isNewShopPage || clock.getMsSince(lastUploadAt) < minUploadIntervalMs) return;
     // Skips unknown countries, as the page's heading may be something else.
     if (!countriesAndHomeCity.some(([, code]) => code === foreignShop.countryCode)) return;

@@ -3,7 +3,7 @@ import { observable, runInAction } from "mobx";
 import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
 import { createPageScript } from "../../../utils/page_script.ts";
-import { showBrowserToast, toastColors } from "../../../utils/toasts.ts";
+import { showBrowserToast, toastPalette } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { IconButton } from "../../common/icon_button.tsx";
 import type { PageModule, TabPage } from "../page/page_module.ts";
@@ -29,9 +29,9 @@ export function flyHome() {
 }
 
 /** Adds an icon for travelling home to foreign shops. It needs a second tap within three seconds. */
-export function travelHomeModule(page: TabPage): PageModule {
+export function flyHomeButtonModule(page: TabPage): PageModule {
   const isQuickReturnEnabled = () => !the("SettingsProvider").removeTravelQuickReturnButton;
-  const pageTypeQuery = page.watchPageValue({
+  const pageTypeQuery = page.watchPageValueAsObservable({
     gamePages: ["travel"],
     readValue: readTravelPageType,
     isEnabled: isQuickReturnEnabled,
@@ -49,7 +49,7 @@ export function travelHomeModule(page: TabPage): PageModule {
     const isSecondTap = confirmationState.isArmed;
     setArmed(!isSecondTap);
     if (isSecondTap) unawaited(runScriptUnlessConnectionSlow(page, createPageScript(flyHome)), "flight home");
-    else closeHint = showBrowserToast({ text: "Tap again to travel back!", color: toastColors.orange, seconds: null });
+    else closeHint = showBrowserToast({ text: "Tap again to travel back!", color: toastPalette.orange, seconds: null });
   };
   const BarButton = observer(
     () =>
@@ -63,5 +63,5 @@ export function travelHomeModule(page: TabPage): PageModule {
         />
       ),
   );
-  return { shownOnGamePages: ["travel"], BarButton, dispose: () => setArmed(false) };
+  return { gamePagesWithPanelAndButton: ["travel"], BarButton, dispose: () => setArmed(false) };
 }

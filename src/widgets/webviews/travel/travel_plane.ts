@@ -1,5 +1,5 @@
 import { the } from "../../../config/registry.ts";
-import { bindPageScriptHelpers } from "../page/page_script_helpers.ts";
+import { createScriptWithHelpers } from "../page/page_script_helpers.ts";
 import { defineScriptModule } from "../page/script_module.ts";
 
 /** Hides the animated plane that the game shows during flights, which slows down phones. */
@@ -7,8 +7,8 @@ export const hideTravelPlaneModule = defineScriptModule({
   uniqueScriptName: "travelPlane",
   gamePages: ["travel"],
   getArgumentsIfEnabled: () => (the("SettingsProvider").removeAirplane ? [] : null),
-  script: bindPageScriptHelpers((helpers) =>
+  script: createScriptWithHelpers((helpers) =>
     helpers.addStyles("[class*='airspaceScene___'], [class*='factWrapper___'] { display: none !important }"),
   ),
-  remoteSnippet: { id: "travel_remove_plane", version: "1.0.0" },
+  idAndVersionForRemoteUpdate: { id: "travel_remove_plane", version: "1.0.0" },
 });

@@ -22,7 +22,7 @@ const isAnyWarningOn = () => warningSettingNames.some((field) => the("SettingsPr
 
 /** Shows in the travel agency what the user should use up before a flight. */
 export function travelWarningsModule(page: TabPage) {
-  const pageTypeQuery = page.watchPageValue({
+  const pageTypeQuery = page.watchPageValueAsObservable({
     gamePages: ["travel"],
     readValue: readTravelPageType,
     isEnabled: isAnyWarningOn,
@@ -32,7 +32,7 @@ export function travelWarningsModule(page: TabPage) {
     logName: "travel warning",
     isActionPageOpen: isInTravelAgency,
     minIntervalMs: 30_000,
-    async tryAction() {
+    async runActionAndReturnSuccess() {
       const status = await the("OwnStatusController").fetchStatus();
       if (!status) return false;
       // Tries again later if the user has left the page meanwhile.
@@ -53,10 +53,10 @@ function showWarningsAndGetCloseFunction(page: TabPage, groups: FlightWarning[][
   const closeToast = showBrowserToast({
     text,
     seconds: toastSeconds,
-    content: (
+    elementInsteadOfText: (
       <FlightWarningList
         groups={groups}
-        onOpenPath={(path) => page.load(getGameUrl(path))}
+        onOpenPath={(path) => page.loadUrl(getGameUrl(path))}
         onClose={() => closeToast()}
       />
     ),

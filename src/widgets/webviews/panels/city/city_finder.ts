@@ -6,11 +6,11 @@ import { RemoteSnippets } from "../../../../providers/userscripts/remote_snippet
 import { createPageScript } from "../../../../utils/page_script.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import type { TabPage } from "../../page/page_module.ts";
-import type { WatchedPageValue } from "../../page/page_value.ts";
+import type { ObservablePageValue } from "../../page/page_value.ts";
 import { findAndMarkCityItems, setItemMarkersHidden } from "./mark_items.ts";
 
 const highlightSnippetId = "city_items_highlight";
-RemoteSnippets.register(highlightSnippetId, {
+RemoteSnippets.registerBuiltInSnippet(highlightSnippetId, {
   version: "1.0.0",
   getSource: () => createPageScript(findAndMarkCityItems),
 });
@@ -39,34 +39,34 @@ export class CityItemFinder {
   hasMapTimedOut = false;
   /** Whether the user has hidden the markers of the items on this map. */
   areItemMarkersHidden = false;
-  private readonly _foundItemIdsQuery: WatchedPageValue<string[]>;
-  private readonly _stopReactions: readonly (() => void)[];
+  private readonly _watchedItemIdsOnMap: ObservablePageValue<string[]>;
+  private readonly _reactionDisposers: readonly (() => void)[];
   private _mapTimeoutTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(page: TabPage) {
-    this._foundItemIdsQuery = page.watchPageValue({
+    this._watchedItemIdsOnMap = page.watchPageValueAsObservable({
       gamePages: ["city"],
       isEnabled: () => this.isEnabled,
       getArgument: () => RemoteSnippets.resolve(highlightSnippetId),
       readValue: runFinderScript,
     });
-    makeAutoObservable<this, "_foundItemIdsQuery" | "_stopReactions" | "_mapTimeoutTimer">(
+    makeAutoObservable<this, "_watchedItemIdsOnMap" | "_reactionDisposers" | "_mapTimeoutTimer">(
       this,
-      { items: observableRef, _foundItemIdsQuery: false, _stopReactions: false, _mapTimeoutTimer: false },
+      { items: observableRef, _watchedItemIdsOnMap: false, _reactionDisposers: false, _mapTimeoutTimer: false },
       { autoBind: true },
     );
-    this._stopReactions = [
+    this._reactionDisposers = [
       // Starts the time limit for the map, also if the city page was already open before the app was reloaded.
       reaction(
-        () => page.gamePage?.name === "city" && this.isEnabled,
-        (isLooking) => isLooking && this._startMapTimeout(),
+        () => page.gamePage?.kind === "city" && this.isEnabled,
+        (isLooking) => isLooking && this._restartMapTimeoutTimer(),
         { fireImmediately: true },
       ),
       // Fetches the items' values once the items are found, and again when the user enters an API key.
-      reaction(() => [this._foundItemIdsQuery.value, the("UserController").isApiKeyValid], this.fetchItemValues),
+      reaction(() => [this._watchedItemIdsOnMap.value, the("UserController").isApiKeyValid], this.fetchItemValues),
       // Shows or hides the item markers, also on a map that still has them from before a reload of the app.
       reaction(
-        () => (this._foundItemIdsQuery.value ? this.areItemMarkersHidden || !this.isEnabled : null),
+        () => (this._watchedItemIdsOnMap.value ? this.areItemMarkersHidden || !this.isEnabled : null),
         (hidden) => {
           if (hidden !== null) unawaited(page.runScript(createPageScript(setItemMarkersHidden, hidden)), "city finder");
         },
@@ -79,7 +79,7 @@ export class CityItemFinder {
   }
 
   get itemCount() {
-    return this.items?.length ?? this._foundItemIdsQuery.value?.length ?? 0;
+    return this.items?.length ?? this._watchedItemIdsOnMap.value?.length ?? 0;
   }
   get totalValue() {
     return (this.items ?? []).reduce((sum, { marketValue }) => sum + (marketValue ?? 0), 0);
@@ -89,14 +89,14 @@ export class CityItemFinder {
   onLoadStart() {
     if (this.hasValueRequestFailed) this.fetchItemValues();
     this.areItemMarkersHidden = false;
-    this._startMapTimeout();
+    this._restartMapTimeoutTimer();
   }
-  private _startMapTimeout() {
-    this._setMapTimedOut(false);
+  private _restartMapTimeoutTimer() {
+    this._setHasMapTimedOut(false);
     clearTimeout(this._mapTimeoutTimer);
-    this._mapTimeoutTimer = setTimeout(() => this._setMapTimedOut(true), maxMapWaitMs);
+    this._mapTimeoutTimer = setTimeout(() => this._setHasMapTimedOut(true), maxMapWaitMs);
   }
-  private _setMapTimedOut(hasTimedOut: boolean) {
+  private _setHasMapTimedOut(hasTimedOut: boolean) {
     this.hasMapTimedOut = hasTimedOut;
   }
   toggleItemMarkers() {
@@ -104,15 +104,15 @@ export class CityItemFinder {
   }
   dispose() {
     clearTimeout(this._mapTimeoutTimer);
-    for (const stop of this._stopReactions) stop();
+    for (const stop of this._reactionDisposers) stop();
   }
 
   fetchItemValues() {
-    unawaited(this._setItemsFromCatalogue(this._foundItemIdsQuery.value), "city finder");
+    unawaited(this._setItemsFromCatalogue(this._watchedItemIdsOnMap.value), "city finder");
   }
   private async _setItemsFromCatalogue(ids: string[] | null) {
     const catalogue = ids?.length ? await the("ItemCatalogue").getItems() : new Map<string, Item>();
-    if (ids !== this._foundItemIdsQuery.value) return;
+    if (ids !== this._watchedItemIdsOnMap.value) return;
     runInAction(() => {
       this.hasValueRequestFailed = catalogue instanceof ApiError;
       this.items = ids && !(catalogue instanceof ApiError) ? ids.flatMap((id) => catalogue.get(id) ?? []) : null;

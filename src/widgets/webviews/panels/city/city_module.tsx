@@ -5,7 +5,7 @@ import { the } from "../../../../config/registry.ts";
 import { formatDollars } from "../../../../utils/numbers.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import { IconButton } from "../../../common/icon_button.tsx";
-import { useRetries } from "../../../common/use_retries.ts";
+import { useRetryEvery30Seconds } from "../../../common/use_retries.ts";
 import type { PageModule, TabPage } from "../../page/page_module.ts";
 import { FoldingPanel } from "../folding_panel.tsx";
 import { CityItemFinder } from "./city_finder.ts";
@@ -14,11 +14,11 @@ import { CityItemFinder } from "./city_finder.ts";
 export function cityFinderModule(page: TabPage): PageModule {
   const finder = new CityItemFinder(page);
   return {
-    shownOnGamePages: ["city"],
+    gamePagesWithPanelAndButton: ["city"],
     panel: {
       position: "top",
       View: observer(() => {
-        useRetries(
+        useRetryEvery30Seconds(
           page.isVisible && finder.hasValueRequestFailed && the("UserController").isApiKeyValid,
           finder.fetchItemValues,
         );

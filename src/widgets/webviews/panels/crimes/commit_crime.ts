@@ -1,4 +1,4 @@
-interface AjaxRequest {
+interface AjaxRequestToSend {
   url: string;
   type: string;
   data: string;
@@ -11,7 +11,7 @@ interface AjaxRequest {
  * if the page can't send requests yet.
  */
 export function commitCrime(crimeAction: string, nerve: number): boolean {
-  const { ajaxWrapper } = window as unknown as { ajaxWrapper?(request: AjaxRequest): void };
+  const { ajaxWrapper } = window as unknown as { ajaxWrapper?(request: AjaxRequestToSend): void };
   if (!ajaxWrapper) return false;
   const showContent = (content: string) => {
     const page = document.querySelector(".content-wrapper");

@@ -2,15 +2,15 @@ import "./crimes.css";
 import { mdiCog, mdiFingerprint } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../../../config/registry.ts";
-import { type Crime, crimesCategories, getCrimeLabel } from "../../../../models/page_tools/crimes.ts";
+import { type Crime, crimesCategories, getUnambiguousCrimeName } from "../../../../models/page_tools/crimes.ts";
 import { createPageScript } from "../../../../utils/page_script.ts";
-import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
+import { showBrowserToast, toastPalette } from "../../../../utils/toasts.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import { Icon } from "../../../common/icon.tsx";
 import { IconButton } from "../../../common/icon_button.tsx";
 import type { PageModule, TabPage } from "../../page/page_module.ts";
 import { runScriptUnlessConnectionSlow } from "../../page/run_without_queueing.ts";
-import { Chip } from "../chip.tsx";
+import { ChipButton } from "../chip.tsx";
 import { commitCrime } from "./commit_crime.ts";
 import { getQuickCrimes } from "./quick_crimes.ts";
 
@@ -18,7 +18,7 @@ const openCrimesOptions = () => unawaited(the("Navigation").openDialog("CrimesOp
 
 /** Shows the user's chosen crimes as buttons above or below the crimes page. */
 export const quickCrimesModule = (page: TabPage): PageModule => ({
-  shownOnGamePages: ["crimes"],
+  gamePagesWithPanelAndButton: ["crimes"],
   panel: { position: "bar", View: observer(() => <CrimesPanel page={page} />) },
   BarButton: CrimesOptionsButton,
 });
@@ -38,7 +38,12 @@ const CrimesPanel = observer(({ page }: { page: TabPage }) => {
         </button>
       )}
       {chosenCrimes.map((crime) => (
-        <CrimeChip key={crime.action} crime={crime} label={getCrimeLabel(chosenCrimes, crime)} page={page} />
+        <CrimeChip
+          key={crime.action}
+          crime={crime}
+          label={getUnambiguousCrimeName(chosenCrimes, crime)}
+          tabPage={page}
+        />
       ))}
     </section>
   );
@@ -47,26 +52,26 @@ const CrimesPanel = observer(({ page }: { page: TabPage }) => {
 interface ChipProps {
   crime: Crime;
   label: string;
-  page: TabPage;
+  tabPage: TabPage;
 }
 
-function CrimeChip({ crime: { nerve, fullName, action }, label, page }: ChipProps) {
+function CrimeChip({ crime: { nerve, fullName, action }, label, tabPage }: ChipProps) {
   const title = `${crimesCategories[nerve]}: ${fullName}`;
   const nerveColor = nerve <= 10 ? "green" : nerve < 15 ? "orange" : "red";
   const commitThisCrime = async () => {
-    const isRequestSent = await runScriptUnlessConnectionSlow(page, createPageScript(commitCrime, action, nerve));
+    const isRequestSent = await runScriptUnlessConnectionSlow(tabPage, createPageScript(commitCrime, action, nerve));
     // Shows no message for `undefined`: `runScriptUnlessConnectionSlow` has already told the user what is wrong.
     if (isRequestSent || isRequestSent === undefined) return;
-    showBrowserToast({ text: "The page isn't ready for crimes. Try again in a moment!", color: toastColors.orange });
+    showBrowserToast({ text: "The page isn't ready for crimes. Try again in a moment!", color: toastPalette.orange });
   };
   return (
-    <Chip
+    <ChipButton
       tooltip={title}
       onTap={() => unawaited(commitThisCrime, "quick crime")}
       onLongPress={() => showBrowserToast({ text: title })}
     >
       <b className={`pp-nerve k-${nerveColor}`}>{nerve}</b>
       {label}
-    </Chip>
+    </ChipButton>
   );
 }

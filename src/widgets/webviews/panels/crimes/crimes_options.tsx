@@ -1,31 +1,36 @@
 import "./crimes.css";
 import { mdiDeleteOutline, mdiFingerprint } from "@mdi/js";
 import { observer } from "mobx-react-lite";
-import { allCrimes, type Crime, crimesCategories, getCrimeLabel } from "../../../../models/page_tools/crimes.ts";
+import {
+  allCrimes,
+  type Crime,
+  crimesCategories,
+  getUnambiguousCrimeName,
+} from "../../../../models/page_tools/crimes.ts";
 import { showBrowserToast } from "../../../../utils/toasts.ts";
 import { SwitchRow } from "../../../common/form.tsx";
 import { Icon } from "../../../common/icon.tsx";
 import { IconButton } from "../../../common/icon_button.tsx";
 import { PageDialog } from "../../../common/page_dialog.tsx";
-import { getQuickCrimes, setQuickCrimes } from "./quick_crimes.ts";
+import { getQuickCrimes, saveQuickCrimes } from "./quick_crimes.ts";
 
 /** Lets the user choose the crimes that get a button. */
 export default observer(function CrimesOptions() {
   const chosenCrimes = getQuickCrimes();
   const setCrimeActive = (crime: Crime, on: boolean) => {
-    setQuickCrimes(allCrimes.filter((one) => (one === crime ? on : chosenCrimes.includes(one))));
+    saveQuickCrimes(allCrimes.filter((one) => (one === crime ? on : chosenCrimes.includes(one))));
   };
-  const crimeLabels = chosenCrimes.map((crime) => `${getCrimeLabel(chosenCrimes, crime)} (-${crime.nerve})`);
+  const crimeLabels = chosenCrimes.map((crime) => `${getUnambiguousCrimeName(chosenCrimes, crime)} (-${crime.nerve})`);
   const deactivateAll = () => {
-    setQuickCrimes([]);
+    saveQuickCrimes([]);
     // Also keeps the crimes that the user has activated since.
-    const run = () => setQuickCrimes(allCrimes.filter((one) => [...chosenCrimes, ...getQuickCrimes()].includes(one)));
+    const run = () => saveQuickCrimes(allCrimes.filter((one) => [...chosenCrimes, ...getQuickCrimes()].includes(one)));
     showBrowserToast({ text: "All crimes deactivated!", seconds: 5, action: { text: "Undo", run } });
   };
   return (
     <PageDialog
       title="Quick Crimes"
-      actions={
+      appBarButtons={
         <IconButton
           icon={mdiDeleteOutline}
           label="Deactivate all crimes"

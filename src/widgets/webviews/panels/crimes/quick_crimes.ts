@@ -2,7 +2,7 @@ import { the } from "../../../../config/registry.ts";
 import { type Crime, QuickCrimeConverter } from "../../../../models/page_tools/crimes.ts";
 import { readJsonObject, writeJson } from "../../../../utils/exact_json.ts";
 
-function parseCrime(text: string): Crime | undefined {
+function parseStoredCrimeJson(text: string): Crime | undefined {
   try {
     return QuickCrimeConverter.fromJson(readJsonObject(text));
   } catch {
@@ -12,12 +12,12 @@ function parseCrime(text: string): Crime | undefined {
 
 /** Returns the crimes that the user has chosen, ordered by nerve. */
 export const getQuickCrimes = (): readonly Crime[] =>
-  the("SettingsProvider").quickCrimeTexts.flatMap((text) => parseCrime(text) ?? []);
+  the("SettingsProvider").quickCrimeTexts.flatMap((text) => parseStoredCrimeJson(text) ?? []);
 
-export function setQuickCrimes(chosen: readonly Crime[]) {
+export function saveQuickCrimes(chosen: readonly Crime[]) {
   const settings = the("SettingsProvider");
   // Keeps stored crimes that this version of the app doesn't know, as another version may.
-  const unreadableTexts = settings.quickCrimeTexts.filter((text) => !parseCrime(text));
+  const unreadableTexts = settings.quickCrimeTexts.filter((text) => !parseStoredCrimeJson(text));
   settings.quickCrimeTexts = [
     ...chosen.map((crime) => writeJson(QuickCrimeConverter.toJson(crime))),
     ...unreadableTexts,

@@ -1,13 +1,13 @@
 import { the } from "../../../../config/registry.ts";
 import type { PageModule } from "../../page/page_module.ts";
-import { bindPageScriptHelpers } from "../../page/page_script_helpers.ts";
+import { createScriptWithHelpers } from "../../page/page_script_helpers.ts";
 import { defineScriptModule } from "../../page/script_module.ts";
 import { filterRows, type RowFilter } from "../filter_rows.ts";
 import { JailPanel } from "./jail_panel.tsx";
-import { skipLinkConfirmations } from "./quick_links.ts";
+import { makeLinksSkipConfirmation } from "./quick_links.ts";
 
 export const jailPanelModule = (): PageModule => ({
-  shownOnGamePages: ["jail"],
+  gamePagesWithPanelAndButton: ["jail"],
   panel: { position: "top", View: JailPanel },
 });
 
@@ -28,7 +28,7 @@ export const jailFilterModule = defineScriptModule({
       },
     ];
   },
-  script: bindPageScriptHelpers(filterRows),
+  script: createScriptWithHelpers(filterRows),
 });
 
 export const quickBailAndBustModule = defineScriptModule({
@@ -39,5 +39,5 @@ export const quickBailAndBustModule = defineScriptModule({
     const linkSelectors = [...(bailTicked ? [".buy", ".bye"] : []), ...(bustTicked ? [".bust"] : [])];
     return linkSelectors.length > 0 ? [`.users-list > li :is(${linkSelectors})`] : null;
   },
-  script: bindPageScriptHelpers(skipLinkConfirmations),
+  script: createScriptWithHelpers(makeLinksSkipConfirmation),
 });

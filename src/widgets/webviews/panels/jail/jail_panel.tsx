@@ -9,19 +9,19 @@ import { FoldingPanel } from "../folding_panel.tsx";
 import { PanelSlider, PanelSwitch } from "../panel_rows.tsx";
 import { positionToScore, scoreToPosition } from "./score_scale.ts";
 
-function updateFilter(changes: Partial<JailModel>) {
+function updateJailFilterSettings(changes: Partial<JailModel>) {
   const settings = the("SettingsProvider");
   const excludeName = the("UserController").playerName.toUpperCase();
   settings.jailFilter = { ...settings.jailFilter, ...changes, excludeName };
 }
 
-async function askForMaxScore() {
+async function letUserSetMaxScore() {
   const { scoreMin, scoreMax } = the("SettingsProvider").jailFilter;
   const enteredScore = await the("Navigation").openDialog("JailRecordDialog", {
     minScore: scoreMin,
     currentMaxScore: scoreMax,
   });
-  if (enteredScore !== undefined) updateFilter({ scoreMax: enteredScore });
+  if (enteredScore !== undefined) updateJailFilterSettings({ scoreMax: enteredScore });
 }
 
 /** The filters for the jail's list, and the switches for quick bail and bust. */
@@ -33,7 +33,7 @@ export const JailPanel = observer(() => {
   return (
     <FoldingPanel
       title="JAIL"
-      titleNote={!enabled && <small className="k-red">FILTERS DISABLED</small>}
+      noteBelowTitle={!enabled && <small className="k-red">FILTERS DISABLED</small>}
       leftSummaryWhenClosed={
         <>
           Quick bail: {formatOnOff(bailTicked)}
@@ -54,28 +54,40 @@ export const JailPanel = observer(() => {
       }
     >
       <div className="pp-pairs">
-        <PanelSwitch label="Filters enabled" value={enabled} onChange={(on) => updateFilter({ enabled: on })} />
-        <PanelSwitch label="Quick bail" value={bailTicked} onChange={(on) => updateFilter({ bailTicked: on })} />
+        <PanelSwitch
+          label="Filters enabled"
+          value={enabled}
+          onChange={(on) => updateJailFilterSettings({ enabled: on })}
+        />
+        <PanelSwitch
+          label="Quick bail"
+          value={bailTicked}
+          onChange={(on) => updateJailFilterSettings({ bailTicked: on })}
+        />
         <PanelSwitch
           label="Always show self"
           value={excludeSelf}
-          onChange={(on) => updateFilter({ excludeSelf: on })}
+          onChange={(on) => updateJailFilterSettings({ excludeSelf: on })}
         />
-        <PanelSwitch label="Quick bust" value={bustTicked} onChange={(on) => updateFilter({ bustTicked: on })} />
+        <PanelSwitch
+          label="Quick bust"
+          value={bustTicked}
+          onChange={(on) => updateJailFilterSettings({ bustTicked: on })}
+        />
       </div>
       <PanelSlider
         label="Time (h)"
         value={[timeMin, timeMax]}
         min={0}
         max={100}
-        onChange={([from, to]) => updateFilter({ timeMin: from, timeMax: to })}
+        onChange={([from, to]) => updateJailFilterSettings({ timeMin: from, timeMax: to })}
       />
       <PanelSlider
         label="Level"
         value={[levelMin, levelMax]}
         min={1}
         max={100}
-        onChange={([from, to]) => updateFilter({ levelMin: from, levelMax: to })}
+        onChange={([from, to]) => updateJailFilterSettings({ levelMin: from, levelMax: to })}
       />
       <PanelSlider
         label="Score"
@@ -94,12 +106,12 @@ export const JailPanel = observer(() => {
             <IconButton
               icon={mdiAccountEdit}
               label="Type the highest score"
-              onTap={() => unawaited(askForMaxScore, "jail")}
+              onTap={() => unawaited(letUserSetMaxScore, "jail")}
             />
           </>
         }
         onChange={([from, to]) =>
-          from < to && updateFilter({ scoreMin: positionToScore(from), scoreMax: positionToScore(to) })
+          from < to && updateJailFilterSettings({ scoreMin: positionToScore(from), scoreMax: positionToScore(to) })
         }
       />
     </FoldingPanel>

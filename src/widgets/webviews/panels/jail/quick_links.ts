@@ -4,7 +4,7 @@ import type { PageScriptHelpers } from "../../page/page_script_helpers.ts";
  * Runs in the jail. Adds a "1" to the addresses of links, which makes the game act without a confirmation. The changed
  * links are highlighted, and restored when the tool is switched off.
  */
-export function skipLinkConfirmations(helpers: PageScriptHelpers, linkSelector: string) {
+export function makeLinksSkipConfirmation(helpers: PageScriptHelpers, linkSelector: string) {
   helpers.addStyles(`.kuvo-quick { background: #288a0059 !important }
     .kuvo-quick [class*="-icon"] { filter: brightness(0.5) !important }
     .dark-mode .kuvo-quick [class*="-icon"] { filter: brightness(1) !important }`);

@@ -8,11 +8,11 @@ import {
 } from "../../../../providers/quick_items/quick_item_lists.ts";
 import { showBrowserToast } from "../../../../utils/toasts.ts";
 import { Icon } from "../../../common/icon.tsx";
-import { Chip } from "../chip.tsx";
+import { ChipButton } from "../chip.tsx";
 import { areItemCountsEnabled, canBeCounted } from "./item_counter.ts";
 
 /** Returns an item's label: its name on two lines, "E Refill" or "N Refill" for points, or the name of a loadout. */
-export function formatChipName(item: QuickItem): string {
+export function formatItemNameForChip(item: QuickItem): string {
   const { name, isEnergyPoints, isNervePoints } = item;
   if (item.isLoadout) return getQuickItemName(item);
   if (isEnergyPoints) return "E Refill";
@@ -41,7 +41,7 @@ export const ItemChip = observer(({ item, owner, showsDescriptionOnLongPress, on
   const showDescription = () => showBrowserToast({ text: description, seconds: 5 });
   const isCountKnown = canBeCounted(item) && item.inventory !== null && item.isGrouped !== false;
   return (
-    <Chip
+    <ChipButton
       tooltip={description}
       hasBorder={item.isLoadout || isFactionRefill(item)}
       onTap={onTap}
@@ -54,7 +54,7 @@ export const ItemChip = observer(({ item, owner, showsDescriptionOnLongPress, on
         <Icon path={mdiLightningBoltCircle} className={item.isEnergyPoints ? "k-green" : "k-red"} />
       )}
       {owner === "faction" && !isFactionRefill(item) && <Icon path={mdiFlagVariant} size="s" />}
-      <span className="qi-name">{formatChipName(item)}</span>
-    </Chip>
+      <span className="qi-name">{formatItemNameForChip(item)}</span>
+    </ChipButton>
   );
 });

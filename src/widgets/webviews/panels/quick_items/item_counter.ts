@@ -5,7 +5,7 @@ import { isWeaponOrArmor } from "../../../../providers/quick_items/quick_item_li
 import { unawaited } from "../../../../utils/unawaited.ts";
 import type { TabPage } from "../../page/page_module.ts";
 import { reportItemCounts } from "./in_page/count_items.ts";
-import { createItemScript } from "./item_scripts.ts";
+import { createScriptWithItemTools } from "./item_scripts.ts";
 
 /** Minimum time between two counts of all items, across all tabs: each item needs a search on the game's website. */
 const minCountAllIntervalMs = 10_000;
@@ -25,9 +25,9 @@ export const canBeCounted = (item: QuickItem) => !item.isLoadout && !isWeaponOrA
  * Keeps the displayed amounts of the user's quick items current. A script in the tab's web page reads them from the
  * game.
  */
-export class ItemCounter {
+export class ItemCountUpdater {
   private readonly _page: TabPage;
-  private readonly _countTimers = new Map<string, ReturnType<typeof setTimeout>>();
+  private readonly _recountTimersByItemName = new Map<string, ReturnType<typeof setTimeout>>();
   private readonly _stopReaction: () => void;
 
   /** Counts all items whenever `areCountsVisible` starts to return true. */
@@ -46,24 +46,24 @@ export class ItemCounter {
 
   requestCounts(names: readonly string[]) {
     if (names.length > 0 && areItemCountsEnabled() && this._page.isOnGame) {
-      unawaited(this._page.runScript(createItemScript(reportItemCounts, names)), "item counts");
+      unawaited(this._page.runScript(createScriptWithItemTools(reportItemCounts, names)), "item counts");
     }
   }
 
-  countAfterUse(item: QuickItem) {
+  scheduleRecountAfterUse(item: QuickItem) {
     const name = item.name ?? "";
-    clearTimeout(this._countTimers.get(name));
+    clearTimeout(this._recountTimersByItemName.get(name));
     if (!canBeCounted(item)) return;
     const countNow = () => {
-      this._countTimers.delete(name);
+      this._recountTimersByItemName.delete(name);
       this.requestCounts([name]);
     };
-    this._countTimers.set(name, setTimeout(countNow, recountDelayMs));
+    this._recountTimersByItemName.set(name, setTimeout(countNow, recountDelayMs));
   }
 
   dispose() {
     this._stopReaction();
-    for (const timer of this._countTimers.values()) clearTimeout(timer);
+    for (const timer of this._recountTimersByItemName.values()) clearTimeout(timer);
   }
 
   private _countAllIfDue() {

@@ -6,23 +6,26 @@ import {
   type QuickItemOwner,
 } from "../../../../providers/quick_items/quick_item_lists.ts";
 import { changeLoadout } from "./in_page/change_loadout.ts";
-import { createItemIdFinder } from "./in_page/id_finder.ts";
+import { createCurrentItemIdFinder } from "./in_page/id_finder.ts";
 import { createItemTools, type ItemTools } from "./in_page/item_tools.ts";
-import { createResponsePresenter } from "./in_page/response_presenter.ts";
+import { createShowResponseFunction } from "./in_page/response_presenter.ts";
 import { type ItemRequest, useItem } from "./in_page/use_item.ts";
 
-const toScriptText = (given: unknown) => (typeof given === "function" ? `(${given})` : JSON.stringify(given));
+const argumentToScriptText = (given: unknown) => (typeof given === "function" ? `(${given})` : JSON.stringify(given));
 
 /**
  * Returns a script from `in_page/` as text, with its arguments. Functions among the arguments can't use anything
  * outside themselves either.
  */
-export function createItemScript<A extends unknown[]>(script: (tools: ItemTools, ...args: A) => unknown, ...args: A) {
+export function createScriptWithItemTools<A extends unknown[]>(
+  script: (tools: ItemTools, ...args: A) => unknown,
+  ...args: A
+) {
   const { bridge, gameSite } = platform().config;
-  const toolsScript = `(${createItemTools})(${toScriptText(bridge.object)})`;
+  const toolsScript = `(${createItemTools})(${argumentToScriptText(bridge.object)})`;
   // Checks the site, as the web page may have changed to another one before the script runs.
-  const isGameSiteScript = `location.origin === ${toScriptText(new URL(gameSite).origin)}`;
-  return `${isGameSiteScript} ? (${script})(${[toolsScript, ...args.map(toScriptText)].join(", ")}) : null`;
+  const isGameSiteScript = `location.origin === ${argumentToScriptText(new URL(gameSite).origin)}`;
+  return `${isGameSiteScript} ? (${script})(${[toolsScript, ...args.map(argumentToScriptText)].join(", ")}) : null`;
 }
 
 /** Returns the request that a tap on a quick item sends, or null if the item's id is unknown. */
@@ -46,7 +49,7 @@ function createItemRequest(item: QuickItem, owner: QuickItemOwner): ItemRequest 
 }
 
 export function createUseItemScript(item: QuickItem, owner: QuickItemOwner): string | null {
-  if (item.isLoadout) return createItemScript(changeLoadout, item.loadoutNumber!);
+  if (item.isLoadout) return createScriptWithItemTools(changeLoadout, item.loadoutNumber!);
   const request = createItemRequest(item, owner);
-  return request && createItemScript(useItem, createItemIdFinder, createResponsePresenter, request);
+  return request && createScriptWithItemTools(useItem, createCurrentItemIdFinder, createShowResponseFunction, request);
 }

@@ -1,24 +1,24 @@
 import { the } from "../../../../config/registry.ts";
 import { ApiError } from "../../../../providers/api/api_error.ts";
-import type { WebViewHandler } from "../../../../providers/web_view/web_view_controller.ts";
-import { isPlainObject } from "../../../../utils/is_plain_object.ts";
-import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
+import type { WebPageCallHandler } from "../../../../providers/web_view/web_view_controller.ts";
+import { isNonArrayObject } from "../../../../utils/is_plain_object.ts";
+import { showBrowserToast, toastPalette } from "../../../../utils/toasts.ts";
 import { createLoggedErrorReply, type UncheckedFields } from "../../handlers/arguments.ts";
 
-interface ItemCountRequester {
+interface ItemCountUpdaterMethods {
   /** Whether the amounts of the quick items are shown. */
   readonly areCountsEnabled: boolean;
   requestCounts(names: readonly string[]): void;
 }
 
 const toTextOrEmpty = (value: unknown) => (typeof value === "string" || typeof value === "number" ? String(value) : "");
-const toNumberOrNull = (value: unknown) => (typeof value === "number" ? value : null);
+const toNullUnlessNumber = (value: unknown) => (typeof value === "number" ? value : null);
 function toUnsignedIntegerOrNull(value: unknown): number | null {
   const integer = Number.parseInt(toTextOrEmpty(value), 10);
   return Number.isSafeInteger(integer) && integer >= 0 ? integer : null;
 }
 
-async function addPickedItem(fields: UncheckedFields, itemCounter: ItemCountRequester) {
+async function addPickedItem(fields: UncheckedFields, itemCounter: ItemCountUpdaterMethods) {
   const number = toUnsignedIntegerOrNull(fields.item);
   if (!number) return createLoggedErrorReply("Missing item number");
   const name = toTextOrEmpty(fields.name) || "Item";
@@ -30,21 +30,21 @@ async function addPickedItem(fields: UncheckedFields, itemCounter: ItemCountRequ
     armoryId: toTextOrEmpty(fields.armoryId) || null,
     rowKey,
     quantity,
-    damage: toNumberOrNull(fields.damage),
-    accuracy: toNumberOrNull(fields.accuracy),
-    defense: toNumberOrNull(fields.defense),
+    damage: toNullUnlessNumber(fields.damage),
+    accuracy: toNullUnlessNumber(fields.accuracy),
+    defense: toNullUnlessNumber(fields.defense),
   });
   if (result instanceof ApiError) {
     const text = `${name} was not added: the game's list of items can't be read (${result.zendraErrorDetails})`;
-    showBrowserToast({ text, color: toastColors.red, seconds: 5 });
+    showBrowserToast({ text, color: toastPalette.red, seconds: 5 });
     return createLoggedErrorReply(text);
   }
   if (result === "missing") {
-    showBrowserToast({ text: "Item not in Zendra catalog, not added", color: toastColors.red });
+    showBrowserToast({ text: "Item not in Zendra catalog, not added", color: toastPalette.red });
   } else if (result === "duplicate") {
-    showBrowserToast({ text: `${name} is already in quick items`, color: toastColors.orange });
+    showBrowserToast({ text: `${name} is already in quick items`, color: toastPalette.orange });
   } else {
-    showBrowserToast({ text: `${name} added to quick items`, color: toastColors.green });
+    showBrowserToast({ text: `${name} added to quick items`, color: toastPalette.green });
     // Counts the item if the page didn't report its amount, or the row's key, which tells whether the row stands for
     // several equal items. The amount is only shown for such rows.
     if (quantity === null || rowKey === "") itemCounter.requestCounts([name]);
@@ -54,18 +54,18 @@ async function addPickedItem(fields: UncheckedFields, itemCounter: ItemCountRequ
 
 /** Handlers that the quick item scripts in the game's web pages call. */
 export const createQuickItemPageHandlers = (
-  picker: { storePickerState(isOn: boolean): void },
-  itemCounter: ItemCountRequester,
+  picker: { setIsPickerOn(isOn: boolean): void },
+  itemCounter: ItemCountUpdaterMethods,
 ) =>
   ({
     quickItemPicker: ([given]) =>
-      isPlainObject(given) ? addPickedItem(given, itemCounter) : createLoggedErrorReply("Invalid arguments"),
+      isNonArrayObject(given) ? addPickedItem(given, itemCounter) : createLoggedErrorReply("Invalid arguments"),
     quickItemPickerCleanup() {
-      picker.storePickerState(false);
+      picker.setIsPickerOn(false);
       return { status: "ok" };
     },
     async quickItemMassUpdate([given]) {
-      if (!isPlainObject(given) || !itemCounter.areCountsEnabled) return;
+      if (!isNonArrayObject(given) || !itemCounter.areCountsEnabled) return;
       const [requestedName, foundName, rowKey] = [given.originalName, given.foundName, given.rowKey].map(
         toTextOrEmpty,
       ) as [string, string, string];
@@ -79,4 +79,4 @@ export const createQuickItemPageHandlers = (
       const [number, instanceId] = [toUnsignedIntegerOrNull(item), toTextOrEmpty(id)];
       if (number && instanceId !== "") await the("QuickItemsProvider").updateInstanceId(number, instanceId);
     },
-  }) satisfies Record<string, WebViewHandler>;
+  }) satisfies Record<string, WebPageCallHandler>;

@@ -10,7 +10,7 @@ import { SettingsProvider } from "../../../../providers/settings_provider.ts";
 import { redirectLogTo } from "../../../../utils/log.ts";
 import { recordToasts } from "../../../../utils/testing.ts";
 import { createTestPage, runScriptInTestDocument } from "../../page/testing.ts";
-import { ItemPicker } from "./item_picker.ts";
+import { InPageItemPicker } from "./item_picker.ts";
 import { armouryQuickItemsModule, quickItemsModule } from "./quick_items_module.tsx";
 
 const createItemRow = (item: number, name: string, category: string, more = "") =>
@@ -34,7 +34,7 @@ beforeEach(async () => {
   provide("QuickItemsProvider", () => new QuickItemsProvider("own"));
   provide("QuickItemsProviderFaction", () => new QuickItemsProvider("faction"));
   const items = new Map(
-    Object.entries(catalogueItems).map(([id, [name, type]]) => [id, { ...Item.createEmpty(), name, type }]),
+    Object.entries(catalogueItems).map(([id, [name, type]]) => [id, { ...Item.createEmptyRecord(), name, type }]),
   );
   provide("ItemCatalogue", () => ({ getItems: async () => items }) as unknown as ItemCatalogue);
   vi.stubGlobal("fetch", async (path: string, { body = new URLSearchParams() }: { body?: URLSearchParams } = {}) => {
@@ -218,11 +218,11 @@ test("adds quick items from the game's list while the picker is on", async () =>
 
 test("keeps the picker's state while the host can't be reached", async () => {
   const { page } = createTestPage({ runScript: async () => undefined });
-  const picker = new ItemPicker(page);
+  const picker = new InPageItemPicker(page);
   cleanups.push(picker.dispose);
-  await picker.switchPicker(true);
-  picker.storePickerState(true);
-  await picker.switchPicker(false);
+  await picker.turnPickerOnOrOff(true);
+  picker.setIsPickerOn(true);
+  await picker.turnPickerOnOrOff(false);
   expect([picker.isPickerOn, toastTexts]).toEqual([true, []]);
 });
 

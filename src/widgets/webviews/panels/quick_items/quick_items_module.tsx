@@ -5,12 +5,12 @@ import { the } from "../../../../config/registry.ts";
 import type { QuickItem } from "../../../../models/items/quick_item.ts";
 import type { QuickItemOwner } from "../../../../providers/quick_items/quick_item_lists.ts";
 import "../../../../providers/quick_items/quick_items_provider.ts";
-import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
+import { showBrowserToast, toastPalette } from "../../../../utils/toasts.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import type { PageModule, TabPage } from "../../page/page_module.ts";
 import { runScriptUnlessConnectionSlow } from "../../page/run_without_queueing.ts";
-import { ItemCounter } from "./item_counter.ts";
-import { ItemPicker } from "./item_picker.ts";
+import { ItemCountUpdater } from "./item_counter.ts";
+import { InPageItemPicker } from "./item_picker.ts";
 import { createUseItemScript } from "./item_scripts.ts";
 import { createQuickItemPageHandlers } from "./quick_item_handlers.ts";
 import { ArmouryQuickItemsPanel, QuickItemsOptionsButton, UserQuickItemsPanel } from "./quick_items_panel.tsx";
@@ -19,7 +19,7 @@ function applyQuickItem(page: TabPage, item: QuickItem, owner: QuickItemOwner) {
   const script = createUseItemScript(item, owner);
   if (script) return unawaited(runScriptUnlessConnectionSlow(page, script), "quick item");
   const text = `The app can't identify your ${item.name}. Remove it and add it again from your item list`;
-  showBrowserToast({ text, color: toastColors.orange, seconds: 4 });
+  showBrowserToast({ text, color: toastPalette.orange, seconds: 4 });
 }
 
 const UserItemsOptionsButton = () => <QuickItemsOptionsButton owner="own" iconSvgPath={mdiLightningBolt} />;
@@ -29,33 +29,33 @@ const ArmouryItemsOptionsButton = () => <QuickItemsOptionsButton owner="faction"
 export function quickItemsModule(page: TabPage): PageModule {
   const settings = the("SettingsProvider");
   const quickItemsProvider = the("QuickItemsProvider");
-  const picker = new ItemPicker(page);
+  const picker = new InPageItemPicker(page);
   const isPanelVisible = () =>
-    page.gamePage?.name === "items" &&
-    page.loadedFraction === 1 &&
+    page.gamePage?.kind === "items" &&
+    page.loadedPageFraction === 1 &&
     page.isVisible &&
     settings.quickItemsEnabled &&
     quickItemsProvider.isLoaded;
-  const itemCounter = new ItemCounter(page, isPanelVisible);
+  const itemCounter = new ItemCountUpdater(page, isPanelVisible);
   const stopReaction = reaction(
     () => picker.isPickerOn && !settings.quickItemsEnabled,
-    (isLeftOver) => isLeftOver && unawaited(picker.switchPicker(false), "item picker"),
+    (isLeftOver) => isLeftOver && unawaited(picker.turnPickerOnOrOff(false), "item picker"),
   );
   const applyAndRecount = (item: QuickItem) => {
     applyQuickItem(page, item, "own");
-    itemCounter.countAfterUse(item);
+    itemCounter.scheduleRecountAfterUse(item);
   };
   return {
-    shownOnGamePages: ["items"],
+    gamePagesWithPanelAndButton: ["items"],
     BarButton: UserItemsOptionsButton,
     panel: {
       position: "bar",
       View: observer(() => <UserQuickItemsPanel picker={picker} onItemTap={applyAndRecount} />),
     },
     gamePageHandlers: createQuickItemPageHandlers(picker, itemCounter),
-    onLoadStart: () => picker.storePickerState(false),
+    onLoadStart: () => picker.setIsPickerOn(false),
     // Switches the picker off in full screen, where its button may be hidden.
-    onFullScreenEntered: () => (picker.isPickerOn ? picker.switchPicker(false) : undefined),
+    onFullScreenEntered: () => (picker.isPickerOn ? picker.turnPickerOnOrOff(false) : undefined),
     dispose() {
       stopReaction();
       picker.dispose();
@@ -66,7 +66,7 @@ export function quickItemsModule(page: TabPage): PageModule {
 
 /** Quick items that use the faction's supplies, above its armoury. */
 export const armouryQuickItemsModule = (page: TabPage): PageModule => ({
-  shownOnGamePages: ["armoury"],
+  gamePagesWithPanelAndButton: ["armoury"],
   BarButton: ArmouryItemsOptionsButton,
   panel: {
     position: "bar",

@@ -4,17 +4,18 @@ import { observer } from "mobx-react-lite";
 import { the } from "../../../../config/registry.ts";
 import type { QuickItem } from "../../../../models/items/quick_item.ts";
 import { getQuickItemKey, type QuickItemOwner } from "../../../../providers/quick_items/quick_item_lists.ts";
-import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
+import { showBrowserToast, toastPalette } from "../../../../utils/toasts.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import { IconButton, TappableTextWithButton } from "../../../common/icon_button.tsx";
 import { useLongPress } from "../../../common/use_long_press.ts";
 import { ItemChip } from "./item_chip.tsx";
-import type { ItemPicker } from "./item_picker.ts";
+import type { InPageItemPicker } from "./item_picker.ts";
 
-const switchPicker = (picker: ItemPicker, on: boolean) => unawaited(picker.switchPicker(on), "item picker");
+const turnPickerOnOrOff = (picker: InPageItemPicker, on: boolean) =>
+  unawaited(picker.turnPickerOnOrOff(on), "item picker");
 
 interface UserQuickItemsProps {
-  picker: ItemPicker;
+  picker: InPageItemPicker;
   onItemTap(item: QuickItem): void;
 }
 
@@ -23,7 +24,9 @@ export const UserQuickItemsPanel = observer(({ picker, onItemTap }: UserQuickIte
   const { quickItemsEnabled, quickItemsHoldToAdd } = the("SettingsProvider");
   const { quickItems, isLoaded } = the("QuickItemsProvider");
   const { isPickerOn } = picker;
-  const longPressHandlers = useLongPress(quickItemsHoldToAdd ? () => switchPicker(picker, !isPickerOn) : undefined);
+  const longPressHandlers = useLongPress(
+    quickItemsHoldToAdd ? () => turnPickerOnOrOff(picker, !isPickerOn) : undefined,
+  );
   if (!quickItemsEnabled || !isLoaded) return null;
   const hasNoItems = quickItems.length === 0;
   const addItemsHint =
@@ -54,7 +57,7 @@ export const UserQuickItemsPanel = observer(({ picker, onItemTap }: UserQuickIte
           type="button"
           className="k-tap qi-turn"
           aria-label={isPickerOn ? "Stop adding" : "Add quick items"}
-          onClick={() => switchPicker(picker, !isPickerOn)}
+          onClick={() => turnPickerOnOrOff(picker, !isPickerOn)}
         />
       )}
     </section>
@@ -66,20 +69,20 @@ export const UserQuickItemsPanel = observer(({ picker, onItemTap }: UserQuickIte
  * missed tap on one of them changes nothing.
  */
 const PickerButton = observer(
-  ({ picker, startsWithoutLongPress }: { picker: ItemPicker; startsWithoutLongPress: boolean }) => {
-    const { isPickerOn, isSwitching } = picker;
+  ({ picker, startsWithoutLongPress }: { picker: InPageItemPicker; startsWithoutLongPress: boolean }) => {
+    const { isPickerOn, isTurningPickerOnOrOff } = picker;
     return (
       <IconButton
         icon={isPickerOn ? mdiCloseCircleOutline : mdiPlusCircleOutline}
         label={isPickerOn ? "Stop adding" : "Add quick items"}
         size="l"
         className={isPickerOn ? "k-red" : "k-green"}
-        disabled={isSwitching}
-        onLongPress={isPickerOn ? undefined : () => switchPicker(picker, true)}
+        disabled={isTurningPickerOnOrOff}
+        onLongPress={isPickerOn ? undefined : () => turnPickerOnOrOff(picker, true)}
         onTap={({ detail }) => {
           const isByKeyboard = detail === 0;
-          if (isPickerOn || startsWithoutLongPress || isByKeyboard) switchPicker(picker, !isPickerOn);
-          else showBrowserToast({ text: "Hold to activate!", color: toastColors.blue, seconds: 2 });
+          if (isPickerOn || startsWithoutLongPress || isByKeyboard) turnPickerOnOrOff(picker, !isPickerOn);
+          else showBrowserToast({ text: "Hold to activate!", color: toastPalette.blue, seconds: 2 });
         }}
       />
     );
@@ -113,13 +116,13 @@ export const ArmouryQuickItemsPanel = observer(({ onItemTap }: { onItemTap(item:
   );
 });
 
-interface OptionsProps {
+interface OptionsButtonProps {
   owner: QuickItemOwner;
   iconSvgPath: string;
   className?: string;
 }
 
-export const QuickItemsOptionsButton = ({ owner, iconSvgPath, className }: OptionsProps) => (
+export const QuickItemsOptionsButton = ({ owner, iconSvgPath, className }: OptionsButtonProps) => (
   <IconButton
     icon={iconSvgPath}
     label="Quick items options"

@@ -1,7 +1,7 @@
 import { mdiContentCopy } from "@mdi/js";
 import { platform } from "../../../../platform/platform.ts";
 import { formatInteger } from "../../../../utils/numbers.ts";
-import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
+import { showBrowserToast, toastPalette } from "../../../../utils/toasts.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import { IconButton } from "../../../common/icon_button.tsx";
 
@@ -11,10 +11,10 @@ function copyAmount(amount: number) {
     try {
       await platform().clientDevice.copyText(text);
       const message = `The trade amount of ${text} was copied to clipboard!`;
-      showBrowserToast({ text: message, color: toastColors.green, seconds: 5 });
+      showBrowserToast({ text: message, color: toastPalette.green, seconds: 5 });
     } catch {
       const message = "There was an error, no information copied!";
-      showBrowserToast({ text: message, color: toastColors.red, seconds: 5 });
+      showBrowserToast({ text: message, color: toastPalette.red, seconds: 5 });
     }
   }, "copy");
 }

@@ -6,7 +6,7 @@ import type { OpenTrade } from "../../../../providers/trades/open_trade.ts";
 import type { Receipt } from "../../../../providers/trades/site_prices.ts";
 import type { TradeSite } from "../../../../providers/trades/trade_sites.ts";
 import { errorText } from "../../../../utils/log.ts";
-import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
+import { showBrowserToast, toastPalette } from "../../../../utils/toasts.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import { IconButton } from "../../../common/icon_button.tsx";
 
@@ -16,25 +16,25 @@ interface Props {
 }
 
 /** Buttons for the trading site's receipt: copy its message or link, and edit its prices if the site supports that. */
-export const ReceiptButtons = observer(({ trade, site }: Props) => {
+export const CopyAndEditReceiptButtons = observer(({ trade, site }: Props) => {
   const copyReceiptText = (getText: (receipt: Receipt) => string, successText: string, seconds: number) =>
     unawaited(async () => {
-      const text = trade.getReceipt().then(getText);
+      const text = trade.getOrCreateReceipt().then(getText);
       try {
         // Copies at once, although the text is still being fetched: some browsers allow copying only during a tap.
         await platform().clientDevice.copyText(text);
-        showBrowserToast({ text: `${successText}:\n\n${await text}`, color: toastColors.green, seconds });
+        showBrowserToast({ text: `${successText}:\n\n${await text}`, color: toastPalette.green, seconds });
       } catch (error) {
         const errorMessage = `Nothing was copied from ${site.name}: ${errorText(error)}`;
-        showBrowserToast({ text: errorMessage, color: toastColors.red, seconds: 5 });
+        showBrowserToast({ text: errorMessage, color: toastPalette.red, seconds: 5 });
       }
     }, "receipt");
   const openPriceEditor = () => {
     if (trade.currentSitePrices?.sitePrices.receipt?.id) {
-      return unawaited(the("Navigation").openDialog("EditReceiptPricesDialog", { trade }), "receipt");
+      return unawaited(the("Navigation").openDialog("EditSavedReceiptPricesDialog", { trade }), "receipt");
     }
     const text = "Receipt ID not available, unable to edit prices.";
-    showBrowserToast({ text, color: toastColors.red, seconds: 5 });
+    showBrowserToast({ text, color: toastPalette.red, seconds: 5 });
   };
   const createButton = (path: string, caption: string, label: string, onTap: () => void) => (
     <IconButton
@@ -54,7 +54,7 @@ export const ReceiptButtons = observer(({ trade, site }: Props) => {
       {createButton(mdiLinkVariant, "Link", "Copy the receipt's link", () =>
         copyReceiptText(({ url }) => url, "Receipt URL copied to clipboard", 5),
       )}
-      {site.editPrices &&
+      {site.changeReceiptPrices &&
         createButton(mdiFileDocumentEditOutline, "Prices", "Edit the receipt's prices", openPriceEditor)}
     </>
   );

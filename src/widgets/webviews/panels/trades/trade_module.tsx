@@ -5,7 +5,7 @@ import { OpenTrade } from "../../../../providers/trades/open_trade.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import { IconButton } from "../../../common/icon_button.tsx";
 import { KeepHeightWhileLoading } from "../../../common/keep_height_while_loading.tsx";
-import { useRetries } from "../../../common/use_retries.ts";
+import { useRetryEvery30Seconds } from "../../../common/use_retries.ts";
 import type { PageModule, TabPage } from "../../page/page_module.ts";
 import { TradePanel } from "./trade_panel.tsx";
 import { readTradeTexts } from "./trade_texts.ts";
@@ -14,18 +14,22 @@ import { readTradeTexts } from "./trade_texts.ts";
 export function tradeCalculatorModule(page: TabPage): PageModule {
   const gamePages = ["trade"] as const;
   const isCalculatorEnabled = () => the("SettingsProvider").tradeCalculatorEnabled;
-  const tradeTextsQuery = page.watchPageValue({ gamePages, readValue: readTradeTexts, isEnabled: isCalculatorEnabled });
+  const tradeTextsQuery = page.watchPageValueAsObservable({
+    gamePages,
+    readValue: readTradeTexts,
+    isEnabled: isCalculatorEnabled,
+  });
   const trade = new OpenTrade(
     () => (isCalculatorEnabled() ? tradeTextsQuery.value : null),
-    () => page.gamePage?.id ?? null,
+    () => page.gamePage?.idInUrl ?? null,
   );
   return {
-    shownOnGamePages: gamePages,
+    gamePagesWithPanelAndButton: gamePages,
     panel: {
       position: "top",
       View: observer(() => {
-        useRetries(page.isVisible && trade.hasFailedToLoadMarketValues, trade.refreshMarketValues);
-        useRetries(page.isVisible && trade.isSiteUnavailable, trade.retrySiteRequest);
+        useRetryEvery30Seconds(page.isVisible && trade.hasFailedToLoadMarketValues, trade.refreshMarketValues);
+        useRetryEvery30Seconds(page.isVisible && trade.isSiteUnavailable, trade.retrySiteRequest);
         const isTradeLoading = isCalculatorEnabled() && !tradeTextsQuery.isValueKnown;
         if (!trade.isTradeOpen && !isTradeLoading) return null;
         return <KeepHeightWhileLoading>{trade.isTradeOpen && <TradePanel trade={trade} />}</KeepHeightWhileLoading>;

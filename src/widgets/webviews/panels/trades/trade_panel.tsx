@@ -7,27 +7,27 @@ import type { MatchedItem } from "../../../../providers/trades/site_prices.ts";
 import { sumAmounts, type TradeItem, type TradeSide } from "../../../../providers/trades/trade_sides.ts";
 import type { TradeSite } from "../../../../providers/trades/trade_sites.ts";
 import { formatDollars, formatInteger } from "../../../../utils/numbers.ts";
-import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
+import { showBrowserToast, toastPalette } from "../../../../utils/toasts.ts";
 import { Icon } from "../../../common/icon.tsx";
 import { IconButton } from "../../../common/icon_button.tsx";
 import { TryAgainButton } from "../../../common/status_messages.tsx";
 import { FoldingPanel } from "../folding_panel.tsx";
 import { CopyAmountButton } from "./copy_amount_button.tsx";
-import { ReceiptButtons } from "./receipt_buttons.tsx";
+import { CopyAndEditReceiptButtons } from "./receipt_buttons.tsx";
 
 interface Props {
   trade: OpenTrade;
 }
 
 export const TradePanel = observer(({ trade }: Props) => {
-  const { tradeSides, totalsError } = trade;
+  const { tradeSides, totalsCalculationError } = trade;
   return (
     <FoldingPanel
       title="Trade Calculator"
       status={<TradeSiteStatus trade={trade} />}
       subheader={<TradeTotals trade={trade} />}
     >
-      {totalsError === "" && tradeSides && (
+      {totalsCalculationError === "" && tradeSides && (
         <div className="td-sides">
           <SideDetails side={tradeSides.left} />
           <SideDetailsWithSitePrices side={tradeSides.right} trade={trade} />
@@ -55,11 +55,11 @@ const TradeSiteStatus = observer(({ trade: { tradeSite, currentSitePrices, siteP
 
 /** The totals of both sides. Their height is reserved from the start, so that the page below moves only once. */
 const TradeTotals = observer(({ trade }: Props) => {
-  const { tradeSides, totalsError, tradeSite } = trade;
-  if (totalsError) {
+  const { tradeSides, totalsCalculationError, tradeSite } = trade;
+  if (totalsCalculationError) {
     return (
       <p className="td-problem k-orange">
-        {totalsError}{" "}
+        {totalsCalculationError}{" "}
         <TryAgainButton variant="text" sendRequest={trade.refreshMarketValues} requestLogName="market values" />
       </p>
     );
@@ -74,7 +74,7 @@ const TradeTotals = observer(({ trade }: Props) => {
           <SideTotal side={tradeSides?.right} />
         )}
       </div>
-      {tradeSite && <TradeSiteButtonsRow side={tradeSides?.right} trade={trade} site={tradeSite} />}
+      {tradeSite && <CopyTotalAndReceiptButtons side={tradeSides?.right} trade={trade} site={tradeSite} />}
     </>
   );
 });
@@ -129,7 +129,10 @@ const TradeSiteTotal = observer(({ side, trade: { currentSitePrices, sitePriceEr
           {marketValue} <UnvaluedPropertiesMark side={side} />
         </b>
       ) : (
-        <b className="td-total" style={{ color: currentSitePrices?.isSiteTotalIncomplete ? "#ffa726" : site.color }}>
+        <b
+          className="td-total"
+          style={{ color: currentSitePrices?.isAnythingOutsideSiteTotal ? "#ffa726" : site.color }}
+        >
           {sitePrice === undefined ? "..." : formatDollars(sitePrice)}
         </b>
       )}
@@ -153,7 +156,7 @@ const TradeSiteTotal = observer(({ side, trade: { currentSitePrices, sitePriceEr
 function TradeSiteProfits({ side, prices, site }: { side: TradeSide; prices: CurrentSitePrices; site: TradeSite }) {
   const { total, profit } = prices.sitePrices;
   const unknownProfit = <i className="k-orange">Cannot calculate profit!</i>;
-  if (prices.isSiteTotalIncomplete) return unknownProfit;
+  if (prices.isAnythingOutsideSiteTotal) return unknownProfit;
   return (
     <>
       {profit !== null && <i>{`${formatDollars(profit)} profit (${site.shortName})`}</i>}
@@ -166,11 +169,11 @@ function TradeSiteProfits({ side, prices, site }: { side: TradeSide; prices: Cur
   );
 }
 
-const TradeSiteButtonsRow = observer(({ side, trade, site }: SiteProps) => {
+const CopyTotalAndReceiptButtons = observer(({ side, trade, site }: SiteProps) => {
   const { currentSitePrices, sitePriceError } = trade;
   return (
     <div className="td-row">
-      {currentSitePrices?.isSiteTotalIncomplete && (
+      {currentSitePrices?.isAnythingOutsideSiteTotal && (
         <span className="k-orange td-warning">
           <Icon path={mdiAlert} size="s" />
           EXPAND TO SEE MISSING ITEMS
@@ -181,16 +184,20 @@ const TradeSiteButtonsRow = observer(({ side, trade, site }: SiteProps) => {
           amount={sitePriceError ? side?.totalWithoutProperties : currentSitePrices?.sitePrices.total}
           caption="Copy"
         />
-        {sitePriceError ? <SiteErrorButtons trade={trade} site={site} /> : <ReceiptButtons trade={trade} site={site} />}
+        {sitePriceError ? (
+          <SiteErrorDetailsAndRetryButtons trade={trade} site={site} />
+        ) : (
+          <CopyAndEditReceiptButtons trade={trade} site={site} />
+        )}
       </span>
     </div>
   );
 });
 
-const SiteErrorButtons = ({ trade, site }: Props & { site: TradeSite }) => {
+const SiteErrorDetailsAndRetryButtons = ({ trade, site }: Props & { site: TradeSite }) => {
   const showErrorDetails = () => {
     const text = `There was an error contacting ${site.name}.\n\nDetails: ${trade.sitePriceError}`;
-    showBrowserToast({ text, color: toastColors.orange, seconds: 5 });
+    showBrowserToast({ text, color: toastPalette.orange, seconds: 5 });
   };
   return (
     <>
@@ -214,7 +221,7 @@ const SiteErrorButtons = ({ trade, site }: Props & { site: TradeSite }) => {
 const SideDetailsWithSitePrices = observer(
   ({ side, trade: { tradeSite, currentSitePrices } }: Props & { side: TradeSide }) => {
     if (!tradeSite || !currentSitePrices) return <SideDetails side={side} />;
-    const { matchedItems, unpricedItems, isSiteTotalIncomplete } = currentSitePrices;
+    const { matchedItems, unpricedItems, isAnythingOutsideSiteTotal } = currentSitePrices;
     const unmatchedSide = { ...side, items: unpricedItems };
     const unmatchedValue = sumAmounts([
       side.money,
@@ -222,7 +229,7 @@ const SideDetailsWithSitePrices = observer(
       ...side.shares.map(({ total }) => total),
     ]);
     const hasUnpricedParts =
-      isSiteTotalIncomplete &&
+      isAnythingOutsideSiteTotal &&
       (unpricedItems.length > 0 || side.money > 0 || side.shares.length + side.properties.length > 0);
     return (
       <div>

@@ -5,13 +5,13 @@ import { useState } from "react";
 import type { OpenTrade } from "../../../../providers/trades/open_trade.ts";
 import { errorText } from "../../../../utils/log.ts";
 import { formatInteger } from "../../../../utils/numbers.ts";
-import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
+import { showBrowserToast, toastPalette } from "../../../../utils/toasts.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import { KuvoDialog } from "../../../common/kuvo_dialog.tsx";
 import { usePageHandle } from "../../../common/page_handle.ts";
 
 /** Edits the prices of the items in a trading site's receipt. */
-const EditReceiptPricesDialog = observer(({ trade }: { trade: OpenTrade }) => {
+const EditSavedReceiptPricesDialog = observer(({ trade }: { trade: OpenTrade }) => {
   const { close } = usePageHandle();
   const [typedPrices, setTypedPrices] = useState<ReadonlyMap<number, string>>(new Map());
   const [errorMessage, setErrorMessage] = useState("");
@@ -35,7 +35,7 @@ const EditReceiptPricesDialog = observer(({ trade }: { trade: OpenTrade }) => {
     setErrorMessage("");
     try {
       await trade.changeReceiptPrices(changedPrices);
-      showBrowserToast({ text: `${siteName} receipt updated successfully!`, color: toastColors.green, seconds: 4 });
+      showBrowserToast({ text: `${siteName} receipt updated successfully!`, color: toastPalette.green, seconds: 4 });
       close();
     } catch (error) {
       // Keeps the dialog open, so that the entered prices aren't lost.
@@ -82,4 +82,4 @@ const EditReceiptPricesDialog = observer(({ trade }: { trade: OpenTrade }) => {
     </KuvoDialog>
   );
 });
-export default EditReceiptPricesDialog;
+export default EditSavedReceiptPricesDialog;

@@ -1,7 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { useEffect } from "react";
 import { the } from "../../../../config/registry.ts";
-import { hasTradeSiteAddress, type TradeSiteName, tradeSites } from "../../../../providers/trades/trade_sites.ts";
+import { isTradeSiteUrlConfigured, type TradeSiteName, tradeSites } from "../../../../providers/trades/trade_sites.ts";
 import { analytics } from "../../../../services/analytics.ts";
 import { FormSection, SwitchRow } from "../../../common/form.tsx";
 import { PageDialog } from "../../../common/page_dialog.tsx";
@@ -49,7 +49,7 @@ const TradeSiteSwitch = observer(({ name }: { name: TradeSiteName }) => {
   if (name === "zendraExchange" && !isExchangeAllowed) {
     return <p className="k-help k-red">Zendra Exchange has been disabled temporarily</p>;
   }
-  const isSiteConfigured = hasTradeSiteAddress(name);
+  const isSiteConfigured = isTradeSiteUrlConfigured(name);
   const isActiveSite = settings.tradePriceProvider === name;
   return (
     <>

@@ -5,7 +5,7 @@ import { the } from "../../../../config/registry.ts";
 import { createFormatterForSingleTime } from "../../../../providers/create_formatter_for_time.ts";
 import type { VaultShares } from "../../../../providers/vault/vault_status.ts";
 import { formatDollars } from "../../../../utils/numbers.ts";
-import { showBrowserToast, toastColors } from "../../../../utils/toasts.ts";
+import { showBrowserToast, toastPalette } from "../../../../utils/toasts.ts";
 import { ConfirmDialog } from "../../../common/confirm_dialog.tsx";
 import { PageDialog } from "../../../common/page_dialog.tsx";
 import { DistributionDialog } from "./distribution_dialog.tsx";
@@ -35,7 +35,7 @@ const VaultConfigurationPage = observer(({ vault }: { vault: VaultTracker }) => 
   const saveShares = (player: number) => {
     setVisibleDialog("");
     setShares({ player, spouse: total - player, timestamp: currentShares.timestamp, total });
-    showBrowserToast({ text: "Vault distribution saved!", color: toastColors.green });
+    showBrowserToast({ text: "Vault distribution saved!", color: toastPalette.green });
   };
   return (
     <PageDialog title="Vault configuration">
@@ -46,7 +46,7 @@ const VaultConfigurationPage = observer(({ vault }: { vault: VaultTracker }) => 
               There was an error identifying your last saved transaction (this might happen if there are too many
               transactions since the last time you visited the vault).
             </p>
-            <VaultShareAmounts shares={state.last} heading="Last known distribution on" />
+            <VaultSharesSummary shares={state.last} heading="Last known distribution on" />
             <hr />
             <p>
               Please, calculate your totals from the last known transaction (above) and reset the vault distribution
@@ -55,15 +55,15 @@ const VaultConfigurationPage = observer(({ vault }: { vault: VaultTracker }) => 
             <p>
               <b>In the vault now: {formatDollars(total)}</b>
             </p>
-            <UnknownShareAmounts />
+            <UnknownSharePlaceholders />
           </>
         )}
-        {state.is === "known" && <VaultShareAmounts shares={state.shares} heading="Last transaction on" />}
+        {state.is === "known" && <VaultSharesSummary shares={state.shares} heading="Last transaction on" />}
         {!savedShares && (
           <>
             <h2>You have not initialised the vault share yet!</h2>
             <p>Total: {formatDollars(total)}</p>
-            <UnknownShareAmounts />
+            <UnknownSharePlaceholders />
           </>
         )}
         <Button variant="contained" onClick={() => setVisibleDialog("shares")}>
@@ -103,14 +103,14 @@ const VaultConfigurationPage = observer(({ vault }: { vault: VaultTracker }) => 
 });
 export default VaultConfigurationPage;
 
-const UnknownShareAmounts = observer(() => (
+const UnknownSharePlaceholders = observer(() => (
   <>
     <p>{the("UserController").playerName}: ?</p>
     <p>{getSpouseNameOrPlaceholder()}: ?</p>
   </>
 ));
 
-const VaultShareAmounts = observer(({ shares, heading }: { shares: VaultShares; heading: string }) => {
+const VaultSharesSummary = observer(({ shares, heading }: { shares: VaultShares; heading: string }) => {
   const timeFormatter = createFormatterForSingleTime(shares.timestamp);
   return (
     <>

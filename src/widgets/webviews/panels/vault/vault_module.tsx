@@ -12,11 +12,11 @@ import "./vault.css";
 export function vaultShareModule(page: TabPage): PageModule {
   const gamePages = ["properties"] as const;
   // Also runs while the tool is switched off, as its options page shows whether there is a vault.
-  const transactionRowsQuery = page.watchPageValue({ gamePages, readValue: readVaultRowTexts });
+  const transactionRowsQuery = page.watchPageValueAsObservable({ gamePages, readValue: readVaultRowTexts });
   const vault = new VaultTracker(() => transactionRowsQuery.value);
   const isVaultShareEnabled = () => the("SettingsProvider").vaultShareEnabled && the("UserController").playerId !== 0;
   return {
-    shownOnGamePages: gamePages,
+    gamePagesWithPanelAndButton: gamePages,
     panel: {
       position: "top",
       View: observer(() => isVaultShareEnabled() && vault.hasTransactions && <VaultPanel vault={vault} />),

@@ -22,7 +22,7 @@ const createRow = (day: number, who: number, amount: number, balance: number): V
   playerNameAndId: `Somebody [${who}]`,
   type: "Deposit",
   amount: `+$${amount}`,
-  balance: `$${balance}`,
+  vaultBalance: `$${balance}`,
 });
 /** Simulates a tab whose web page lists these transactions. */
 function openVaultTab(...first: VaultRowTexts[]) {

@@ -27,12 +27,12 @@ export function readVaultRowTexts(): VaultRowTexts[] | undefined {
       playerNameAndId: row.querySelector(".user.t-overflow > .d-hide > .user.name")?.getAttribute("title") ?? "",
       type: readText(".type"),
       amount: readText("li.amount"),
-      balance: readText("li.balance"),
+      vaultBalance: readText("li.balance"),
     };
   });
 }
 
-export type VaultState =
+export type VaultSharesOrProblem =
   | { is: "loading" | "unset" | "unreadable" }
   /** The saved shares don't match the current transactions. `isEarlier`: the page is older than the saved shares. */
   | { is: "lost"; last: VaultShares; isEarlier: boolean }
@@ -75,7 +75,7 @@ export class VaultTracker {
     return this._transactions?.[0] ?? null;
   }
 
-  get state(): VaultState {
+  get state(): VaultSharesOrProblem {
     const { isLoaded, shares, transactionsOfLastCalculation } = the("VaultProvider");
     // Waits for a signed-in player, as all transactions would otherwise count as the spouse's.
     if (!isLoaded || !this.hasTransactions || the("UserController").playerId === 0) return { is: "loading" };

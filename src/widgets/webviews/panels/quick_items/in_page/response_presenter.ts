@@ -9,7 +9,7 @@ interface GameResponse {
  * Runs in the game's web pages. Creates a function that shows the game's response to a quick item below the page's
  * title. A tap closes it.
  */
-export function createResponsePresenter() {
+export function createShowResponseFunction() {
   const boxClass = "kuvo-item-answer";
 
   const parseContent = (reply: string) => {

@@ -1,6 +1,6 @@
-import type { createItemIdFinder } from "./id_finder.ts";
+import type { createCurrentItemIdFinder } from "./id_finder.ts";
 import type { ItemTools } from "./item_tools.ts";
-import type { createResponsePresenter } from "./response_presenter.ts";
+import type { createShowResponseFunction } from "./response_presenter.ts";
 
 /** A request to the game that uses, equips or refills something. */
 export interface ItemRequest {
@@ -13,8 +13,8 @@ export interface ItemRequest {
 /** Runs in the game's web pages. Uses, equips or refills one quick item and shows the game's response. */
 export async function useItem(
   tools: ItemTools,
-  createFinder: typeof createItemIdFinder,
-  createPresenter: typeof createResponsePresenter,
+  createFinder: typeof createCurrentItemIdFinder,
+  createPresenter: typeof createShowResponseFunction,
   request: ItemRequest,
 ) {
   const { sendTapRequest, showError, refreshEquippedItems, callApp } = tools;
