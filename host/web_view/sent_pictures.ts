@@ -9,7 +9,7 @@ const maxChangeToPictureUnderLoadMs = 400;
  * `surelySeenAfterMs`. In between, a press may be meant for this picture or for the one before.
  */
 const minUserReactionMs = 110;
-const surelySeenAfterMs = 160;
+const surelySeenAfterMs = 150;
 /** Maximum number of remembered pictures. Enough for the slowest connection. */
 const maxRememberedPictures = 600;
 

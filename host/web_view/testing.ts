@@ -51,6 +51,9 @@ export class TestSite {
   }
 }
 
+/** How long a simulated user looks at a new page before the first tap. */
+const reactionMs = 200;
+
 /** A client without a screen that receives pictures in tests. Reports each picture as drawn at once. */
 export class TestScreen {
   readonly receivedEvents: LiveViewEvent[] = [];
@@ -83,7 +86,7 @@ export class TestScreen {
     else {
       this._lastInputPromise = this._lastInputPromise.then(async () => {
         const { document, picture, at } = await this._waitForVisibleDocument(request.view);
-        const remainingMs = at + 150 - performance.now();
+        const remainingMs = at + reactionMs - performance.now();
         if (remainingMs > 0) await new Promise((done) => setTimeout(done, remainingMs));
         this._sendWithoutWaiting({
           seen: { document, picture: Math.max(picture, this._lastPictureNumber) },
