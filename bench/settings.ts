@@ -44,7 +44,7 @@ export async function runBenchmarkAndGetResults() {
       fetchAccessToken: async () => "bench",
       tabId: "bench",
       isOpenedByUser: true,
-      clientDeviceService: {} as ClientDevice,
+      clientDevice: {} as ClientDevice,
     });
     connections.push(connection);
     return connection.connectPlatform();

@@ -24,7 +24,7 @@ function createLargeSource(n: number): string {
 }
 
 /** Runs last and adds the number of scripts that have run to the page's heading, which the app's title bar shows. */
-const userscriptReportingScriptCount = createScript(
+const countReportingUserscript = createScript(
   "zz",
   "end",
   `document.querySelector("h4").append(" ran " + (window.ran ?? 0));`,
@@ -37,7 +37,7 @@ async function measureMedianLoadMs(scripts: number): Promise<number> {
   const plainScripts = Array.from({ length: scripts }, (_, n) =>
     createScript(`s${n}`, n % 2 ? "end" : "start", createLargeSource(n)),
   );
-  const settings = { kuvo_userScriptsList: JSON.stringify([...plainScripts, userscriptReportingScriptCount]) };
+  const settings = { kuvo_userScriptsList: JSON.stringify([...plainScripts, countReportingUserscript]) };
   const player = await Player.start({ browserOrAddress: browser, settings });
   const times: number[] = [];
   for (let i = 0; i < loadCount; i++) {

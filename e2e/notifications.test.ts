@@ -70,7 +70,7 @@ async function runWithPageClosed(page: Page, runWithPlatform: (platform: Platfor
   );
   const url = app.url.replace(/^http(.*)$/, "ws$1link");
   const options = { webSocketUrl: url, fetchAccessToken: async () => token, tabId: "test", isOpenedByUser: true };
-  const connection = new HostConnection({ ...options, clientDeviceService: {} as never });
+  const connection = new HostConnection({ ...options, clientDevice: {} as never });
   // Takes over if the host hasn't noticed yet that the page is closed, and says that the app is in use elsewhere.
   connection.state.listenWithCurrentValue((state) => state === "elsewhere" && connection.takeOver());
   try {

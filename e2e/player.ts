@@ -212,7 +212,7 @@ export class Player {
     this._liveViewState.onPressMissed = () => void retryTap().catch(() => undefined);
   }
   /** Waits until the newest document of the web page is on the screen. */
-  async waitUntilNewestWebPageShown() {
+  async waitUntilNewestDocumentShown() {
     await this.page.locator(".k-web:visible .k-no-picture").waitFor({ state: "detached" });
     const state = this._liveViewState;
     const start = performance.now();
@@ -229,7 +229,7 @@ export class Player {
    * `path`: see `tapWebPageElement`.
    */
   async getWebElementPointInApp(selector: string, path?: string): Promise<Point> {
-    await this.waitUntilNewestWebPageShown();
+    await this.waitUntilNewestDocumentShown();
     this.referenceBrowser.pictureCornerInApp = (await this.page
       .locator(".k-picture")
       .locator("visible=true")

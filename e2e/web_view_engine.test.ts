@@ -380,7 +380,7 @@ test("lets dialogs and logins wait for the user", async () => {
   const stopFunctions = [
     platform.setRequestHandler("webView.dialog", async (_, dialog) => {
       dialogs.push(dialog);
-      return { accept: true, text: "Cy" };
+      return { accept: true, typedText: "Cy" };
     }),
     platform.setRequestHandler("webView.login", async (_, { host, realm }) => {
       dialogs.push([host, realm]);
@@ -444,7 +444,7 @@ test("keeps a site's login until it is deleted, and then asks again for that log
   expect(requestedRealms).toEqual(["Vault", "Attic"]);
   const vaultLogin = { host: "www.game.test", realm: "Vault" };
   expect(await views.getHttpAuthLogins()).toContainEqual({ ...vaultLogin, user: "Vault", password: "secret of Vault" });
-  await views.deleteSelectedHttpAuthLogins([vaultLogin]);
+  await views.deleteGivenHttpAuthLogins([vaultLogin]);
   expect((await views.getHttpAuthLogins()).map(({ realm }) => realm)).not.toContain("Vault");
   for (const realm of ["Attic", "Vault", "Attic"]) expect(await visitRealm(realm)).toBe(`in the ${realm}`);
   expect(requestedRealms).toEqual(["Vault", "Attic", "Vault"]);

@@ -7,7 +7,7 @@ import type { HostContext } from "./context.ts";
 import { Desktop } from "./desktop/desktop.ts";
 import { widgetBackgroundTaskDispatcher } from "./home_screen/background_refresh.ts";
 import { readStoredPlayer } from "./home_screen/refresh_widgets.ts";
-import { getBackgroundWorkFunctions } from "./services/background_work.ts";
+import { getBackgroundWorkContext } from "./services/background_work.ts";
 
 const throwNoClientError = () => {
   throw new PlatformError("unsupported", "No page is open");
@@ -34,7 +34,7 @@ export function startBackgroundWork(context: HostContext, services: HostServices
   setPlatform(createBackgroundPlatform(context, services));
   const shutdownController = new AbortController();
   context.onShutdown(() => shutdownController.abort());
-  Object.assign(getBackgroundWorkFunctions(context), {
+  Object.assign(getBackgroundWorkContext(context), {
     handlePushWithoutClient: messagingBackgroundHandler,
     runDueTaskInHost: widgetBackgroundTaskDispatcher,
     // The local game uses this computer's clock, which therefore needs no correction.

@@ -50,7 +50,7 @@ function createClient(tabId = "tab", options: Partial<HostConnectionOptions> = {
     fetchAccessToken: async () => "token",
     tabId,
     isOpenedByUser: true,
-    clientDeviceService: {} as ClientDevice,
+    clientDevice: {} as ClientDevice,
     ...options,
   });
   clients.push(client);
@@ -152,11 +152,11 @@ test("reports a stalled connection within seconds of user input, until a message
   hostSocket.send = ((bytes: Uint8Array) => void delayedMessages.push(bytes)) as typeof hostSocket.send;
   client.checkConnectionAndReportUse();
   await vi.waitFor(() => expect(delayedMessages).not.toHaveLength(0));
-  expect(client.isConnectionStalledStream.value).toBe(false);
+  expect(client.stallStatusStream.value).toBe(false);
   vi.advanceTimersByTime(3000);
-  expect([client.isConnectionStalledStream.value, client.state.value]).toEqual([true, "open"]);
+  expect([client.stallStatusStream.value, client.state.value]).toEqual([true, "open"]);
   for (const bytes of delayedMessages) sendNow(bytes);
-  await vi.waitFor(() => expect(client.isConnectionStalledStream.value).toBe(false));
+  await vi.waitFor(() => expect(client.stallStatusStream.value).toBe(false));
 });
 
 test("delivers lost events and requests once and in order after a reconnect", async () => {
@@ -295,11 +295,11 @@ test("opens the app where the user is, but asks before replacing a client in use
   desk.checkConnectionAndReportUse();
   await waitForMessages();
   advanceClock(minute - 1000);
-  phone.becomeActiveOrCheckConnection();
+  phone.checkOrReconnectOnReturn();
   await expect.poll(() => hostSockets[2]?.readyState).toBe(3);
   expect([desk.state.value, phone.state.value]).toEqual(["open", "elsewhere"]);
   advanceClock(1000);
-  phone.becomeActiveOrCheckConnection();
+  phone.checkOrReconnectOnReturn();
   const onPhone = await phoneConnected;
   await waitForState(desk, "elsewhere");
 
@@ -315,7 +315,7 @@ test("opens the app where the user is, but asks before replacing a client in use
   phone.checkConnectionAndReportUse();
   phone.reportClientHidden();
   await onPhone.settings.put("a", 2);
-  reloadedClient.becomeActiveOrCheckConnection();
+  reloadedClient.checkOrReconnectOnReturn();
   await reloadedClientConnected;
   await waitForState(phone, "elsewhere");
 
@@ -328,7 +328,7 @@ test("reloads a client whose browser was signed out and then signed in again", a
   startHost();
   const client = createClient();
   await client.connectPlatform();
-  host.endActiveSession();
+  host.forgetSessionsAfterSignOut();
   hostSockets[0]!.terminate();
   await waitForState(client, "overtaken");
 });

@@ -81,7 +81,7 @@ const identificationTimeoutMs = 5000;
  * Maximum time that a reloaded client waits for the last messages from before the reload. Some broken connections never
  * close.
  */
-const preReloadMessagesTimeoutMs = 2000;
+const maxPreReloadMessagesWaitMs = 2000;
 /** Time since its last use during which a client is only replaced by another one if the user confirms. */
 const inUseTimeoutMs = 60_000;
 /** WebSocket close code that browsers send when a page is closed. */
@@ -113,7 +113,7 @@ export class ClientConnections {
   }
 
   /** The browser of the active client, while connected. */
-  get activeClientBrowser() {
+  get browserOfConnectedClient() {
     return this.isConnected ? this._activeSession?.signedInBrowser : undefined;
   }
 
@@ -193,7 +193,7 @@ export class ClientConnections {
   /**
    * Ends the active session, as all browsers are signed out. A browser that signs in again has to reload the client.
    */
-  endActiveSession() {
+  forgetSessionsAfterSignOut() {
     this._activeSession = undefined;
     this._sessionBeforeReload = undefined;
   }
@@ -279,7 +279,7 @@ export class ClientConnections {
         isClosedByBrowser: false,
         // Prepares only a newly loaded client, as this may restore a backup. A client that survived the host's restart
         // would overwrite the restored settings.
-        whenStoredDataReady: hello.isNewlyLoaded ? this._waitThenImportBackup() : Promise.resolve(),
+        whenStoredDataReady: hello.isNewlyLoaded ? this._importBackupAfterPreReloadMessages() : Promise.resolve(),
         callResults: new Map(),
         unconfirmedMessages: new Map(),
         lastSentMessageNumber: 0,
@@ -320,7 +320,7 @@ export class ClientConnections {
     return session;
   }
 
-  private async _waitThenImportBackup() {
+  private async _importBackupAfterPreReloadMessages() {
     await this._waitForPreReloadMessages();
     try {
       await this._options.importBackupIfScheduled?.();
@@ -333,7 +333,7 @@ export class ClientConnections {
     const previousSession = this._sessionBeforeReload;
     const { socket } = previousSession ?? {};
     if (socket)
-      await Promise.race([new Promise((done) => socket.once("close", done)), pause(preReloadMessagesTimeoutMs)]);
+      await Promise.race([new Promise((done) => socket.once("close", done)), pause(maxPreReloadMessagesWaitMs)]);
     if (previousSession === this._sessionBeforeReload) this._sessionBeforeReload = undefined;
   }
 

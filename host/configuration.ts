@@ -211,7 +211,7 @@ export function createHostConfigFromFile(path: string | undefined, localGame: Lo
     simulatedPhone: { brand: "Kuvo", model: "Host", buildId: "KUVO.665", apiLevel: 34, ...file.device },
     game: { api: apiUrl, site: siteOrigin },
     addressesByHostName: localGame
-      ? { ...getLocalGameAddressesByHost(localGame.port), ...localGame.addressesByHostName }
+      ? { ...getAddressesByLocalGameHostName(localGame.port), ...localGame.addressesByHostName }
       : {},
     cloud,
     chat: chatConfig,
@@ -221,7 +221,7 @@ export function createHostConfigFromFile(path: string | undefined, localGame: Lo
   };
 }
 
-const getLocalGameAddressesByHost = (port: number) =>
+const getAddressesByLocalGameHostName = (port: number) =>
   Object.fromEntries(
     ["api", "www", "services", "cloud"].map((name) => [`${name}.zendra.localhost`, `127.0.0.1:${port}`]),
   );

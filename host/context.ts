@@ -35,7 +35,7 @@ export interface HostContext {
   /** Whether the active client is connected. Of several open clients, only one is active. */
   isClientConnected(): boolean;
   /** Returns the browser of the active client, or undefined if that client isn't connected. */
-  getActiveClientBrowser(): SignedInBrowser | undefined;
+  getBrowserOfConnectedClient(): SignedInBrowser | undefined;
   /** Creates a URL with a one-time code that signs in one more browser. */
   createSignInUrl(): string;
   /** Whether the browser with this id is still signed in to the host. */

@@ -2,7 +2,7 @@ import type { PlatformEvents } from "../src/platform/platform.ts";
 import { errorText, log } from "../src/utils/log.ts";
 
 /** Passes events between the host's services. */
-export class HostEventEmitter {
+export class HostInternalEventEmitter {
   private readonly _listeners = new Map<string, Set<(event: never) => void>>();
 
   emitToHostListeners<T extends keyof PlatformEvents>(topic: T, event: PlatformEvents[T]) {

@@ -17,7 +17,7 @@ import {
   type SecondStartRequest,
   tryLockDataFolder,
 } from "./data_folder.ts";
-import { HostEventEmitter } from "./events.ts";
+import { HostInternalEventEmitter } from "./events.ts";
 import { waitUntilFilesWritten } from "./files/atomic_files.ts";
 import { restoreAndStoreClockOffset, setAndEmitClockOffset } from "./game_clock.ts";
 import { startLocalGameInHost } from "./local_game.ts";
@@ -80,7 +80,7 @@ async function main() {
   if (localGame) shutdownSteps.unshift(() => localGame.close());
   const config = createHostConfigFromFile(configPath, localGame);
 
-  const hostEvents = new HostEventEmitter();
+  const hostEvents = new HostInternalEventEmitter();
   const access = new Access(folder);
   if (startRequest.signOut) await access.signOutAll();
   // Loads the browsers that are signed in. If that fails, every browser needs a new sign-in link.
@@ -96,7 +96,7 @@ async function main() {
     requestFromClient: (requestName, args, timeoutMs, fallback) =>
       clientConnections.requestFromClient(requestName, args, timeoutMs, fallback),
     isClientConnected: () => clientConnections.isConnected,
-    getActiveClientBrowser: () => clientConnections.activeClientBrowser,
+    getBrowserOfConnectedClient: () => clientConnections.browserOfConnectedClient,
     createSignInUrl: () => signInLinks.create().address,
     isBrowserIdSignedIn: (browserId) => access.isBrowserIdSignedIn(browserId),
     addSocketHandler: (path, accept) => appServer.addSocketHandler(path, accept),
@@ -172,7 +172,7 @@ async function main() {
   const controlSocketOpened = openControlSocket(folder, async (receivedRequest) => {
     if (receivedRequest.signOut) {
       await access.signOutAll();
-      clientConnections.endActiveSession();
+      clientConnections.forgetSessionsAfterSignOut();
       appServer.closeAllSockets();
       await catchAndLogRejection("pushes", getWebPushSender(context).removeSignedOutSubscribers());
     }

@@ -4,7 +4,7 @@ import { createAlarmService } from "./services/alarms.ts";
 import { createAwardsService } from "./services/awards.ts";
 import { createChatService } from "./services/chat.ts";
 import { createCloudService } from "./services/cloud.ts";
-import { createGameReachabilityService, createHostComputerInfoService } from "./services/device.ts";
+import { createGameApiReachabilityService, createHostComputerInfoService } from "./services/device.ts";
 import { createFileService } from "./services/files.ts";
 import { createGameLoginService } from "./services/game_login.ts";
 import { createHttpService } from "./services/http.ts";
@@ -14,7 +14,7 @@ import { getNotificationService } from "./services/notifications.ts";
 import { createCloudPushService } from "./services/push.ts";
 import { createRemoteConfigService } from "./services/remote_config.ts";
 import { createSettingsStore } from "./services/settings_file.ts";
-import { createStorageProblemReporter } from "./services/storage.ts";
+import { createStorageReporterService } from "./services/storage.ts";
 import { createTaskService } from "./services/tasks.ts";
 import { createTelemetryService } from "./services/telemetry.ts";
 import { getWebPushSender } from "./services/web_push.ts";
@@ -25,10 +25,10 @@ const serviceFactories: { [S in keyof HostServices]: (context: HostContext) => H
   settings: createSettingsStore,
   keyValue: (context) => createKeyValueStore(context, "key_value"),
   pushInbox: (context) => createKeyValueStore(context, "inbox"),
-  storageReporter: createStorageProblemReporter,
+  storageProblemReporter: createStorageReporterService,
   http: createHttpService,
   hostComputer: createHostComputerInfoService,
-  gameReachability: createGameReachabilityService,
+  gameReachability: createGameApiReachabilityService,
   files: createFileService,
   notifications: getNotificationService,
   alarms: createAlarmService,

@@ -10,7 +10,7 @@ import { type Platform, setPlatform } from "../src/platform/platform.ts";
 import { clock, taskTicker } from "../src/utils/clock.ts";
 import { createHostConfigFromFile, type LocalGame } from "./configuration.ts";
 import type { HostContext, SignedInBrowser } from "./context.ts";
-import { HostEventEmitter } from "./events.ts";
+import { HostInternalEventEmitter } from "./events.ts";
 import { waitUntilFilesWritten } from "./files/atomic_files.ts";
 import type { HostConfig } from "./host_config.ts";
 import { createLazyServices } from "./services.ts";
@@ -32,7 +32,7 @@ export interface TestPlatform extends Platform {
   /** Handlers of additional client sockets, by path. */
   socketHandlers: Map<string, Parameters<HostContext["addSocketHandler"]>[1]>;
   /** The browser of the connected client. A client counts as connected once the test has set a request handler. */
-  clientBrowserInfo: SignedInBrowser;
+  browserOfConnectedClient: SignedInBrowser;
   signedInBrowserIds: Set<string>;
   /** Calls the client's handler for this request, or returns the fallback if there is none. */
   callClientRequestHandler: HostContext["requestFromClient"];
@@ -64,7 +64,7 @@ export async function createTestPlatform(options: TestOptions = {}): Promise<Tes
     options.localGameServer ?? { port: 9, firstPlayerApiKey: "KuvoLocalPlayer1" },
   );
   const config = options.changeConfig?.(defaultConfig) ?? defaultConfig;
-  const events = new HostEventEmitter();
+  const events = new HostInternalEventEmitter();
   const shutdownSteps: (() => unknown)[] = [];
   const requestHandlers = new Map<string, (...args: never[]) => unknown>();
   const socketHandlers: TestPlatform["socketHandlers"] = new Map();
@@ -89,7 +89,7 @@ export async function createTestPlatform(options: TestOptions = {}): Promise<Tes
       return (handler ? await handler(...(args as unknown as never[])) : fallback) as never;
     },
     isClientConnected: () => requestHandlers.size > 0,
-    getActiveClientBrowser: () => (requestHandlers.size > 0 ? clientBrowser : undefined),
+    getBrowserOfConnectedClient: () => (requestHandlers.size > 0 ? clientBrowser : undefined),
     createSignInUrl: () => "http://localhost:9/#code=onceonceonceonceonceonceonceonce",
     isBrowserIdSignedIn: (browserId) => signedInBrowserIds.has(browserId),
     addSocketHandler: (path, accept) => void socketHandlers.set(path, accept),
@@ -128,7 +128,7 @@ export async function createTestPlatform(options: TestOptions = {}): Promise<Tes
     context,
     deviceCalls,
     socketHandlers,
-    clientBrowserInfo: clientBrowser,
+    browserOfConnectedClient: clientBrowser,
     signedInBrowserIds,
     clientDevice,
     getSocketParams: (path: string) => ({ url: `ws://localhost:9${path}`, protocols: [] }),

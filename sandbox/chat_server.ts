@@ -27,7 +27,7 @@ class ChatError extends Error {
   }
 }
 
-function requirePlayerInPath({ world, pathParams: [id] }: ChatCall): Player {
+function getPlayerInPathOrThrow({ world, pathParams: [id] }: ChatCall): Player {
   const player = world.getPlayer(Number(id));
   if (!player) throw new ChatError(400201, `"User" not found.`);
   return player;
@@ -89,7 +89,7 @@ export class ChatServer {
       "POST",
       /^\/v3\/users\/([^/]+)\/token$/,
       (call) => ({
-        token: `session-of-${requirePlayerInPath(call).id}-${crypto.randomUUID()}`,
+        token: `session-of-${getPlayerInPathOrThrow(call).id}-${crypto.randomUUID()}`,
         expires_at: Date.now() + 604_800_000,
       }),
     ],
@@ -97,7 +97,7 @@ export class ChatServer {
       "GET",
       /^\/v3\/users\/([^/]+)\/my_group_channels$/,
       (call) => ({
-        channels: getChatChannels(requirePlayerInPath(call)).map((channel_url) => ({ channel_url })),
+        channels: getChatChannels(getPlayerInPathOrThrow(call)).map((channel_url) => ({ channel_url })),
         next: "",
       }),
     ],
@@ -105,7 +105,7 @@ export class ChatServer {
       "POST",
       /^\/v3\/group_channels\/([^/]+)\/messages$/,
       ({ world, pathParams: [channel = ""], sentData }) => {
-        const player = requirePlayerInPath({ world, pathParams: [String(sentData.user_id)], sentData });
+        const player = getPlayerInPathOrThrow({ world, pathParams: [String(sentData.user_id)], sentData });
         requireMember(player, channel);
         const { id, text } = sendChatMessage(world, player, channel, String(sentData.message));
         this._replyLater(player, channel, "Got it.");
@@ -117,14 +117,14 @@ export class ChatServer {
       /^\/v3\/users\/([^/]+)\/push_preference\/([^/]+)$/,
       (call) => ({
         push_trigger_option:
-          getChatUserSettings(call.world, requirePlayerInPath(call)).push[call.pathParams[1]!] ?? "default",
+          getChatUserSettings(call.world, getPlayerInPathOrThrow(call)).push[call.pathParams[1]!] ?? "default",
       }),
     ],
     [
       "PUT",
       /^\/v3\/users\/([^/]+)\/push_preference\/([^/]+)$/,
       (call) => {
-        const player = requirePlayerInPath(call);
+        const player = getPlayerInPathOrThrow(call);
         const [, channel = ""] = call.pathParams;
         requireMember(player, channel);
         getChatUserSettings(call.world, player).push[channel] = String(call.sentData.push_trigger_option);
@@ -134,13 +134,13 @@ export class ChatServer {
     [
       "GET",
       /^\/v3\/users\/([^/]+)\/push_preference$/,
-      (call) => ({ do_not_disturb: false, ...getChatUserSettings(call.world, requirePlayerInPath(call)).quiet }),
+      (call) => ({ do_not_disturb: false, ...getChatUserSettings(call.world, getPlayerInPathOrThrow(call)).quiet }),
     ],
     [
       "PUT",
       /^\/v3\/users\/([^/]+)\/push_preference$/,
       (call) => {
-        const user = getChatUserSettings(call.world, requirePlayerInPath(call));
+        const user = getChatUserSettings(call.world, getPlayerInPathOrThrow(call));
         for (const name of mutedHoursFields)
           if (name in call.sentData) user.quiet[name] = call.sentData[name] as string;
         if (call.sentData.push_trigger_option) user.push[""] = String(call.sentData.push_trigger_option);
@@ -151,7 +151,7 @@ export class ChatServer {
       "POST",
       /^\/v3\/users\/([^/]+)\/push\/gcm$/,
       (call) => {
-        const player = requirePlayerInPath(call);
+        const player = getPlayerInPathOrThrow(call);
         const user = getChatUserSettings(call.world, player);
         const token = String(call.sentData.gcm_reg_token);
         const [channel] = getChatChannels(player);
@@ -164,7 +164,7 @@ export class ChatServer {
       "DELETE",
       /^\/v3\/users\/([^/]+)\/push\/gcm\/([^/]+)$/,
       (call) => {
-        const player = requirePlayerInPath(call);
+        const player = getPlayerInPathOrThrow(call);
         const user = getChatUserSettings(call.world, player);
         const [, token] = call.pathParams;
         if (!user.tokens.includes(token!)) throw new ChatError(400201, `"Token" not found.`);

@@ -15,7 +15,7 @@ export interface Faction {
   tag: string;
 }
 
-export interface State {
+export interface LocalGameState {
   version: number;
   /** When the world was created. */
   born: number;

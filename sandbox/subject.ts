@@ -3,7 +3,7 @@ import type { JsonWritable } from "../src/utils/exact_json.ts";
 import type { ApiCall } from "./api_call.ts";
 import type { ServiceHandler } from "./services.ts";
 import type { AjaxRoute, PageDefinition } from "./site/page.ts";
-import type { Faction, Player, State } from "./state.ts";
+import type { Faction, LocalGameState, Player } from "./state.ts";
 import type { World } from "./world.ts";
 
 export type ApiResponse = { [key: string]: JsonWritable };
@@ -36,7 +36,7 @@ export interface Subject {
    */
   initialFactionValueGetters?: InitialValueGetters<Faction>;
   initialPlayerValueGetters?: InitialValueGetters<Player>;
-  initialStateValueGetters?: InitialValueGetters<State>;
+  initialLocalGameValueGetters?: InitialValueGetters<LocalGameState>;
 
   /** Selections of API version 1, by section. */
   v1Selections?: Partial<Record<"user" | "faction" | "company" | "zendra", Record<string, SelectionHandler>>>;

@@ -4,7 +4,7 @@ import type { clock } from "../src/utils/clock.ts";
 import { errorText, log } from "../src/utils/log.ts";
 import { createItems, type Item } from "./catalogue.ts";
 import { createNpcs, createNthSimulatedPlayer, createPlayersAndFactions } from "./population.ts";
-import type { Player, State } from "./state.ts";
+import type { LocalGameState, Player } from "./state.ts";
 import type { InitialValueGetters } from "./subject.ts";
 import type { ChatMessage } from "./subjects/chat.ts";
 import { subjectList } from "./subjects/subjects.ts";
@@ -53,7 +53,7 @@ export class World {
   readonly clock: GameClock;
   items: readonly Item[];
   readonly subjectList = subjectList;
-  state!: State;
+  state!: LocalGameState;
   /** Selections, separated by commas, that API version 2 returns in the old format if the request names no format. */
   legacyByDefaultSelectionsCsv = "";
   /** Called after each chat message, to notify the recipients' devices. */
@@ -69,9 +69,9 @@ export class World {
     this._migrateSetAndSaveState(savedState ?? this._createInitialWorldState());
   }
 
-  private _readSavedState(): State | null {
+  private _readSavedState(): LocalGameState | null {
     try {
-      const savedState = JSON.parse(readFileSync(this._filePath, "utf8")) as State;
+      const savedState = JSON.parse(readFileSync(this._filePath, "utf8")) as LocalGameState;
       return savedState.version === stateVersion ? savedState : null;
     } catch {
       // Returns null without a readable file, so that a new world is created.
@@ -79,7 +79,7 @@ export class World {
     }
   }
 
-  private _createInitialWorldState(): State {
+  private _createInitialWorldState(): LocalGameState {
     const constantFields = {
       version: stateVersion,
       born: this.nowSeconds(),
@@ -88,9 +88,9 @@ export class World {
       nextId: 5_000_000,
       sessions: {},
     };
-    return { ...constantFields, ...createPlayersAndFactions() } as State;
+    return { ...constantFields, ...createPlayersAndFactions() } as LocalGameState;
   }
-  private _migrateSetAndSaveState(state: State) {
+  private _migrateSetAndSaveState(state: LocalGameState) {
     this.state = state;
     // Adds the non-player characters to worlds that earlier versions saved without them.
     state.bosses ??= createNpcs() as Player[];
@@ -99,7 +99,7 @@ export class World {
     for (const { initialPlayerValueGetters } of subjectList) {
       for (const one of [...state.players, ...state.bosses]) addOrMigrateFields(one, initialPlayerValueGetters, this);
     }
-    for (const subject of subjectList) addOrMigrateFields(state, subject.initialStateValueGetters, this);
+    for (const subject of subjectList) addOrMigrateFields(state, subject.initialLocalGameValueGetters, this);
     this.save();
   }
 

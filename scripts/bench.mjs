@@ -1,5 +1,5 @@
 // npm run bench: measures the app's performance and prints the results beside the aims. Missing an aim isn't an error.
-// Each file in bench/ exports its `benchmarkReportTitle` and `runBenchmarkAndGetResults`. Arguments choose files by a
+// Each file in bench/ exports its `benchmarkTitle` and `runBenchmarkAndGetResults`. Arguments choose files by a
 // part of their name: npm run bench start
 import { readdirSync } from "node:fs";
 import { cpus } from "node:os";
@@ -14,7 +14,7 @@ import {
 } from "./set_up.mjs";
 
 /** Argument with which this script starts itself again in the project's own Node.js. */
-const restartedWithProjectNodeFlag = "--in-own-node";
+const restartedInProjectNodeArgument = "--in-own-node";
 
 async function runBenchmarksAndExit(nameParts) {
   const rows = [["", "measured", "aim"]];
@@ -22,8 +22,8 @@ async function runBenchmarksAndExit(nameParts) {
   for (const file of files.sort()) {
     if (nameParts.length > 0 && !nameParts.some((part) => file.includes(part))) continue;
     const benchmark = await import(join(projectRoot, "bench", file));
-    process.stderr.write(`${benchmark.benchmarkReportTitle}...\n`);
-    rows.push([benchmark.benchmarkReportTitle, "", ""]);
+    process.stderr.write(`${benchmark.benchmarkTitle}...\n`);
+    rows.push([benchmark.benchmarkTitle, "", ""]);
     try {
       for (const { what, value, aim } of await benchmark.runBenchmarkAndGetResults())
         rows.push([`  ${what}`, value, aim]);
@@ -41,7 +41,7 @@ async function runBenchmarksAndExit(nameParts) {
 }
 
 const args = process.argv.slice(2);
-if (args[0] === restartedWithProjectNodeFlag) await runBenchmarksAndExit(args.slice(1));
+if (args[0] === restartedInProjectNodeArgument) await runBenchmarksAndExit(args.slice(1));
 else {
   const code = (await installPackages()) || (await buildClient());
   if (code === 0) await compileHost();
@@ -49,7 +49,7 @@ else {
     code ||
     (await runProgramAndGetExitCode(projectNodePath, [
       join(projectRoot, "scripts", "bench.mjs"),
-      restartedWithProjectNodeFlag,
+      restartedInProjectNodeArgument,
       ...args,
     ]));
 }

@@ -147,9 +147,9 @@ function addScriptsFromArguments(parameter) {
  * Returns whether a file may convert functions to text, to skip most files quickly. Looks for templates in which a
  * value is called, passed or assigned, since other templates are sentences.
  */
-const mayFileStringifyFunctions = (file) => /[(,=] ?\$\{|String\(/.test(readFileSync(file, "utf8"));
+const mightStringifyFunctions = (file) => /[(,=] ?\$\{|String\(/.test(readFileSync(file, "utf8"));
 const expressionsConvertedToText = [];
-for (const name of parsedClientConfig.fileNames.filter(mayFileStringifyFunctions)) {
+for (const name of parsedClientConfig.fileNames.filter(mightStringifyFunctions)) {
   visitNodes(program.getSourceFile(name), (node) => {
     if (node.kind === Kind.TemplateSpan) expressionsConvertedToText.push(node.expression);
     if (node.kind !== Kind.CallExpression) return;
@@ -176,7 +176,7 @@ const needsBuildHelper = ({ kind, flags }) =>
   [Kind.JsxElement, Kind.JsxSelfClosingElement, Kind.JsxFragment].includes(kind);
 
 /** Returns the names that a function uses, except those of types, properties and its own declarations. */
-function getNamesAndReportBuildHelpers(script) {
+function getUsedNamesAndCheckSyntax(script) {
   const names = [];
   visitNodes(script, (node) => {
     if (isTypeNode(node)) return false;
@@ -193,7 +193,7 @@ function getNamesAndReportBuildHelpers(script) {
 
 for (const script of scriptFunctions) {
   const file = script.getSourceFile();
-  const names = getNamesAndReportBuildHelpers(script);
+  const names = getUsedNamesAndCheckSyntax(script);
   const symbols = checker.getSymbolAtLocation(names);
   for (const [index, name] of names.entries()) {
     const isShort = name.parent.kind === Kind.ShorthandPropertyAssignment;

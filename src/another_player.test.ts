@@ -9,7 +9,7 @@ import { fetchNaturalNerves } from "./providers/natural_nerve/natural_nerve.ts";
 import "./providers/targets/attacks_provider.ts";
 import { drainFcmInbox, messagingBackgroundHandler } from "./services/background_push.ts";
 import { getRawAccessors, prefs } from "./services/prefs.ts";
-import { defaultPlayerSettings, defaultSettings, type SettingKey } from "./services/prefs_table.ts";
+import { defaultAccountSettings, defaultSettings, type SettingKey } from "./services/prefs_table.ts";
 import { createTestApp, registerMock, type TestApp } from "./testing.ts";
 
 let app: TestApp;
@@ -59,7 +59,7 @@ test("clears everything about the previous player after another one signs in, an
   await the("NativeAuthProvider").requestZendraFirstStandardLoginAuth(emailAddress, "kuvo");
   settingsProvider.ffScouterEnabledStatus = 1;
   await FFScouterComm.registerKey(userController.apiKey);
-  const attackedPlayerId = the("AttacksProvider").latestAttackPerOpponent.find(
+  const attackedPlayerId = the("AttacksProvider").latestFightPerOpponent.find(
     ({ targetId }) => targetId !== "",
   )!.targetId;
   const targets = the("TargetsProvider");
@@ -111,7 +111,7 @@ test("clears everything about the previous player after another one signs in, an
   ];
   const fightResultKeys = ["kuvo_targetsList", "kuvo_warFactions"];
   expect(changedKeys.sort()).toEqual(
-    [...Object.keys(defaultPlayerSettings), ...userSpecificKeys, ...fightResultKeys].sort(),
+    [...Object.keys(defaultAccountSettings), ...userSpecificKeys, ...fightResultKeys].sort(),
   );
   expect(targets.targets).toMatchObject([{ playerId: Number(attackedPlayerId), respectGain: -1 }]);
 });

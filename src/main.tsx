@@ -48,7 +48,7 @@ async function startClient() {
     fetchAccessToken: getConnectionToken,
     tabId: getTabId(),
     isOpenedByUser: !isReload(),
-    clientDeviceService: createBrowserDevice(),
+    clientDevice: createBrowserDevice(),
   });
   // Creates a separate React root, so that connection problems are shown even if the app fails.
   createRoot(document.body.appendChild(document.createElement("div"))).render(
@@ -56,7 +56,7 @@ async function startClient() {
   );
   const onVisibilityChange = () =>
     document.visibilityState === "visible"
-      ? hostConnection.becomeActiveOrCheckConnection()
+      ? hostConnection.checkOrReconnectOnReturn()
       : hostConnection.reportClientHidden();
   document.addEventListener("visibilitychange", onVisibilityChange);
   if (document.visibilityState === "hidden") onVisibilityChange();

@@ -6,7 +6,7 @@ import { find, the } from "./config/registry.ts";
 import { DrawerPage } from "./drawer.tsx";
 import { toCssColor } from "./utils/stored_color.ts";
 import { unawaited } from "./utils/unawaited.ts";
-import { type CaughtViewError, ErrorBoundary } from "./widgets/common/error_boundary.tsx";
+import { type CaughtErrorWithRetry, ErrorBoundary } from "./widgets/common/error_boundary.tsx";
 import { ErrorBarWithReloadButton, ErrorPage } from "./widgets/common/error_views.tsx";
 import { lazyView } from "./widgets/common/lazy_view.tsx";
 import { getPageComponent, OpenedDialogs, OpenedPages } from "./widgets/common/opened_pages.tsx";
@@ -20,7 +20,7 @@ import { EnginePrewarm } from "./widgets/webviews/engine_prewarm.tsx";
 const Toasts = lazyView(() => import("./widgets/common/toasts.tsx"));
 
 /** An id that no page has. `ErrorPage` shows a back button only for pages with an id. */
-const inAppBrowserErrorPageId = -1;
+const inAppBrowserFailedPageId = -1;
 
 /**
  * The root view with the app and the browser, side by side or one over the other. Renders nothing until the stored
@@ -177,7 +177,7 @@ const InAppBrowser = observer(() => {
   const View = browserView && getPageComponent("WebViewStackView");
   return (
     View && (
-      <ErrorBoundary nameInLog="browser" renderFallback={(fault) => <InAppBrowserErrorPage fault={fault} />}>
+      <ErrorBoundary nameInLog="browser" renderFallback={(fault) => <InAppBrowserFailedPage fault={fault} />}>
         <View {...browserView} />
       </ErrorBoundary>
     )
@@ -185,12 +185,12 @@ const InAppBrowser = observer(() => {
 });
 
 /** Replaces the browser after an error, e.g. if its files can't be loaded. Its back button leads back to the app. */
-function InAppBrowserErrorPage({ fault }: { fault: CaughtViewError }) {
+function InAppBrowserFailedPage({ fault }: { fault: CaughtErrorWithRetry }) {
   const close = () => {
     the("WebViewProvider").browserShowInForeground = false;
   };
   return (
-    <PageHandleContext.Provider value={{ id: inAppBrowserErrorPageId, close }}>
+    <PageHandleContext.Provider value={{ id: inAppBrowserFailedPageId, close }}>
       <ErrorPage viewError={fault} />
     </PageHandleContext.Provider>
   );

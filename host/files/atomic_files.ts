@@ -22,7 +22,7 @@ const fileQueue = new KeyedQueue();
  * once more to write what a full or unavailable disk has refused.
  */
 export async function waitUntilFilesWritten() {
-  retryFailedWritesOnce();
+  retryFailedFileWrites();
   do {
     await fileQueue.waitForTasksOfAllKeys();
     await new Promise((next) => setImmediate(next));
@@ -67,7 +67,7 @@ const writeRetryIntervalMs = 3000;
 const unwrittenContents = new Map<string, string | Uint8Array>();
 let writeRetryTimer: NodeJS.Timeout | undefined;
 
-function retryFailedWritesOnce() {
+function retryFailedFileWrites() {
   for (const path of unwrittenContents.keys()) {
     void fileQueue
       .runTask(path, async () => {
@@ -85,7 +85,7 @@ async function writeOrKeepInMemory(path: string, content: string | Uint8Array) {
     const cause = findWriteErrorCause(error as NodeJS.ErrnoException);
     if (!cause) throw error;
     unwrittenContents.set(path, content);
-    writeRetryTimer ??= setInterval(retryFailedWritesOnce, writeRetryIntervalMs).unref();
+    writeRetryTimer ??= setInterval(retryFailedFileWrites, writeRetryIntervalMs).unref();
     setWriteErrorCause(cause);
   }
 }

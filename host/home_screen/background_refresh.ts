@@ -9,14 +9,14 @@ const refreshIntervalSeconds = 900;
  * When the widgets are refreshed again after each run of the periodic task, in minutes. Together, these refreshes come
  * every three minutes.
  */
-const minutesUntilEachExtraRefresh = [3, 6, 9, 12];
+const extraRefreshesAfterMinutes = [3, 6, 9, 12];
 
 const isAnyWidgetPlaced = async () => (await platform().widgets.getRecentlyOpenWidgets()).length > 0;
 
 async function cancelAllWidgetBackgroundTasks() {
   const { tasks } = platform();
   await tasks.cancelTask(refreshTaskUniqueName);
-  for (const minutes of minutesUntilEachExtraRefresh) await tasks.cancelTask(`${refreshTaskUniqueName}_${minutes}`);
+  for (const minutes of extraRefreshesAfterMinutes) await tasks.cancelTask(`${refreshTaskUniqueName}_${minutes}`);
 }
 
 /**
@@ -34,7 +34,7 @@ export async function widgetBackgroundTaskDispatcher(task: string): Promise<bool
   }
   if (task !== refreshTaskName) return true;
   const { tasks } = platform();
-  for (const minutes of minutesUntilEachExtraRefresh) {
+  for (const minutes of extraRefreshesAfterMinutes) {
     await tasks.registerOneTimeTask(
       `${refreshTaskUniqueName}_${minutes}`,
       `${refreshTaskName}_${minutes}`,

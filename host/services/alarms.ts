@@ -23,7 +23,7 @@ const getAlarmChannel = ({ silent, vibrate }: Alarm): NotificationChannel => {
 };
 const alarmTitles = { alarm: "Alarm", timer: "Timer" };
 /** Each alarm has a purpose of its own, by which its notification can be cancelled. */
-const getUniqueAlarmPurpose = (id: string) => `alarm ${id}`;
+const getAlarmNotificationPurpose = (id: string) => `alarm ${id}`;
 
 /** Manages alarms and timers by id, like a phone's clock app. Due ones are shown as notifications. */
 export function createAlarmService(context: HostContext): Alarms {
@@ -32,7 +32,7 @@ export function createAlarmService(context: HostContext): Alarms {
   schedule.setHandler<Alarm>("alarm", async (alarm, lateMs) => {
     const { id, kind, message, reminder } = alarm;
     const notification = {
-      purpose: getUniqueAlarmPurpose(id),
+      purpose: getAlarmNotificationPurpose(id),
       id: 0,
       title: alarmTitles[kind],
       body: message,
@@ -51,7 +51,7 @@ export function createAlarmService(context: HostContext): Alarms {
     },
     async cancelAlarm(id) {
       await schedule.removeEntry("alarm", id);
-      await notificationService.cancel(getUniqueAlarmPurpose(id));
+      await notificationService.cancel(getAlarmNotificationPurpose(id));
     },
     getScheduledAlarms: async () => (await schedule.getWaitingEntriesOfKind<Alarm>("alarm")).map(({ what }) => what),
   };

@@ -6,7 +6,7 @@ import { createPerHostSingletonGetter, type SignedInBrowser } from "../context.t
 import type { Desktop } from "../desktop/desktop.ts";
 
 /** Functions and state that services share to work without an open client. */
-export interface BackgroundWorkFunctions {
+export interface BackgroundWorkContext {
   /** Handles a push that no client has handled. */
   handlePushWithoutClient(message: PushMessage): Promise<void>;
   /** Runs a named task that is due. Resolves with false if the task failed. */
@@ -22,7 +22,7 @@ export interface BackgroundWorkFunctions {
 }
 
 /** Returns the host's background work. The object is empty until `startBackgroundWork` has filled it. */
-export const getBackgroundWorkFunctions = createPerHostSingletonGetter((): Partial<BackgroundWorkFunctions> => ({}));
+export const getBackgroundWorkContext = createPerHostSingletonGetter((): Partial<BackgroundWorkContext> => ({}));
 
 /** Returns whether the notification was caused by a push, even if an open client has handled that push. */
 export const isNotificationFromPush = ({ purpose }: ShownNotification) =>

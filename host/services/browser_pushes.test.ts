@@ -31,7 +31,7 @@ afterEach(() => host.end());
  */
 async function openAppAndRegister(id: string, onPush: (push: PushMessage) => Promise<boolean> = async () => false) {
   host.signedInBrowserIds.add(id);
-  Object.assign(host.clientBrowserInfo, { id, isOnHostComputer: id === "computer" });
+  Object.assign(host.browserOfConnectedClient, { id, isOnHostComputer: id === "computer" });
   const closeApp = host.setRequestHandler("handlePush", onPush);
   await host.push.storeBrowserTokenInHost(`${id}'s token`, `${id}'s key`);
   return closeApp;
@@ -88,7 +88,7 @@ test("updates the push token in the cloud when the browser's own service worker 
     return true;
   };
   await host.end();
-  host = await createTestPlatform({ localGameServer: cloud.localGamePortAndKey });
+  host = await createTestPlatform({ localGameServer: cloud.portAndKeyForApp });
   startBackgroundWork(host.context, host, () => undefined);
   Object.defineProperty(host, "push", { value: getBrowserForwardedPushReceiver(host.context) });
   (await openAppAndRegister("phone"))();

@@ -12,7 +12,7 @@ import { CloudHttpClient, getCloudConfigOrThrow, getCloudServiceUrl } from "../c
 import { createInstallationId, registerInstallation } from "../cloud/installation.ts";
 import { createPerHostSingletonGetter, type HostContext, type SignedInBrowser } from "../context.ts";
 import { JsonFileStore } from "../files/json_file_store.ts";
-import { getBackgroundWorkFunctions, isNotificationFromPush } from "./background_work.ts";
+import { getBackgroundWorkContext, isNotificationFromPush } from "./background_work.ts";
 import { handlePushInClientOrHost, parsePush } from "./receive_push.ts";
 import { toPushNotificationForBrowser } from "./web_push.ts";
 
@@ -64,7 +64,7 @@ export class BrowserForwardedPushReceiver implements CloudPush {
   }
 
   async storeBrowserTokenInHost(token: string, key: string) {
-    const browser = this._hostContext.getActiveClientBrowser();
+    const browser = this._hostContext.getBrowserOfConnectedClient();
     if (!browser) throw new PlatformError("refused", "No page is open");
     keepOutOfLogs(token);
     await this._registrationsByBrowserId.updateValues((all) => {
@@ -162,7 +162,7 @@ export class BrowserForwardedPushReceiver implements CloudPush {
     push: PushMessage,
     lastNotification: WebNotification | undefined,
   ): Promise<WebNotification> {
-    const backgroundWork = getBackgroundWorkFunctions(this._hostContext);
+    const backgroundWork = getBackgroundWorkContext(this._hostContext);
     const shownNotification = Promise.withResolvers<ShownNotification>();
     const removeListener = this._hostContext.on(
       "notification.shown",
@@ -176,7 +176,7 @@ export class BrowserForwardedPushReceiver implements CloudPush {
       );
       // Silences the notification if the client in this browser plays the sound and vibrates itself.
       const isSilent =
-        notification.silent || (isTakenByClient && this._hostContext.getActiveClientBrowser()?.id === browser.id);
+        notification.silent || (isTakenByClient && this._hostContext.getBrowserOfConnectedClient()?.id === browser.id);
       return { ...notification, silent: isSilent, renotify: !isSilent };
     } catch {
       // Shows the last notification again without a sound if the push was a duplicate or its notification comes later.

@@ -10,7 +10,7 @@ import { createTestPlatform, type TestOptions, type TestPlatform } from "../test
 let cloud: TestCloud;
 let device: TestPlatform;
 const startHost = (options: TestOptions = {}) =>
-  createTestPlatform({ localGameServer: cloud.localGamePortAndKey, ...options });
+  createTestPlatform({ localGameServer: cloud.portAndKeyForApp, ...options });
 
 beforeEach(async () => {
   cloud = await startCloud();

@@ -2,7 +2,7 @@ import { readFile } from "node:fs/promises";
 import { connect, type Socket } from "node:net";
 import { freemem, totalmem } from "node:os";
 import { join } from "node:path";
-import type { GameReachabilityService, HostComputer } from "../../src/platform/device.ts";
+import type { GameApiReachabilityService, HostComputerService } from "../../src/platform/device.ts";
 import type { HostContext } from "../context.ts";
 import { readFileIfExists, replaceFileOrRetryLater } from "../files/atomic_files.ts";
 import { createFixedLookup, resolveHost } from "./resolve_host.ts";
@@ -42,7 +42,7 @@ async function measureApiConnectMs({ config }: HostContext): Promise<number | nu
   });
 }
 
-export function createHostComputerInfoService(context: HostContext): HostComputer {
+export function createHostComputerInfoService(context: HostContext): HostComputerService {
   const { brand, model, buildId, apiLevel } = context.config.simulatedPhone;
   return {
     getSimulatedPhone: async () => ({ apiLevel, brand, model, buildId }),
@@ -61,7 +61,7 @@ export function createHostComputerInfoService(context: HostContext): HostCompute
     },
     async setTimeZone(zone) {
       if (zone === process.env.TZ || !trySetHostTimeZone(zone)) return;
-      await replaceFileOrRetryLater(getStoredTimeZonePath(context), zone);
+      await replaceFileOrRetryLater(getSavedTimeZoneFilePath(context), zone);
     },
     createSignInUrl: async () => context.createSignInUrl(),
     async measureApiPings() {
@@ -75,7 +75,7 @@ export function createHostComputerInfoService(context: HostContext): HostCompute
   };
 }
 
-const getStoredTimeZonePath = ({ folder }: HostContext) => join(folder, "host", "time_zone");
+const getSavedTimeZoneFilePath = ({ folder }: HostContext) => join(folder, "host", "time_zone");
 
 /** Sets the time zone of this process. Returns false if Node.js doesn't know the zone. */
 function trySetHostTimeZone(zone: string): boolean {
@@ -92,7 +92,7 @@ function trySetHostTimeZone(zone: string): boolean {
  * Restores the user's time zone from the last run, so that background work uses local times before a client connects.
  */
 export async function applyTimeZoneOfLastRun(context: HostContext) {
-  const storedTimeZone = await readFileIfExists(getStoredTimeZonePath(context));
+  const storedTimeZone = await readFileIfExists(getSavedTimeZoneFilePath(context));
   if (storedTimeZone) trySetHostTimeZone(Buffer.from(storedTimeZone).toString());
 }
 
@@ -100,7 +100,7 @@ export async function applyTimeZoneOfLastRun(context: HostContext) {
  * Checks whether the internet is reachable. After the first call, the check is repeated regularly while a client is
  * connected.
  */
-export function createGameReachabilityService(context: HostContext): GameReachabilityService {
+export function createGameApiReachabilityService(context: HostContext): GameApiReachabilityService {
   let wasOnline: boolean | undefined;
   let timer: NodeJS.Timeout | undefined;
   const checkOnline = async () => {

@@ -17,7 +17,7 @@ import { unawaited } from "../../src/utils/unawaited.ts";
 import { createPerHostSingletonGetter, type HostContext, type SignedInBrowser } from "../context.ts";
 import type { DesktopNotification } from "../desktop/desktop.ts";
 import { JsonFileStore } from "../files/json_file_store.ts";
-import { getBackgroundWorkFunctions, isNotificationFromPush } from "./background_work.ts";
+import { getBackgroundWorkContext, isNotificationFromPush } from "./background_work.ts";
 import { getSchedule, requireFutureTime } from "./schedule.ts";
 import { getWebPushSender } from "./web_push.ts";
 
@@ -27,7 +27,7 @@ const maxTapToAppStartMs = 120_000;
 const hostDesktopAsBrowser: SignedInBrowser = { id: "", isOnHostComputer: true };
 
 /** Returns a function that tells whether a browser is on the same device as `other`. */
-const createSameDeviceAsBrowserCheck =
+const createCheckIfBrowsersShareDevice =
   (other: SignedInBrowser | undefined) =>
   ({ id, isOnHostComputer }: SignedInBrowser) =>
     other !== undefined && (id === other.id || (isOnHostComputer && other.isOnHostComputer));
@@ -146,7 +146,7 @@ export class NotificationService implements Notifications {
   }
 
   async removeTappedAndEmitResponse(receivedResponse: NotificationResponse) {
-    const response = await this._addPayloadAndRemoveNotification(receivedResponse);
+    const response = await this._removeTappedAndGetResponse(receivedResponse);
     if (response) this._hostContext.emitToHostAndClient("notification.response", response);
   }
   async dismissIfDismissible(purpose: string, id: number) {
@@ -200,7 +200,7 @@ export class NotificationService implements Notifications {
    * Completes the response with the stored payload and removes the notification, unless it is ongoing. Undefined:
    * the notification is already gone, e.g. after a second tap.
    */
-  private async _addPayloadAndRemoveNotification({
+  private async _removeTappedAndGetResponse({
     purpose,
     id,
     actionId,
@@ -228,12 +228,12 @@ export class NotificationService implements Notifications {
 
   /** Shows the notification on all the user's devices, but only once on the device where a client is open. */
   private async _showOnDevices(one: ShownNotification) {
-    const clientBrowser = this._hostContext.getActiveClientBrowser();
+    const clientBrowser = this._hostContext.getBrowserOfConnectedClient();
     const browserThatReceivedPush = isNotificationFromPush(one)
-      ? getBackgroundWorkFunctions(this._hostContext).browserThatReceivedPush
+      ? getBackgroundWorkContext(this._hostContext).browserThatReceivedPush
       : undefined;
-    const isOnClientDevice = createSameDeviceAsBrowserCheck(clientBrowser);
-    const isShowingPush = createSameDeviceAsBrowserCheck(browserThatReceivedPush);
+    const isOnClientDevice = createCheckIfBrowsersShareDevice(clientBrowser);
+    const isShowingPush = createCheckIfBrowsersShareDevice(browserThatReceivedPush);
     this._showOnMatchingDevices(one, (browser) => !isOnClientDevice(browser) && !isShowingPush(browser));
     if (
       !clientBrowser ||
@@ -259,7 +259,7 @@ export class NotificationService implements Notifications {
    * notification to the computer's browser.
    */
   private async _showOnComputerAndHandleTap(one: ShownNotification) {
-    const { desktop, openAppInBrowser } = getBackgroundWorkFunctions(this._hostContext);
+    const { desktop, openAppInBrowser } = getBackgroundWorkContext(this._hostContext);
     const desktopNotification = await desktop?.showNotification(
       one.title,
       prefixBodyWithLateness(one),
@@ -280,12 +280,10 @@ export class NotificationService implements Notifications {
     if (!isTapped) return;
     const { purpose, id } = one;
     const expectsReply = findReplyAction(one) !== undefined && (await this._isStillShown(one));
-    const response = expectsReply
-      ? { purpose, id, wantsToReply: true }
-      : await this._addPayloadAndRemoveNotification(one);
+    const response = expectsReply ? { purpose, id, wantsToReply: true } : await this._removeTappedAndGetResponse(one);
     if (!response) return;
     const isClientVisible =
-      this._hostContext.getActiveClientBrowser()?.isOnHostComputer &&
+      this._hostContext.getBrowserOfConnectedClient()?.isOnHostComputer &&
       (await this._hostContext.requestFromClient("getNotificationDisplayMode", [], displayModeTimeoutMs, null)) ===
         "page";
     if (isClientVisible) {

@@ -15,7 +15,7 @@ let device: TestPlatform;
 /** Starts a host with all its background work. */
 async function startHost() {
   const startedPlatform = await createTestPlatform({
-    localGameServer: cloud.localGamePortAndKey,
+    localGameServer: cloud.portAndKeyForApp,
     folder: join(cloud.folder, "device"),
   });
   startBackgroundWork(startedPlatform.context, startedPlatform, () => undefined);
@@ -85,7 +85,7 @@ test("receives pushes that were sent while the host was stopped, and replaces a 
 
 test("accepts pushes only from authenticated senders, such as the push command", async () => {
   const token = (await device.push.getUserPushToken())!;
-  const url = `http://127.0.0.1:${cloud.localGamePortAndKey.port}/v1/projects/kuvo-local/messages:send`;
+  const url = `http://127.0.0.1:${cloud.portAndKeyForApp.port}/v1/projects/kuvo-local/messages:send`;
   const body = JSON.stringify({ message: { token, ...createStockPush("forged") } });
   const forgedResponse = await fetch(url, { method: "POST", body, headers: { authorization: "Bearer guess" } });
   expect(forgedResponse.status).toBe(401);

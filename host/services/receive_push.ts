@@ -5,7 +5,7 @@ import { getPushNotificationOptions } from "../../src/services/push_notification
 import { clock } from "../../src/utils/clock.ts";
 import { type JsonObject, textOrUndefined } from "../../src/utils/exact_json.ts";
 import type { HostContext } from "../context.ts";
-import { getBackgroundWorkFunctions } from "./background_work.ts";
+import { getBackgroundWorkContext } from "./background_work.ts";
 import { getNotificationService } from "./notifications.ts";
 
 /** Parses a push as senders write it. All values in `data` become texts. */
@@ -48,6 +48,6 @@ export async function handlePushInClientOrHost(context: HostContext, receivedPus
     const content = { purpose: "push", id: randomInt(2 ** 31), pushId: push.id, title, body };
     await getNotificationService(context).show({ ...content, ...appearance });
   }
-  await getBackgroundWorkFunctions(context).handlePushWithoutClient?.(push);
+  await getBackgroundWorkContext(context).handlePushWithoutClient?.(push);
   return false;
 }

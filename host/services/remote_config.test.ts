@@ -8,7 +8,7 @@ let device: TestPlatform;
 
 beforeEach(async () => {
   cloud = await startCloud();
-  device = await createTestPlatform({ localGameServer: cloud.localGamePortAndKey });
+  device = await createTestPlatform({ localGameServer: cloud.portAndKeyForApp });
 });
 afterEach(async () => {
   await device.end();
@@ -26,7 +26,7 @@ test("loads values only if the last load is old enough, and keeps them after a r
   await device.remoteConfig.refreshIfOlderThanSeconds(86_400);
   expect(countFetches()).toBe(fetchesBefore);
 
-  const restartedHost = await createTestPlatform({ localGameServer: cloud.localGamePortAndKey, folder: device.folder });
+  const restartedHost = await createTestPlatform({ localGameServer: cloud.portAndKeyForApp, folder: device.folder });
   expect(await restartedHost.remoteConfig.getValues()).toEqual(values);
   clock.step(86_400_000);
   // The cloud refuses the host's known installation id, both when values are loaded and when the connection for changes

@@ -9,7 +9,7 @@ import { clock } from "../../src/utils/clock.ts";
 import { correctClockByReplyBody } from "../game_clock.ts";
 import type { HostConfig } from "../host_config.ts";
 import { createTestPlatform, type TestPlatform } from "../testing.ts";
-import { getBackgroundWorkFunctions } from "./background_work.ts";
+import { getBackgroundWorkContext } from "./background_work.ts";
 
 const noon = Date.UTC(2026, 5, 1, 12);
 const minute = 60_000;
@@ -153,7 +153,7 @@ test("shows nothing too early if the computer's clock is hours ahead at the star
   await device.end();
   await startHostAt(noon + 300 * minute);
   const syncClockWithGame = vi.fn(async () => clock.stopAt(noon + minute));
-  getBackgroundWorkFunctions(device.context).syncClockWithGame = syncClockWithGame;
+  getBackgroundWorkContext(device.context).syncClockWithGame = syncClockWithGame;
   expect(await getPendingIds()).toEqual([1]);
   await vi.waitFor(() => expect(syncClockWithGame).toHaveBeenCalled());
   await new Promise((done) => setTimeout(done, 20));
@@ -190,7 +190,7 @@ test("shows an alarm as a ringing notification and removes it when the alarm is 
 
 test("runs tasks by name, and a periodic one only once after several missed times", async () => {
   const runTask = vi.fn(async () => true);
-  getBackgroundWorkFunctions(device.context).runDueTaskInHost = runTask;
+  getBackgroundWorkContext(device.context).runDueTaskInHost = runTask;
   const { tasks } = device;
   await tasks.registerPeriodicTask("widgets", "refresh", 900);
   await vi.waitFor(() => expect(runTask).toHaveBeenCalledTimes(1));

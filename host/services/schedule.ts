@@ -6,7 +6,7 @@ import { unawaited } from "../../src/utils/unawaited.ts";
 import { withTimeout } from "../../src/utils/with_timeout.ts";
 import { createPerHostSingletonGetter, type HostContext } from "../context.ts";
 import { JsonFileStore } from "../files/json_file_store.ts";
-import { getBackgroundWorkFunctions } from "./background_work.ts";
+import { getBackgroundWorkContext } from "./background_work.ts";
 
 interface ScheduledEntry {
   kind: string;
@@ -20,7 +20,7 @@ interface ScheduledEntry {
  * Handles a due entry. `lateMs`: delay because the host was stopped or the computer slept. 0: the entry comes in time.
  */
 export type DeliverEntry<T> = (what: T, lateMs: number) => unknown;
-interface EntryHandlerFunctions<T> {
+interface EntryKindHandler<T> {
   deliver: DeliverEntry<T>;
   /** Returns how far ahead an entry with this data can be planned. An entry that is further ahead is due at once. */
   getMaxPlanAheadMs(what: T): number;
@@ -50,7 +50,7 @@ export function requireFutureTime(at: number) {
 export class Schedule {
   private readonly _store: JsonFileStore<ScheduledEntry>;
   private readonly _hostContext: HostContext;
-  private readonly _handlers = new Map<string, EntryHandlerFunctions<never>>();
+  private readonly _handlers = new Map<string, EntryKindHandler<never>>();
   /** Entries that were delivered but may still be in the file. */
   private readonly _deliveredEntriesToIgnore = new WeakSet<ScheduledEntry>();
   private _timer: NodeJS.Timeout | undefined;
@@ -163,7 +163,7 @@ export class Schedule {
     const wasSetBack = computerTime < this._lastCheckAt - minClockSetBackMs;
     this._lastCheckAt = computerTime;
     const gameRequest =
-      isLate || wasSetBack ? getBackgroundWorkFunctions(this._hostContext).syncClockWithGame?.() : undefined;
+      isLate || wasSetBack ? getBackgroundWorkContext(this._hostContext).syncClockWithGame?.() : undefined;
     if (gameRequest)
       await withTimeout(gameRequest, gameTimeTimeoutMs, new Error("The game doesn't tell the time")).catch(logFailure);
   }

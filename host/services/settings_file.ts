@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import type { SettingsStore, SettingValue } from "../../src/platform/stores.ts";
-import { settingKeysWithErasedOldValues } from "../../src/services/prefs_table.ts";
+import { secretSettingKeys } from "../../src/services/prefs_table.ts";
 import { errorText, log } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
 import {
@@ -34,7 +34,7 @@ function formatLine([key, value]: readonly [string, unknown]): string {
 }
 
 /** All lines of a batch but the last carry `more`; an incomplete batch is ignored. */
-const formatBatchLines = (changes: SettingChange[]): string[] =>
+const formatChangeBatchAsLines = (changes: SettingChange[]): string[] =>
   changes.map((change, index) =>
     index < changes.length - 1 ? `{"more":true,${formatLine(change).slice(1)}` : formatLine(change),
   );
@@ -54,7 +54,7 @@ function applyChangesReportingOldSecret(values: SettingValues, changes: Iterable
   let hasOldSecret = false;
   for (const [key, value] of changes) {
     const formerValue = values.get(key);
-    const isSecret = value === undefined || (settingKeysWithErasedOldValues.has(key) && value !== formerValue);
+    const isSecret = value === undefined || (secretSettingKeys.has(key) && value !== formerValue);
     hasOldSecret ||=
       isSecret && (typeof formerValue === "string" || Array.isArray(formerValue)) && formerValue.length > 0;
     if (value === undefined) values.delete(key);
@@ -97,7 +97,7 @@ class SettingsFile implements SettingsStore {
   private _isFileDamaged = false;
   /** Whether an outdated line contains a secret or deleted value. */
   private _hasOldSecret = false;
-  private _queuedReadsAndWrites: QueuedReadOrWrite[] = [];
+  private _queuedReadAndWriteCalls: QueuedReadOrWrite[] = [];
   private _isQueueRunning = false;
 
   constructor(folder: string) {
@@ -127,7 +127,7 @@ class SettingsFile implements SettingsStore {
 
   private _enqueueReadOrWrite<R>(changes: SettingChange[], getResult: (values: SettingValues) => R): Promise<R> {
     return new Promise((resolve, reject) => {
-      this._queuedReadsAndWrites.push({ changes, resolve: (values) => resolve(getResult(values)), reject });
+      this._queuedReadAndWriteCalls.push({ changes, resolve: (values) => resolve(getResult(values)), reject });
       if (this._isQueueRunning) return;
       this._isQueueRunning = true;
       queueMicrotask(() => void this._runQueuedReadsAndWrites());
@@ -135,10 +135,13 @@ class SettingsFile implements SettingsStore {
   }
 
   private async _runQueuedReadsAndWrites() {
-    while (this._queuedReadsAndWrites.length > 0) {
-      const isReadCall = this._queuedReadsAndWrites[0]?.changes.length === 0;
-      const endIndex = this._queuedReadsAndWrites.findIndex(({ changes }) => (changes.length === 0) !== isReadCall);
-      const calls = this._queuedReadsAndWrites.splice(0, endIndex < 0 ? this._queuedReadsAndWrites.length : endIndex);
+    while (this._queuedReadAndWriteCalls.length > 0) {
+      const isReadCall = this._queuedReadAndWriteCalls[0]?.changes.length === 0;
+      const endIndex = this._queuedReadAndWriteCalls.findIndex(({ changes }) => (changes.length === 0) !== isReadCall);
+      const calls = this._queuedReadAndWriteCalls.splice(
+        0,
+        endIndex < 0 ? this._queuedReadAndWriteCalls.length : endIndex,
+      );
       try {
         this._values ??= await this._loadValues();
         if (!isReadCall) await this._writeChanges(this._values, calls);
@@ -212,7 +215,7 @@ class SettingsFile implements SettingsStore {
   /** Appends the changes. Returns false on failure, when a part may have been written. */
   private async _appendChanges(calls: QueuedReadOrWrite[]): Promise<boolean> {
     try {
-      const lines = calls.flatMap(({ changes }) => formatBatchLines(changes));
+      const lines = calls.flatMap(({ changes }) => formatChangeBatchAsLines(changes));
       const text = lines.join("");
       await appendToFile(this._path, text);
       this._lineCount += lines.length;

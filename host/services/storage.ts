@@ -1,11 +1,11 @@
 import { join } from "node:path";
-import type { StorageReporter, StorageState } from "../../src/platform/stores.ts";
+import type { StorageProblemReporter, StorageState } from "../../src/platform/stores.ts";
 import type { HostContext } from "../context.ts";
 import { readFileIfExists, replaceFileOrRetryLater } from "../files/atomic_files.ts";
 import { reportCopyOfDamagedFile, storageProblemStream } from "../files/storage_state.ts";
 import { resolvePathInside } from "./files.ts";
 
-export function createStorageProblemReporter(context: HostContext): StorageReporter {
+export function createStorageReporterService(context: HostContext): StorageProblemReporter {
   const emitState = (state: StorageState) => context.emitToHostAndClient("storage", state);
   context.onShutdown(storageProblemStream.listenWithCurrentValue(emitState));
   return {

@@ -3,7 +3,7 @@ import { clock } from "../../src/utils/clock.ts";
 import { log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import type { HostContext } from "../context.ts";
-import { getBackgroundWorkFunctions } from "./background_work.ts";
+import { getBackgroundWorkContext } from "./background_work.ts";
 import { getSchedule } from "./schedule.ts";
 
 interface StoredTask {
@@ -21,7 +21,7 @@ export function createTaskService(context: HostContext): BackgroundTasks {
     schedule.setEntry("task", task.uniqueName, clock.now() + seconds * 1000, task);
 
   async function runTask({ taskName, input }: StoredTask) {
-    const hasSucceeded = await getBackgroundWorkFunctions(context).runDueTaskInHost?.(taskName, input);
+    const hasSucceeded = await getBackgroundWorkContext(context).runDueTaskInHost?.(taskName, input);
     if (!hasSucceeded) log(`The task ${taskName} ${hasSucceeded === false ? "failed" : "has no handler"}`, "host");
   }
   const runDueTask = async (task: StoredTask) => {

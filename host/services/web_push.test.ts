@@ -58,7 +58,7 @@ afterEach(async () => {
 /** Simulates a user who opens the app in this browser. Returns a function that closes the app. */
 function openApp(id: string, seesAlerts: Awaited<ReturnType<ClientRequests["getNotificationDisplayMode"]>> = "page") {
   host.signedInBrowserIds.add(id);
-  Object.assign(host.clientBrowserInfo, { id, isOnHostComputer: id === "computer" });
+  Object.assign(host.browserOfConnectedClient, { id, isOnHostComputer: id === "computer" });
   return host.setRequestHandler("getNotificationDisplayMode", async () => seesAlerts);
 }
 
@@ -115,25 +115,23 @@ test.each([
 });
 
 test("needs no subscription of the computer's browser if the desktop shows notifications", async () => {
-  const getNotificationRoutesWhileClosed = (id: string) => {
+  const getWaysToNotifyWhileClosed = (id: string) => {
     openApp(id);
-    return host.webPush.getNotificationRoutesWhileClosed();
+    return host.webPush.getWaysToNotifyWhileClosed();
   };
-  expect(await getNotificationRoutesWhileClosed("phone")).toMatchObject({ alsoAppearsOnHostComputer: false });
+  expect(await getWaysToNotifyWhileClosed("phone")).toMatchObject({ alsoAppearsOnHostComputer: false });
   await subscribe("computer");
-  const { applicationServerKey } = await getNotificationRoutesWhileClosed("computer");
-  expect(await getNotificationRoutesWhileClosed("phone")).toEqual({
+  const { applicationServerKey } = await getWaysToNotifyWhileClosed("computer");
+  expect(await getWaysToNotifyWhileClosed("phone")).toEqual({
     applicationServerKey,
     alsoAppearsOnHostComputer: true,
   });
   desktop = await startTestDesktop(host.folder);
   startBackgroundWork(host.context, host, () => undefined);
-  expect([await getNotificationRoutesWhileClosed("phone"), await getNotificationRoutesWhileClosed("computer")]).toEqual(
-    [
-      { applicationServerKey, alsoAppearsOnHostComputer: true },
-      { applicationServerKey: null, alsoAppearsOnHostComputer: true },
-    ],
-  );
+  expect([await getWaysToNotifyWhileClosed("phone"), await getWaysToNotifyWhileClosed("computer")]).toEqual([
+    { applicationServerKey, alsoAppearsOnHostComputer: true },
+    { applicationServerKey: null, alsoAppearsOnHostComputer: true },
+  ]);
 });
 
 test("encrypts pushes for the browser, and replaces undelivered ones for the same notification", async () => {

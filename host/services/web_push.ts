@@ -5,7 +5,7 @@ import { buildPushPayload } from "@block65/webcrypto-web-push";
 import type { ShownNotification } from "../../src/platform/notifications.ts";
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import { getNotificationTag, toWebNotification, type WebNotification } from "../../src/platform/web_notification.ts";
-import type { BrowserSubscription, NotificationRoutesWhileClosed, WebPush } from "../../src/platform/web_push.ts";
+import type { BrowserSubscription, WaysToNotifyWhileClosed, WebPush } from "../../src/platform/web_push.ts";
 import { prefixBodyWithLateness } from "../../src/services/late_notifications.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { readJsonObject } from "../../src/utils/exact_json.ts";
@@ -13,7 +13,7 @@ import { errorText, keepOutOfLogs, log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import { createPerHostSingletonGetter, type HostContext, type SignedInBrowser } from "../context.ts";
 import { JsonFileStore } from "../files/json_file_store.ts";
-import { getBackgroundWorkFunctions } from "./background_work.ts";
+import { getBackgroundWorkContext } from "./background_work.ts";
 import { getPrivateFileSecretStore } from "./secure_store.ts";
 
 /** Maximum age of a notification that is pushed. Older ones are outdated, and the user finds them in the tray. */
@@ -57,7 +57,7 @@ export class WebPushSender implements WebPush {
   private readonly _subscribers: JsonFileStore<Subscriber>;
   private readonly _queues = new Map<string, PushQueue>();
   /** Tags of removed notifications. A browser may still show them until its next push, which contains these tags. */
-  private readonly _removedTagsSentWithPushes = new Set<string>();
+  private readonly _removedTagsToSendWithPushes = new Set<string>();
   private readonly _shutdownController = new AbortController();
   private _vapidKeysPromise: Promise<VapidKeys> | undefined;
 
@@ -69,10 +69,10 @@ export class WebPushSender implements WebPush {
     unawaited(this.removeSignedOutSubscribers(), "push subscriptions");
   }
 
-  async getNotificationRoutesWhileClosed(): Promise<NotificationRoutesWhileClosed> {
-    const browser = this._hostContext.getActiveClientBrowser();
+  async getWaysToNotifyWhileClosed(): Promise<WaysToNotifyWhileClosed> {
+    const browser = this._hostContext.getBrowserOfConnectedClient();
     const hasDesktopNotifications =
-      (await getBackgroundWorkFunctions(this._hostContext).desktop?.canShowNotifications()) ?? false;
+      (await getBackgroundWorkContext(this._hostContext).desktop?.canShowNotifications()) ?? false;
     if (hasDesktopNotifications && browser?.isOnHostComputer)
       return { applicationServerKey: null, alsoAppearsOnHostComputer: true };
     const subscribers = [...(await this._subscribers.readValues()).values()];
@@ -84,7 +84,7 @@ export class WebPushSender implements WebPush {
   }
 
   async subscribe({ endpoint, keys }: BrowserSubscription, workerAuthKey?: string) {
-    const browser = this._hostContext.getActiveClientBrowser();
+    const browser = this._hostContext.getBrowserOfConnectedClient();
     if (!browser || !isHttpsUrl(endpoint)) throw new PlatformError("refused", "This is no push service");
     const { id, isOnHostComputer } = browser;
     const { p256dh, auth } = keys;
@@ -129,7 +129,7 @@ export class WebPushSender implements WebPush {
    */
   async pushToMatchingBrowsers(one: ShownNotification, shouldReceive: (browser: SignedInBrowser) => boolean) {
     const tag = getNotificationTag(one);
-    this._removedTagsSentWithPushes.delete(tag);
+    this._removedTagsToSendWithPushes.delete(tag);
     for (const [id, { isHere, isGone }] of await this._subscribers.readValues()) {
       if (isGone || !shouldReceive({ id, isOnHostComputer: isHere })) continue;
       const existingQueue = this._queues.get(id);
@@ -155,9 +155,9 @@ export class WebPushSender implements WebPush {
   /** Drops unsent pushes of a removed notification. Browsers that already show it remove it at their next push. */
   private _cancelPushesAndRememberTag(tag: string) {
     for (const queue of this._queues.values()) queue.delete(tag);
-    this._removedTagsSentWithPushes.add(tag);
-    for (const old of [...this._removedTagsSentWithPushes].slice(0, -maxRemovedTags))
-      this._removedTagsSentWithPushes.delete(old);
+    this._removedTagsToSendWithPushes.add(tag);
+    for (const old of [...this._removedTagsToSendWithPushes].slice(0, -maxRemovedTags))
+      this._removedTagsToSendWithPushes.delete(old);
   }
 
   private async _sendQueuedPushes(id: string, queue: PushQueue) {
@@ -213,7 +213,7 @@ export class WebPushSender implements WebPush {
     const notification = toPushNotificationForBrowser(one);
     const request = await buildPushPayload(
       {
-        data: JSON.stringify({ ...notification, takenBack: [...this._removedTagsSentWithPushes] }),
+        data: JSON.stringify({ ...notification, takenBack: [...this._removedTagsToSendWithPushes] }),
         options: {
           ttl: timeToLiveSeconds,
           urgency: hasLowImportance(one) ? "normal" : "high",

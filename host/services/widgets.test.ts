@@ -13,7 +13,7 @@ import { createTestApp, registerMock, type TestApp } from "../../src/testing.ts"
 import { clock } from "../../src/utils/clock.ts";
 import { widgetBackgroundTaskDispatcher } from "../home_screen/background_refresh.ts";
 import { fetchAndPersistWidgetData } from "../home_screen/refresh_widgets.ts";
-import { getBackgroundWorkFunctions } from "./background_work.ts";
+import { getBackgroundWorkContext } from "./background_work.ts";
 import { getSchedule } from "./schedule.ts";
 import { getHomeWidgetStore } from "./widgets.ts";
 
@@ -23,7 +23,7 @@ let server: WebSocketServer;
 
 beforeEach(async () => {
   app = await createTestApp({ withLocalGame: true });
-  getBackgroundWorkFunctions(app.context).runDueTaskInHost = widgetBackgroundTaskDispatcher;
+  getBackgroundWorkContext(app.context).runDueTaskInHost = widgetBackgroundTaskDispatcher;
   server = new WebSocketServer({ port: 0 });
   server.on("connection", (socket) => getHomeWidgetStore(app.context).acceptSocket(socket));
   await signIn(app.game.firstPlayerApiKey);

@@ -33,7 +33,7 @@ const playerIndependentKeys = [
 
 /** Stores which home-screen widgets are placed, and the values that they show. */
 export class HomeWidgetStore implements HomeWidgets {
-  private readonly _publicConfig: HostContext["config"]["client"];
+  private readonly _publicHostConfig: HostContext["config"]["client"];
   private readonly _widgetValues: JsonFileStore<WidgetValue>;
   /** When each widget was last open. */
   private readonly _placedWidgetLastSeenTimes: JsonFileStore<number>;
@@ -42,7 +42,7 @@ export class HomeWidgetStore implements HomeWidgets {
   private _hasWidgetReportedInstallation = false;
 
   constructor({ folder, config }: HostContext) {
-    this._publicConfig = config.client;
+    this._publicHostConfig = config.client;
     this._widgetValues = new JsonFileStore(join(folder, "host", "widgets.json"));
     this._placedWidgetLastSeenTimes = new JsonFileStore(join(folder, "host", "placed_widgets.json"));
   }
@@ -136,7 +136,7 @@ export class HomeWidgetStore implements HomeWidgets {
 
   private async _sendValuesToOpenWidgets() {
     if (this._openWidgets.size === 0) return;
-    const { gameSite, buildNumber } = this._publicConfig;
+    const { gameSite, buildNumber } = this._publicHostConfig;
     const [lastOpenTimes, values] = [
       await this._placedWidgetLastSeenTimes.readValues(),
       Object.fromEntries(await this._widgetValues.readValues()),

@@ -22,7 +22,7 @@ export class CookieBackup {
   private readonly _path: string;
   private readonly _chromium: Chromium;
   private _lastSavedText = "";
-  private _saveTimer: NodeJS.Timeout | undefined;
+  private _regularSaveTimer: NodeJS.Timeout | undefined;
 
   constructor(folder: string, chromium: Chromium) {
     this._path = getBackupPath(folder);
@@ -42,8 +42,8 @@ export class CookieBackup {
         log("The backup of the cookies couldn't be used", "browser");
       }
     }
-    this._saveTimer = setInterval(() => unawaited(this.save(), "cookies"), saveIntervalMs);
-    this._saveTimer.unref();
+    this._regularSaveTimer = setInterval(() => unawaited(this.save(), "cookies"), saveIntervalMs);
+    this._regularSaveTimer.unref();
   }
 
   async save() {
@@ -55,7 +55,7 @@ export class CookieBackup {
   }
 
   stopSaving() {
-    clearInterval(this._saveTimer);
+    clearInterval(this._regularSaveTimer);
   }
 }
 

@@ -31,16 +31,16 @@ export function forwardDialogs(context: HostContext, page: Page, waitWhileOtherT
     };
     // The answer for dialogs that the user doesn't see, as no tab shows the page or the page opens dialogs in a loop.
     // It only allows leaving the page.
-    const defaultAnswer: { accept: boolean; text?: string } = { accept: type === "beforeunload" };
+    const defaultAnswer: { accept: boolean; typedText?: string } = { accept: type === "beforeunload" };
     const isUserAsked = page.viewId !== "" && dialogRateLimiter.tryAcquire();
     // Slows down a page that opens dialogs in a loop, which would otherwise keep the host busy, too.
     if (page.viewId && !isUserAsked) await setTimeout(1000);
     // Declines the dialog if the user doesn't respond in time, as accepting could lose unsaved text.
-    const { accept, text } = isUserAsked
+    const { accept, typedText } = isUserAsked
       ? await context.requestFromClient("webView.dialog", [page.viewId, dialogRequest], dialogTimeoutMs, {
           accept: false,
         })
       : defaultAnswer;
-    page.session.post("Page.handleJavaScriptDialog", { accept, promptText: text });
+    page.session.post("Page.handleJavaScriptDialog", { accept, promptText: typedText });
   });
 }

@@ -48,7 +48,7 @@ export class Documents {
   private readonly _onBindingCall: (binding: string, payload: string, world: JavaScriptWorld) => void;
   private readonly _onWorldGone: (world: JavaScriptWorld) => void;
   private readonly _allWorlds = new Set<JavaScriptWorld>();
-  private _openedShadowRootCount = 0;
+  private _exposedShadowRootCount = 0;
   /** For each session of a frame: the frame's id, and the session of the surrounding document. */
   private readonly _frameInfoBySession = new Map<ProtocolSession, { frameId: string; outer: ProtocolSession }>();
 
@@ -117,8 +117,8 @@ export class Documents {
   }
 
   /** Gives our page scripts access to the closed shadow root that has the focus. Only the engine can do that. */
-  async openFocusedClosedShadowRoot({ session, id, uniqueId }: JavaScriptWorld) {
-    const objectGroup = `closed part ${++this._openedShadowRootCount}`;
+  async exposeFocusedClosedShadowRoot({ session, id, uniqueId }: JavaScriptWorld) {
+    const objectGroup = `closed part ${++this._exposedShadowRootCount}`;
     const closedHostQuery = { expression: "kuvo.getClosedShadowHost()", uniqueContextId: uniqueId, objectGroup };
     const { result: host } = await session.send("Runtime.evaluate", closedHostQuery);
     if (!host.objectId) return;

@@ -50,7 +50,7 @@ export class Engine {
   /** Scripts that run in every tab, in addition to the scripts of each view. */
   private _tabScripts: readonly PageScript[] = [];
   private _areTabsPaused = false;
-  private _currentRunPromise: Promise<EngineRun> | undefined;
+  private _runPromiseIfStarted: Promise<EngineRun> | undefined;
   private _isShutDown = false;
   private readonly _proxy: FilteringProxy;
   private readonly _bridgeGlobalNames: BridgeGlobalNames;
@@ -71,26 +71,26 @@ export class Engine {
   }
 
   /** The current run of the engine process. Undefined before the first view and after the process has ended. */
-  get currentRunPromise(): Promise<EngineRun> | undefined {
-    return this._currentRunPromise;
+  get runPromiseIfStarted(): Promise<EngineRun> | undefined {
+    return this._runPromiseIfStarted;
   }
 
   getOrStartRun(): Promise<EngineRun> {
     if (this._isShutDown) return Promise.reject(createViewGoneError());
-    if (!this._currentRunPromise) {
+    if (!this._runPromiseIfStarted) {
       const newRun = this._startEngine();
-      this._currentRunPromise = newRun;
+      this._runPromiseIfStarted = newRun;
       const onRunEnded = () => {
-        if (this._currentRunPromise === newRun) this._currentRunPromise = undefined;
+        if (this._runPromiseIfStarted === newRun) this._runPromiseIfStarted = undefined;
       };
       newRun.then(({ chromium }) => chromium.whenEnded.then(onRunEnded), onRunEnded);
     }
-    return this._currentRunPromise;
+    return this._runPromiseIfStarted;
   }
 
   async shutDown() {
     this._isShutDown = true;
-    const engineRun = await this._currentRunPromise?.catch(() => undefined);
+    const engineRun = await this._runPromiseIfStarted?.catch(() => undefined);
     if (engineRun) {
       engineRun.cookieBackup.stopSaving();
       await engineRun.cookieBackup.save().catch(() => undefined);
@@ -135,12 +135,12 @@ export class Engine {
     this._tabScripts = scripts.map(
       (script) => this._tabScripts.find((old) => isDeepStrictEqual(old, script)) ?? script,
     );
-    const engineRun = await this._currentRunPromise;
+    const engineRun = await this._runPromiseIfStarted;
     for (const page of engineRun?.chromium.pages.values() ?? [])
-      if (page.viewId || page.opener) this._installClientScripts(page);
+      if (page.viewId || page.opener) this._installClientScriptsInPage(page);
   }
 
-  private _installClientScripts(page: Page) {
+  private _installClientScriptsInPage(page: Page) {
     const view = this.views.get(page.viewId);
     page.clientScripts.setScripts([...(view?.scripts ?? []), ...(view?.isOutsideTabs ? [] : this._tabScripts)]);
   }
@@ -148,7 +148,7 @@ export class Engine {
   private _closePage(page: Page) {
     // Without a view id, the page emits no further events.
     page.viewId = "";
-    unawaited(async () => (await this._currentRunPromise)?.chromium.closePage(page), "web view");
+    unawaited(async () => (await this._runPromiseIfStarted)?.chromium.closePage(page), "web view");
   }
 
   /**
@@ -157,7 +157,7 @@ export class Engine {
   async showView(view: View | undefined) {
     this._shownView = view;
     this._lastShownView = view ?? this._lastShownView;
-    const engineRun = await this._currentRunPromise;
+    const engineRun = await this._runPromiseIfStarted;
     if (engineRun) await this._bringShownViewToFront(engineRun.chromium);
   }
 
@@ -198,7 +198,7 @@ export class Engine {
   /** Sets the size of the box that shows web pages, and lays out this page for the new size. */
   async setViewSize(size: { width: number; height: number; ratio: number }, page: Page) {
     this.viewSize = size;
-    const engineRun = await this._currentRunPromise;
+    const engineRun = await this._runPromiseIfStarted;
     await engineRun?.chromium.setPixelRatio(size.ratio);
     this.applyViewSize(page);
   }
@@ -230,7 +230,7 @@ export class Engine {
   private _isViewPaused = (view: View) => (this._areTabsPaused && !view.isOutsideTabs) || view.isPausedIndividually;
 
   private async _applyPauses() {
-    const engineRun = await this._currentRunPromise;
+    const engineRun = await this._runPromiseIfStarted;
     if (!engineRun) return;
     const { chromium } = engineRun;
     const views = [...this.views.values()];
@@ -283,7 +283,7 @@ export class Engine {
       requestInterceptor,
       openBlankPage: () => chromium.takeSpareOrCreateBlankPage(),
       closePage: (page) => this._closePage(page),
-      installScripts: (page) => this._installClientScripts(page),
+      installScripts: (page) => this._installClientScriptsInPage(page),
       getSettingsApplier(page) {
         const settingsApplier =
           settingsAppliersByPage.get(page) ??
@@ -293,7 +293,7 @@ export class Engine {
       },
     };
     void chromium.whenEnded.then(() => this._markPagesCrashedAfterEngineExit(engineRun));
-    await requestInterceptor.interceptAllRequests();
+    await requestInterceptor.interceptRequestsOfAllPages();
     await fileTransfers.start((page) => this.views.get(page.viewId)?.settings.allowDownloads === true);
     await chromium.startReportingPages();
     await cookieBackup.restoreAndStartSaving();
@@ -330,7 +330,7 @@ export class Engine {
     const openerView = this.views.get(page.opener?.viewId ?? "");
     if (!openerView) return;
     // Installs the scripts now, as the first document of a new window ignores scripts that come later.
-    this._installClientScripts(page);
+    this._installClientScriptsInPage(page);
     getSettingsApplier(page).applySettings(openerView.settings);
     // Offers a window without a URL to the client here, as no request would announce it.
     if (page.opener?.lastOpenedWindowUrl === "about:blank")

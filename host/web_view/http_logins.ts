@@ -16,9 +16,9 @@ export class HttpLoginStore {
   /** Keys of stored logins that Chromium has lost together with a deleted login for the same host. */
   private readonly _keysLostByChromium = new Set<string>();
   /** Ids of running requests that carry a dummy login. */
-  private readonly _dummyLoginRequestIds = new Set<string>();
+  private readonly _requestIdsWithDummyLogin = new Set<string>();
   /** URLs that are requested again because a dummy login was refused. The new request carries no dummy login. */
-  private readonly _urlsRetriedAfterDummyLogin = new Set<string>();
+  private readonly _urlsRetriedWithoutDummyLogin = new Set<string>();
 
   get allLogins(): HttpAuthLogin[] {
     return [...this._loginsByKey.values()];
@@ -32,14 +32,14 @@ export class HttpLoginStore {
   /**
    * Returns the stored login if only Chromium has lost it. Otherwise the site has refused the login, which is deleted.
    */
-  getLostOrDeleteRefusedLogin(loginRealm: LoginRealm): HttpAuthLogin | undefined {
+  getLoginOrDeleteIfRefused(loginRealm: LoginRealm): HttpAuthLogin | undefined {
     const loginKey = getLoginKey(loginRealm);
     const login = this._keysLostByChromium.delete(loginKey) ? this._loginsByKey.get(loginKey) : undefined;
     if (!login) this._loginsByKey.delete(loginKey);
     return login;
   }
 
-  deleteSelectedLogins(loginRealms: readonly LoginRealm[]) {
+  deleteGivenLogins(loginRealms: readonly LoginRealm[]) {
     for (const loginRealm of loginRealms) {
       this._loginsByKey.delete(getLoginKey(loginRealm));
       this._keysLostByChromium.delete(getLoginKey(loginRealm));
@@ -51,22 +51,22 @@ export class HttpLoginStore {
    * Returns request headers with a dummy login if the user has deleted a login for this host. Undefined: the request
    * stays as it is.
    */
-  buildDummyLoginRequestHeaders(requestId: string, url: string, headers: Record<string, string>) {
+  buildDummyLoginHeadersIfNeeded(requestId: string, url: string, headers: Record<string, string>) {
     const { host } = new URL(url);
     if (
-      this._urlsRetriedAfterDummyLogin.delete(url) ||
+      this._urlsRetriedWithoutDummyLogin.delete(url) ||
       ![...this._deletedLoginsInChromium.values()].some((loginRealm) => loginRealm.host === host)
     )
       return undefined;
-    this._dummyLoginRequestIds.add(requestId);
+    this._requestIdsWithDummyLogin.add(requestId);
     return Object.entries({ ...headers, Authorization: "Basic Og==" }).map(([name, value]) => ({ name, value }));
   }
   /**
    * Handles a site's refusal of the dummy login that this request carried. Chromium then has no login for the site any
    * more. Returns false if the request carried none.
    */
-  handleDummyLoginRefusal(requestId: string, loginRealm: LoginRealm): boolean {
-    if (!this._dummyLoginRequestIds.has(requestId)) return false;
+  checkAndRecordDummyLoginRefusal(requestId: string, loginRealm: LoginRealm): boolean {
+    if (!this._requestIdsWithDummyLogin.has(requestId)) return false;
     const loginKey = getLoginKey(loginRealm);
     if (!this._deletedLoginsInChromium.delete(loginKey) && this._loginsByKey.has(loginKey))
       this._keysLostByChromium.add(loginKey);
@@ -76,9 +76,9 @@ export class HttpLoginStore {
    * Returns whether a page failed to load only because of the dummy login, and has to be requested again. The repeated
    * request then carries no dummy login.
    */
-  checkReloadAfterDummyLogin(requestId: string, url: string, status: number | undefined): boolean {
-    const isRefused = this._dummyLoginRequestIds.delete(requestId) && status === 401;
-    if (isRefused) this._urlsRetriedAfterDummyLogin.add(url);
+  needsRetryWithoutDummyLogin(requestId: string, url: string, status: number | undefined): boolean {
+    const isRefused = this._requestIdsWithDummyLogin.delete(requestId) && status === 401;
+    if (isRefused) this._urlsRetriedWithoutDummyLogin.add(url);
     return isRefused;
   }
 }

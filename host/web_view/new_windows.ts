@@ -14,7 +14,7 @@ export class NewWindows {
   /** Functions that resolve the offer of a window: true when a view has taken the window, false when it was closed. */
   private readonly _offerResolversByWindowId = new Map<string, (isTaken: boolean) => void>();
   /** Offers by page, so that each window is offered only once. They resolve to whether a view has taken the window. */
-  private readonly _offerResultPromisesByPage = new WeakMap<Page, Promise<boolean>>();
+  private readonly _offerResultPromiseByWindow = new WeakMap<Page, Promise<boolean>>();
 
   constructor(context: HostContext, chromium: Chromium) {
     this._hostContext = context;
@@ -26,8 +26,8 @@ export class NewWindows {
    * instead, before it sent any request.
    */
   offerToClientOrClose(page: Page, url: string | null): Promise<boolean> {
-    const offer = this._offerResultPromisesByPage.get(page) ?? this._offerOrClose(page, url);
-    this._offerResultPromisesByPage.set(page, offer);
+    const offer = this._offerResultPromiseByWindow.get(page) ?? this._offerOrClose(page, url);
+    this._offerResultPromiseByWindow.set(page, offer);
     return offer;
   }
 

@@ -94,7 +94,7 @@ export class Page {
   /** Number of the current document, unique across all pages. */
   documentNumber = ++lastDocumentNumber;
   /** When the current document first drew itself, in epoch milliseconds. Undefined: not yet. */
-  firstPaintedAt: number | undefined;
+  documentFirstPaintedAt: number | undefined;
   /**
    * Whether the app is just navigating the page to another address. Input for the old document is ignored meanwhile.
    * False during a reload.
@@ -132,7 +132,7 @@ export class Page {
    * Called for each message of our page scripts about fields, focus, selection and touches. Set while the client shows
    * the page.
    */
-  onLiveViewScriptMessage: ((message: LiveViewScriptMessage, world: JavaScriptWorld) => void) | undefined;
+  onScriptMessageForLiveView: ((message: LiveViewScriptMessage, world: JavaScriptWorld) => void) | undefined;
   /** Called when the current document has drawn itself for the first time. */
   onFirstPaint: (() => void) | undefined;
   /** Called when `isAppNavigationPending` changes. */
@@ -165,7 +165,7 @@ export class Page {
   private _isLoading = false;
   /** Whether a new document has replaced the old one since the page last began to navigate. */
   private _hasDocumentSinceNavigationStart = false;
-  private _loadTimeLimitTimer: NodeJS.Timeout | undefined;
+  private _freezingDelayTimer: NodeJS.Timeout | undefined;
   /** Makes address reports wait for each other, so that the client gets them in order. */
   private _addressReportQueue: Promise<unknown> = Promise.resolve();
 
@@ -216,11 +216,11 @@ export class Page {
 
   /** Records that the user has tapped, clicked or typed in the page. */
   recordUserInput() {
-    this._recordInputOrAppNavigation();
+    this._recordInputOrAppNavigationTime();
     this._lastInputInDocumentAt = this.lastInputOrAppNavigationAt;
   }
   /** Records a tap, a key press or a navigation by the app. */
-  private _recordInputOrAppNavigation() {
+  private _recordInputOrAppNavigationTime() {
     this.lastInputOrAppNavigationAt = Date.now();
     this._userActionTimesAllowingDownload = [
       ...this._userActionTimesAllowingDownload.filter(isRecentUserAction),
@@ -363,13 +363,13 @@ export class Page {
   /**
    * Starts a navigation for the app. The client isn't asked for permission, as it is for navigations by the web page.
    */
-  navigateForApp<M extends "Page.navigate" | "Page.reload" | "Page.navigateToHistoryEntry">(
+  startNavigationForApp<M extends "Page.navigate" | "Page.reload" | "Page.navigateToHistoryEntry">(
     method: M,
     params?: CommandParams<M>,
   ) {
     if (this.isClosed) throw createViewGoneError();
     this.hasWebPageRequestedNavigation = false;
-    this._recordInputOrAppNavigation();
+    this._recordInputOrAppNavigationTime();
     const appNavigation = { isHistoryStep: method === "Page.navigateToHistoryEntry" };
     this._lastAppNavigation = appNavigation;
     this._setAppNavigationPending(method !== "Page.reload");
@@ -387,7 +387,7 @@ export class Page {
   }
 
   private _setPainted(at: number) {
-    this.firstPaintedAt = at;
+    this.documentFirstPaintedAt = at;
     this.onFirstPaint?.();
   }
 
@@ -511,16 +511,17 @@ export class Page {
       const { documentNumber } = this;
       // Treats the document as drawn if it hasn't reported that, such as an error page of the engine.
       setTimeout(() => {
-        if (this.documentNumber === documentNumber && this.firstPaintedAt === undefined) this._setPainted(Date.now());
+        if (this.documentNumber === documentNumber && this.documentFirstPaintedAt === undefined)
+          this._setPainted(Date.now());
       }, firstPaintTimeoutMs).unref();
     });
   }
 
   private _setShouldDelayFreezing(shouldDelay: boolean) {
-    clearTimeout(this._loadTimeLimitTimer);
+    clearTimeout(this._freezingDelayTimer);
     this.shouldDelayFreezing = shouldDelay;
     if (shouldDelay)
-      this._loadTimeLimitTimer = setTimeout(() => this._setShouldDelayFreezing(false), maxLoadBeforeFreezingMs).unref();
+      this._freezingDelayTimer = setTimeout(() => this._setShouldDelayFreezing(false), maxLoadBeforeFreezingMs).unref();
     else this.onLoadEndOrTimeout?.();
   }
 
@@ -540,7 +541,7 @@ export class Page {
     this.isFrozen = false;
     this.isAppNavigationPending = false;
     this.documentNumber = ++lastDocumentNumber;
-    this.firstPaintedAt = undefined;
+    this.documentFirstPaintedAt = undefined;
     this.url = url;
     if (!url.startsWith("about:")) this._lastInputInDocumentAt = 0;
     // Removes the blank first document from the history, as the user shouldn't go back to it.

@@ -19,7 +19,7 @@ beforeEach(() => {
   const page = {
     targetId: "main",
     documents: { measureFrame: async () => frameBox },
-    onLiveViewScriptMessage: (message: LiveViewScriptMessage) => liveViewMessages.push(message),
+    onScriptMessageForLiveView: (message: LiveViewScriptMessage) => liveViewMessages.push(message),
     callPageScript: async (name: string, _: unknown[], world: JavaScriptWorld) =>
       name === "hideSelectionHandles" && worldsWithHiddenHandles.push(world),
   };

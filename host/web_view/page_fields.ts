@@ -15,13 +15,13 @@ import type {
   TextFieldPositionsMessage,
 } from "./page_script_messages.ts";
 
-type MessageForPageFields = Exclude<PageScriptMessage, { is: "title" | "outside" | "fetched" | "painted" }>;
+type ScriptMessageForPageFields = Exclude<PageScriptMessage, { is: "title" | "outside" | "fetched" | "painted" }>;
 
 /** The parts of a page that `PageFields` needs. */
 interface PageForFields {
   readonly targetId: string;
   readonly documents: Documents;
-  readonly onLiveViewScriptMessage: ((message: LiveViewScriptMessage, world: JavaScriptWorld) => void) | undefined;
+  readonly onScriptMessageForLiveView: ((message: LiveViewScriptMessage, world: JavaScriptWorld) => void) | undefined;
   /** Calls a page script's function in a document. Returns undefined if the document is gone. */
   callPageScript<N extends keyof PageFunctionsCalledByHost>(
     name: N,
@@ -61,20 +61,20 @@ export class PageFields {
     this._page = page;
   }
 
-  handleMessage(message: MessageForPageFields, world: JavaScriptWorld) {
+  handleMessage(message: ScriptMessageForPageFields, world: JavaScriptWorld) {
     if (message.is === "selection") this._onSelectionChange(world, message.selection !== null);
     // Hides the selection handles of another document, which doesn't notice this press.
     if (message.is === "pressed" && this._worldWithTextSelection && this._worldWithTextSelection !== world)
       this._page.callPageScript("hideSelectionHandles", [], this._worldWithTextSelection).catch(() => undefined);
     // Ignores errors, as the document or its frame may be gone by now.
-    if (message.is === "closedPart") this._page.documents.openFocusedClosedShadowRoot(world).catch(() => undefined);
+    if (message.is === "closedPart") this._page.documents.exposeFocusedClosedShadowRoot(world).catch(() => undefined);
     else if (message.is === "resized")
       this._page.callPageScript("scrollToFocusedField", [], this._focusedDocument?.world).catch(() => undefined);
     else if (message.is === "focus") this._onFocusChange(world, message.field);
     else if (message.is === "fields") {
       this._fieldsByWorld.set(world, message);
       unawaited(this._reportFields(), "fields");
-    } else if (this._isMainFrame(world)) this._page.onLiveViewScriptMessage?.(message, world);
+    } else if (this._isMainFrame(world)) this._page.onScriptMessageForLiveView?.(message, world);
     else unawaited(this._forwardFrameMessageToClient(message, world), "frame");
   }
 
@@ -87,7 +87,7 @@ export class PageFields {
     if (this._focusedDocument?.world === world) this._onFocusChange(world, null);
     if (this._worldWithTextSelection !== world) return;
     this._worldWithTextSelection = undefined;
-    this._page.onLiveViewScriptMessage?.({ is: "selection", selection: null }, world);
+    this._page.onScriptMessageForLiveView?.({ is: "selection", selection: null }, world);
   }
 
   private _onSelectionChange(world: JavaScriptWorld, hasSelection: boolean) {
@@ -151,7 +151,7 @@ export class PageFields {
     );
     const { is, scrollX, scrollY } = mainFields;
     const fields = [...mainFields.fields, ...frameFields.filter(({ width, height }) => width > 0 && height > 0)];
-    this._page.onLiveViewScriptMessage?.(
+    this._page.onScriptMessageForLiveView?.(
       { is, scrollX, scrollY, fields: fields.slice(0, maxReportedFields) },
       mainFields.world,
     );
@@ -165,7 +165,7 @@ export class PageFields {
     if (!field) {
       const reportFocusLoss = () => {
         this._focusedDocument = undefined;
-        this._page.onLiveViewScriptMessage?.({ is: "focus", field }, world);
+        this._page.onScriptMessageForLiveView?.({ is: "focus", field }, world);
       };
       if (previousFocus) this._focusLossTimer = setTimeout(reportFocusLoss, focusLossDelayMs);
       else reportFocusLoss();
@@ -174,7 +174,7 @@ export class PageFields {
     if (previousFocus?.world !== world || previousFocus.focusNumber !== field.focus) this._lastFocusNumber++;
     this._focusedDocument = { world, focusNumber: field.focus };
     const focusMessage = { is: "focus", field: { ...field, focus: this._lastFocusNumber } } as const;
-    if (this._isMainFrame(world)) this._page.onLiveViewScriptMessage?.(focusMessage, world);
+    if (this._isMainFrame(world)) this._page.onScriptMessageForLiveView?.(focusMessage, world);
     else unawaited(this._forwardFrameMessageToClient(focusMessage, world), "focus");
   }
 
@@ -185,7 +185,7 @@ export class PageFields {
     if (isList || message.is === "selection" || (message.is === "focus" && !this._framePlacements.has(world)))
       await this._updateFramePlacement(world);
     const sendToLiveView = (pageMessage: LiveViewScriptMessage) =>
-      this._page.onLiveViewScriptMessage?.(pageMessage, world);
+      this._page.onScriptMessageForLiveView?.(pageMessage, world);
     const moveToPage = <R extends Rect>(rect: R): R => ({ ...rect, ...this._toClippedPictureRect(world, rect) });
     if (isList) sendToLiveView({ ...message, rect: moveToPage(message.rect) });
     else if (message.is === "selection" && message.selection) {

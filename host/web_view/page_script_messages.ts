@@ -72,7 +72,7 @@ export interface PageFunctionsCalledByHost {
    * Finds the element that lay at this point between two times, in epoch milliseconds. Returns how far it has moved
    * since. "missed": it is gone, covered or replaced. "scrolls": the page is still scrolling it.
    */
-  findPressShiftOrMiss(x: number, y: number, from: number, to: number): ElementShift | "scrolls" | "missed";
+  findPressedElementShift(x: number, y: number, from: number, to: number): ElementShift | "scrolls" | "missed";
   /**
    * Handles a long press. Selects the word under the finger, unless that is a link or an image. `editable`: whether the
    * finger is on a text field. `hasMenuOrSelection`: a menu opens or text was selected, so the web page gets no more

@@ -230,7 +230,7 @@ class PictureConnection {
   }
 
   /** Returns how far the element that the user saw at this point has moved since, or why the press doesn't count. */
-  private async _findPressShiftOrMiss(
+  private async _findPressedElementShift(
     page: Page,
     x: number,
     y: number,
@@ -241,7 +241,7 @@ class PictureConnection {
     if (!timeSpan || !isSeen()) return "missed";
     // A navigating page answers only from its next document, which itself refuses presses meant for the old one.
     if (page.isNavigating || !page.hasPageScripts) return noElementShift;
-    const shiftOrMissPromise = page.callPageScript("findPressShiftOrMiss", [x, y, timeSpan.from, timeSpan.to]);
+    const shiftOrMissPromise = page.callPageScript("findPressedElementShift", [x, y, timeSpan.from, timeSpan.to]);
     const timeoutError = new Error("The page is busy");
     const shiftOrMiss = await withTimeout(shiftOrMissPromise, pressCheckTimeoutMs, timeoutError).catch((error) => {
       if (error !== timeoutError) throw error;
@@ -316,7 +316,7 @@ class PictureConnection {
         ? previousScreencast.pressQueue
         : new PressQueue(
             (request) => inputHandler.sendRequest(request),
-            (x, y, seen) => this._findPressShiftOrMiss(page, x, y, seen),
+            (x, y, seen) => this._findPressedElementShift(page, x, y, seen),
             (isScrolling) => this._sendEvent({ is: "missed", view: shownView.viewNumber, isScrolling }),
           );
     const removeFrameListener = page.session.on("Page.screencastFrame", (frame) => this._onFrame(frame));
@@ -328,7 +328,7 @@ class PictureConnection {
     const removeNavigationListener = page.session.on("Page.frameNavigated", ({ frame }) => {
       if (!frame.parentId && this._screencast?.page === page) this._reportLostFocusAndSelection(this._screencast);
     });
-    page.onLiveViewScriptMessage = (message, world) => this._onScriptMessageForLiveView(message, world);
+    page.onScriptMessageForLiveView = (message, world) => this._onScriptMessageForLiveView(message, world);
     const reportNavigatedByApp = () =>
       this._sendEvent({ is: "led", view: shownView.viewNumber, yes: page.isAppNavigationPending });
     page.onAppNavigationPendingChange = reportNavigatedByApp;
@@ -337,7 +337,7 @@ class PictureConnection {
       this._reportDocumentIfShown(this._screencast);
       // Restarts the screencast for an empty document, as it looks like the previous empty one and causes no picture.
       if (this._screencast.reportedDocumentNumber !== page.documentNumber)
-        this._restartIfNoPicture(this._screencast, 1, page.firstPaintedAt);
+        this._restartIfNoPicture(this._screencast, 1, page.documentFirstPaintedAt);
     };
     this._screencast = {
       shownView,
@@ -350,7 +350,7 @@ class PictureConnection {
         removeFrameListener();
         removeLoadListener();
         removeNavigationListener();
-        page.onLiveViewScriptMessage = undefined;
+        page.onScriptMessageForLiveView = undefined;
         page.onAppNavigationPendingChange = undefined;
         page.onFirstPaint = undefined;
         page.session.post("Page.stopScreencast");
@@ -392,11 +392,11 @@ class PictureConnection {
    * one.
    */
   private _reportDocumentIfShown(screencast: Screencast) {
-    const { documentNumber: document, firstPaintedAt } = screencast.page;
+    const { documentNumber: document, documentFirstPaintedAt } = screencast.page;
     if (
       screencast.reportedDocumentNumber === document ||
-      firstPaintedAt === undefined ||
-      this._newestFrameEpochSeconds * 1000 < firstPaintedAt - paintTimeToleranceMs
+      documentFirstPaintedAt === undefined ||
+      this._newestFrameEpochSeconds * 1000 < documentFirstPaintedAt - paintTimeToleranceMs
     )
       return;
     screencast.reportedDocumentNumber = document;

@@ -11,7 +11,7 @@ export type PressShiftOrMiss = ElementShift | "scrolls" | "missed";
 interface QueuedPress {
   /** User input since the press began, including later typed input, which must not reach the page before the press. */
   delayedInput: (TouchOrMouseRequest | (() => void))[];
-  shiftOrMiss: PressShiftOrMiss | undefined;
+  pressShiftOrMiss: PressShiftOrMiss | undefined;
   startPoint: { x: number; y: number };
   /** Maximum distance of the finger from its start point so far, in pixels. */
   maxFingerDistanceSoFar: number;
@@ -31,7 +31,7 @@ const isSingleButton = (buttons: number) => (buttons & (buttons - 1)) === 0;
 const isFirstFingerDown = ({ type, points }: Extract<TouchOrMouseRequest, { is: "touch" }>) =>
   type === "start" && points.length === 1;
 
-function moveRequestWithElement(request: TouchOrMouseRequest, { dx, dy }: ElementShift): TouchOrMouseRequest {
+function shiftRequestPoints(request: TouchOrMouseRequest, { dx, dy }: ElementShift): TouchOrMouseRequest {
   if (request.is === "mouse") return { ...request, x: request.x + dx, y: request.y + dy };
   return { ...request, points: request.points.map((point) => ({ ...point, x: point.x + dx, y: point.y + dy })) };
 }
@@ -42,7 +42,7 @@ function moveRequestWithElement(request: TouchOrMouseRequest, { dx, dy }: Elemen
  */
 export class PressQueue {
   private readonly _sendToPage: (request: TouchOrMouseRequest) => void;
-  private readonly _findPressShiftOrMiss: (
+  private readonly _findPressedElementShift: (
     x: number,
     y: number,
     seen: SeenPictureAndDocumentNumbers | undefined,
@@ -56,11 +56,11 @@ export class PressQueue {
 
   constructor(
     sendToPage: PressQueue["_sendToPage"],
-    findPressShiftOrMiss: PressQueue["_findPressShiftOrMiss"],
+    findPressedElementShift: PressQueue["_findPressedElementShift"],
     onMissedPress: PressQueue["_onMissedPress"],
   ) {
     this._sendToPage = sendToPage;
-    this._findPressShiftOrMiss = findPressShiftOrMiss;
+    this._findPressedElementShift = findPressedElementShift;
     this._onMissedPress = onMissedPress;
   }
 
@@ -86,15 +86,15 @@ export class PressQueue {
     } else if (isPressStart && point) {
       const press: QueuedPress = {
         delayedInput: [request],
-        shiftOrMiss: undefined,
+        pressShiftOrMiss: undefined,
         startPoint: point,
         maxFingerDistanceSoFar: 0,
         hasEnded: false,
       };
       this._presses.push(press);
-      this.lastPressShiftOrMissPromise = this._findPressShiftOrMiss(point.x, point.y, request.seen);
+      this.lastPressShiftOrMissPromise = this._findPressedElementShift(point.x, point.y, request.seen);
       const onJudged = (shiftOrMiss: PressShiftOrMiss) => {
-        press.shiftOrMiss = shiftOrMiss;
+        press.pressShiftOrMiss = shiftOrMiss;
         this._processQueue();
       };
       this.lastPressShiftOrMissPromise.then(onJudged, () => onJudged("missed"));
@@ -112,13 +112,16 @@ export class PressQueue {
 
   private _processQueue() {
     for (let press = this._presses[0]; press; press = this._presses[0]) {
-      const { shiftOrMiss, delayedInput, maxFingerDistanceSoFar, hasEnded } = press;
-      if (maxFingerDistanceSoFar > maxTapDistance || (shiftOrMiss !== undefined && shiftOrMiss !== "missed")) {
+      const { pressShiftOrMiss, delayedInput, maxFingerDistanceSoFar, hasEnded } = press;
+      if (
+        maxFingerDistanceSoFar > maxTapDistance ||
+        (pressShiftOrMiss !== undefined && pressShiftOrMiss !== "missed")
+      ) {
         for (const one of delayedInput.splice(0))
           typeof one === "function" ? one() : this._sendToPage(this._shiftOrCancelRequest(one, press));
-        if (hasEnded && shiftOrMiss === "scrolls" && maxFingerDistanceSoFar < maxFingerMoveOfEngineTap)
+        if (hasEnded && pressShiftOrMiss === "scrolls" && maxFingerDistanceSoFar < maxFingerMoveOfEngineTap)
           this._onMissedPress(true);
-      } else if (shiftOrMiss === "missed") {
+      } else if (pressShiftOrMiss === "missed") {
         // Keeps the touch events, as the finger may still begin to scroll.
         press.delayedInput = delayedInput.filter((one) => typeof one !== "function");
         for (const one of delayedInput) if (typeof one === "function") one();
@@ -134,9 +137,9 @@ export class PressQueue {
    */
   private _shiftOrCancelRequest(
     request: TouchOrMouseRequest,
-    { shiftOrMiss, maxFingerDistanceSoFar }: QueuedPress,
+    { pressShiftOrMiss, maxFingerDistanceSoFar }: QueuedPress,
   ): TouchOrMouseRequest {
-    if (typeof shiftOrMiss === "object") return moveRequestWithElement(request, shiftOrMiss);
+    if (typeof pressShiftOrMiss === "object") return shiftRequestPoints(request, pressShiftOrMiss);
     // Cancels a touch that only stops a scrolling page, so that it doesn't tap anything.
     const isEnd = request.is === "touch" && request.type === "end" && request.points.length === 0;
     return isEnd && maxFingerDistanceSoFar < maxFingerMoveOfEngineTap ? { ...request, type: "cancel" } : request;

@@ -56,7 +56,7 @@ export class RequestInterceptor {
   /** HTML that the app has provided for the next document of a page. */
   private readonly _nextDocumentHtmlByPage = new Map<Page, string>();
   /** Pages whose current navigation was started by the web page itself, not by the app. The client decides on those. */
-  private readonly _pagesNavigatingThemselves = new WeakSet<Page>();
+  private readonly _pagesNavigatedByWebPage = new WeakSet<Page>();
   /** New windows whose first navigation the client has already allowed. */
   private readonly _newWindowsAllowedToNavigate = new WeakSet<Page>();
 
@@ -67,7 +67,7 @@ export class RequestInterceptor {
     this._canStayHttp = createPlainHttpCheck(context.config);
   }
 
-  interceptAllRequests() {
+  interceptRequestsOfAllPages() {
     const { browserSession } = this._chromium;
     browserSession.on("Fetch.requestPaused", (event) => this._onRequest(event));
     browserSession.on("Fetch.authRequired", (event) => this._onLoginRequest(event));
@@ -125,9 +125,9 @@ export class RequestInterceptor {
       });
 
     if (event.responseStatusCode !== undefined || event.responseErrorReason !== undefined) {
-      if (this.httpLogins.checkReloadAfterDummyLogin(requestId, request.url, event.responseStatusCode)) {
+      if (this.httpLogins.needsRetryWithoutDummyLogin(requestId, request.url, event.responseStatusCode)) {
         refuseRequest();
-        page.navigateForApp("Page.navigate", {
+        page.startNavigationForApp("Page.navigate", {
           url: request.url + (request.urlFragment ?? ""),
           referrer: request.headers.Referer,
         });
@@ -151,7 +151,7 @@ export class RequestInterceptor {
       });
       // Sets a time limit only for documents that the app has requested. After a timeout, the document is requested
       // again. A request of the web page itself may have spent something in the game, and must not be repeated.
-      if (!redirectTarget && !this._pagesNavigatingThemselves.has(page))
+      if (!redirectTarget && !this._pagesNavigatedByWebPage.has(page))
         page.startStalledNavigationTimer(request.url + (request.urlFragment ?? ""));
       browserSession.post("Fetch.continueRequest", { requestId });
       return;
@@ -171,8 +171,8 @@ export class RequestInterceptor {
     // Determines who has started the navigation. A redirect belongs to the navigation that it continues.
     if (!event.redirectedRequestId) {
       const isAlreadyAllowed = this._newWindowsAllowedToNavigate.delete(page);
-      if (page.hasWebPageRequestedNavigation && !isAlreadyAllowed) this._pagesNavigatingThemselves.add(page);
-      else this._pagesNavigatingThemselves.delete(page);
+      if (page.hasWebPageRequestedNavigation && !isAlreadyAllowed) this._pagesNavigatedByWebPage.add(page);
+      else this._pagesNavigatedByWebPage.delete(page);
       page.hasWebPageRequestedNavigation = false;
     }
     // Reloads the result of a form without sending the form again, which would train or buy a second time.
@@ -198,13 +198,13 @@ export class RequestInterceptor {
         this._restartWindowNavigation(page, request);
         return;
       }
-    } else if (this._pagesNavigatingThemselves.has(page)) {
+    } else if (this._pagesNavigatedByWebPage.has(page)) {
       if (!(await this.askClientToAllowNavigation(page, request.url + (request.urlFragment ?? ""), request.method))) {
         refuseRequest();
         return;
       }
     }
-    const headers = this.httpLogins.buildDummyLoginRequestHeaders(requestId, request.url, request.headers);
+    const headers = this.httpLogins.buildDummyLoginHeadersIfNeeded(requestId, request.url, request.headers);
     browserSession.post("Fetch.continueRequest", { requestId, interceptResponse: true, headers });
   }
 
@@ -218,7 +218,7 @@ export class RequestInterceptor {
     const fullUrl = url + urlFragment;
     if (page.canAccessOpener) {
       page.session.post("Runtime.evaluate", { expression: `location.replace(${JSON.stringify(fullUrl)})` });
-    } else page.navigateForApp("Page.navigate", { url: fullUrl, referrer: headers.Referer });
+    } else page.startNavigationForApp("Page.navigate", { url: fullUrl, referrer: headers.Referer });
   }
 
   /** Returns whether the client allows the navigation. Also true if the client doesn't answer in time. */
@@ -242,7 +242,7 @@ export class RequestInterceptor {
     const page = this._chromium.findPageOfFrame(frameId);
     const canAskForLogin = page?.viewId && resourceType === "Document" && authChallenge.source !== "Proxy";
     const login =
-      canAskForLogin && !this.httpLogins.handleDummyLoginRefusal(requestId, loginRealm)
+      canAskForLogin && !this.httpLogins.checkAndRecordDummyLoginRefusal(requestId, loginRealm)
         ? await this._findOrAskForLogin(page, loginRealm)
         : null;
     this._chromium.browserSession.post("Fetch.continueWithAuth", {
@@ -254,7 +254,7 @@ export class RequestInterceptor {
   }
 
   private async _findOrAskForLogin(page: Page, loginRealm: { host: string; realm: string }) {
-    const storedLogin = this.httpLogins.getLostOrDeleteRefusedLogin(loginRealm);
+    const storedLogin = this.httpLogins.getLoginOrDeleteIfRefused(loginRealm);
     if (storedLogin || !page.loginPromptRateLimiter.tryAcquire()) return storedLogin;
     const login = await this._hostContext.requestFromClient(
       "webView.login",

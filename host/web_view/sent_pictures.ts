@@ -1,15 +1,15 @@
 /** Maximum age of what a picture shows: the page may have changed in this time before the picture was made. */
-const maxPictureContentAgeMs = 60;
+const maxPictureLagBehindPageMs = 60;
 /** Maximum time until a change of the page appears in a picture, on an idle machine. */
-const maxChangeToPictureMs = 100;
+const maxChangeToPictureDelayMs = 100;
 /** Maximum time until a change of the page appears in a picture, on a busy machine. */
-const maxChangeToPictureUnderLoadMs = 400;
+const maxChangeToPictureDelayUnderLoadMs = 400;
 /**
  * Users can't react to a picture sooner than `minUserReactionMs` after it appeared, and have surely seen it after
- * `surelySeenAfterMs`. In between, a press may be meant for this picture or for the one before.
+ * `maxUserNoticeDelayMs`. In between, a press may be meant for this picture or for the one before.
  */
 const minUserReactionMs = 110;
-const surelySeenAfterMs = 150;
+const maxUserNoticeDelayMs = 150;
 /** Maximum number of remembered pictures. Enough for the slowest connection. */
 const maxRememberedPictures = 600;
 
@@ -73,20 +73,20 @@ export class SentPictures {
       this._rememberedPictures.findLast(
         (one) => one.number <= number && one.drawnAt !== undefined && one.drawnAt <= time,
       );
-    const oldest = findLastDrawnBefore(now - surelySeenAfterMs);
+    const oldest = findLastDrawnBefore(now - maxUserNoticeDelayMs);
     const newest = findLastDrawnBefore(now - minUserReactionMs);
     if (!oldest || !newest || oldest.number < this._firstPictureNumberOfDocument) return undefined;
-    return { from: getTimeSpan(oldest).from, to: getTimeSpan(newest).to };
+    return { from: getTimeSpanMatchingPage(oldest).from, to: getTimeSpanMatchingPage(newest).to };
   }
 }
 
 /** Returns the time span in which the web page looked like this picture, in epoch milliseconds. */
-function getTimeSpan({ lastIdenticalMadeAt, outdatedSince = Date.now() }: SentPicture) {
+function getTimeSpanMatchingPage({ lastIdenticalMadeAt, outdatedSince = Date.now() }: SentPicture) {
   // If the next picture followed at once, the page may already have changed when this picture was made. Then uses the
   // time just before.
   const from =
-    outdatedSince - lastIdenticalMadeAt < maxChangeToPictureMs
-      ? lastIdenticalMadeAt - maxPictureContentAgeMs
-      : Math.max(lastIdenticalMadeAt, outdatedSince - maxChangeToPictureUnderLoadMs);
+    outdatedSince - lastIdenticalMadeAt < maxChangeToPictureDelayMs
+      ? lastIdenticalMadeAt - maxPictureLagBehindPageMs
+      : Math.max(lastIdenticalMadeAt, outdatedSince - maxChangeToPictureDelayUnderLoadMs);
   return { from, to: Math.max(from, lastIdenticalMadeAt) };
 }

@@ -82,13 +82,14 @@ export class TestScreen {
    * reactions.
    */
   send(request: LiveViewRequest) {
-    if (request.is === "show" || request.is === "hide" || request.is === "drawn") this._sendWithoutWaiting(request);
+    if (request.is === "show" || request.is === "hide" || request.is === "drawn")
+      this._sendWithoutReactionDelay(request);
     else {
       this._lastInputPromise = this._lastInputPromise.then(async () => {
         const { document, picture, at } = await this._waitForVisibleDocument(request.view);
         const remainingMs = at + reactionMs - performance.now();
         if (remainingMs > 0) await new Promise((done) => setTimeout(done, remainingMs));
-        this._sendWithoutWaiting({
+        this._sendWithoutReactionDelay({
           seen: { document, picture: Math.max(picture, this._lastPictureNumber) },
           ...request,
         });
@@ -103,7 +104,7 @@ export class TestScreen {
       await new Promise((done) => setTimeout(done, 5));
     }
   }
-  private _sendWithoutWaiting(request: LiveViewRequest) {
+  private _sendWithoutReactionDelay(request: LiveViewRequest) {
     const text = JSON.stringify(request);
     this._afterDelay(() => this._fakeSocket.emit("message", Buffer.from(text), false));
   }

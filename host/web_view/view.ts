@@ -93,7 +93,7 @@ export class View {
 
   async load(url: string) {
     const address = this._toHttps(checkAndNormalizeUrl(url));
-    (await this._ensureRunningPage()).navigateForApp("Page.navigate", { url: address });
+    (await this._ensureRunningPage()).startNavigationForApp("Page.navigate", { url: address });
   }
 
   async loadHtml(html: string, baseUrl: string) {
@@ -101,22 +101,22 @@ export class View {
     const page = await this._ensureRunningPage();
     const { requestInterceptor } = await this._getOrStartEngine();
     requestInterceptor.setNextDocumentHtml(page, html);
-    page.navigateForApp("Page.navigate", { url: address });
+    page.startNavigationForApp("Page.navigate", { url: address });
   }
 
   async reload() {
     const previousPage = this.page;
     const page = await this._ensureRunningPage();
-    if (page === previousPage) page.navigateForApp("Page.reload");
+    if (page === previousPage) page.startNavigationForApp("Page.reload");
     else if (previousPage && previousPage.url !== "about:blank")
-      page.navigateForApp("Page.navigate", { url: previousPage.url });
+      page.startNavigationForApp("Page.navigate", { url: previousPage.url });
   }
 
   async navigateHistory(by: -1 | 1): Promise<boolean> {
     const { entries, currentIndex } = await this.getHistory();
     const historyEntry = entries[currentIndex + by];
     if (!historyEntry) return false;
-    this.runningPageOrThrow.navigateForApp("Page.navigateToHistoryEntry", { entryId: historyEntry.id });
+    this.runningPageOrThrow.startNavigationForApp("Page.navigateToHistoryEntry", { entryId: historyEntry.id });
     return true;
   }
 

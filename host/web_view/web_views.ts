@@ -85,8 +85,8 @@ export function createWebViewService(context: HostContext): WebViews {
     getStorageUsageAndQuota: async (id) => getView(id).getStorageUsageAndQuota(),
     deleteCurrentSiteNonCookieData: async (id) => getView(id).deleteNonCookieData(),
     getHttpAuthLogins: async () => (await engine.getOrStartRun()).requestInterceptor.httpLogins.allLogins,
-    deleteSelectedHttpAuthLogins: async (logins) =>
-      (await engine.getOrStartRun()).requestInterceptor.httpLogins.deleteSelectedLogins(logins),
+    deleteGivenHttpAuthLogins: async (logins) =>
+      (await engine.getOrStartRun()).requestInterceptor.httpLogins.deleteGivenLogins(logins),
     getLoadedFile: async (id, url) => getRunningPage(id).getLoadedFile(url),
 
     cancelDownload: async (id) => (await engine.getOrStartRun()).fileTransfers.cancelDownload(id),

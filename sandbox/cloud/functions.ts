@@ -96,7 +96,7 @@ const shareableSettingGroups: Record<string, string[]> = {
 type AssistRequest = Record<string, string | undefined>;
 
 /** Returns texts such as "level 38", one for each fact about the opponent that the request contains. */
-function listOpponentFactsInRequest(attack: AssistRequest): string[] {
+function formatOpponentFactsFromRequest(attack: AssistRequest): string[] {
   const { attackLevel, attackLife, attackAge, exactStats, ffsStats, fairFight, estimatedStats } = attack;
   const { xanax, refills, drinks } = attack;
   const [estimatedTotal] = (estimatedStats ?? "").split("\n");
@@ -147,7 +147,7 @@ export const cloudFunctions: Record<string, (data: unknown, context: FunctionCon
     if (!caller?.faction) return -2;
     const attack = data as AssistRequest;
     const opponentName = attack.attackName || `ID ${attack.attackId}`;
-    const body = `${caller.name} needs help with ${[opponentName, ...listOpponentFactsInRequest(attack)].join(", ")}`;
+    const body = `${caller.name} needs help with ${[opponentName, ...formatOpponentFactsFromRequest(attack)].join(", ")}`;
     const { attackLevel, attackAge } = attack;
     const discreetFacts = [attackLevel && `Level ${attackLevel}`, attackAge && `${attackAge} days old`].filter(Boolean);
     const details = { assistId: String(attack.attackId), bulkDetails: "" };

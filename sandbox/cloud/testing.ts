@@ -9,7 +9,7 @@ import { handleCloudRequest } from "./local_cloud.ts";
 
 export interface TestCloud {
   /** The option `localGameServer` of `createTestPlatform` and `createTestApp`, to connect the app to this cloud. */
-  localGamePortAndKey: LocalGame;
+  portAndKeyForApp: LocalGame;
   state: CloudState;
   /** The data folder, to be used by a host that connects to this cloud. */
   folder: string;
@@ -41,7 +41,7 @@ export async function startCloud(options: Partial<CloudOptions> = {}): Promise<T
   });
   await new Promise<void>((done) => server.listen(0, "127.0.0.1", done));
   const cloud: TestCloud = {
-    localGamePortAndKey: { port: (server.address() as AddressInfo).port, firstPlayerApiKey: "KuvoLocalPlayer1" },
+    portAndKeyForApp: { port: (server.address() as AddressInfo).port, firstPlayerApiKey: "KuvoLocalPlayer1" },
     state,
     folder,
     requestInterceptor: undefined,

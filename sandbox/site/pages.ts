@@ -4,7 +4,7 @@ import { subjectList } from "../subjects/subjects.ts";
 export const pages = subjectList.flatMap((subject) => subject.pages ?? []);
 
 /** The scripts of all web pages. Each is in a block of its own, so that names can't collide. */
-export const combinedSubjectScripts = subjectList
+export const combinedSiteWideScripts = subjectList
   .flatMap(({ siteWideScript }) => (siteWideScript ? `{\n${siteWideScript}\n}` : []))
   .join("\n");
 

@@ -13,7 +13,7 @@ import { formatDollars } from "../texts.ts";
 import type { World } from "../world.ts";
 import { Html, html } from "./html.ts";
 import { drawHeading, type PageDefinition, type PageRequest } from "./page.ts";
-import { ajaxRoutes, combinedSubjectScripts, pages } from "./pages.ts";
+import { ajaxRoutes, combinedSiteWideScripts, pages } from "./pages.ts";
 import { commonPageScript, styleSheet, themeScript } from "./static.ts";
 
 export interface SiteRequest {
@@ -170,7 +170,7 @@ async function handlePublicRequest(world: World, request: SiteRequest): Promise<
 const staticFiles: Record<string, [type: string, body: string]> = {
   "style.css": ["text/css", styleSheet],
   "theme.js": ["text/javascript", themeScript],
-  "site.js": ["text/javascript", `${commonPageScript}\n${combinedSubjectScripts}`],
+  "site.js": ["text/javascript", `${commonPageScript}\n${combinedSiteWideScripts}`],
   "mark.svg": ["image/svg+xml", createLetterTileSvg("Zendra", "Z")],
   "images/v2/main/ajax-loader.gif": ["image/svg+xml", createLetterTileSvg("Loading", "…")],
   "files/newspaper.txt": [

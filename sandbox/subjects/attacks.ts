@@ -35,7 +35,7 @@ import { getHospitalizedByHtml, getStatus, getStatusCauses, getUnableToActReason
 import { getAllWars } from "./wars.ts";
 
 declare module "../state.ts" {
-  interface State {
+  interface LocalGameState {
     attacks: Attack[];
   }
 }
@@ -238,7 +238,7 @@ const defineAttackPage = (path: string, sid: string): PageDefinition => ({
 });
 
 export const attacksSubject: Subject = {
-  initialStateValueGetters: { attacks: (_, world) => createInitialAttacks(world) },
+  initialLocalGameValueGetters: { attacks: (_, world) => createInitialAttacks(world) },
   v1Selections: {
     user: {
       attacks(call) {

@@ -7,7 +7,7 @@ import type { Subject } from "../subject.ts";
 import type { World } from "../world.ts";
 
 declare module "../state.ts" {
-  interface State {
+  interface LocalGameState {
     chat: { said: ChatMessage[]; users: Record<string, ChatUserSettings> };
   }
 }
@@ -59,7 +59,7 @@ export function sendChatMessage(world: World, from: Player, channel: string, tex
 const getChannelName = (channel: string) => channel.replace(/-.*/, "").replace(/^./, (first) => first.toUpperCase());
 
 export const chatSubject: Subject = {
-  initialStateValueGetters: {
+  initialLocalGameValueGetters: {
     chat: (_, world) => {
       const { odette, ines } = getNamedPlayersAndRivals(world);
       const channel = `faction-${odette.faction}`;

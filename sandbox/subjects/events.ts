@@ -2,14 +2,14 @@ import { type ApiCall, getRequestedLimitOrDefault, requireOwnPlayer, toKeyedObje
 import { getNamedPlayersAndRivals } from "../population.ts";
 import { seededInteger } from "../seeded_random.ts";
 import { Html, html } from "../site/html.ts";
-import type { Player, State } from "../state.ts";
+import type { LocalGameState, Player } from "../state.ts";
 import type { ApiResponse, Subject } from "../subject.ts";
 import { escapeHtml, formatTimeAgo } from "../texts.ts";
 import { daySeconds, hourSeconds, minuteSeconds } from "../times.ts";
 import type { World } from "../world.ts";
 
 declare module "../state.ts" {
-  interface State {
+  interface LocalGameState {
     /** All players' events. An event with a future time stays hidden until then. */
     events: { id: number; to: number; at: number; html: string; read: boolean }[];
   }
@@ -22,10 +22,10 @@ export function addEvent(world: World, player: Player, html: string, at = world.
   world.state.events.push({ id: world.createId(), to: player.id, at, html, read: false });
 }
 
-function createInitialEvents(world: World): State["events"] {
+function createInitialEvents(world: World): LocalGameState["events"] {
   const { mara, tobias, odette, piet, ines, foe } = getNamedPlayersAndRivals(world);
   const now = world.nowSeconds();
-  const events: State["events"] = [];
+  const events: LocalGameState["events"] = [];
   const addInitialEvent = (to: Player, secondsAgo: number, html: string, read = true) =>
     events.push({ id: world.createId(), to: to.id, at: now - secondsAgo, html, read });
   const viewLink = '[<a href="/loader.php?sid=attackLog&ID=1">view</a>]';
@@ -105,7 +105,7 @@ function listEvents(call: ApiCall, unreadOnly: boolean): ApiResponse {
 }
 
 export const eventsSubject: Subject = {
-  initialStateValueGetters: { events: (_, world) => createInitialEvents(world) },
+  initialLocalGameValueGetters: { events: (_, world) => createInitialEvents(world) },
   v1Selections: { user: { events: (call) => listEvents(call, false), newevents: (call) => listEvents(call, true) } },
   pages: [
     {

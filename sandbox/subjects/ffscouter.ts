@@ -9,7 +9,7 @@ import { getTotalStats, statNames } from "./gym.ts";
 import { getLastAction, getStatus, getStatusCauses } from "./status.ts";
 
 declare module "../state.ts" {
-  interface State {
+  interface LocalGameState {
     /** API keys registered with the FF Scouter service, and the times of recent attempts to register. */
     scouted: { keys: string[]; attempts: number[] };
   }
@@ -201,6 +201,6 @@ function handleFFScouterRequest(call: ServiceCall): ServiceResponse | undefined 
 }
 
 export const ffscouterSubject: Subject = {
-  initialStateValueGetters: { scouted: () => ({ keys: [], attempts: [] }) },
+  initialLocalGameValueGetters: { scouted: () => ({ keys: [], attempts: [] }) },
   outsideServiceHandlersByName: { ffscouter: handleFFScouterRequest },
 };

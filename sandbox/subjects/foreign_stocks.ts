@@ -11,7 +11,7 @@ import { countries } from "./status.ts";
 type StockReports = Record<string, { at: number; items: { id: number; quantity: number; cost: number }[] }>;
 
 declare module "../state.ts" {
-  interface State {
+  interface LocalGameState {
     stockReports: { ovik: StockReports; prometheus: StockReports };
   }
 }
@@ -163,7 +163,7 @@ export function getStockHistory(world: World, name: string) {
 
 /** Stocks in foreign shops, and the sites that collect them. The shops themselves are in `foreign_shops.ts`. */
 export const foreignStocksSubject: Subject = {
-  initialStateValueGetters: { stockReports: () => ({ ovik: {}, prometheus: {} }) },
+  initialLocalGameValueGetters: { stockReports: () => ({ ovik: {}, prometheus: {} }) },
   outsideServiceHandlersByName: {
     prometheus({ world, method, path, body }) {
       if (path !== "/api/travel") return undefined;

@@ -11,7 +11,7 @@ import { getBar, setBar } from "./bars.ts";
 import { getStatus, getStatusCauses, getUnableToActReason } from "./status.ts";
 
 declare module "../state.ts" {
-  interface State {
+  interface LocalGameState {
     /** When the jail terms of invented inmates who were freed early would have ended, by inmate id. */
     freedInmateTermEnds: Record<string, number>;
   }
@@ -107,7 +107,7 @@ function handleBailOrBust({ world, player, query }: PageRequest) {
 const { page, listAjaxRoute } = definePagedList("jailview.php", "Jail", drawInmateRows, "users-list");
 
 export const jailSubject: Subject = {
-  initialStateValueGetters: { freedInmateTermEnds: () => ({}) },
+  initialLocalGameValueGetters: { freedInmateTermEnds: () => ({}) },
   pages: [
     { path: "jailview.php", queryPatterns: { step: /^(buy|breakout)1?$/ }, title: "Jail", draw: handleBailOrBust },
     page,

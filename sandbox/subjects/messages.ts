@@ -11,7 +11,7 @@ import type { World } from "../world.ts";
 import { getEvents } from "./events.ts";
 
 declare module "../state.ts" {
-  interface State {
+  interface LocalGameState {
     messages: Message[];
   }
 }
@@ -84,7 +84,7 @@ function listMessages(call: ApiCall, unreadOnly: boolean): ApiResponse {
 }
 
 export const messagesSubject: Subject = {
-  initialStateValueGetters: { messages: (_, world) => createInitialMessages(world) },
+  initialLocalGameValueGetters: { messages: (_, world) => createInitialMessages(world) },
   v1Selections: {
     user: {
       messages: (call) => listMessages(call, false),

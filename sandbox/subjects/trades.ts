@@ -22,7 +22,7 @@ interface Offer {
 }
 
 declare module "../state.ts" {
-  interface State {
+  interface LocalGameState {
     trades: { id: number; offers: [Offer, Offer]; isOver: boolean }[];
     /** How the two trade price sites respond: correctly, with errors, or with missing prices. */
     priceSiteBehavior: "fine" | "refusing" | "confused";
@@ -148,7 +148,7 @@ function handleZendraExchange({ world, method, path, body }: ServiceCall): Servi
 }
 
 declare module "../state.ts" {
-  interface State {
+  interface LocalGameState {
     /** Items and prices in the receipts of the price site "Zendra W3B", by receipt id. */
     w3bReceiptLines: Record<string, { itemId: number; name: string; quantity: number; priceUsed: number }[]>;
   }
@@ -204,7 +204,7 @@ const pickThreeTradeableCatalogueItems = (world: World, from: number) =>
   world.items.filter(({ tradeable }) => tradeable).slice(from, from + 3);
 
 export const tradesSubject: Subject = {
-  initialStateValueGetters: {
+  initialLocalGameValueGetters: {
     priceSiteBehavior: () => "fine",
     w3bReceiptLines: () => ({}),
     trades(_, world) {

@@ -8,7 +8,7 @@ import type { World } from "../world.ts";
 import { getChain } from "./chain.ts";
 
 declare module "../state.ts" {
-  interface State {
+  interface LocalGameState {
     /**
      * Start of one war for each pair of factions, in epoch seconds. The pair has another war every week before and
      * after.
@@ -76,7 +76,7 @@ export function getAllWars(world: World) {
 }
 
 export const warsSubject: Subject = {
-  initialStateValueGetters: {
+  initialLocalGameValueGetters: {
     warStartsByPair: (_, { state: { born } }) => [born + 26 * hourSeconds, born - 5 * hourSeconds],
   },
   v1Selections: {

@@ -18,7 +18,7 @@ declare module "../state.ts" {
       captcha: boolean;
     };
   }
-  interface State {
+  interface LocalGameState {
     /** Player ids by one-time token of the external sign-in service. */
     idTokens: Record<string, number>;
   }
@@ -130,7 +130,7 @@ export const websiteLoginSubject: Subject = {
       captcha: false,
     }),
   },
-  initialStateValueGetters: { idTokens: () => ({}) },
+  initialLocalGameValueGetters: { idTokens: () => ({}) },
   playerPropertySetters: {
     email(_, { login }, email) {
       login.email = String(email);

@@ -24,7 +24,7 @@ test("starts controllers in a fixed order, and creates providers only when they 
       controllerFactories: { UserController: createController("user") },
       pages: { ForeignStockPage: async () => null as never },
     },
-    { providerFactories: { FirestoreHelper: () => ({ is: "here" }) as never } },
+    { lazyProviderFactories: { FirestoreHelper: () => ({ is: "here" }) as never } },
   ]);
   expect(hasPage("ForeignStockPage")).toBe(true);
   expect(startedNames).toEqual([]);

@@ -12,7 +12,7 @@ export interface Feature {
   /** Pages and dialogs that other code opens by name. Each one's file loads when it is first opened. */
   pages?: { [N in keyof Pages]?: PageLoader<Pages[N]> };
   /** Providers by name. Each is created when other code first looks it up. */
-  providerFactories?: { [N in keyof SharedInstances]?: () => SharedInstances[N] };
+  lazyProviderFactories?: { [N in keyof SharedInstances]?: () => SharedInstances[N] };
   /** Controllers by name. All are created and started with the app, those of `firstControllersToStart` first. */
   controllerFactories?: { [N in keyof SharedInstances]?: () => SharedInstances[N] };
   /**
@@ -39,7 +39,7 @@ export interface Feature {
    */
   onPreviousPlayerSignedOut?(): HookResult;
   /**
-   * Runs when another player signs in than last time, while the settings in `defaultPlayerSettings` are reset. Delete
+   * Runs when another player signs in than last time, while the settings in `defaultAccountSettings` are reset. Delete
    * all other data about the previous player except lists and notes, since some people switch between two accounts.
    * Runs again at the next start if it was interrupted.
    */
@@ -80,9 +80,9 @@ let registeredFeatures: readonly Feature[] = [];
 /** Registers the pages, providers and tools of all features without starting them. */
 export function registerFeatures(newFeatures: readonly Feature[]) {
   registeredFeatures = newFeatures;
-  for (const { pages = {}, providerFactories = {}, webPageTools: tools = [] } of newFeatures) {
+  for (const { pages = {}, lazyProviderFactories = {}, webPageTools: tools = [] } of newFeatures) {
     for (const [name, load] of Object.entries(pages)) registerPage(name as keyof Pages, load as PageLoader<object>);
-    for (const [name, make] of Object.entries(providerFactories))
+    for (const [name, make] of Object.entries(lazyProviderFactories))
       provide(name as keyof SharedInstances, make as () => never);
     for (const tool of tools) registerWebPageTool(tool);
   }

@@ -1,17 +1,19 @@
 import type { Field } from "./record.ts";
 
-/** Pairs of a text in the game's JSON and the app's value for it. `valueByText` finds the value, `reverse` the text. */
+/**
+ * Pairs of a text in the game's JSON and the app's value for it. `textToValueMap` finds the value, `reverse` the text.
+ */
 export class EnumValues<T> {
-  readonly valueByText: ReadonlyMap<string, T>;
-  private _textByValue: ReadonlyMap<T, string> | undefined;
+  readonly textToValueMap: ReadonlyMap<string, T>;
+  private _valueToTextMap: ReadonlyMap<T, string> | undefined;
 
   constructor(map: Iterable<readonly [string, T]>) {
-    this.valueByText = new Map(map);
+    this.textToValueMap = new Map(map);
   }
 
   get reverse(): ReadonlyMap<T, string> {
-    this._textByValue ??= new Map([...this.valueByText].map(([text, value]) => [value, text]));
-    return this._textByValue;
+    this._valueToTextMap ??= new Map([...this.textToValueMap].map(([text, value]) => [value, text]));
+    return this._valueToTextMap;
   }
 }
 
@@ -19,7 +21,7 @@ export class EnumValues<T> {
 export const enumField = <T>(values: EnumValues<T>): Field<T | null> => ({
   readField(json, key) {
     const value = json.get(key);
-    return typeof value === "string" ? (values.valueByText.get(value) ?? null) : null;
+    return typeof value === "string" ? (values.textToValueMap.get(value) ?? null) : null;
   },
   convertFieldToJson: (value) => (value === null ? null : (values.reverse.get(value) ?? null)),
   createValueForEmptyRecord: () => null,

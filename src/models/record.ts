@@ -145,16 +145,16 @@ export const clampedInt = (min: number, max: number): ValueType<number> => ({
     return parsedNumber === undefined ? undefined : Math.min(max, Math.max(min, parsedNumber));
   },
 });
-const readNumberOrUndefined = (value: JsonValue) =>
+const readJsonNumberOrUndefined = (value: JsonValue) =>
   value instanceof RealNumber ? value.value : int.readValueOrUndefined(value);
 /** Any number. It is always written with a fraction, e.g. 3 as 3.0. */
 export const real: ValueType<number> = {
   typeName: "a number",
-  readValueOrUndefined: readNumberOrUndefined,
+  readValueOrUndefined: readJsonNumberOrUndefined,
   writeValue: (value) => new RealNumber(value),
 };
 /** A number written with a fraction or an exponent, such as 3.0. Integers such as 3 are refused. */
-export const realWithFraction: ValueType<number> = {
+export const realWithRequiredFraction: ValueType<number> = {
   typeName: "a number with a fraction",
   readValueOrUndefined: (value) => (value instanceof RealNumber ? value.value : undefined),
   writeValue: (value) => new RealNumber(value),
@@ -163,7 +163,7 @@ export const realWithFraction: ValueType<number> = {
 export const truncatedInt: ValueType<number> = {
   typeName: "a number",
   readValueOrUndefined: (value) => {
-    const number = readNumberOrUndefined(value);
+    const number = readJsonNumberOrUndefined(value);
     return number === undefined ? undefined : Math.trunc(number);
   },
   writeValue: writeUnchanged,
@@ -322,7 +322,7 @@ export const nullIfInvalid = <T>(valueType: ValueType<T>): Field<T | null> => ({
 });
 
 /** A field that keeps whatever JSON value it has, or null if missing. */
-export const asIs: Field<JsonValue> = {
+export const anyJsonOrNull: Field<JsonValue> = {
   readField: (json, key) => json.get(key) ?? null,
   convertFieldToJson: (value) => value ?? null,
   createValueForEmptyRecord: () => null,

@@ -1,7 +1,7 @@
 import type { Feature } from "../config/features.ts";
 
 /** The drawer's About, Tips and Wiki pages. */
-export const aboutTipsAndWikiFeature: Feature = {
+export const tipsWikiAndAboutFeature: Feature = {
   pages: {
     "section:about": () => import("./about_page.tsx"),
     "section:tips": () => import("./tips_page.tsx"),

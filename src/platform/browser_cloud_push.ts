@@ -27,7 +27,7 @@ export class BrowserCloudPush implements CloudPush {
   async getUserPushToken() {
     if (globalThis.Notification?.permission === "granted" && navigator.serviceWorker) {
       this._registrationPromise ??= withTimeout(
-        this._registerOrClearPromise(),
+        this._registerOrAllowRetry(),
         registerTimeoutMs,
         new Error("There is no push service"),
       );
@@ -49,7 +49,7 @@ export class BrowserCloudPush implements CloudPush {
   }
 
   /** Registers the browser. After an error, the next `getUserPushToken` tries again; after a timeout, no call does. */
-  private async _registerOrClearPromise() {
+  private async _registerOrAllowRetry() {
     try {
       await this._registerAndStoreTokenInHost();
     } catch (error) {

@@ -17,14 +17,14 @@ function parseSafeUrl(url: string): URL | undefined {
 const doubleTapMs = 1000;
 /** How long the toast of `askForTap` is shown. */
 const tapRequestToastSeconds = 30;
-let hideTapRequestToast: (() => void) | undefined;
+let closeToastAskingForTap: (() => void) | undefined;
 /**
  * Shows a toast with a button, for actions that browsers allow only right after a tap. Replaces an earlier toast of
  * this kind.
  */
 function askForTap(text: string, button: string, onTap: () => void) {
-  hideTapRequestToast?.();
-  hideTapRequestToast = showToast({ text, seconds: tapRequestToastSeconds, action: { text: button, run: onTap } });
+  closeToastAskingForTap?.();
+  closeToastAskingForTap = showToast({ text, seconds: tapRequestToastSeconds, action: { text: button, run: onTap } });
 }
 
 const createBlob = (content: string | Uint8Array, type: string) => new Blob([content as BlobPart], { type });

@@ -17,7 +17,7 @@ const untrustedCertificateReason =
   "This browser doesn't trust your computer's certificate yet, and shows no alerts until it does.";
 const noPushServiceReason =
   "No push service answers this browser, so alerts come here only while the app is open. Private windows have none, and some browsers neither: Chrome, Edge, Firefox and Safari do.";
-const alertRejectedByPushServiceReason =
+const lastPushRejectedReason =
   'This browser\'s push service turned the last alert away, so they come here only while the app is open. It may want to know whom to reach: see "contact" in the README.';
 
 const permissionAskedStorageKey = "kuvo_askedForNotices";
@@ -174,7 +174,7 @@ export class BrowserNotifications implements DeviceNotifications {
   private async _subscribe(): Promise<DeviceNotificationsAvailability> {
     try {
       const pushService = await this._pushServicePromiseWithResolvers.promise;
-      const { applicationServerKey } = await pushService.getNotificationRoutesWhileClosed();
+      const { applicationServerKey } = await pushService.getWaysToNotifyWhileClosed();
       if (applicationServerKey !== null) {
         const timeoutError = new Error("There is no push service");
         const subscription = await withTimeout(
@@ -186,7 +186,7 @@ export class BrowserNotifications implements DeviceNotifications {
           subscription.toJSON() as BrowserSubscription,
           await this._prepareAndGetWorkerAuthKey(subscription),
         );
-        if (!isAccepted) return { is: "while open", why: alertRejectedByPushServiceReason };
+        if (!isAccepted) return { is: "while open", why: lastPushRejectedReason };
       }
       return { is: "on" };
     } catch (error) {

@@ -8,7 +8,7 @@ export interface SimulatedPhone {
   buildId: string;
 }
 
-export interface HostComputer {
+export interface HostComputerService {
   getSimulatedPhone(): Promise<SimulatedPhone>;
   /** Returns the host process's memory in bytes: "dalvikPss", "nativePss", "otherPss" and "totalPss". */
   getHostProcessMemory(): Promise<Record<string, number> | null>;
@@ -23,7 +23,7 @@ export interface HostComputer {
 }
 
 /** Whether the host can connect to the game's API. Changes are emitted as the event "gameReachability". */
-export interface GameReachabilityService {
+export interface GameApiReachabilityService {
   isGameReachable(): Promise<boolean>;
 }
 

@@ -113,14 +113,14 @@ export interface HostConnectionOptions {
   tabId: string;
   /** Whether the user has just opened the client. False: the browser tab has only reloaded. */
   isOpenedByUser: boolean;
-  clientDeviceService: ClientDevice;
+  clientDevice: ClientDevice;
 }
 
 /** The client's side of the connection to the host. */
 export class HostConnection {
   readonly state = new ValueStream<ConnectionState>("connecting");
   /** Whether the host has been silent for some seconds since user input, without the connection being lost yet. */
-  readonly isConnectionStalledStream = new ValueStream(false);
+  readonly stallStatusStream = new ValueStream(false);
   private _lastConnectionCheckAt = 0;
   private _stallTimer: ReturnType<typeof setTimeout> | undefined;
   private readonly _options: HostConnectionOptions;
@@ -169,7 +169,7 @@ export class HostConnection {
       services.set("push", new BrowserCloudPush(this._createService("push") as CloudPush, config.cloudPush));
     const clientMembers = {
       config,
-      clientDevice: this._options.clientDeviceService,
+      clientDevice: this._options.clientDevice,
       on: <T extends keyof PlatformEvents>(topic: T, listener: (event: PlatformEvents[T]) => void) => {
         const listeners = this._listeners.get(topic) ?? new Set();
         this._listeners.set(topic, listeners.add(listener as (event: never) => void));
@@ -225,18 +225,18 @@ export class HostConnection {
     )
       return;
     this._lastConnectionCheckAt = now;
-    this._sendMessageIfConnected(["ping"]);
-    this._stallTimer = setTimeout(() => this.isConnectionStalledStream.set(true), connectionCheckTimeoutMs);
+    this._sendOrDropMessage(["ping"]);
+    this._stallTimer = setTimeout(() => this.stallStatusStream.set(true), connectionCheckTimeoutMs);
   }
 
   private _clearStall() {
     clearTimeout(this._stallTimer);
     this._stallTimer = undefined;
-    if (this.isConnectionStalledStream.value) this.isConnectionStalledStream.set(false);
+    if (this.stallStatusStream.value) this.stallStatusStream.set(false);
   }
 
   /** Handles the user's return to this client, which then becomes active unless another one is in use. */
-  becomeActiveOrCheckConnection() {
+  checkOrReconnectOnReturn() {
     this._clientOpenedOrShownAt = this._lastUserActivityAt = Date.now();
     if (this.state.value === "elsewhere") this._connect();
     else this.checkOrReconnect();
@@ -252,7 +252,7 @@ export class HostConnection {
   /** Checks the connection at once, or reconnects, e.g. after the network has returned. */
   checkOrReconnect() {
     if (isConnectedState(this.state.value)) {
-      this._sendMessageIfConnected(["ping"]);
+      this._sendOrDropMessage(["ping"]);
       this._startSilenceTimer(connectionCheckTimeoutMs);
     } else if (this._retryTimer !== undefined) {
       this._connect();
@@ -327,12 +327,12 @@ export class HostConnection {
         },
       };
       this._pendingCalls.set(callNumber, pendingCall);
-      if (canSend) this._sendBytesIfConnected(encodedMessage);
+      if (canSend) this._sendOrDropBytes(encodedMessage);
     });
   }
 
-  private _sendMessageIfConnected(message: MessageToHost) {
-    this._sendBytesIfConnected(encodeMessage(message));
+  private _sendOrDropMessage(message: MessageToHost) {
+    this._sendOrDropBytes(encodeMessage(message));
   }
 
   /**
@@ -341,7 +341,7 @@ export class HostConnection {
   private _confirmReceivedResult(number: number) {
     if (this._resultNumbersToConfirm.push(number) > 1) return;
     setTimeout(
-      () => this._sendMessageIfConnected(["got", ...this._resultNumbersToConfirm.splice(0)]),
+      () => this._sendOrDropMessage(["got", ...this._resultNumbersToConfirm.splice(0)]),
       resultConfirmationBatchDelayMs,
     );
   }
@@ -349,7 +349,7 @@ export class HostConnection {
   /** Tells the host which messages have arrived, and when the user last used this client. */
   private _confirmMessagesAndReportUse() {
     this._lastAliveMessageSentAt = Date.now();
-    this._sendMessageIfConnected([
+    this._sendOrDropMessage([
       "alive",
       this._lastReceivedMessageNumber,
       this._lastUserActivityAt && this._lastAliveMessageSentAt - this._lastUserActivityAt,
@@ -357,7 +357,7 @@ export class HostConnection {
   }
 
   /** Sends the message, or drops it if there is no connection. Announces a large message first. */
-  private _sendBytesIfConnected(encodedMessage: Uint8Array<ArrayBuffer>) {
+  private _sendOrDropBytes(encodedMessage: Uint8Array<ArrayBuffer>) {
     if (this._socket?.readyState !== WebSocket.OPEN) return;
     if (encodedMessage.length > minAnnouncedMessageBytes)
       this._socket.send(encodeMessage(["ping", encodedMessage.length]));
@@ -533,7 +533,7 @@ export class HostConnection {
       return;
     }
     this.state.set("open");
-    for (const { encodedMessage } of this._pendingCalls.values()) this._sendBytesIfConnected(encodedMessage);
+    for (const { encodedMessage } of this._pendingCalls.values()) this._sendOrDropBytes(encodedMessage);
     if (!previousWelcome) this._resolveWelcome(welcome);
   }
 
@@ -557,10 +557,10 @@ export class HostConnection {
     );
     // Sends all pending calls, including those that were made while the settings were being sent.
     if (hasNewestSettings)
-      for (const { encodedMessage } of this._pendingCalls.values()) this._sendBytesIfConnected(encodedMessage);
+      for (const { encodedMessage } of this._pendingCalls.values()) this._sendOrDropBytes(encodedMessage);
     this.state.set(hasNewestSettings ? "restarted" : "overtaken");
     // Updates the storage state, as a full disk may only have concerned the former host.
-    if (hasNewestSettings) unawaited(this._callService("storageReporter", "emitState", []), "storage");
+    if (hasNewestSettings) unawaited(this._callService("storageProblemReporter", "emitState", []), "storage");
     for (const [, call] of unrepeatableCalls) call.reject(new PlatformError("gone", "The host was started anew"));
   }
 

@@ -7,14 +7,14 @@ import type { AwardsWebsite } from "./awards.ts";
 import type { BackgroundTasks, CloudPush, PushMessage } from "./background.ts";
 import type { ClientDevice } from "./client_device.ts";
 import type { Chat, Cloud, CloudUser, RemoteConfig, Telemetry } from "./cloud.ts";
-import type { GameReachabilityService, HostComputer, PublicConfig } from "./device.ts";
+import type { GameApiReachabilityService, HostComputerService, PublicConfig } from "./device.ts";
 import type { AppFolderFiles } from "./files.ts";
 import type { GameLogin } from "./game_login.ts";
 import type { HomeWidgets } from "./home_widgets.ts";
 import type { Http } from "./http.ts";
 import type { LiveUpdate, LiveUpdateKind, LiveUpdates } from "./live_updates.ts";
 import type { Alarms, NotificationResponse, Notifications, ShownNotification } from "./notifications.ts";
-import type { KeyValueStore, SettingsStore, StorageReporter, StorageState } from "./stores.ts";
+import type { KeyValueStore, SettingsStore, StorageProblemReporter, StorageState } from "./stores.ts";
 import type { WebPush } from "./web_push.ts";
 import type { WebViewClientRequests, WebViewEvent, WebViews } from "./web_views.ts";
 
@@ -24,10 +24,10 @@ export interface HostServices {
   keyValue: KeyValueStore;
   /** Store for data that arrives by push while the app is closed. The app processes the data when it starts. */
   pushInbox: KeyValueStore;
-  storageReporter: StorageReporter;
+  storageProblemReporter: StorageProblemReporter;
   http: Http;
-  hostComputer: HostComputer;
-  gameReachability: GameReachabilityService;
+  hostComputer: HostComputerService;
+  gameReachability: GameApiReachabilityService;
   files: AppFolderFiles;
   notifications: Notifications;
   alarms: Alarms;

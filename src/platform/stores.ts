@@ -15,7 +15,7 @@ export interface StorageState {
  * Reports problems with the host's disk. A change that the disk refuses still succeeds for its caller: the host keeps
  * it in memory, writes it as soon as possible and informs the user.
  */
-export interface StorageReporter {
+export interface StorageProblemReporter {
   /** Emits the current state as the event "storage", as happens at each change of the state. */
   emitState(): Promise<void>;
   /**

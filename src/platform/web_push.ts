@@ -6,7 +6,7 @@ export interface BrowserSubscription {
 }
 
 /** How notifications reach the user while no client is open. */
-export interface NotificationRoutesWhileClosed {
+export interface WaysToNotifyWhileClosed {
   /**
    * Public key with which the calling browser subscribes. Null: the browser needs no pushes, as it runs on the host's
    * computer, whose desktop shows notifications.
@@ -19,7 +19,7 @@ export interface NotificationRoutesWhileClosed {
 /** Sends notifications to the user's browsers. A subscription ends when its browser is signed out. */
 export interface WebPush {
   /** Returns how notifications reach the user now. */
-  getNotificationRoutesWhileClosed(): Promise<NotificationRoutesWhileClosed>;
+  getWaysToNotifyWhileClosed(): Promise<WaysToNotifyWhileClosed>;
   /**
    * Sends further notifications for the calling browser to this subscription. Returns false if the browser's push
    * service refused the last one. With `workerAuthKey`, the browser's service worker can report a new subscription

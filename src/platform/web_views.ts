@@ -183,7 +183,7 @@ export interface WebViews {
   /** Returns the logins that the user has entered for HTTP authentication. */
   getHttpAuthLogins(): Promise<HttpAuthLogin[]>;
   /** Deletes the logins, so that the websites ask for them again. */
-  deleteSelectedHttpAuthLogins(logins: readonly Pick<HttpAuthLogin, "host" | "realm">[]): Promise<void>;
+  deleteGivenHttpAuthLogins(logins: readonly Pick<HttpAuthLogin, "host" | "realm">[]): Promise<void>;
   /** Returns a file that the web page has loaded, without a new request. Null: the engine no longer has it. */
   getLoadedFile(viewId: string, url: string): Promise<Uint8Array | null>;
 
@@ -264,7 +264,7 @@ export interface WebViewClientRequests {
   "webView.dialog": (
     viewId: string,
     dialog: { kind: "alert" | "confirm" | "prompt" | "beforeunload"; message: string; initial: string; host: string },
-  ) => Promise<{ accept: boolean; text?: string }>;
+  ) => Promise<{ accept: boolean; typedText?: string }>;
   /** A web page calls a handler of the app by its name. If the handler throws, the web page's promise rejects. */
   "webView.handler": (
     viewId: string,

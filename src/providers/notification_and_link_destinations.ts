@@ -5,7 +5,7 @@
 import type { Pages } from "../config/pages.ts";
 import type { DrawerSection } from "../models/drawer_section.ts";
 import { getPushNotificationOptions } from "../services/push_notifications.ts";
-import { toSecureAddressUnlessLocal } from "../services/secure_address.ts";
+import { toHttpsUnlessConfiguredAsHttp } from "../services/secure_address.ts";
 import type { SettingsProvider } from "./settings_provider.ts";
 
 export type TapDestination =
@@ -130,7 +130,7 @@ const destinationsByPayloadPattern: [
       },
     }),
   ],
-  [/^\d+##-88-##(https?:\/\/\S+)$/, ([url]) => ({ url: toSecureAddressUnlessLocal(url!) })],
+  [/^\d+##-88-##(https?:\/\/\S+)$/, ([url]) => ({ url: toHttpsUnlessConfiguredAsHttp(url!) })],
 ];
 
 /** Returns the destination of a tapped notification. Null opens the app without a page. */

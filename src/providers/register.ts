@@ -37,7 +37,7 @@ declare module "../config/registry.ts" {
 
 /** The providers and controllers that all other features depend on. */
 export const coreFeature: Feature = {
-  providerFactories: {
+  lazyProviderFactories: {
     ApiCallsV2: () => ApiCallsV2,
     AuthRecovery: () => new AuthRecoveryWidgetState(),
     AuthService: () => firebaseAuth,

@@ -10,7 +10,7 @@ import { listOf, type RecordType, text } from "../models/record.ts";
 import type { SpiesSource } from "../models/spies_source.ts";
 import type { TradePriceProvider } from "../models/trades/trade_price_provider.ts";
 import { type TravelTicket, travelTicketNames } from "../models/travel/travel_ticket.ts";
-import { type NotificationType, notificationTypeChoices } from "../services/exact_alarms.ts";
+import { allNotificationTypes, type NotificationType } from "../services/exact_alarms.ts";
 import { getNotificationChannelsModifiers } from "../services/notification_channels.ts";
 import { getRawAccessors, prefs } from "../services/prefs.ts";
 import type { SettingKey } from "../services/prefs_table.ts";
@@ -30,8 +30,8 @@ function createNotificationTypeField(key: `kuvo_${string}NotificationType` & Set
   const { read, write } = getRawAccessors(key);
   return createCustomField<NotificationType>(
     "notification",
-    async () => notificationTypeChoices[Number(await read())] ?? "notification",
-    (type) => write(String(notificationTypeChoices.indexOf(type))),
+    async () => allNotificationTypes[Number(await read())] ?? "notification",
+    (type) => write(String(allNotificationTypes.indexOf(type))),
   );
 }
 /** Defines a setting that is an object in memory and JSON text in the store. */

@@ -57,7 +57,7 @@ type SettingFields = Record<string, SettingField<any, string | null | undefined>
 type AssignableSettingValues<R extends SettingFields> = {
   [F in keyof R as R[F]["setterName"] extends undefined ? F : never]: R[F]["defaultValue"];
 };
-type ReadOnlySettingValues<R extends SettingFields> = {
+type NonAssignableSettingValues<R extends SettingFields> = {
   readonly [F in keyof R as R[F]["setterName"] extends undefined ? never : F]: R[F]["defaultValue"];
 };
 type SetterMethods<R extends SettingFields> = {
@@ -152,6 +152,6 @@ export function createSettingsHolderClass<R extends SettingFields>(fields: R) {
   }
   return Holder as unknown as new () => SettingsHolder<R> &
     AssignableSettingValues<R> &
-    ReadOnlySettingValues<R> &
+    NonAssignableSettingValues<R> &
     SetterMethods<R>;
 }

@@ -2,7 +2,7 @@ import { observable, runInAction } from "mobx";
 import { find } from "../config/registry.ts";
 import { platform } from "../platform/platform.ts";
 import { prefs } from "../services/prefs.ts";
-import { defaultPlayerSettings } from "../services/prefs_table.ts";
+import { defaultAccountSettings } from "../services/prefs_table.ts";
 import { WebviewConfig } from "../services/webview_config.ts";
 import { Broadcast } from "../utils/broadcast.ts";
 import { currentRunInfo } from "../utils/current_run_info.ts";
@@ -86,7 +86,7 @@ export class SettingsProvider extends SettingsBase {
 
   /** Resets the previous player's settings in memory, after another player has signed in and the store is cleared. */
   resetPlayerSettingsInMemory() {
-    this._resetFieldsInMemory(defaultPlayerSettings);
+    this._resetFieldsInMemory(defaultAccountSettings);
   }
 
   /** Shows or hides organized crimes on the dashboard. Hiding them also forgets the single crime that was hidden. */

@@ -9,7 +9,7 @@ import {
 import { Faction, Job } from "../models/profile/shared_blocks.ts";
 import { prefs } from "../services/prefs.ts";
 import { PrefsDatabase } from "../services/prefs_database.ts";
-import { defaultPlayerSettings } from "../services/prefs_table.ts";
+import { defaultAccountSettings } from "../services/prefs_table.ts";
 import { errorText, keepOutOfLogs, log } from "../utils/log.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import { ApiCallsV1 } from "./api/api_calls_v1.ts";
@@ -197,7 +197,7 @@ export class UserController {
     this.enteredAlternativeKeys = emptyAlternativeKeys;
     const deletions = [
       this.whenPreviousPlayerSignedOut,
-      ...Object.keys(defaultPlayerSettings).map((key) => PrefsDatabase.remove(key)),
+      ...Object.keys(defaultAccountSettings).map((key) => PrefsDatabase.remove(key)),
       runHookInAllFeatures("onDifferentPlayerSignedIn", playerId),
     ];
     // Stores the new player last: if the page closes before the previous player's data is deleted, the next start

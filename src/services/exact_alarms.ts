@@ -4,8 +4,8 @@ import { errorText, log } from "../utils/log.ts";
 import { prefs } from "./prefs.ts";
 
 /** The kinds of reminder that the user can choose. Settings store the index in this list. */
-export const notificationTypeChoices = ["notification", "alarm", "timer"] as const;
-export type NotificationType = (typeof notificationTypeChoices)[number];
+export const allNotificationTypes = ["notification", "alarm", "timer"] as const;
+export type NotificationType = (typeof allNotificationTypes)[number];
 
 export interface AlarmPermissionDialogSettings {
   /** Whether to ask for permission to set exact alarms: 0 = not asked yet, 1 = ask again next time, 2 = never again. */

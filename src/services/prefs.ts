@@ -178,7 +178,7 @@ function parseJsonOrUndefined(text: string) {
 
 const emptyToNull = (text: string) => text || null;
 const splitNames = (text: string) => (text === "" ? [] : text.split(","));
-const getFabActionByIndex = (index: number): WebviewFabAction => webviewFabActions[index] ?? "home";
+const convertIndexToFabAction = (index: number): WebviewFabAction => webviewFabActions[index] ?? "home";
 
 /** Settings that are also copied to the key-value store, where background work reads them. */
 export const backgroundSettingKeys = [
@@ -232,19 +232,19 @@ const specialAccessors = {
   async getFabButtonActions(): Promise<WebviewFabAction[]> {
     const indexes = await rawAccessors.getFabButtonActions();
     if (indexes.length === 0) return webviewFabActions.filter((action) => action !== "closeBrowser");
-    return indexes.filter((text) => /^\s*[+-]?\d+\s*$/.test(text)).map((text) => getFabActionByIndex(Number(text)));
+    return indexes.filter((text) => /^\s*[+-]?\d+\s*$/.test(text)).map((text) => convertIndexToFabAction(Number(text)));
   },
   setFabButtonActions: (actions: readonly WebviewFabAction[]) =>
     rawAccessors.setFabButtonActions(actions.map((action) => String(webviewFabActions.indexOf(action)))),
   async getFabDoubleTapAction(): Promise<WebviewFabAction> {
     const index = await rawAccessors.getFabDoubleTapAction();
-    return index < 0 ? "openTabsMenu" : getFabActionByIndex(index);
+    return index < 0 ? "openTabsMenu" : convertIndexToFabAction(index);
   },
   setFabDoubleTapAction: (action: WebviewFabAction) =>
     rawAccessors.setFabDoubleTapAction(webviewFabActions.indexOf(action)),
   async getFabTripleTapAction(): Promise<WebviewFabAction> {
     const index = await rawAccessors.getFabTripleTapAction();
-    return index < 0 ? "closeCurrentTab" : getFabActionByIndex(index);
+    return index < 0 ? "closeCurrentTab" : convertIndexToFabAction(index);
   },
   setFabTripleTapAction: (action: WebviewFabAction) =>
     rawAccessors.setFabTripleTapAction(webviewFabActions.indexOf(action)),

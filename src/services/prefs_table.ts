@@ -11,7 +11,7 @@ const emptyList: readonly string[] = [];
  * They are reset when another player signs in. Features that keep such values in memory clear them in the
  * `onSignInOrOut` and `onDifferentPlayerSignedIn` hooks of `Feature`.
  */
-export const defaultPlayerSettings = {
+export const defaultAccountSettings = {
   _local_user_model_snapshot: "",
   kuvo_activeRestocks: "{}",
   kuvo_alertsToRecover: false,
@@ -57,7 +57,7 @@ export const defaultPlayerSettings = {
 };
 
 export const defaultSettings = {
-  ...defaultPlayerSettings,
+  ...defaultAccountSettings,
 
   // Settings of the app and its services
   kuvo_accesibilityNoTextColors: false,
@@ -454,7 +454,7 @@ export const defaultSettings = {
 };
 
 /** Settings that contain keys, tokens or scripts. When one changes, the host deletes the old value from the disk. */
-export const settingKeysWithErasedOldValues: ReadonlySet<string> = new Set<SettingKey>([
+export const secretSettingKeys: ReadonlySet<string> = new Set<SettingKey>([
   "kuvo_alternativeFFScouterKey",
   "kuvo_alternativeOvikKey",
   "kuvo_alternativeZendraStatsKey",

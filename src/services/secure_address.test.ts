@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, onTestFinished, test } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../host/testing.ts";
-import { completeTypedAddress, getInvalidAddressError, toSecureAddressUnlessLocal } from "./secure_address.ts";
+import { completeTypedAddress, getAddressFormatError, toHttpsUnlessConfiguredAsHttp } from "./secure_address.ts";
 
 let platform: TestPlatform;
 beforeAll(async () => {
@@ -21,13 +21,13 @@ test.each([
   ["Mailto:otter@example.com", "Not a web address!"],
   ["best gym", "Not a web address!"],
 ])("completes or refuses the typed address %j: %j", (typedAddress, expected) => {
-  expect(getInvalidAddressError(typedAddress) || completeTypedAddress(typedAddress)).toBe(expected);
+  expect(getAddressFormatError(typedAddress) || completeTypedAddress(typedAddress)).toBe(expected);
 });
 
 test("completes the game's page names, and keeps http for a local game", () => {
   const { gameSite } = platform.config;
   const typed = ["gym.php", `${gameSite}/gym.php`.replace("http", "Http")];
-  expect(typed.map((text) => getInvalidAddressError(text) || completeTypedAddress(text))).toEqual(
+  expect(typed.map((text) => getAddressFormatError(text) || completeTypedAddress(text))).toEqual(
     Array(2).fill(`${gameSite}/gym.php`),
   );
 });
@@ -37,7 +37,7 @@ test("opens tabs from the local game as the same pages of the real game", () => 
   const originalConfig = { ...config };
   onTestFinished(() => void Object.assign(config, originalConfig));
   const localAddress = `${originalConfig.gameSite}/item.php#medical-items`;
-  expect(toSecureAddressUnlessLocal(localAddress)).toBe(localAddress);
+  expect(toHttpsUnlessConfiguredAsHttp(localAddress)).toBe(localAddress);
   Object.assign(config, { usesLocalGame: false, gameSite: "https://www.zendra.test" });
-  expect(toSecureAddressUnlessLocal(localAddress)).toBe("https://www.zendra.test/item.php#medical-items");
+  expect(toHttpsUnlessConfiguredAsHttp(localAddress)).toBe("https://www.zendra.test/item.php#medical-items");
 });

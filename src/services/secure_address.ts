@@ -9,7 +9,7 @@ const localGameUrlPattern = /^http:\/\/www\.zendra\.localhost(?::\d+)?(?=[/?#]|$
  * Changes http addresses to https, except for those that are http in the configuration, as for the local game. Also
  * accepts "Https:", which phone keyboards produce.
  */
-export function toSecureAddressUnlessLocal(address: string): string {
+export function toHttpsUnlessConfiguredAsHttp(address: string): string {
   const text = address.replace(/^https?:/i, (scheme) => scheme.toLowerCase());
   if (!text.startsWith("http:")) return text;
   const { usesLocalGame, gameSite, gameApi, serviceUrls } = platform().config;
@@ -28,11 +28,11 @@ export function completeTypedAddress(typed: string): string | null {
   const text = typed.replaceAll(" ", "");
   if (text === "") return null;
   if (/^\/?[\w-]+\.php/i.test(text)) return getGameUrl(text);
-  return webSchemePattern.test(text) ? toSecureAddressUnlessLocal(text) : `https://${text}`;
+  return webSchemePattern.test(text) ? toHttpsUnlessConfiguredAsHttp(text) : `https://${text}`;
 }
 
 /** Returns an error message if the typed text isn't a web address, else "". */
-export function getInvalidAddressError(typed: string): string {
+export function getAddressFormatError(typed: string): string {
   const address = completeTypedAddress(typed);
   if (address === null) return "Cannot be empty!";
   const text = typed.trim();

@@ -9,7 +9,7 @@ import { errorText, log } from "../utils/log.ts";
  */
 export async function saveUnreadableTextToFile(name: string, text: string) {
   try {
-    await platform().storageReporter.backUpUnreadableData(name, text);
+    await platform().storageProblemReporter.backUpUnreadableData(name, text);
   } catch (error) {
     log(`${name} could not be put aside: ${errorText(error)}`);
   }

@@ -20,7 +20,7 @@ const getControlName = (control: Element) => control.getAttribute("aria-label") 
  * title bar count as intended, e.g. "back" and then the menu. The browser's title doesn't, because it lies where the
  * app shows the button that opens the browser.
  */
-const isIntendedControlSequence = (firstControl: Element, secondControl: Element) =>
+const isSecondTapIntended = (firstControl: Element, secondControl: Element) =>
   firstControl.contains(secondControl) ||
   (firstControl instanceof HTMLLabelElement && firstControl.control === secondControl) ||
   (secondControl.closest(getLayoutPartSelector("titleBar")) !== null &&
@@ -49,7 +49,7 @@ export function ignoreAccidentalTaps() {
       controlUnderFinger !== undefined &&
       Math.hypot(x - previousTap.x, y - previousTap.y) <= maxSamePlaceDistance &&
       at < Math.max(previousTap.at + maxAccidentalSecondTapMs, lastActionAndResultTimes.shownAt) &&
-      !isIntendedControlSequence(previousTap.control, controlUnderFinger);
+      !isSecondTapIntended(previousTap.control, controlUnderFinger);
     if (!isAccidental) previousTap = controlUnderFinger && { x, y, at, control: controlUnderFinger };
     pressedControl = controlUnderFinger && { at, control: controlUnderFinger };
   };
@@ -61,7 +61,7 @@ export function ignoreAccidentalTaps() {
     return (
       isClickOfPressedControl &&
       controlUnderFinger !== undefined &&
-      !isIntendedControlSequence(pressedControl!.control, controlUnderFinger)
+      !isSecondTapIntended(pressedControl!.control, controlUnderFinger)
     );
   };
   window.addEventListener("pointerdown", onPointerDown, { capture: true });

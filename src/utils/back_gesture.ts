@@ -13,11 +13,11 @@ export function findTopDialogOrMenu(): HTMLElement | undefined {
   const layers = document.querySelectorAll<HTMLElement>(".MuiModal-root:not(.MuiModal-hidden), .driver-popover");
   // Ignores invisible layers. A sheet beside its page is hidden together with that page.
   return [...layers].findLast(
-    (layer) => layer.checkVisibility({ visibilityProperty: true }) && !isClosingAnimationRunning(layer),
+    (layer) => layer.checkVisibility({ visibilityProperty: true }) && !isDialogOrMenuClosing(layer),
   );
 }
 /** Whether a dialog or sheet is playing its closing animation. The theme sets `--closes` for that time. */
-const isClosingAnimationRunning = (layer: HTMLElement) => getComputedStyle(layer).getPropertyValue("--closes") !== "";
+const isDialogOrMenuClosing = (layer: HTMLElement) => getComputedStyle(layer).getPropertyValue("--closes") !== "";
 
 /**
  * Closes the topmost layer by sending the Escape key to it. Returns whether a layer was open, even if that layer

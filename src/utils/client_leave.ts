@@ -14,14 +14,14 @@ let isSkippingNewWaits = false;
  * Ends all running waits of `waitForResponseOrLeave`, and those that start within the same moment. If the client
  * continues to run, later calls wait normally.
  */
-export function endWaitsOnClientLeave() {
+export function stopWaitingForResponses() {
   isSkippingNewWaits = true;
   setTimeout(() => {
     isSkippingNewWaits = false;
   });
   for (const endWait of stopWaitingCallbacks) endWait();
 }
-onClientHiddenOrClosed(endWaitsOnClientLeave);
+onClientHiddenOrClosed(stopWaitingForResponses);
 
 /**
  * Waits for a response, or returns undefined if the client may end now. The caller must then send its changes without

@@ -5,11 +5,11 @@
 export const lastActionAndResultTimes = { at: Number.NEGATIVE_INFINITY, shownAt: 0 };
 
 /** Events within this time after a call of `createStillLastActionCheck` belong to the tap that caused the call. */
-const maxSingleTapDurationMs = 300;
+const sameTapWindowMs = 300;
 
 /** Returns a function that returns true until the user taps or presses a key again. */
 export function createStillLastActionCheck(): () => boolean {
-  const endOfCurrentTap = performance.now() + maxSingleTapDurationMs;
+  const endOfCurrentTap = performance.now() + sameTapWindowMs;
   return () => lastActionAndResultTimes.at < endOfCurrentTap;
 }
 
@@ -34,7 +34,7 @@ export function attributeNextFrameToUserAction() {
  * For a change that has to load before it can be shown: returns a function to call right before showing the change, so
  * that the change still counts as the result of the user's current action.
  */
-export function captureActionForDelayedChange(): () => void {
+export function createDelayedAttributionToUserAction(): () => void {
   const isUserAction = isResultOfUserAction();
   const isStillLastAction = createStillLastActionCheck();
   return () => {

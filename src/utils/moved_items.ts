@@ -44,7 +44,7 @@ function isOnScreen(item: HTMLElement): boolean {
 const listsWithoutTapBlocking = new Set<Element>();
 let findAndBlockMovedItems = () => {};
 
-export const pauseTapBlocking = (list: Element) => void listsWithoutTapBlocking.add(list);
+export const stopBlockingTapsInList = (list: Element) => void listsWithoutTapBlocking.add(list);
 /** Lets changes inside this list block taps again. Must be called before the order of the list changes. */
 export function resumeTapBlockingBeforeReordering(list: Element) {
   if (listsWithoutTapBlocking.has(list)) findAndBlockMovedItems();

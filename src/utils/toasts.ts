@@ -46,11 +46,11 @@ export interface ToastRequest {
 let renderToast: ((request: ToastRequest) => () => void) | undefined;
 
 /** Minimum time for reading a toast. Toasts that were shown for a shorter time count as unread. */
-const maxUnreadToastAgeMs = 2000;
+const maxAgeToShowToastAgainMs = 2000;
 let recentToastsForReload: { request: ToastRequest; at: number }[] = [];
 
 const getUnreadToastsWithTimes = () =>
-  recentToastsForReload.filter(({ at }) => performance.now() - at < maxUnreadToastAgeMs);
+  recentToastsForReload.filter(({ at }) => performance.now() - at < maxAgeToShowToastAgainMs);
 /** Returns the toasts that appeared less than two seconds ago, to be shown again after a reload. */
 export const getUnreadToasts = (): ToastRequest[] => getUnreadToastsWithTimes().map(({ request }) => request);
 

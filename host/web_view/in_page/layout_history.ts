@@ -1,4 +1,4 @@
-import type { createVisibleTapTargetsFinder, PossibleTapTarget } from "./tap_targets.ts";
+import type { createVisibleTapTargetsScanner, VisibleTapTarget } from "./tap_targets.ts";
 import type { PageTools } from "./tools.ts";
 
 /** Positions of all tappable elements of the page, as they were until the page changed again. */
@@ -8,13 +8,13 @@ export interface LayoutSnapshot {
   latestPossibleStartAt: number;
   /** Position and zoom factor of the part of the page that was visible. */
   visibleArea: { x: number; y: number; scale: number };
-  targets: PossibleTapTarget[];
+  targets: VisibleTapTarget[];
 }
 
 /** Remembers for some seconds where all tappable elements were, because users act on slightly old pictures. */
 export function createLayoutHistory(
   { listen, onDocumentReady, unclobber }: PageTools,
-  { findTargets, removeCachedTexts }: ReturnType<typeof createVisibleTapTargetsFinder>,
+  { findTargets, removeCachedTexts }: ReturnType<typeof createVisibleTapTargetsScanner>,
 ) {
   const maxSnapshotAgeMs = 5000;
   /** The pause after each snapshot lasts this many times as long as taking it, to keep the page fast. */
@@ -43,7 +43,7 @@ export function createLayoutHistory(
     return isEndless ? endlessAnimationPauseMs : 0;
   };
   const isAnimating = () => getAnimationPauseMs() !== null;
-  const isSameTarget = (one: PossibleTapTarget, other: PossibleTapTarget | undefined) =>
+  const isSameTarget = (one: VisibleTapTarget, other: VisibleTapTarget | undefined) =>
     one.element === other?.element &&
     one.left === other.left &&
     one.top === other.top &&

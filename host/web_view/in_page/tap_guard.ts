@@ -1,17 +1,17 @@
 import type { PageFunctionsCalledByHost } from "../page_script_messages.ts";
 import type { createLayoutHistory, LayoutSnapshot } from "./layout_history.ts";
-import type { PossibleTapTarget } from "./tap_targets.ts";
+import type { VisibleTapTarget } from "./tap_targets.ts";
 import type { PageTools } from "./tools.ts";
 
 /**
  * Drops presses that would hit another element than the user saw. Before each press, the host calls
- * `findPressShiftOrMiss` to find the element that the user's picture showed at that point. After that check, the page
- * may still put another element there, so each press is checked again until its click.
+ * `findPressedElementShift` to find the element that the user's picture showed at that point. After that check, the
+ * page may still put another element there, so each press is checked again until its click.
  */
 export function installWrongElementTapGuard(
   { sendMessage, listen, toDocumentPoint, unclobber }: PageTools,
   layoutHistory: ReturnType<typeof createLayoutHistory>,
-): Pick<PageFunctionsCalledByHost, "findPressShiftOrMiss"> {
+): Pick<PageFunctionsCalledByHost, "findPressedElementShift"> {
   const maxExpectedPressAgeMs = 1000;
   const maxPressFeedbackAgeMs = 2000;
   const maxScrollEventPauseMs = 100;
@@ -27,10 +27,10 @@ export function installWrongElementTapGuard(
 
   /** Returns the smallest visible target at a point, in the document's coordinates. */
   const findTargetAt = ({ targets }: LayoutSnapshot, x: number, y: number) => {
-    const getArea = (target: PossibleTapTarget) => (target.right - target.left) * (target.bottom - target.top);
+    const getArea = (target: VisibleTapTarget) => (target.right - target.left) * (target.bottom - target.top);
     return targets
       .filter((one) => !one.isCovered && x >= one.left && x <= one.right && y >= one.top && y <= one.bottom)
-      .reduce<PossibleTapTarget | undefined>(
+      .reduce<VisibleTapTarget | undefined>(
         (best, one) => (best && getArea(best) <= getArea(one) ? best : one),
         undefined,
       );
@@ -38,7 +38,7 @@ export function installWrongElementTapGuard(
 
   /** Labels that the last pressed button had while the finger was on it, such as "Working...". */
   let pressFeedback: { element: Element; labels: string[]; at: number } | undefined;
-  const isSameLabel = (one: PossibleTapTarget, other: PossibleTapTarget) => {
+  const isSameLabel = (one: VisibleTapTarget, other: VisibleTapTarget) => {
     // A button may replace its label by an icon while it works.
     if (one.label === other.label || (one.element === other.element && (!one.label || !other.label))) return true;
     const isFeedback =
@@ -46,7 +46,7 @@ export function installWrongElementTapGuard(
     return isFeedback && [one, other].every(({ label }) => pressFeedback!.labels.includes(label));
   };
   /** Returns whether two targets, found at different times, mean the same to the user. */
-  const isSameTarget = (one: PossibleTapTarget | undefined, other: PossibleTapTarget | undefined) => {
+  const isSameTarget = (one: VisibleTapTarget | undefined, other: VisibleTapTarget | undefined) => {
     if (!one || !other) return one === other;
     // Ignores that the element is another one if the old one was removed, as many pages replace elements by equal new
     // ones.
@@ -62,7 +62,7 @@ export function installWrongElementTapGuard(
   };
 
   /** Finds the current position of a target. A page may also move the contents of a list from element to element. */
-  const findMovedTarget = (target: PossibleTapTarget, { targets }: LayoutSnapshot) => {
+  const findMovedTarget = (target: VisibleTapTarget, { targets }: LayoutSnapshot) => {
     const { element, label, distinctiveListEntryText, price } = target;
     const getClass = (one: Element) => unclobber(one).getAttribute("class");
     const equalTargets = targets.filter(
@@ -78,14 +78,14 @@ export function installWrongElementTapGuard(
   };
 
   /** Presses that the host has checked and sends next. */
-  let expectedPresses: { x: number; y: number; at: number; target: PossibleTapTarget | undefined }[] = [];
+  let expectedPresses: { x: number; y: number; at: number; target: VisibleTapTarget | undefined }[] = [];
 
   interface Press {
     pointerId: number;
     isTouch: boolean;
     x: number;
     y: number;
-    target: PossibleTapTarget | undefined;
+    target: VisibleTapTarget | undefined;
     /** Label of the target, followed by labels that it got while the finger was on it. */
     labels: string[];
     /** Whether another target has appeared at the press's position. The web page then gets no click. */
@@ -170,7 +170,7 @@ export function installWrongElementTapGuard(
   });
 
   return {
-    findPressShiftOrMiss(x, y, from, to) {
+    findPressedElementShift(x, y, from, to) {
       // Updates the layout history before searching it, as the user's picture may already show an unnoticed change.
       const currentLayout = layoutHistory.takeSnapshot();
       const seenTargets = layoutHistory.getSnapshotsBetween(from, to).map((snapshot) => {
@@ -179,7 +179,7 @@ export function installWrongElementTapGuard(
       });
       const seenTarget = seenTargets.at(-1);
       const [documentX, documentY] = toDocumentPoint(x, y);
-      const storeExpectedPress = (target: PossibleTapTarget | undefined, dx: number, dy: number) => {
+      const storeExpectedPress = (target: VisibleTapTarget | undefined, dx: number, dy: number) => {
         const press = { x: documentX + dx, y: documentY + dy, at: performance.now(), target };
         expectedPresses = [...expectedPresses.slice(-4), press];
         const { scale } = currentLayout.visibleArea;

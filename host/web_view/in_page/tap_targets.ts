@@ -1,7 +1,7 @@
 import type { PageTools } from "./tools.ts";
 
 /** An element of the page that the user may want to tap: a control, a text or an image. */
-export interface PossibleTapTarget {
+export interface VisibleTapTarget {
   element: Element;
   left: number;
   top: number;
@@ -21,7 +21,7 @@ export interface PossibleTapTarget {
 }
 
 /** Creates functions that find all tappable elements in the visible part of the page, with their labels. */
-export function createVisibleTapTargetsFinder({ unclobber, closedShadowRoots }: PageTools) {
+export function createVisibleTapTargetsScanner({ unclobber, closedShadowRoots }: PageTools) {
   const maxListEntryHeight = 250;
   const controlSelector =
     "a[href], button, input, label, select, summary, textarea, [onclick], [tabindex], [contenteditable], " +
@@ -96,8 +96,8 @@ export function createVisibleTapTargetsFinder({ unclobber, closedShadowRoots }: 
    * Returns all targets that are at least partly visible. Calls `onShadowRoot` with each web component's contents,
    * which observers of the document don't cover.
    */
-  const findTargets = (onShadowRoot: (root: ShadowRoot) => void): PossibleTapTarget[] => {
-    const targets: PossibleTapTarget[] = [];
+  const findTargets = (onShadowRoot: (root: ShadowRoot) => void): VisibleTapTarget[] => {
+    const targets: VisibleTapTarget[] = [];
     const cachedEntryTexts = new Map<Element, string>();
     /** Returns the distinctive texts of all list entries that contain the element, the innermost first. */
     const getListEntryText = (element: Element | null): string => {

@@ -3,7 +3,7 @@
  */
 import type { JsonValue } from "../../utils/exact_json.ts";
 import {
-  asIs,
+  anyJsonOrNull,
   bool,
   listOf,
   type RecordOf,
@@ -16,7 +16,7 @@ import {
 } from "../record.ts";
 
 /** Addresses of the next and the previous page of a long response. */
-export const RequestLinks = record({ next: asIs, prev: asIs });
+export const RequestLinks = record({ next: anyJsonOrNull, prev: anyJsonOrNull });
 export const RequestMetadataWithLinks = record({ links: required(RequestLinks) });
 
 export const ItemMarketListingItemBonus = record({
@@ -31,9 +31,9 @@ export const UserItemMarkeListingItemDetails = record({
   id: required(truncatedInt),
   name: required(text),
   type: required(text),
-  rarity: asIs,
-  uid: asIs,
-  stats: asIs,
+  rarity: anyJsonOrNull,
+  uid: anyJsonOrNull,
+  stats: anyJsonOrNull,
   bonuses: withDefault(listOf(ItemMarketListingItemBonus), () => []),
 });
 

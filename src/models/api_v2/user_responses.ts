@@ -3,7 +3,7 @@
  * response invalid.
  */
 import {
-  asIs,
+  anyJsonOrNull,
   bool,
   listOf,
   nullable,
@@ -39,7 +39,7 @@ export const ZendraCalendarResponse$Calendar = record({
 export const ZendraCalendarResponse = record({ calendar: required(ZendraCalendarResponse$Calendar) });
 export type ZendraCalendarResponse = RecordOf<typeof ZendraCalendarResponse>;
 
-export const UserVirusResponse = record({ virus: asIs });
+export const UserVirusResponse = record({ virus: anyJsonOrNull });
 export type UserVirusResponse = RecordOf<typeof UserVirusResponse>;
 
 export const UserVirus$Item = record({ id: required(truncatedInt), name: required(text) });
@@ -53,14 +53,19 @@ export const UserLastAction = record({
   timestamp: required(truncatedInt),
   relative: required(text),
 });
-export const UserStatus = record({ description: required(text), details: asIs, state: required(text), until: asIs });
+export const UserStatus = record({
+  description: required(text),
+  details: anyJsonOrNull,
+  state: required(text),
+  until: anyJsonOrNull,
+});
 
 /** One player on a list that the user keeps in the game. */
 export const UserList = record({
   id: required(truncatedInt),
   name: required(text),
   level: required(truncatedInt),
-  faction_id: asIs,
+  faction_id: anyJsonOrNull,
   last_action: required(UserLastAction),
   status: required(UserStatus),
 });
@@ -74,5 +79,5 @@ export const UserListResponse = record({
 export type UserListResponse = RecordOf<typeof UserListResponse>;
 
 /** The organized crime stays in its original JSON form. */
-export const UserOrganizedCrimeResponse = record({ organizedCrime: asIs });
+export const UserOrganizedCrimeResponse = record({ organizedCrime: anyJsonOrNull });
 export type UserOrganizedCrimeResponse = RecordOf<typeof UserOrganizedCrimeResponse>;

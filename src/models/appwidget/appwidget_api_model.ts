@@ -14,7 +14,7 @@ import {
 } from "../profile/shared_blocks.ts";
 import { ZendraIcons } from "../profile/zendra_icons.ts";
 import {
-  asIs,
+  anyJsonOrNull,
   int,
   isoDateTime,
   nullable,
@@ -35,7 +35,7 @@ export const AppWidgetApiModel = record({
   ...firstProfileFields,
   signup: required(isoDateTime),
   ...middleProfileFields,
-  competition: asIs,
+  competition: anyJsonOrNull,
   revivable: nullable(int),
   server_time: nullable(int),
   points: nullable(int),
@@ -57,8 +57,8 @@ export const AppWidgetApiModel = record({
   nerve: required(PersonalBars),
   chain: required(Chain),
   cooldowns: required(Cooldowns),
-  events: asIs,
-  messages: asIs,
+  events: anyJsonOrNull,
+  messages: anyJsonOrNull,
   travel: required(TravelWithMethod),
   city_bank: required(record({ amount: nullable(int), time_left: nullable(int) })),
 });

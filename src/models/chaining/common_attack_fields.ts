@@ -1,5 +1,5 @@
 import { enumField } from "../enum_values.ts";
-import { anyAsText, asIs, int, nullable } from "../record.ts";
+import { anyAsText, anyJsonOrNull, int, nullable } from "../record.ts";
 import { resultValues } from "./attack_result.ts";
 
 /** Fields that the user's attacks and the faction's attacks have in common: both players, the times and the result. */
@@ -7,9 +7,9 @@ export const commonAttackFields = {
   timestamp_started: nullable(int),
   timestamp_ended: nullable(int),
   /** The attacker's id, or an empty text for an anonymous attacker. */
-  attacker_id: asIs,
+  attacker_id: anyJsonOrNull,
   attacker_name: nullable(anyAsText),
-  attacker_faction: asIs,
+  attacker_faction: anyJsonOrNull,
   attacker_factionname: nullable(anyAsText),
   defender_id: nullable(int),
   defender_name: nullable(anyAsText),

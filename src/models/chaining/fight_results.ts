@@ -8,7 +8,7 @@ export interface ExpectedRespectAndLatestResult {
 }
 
 /** The values for a player with whom no fights of the user are known. */
-export const unknownRespectAndLatestResult: ExpectedRespectAndLatestResult = {
+export const defaultRespectAndLatestResult: ExpectedRespectAndLatestResult = {
   respectGain: -1,
   fairFight: -1,
   userWonOrDefended: true,

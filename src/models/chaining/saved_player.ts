@@ -20,7 +20,7 @@ import {
 } from "../profile/shared_blocks.ts";
 import {
   anyAsText,
-  asIs,
+  anyJsonOrNull,
   bool,
   type Field,
   int,
@@ -51,7 +51,7 @@ const Competition = withParseErrorCrashReport(
     image: nullable(text),
     name: nullable(text),
     score: nullable(real),
-    team: asIs,
+    team: anyJsonOrNull,
     text: nullable(text),
     total: nullable(int),
     treats_collected_total: nullable(int),

@@ -20,7 +20,7 @@ const Participant = withParseErrorCrashReport(
 type Participant = RecordOf<typeof Participant>;
 
 /** The participants' statuses by player id; null if the game doesn't know a player's status. */
-const participantStatusesType: ValueType<Map<string, Participant | null>> = {
+const participantStatusMapType: ValueType<Map<string, Participant | null>> = {
   typeName: "an object of participants",
   readValueOrUndefined(value) {
     if (!(value instanceof JsonObject)) return undefined;
@@ -41,7 +41,7 @@ export const Crime = withParseErrorCrashReport(
   record({
     crime_id: nullable(int),
     crime_name: nullable(text),
-    participants: nullable(listOf(participantStatusesType)),
+    participants: nullable(listOf(participantStatusMapType)),
     time_started: nullable(int),
     time_ready: nullable(int),
     time_left: nullable(int),

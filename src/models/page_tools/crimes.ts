@@ -128,8 +128,10 @@ export const allCrimes: readonly Crime[] = crimeTable.map(([nerve, fullName, sho
 }));
 
 /** Returns a crime's button text. The full name is used if another selected crime has the same short name. */
-export const getUnambiguousCrimeName = (selectedCrimes: readonly Crime[], { shortName, fullName }: Crime): string =>
-  selectedCrimes.filter((one) => one.shortName === shortName).length > 1 ? fullName : shortName;
+export const getShortCrimeNameUnlessAmbiguous = (
+  selectedCrimes: readonly Crime[],
+  { shortName, fullName }: Crime,
+): string => (selectedCrimes.filter((one) => one.shortName === shortName).length > 1 ? fullName : shortName);
 
 /**
  * Reads and writes a crime that the user has selected for a button. Only the name is read from storage. Everything sent

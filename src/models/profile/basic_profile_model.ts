@@ -1,5 +1,5 @@
 import {
-  asIs,
+  anyJsonOrNull,
   int,
   isoDateTime,
   nullable,
@@ -37,7 +37,7 @@ export const BasicProfileModel = record({
   ...firstProfileFields,
   signup: required(isoDateTime),
   ...middleProfileFields,
-  competition: asIs,
+  competition: anyJsonOrNull,
   revivable: nullable(int),
   life: required(Life),
   status: required(StatusThrowingIfInvalid),

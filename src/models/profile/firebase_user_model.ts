@@ -31,7 +31,7 @@ const currentLifeField: Field<Life> = {
   createValueForEmptyRecord: Life.createEmptyRecord,
 };
 
-const stockWatchStartTimesType: ValueType<Record<string, number>> = {
+const restockAlertStartTimesType: ValueType<Record<string, number>> = {
   typeName: "an object of times",
   readValueOrUndefined(value: JsonValue) {
     const map = mapOf(int).readValueOrUndefined(value);
@@ -94,7 +94,7 @@ const userDocumentRecord = record({
    * The foreign stocks for which the user gets restock alerts, with keys such as "jap-Tea". The value is the time in
    * epoch milliseconds from which restocks count.
    */
-  restockActiveAlerts: withDefault(stockWatchStartTimesType, () => ({})),
+  restockActiveAlerts: withDefault(restockAlertStartTimesType, () => ({})),
 });
 
 /** The user's document for the alert server: which alerts are on, and what the server needs for them. */

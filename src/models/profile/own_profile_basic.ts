@@ -1,7 +1,7 @@
 import { type JsonObject, readJsonObject, textOrUndefined, writeJson } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
 import {
-  asIs,
+  anyJsonOrNull,
   bool,
   type Field,
   int,
@@ -53,7 +53,7 @@ const profileRecord = record({
     ...firstProfileFields,
     signup: nullable(text),
     ...middleProfileFields,
-    competition: asIs,
+    competition: anyJsonOrNull,
     strength: nullable(int),
     speed: nullable(int),
     dexterity: nullable(int),

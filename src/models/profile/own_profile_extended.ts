@@ -1,6 +1,6 @@
 import {
   anyAsText,
-  asIs,
+  anyJsonOrNull,
   int,
   isoDateTime,
   listOf,
@@ -40,7 +40,7 @@ export const ZendraMessage = record({
   ID: required(int),
   name: nullable(anyAsText),
   type: required(text),
-  title: asIs,
+  title: anyJsonOrNull,
   seen: required(int),
   read: required(int),
 });
@@ -78,7 +78,7 @@ export const OwnProfileExtended = record({
   networth: nullable(mapOf(real)),
   cooldowns: nullable(Cooldowns),
   events: nullable(listOf(Event)),
-  messages: asIs,
+  messages: anyJsonOrNull,
   notifications: nullable(Notifications),
   travel: nullable(Travel),
   icons: nullable(recordEmptyIfList(ZendraIcons, ZendraIcons.createEmptyRecord)),

@@ -7,8 +7,8 @@ import {
   writeJson,
 } from "../../utils/exact_json.ts";
 import {
+  anyJsonOrNull,
   anyList,
-  asIs,
   bool,
   type Field,
   int,
@@ -28,7 +28,7 @@ import { BattleStats, getEffectiveStatsAndModifiers } from "./battle_stats.ts";
 import { Metadata, PropertyV2 } from "./user_v2_selections/property_v2_model.ts";
 
 /** An amount that is read as 0 if missing. It is null only if the whole record that contains it is unreadable. */
-const amountFieldNullIfUnreadable: Field<number | null> = {
+const amountFieldNullInEmptyRecord: Field<number | null> = {
   ...withDefault<number | null>(int, 0),
   createValueForEmptyRecord: () => null,
 };
@@ -52,14 +52,14 @@ const FactionMoney = withFallbackRecord(
 );
 
 const moneyRecord = record({
-  points: amountFieldNullIfUnreadable,
-  wallet: amountFieldNullIfUnreadable,
-  company: amountFieldNullIfUnreadable,
-  vault: amountFieldNullIfUnreadable,
-  cayman_bank: amountFieldNullIfUnreadable,
+  points: amountFieldNullInEmptyRecord,
+  wallet: amountFieldNullInEmptyRecord,
+  company: amountFieldNullInEmptyRecord,
+  vault: amountFieldNullInEmptyRecord,
+  cayman_bank: amountFieldNullInEmptyRecord,
   city_bank: nullable(CityBankV2),
   faction: nullable(FactionMoney),
-  daily_networth: amountFieldNullIfUnreadable,
+  daily_networth: amountFieldNullInEmptyRecord,
 });
 export type Money = RecordOf<typeof moneyRecord>;
 
@@ -87,9 +87,9 @@ export const Money = withFallbackRecord("Money", {
 const CityBank = withFallbackRecord("CityBank", record({ amount: nullable(int), time_left: nullable(int) }));
 
 const workStatsRecord = record({
-  manual_labor: amountFieldNullIfUnreadable,
-  intelligence: amountFieldNullIfUnreadable,
-  endurance: amountFieldNullIfUnreadable,
+  manual_labor: amountFieldNullInEmptyRecord,
+  intelligence: amountFieldNullInEmptyRecord,
+  endurance: amountFieldNullInEmptyRecord,
 });
 export type WorkStats = RecordOf<typeof workStatsRecord>;
 
@@ -236,9 +236,9 @@ const Item = withFallbackRecord(
     id: nullable(int),
     name: nullable(text),
     type: nullable(text),
-    uid: asIs,
-    stats: asIs,
-    rarity: asIs,
+    uid: anyJsonOrNull,
+    stats: anyJsonOrNull,
+    rarity: anyJsonOrNull,
     bonuses: withDefault(anyList, () => []),
   }),
 );
@@ -259,7 +259,7 @@ export const Itemmarket = withFallbackRecord(
 export type Itemmarket = RecordOf<typeof Itemmarket>;
 
 /** A record's field that is read from the whole response, because the old format has its values at the top level. */
-const fieldReadFromWholeResponse = <T>(
+const createFieldReadingWholeResponse = <T>(
   valueType: Pick<RecordType<T>, "fromJson" | "toJson" | "createEmptyRecord">,
 ): Field<T> => ({
   readField: (reply) => valueType.fromJson(reply),
@@ -276,10 +276,10 @@ const miscProfileRecord = record({
     readField: (json: JsonObject, key: string) =>
       listOrUndefined(json.get(key)) ? listField(PropertyV2).readField(json, key) : [],
   },
-  workstats: fieldReadFromWholeResponse(WorkStats),
-  battlestats: fieldReadFromWholeResponse(BattleStats),
-  jobpoints: fieldReadFromWholeResponse(Jobpoints),
-  money: fieldReadFromWholeResponse(Money),
+  workstats: createFieldReadingWholeResponse(WorkStats),
+  battlestats: createFieldReadingWholeResponse(BattleStats),
+  jobpoints: createFieldReadingWholeResponse(Jobpoints),
+  money: createFieldReadingWholeResponse(Money),
   skills: nullableSkillsField,
   player_id: nullable(int),
   city_bank: nullable(CityBank),

@@ -15,7 +15,7 @@ const optionalColorField: Field<number | null> = {
   createValueForEmptyRecord: () => null,
 };
 /** Returns a field that is read from another key if its own is missing, as in shortcuts stored by older versions. */
-const fieldWithFallbackJsonKey = <T>(fallbackKey: string, field: Field<T>): Field<T> => ({
+const createFieldWithFallbackKey = <T>(fallbackKey: string, field: Field<T>): Field<T> => ({
   ...field,
   readField: (json, key) => field.readField(json, json.hasValue(key) ? key : fallbackKey),
 });
@@ -39,9 +39,9 @@ export const Shortcut = record({
   originalUrl: withDefault(text, ""),
   /** Path of the icon's image. */
   iconUrl: withDefault(text, ""),
-  originalIconUrl: fieldWithFallbackJsonKey("iconUrl", withDefault(text, "")),
+  originalIconUrl: createFieldWithFallbackKey("iconUrl", withDefault(text, "")),
   color: colorField,
-  originalColor: fieldWithFallbackJsonKey("color", colorField),
+  originalColor: createFieldWithFallbackKey("color", colorField),
   iconColor: optionalColorField,
   /** Whether the user created the shortcut; null if the stored entry lacks this value. */
   isCustom: nullable(bool),

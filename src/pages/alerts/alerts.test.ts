@@ -27,7 +27,7 @@ const profile = {
 
 beforeEach(async () => {
   cloud = await startCloud();
-  app = await createTestApp({ localGameServer: cloud.localGamePortAndKey });
+  app = await createTestApp({ localGameServer: cloud.portAndKeyForApp });
   shownToasts = recordToasts(({ text }) => text);
   the("UserController").setUserDetails(profile);
   await app.cloud.signInAnonymously();

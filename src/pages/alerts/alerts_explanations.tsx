@@ -95,7 +95,7 @@ export const RetalsNotificationTapExplanation = () => (
 );
 
 /** Explains the setting by which the user's API key serves the faction's alerts while the user gets none. */
-export const RetalsDonorWithoutAlertsExplanation = () => (
+export const ShareKeyWithoutRetalAlertsExplanation = () => (
   <ScrollableExplanation title="Retaliation API Faction permissions donor">
     <p>
       As explained in the Retalation Alerts information dialog, as a member of your faction with the required Faction

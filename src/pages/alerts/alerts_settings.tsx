@@ -30,7 +30,10 @@ import { type ComponentProps, type ReactNode, useEffect, useRef, useState } from
 import { hasPage, type Pages } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import { switchMethodNameByAlert } from "../../providers/cloud/firestore_helper.ts";
-import { requestNotificationPermission, switchAlertWithToastIfOn } from "../../providers/notifications/alert_toasts.ts";
+import {
+  requestNotificationPermission,
+  switchAlertWithActivationToast,
+} from "../../providers/notifications/alert_toasts.ts";
 import { analytics } from "../../services/analytics.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormSection, NavigationRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
@@ -45,7 +48,7 @@ import { DeviceNotificationsRow } from "../../widgets/notifications/device_notif
 import { LocalGameLacksAlertWarning } from "../../widgets/notifications/unsupported_alert_warning.tsx";
 import { AlertRow } from "./alert_row.tsx";
 import "./alerts.css";
-import { AlertsSettingsState, showDonorGetsNoAlertsWarning } from "./alerts_settings_state.ts";
+import { AlertsSettingsState, warnUserGetsNoRetalAlerts } from "./alerts_settings_state.ts";
 import { ChatAlertSettings } from "./chat_alerts.tsx";
 import { LiveUpdatesSection } from "./live_updates_section.tsx";
 import { FlightTapActionRow, TapActionRow } from "./tap_action_row.tsx";
@@ -246,12 +249,12 @@ interface CloudAlertRowProps extends Omit<ComponentProps<typeof AlertRow>, "valu
 const CloudAlertRow = observer(({ field, isRequiredChoiceMissing, children, ...row }: CloudAlertRowProps) => {
   const alerts = the("FirestoreHelper");
   const isAlertOn = () => alerts.user?.[field] === true;
-  // Returns false if a required choice is missing, so that `switchAlertWithToastIfOn` doesn't confirm that the alert is
-  // set.
+  // Returns false if a required choice is missing, so that `switchAlertWithActivationToast` doesn't confirm that the
+  // alert is set.
   const setAlertOn = async (on: boolean) =>
     (await alerts[switchMethodNameByAlert[field]](on)) && !isRequiredChoiceMissing;
   const toggleAlert = (on: boolean) =>
-    unawaited(switchAlertWithToastIfOn({ ...row, name: row.title, isAlertOn, setAlertOn }, on), row.title);
+    unawaited(switchAlertWithActivationToast({ ...row, name: row.title, isAlertOn, setAlertOn }, on), row.title);
   return (
     <AlertRow {...row} value={isAlertOn()} onChange={toggleAlert}>
       {isAlertOn() && children}
@@ -498,11 +501,11 @@ const RetaliationAlertRow = observer(({ state }: { state: AlertsSettingsState })
   };
   const isRetaliationAlertOn = retaliationAlert.isAlertOn();
   const toggleRetaliation = async (on: boolean) => {
-    if (await switchAlertWithToastIfOn(retaliationAlert, on))
+    if (await switchAlertWithActivationToast(retaliationAlert, on))
       optionsRef.current?.scrollIntoView({ behavior: "smooth", block: "nearest" });
   };
   const toggleDonor = (on: boolean) => {
-    if (on) showDonorGetsNoAlertsWarning();
+    if (on) warnUserGetsNoRetalAlerts();
     unawaited(alerts.toggleRetaliationDonor(on), "retaliation");
   };
   return (
@@ -527,7 +530,7 @@ const RetaliationAlertRow = observer(({ state }: { state: AlertsSettingsState })
           />
           <SwitchRow
             label="Only as API permission donor"
-            onInfoTap={() => openDialog("RetalsDonorWithoutAlertsExplanation", {})}
+            onInfoTap={() => openDialog("ShareKeyWithoutRetalAlertsExplanation", {})}
             value={alerts.user?.retalsNotificationDonor === true}
             onChange={toggleDonor}
           />

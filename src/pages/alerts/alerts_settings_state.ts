@@ -113,7 +113,7 @@ export class AlertsSettingsState {
 }
 
 /** Warns users who only want to share their key's faction access that they won't get retaliation alerts themselves. */
-export function showDonorGetsNoAlertsWarning() {
+export function warnUserGetsNoRetalAlerts() {
   showToast({
     text: "Please make sure that you understand the consequences of this setting by reading the information dialog.\n\nYou will NOT receive relation alerts.",
     color: toastPalette.blue,

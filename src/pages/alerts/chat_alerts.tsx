@@ -1,7 +1,7 @@
 import { mdiChatOutline, mdiClockOutline } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
-import { switchAlertWithToastIfOn } from "../../providers/notifications/alert_toasts.ts";
+import { switchAlertWithActivationToast } from "../../providers/notifications/alert_toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormSection, NavigationRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { AlertRow } from "./alert_row.tsx";
@@ -27,7 +27,7 @@ export const ChatAlertSettings = observer(() => {
     isAlertOn: () => chat.sendBirdNotificationsEnabled,
     setAlertOn: chat.sendBirdNotificationsToggle,
   };
-  const toggleChatAlerts = (on: boolean) => unawaited(switchAlertWithToastIfOn(chatAlert, on), chatAlertTitle);
+  const toggleChatAlerts = (on: boolean) => unawaited(switchAlertWithActivationToast(chatAlert, on), chatAlertTitle);
   const unavailableText = isConfigured
     ? "NOTE: notifications for Zendra chat messages are temporarily disabled. You can find more information in the forums or Discord. Apologies for the inconvenience."
     : "This app's configuration names no chat service.";

@@ -3,7 +3,7 @@ import Switch from "@mui/material/Switch";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
-import { switchAlertWithToastIfOn } from "../../providers/notifications/alert_toasts.ts";
+import { switchAlertWithActivationToast } from "../../providers/notifications/alert_toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { usePageHandle } from "../../widgets/common/page_handle.ts";
@@ -68,7 +68,7 @@ const NpcAlertConfigLine = observer(({ id, name }: NpcAlertModel) => {
         <td key={alert.name}>
           <Switch
             checked={alert.isAlertOn()}
-            onChange={(_, on) => unawaited(switchAlertWithToastIfOn(alert, on), "loot alerts")}
+            onChange={(_, on) => unawaited(switchAlertWithActivationToast(alert, on), "loot alerts")}
             slotProps={{ input: { "aria-label": alert.name } }}
           />
         </td>

@@ -13,7 +13,7 @@ declare module "../../config/pages.ts" {
     LootAlertsDialog: object;
     RefillsRequestedDialog: object;
     /** Explains the setting by which the user's API key serves the faction's alerts while the user gets none. */
-    RetalsDonorWithoutAlertsExplanation: object;
+    ShareKeyWithoutRetalAlertsExplanation: object;
     RetalsGeneralExplanation: { factionAccess: FactionAccessCheckState };
     RetalsNotificationTapExplanation: object;
     /** Sets the hours without chat notifications. */
@@ -34,8 +34,8 @@ export const alertsFeature: Feature = {
     EventsFilterDialog: async () => ({ default: (await loadChoiceDialogs()).EventsFilterDialog }),
     LootAlertsDialog: () => import("./loot_alerts_dialog.tsx"),
     RefillsRequestedDialog: async () => ({ default: (await loadChoiceDialogs()).RefillsRequestedDialog }),
-    RetalsDonorWithoutAlertsExplanation: async () => ({
-      default: (await loadExplanations()).RetalsDonorWithoutAlertsExplanation,
+    ShareKeyWithoutRetalAlertsExplanation: async () => ({
+      default: (await loadExplanations()).ShareKeyWithoutRetalAlertsExplanation,
     }),
     RetalsGeneralExplanation: async () => ({ default: (await loadExplanations()).RetalsGeneralExplanation }),
     RetalsNotificationTapExplanation: async () => ({

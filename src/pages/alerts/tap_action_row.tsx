@@ -5,7 +5,7 @@ import { SelectRow } from "../../widgets/common/form.tsx";
 type TapActionField =
   `${"life" | "travel" | "drugs" | "medical" | "booster"}NotificationTapAction` | "travelLiveActivityTapAction";
 
-interface Props {
+interface TapActionRowProps {
   field: TapActionField;
   options: readonly (readonly [string, string])[];
   label?: string;
@@ -13,7 +13,7 @@ interface Props {
 }
 
 /** Selects the page that a tap on a notification opens. */
-export const TapActionRow = observer(({ field, label = "Notification tap opens", ...row }: Props) => {
+export const TapActionRow = observer(({ field, label = "Notification tap opens", ...row }: TapActionRowProps) => {
   const settings = the("SettingsProvider");
   const saveTapAction = (pageName: string) => {
     settings[field] = pageName;
@@ -22,7 +22,7 @@ export const TapActionRow = observer(({ field, label = "Notification tap opens",
 });
 
 /** Selects the page that a tap on a flight's notification opens. */
-export const FlightTapActionRow = (row: Pick<Props, "field" | "label">) => (
+export const FlightTapActionRow = (row: Pick<TapActionRowProps, "field" | "label">) => (
   <TapActionRow
     {...row}
     options={[

@@ -120,7 +120,7 @@ export default function AwardsGraphs({ entries }: { entries: readonly AwardGraph
         <p className="aw-named">
           {selectedEntry ? (
             <>
-              <b>{selectedEntry.name}</b> {rarityText}{" "}
+              <b>{selectedEntry.awardName}</b> {rarityText}{" "}
               <b className={selectedEntry.isAchieved ? "k-green" : "k-red"}>{achievementText}</b>
             </>
           ) : (
@@ -151,7 +151,7 @@ export default function AwardsGraphs({ entries }: { entries: readonly AwardGraph
           aria-valuemax={entries.length}
           aria-valuenow={selectedIndex + 1}
           aria-valuetext={
-            selectedEntry ? `${selectedEntry.name}: ${rarityText}, ${achievementText}` : "No award chosen"
+            selectedEntry ? `${selectedEntry.awardName}: ${rarityText}, ${achievementText}` : "No award chosen"
           }
           onKeyDown={onKeyDown}
           onPointerDown={selectTouchedBar}

@@ -67,7 +67,7 @@ const categoryIcons: Record<string, string> = {
   hospital: mdiHospitalBox,
 };
 
-interface Props {
+interface PageStateProps {
   state: AwardsState;
 }
 
@@ -119,7 +119,7 @@ const PlayerAwards = observer(() => {
   );
 });
 
-const ConsentRequest = ({ state }: Props) => (
+const ConsentRequest = ({ state }: PageStateProps) => (
   <EmptyMessage
     icon={mdiMedal}
     text="Your awards come from Ovik, a community site outside the game. Ovik needs your API key to show your progress."
@@ -130,7 +130,7 @@ const ConsentRequest = ({ state }: Props) => (
   </EmptyMessage>
 );
 
-const AwardsErrorMessage = observer(({ state }: Props) => {
+const AwardsErrorMessage = observer(({ state }: PageStateProps) => {
   const retryButton = <TryAgainButton sendRequest={state.load} requestLogName="awards" />;
   if (state.errorCause === "off")
     return <EmptyMessage icon={mdiMedal} text="This app's configuration has no address for Ovik." />;
@@ -162,7 +162,7 @@ const AwardsErrorMessage = observer(({ state }: Props) => {
   );
 });
 
-const GraphAndSortButtons = observer(({ state }: Props) => {
+const GraphAndSortButtons = observer(({ state }: PageStateProps) => {
   const { sort, sortBy, shownGraphBars } = state;
   return (
     <>
@@ -190,7 +190,7 @@ const GraphAndSortButtons = observer(({ state }: Props) => {
   );
 });
 
-const RarityScoreAndAwardLists = observer(({ state, scroller }: Props & { scroller: HTMLElement }) => {
+const RarityScoreAndAwardLists = observer(({ state, scroller }: PageStateProps & { scroller: HTMLElement }) => {
   const { shownAwards, setAllCategoriesShown, setAchievedAwardsShown } = state;
   return (
     <>
@@ -216,7 +216,7 @@ const RarityScoreAndAwardLists = observer(({ state, scroller }: Props & { scroll
   );
 });
 
-const UserRarityScore = observer(({ state }: Props) => {
+const UserRarityScore = observer(({ state }: PageStateProps) => {
   const [all, medals, honors] = ["AllAwards", "AllMedals", "AllHonors"].map((name) => {
     const { achieved, total } = state.getAchievedAndTotalOfCategory(name);
     return `${achieved}/${total}`;
@@ -261,10 +261,10 @@ const PinnedAwards = observer(() => {
   );
 });
 
-const AwardsFilterBar = observer(({ state }: Props) => {
+const AwardsFilterBar = observer(({ state }: PageStateProps) => {
   const {
     hiddenCategories,
-    categories,
+    categoryNames,
     isFiltering,
     areAchievedAwardsShown,
     setAchievedAwardsShown,
@@ -280,7 +280,7 @@ const AwardsFilterBar = observer(({ state }: Props) => {
           <Icon path={mdiSelectAll} />
           <small>ALL</small>
         </ShowItemsToggle>
-        {categories.map((category) => (
+        {categoryNames.map((category) => (
           <ShowItemsToggle
             key={category}
             areItemsShown={!hiddenCategories.includes(category)}

@@ -20,7 +20,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 
 /** One award in the graph of all awards. */
 export interface AwardGraphBar {
-  name: string;
+  awardName: string;
   /** Number of players who have the award. */
   circulation: number;
   isAchieved: boolean;
@@ -50,7 +50,7 @@ function parseAwardGraphBar(value: JsonValue): AwardGraphBar | null {
   const [name, circulation, achieved, , rarityScore] = listOrUndefined(value) ?? [];
   if (typeof name !== "string") return null;
   return {
-    name: HtmlParser.fix(name).trim(),
+    awardName: HtmlParser.fix(name).trim(),
     circulation: parseNumberOrZero(circulation),
     isAchieved: parseNumberOrZero(achieved) !== 0,
     rarityScore: parseNumberOrZero(rarityScore),
@@ -196,7 +196,7 @@ export class AwardsState {
     return this._awardsData?.awardCountsByLowerCaseCategory.get(name.toLowerCase()) ?? emptyAwardCount;
   }
   /** Names of the awards' categories, in the order in which the Ovik site returns them. */
-  get categories(): readonly string[] {
+  get categoryNames(): readonly string[] {
     return [...new Set((this._awardsData?.awards ?? []).map(({ category }) => category))];
   }
 
@@ -221,7 +221,7 @@ export class AwardsState {
         .filter(({ category }) => !this.hiddenCategories.includes(category))
         .map(({ name }) => name),
     );
-    return (this._awardsData?.graphBars ?? []).filter(({ name }) => shownAwardNames.has(name));
+    return (this._awardsData?.graphBars ?? []).filter(({ awardName }) => shownAwardNames.has(awardName));
   }
 
   sortBy(sort: AwardsSortType) {
@@ -237,7 +237,7 @@ export class AwardsState {
     this._setHiddenCategories(isShown ? otherHiddenCategories : [...otherHiddenCategories, category]);
   }
   setAllCategoriesShown(areShown: boolean) {
-    this._setHiddenCategories(areShown ? [] : this.categories);
+    this._setHiddenCategories(areShown ? [] : this.categoryNames);
   }
   private _setHiddenCategories(categories: readonly string[]) {
     this.hiddenCategories = categories;

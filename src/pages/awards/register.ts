@@ -23,7 +23,7 @@ export const awardsFeature: Feature = {
     "section:awards": () => import("./awards_page.tsx"),
     AwardsGraphs: () => import("./awards_graphs.tsx"),
   },
-  providerFactories: { AwardsProvider: () => new AwardsProvider() },
+  lazyProviderFactories: { AwardsProvider: () => new AwardsProvider() },
   onSignInOrOut: () => findCreatedInstance("AwardsProvider")?.replacePinnedListLocally([]),
   onPreviousPlayerSignedOut: () => platform().awardsWebsite.signOut(),
 };

@@ -33,7 +33,7 @@ const CookieListAndEditor = observer(
     const [opened, setOpened] = useState<{ cookie: Cookie; isEdited: boolean } | null>(null);
     // Closes only the dialog that sent the request: before its response arrives, the user may have opened another one.
     const closeDialog = () => setOpened((now) => (now === opened ? null : now));
-    const deleteCookie = (cookie: Cookie) => state.deleteSelectedCookies([cookie]);
+    const deleteCookie = (cookie: Cookie) => state.deleteGivenCookies([cookie]);
     return (
       <>
         <SortHeader
@@ -70,7 +70,7 @@ const CookieListAndEditor = observer(
           fullWidth
           color="error"
           disabled={cookies.length === 0}
-          onClick={() => unawaited(state.deleteSelectedCookies(cookies), "clear cookies")}
+          onClick={() => unawaited(state.deleteGivenCookies(cookies), "clear cookies")}
         >
           Clear all cookies for this domain
         </Button>
@@ -131,7 +131,7 @@ function NewCookieForm({ state }: { state: WebPageStorageState }) {
     <NewStorageEntryForm
       fields={newCookieFields}
       initialTexts={emptyCookie}
-      optionalFieldName="domain"
+      fieldThatMayBeEmpty="domain"
       buttonLabel="Add Cookie"
       onAdd={addCookie}
     >

@@ -158,7 +158,7 @@ test("removes deleted entries from the list at once, and restores them after an 
   Object.assign(app.webViews, {
     getCookies: async () => [],
     getHttpAuthLogins: async () => logins,
-    deleteSelectedHttpAuthLogins: () => answer,
+    deleteGivenHttpAuthLogins: () => answer,
   });
   const items = [{ key: "a", value: "1" }];
   const engineView = {
@@ -170,7 +170,7 @@ test("removes deleted entries from the list at once, and restores them after an 
   await state.load();
   // Starts a load before the deletions. Its response still contains the deleted entries.
   const earlierLoad = state.load();
-  const deletions = [state.deleteSelectedHttpAuthLogins(logins.slice(0, 1)), state.removeItem("local", "a")];
+  const deletions = [state.deleteGivenHttpAuthLogins(logins.slice(0, 1)), state.removeItem("local", "a")];
   await earlierLoad;
   expect([state.httpAuthLogins, state.localAndSessionItems.local, state.localAndSessionItems.session]).toEqual([
     [logins[1]],

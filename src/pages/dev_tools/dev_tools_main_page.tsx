@@ -14,7 +14,7 @@ import { PageDialog } from "../../widgets/common/page_dialog.tsx";
 import { usePageHandle } from "../../widgets/common/page_handle.ts";
 import type { TabPage } from "../../widgets/webviews/page/page_module.ts";
 import { NetworkTab } from "./network_tab.tsx";
-import { UserScriptsTab } from "./scripts_tab.tsx";
+import { ActiveUserScriptsTab } from "./scripts_tab.tsx";
 import { StorageTab } from "./storage_tab.tsx";
 import { TerminalTab } from "./terminal_tab.tsx";
 
@@ -22,7 +22,7 @@ const toolTabs = [
   { label: "Terminal", icon: mdiCodeTags, View: TerminalTab },
   { label: "Network", icon: mdiNetworkOutline, View: NetworkTab },
   { label: "Storage", icon: mdiDatabase, View: StorageTab },
-  { label: "Scripts", icon: mdiLanguageJavascript, View: UserScriptsTab },
+  { label: "Scripts", icon: mdiLanguageJavascript, View: ActiveUserScriptsTab },
 ];
 
 /** Developer tools for the web page in a browser tab. */
@@ -52,7 +52,7 @@ const DevToolsMainPage = observer(({ tabUid, initialTabIndex }: Pages["DevToolsM
     await pauseForSeconds(0.3);
     if (isUnmounted.current) return;
     unawaited(browser.startDevToolsCooldown(seconds), "developer tools");
-    close({ secondsToHide: seconds, selectedTabIndex: tab });
+    close({ hideForSeconds: seconds, selectedTabIndex: tab });
   };
   const { View } = toolTabs[tab]!;
   return (

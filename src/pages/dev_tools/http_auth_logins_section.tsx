@@ -37,7 +37,7 @@ export const HttpAuthLoginsSection = observer(({ state }: { state: WebPageStorag
                 icon={mdiDeleteOutline}
                 color="var(--red)"
                 label={`Delete ${login.user}`}
-                onTap={() => unawaited(state.deleteSelectedHttpAuthLogins([login]), "forget login")}
+                onTap={() => unawaited(state.deleteGivenHttpAuthLogins([login]), "forget login")}
               />
             </StorageEntryRow>
           ))}
@@ -47,7 +47,7 @@ export const HttpAuthLoginsSection = observer(({ state }: { state: WebPageStorag
         <Button
           fullWidth
           color="error"
-          onClick={() => unawaited(state.deleteSelectedHttpAuthLogins(httpAuthLogins), "forget logins")}
+          onClick={() => unawaited(state.deleteGivenHttpAuthLogins(httpAuthLogins), "forget logins")}
         >
           Clear all
         </Button>

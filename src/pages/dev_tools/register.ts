@@ -20,7 +20,7 @@ declare module "../../config/pages.ts" {
      * Result when the user hides the tools for some seconds to use the web page. `selectedTabIndex`: index of the tool
      * that was open.
      */
-    DevToolsMainPage: { secondsToHide: number; selectedTabIndex: number };
+    DevToolsMainPage: { hideForSeconds: number; selectedTabIndex: number };
   }
 }
 
@@ -29,6 +29,6 @@ export const devToolsFeature: Feature = {
     DevToolsMainPage: () => import("./dev_tools_main_page.tsx"),
     TerminalDialog: () => import("../../widgets/webviews/terminal/terminal_dialog.tsx"),
   },
-  providerFactories: { TerminalProvider: () => new TerminalProvider() },
+  lazyProviderFactories: { TerminalProvider: () => new TerminalProvider() },
   onDifferentPlayerSignedIn: () => the("TerminalProvider").removeAllTerminals(),
 };

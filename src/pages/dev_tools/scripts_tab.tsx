@@ -25,18 +25,18 @@ import { ExpandableText } from "./expandable_text.tsx";
 import { type ChangedScriptCounts, countChangedScripts, guessMatchingPatternForDisplay } from "./script_changes.ts";
 import type { ToolTabProps } from "./tool_tab_props.ts";
 
-const scriptRemovalWarnings = [
+const scriptRemovalNotes = [
   "Changes might only fully take effect on the next page load if the script has modified the page memory.",
   "It is recommended to open a new tab or restart the app to ensure a clean state.",
   "On iOS, this might not work if this tab was opened from another tab.",
 ];
-const scriptDisablingWarnings = ["This will disable the script globally.", ...scriptRemovalWarnings];
+const scriptDisablingNotes = ["This will disable the script globally.", ...scriptRemovalNotes];
 
 type OpenedDialog =
   { is: "source" | "disable"; script: UserScriptModel } | { is: "changes"; changes: ChangedScriptCounts };
 
 /** Lists the userscripts that run in the web page. */
-export const UserScriptsTab = observer(({ page, setDevToolsHidden }: ToolTabProps) => {
+export const ActiveUserScriptsTab = observer(({ page, setDevToolsHidden }: ToolTabProps) => {
   const [opened, setOpened] = useState<OpenedDialog | null>(null);
   const closeDialog = () => setOpened(null);
   const userscripts = the("UserScriptsProvider");
@@ -112,7 +112,7 @@ export const UserScriptsTab = observer(({ page, setDevToolsHidden }: ToolTabProp
           }}
         >
           <p>Are you sure you want to disable '{opened.script.name}'?</p>
-          <PleaseNoteList texts={scriptDisablingWarnings} />
+          <PleaseNoteList texts={scriptDisablingNotes} />
         </ConfirmDialog>
       )}
       {opened?.is === "changes" && (
@@ -156,7 +156,7 @@ const ChangedScriptCountsText = ({
     {removedScriptCount > 0 && (
       <div>
         <b>{removedScriptCount} script(s) disabled/removed.</b>
-        <PleaseNoteList texts={scriptRemovalWarnings} />
+        <PleaseNoteList texts={scriptRemovalNotes} />
       </div>
     )}
   </div>

@@ -185,7 +185,7 @@ interface NewStorageEntryFormProps<F extends string> {
   fields: readonly (readonly [name: F, label: string])[];
   initialTexts: Readonly<Record<F, string>>;
   /** Name of the field that may stay empty. */
-  optionalFieldName?: F;
+  fieldThatMayBeEmpty?: F;
   buttonLabel: string;
   /** Resolves to false if adding failed. The typed texts then stay. */
   onAdd(texts: Readonly<Record<F, string>>): Promise<boolean>;
@@ -196,14 +196,14 @@ interface NewStorageEntryFormProps<F extends string> {
 export function NewStorageEntryForm<F extends string>({
   fields,
   initialTexts,
-  optionalFieldName,
+  fieldThatMayBeEmpty,
   buttonLabel,
   onAdd,
   children,
 }: NewStorageEntryFormProps<F>) {
   const [texts, setTexts] = useState(initialTexts);
   const [hasSubmitted, setHasSubmitted] = useState(false);
-  const isFieldMissing = (field: F) => field !== optionalFieldName && texts[field] === "";
+  const isFieldMissing = (field: F) => field !== fieldThatMayBeEmpty && texts[field] === "";
   const submitEntry = async () => {
     setHasSubmitted(true);
     if (fields.some(([field]) => isFieldMissing(field)) || !(await onAdd(texts))) return;

@@ -176,7 +176,7 @@ export class WebPageStorageState {
     const domain = cookie.domain?.startsWith(".") ? cookie.domain : undefined;
     return this.addCookie({ ...cookie, ...change, domain });
   }
-  deleteSelectedCookies(cookies: readonly Cookie[]) {
+  deleteGivenCookies(cookies: readonly Cookie[]) {
     this._hideDeletedEntries({ cookies: this.cookies?.filter((one) => !cookies.includes(one)) });
     return this._changeAndReload(() =>
       Promise.all(
@@ -203,10 +203,10 @@ export class WebPageStorageState {
     return this._changeAndReload(async () => this._page.controller?.view.deleteCurrentSiteNonCookieData());
   }
 
-  deleteSelectedHttpAuthLogins(logins: readonly HttpAuthLogin[]) {
+  deleteGivenHttpAuthLogins(logins: readonly HttpAuthLogin[]) {
     this._hideDeletedEntries({ httpAuthLogins: this.httpAuthLogins?.filter((one) => !logins.includes(one)) });
     return this._changeAndReload(() =>
-      platform().webViews.deleteSelectedHttpAuthLogins(logins.map(({ host, realm }) => ({ host, realm }))),
+      platform().webViews.deleteGivenHttpAuthLogins(logins.map(({ host, realm }) => ({ host, realm }))),
     );
   }
 }

@@ -25,12 +25,12 @@ export const StorageTab = observer(({ page }: ToolTabProps) => {
       <StorageItemsSection state={state} kind="local" capitalizedKind="Local" />
       <StorageItemsSection state={state} kind="session" capitalizedKind="Session" />
       <HttpAuthLoginsSection state={state} />
-      <WebsiteDiskUsageSection state={state} />
+      <CurrentSiteDiskUsageSection state={state} />
     </div>
   );
 });
 
-const WebsiteDiskUsageSection = observer(({ state }: { state: WebPageStorageState }) => (
+const CurrentSiteDiskUsageSection = observer(({ state }: { state: WebPageStorageState }) => (
   <CollapsibleSection title="Web Storage Android">
     {state.url === undefined ? (
       <LoadingMessage />

@@ -90,14 +90,14 @@ const TargetFinder = observer(() => {
   );
 });
 
-interface Props {
+interface PageStateProps {
   state: FFScouterPageState;
 }
 
 /**
  * Refreshes the status of all targets. During a refresh, the button shows the progress and a tap cancels the refresh.
  */
-const RefreshAllStatusesButton = observer(({ state }: Props) => {
+const RefreshAllStatusesButton = observer(({ state }: PageStateProps) => {
   const refreshRun = state.runningTargetsRefresh;
   const canStop = useCanCancelAfterDelay(refreshRun);
   if (!refreshRun) {
@@ -125,7 +125,7 @@ const RefreshAllStatusesButton = observer(({ state }: Props) => {
   );
 });
 
-const SearchResults = observer(({ state }: Props) => {
+const SearchResults = observer(({ state }: PageStateProps) => {
   const { isSearching, searchErrorWithCode, targets } = state;
   if (isSearching) return <LoadingMessage text="Searching..." />;
   const targetCards = targets.length > 0 && (

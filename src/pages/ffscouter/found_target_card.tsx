@@ -50,7 +50,7 @@ export const FoundTargetCard = observer(({ state, target }: Props) => {
             <span className="k-t11 k-quiet">[{playerId}]</span>
           </span>
           <span className="pc-end pc-tight">
-            <FactionAndColleagueMarks target={target} name={name} />
+            <FactionIconAndColleagueMark target={target} name={name} />
             <span className="pc-level">Lv {target.level ?? "?"}</span>
             <RefreshButton
               name={name}
@@ -92,7 +92,7 @@ export const FoundTargetCard = observer(({ state, target }: Props) => {
 });
 
 /** Marks factions, with the user's own in red, and members of the user's own company, as a warning before an attack. */
-const FactionAndColleagueMarks = observer(({ target, name }: { target: FFScouterTarget; name: string }) => {
+const FactionIconAndColleagueMark = observer(({ target, name }: { target: FFScouterTarget; name: string }) => {
   const { factionId, factionName, companyId, companyName } = target;
   const companyLabel = HtmlParser.fix(companyName ?? "Company");
   return (

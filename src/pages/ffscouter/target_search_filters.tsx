@@ -13,7 +13,7 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { createEnterHandler } from "../../widgets/common/on_enter.ts";
 import type { FFScouterPageState, FilterField } from "./ffscouter_page_state.ts";
 
-interface Props {
+interface PageStateProps {
   state: FFScouterPageState;
 }
 
@@ -24,7 +24,7 @@ const searchModes = [
 ] as const;
 
 /** Collapsible form of the FFScouter search: mode, level, fair fight, number of results, and the search button. */
-export const TargetSearchForm = observer(({ state }: Props) => {
+export const TargetSearchForm = observer(({ state }: PageStateProps) => {
   const { areFiltersExpanded, filters, updateFilters, isSearching } = state;
   const searchMode = filters.preset ?? "custom";
   const searchModeHelp = searchModes.find(([id]) => id === searchMode)?.[2];
@@ -105,7 +105,7 @@ const FilterRow = ({ label, children }: { label: string; children: ReactNode }) 
   </div>
 );
 
-interface FilterNumberFieldProps extends Props {
+interface FilterNumberFieldProps extends PageStateProps {
   field: FilterField;
   label: "Min" | "Max";
   valueName: string;

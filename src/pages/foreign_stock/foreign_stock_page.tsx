@@ -77,7 +77,7 @@ You can restore them later at any time by using the 'eye' icon in the app bar.`,
   },
 ];
 
-interface Props {
+interface PageStateProps {
   pageState: ForeignStockPageState;
 }
 
@@ -181,7 +181,7 @@ const staleDataTexts = {
 };
 
 /** Shows the age and source of the stock data, and a refresh button. */
-const DataSourceLine = observer(({ pageState: { stockData, load, isLoading } }: Props) => {
+const DataSourceLine = observer(({ pageState: { stockData, load, isLoading } }: PageStateProps) => {
   const { source, timestamp } = stockData!;
   const dataAge = useClockValue((now) => formatAgeUnlessUnderMinute(now - timestamp * 1000));
   return (
@@ -212,7 +212,7 @@ const DataSourceLine = observer(({ pageState: { stockData, load, isLoading } }: 
   );
 });
 
-const TourismDayBanner = observer(({ pageState: { capacity } }: Props) => {
+const TourismDayBanner = observer(({ pageState: { capacity } }: PageStateProps) => {
   const isTourismDayNow = useClockValue(isTourismDay);
   if (!isTourismDayNow) return null;
   return (
@@ -227,7 +227,7 @@ const TourismDayBanner = observer(({ pageState: { capacity } }: Props) => {
 });
 
 const SingleCountryFilterBanner = observer(
-  ({ pageState: { singleCountryFilter, disableSingleCountryFilter } }: Props) => {
+  ({ pageState: { singleCountryFilter, disableSingleCountryFilter } }: PageStateProps) => {
     if (!singleCountryFilter) return null;
     return (
       <div className="fs-banner">
@@ -246,7 +246,7 @@ const SingleCountryFilterBanner = observer(
   },
 );
 
-interface StockListProps extends Props {
+interface StockListProps extends PageStateProps {
   scroller: HTMLElement;
   onFlagTap(shortTap: boolean): void;
 }
@@ -272,7 +272,7 @@ const StockList = observer(({ pageState, scroller, onFlagTap }: StockListProps) 
 });
 
 /** Sums up the filters, and opens them unless the page is limited to one country. */
-const StockFilterBar = observer(({ pageState: { singleCountryFilter } }: Props) => {
+const StockFilterBar = observer(({ pageState: { singleCountryFilter } }: PageStateProps) => {
   const {
     shownCountriesText: countriesText,
     shownKindsText: kindsText,

@@ -14,10 +14,10 @@ import { readJsonObject } from "../../utils/exact_json.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import { ForeignStockPageState } from "./foreign_stock_page_state.ts";
 import {
+  checkWasteIfDepartingNow,
+  getEarliestJourney,
   getFlightTimingAdvice,
-  getJourney,
   getTravelTimesExplanation,
-  predictBarsForImmediateDeparture,
 } from "./journey.ts";
 
 const startMs = Date.UTC(2026, 4, 4, 12);
@@ -212,7 +212,7 @@ test.each([
 ])(
   "from %s, landing in %i minutes, the player can be in Japan in %i and home in %i",
   (flightDestination, landsInMinutes, arrivalMinutes, returnMinutes, explanation) => {
-    const journey = getJourney("JAPAN", createFlight(flightDestination, landsInMinutes), startMs);
+    const journey = getEarliestJourney("JAPAN", createFlight(flightDestination, landsInMinutes), startMs);
     expect([journey.arrivalAt, journey.backHomeAt]).toEqual([
       getTimeAfterStart(arrivalMinutes),
       getTimeAfterStart(returnMinutes),
@@ -240,7 +240,7 @@ test.each<[number, Partial<StockHistory>, string, string]>([
   };
   const advice = getFlightTimingAdvice(
     quantity,
-    getJourney("JAPAN", createFlight("Zendra", -5), startMs),
+    getEarliestJourney("JAPAN", createFlight("Zendra", -5), startMs),
     stockHistory,
     startMs,
   );
@@ -268,7 +268,7 @@ test("measures bars and cooldowns from the time of the game's response", () => {
   });
   const nowMs = startMs + 2 * minuteMs;
   expect(
-    predictBarsForImmediateDeparture(userStatus, getJourney("JAPAN", createFlight("Zendra", -5), startMs), nowMs).map(
+    checkWasteIfDepartingNow(userStatus, getEarliestJourney("JAPAN", createFlight("Zendra", -5), startMs), nowMs).map(
       ({ text }) => text,
     ),
   ).toEqual([

@@ -10,7 +10,7 @@ import "../../providers/foreign_stocks/stock_choices.ts";
 import { type ForeignStockData, fetchForeignStocksWithToasts } from "../../providers/foreign_stocks/stock_sources.ts";
 import type { ItemsById } from "../../providers/items/item_catalogue.ts";
 import { countryCheck } from "../../services/player_location.ts";
-import { getEarliestPossibleTripTimes, type LatestFlight } from "../../services/travel/flights.ts";
+import { getEarliestArrivalAndReturn, type LatestFlight } from "../../services/travel/flights.ts";
 import { readStockHistory, type StockHistory } from "../../services/travel/restocks.ts";
 import { getProfitPerHour, getProfitPerItem } from "../../services/travel/stock_profit.ts";
 import { isTourismDay } from "../../services/travel/tourism_day.ts";
@@ -21,7 +21,7 @@ import { pauseForSeconds } from "../../utils/pause.ts";
 import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
-const apiRetryDelaySeconds = 8;
+const gameApiRetryDelaySeconds = 8;
 /** Pauses before each refresh of the user's money after a visit to a vault. The game reports changes late. */
 const pausesBeforeMoneyRefreshesSeconds = [5, 10, 20];
 /** Value for items whose circulation is unknown. Sorting by rarity puts them after all rare items. */
@@ -56,7 +56,7 @@ export class ForeignStockPageState {
    */
   failedServerKind: "sources" | "game" | null = null;
   /** Whether the user has removed `singleCountryFilter`. Lasts until they leave the page. */
-  isSingleCountryFilterDisabled = false;
+  hasUserDisabledSingleCountryFilter = false;
   private _openCardKeys: readonly string[] = [];
   private _histories: ReadonlyMap<string, StockHistoryResult> = new Map();
   private readonly _requestedCountry: string;
@@ -120,8 +120,8 @@ export class ForeignStockPageState {
     await settings.whenLoaded;
     const [data, items, isUserStatusKnown] = await Promise.all([
       fetchForeignStocksWithToasts(settings.foreignStocksDataProvider, this._abortController.signal, this.hasFailed),
-      this._retryOnceAfterApiError(() => the("ItemCatalogue").getItems()),
-      this._retryOnceAfterApiError(() => this._refreshUserStatus()),
+      this._callAndRetryAfterApiError(() => the("ItemCatalogue").getItems()),
+      this._callAndRetryAfterApiError(() => this._refreshUserStatus()),
       the("ForeignStockChoices").whenLoaded,
     ]);
     if (this._abortController.signal.aborted) return;
@@ -149,7 +149,7 @@ export class ForeignStockPageState {
    * Calls `fetchOnce`. After an error of the game's API, shows a message and calls it once more. Returns null if both
    * calls fail.
    */
-  private async _retryOnceAfterApiError<T>(fetchOnce: () => Promise<T | ApiError>): Promise<T | null> {
+  private async _callAndRetryAfterApiError<T>(fetchOnce: () => Promise<T | ApiError>): Promise<T | null> {
     const firstResult = await fetchOnce();
     if (!(firstResult instanceof ApiError)) return firstResult;
     const { signal } = this._abortController;
@@ -163,7 +163,7 @@ export class ForeignStockPageState {
       subject: toastSubject,
       isObsoleteAfterReload: true,
     });
-    await pauseForSeconds(apiRetryDelaySeconds, signal);
+    await pauseForSeconds(gameApiRetryDelaySeconds, signal);
     // Removes the "retrying" message, which otherwise stays until the user looks at the app again.
     closeToast();
     if (signal.aborted) return null;
@@ -203,7 +203,7 @@ export class ForeignStockPageState {
 
   /** The only country whose stocks are shown, e.g. because the user is flying there; null for all countries. */
   get singleCountryFilter(): SingleCountryFilter | null {
-    if (this.isSingleCountryFilterDisabled) return null;
+    if (this.hasUserDisabledSingleCountryFilter) return null;
     const status = this.userStatus?.status;
     const isAutomatic = this._requestedCountry === "" && the("SettingsProvider").stockAutoFilterOnTravel && status;
     const countryName = isAutomatic ? countryCheck(status.description, status.state) : this._requestedCountry;
@@ -215,7 +215,7 @@ export class ForeignStockPageState {
     return { country, countryName, filterReason };
   }
   disableSingleCountryFilter() {
-    this.isSingleCountryFilterDisabled = true;
+    this.hasUserDisabledSingleCountryFilter = true;
   }
 
   /** Number of items that the user can carry home; doubled on Tourism Day. */
@@ -225,7 +225,7 @@ export class ForeignStockPageState {
   }
 
   /** All stocks abroad, with the profit per item and per hour. */
-  get allPricedStocks(): readonly PricedStock[] {
+  get allStocksWithProfitFields(): readonly PricedStock[] {
     const { foreignStockSellingFee: fee, travelTicket } = the("SettingsProvider");
     const addPriceFields = (stock: ReportedStock): PricedStock => {
       const item = this.allGameItemsById?.get(String(stock.id));
@@ -251,7 +251,7 @@ export class ForeignStockPageState {
   get visibleStocks(): readonly PricedStock[] {
     const stockChoices = the("ForeignStockChoices");
     const onlyCountry = this.singleCountryFilter?.country;
-    return this.allPricedStocks
+    return this.allStocksWithProfitFields
       .filter((stock) => stockChoices.isStockShown(stock, onlyCountry))
       .sort(this._stockComparators[stockChoices.sort]);
   }
@@ -262,7 +262,7 @@ export class ForeignStockPageState {
     const now = clock.now();
     const flight = this.latestFlight ?? { destination: null, timestamp: null, departed: null };
     const arrivalTimes = new Map(
-      countriesAndHomeCity.map(([to]) => [to, getEarliestPossibleTripTimes(to, flight, travelTicket, now).arrivalAt]),
+      countriesAndHomeCity.map(([to]) => [to, getEarliestArrivalAndReturn(to, flight, travelTicket, now).arrivalAt]),
     );
     return {
       country: (one, other) => getCountryIndex(one) - getCountryIndex(other),
@@ -293,7 +293,7 @@ export class ForeignStockPageState {
     return this._histories.get(key);
   }
   private _loadHistory(key: string) {
-    const stock = this.allPricedStocks.find((one) => one.key === key);
+    const stock = this.allStocksWithProfitFields.find((one) => one.key === key);
     const storeHistory = (history: StockHistoryResult) =>
       runInAction(() => {
         // Keeps the history that was loaded before if a refresh fails.

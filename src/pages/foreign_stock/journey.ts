@@ -3,9 +3,9 @@ import type { BarsStatusCooldownsModel } from "../../models/chaining/bars_status
 import { CountryHelper, type CountryName } from "../../models/travel/country_name.ts";
 import type { PricedStock } from "../../models/travel/foreign_stock_in.ts";
 import {
-  type EarliestTripTimes,
+  type EarliestArrivalAndReturn,
   formatHoursAndMinutes,
-  getEarliestPossibleTripTimes,
+  getEarliestArrivalAndReturn,
   getLandingMs,
   type LatestFlight,
 } from "../../services/travel/flights.ts";
@@ -14,7 +14,7 @@ import { TravelTimes } from "../../services/travel/travel_times.ts";
 import { formatClockTime, formatTimeWithDateIfFar } from "./time_texts.ts";
 
 /** A trip from the user's position to a country and back home. */
-export interface Journey extends EarliestTripTimes {
+export interface EarliestJourney extends EarliestArrivalAndReturn {
   /** Where the user is or is flying to: "here" is the country of the stock, "elsewhere" another foreign country. */
   positionAfterLanding: "home" | "here" | "elsewhere";
   isFlying: boolean;
@@ -22,9 +22,9 @@ export interface Journey extends EarliestTripTimes {
   oneWayFlightMs: number;
 }
 
-export function getJourney(country: CountryName, flight: LatestFlight, now: number): Journey {
+export function getEarliestJourney(country: CountryName, flight: LatestFlight, now: number): EarliestJourney {
   const { travelTicket } = the("SettingsProvider");
-  const trip = getEarliestPossibleTripTimes(country, flight, travelTicket, now);
+  const trip = getEarliestArrivalAndReturn(country, flight, travelTicket, now);
   const isHomeward = CountryHelper.fromName(flight.destination) === "ZENDRA";
   return {
     ...trip,
@@ -35,12 +35,12 @@ export function getJourney(country: CountryName, flight: LatestFlight, now: numb
 }
 
 /** Returns when the user is back home or, if they start in the country itself, back there after a flight home. */
-const getHomeReturnOrRevisitTime = ({ positionAfterLanding, backHomeAt, oneWayFlightMs }: Journey) =>
+const getHomeReturnOrRevisitTime = ({ positionAfterLanding, backHomeAt, oneWayFlightMs }: EarliestJourney) =>
   positionAfterLanding === "here" ? backHomeAt + oneWayFlightMs : backHomeAt;
 
 /** Returns a text that explains the travel times to a stock. Returns "" if the user is at home. */
 export function getTravelTimesExplanation(
-  journey: Journey,
+  journey: EarliestJourney,
   { countryFullName }: PricedStock,
   flightDestination: string | null,
 ): string {
@@ -78,7 +78,7 @@ const dayMs = 86_400_000;
 /** Recommends when to fly to a stock, based on its sales and restocks. */
 export function getFlightTimingAdvice(
   quantity: number,
-  journey: Journey,
+  journey: EarliestJourney,
   history: StockHistory,
   now: number,
 ): FlightTimingAdvice {
@@ -112,7 +112,7 @@ export function getFlightTimingAdvice(
   return { ...defaultAdvice, soldOutTimeText: `Depletes at ${formatClockTime(soldOutAt)}` };
 }
 
-export interface BarOrCooldownAtReturn {
+export interface BarOrCooldownWasteCheck {
   text: string;
   /** Whether a bar fills up or a cooldown ends before the user returns, which wastes energy or time. */
   isWasted: boolean;
@@ -124,11 +124,11 @@ const hourMs = 3_600_000;
  * Checks which bars fill up and which cooldowns end before the user returns. Values missing from the game's response
  * are skipped.
  */
-export function predictBarsAndCooldowns(
+export function checkBarAndCooldownWaste(
   userStatus: BarsStatusCooldownsModel,
   returnAt: number,
   now: number,
-): BarOrCooldownAtReturn[] {
+): BarOrCooldownWasteCheck[] {
   const { energy, nerve, cooldowns } = userStatus;
   const reportedAt = userStatus.serverTime === null ? now : userStatus.serverTime * 1000;
   const checks: [seconds: number | null | undefined, doneText: string, name: string, laterText: string][] = [
@@ -138,7 +138,7 @@ export function predictBarsAndCooldowns(
     [cooldowns.medical, "No medical cooldown", "Medical cooldown", "Medical cooldown will be over"],
     [cooldowns.booster, "No booster cooldown", "Booster cooldown", "Booster cooldown will be over"],
   ];
-  return checks.flatMap(([seconds, doneText, name, laterText]): BarOrCooldownAtReturn[] => {
+  return checks.flatMap(([seconds, doneText, name, laterText]): BarOrCooldownWasteCheck[] => {
     if (seconds === null || seconds === undefined) return [];
     const at = reportedAt + seconds * 1000;
     if (at >= returnAt) return [{ text: `- ${name} OK`, isWasted: false }];
@@ -148,8 +148,8 @@ export function predictBarsAndCooldowns(
   });
 }
 
-export const predictBarsForImmediateDeparture = (
+export const checkWasteIfDepartingNow = (
   userStatus: BarsStatusCooldownsModel,
-  journey: Journey,
+  journey: EarliestJourney,
   now: number,
-): BarOrCooldownAtReturn[] => predictBarsAndCooldowns(userStatus, getHomeReturnOrRevisitTime(journey), now);
+): BarOrCooldownWasteCheck[] => checkBarAndCooldownWaste(userStatus, getHomeReturnOrRevisitTime(journey), now);

@@ -26,7 +26,7 @@ import { useLongPress } from "../../widgets/common/use_long_press.ts";
 import { getItemIcon } from "../../widgets/items/item_icon.ts";
 import { Flag } from "../../widgets/travel/flag.tsx";
 import type { ForeignStockPageState } from "./foreign_stock_page_state.ts";
-import { getJourney, getTravelTimesExplanation } from "./journey.ts";
+import { getEarliestJourney, getTravelTimesExplanation } from "./journey.ts";
 import { hasRestockAlert, StockDetails } from "./stock_details.tsx";
 import { appendAgo, formatAgeUnlessUnderMinute, formatClockTime } from "./time_texts.ts";
 
@@ -131,7 +131,12 @@ export const StockCard = observer(({ pageState, stock, onFlagTap }: Props) => {
 /** Returns the texts of the arrival time, the return's label and the return time, and the arrival time's CSS class. */
 function getTravelTimeTextsAndClass({ country }: PricedStock, flight: LatestFlight | null, now: number): string[] {
   if (!flight) return ["", "", "", ""];
-  const { positionAfterLanding, isFlying, arrivalAt: arrival, backHomeAt: back } = getJourney(country, flight, now);
+  const {
+    positionAfterLanding,
+    isFlying,
+    arrivalAt: arrival,
+    backHomeAt: back,
+  } = getEarliestJourney(country, flight, now);
   const arrivalClass =
     positionAfterLanding === "here" ? "k-green" : positionAfterLanding === "elsewhere" || isFlying ? "k-orange" : "";
   // Labels the return time "home" if the user is in this country already. The other texts on the card then use
@@ -146,7 +151,7 @@ function getTravelTimeTextsAndClass({ country }: PricedStock, flight: LatestFlig
 }
 const showTravelExplanationToast = (stock: PricedStock, flight: LatestFlight) =>
   showToast({
-    text: getTravelTimesExplanation(getJourney(stock.country, flight, clock.now()), stock, flight.destination),
+    text: getTravelTimesExplanation(getEarliestJourney(stock.country, flight, clock.now()), stock, flight.destination),
     seconds: 6,
   });
 
@@ -193,7 +198,7 @@ function TravelAgencyButton({ stock: { country, countryFullName }, onTap }: Trav
 }
 
 /** The price of as many items of a stock as the user can carry, compared with their cash. */
-interface CapacityCostAndCashInfo {
+interface CapacityCostAndCashData {
   cashOnHand: number;
   totalCost: number;
   missingMoney: number;
@@ -206,7 +211,7 @@ interface CapacityCostAndCashInfo {
 function getCapacityCostAndCash(
   { userStatus, capacity }: ForeignStockPageState,
   stock: PricedStock,
-): CapacityCostAndCashInfo | null {
+): CapacityCostAndCashData | null {
   const cashOnHand = userStatus?.moneyOnhand ?? null;
   if (cashOnHand === null) return null;
   const totalCost = capacity * stock.cost;
@@ -218,7 +223,7 @@ function getCapacityCostAndCash(
     itemCountAndName: `${formatInteger(capacity)} ${stock.name}`,
   };
 }
-function showCapacityCostToast({ totalCost, missingMoney, itemCountAndName }: CapacityCostAndCashInfo) {
+function showCapacityCostToast({ totalCost, missingMoney, itemCountAndName }: CapacityCostAndCashData) {
   const neededText = `${formatDollars(totalCost)} necessary to buy ${itemCountAndName}`;
   const text = missingMoney
     ? `You DO NOT HAVE the ${neededText}. Add another ${formatDollars(missingMoney)}`
@@ -231,7 +236,7 @@ function CashCheckButton({
   capacityCost,
 }: {
   pageState: ForeignStockPageState;
-  capacityCost: CapacityCostAndCashInfo;
+  capacityCost: CapacityCostAndCashData;
 }) {
   const { cashOnHand, totalCost, missingMoney, stock, itemCountAndName } = capacityCost;
   if (!missingMoney) {

@@ -28,7 +28,7 @@ test("lets the player cancel a departure reminder after the stock is back", asyn
   vi.spyOn(ForeignStockPageState.prototype, "getHistoryIfLoaded").mockReturnValue(readStockHistory({}));
   const departure = { country: "JAPAN", itemId: 5, itemName: "Tea", departureTime: clock.now() + 3_600_000 } as const;
   const departureReminders = the("DepartureReminders");
-  departureReminders.rememberDialogDeparture(departure, 0);
+  departureReminders.setDepartureChosenInDialog(departure, 0);
   const toggleReminder = () =>
     act(() => departureReminders.reminders.toggleReminder(getDepartureReminderId(departure), "alarm"));
   await toggleReminder();

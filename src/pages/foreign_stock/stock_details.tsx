@@ -21,26 +21,26 @@ import { CardErrorMessage, LoadingSkeleton } from "../../widgets/common/status_m
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import type { ForeignStockPageState } from "./foreign_stock_page_state.ts";
 import {
-  type BarOrCooldownAtReturn,
+  type BarOrCooldownWasteCheck,
+  checkBarAndCooldownWaste,
+  checkWasteIfDepartingNow,
+  type EarliestJourney,
   type FlightTimingAdvice,
+  getEarliestJourney,
   getFlightTimingAdvice,
-  getJourney,
   getTravelTimesExplanation,
-  type Journey,
-  predictBarsAndCooldowns,
-  predictBarsForImmediateDeparture,
 } from "./journey.ts";
 import { formatClockTimeAndRelativeDay, formatTimeWithDateIfFar } from "./time_texts.ts";
 
 const StockChart = lazyView(() => import("./stock_chart.tsx"));
 
-interface Props {
+interface StockProps {
   pageState: ForeignStockPageState;
   stock: PricedStock;
 }
 
 /** Travel advice, expected restock and sales history of a stock, shown in its open card. */
-export const StockDetails = observer(({ pageState, stock }: Props) => {
+export const StockDetails = observer(({ pageState, stock }: StockProps) => {
   const history = pageState.getHistoryIfLoaded(stock.key);
   if (!history) return <LoadingSkeleton rows={4} />;
   if (history === "none") {
@@ -91,7 +91,7 @@ function formatNextRestock(history: StockHistory, now: number): string {
 }
 
 /** Shows when to fly to the stock, its next restock, and which bars and cooldowns run out before the return. */
-const TravelAndRestockSection = observer(({ pageState, stock, history }: Props & { history: StockHistory }) => {
+const TravelAndRestockSection = observer(({ pageState, stock, history }: StockProps & { history: StockHistory }) => {
   // Renders again every ten seconds, which is enough for texts that show minutes.
   useClockValue((now) => Math.floor(now / 10_000));
   const now = clock.now();
@@ -100,7 +100,7 @@ const TravelAndRestockSection = observer(({ pageState, stock, history }: Props &
   const [, reliabilityLabel, tone] = restockReliabilityLevels.find(
     ([minReliability]) => restockReliability >= minReliability,
   )!;
-  const journey = latestFlight && getJourney(stock.country, latestFlight, now);
+  const journey = latestFlight && getEarliestJourney(stock.country, latestFlight, now);
   const advice = journey && getFlightTimingAdvice(stock.quantity, journey, history, now);
   const isUserHome = journey?.positionAfterLanding === "home" && !journey.isFlying;
   return (
@@ -133,15 +133,15 @@ const TravelAndRestockSection = observer(({ pageState, stock, history }: Props &
       )}
       {userStatus && journey && the("SettingsProvider").showBarsCooldownAnalysis && (
         <>
-          <BarsAndCooldownsAtReturn
+          <BarAndCooldownWasteSection
             title="immediate departure"
-            checks={predictBarsForImmediateDeparture(userStatus, journey, now)}
+            checks={checkWasteIfDepartingNow(userStatus, journey, now)}
           />
           {isUserHome && advice?.takeOffAt && (
-            <BarsAndCooldownsAtReturn
+            <BarAndCooldownWasteSection
               title={`delayed departure: ${formatTimeWithDateIfFar(advice.takeOffAt)}`}
               checks={filterWastedBarsAndCooldowns(
-                predictBarsAndCooldowns(userStatus, getDelayedReturnAt(journey, advice.takeOffAt), now),
+                checkBarAndCooldownWaste(userStatus, getDelayedReturnAt(journey, advice.takeOffAt), now),
               )}
             />
           )}
@@ -151,10 +151,10 @@ const TravelAndRestockSection = observer(({ pageState, stock, history }: Props &
   );
 });
 
-const getDelayedReturnAt = ({ oneWayFlightMs }: Journey, takeOffAt: number) => takeOffAt + 2 * oneWayFlightMs;
-const filterWastedBarsAndCooldowns = (checks: BarOrCooldownAtReturn[]) => checks.filter(({ isWasted }) => isWasted);
+const getDelayedReturnAt = ({ oneWayFlightMs }: EarliestJourney, takeOffAt: number) => takeOffAt + 2 * oneWayFlightMs;
+const filterWastedBarsAndCooldowns = (checks: BarOrCooldownWasteCheck[]) => checks.filter(({ isWasted }) => isWasted);
 
-const BarsAndCooldownsAtReturn = ({ title, checks }: { title: string; checks: BarOrCooldownAtReturn[] }) => (
+const BarAndCooldownWasteSection = ({ title, checks }: { title: string; checks: BarOrCooldownWasteCheck[] }) => (
   <div className="fs-checks">
     <p className="k-quiet">Bars/cooldowns ({title}):</p>
     {checks.map(({ text, isWasted }) => (

@@ -23,7 +23,7 @@ export const friendsFeature: Feature = {
     FriendDetailsPage: () => import("./friend_details_page.tsx"),
     FriendsBackupPage: () => import("./friends_backup_page.tsx"),
   },
-  providerFactories: { FriendsProvider: () => new FriendsProvider() },
+  lazyProviderFactories: { FriendsProvider: () => new FriendsProvider() },
   onStarted: () => showToastIfImportInterrupted("friends", () => the("FriendsProvider").friendList),
   onSignInOrOut: () => findCreatedInstance("FriendsProvider")?.stopRefreshAndImport(),
 };

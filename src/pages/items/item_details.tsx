@@ -7,7 +7,7 @@ import { formatDollars, formatInteger } from "../../utils/numbers.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { CardErrorMessage, LoadingSkeleton } from "../../widgets/common/status_messages.tsx";
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
-import type { ItemOffersLoader } from "./item_offers.ts";
+import type { ItemMarketOffersState } from "./item_offers.ts";
 import type { GameItemsPageState, SearchableItem } from "./items_state.ts";
 
 /** Matches a quote or dash whose UTF-8 bytes some texts of the game contain as separate characters. */
@@ -18,7 +18,7 @@ const maxShownOffers = 3;
 /** Details in an open item card: market offers, description, effect and requirements. */
 export const ItemDetails = observer(
   ({ pageState, searchableItem: { id, item } }: { pageState: GameItemsPageState; searchableItem: SearchableItem }) => {
-    const offers = item.tradeable ? pageState.getOffersLoader(id) : null;
+    const offers = item.tradeable ? pageState.getMarketOffersState(id) : null;
     const isVisible = useIsPageVisible("items");
     useEffect(() => {
       if (isVisible && offers) unawaited(offers.refreshIfStale(), "offers");
@@ -48,7 +48,7 @@ export const ItemDetails = observer(
 );
 
 const OfferList = observer(
-  ({ itemOffers: { offers, loadedAt, lastRequestError } }: { itemOffers: ItemOffersLoader }) => {
+  ({ itemOffers: { offers, loadedAt, lastRequestError } }: { itemOffers: ItemMarketOffersState }) => {
     const { formatHour } = createFormatterForSingleTime(loadedAt);
     const hasOffers = offers !== null && offers.length > 0;
     return (

@@ -13,13 +13,13 @@ export interface MarketOffer {
 }
 
 /** Returns a list with the offer, or an empty list if its amount or price is missing. */
-function parseOfferOrEmptyList(listing: JsonValue): MarketOffer[] {
+function parseOneOfferOrEmptyList(listing: JsonValue): MarketOffer[] {
   const [amount, price] = ["amount", "price"].map((key) => intOrUndefined(objectOrUndefined(listing)?.get(key)));
   return amount === undefined || price === undefined ? [] : [{ amount, price }];
 }
 
 /** Loads and keeps the market offers of one item. */
-export class ItemOffersLoader {
+export class ItemMarketOffersState {
   /** Offers as returned by the game, cheapest first; null before the first response. */
   offers: readonly MarketOffer[] | null = null;
   /** When the offers were loaded, in epoch milliseconds. */
@@ -69,7 +69,7 @@ export class ItemOffersLoader {
         this.lastRequestError = response ?? new ApiError({ zendraErrorDetails: unusableResponseMessage });
         return;
       }
-      this.offers = response.itemmarket.listings.flatMap(parseOfferOrEmptyList);
+      this.offers = response.itemmarket.listings.flatMap(parseOneOfferOrEmptyList);
       this.loadedAt = clock.now();
     });
   }

@@ -68,11 +68,11 @@ const ItemsPage = observer(() => {
 });
 export default ItemsPage;
 
-interface Props {
+interface PageStateProps {
   pageState: GameItemsPageState;
 }
 
-const SortMenu = observer(({ pageState: { sort, sortBy } }: Props) => (
+const SortMenu = observer(({ pageState: { sort, sortBy } }: PageStateProps) => (
   <MenuButton
     icon={mdiSortVariant}
     label="Sort items"
@@ -88,7 +88,7 @@ const SortMenu = observer(({ pageState: { sort, sortBy } }: Props) => (
   />
 ));
 
-const GameItemList = observer(({ pageState, scroller }: Props & { scroller: HTMLElement }) => {
+const GameItemList = observer(({ pageState, scroller }: PageStateProps & { scroller: HTMLElement }) => {
   const { pinnedItems, filteredUnpinnedItems, searchText } = pageState;
   const hasFewResults =
     pinnedItems.length > 0 && searchText !== "" && filteredUnpinnedItems.length < minResultsWithoutExtraSpace;
@@ -113,7 +113,7 @@ const GameItemList = observer(({ pageState, scroller }: Props & { scroller: HTML
   );
 });
 
-const ItemSearchField = observer(({ pageState: { searchText, searchFor } }: Props) => (
+const ItemSearchField = observer(({ pageState: { searchText, searchFor } }: PageStateProps) => (
   <div className="it-search">
     <SearchField placeholder="Search name or id" value={searchText} onChange={searchFor} maxLength={30} />
   </div>
@@ -122,7 +122,7 @@ const ItemSearchField = observer(({ pageState: { searchText, searchFor } }: Prop
 const NoMatchingItemsMessage = observer(
   ({
     pageState: { searchText, pinnedItems, hiddenCategories, gameItemCountsByCategory, setAllCategoriesShown },
-  }: Props) => {
+  }: PageStateProps) => {
     const searchTerm = searchText.trim();
     if (hiddenCategories.length === 0) {
       const noItemText = pinnedItems.length > 0 ? "No other item" : "No item";
@@ -145,7 +145,9 @@ const NoMatchingItemsMessage = observer(
 const formatCategoryName = (type: string) => type.charAt(0) + type.slice(1).toLowerCase().replaceAll("_", " ");
 
 const CategoryFilter = observer(
-  ({ pageState: { hiddenCategories, gameItemCountsByCategory, setAllCategoriesShown, setCategoryShown } }: Props) => (
+  ({
+    pageState: { hiddenCategories, gameItemCountsByCategory, setAllCategoriesShown, setCategoryShown },
+  }: PageStateProps) => (
     <FilterBarWithSheet sheetLabel="Categories" isFiltering={hiddenCategories.length > 0}>
       <div className="ls-picks">
         <ShowItemsToggle areItemsShown={hiddenCategories.length === 0} onChange={setAllCategoriesShown}>

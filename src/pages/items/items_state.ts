@@ -7,7 +7,7 @@ import { ApiError } from "../../providers/api/api_error.ts";
 import type { ItemsById } from "../../providers/items/item_catalogue.ts";
 import { prefs } from "../../services/prefs.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { ItemOffersLoader } from "./item_offers.ts";
+import { ItemMarketOffersState } from "./item_offers.ts";
 
 /** An item with the values used for sorting and searching. */
 export interface SearchableItem {
@@ -66,13 +66,13 @@ export class GameItemsPageState {
   private _itemsById: ItemsById | null = null;
   private _pinnedIds: readonly string[] = [];
   private readonly _openCardIds = observable.set<string>();
-  private readonly _offersLoadersByItemId = new Map<string, ItemOffersLoader>();
+  private readonly _marketOffersStatesByItemId = new Map<string, ItemMarketOffersState>();
   private _settingsPromise: Promise<void> | undefined;
 
   constructor() {
     makeAutoObservable<
       this,
-      "_itemsById" | "_pinnedIds" | "_openCardIds" | "_offersLoadersByItemId" | "_settingsPromise"
+      "_itemsById" | "_pinnedIds" | "_openCardIds" | "_marketOffersStatesByItemId" | "_settingsPromise"
     >(
       this,
       {
@@ -81,7 +81,7 @@ export class GameItemsPageState {
         _itemsById: observableRef,
         _pinnedIds: observableRef,
         _openCardIds: false,
-        _offersLoadersByItemId: false,
+        _marketOffersStatesByItemId: false,
         _settingsPromise: false,
       },
       { autoBind: true },
@@ -187,13 +187,13 @@ export class GameItemsPageState {
   toggleCard({ id, item }: SearchableItem) {
     if (this._openCardIds.delete(id)) return;
     this._openCardIds.add(id);
-    if (item.tradeable) unawaited(this.getOffersLoader(id).refresh(), "offers");
+    if (item.tradeable) unawaited(this.getMarketOffersState(id).refresh(), "offers");
   }
 
   /** Returns an item's market offers. They are kept when the card closes and shown again until newer ones arrive. */
-  getOffersLoader(id: string): ItemOffersLoader {
-    const offers = this._offersLoadersByItemId.get(id) ?? new ItemOffersLoader(Number(id) || 0);
-    this._offersLoadersByItemId.set(id, offers);
+  getMarketOffersState(id: string): ItemMarketOffersState {
+    const offers = this._marketOffersStatesByItemId.get(id) ?? new ItemMarketOffersState(Number(id) || 0);
+    this._marketOffersStatesByItemId.set(id, offers);
     return offers;
   }
 }

@@ -33,13 +33,13 @@ const bossIcons: Record<string, string> = {
   21: mdiDuck,
 };
 
-interface Props {
+interface BossCardProps {
   boss: LootModel;
   allLootReminders: Reminders;
 }
 
 /** Card of a boss: current loot level, and the times of the next levels. */
-export const BossCard = observer(({ boss, allLootReminders }: Props) => {
+export const BossCard = observer(({ boss, allLootReminders }: BossCardProps) => {
   const { id, name, hospout, status } = boss;
   const level = useClockValue((now) => getLootLevel(hospout, now));
   const isWorthAttacking = level >= minHighlightedLevel;
@@ -98,7 +98,7 @@ const LootLevelMarks = ({ level }: { level: number }) => (
 );
 
 /** A future loot level with its time and reminder button. */
-const UpcomingLevelRow = observer(({ boss, level, allLootReminders }: Props & { level: number }) => {
+const UpcomingLevelRow = observer(({ boss, level, allLootReminders }: BossCardProps & { level: number }) => {
   const startsAt = getLevelStartMs(boss.hospout, level);
   const isLevelNear = useClockValue((now) => startsAt - now < nearLevelThresholdMs);
   return (

@@ -14,7 +14,7 @@ const reminderKindOptions = [
 ] as const;
 
 /** Options for loot reminders: notification, alarm or timer, and how long before the event. */
-const LootNotificationsAndroid = observer(({ isRangersScheduleShown }: Pages["LootNotificationsAndroid"]) => {
+const LootNotificationsAndroid = observer(({ isRangersScheduleOnLootPage }: Pages["LootNotificationsAndroid"]) => {
   const settings = the("SettingsProvider");
   const kind = settings.lootNotificationType;
   useEffect(() => analytics.logScreenView("loot_notification"), []);
@@ -23,7 +23,7 @@ const LootNotificationsAndroid = observer(({ isRangersScheduleShown }: Pages["Lo
       <div className="k-form">
         <p style={{ padding: "4px 0 12px" }}>
           Here you can specify your preferred alerting method and launch time before the loot level is reached
-          {isRangersScheduleShown && " (also applies to Loot Rangers, if available)"}
+          {isRangersScheduleOnLootPage && " (also applies to Loot Rangers, if available)"}
         </p>
         <SelectRow
           label="Loot"

@@ -22,7 +22,7 @@ import { LootRangersCard } from "./loot_rangers_card.tsx";
 /** How often the bosses are reloaded, in seconds. Their times change whenever somebody defeats one. */
 const bossRefreshSeconds = 300;
 
-interface Props {
+interface PageStateProps {
   pageState: LootPageState;
 }
 
@@ -76,7 +76,7 @@ const LootPage = observer(() => {
 });
 export default LootPage;
 
-const LootPageActions = observer(({ pageState }: Props) => {
+const LootPageActions = observer(({ pageState }: PageStateProps) => {
   const settings = the("SettingsProvider");
   const [isFiltering, setIsFiltering] = useState(false);
   const showsCountdowns = settings.lootTimerType === "timer";
@@ -103,7 +103,7 @@ const LootPageActions = observer(({ pageState }: Props) => {
         label="Loot alerts"
         captionIfRoom="Alerts"
         onTap={() => {
-          const pageProps = { isRangersScheduleShown: pageState.shownRangersSchedule !== null };
+          const pageProps = { isRangersScheduleOnLootPage: pageState.shownRangersSchedule !== null };
           unawaited(the("Navigation").openPage("LootNotificationsAndroid", pageProps), "loot options");
         }}
       />
@@ -112,7 +112,7 @@ const LootPageActions = observer(({ pageState }: Props) => {
   );
 });
 
-const BossList = observer(({ pageState, scroller }: Props & { scroller: HTMLElement }) => {
+const BossList = observer(({ pageState, scroller }: PageStateProps & { scroller: HTMLElement }) => {
   const { shownRangersSchedule, bosses, shownBosses, reminders } = pageState;
   const isPreviousAttackOrder = useClockValue(
     (now) =>
@@ -135,7 +135,7 @@ const BossList = observer(({ pageState, scroller }: Props & { scroller: HTMLElem
   );
 });
 
-const LoadErrorMessage = observer(({ pageState }: Props) =>
+const LoadErrorMessage = observer(({ pageState }: PageStateProps) =>
   pageState.loadError === "off" ? (
     <ErrorMessage title="Loot times come from the cloud, which is switched off." />
   ) : (

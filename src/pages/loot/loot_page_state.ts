@@ -58,7 +58,7 @@ export class LootPageState {
   readonly reminders = createLootReminders(this);
   private _bosses: readonly LootModel[] | null = null;
   /** Whether the schedule is in use, as set in the cloud's database. Otherwise the page doesn't show it. */
-  private _isRangersScheduleRemotelyEnabled = false;
+  private _isScheduleActiveInDatabase = false;
   private _bossesLoadedAt = Number.NEGATIVE_INFINITY;
   private _scheduleRequestedAt = Number.NEGATIVE_INFINITY;
   private _bossesPromise: Promise<void> | null = null;
@@ -88,7 +88,7 @@ export class LootPageState {
   }
   /** The schedule if the Loot Rangers are active and it lists any bosses; otherwise null. */
   get shownRangersSchedule(): LootRangersSchedule | null {
-    return this._isRangersScheduleRemotelyEnabled && this.rangersSchedule?.npcsInAttackOrder.length
+    return this._isScheduleActiveInDatabase && this.rangersSchedule?.npcsInAttackOrder.length
       ? this.rangersSchedule
       : null;
   }
@@ -126,7 +126,7 @@ export class LootPageState {
     const previousSchedule = this.rangersSchedule;
     const isAttackAhead = previousSchedule !== null && previousSchedule.nextAttackAt > clock.now();
     if (
-      !this._isRangersScheduleRemotelyEnabled ||
+      !this._isScheduleActiveInDatabase ||
       isAttackAhead ||
       clock.getMsSince(this._scheduleRequestedAt) < scheduleRefreshIntervalMs
     )
@@ -157,7 +157,7 @@ export class LootPageState {
     try {
       const { npcIds, releaseTimeById, isScheduleActive } = await FirebaseRtdbHelper.getNpcReleasesAndScheduleState();
       runInAction(() => {
-        this._isRangersScheduleRemotelyEnabled = isScheduleActive;
+        this._isScheduleActiveInDatabase = isScheduleActive;
       });
       const bosses: LootModel[] = [];
       let loadFailure: ApiError | null = null;

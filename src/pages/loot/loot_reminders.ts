@@ -81,7 +81,7 @@ export function createLootReminders(lootData: LootDataSource): Reminders {
    */
   function getLeadSeconds(subject: number, kind: NotificationType): number {
     const plannedReminder = reminders.plannedReminders.find(
-      (one) => one.subject === subject && one.reminderKind === kind,
+      (one) => one.subject === subject && one.notificationOrAlarmKind === kind,
     );
     return plannedReminder ? (plannedReminder.eventTime - plannedReminder.at) / 1000 : getChosenLeadTimeOption(kind)[2];
   }

@@ -23,7 +23,7 @@ export class PanicBrowserState implements WebPageInAnyBrowser, NavigablePage {
   readonly webPageState: WebPageOutsideTabsState;
   readonly attackNavigator = new AttackNavigator(this, {
     areToastsShownOverBrowser: false,
-    getWhetherToSkipAtStartAndLater: () => ({ skipsAtStart: true, skipsLater: true }),
+    getTargetSkipSettings: () => ({ skipsAtStart: true, skipsLater: true }),
   });
   /** Whether the app bar's back button closes the browser. Otherwise it returns to the previous page. */
   backButtonClosesBrowser = true;
@@ -41,7 +41,7 @@ export class PanicBrowserState implements WebPageInAnyBrowser, NavigablePage {
       { autoBind: true },
     );
     this.profileCheck = new ProfileCheckState(this);
-    this.attackNavigator.startSeriesWithPageOpenedByCaller({ ...series, skipUpdateAfterAttacks: true });
+    this.attackNavigator.startSeriesWithoutOpeningPage({ ...series, skipUpdateAfterAttacks: true });
     this.attackNavigator.skipUnavailableTargetsAndShowNote();
   }
 

@@ -44,7 +44,7 @@ const WebViewPanic = observer((series: ChainingPayload) => {
         </>
       }
       isScrolledByFrame={false}
-      onBackInsteadOfClose={browserState.goBack}
+      onBackInsteadOfClosing={browserState.goBack}
     >
       {errorMessage === null ? (
         <PictureView

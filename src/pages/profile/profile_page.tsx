@@ -50,9 +50,9 @@ const dashboardTourSteps: readonly TourStep[] = [
 const dashboardTourDelayMs = 1000;
 
 /** The app's home page. The key creates a new dashboard for each player, so that no data of another player remains. */
-const ProfilePage = observer(() => <ProfilePageContent key={the("UserController").playerId} />);
+const ProfilePage = observer(() => <ProfilePageForOneUser key={the("UserController").playerId} />);
 
-const ProfilePageContent = observer(() => {
+const ProfilePageForOneUser = observer(() => {
   const [page] = useState(() => new ProfilePageState(cardNamesInDefaultOrder));
   const scrollContainerRef = useRef<HTMLDivElement>(null);
   useDashboardRefreshes(page);
@@ -82,7 +82,7 @@ const ProfilePageContent = observer(() => {
               captionIfRoom="Options"
               onTap={() =>
                 unawaited(
-                  page.openProfileOptions(page.ensurePollingAndGetLastResult(fetchStatsHistoryForCards)?.chart ?? null),
+                  page.openProfileOptions(page.pollQueryAndGetLastResult(fetchStatsHistoryForCards)?.chart ?? null),
                   "profile options",
                 )
               }

@@ -215,7 +215,7 @@ test("keeps the old data for eight failures, shows the error after the ninth, an
 test("applies changed profile options immediately", async () => {
   await openPage();
   const cardQuery = vi.fn(async () => 1);
-  page.ensurePollingAndGetLastResult(cardQuery);
+  page.pollQueryAndGetLastResult(cardQuery);
   await vi.waitFor(() => expect(cardQuery).toHaveBeenCalledOnce());
   await waitUntilIdle();
   const settings = the("SettingsProvider");
@@ -251,13 +251,10 @@ test("runs a card's query once the card is shown, and keeps the newest result", 
       respondToQuery.push((answer) => done(answer && `${lastResult} ${answer}`)),
     );
   });
-  expect([page.ensurePollingAndGetLastResult(cardQuery), page.ensurePollingAndGetLastResult(cardQuery)]).toEqual([
-    null,
-    null,
-  ]);
+  expect([page.pollQueryAndGetLastResult(cardQuery), page.pollQueryAndGetLastResult(cardQuery)]).toEqual([null, null]);
   await vi.waitFor(() => expect(cardQuery).toHaveBeenCalledTimes(1));
   respondToQuery[0]!("first");
-  await vi.waitFor(() => expect(page.ensurePollingAndGetLastResult(cardQuery)).toBe("null first"));
+  await vi.waitFor(() => expect(page.pollQueryAndGetLastResult(cardQuery)).toBe("null first"));
   await waitUntilIdle();
   advanceClock(60);
   await vi.waitFor(() => expect(cardQuery).toHaveBeenCalledTimes(2));
@@ -266,11 +263,11 @@ test("runs a card's query once the card is shown, and keeps the newest result", 
   await rerun;
   respondToQuery[1]!("second");
   await waitUntilIdle();
-  expect(page.ensurePollingAndGetLastResult(cardQuery)).toBe("null third");
+  expect(page.pollQueryAndGetLastResult(cardQuery)).toBe("null third");
   const failedRun = page.runCardQuery(cardQuery);
   respondToQuery[3]!();
   await failedRun;
-  expect(page.ensurePollingAndGetLastResult(cardQuery)).toBe("null third");
+  expect(page.pollQueryAndGetLastResult(cardQuery)).toBe("null third");
 });
 
 test("ignores an older response that arrives late, and any response after the page is disposed", async () => {
@@ -571,7 +568,7 @@ test("removes a player's data and reminders when another player signs in", async
   the("SettingsProvider").playerInOCv2 = true;
   await signInAs("TobiasFenn");
   await vi.waitFor(() =>
-    expect(page.ensurePollingAndGetLastResult(fetchUserCrime)?.oldSystemStatus?.ocNameAndStatusText).toContain(
+    expect(page.pollQueryAndGetLastResult(fetchUserCrime)?.oldSystemStatus?.ocNameAndStatusText).toContain(
       "OC will be ready",
     ),
   );

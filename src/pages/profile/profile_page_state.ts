@@ -147,7 +147,7 @@ export class ProfilePageState {
       _initialQueryPromises: false,
       _runCountsByCardQuery: false,
       _resultsByCardQuery: false,
-      ensurePollingAndGetLastResult: false,
+      pollQueryAndGetLastResult: false,
       _stopRefreshTimer: false,
       _reactionDisposers: false,
     } as const;
@@ -180,7 +180,7 @@ export class ProfilePageState {
       ...cardOpenFieldsAndSettings.map(([openStateField, setting]) =>
         reaction(
           () => settings[setting],
-          (isOpen) => this._assignStateFields({ [openStateField]: isOpen }),
+          (isOpen) => this._setFieldsInAction({ [openStateField]: isOpen }),
         ),
       ),
       reaction(() => [settings.oCrimesEnabled, settings.zendraStatsChartEnabled], this._rerunCardQueries),
@@ -219,7 +219,7 @@ export class ProfilePageState {
     this._loadPreferences();
     try {
       const events = await loadSavedEvents();
-      this._assignStateFields({ events });
+      this._setFieldsInAction({ events });
     } catch (error) {
       log(`Saved events: ${errorText(error)}`);
     }
@@ -289,7 +289,7 @@ export class ProfilePageState {
       return;
     }
     this._failureCount = 0;
-    this._assignStateFields({
+    this._setFieldsInAction({
       profile: profileResponse,
       serverTime: new Date((profileResponse.serverTime ?? clock.getEpochSeconds()) * 1000),
       chainModel,
@@ -309,11 +309,11 @@ export class ProfilePageState {
   private _handleProfileError(error: ApiError) {
     if (this.hasValidData && this._failureCount < maxToleratedFailures) {
       // Reports a failure only if the previous request failed too.
-      if (++this._failureCount > 1) this._assignStateFields({ staleDataError: error });
+      if (++this._failureCount > 1) this._setFieldsInAction({ staleDataError: error });
       return;
     }
     this._failureCount = 0;
-    this._assignStateFields({
+    this._setFieldsInAction({
       hasValidData: false,
       loadError: error,
       hasFirstRequestEnded: true,
@@ -326,9 +326,9 @@ export class ProfilePageState {
     const allDataLoaded = remainingData
       .then(() => Promise.all(this._initialQueryPromises))
       .catch(() => undefined)
-      .then(() => this._assignStateFields({ canShowCards: true, isAllDataLoaded: true }));
+      .then(() => this._setFieldsInAction({ canShowCards: true, isAllDataLoaded: true }));
     await Promise.race([allDataLoaded, new Promise((done) => setTimeout(done, maxFirstDisplayWaitMs))]);
-    this._assignStateFields({ canShowCards: true });
+    this._setFieldsInAction({ canShowCards: true });
   }
 
   private async _fetchChain(): Promise<ChainModel> {
@@ -342,7 +342,7 @@ export class ProfilePageState {
       this._lastChainAndFetchTime = { model: chainResponse, at: clock.now() };
       // Updates the chain on the dashboard, which may already be visible because it waits at most a second for this
       // response.
-      if (this.chainModel && this._isPageMounted) this._assignStateFields({ chainModel: chainResponse });
+      if (this.chainModel && this._isPageMounted) this._setFieldsInAction({ chainModel: chainResponse });
     }
     return this._getUnexpiredChainOrInactive();
   }
@@ -382,14 +382,14 @@ export class ProfilePageState {
     const eventsResponse = await fetchMergeAndSaveEvents(this.events);
     if (!this._isPageMounted) return;
     if (!(eventsResponse instanceof ApiError))
-      this._assignStateFields({
+      this._setFieldsInAction({
         events: eventsResponse,
         areEventsFetched: true,
         eventsFetchedAt: clock.now(),
         staleEventsError: null,
       });
     else if (clock.getMsSince(this.eventsFetchedAt) > minDataAgeForErrorMs)
-      this._assignStateFields({ staleEventsError: eventsResponse });
+      this._setFieldsInAction({ staleEventsError: eventsResponse });
   }
 
   /**
@@ -427,29 +427,29 @@ export class ProfilePageState {
     ]);
     if (!this._isPageMounted) return;
     if (!(miscResponse instanceof ApiError))
-      this._assignStateFields({
+      this._setFieldsInAction({
         miscProfile: miscResponse,
         isMiscLoaded: true,
         miscFetchedAt: clock.now(),
         staleMiscError: null,
       });
     else if (clock.getMsSince(this.miscFetchedAt) > minDataAgeForErrorMs)
-      this._assignStateFields({ staleMiscError: miscResponse });
-    if (!(virusResponse instanceof ApiError)) this._assignStateFields({ virus: virusResponse, isVirusFetched: true });
+      this._setFieldsInAction({ staleMiscError: miscResponse });
+    if (!(virusResponse instanceof ApiError)) this._setFieldsInAction({ virus: virusResponse, isVirusFetched: true });
   }
 
   /** Fetches and stores the upcoming or current ranked war of the user's faction. */
   async getRankedWars() {
     const id = this.profile?.faction?.factionId;
     // Clears the war of a player without a faction.
-    if (id === 0) this._assignStateFields({ rankedWar: null, isRankedWarFetched: true });
+    if (id === 0) this._setFieldsInAction({ rankedWar: null, isRankedWarFetched: true });
     if (!id || !the("SettingsProvider").rankedWarsInProfile) return;
     const warsResponse = await ApiCallsV1.getRankedWars();
     if (warsResponse instanceof ApiError || !this._isPageMounted) return;
     const factionWars = [...(warsResponse.rankedwars?.values() ?? [])].filter(({ factions }) =>
       factions?.has(String(id)),
     );
-    this._assignStateFields({
+    this._setFieldsInAction({
       rankedWar: factionWars.find(({ war }) => war && !war.end) ?? null,
       isRankedWarFetched: true,
     });
@@ -459,7 +459,7 @@ export class ProfilePageState {
    * Returns the last result of a card's query, or null. The first call registers the query, which then runs once a
    * minute.
    */
-  ensurePollingAndGetLastResult<T>(query: CardQueryFunction<T>): T | null {
+  pollQueryAndGetLastResult<T>(query: CardQueryFunction<T>): T | null {
     const key = query as CardQueryFunction<unknown>;
     if (!this._runCountsByCardQuery.has(key)) {
       this._runCountsByCardQuery.set(key, 0);
@@ -477,7 +477,7 @@ export class ProfilePageState {
     const key = query as CardQueryFunction<unknown>;
     const runNumber = (this._runCountsByCardQuery.get(key) ?? 0) + 1;
     this._runCountsByCardQuery.set(key, runNumber);
-    const result = await query(this, ignoreLastResult ? null : this.ensurePollingAndGetLastResult(query));
+    const result = await query(this, ignoreLastResult ? null : this.pollQueryAndGetLastResult(query));
     // Ignores a result that arrives after that of a newer run.
     if (result === undefined || !this._isPageMounted || this._runCountsByCardQuery.get(key) !== runNumber) return;
     runInAction(() => this._resultsByCardQuery.set(key, result));
@@ -501,7 +501,7 @@ export class ProfilePageState {
     const settings = the("SettingsProvider");
     const cardOrder = addMissingCards(settings.profileSectionOrder, this._cardNamesInDefaultOrder);
     if (cardOrder.length !== settings.profileSectionOrder.length) settings.profileSectionOrder = cardOrder;
-    this._assignStateFields(
+    this._setFieldsInAction(
       Object.fromEntries(
         cardOpenFieldsAndSettings.map(([openStateField, setting]) => [openStateField, settings[setting]]),
       ),
@@ -539,7 +539,7 @@ export class ProfilePageState {
     return createFormatterForSingleTime(time).formatHourWithDaysElapsed();
   }
 
-  private _assignStateFields(changedFields: Partial<ProfilePageState>) {
+  private _setFieldsInAction(changedFields: Partial<ProfilePageState>) {
     Object.assign(this, changedFields);
   }
 }

@@ -4,7 +4,10 @@ import { observer } from "mobx-react-lite";
 import { Fragment, useEffect, useState } from "react";
 import { hasPage, type Pages } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
-import { getNameOfKindSetting, type ProfileNotification } from "../../providers/own_status/profile_notification.ts";
+import {
+  getNameOfChosenKindSetting,
+  type ProfileNotification,
+} from "../../providers/own_status/profile_notification.ts";
 import { analytics } from "../../services/analytics.ts";
 import { NavigationRow, SelectRow } from "../../widgets/common/form.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
@@ -72,7 +75,7 @@ function ProfileNotificationsAndroid({ energyMax, nerveMax }: Pages["ProfileNoti
 
 const NotificationTypeRow = observer(({ event }: { event: ProfileNotification }) => {
   const settings = the("SettingsProvider");
-  const settingKey = getNameOfKindSetting(event);
+  const settingKey = getNameOfChosenKindSetting(event);
   return (
     <SelectRow
       label={eventLabels[event]}

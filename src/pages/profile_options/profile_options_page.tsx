@@ -15,10 +15,10 @@ import {
   setStatsChartEnabled,
 } from "./profile_options_page_state.ts";
 
-type Props = Pages["ProfileOptionsPage"];
+type ProfileOptionsPageProps = Pages["ProfileOptionsPage"];
 
 /** Settings of the dashboard. Each change is saved immediately. */
-const ProfileOptionsPage = observer((props: Props) => {
+const ProfileOptionsPage = observer((props: ProfileOptionsPageProps) => {
   const { profileSectionOrder } = the("SettingsProvider");
   useEffect(() => analytics.logScreenView("profile_options"), []);
   return (
@@ -47,7 +47,7 @@ const ProfileOptionsPage = observer((props: Props) => {
   );
 });
 
-function NotificationsSection({ apiGood, user }: Props) {
+function NotificationsSection({ apiGood, user }: ProfileOptionsPageProps) {
   return (
     <FormSection title="MANUAL NOTIFICATIONS">
       <NavigationRow
@@ -170,7 +170,7 @@ const CardSettingsSections = observer(() => {
   );
 });
 
-const StatsChartSection = observer(({ chart }: { chart: Props["statsChart"] }) => {
+const StatsChartSection = observer(({ chart }: { chart: ProfileOptionsPageProps["statsChart"] }) => {
   const settings = the("SettingsProvider");
   if (!platform().config.serviceUrls.zendrastats) {
     return (

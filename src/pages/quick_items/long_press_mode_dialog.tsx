@@ -4,7 +4,7 @@ import { FillBar } from "../../widgets/common/fill_bar.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { suppressClickAfterRelease } from "../../widgets/common/use_long_press.ts";
 
-const holdToConfirmMs = 3000;
+const confirmButtonHoldMs = 3000;
 const progressIntervalMs = 50;
 
 interface Props {
@@ -21,7 +21,7 @@ export function EnableLongPressToAddDialog({ onEnable, onClose }: Props) {
   const [heldMs, setHeldMs] = useState(0);
   const onEnableRef = useRef(onEnable);
   onEnableRef.current = onEnable;
-  const isHoldComplete = heldMs >= holdToConfirmMs;
+  const isHoldComplete = heldMs >= confirmButtonHoldMs;
 
   // When the button is released, the progress decreases at the same speed.
   useEffect(() => {
@@ -48,7 +48,7 @@ export function EnableLongPressToAddDialog({ onEnable, onClose }: Props) {
       </p>
       <p style={{ margin: "12px 0" }}>Once in add mode, tap or long-press anywhere to exit.</p>
       <FillBar
-        fraction={heldMs / holdToConfirmMs}
+        fraction={heldMs / confirmButtonHoldMs}
         color="var(--mui-palette-warning-main)"
         size="thin"
         accessibleName="Held"

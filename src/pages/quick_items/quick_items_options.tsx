@@ -54,14 +54,14 @@ const QuickItemsOptions = observer(({ owner }: { owner: QuickItemOwner }) => {
           </>
         )}
       </div>
-      <CurrentlyOpenedDialog state={state} />
+      <OpenedDialogView state={state} />
     </PageDialog>
   );
 });
 
-type Props = { state: QuickItemsOptionsState };
+type PageStateProps = { state: QuickItemsOptionsState };
 
-const PersonalItemOptions = observer(({ state }: Props) => {
+const PersonalItemOptions = observer(({ state }: PageStateProps) => {
   const settings = the("SettingsProvider");
   return (
     <>
@@ -85,7 +85,7 @@ const PersonalItemOptions = observer(({ state }: Props) => {
   );
 });
 
-const ActiveItems = observer(({ state }: Props) => {
+const ActiveItems = observer(({ state }: PageStateProps) => {
   const { quickItemsProvider, itemOwner, setOpenedDialog, removeItemWithUndo } = state;
   const { quickItems, moveItem } = quickItemsProvider;
   const { quickItemsHoldToAdd } = the("SettingsProvider");
@@ -116,7 +116,7 @@ const ActiveItems = observer(({ state }: Props) => {
   );
 });
 
-const AvailableItems = observer(({ state }: Props) => {
+const AvailableItems = observer(({ state }: PageStateProps) => {
   const { itemOwner, quickItemsProvider, availableItems, searchText, setSearchText, areItemsLoading, loadError } =
     state;
   return (
@@ -145,7 +145,7 @@ const AvailableItems = observer(({ state }: Props) => {
   );
 });
 
-const CurrentlyOpenedDialog = observer(({ state }: Props) => {
+const OpenedDialogView = observer(({ state }: PageStateProps) => {
   const { openedDialog, closeDialog, removeAllItems, quickItemsProvider } = state;
   if (openedDialog === null) return null;
   if (openedDialog === "removeAll") {

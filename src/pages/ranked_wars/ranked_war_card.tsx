@@ -104,7 +104,7 @@ const FactionSide = observer(({ id, faction, signedScoreLead, isLeft }: FactionS
   const openFactionPage = (tap: "short" | "long") => openLink(getGameUrl(`factions.php?step=profile&ID=${id}`), tap);
   const longPressHandlers = useLongPress(() => openFactionPage("long"));
   const leadColorClass = signedScoreLead > 0 ? "k-green" : signedScoreLead < 0 ? "k-red" : "";
-  const toggleButton = <WarPageFactionToggle id={id} name={name} />;
+  const toggleButton = <AddOrRemoveEnemyFactionButton id={id} name={name} />;
   return (
     <>
       {isLeft && toggleButton}
@@ -120,7 +120,7 @@ const FactionSide = observer(({ id, faction, signedScoreLead, isLeft }: FactionS
 });
 
 /** Adds the faction to the enemy factions on the user's War page, or removes it from them. */
-const WarPageFactionToggle = observer(({ id, name }: { id: string; name: string }) => {
+const AddOrRemoveEnemyFactionButton = observer(({ id, name }: { id: string; name: string }) => {
   const rosterFaction = the("WarController").factions.find(({ ID }) => ID === Number(id));
   const [isAddingFaction, setIsAddingFaction] = useState(false);
   const addToRoster = async () => {

@@ -96,11 +96,11 @@ const RankedWarsPage = observer(() => {
 });
 export default RankedWarsPage;
 
-interface Props {
+interface PageStateProps {
   state: RankedWarsState;
 }
 
-const WarSearchField = observer(({ state }: Props) => (
+const WarSearchField = observer(({ state }: PageStateProps) => (
   <AppBarSearchField
     label="Search by faction name"
     placeholder="Search by faction name..."
@@ -117,19 +117,21 @@ const sortIcons: Record<RankedWarSort, string> = {
   progressDes: mdiSortDescending,
 };
 
-const SortMenu = observer(({ state: { selectedStatus, chosenSortsByStatus, setSortOfSelectedStatus } }: Props) => (
-  <MenuButton
-    icon={mdiSortVariant}
-    label="Sort wars"
-    captionIfRoom="Sort"
-    actions={getAvailableSorts(selectedStatus).map((sort) => ({
-      icon: sortIcons[sort],
-      label: rankedWarSortTitles[sort],
-      isChosen: sort === chosenSortsByStatus[selectedStatus],
-      run: () => setSortOfSelectedStatus(sort),
-    }))}
-  />
-));
+const SortMenu = observer(
+  ({ state: { selectedStatus, sortOrderPerStatus, setSortOfSelectedStatus } }: PageStateProps) => (
+    <MenuButton
+      icon={mdiSortVariant}
+      label="Sort wars"
+      captionIfRoom="Sort"
+      actions={getAvailableSorts(selectedStatus).map((sort) => ({
+        icon: sortIcons[sort],
+        label: rankedWarSortTitles[sort],
+        isChosen: sort === sortOrderPerStatus[selectedStatus],
+        run: () => setSortOfSelectedStatus(sort),
+      }))}
+    />
+  ),
+);
 
 const warStatusTabs = [
   ["active", "Active"],
@@ -137,7 +139,7 @@ const warStatusTabs = [
   ["finished", "Finished"],
 ] as const;
 
-const WarTabsAndList = observer(({ state, scroller }: Props & { scroller: HTMLElement }) => {
+const WarTabsAndList = observer(({ state, scroller }: PageStateProps & { scroller: HTMLElement }) => {
   const { selectedStatus, searchText, selectStatus, getShownOwnAndOtherWars, countWarsEverStarted } = state;
   const swipeHandlers = useTabSwipe(warStatuses, selectedStatus, selectStatus);
   // Renders again when an upcoming war starts.

@@ -16,5 +16,5 @@ declare module "../../config/pages.ts" {
 /** Retaliation: players who recently attacked the user's faction and can be attacked for a bonus. */
 export const retalsFeature: Feature = {
   pages: { RetalsInfoDialog: () => import("./retals_info_dialog.tsx") },
-  providerFactories: { RetalsController: () => new RetalsController() },
+  lazyProviderFactories: { RetalsController: () => new RetalsController() },
 };

@@ -1,7 +1,7 @@
 import { mdiTimerSand } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
-import { unknownRespectAndLatestResult } from "../../models/chaining/fight_results.ts";
+import { defaultRespectAndLatestResult } from "../../models/chaining/fight_results.ts";
 import { OtherProfileKuvo } from "../../models/profile/other_profile_kuvo.ts";
 import { startAttackSeries } from "../../providers/chain/attack_series.ts";
 import type { Retal } from "../../providers/retals/retals_controller.ts";
@@ -37,7 +37,7 @@ function startAttackSeriesFrom(retal: Retal, tapKind: "chainShort" | "chainLong"
 export const RetalCard = observer(({ retal }: { retal: Retal }) => {
   const { playerId, name, expiresAtSeconds, details } = retal;
   const { profile } = details ?? {};
-  const fightResults = details?.expectedRespectAndLatestResult ?? unknownRespectAndLatestResult;
+  const fightResults = details?.expectedRespectAndLatestResult ?? defaultRespectAndLatestResult;
   const playerStatus = profile ? OtherProfileKuvo.getStatus(profile) : null;
   const state = playerStatus?.state;
   return (

@@ -13,7 +13,7 @@ import { LongText } from "../../widgets/common/long_text.tsx";
 import { PasswordField } from "../../widgets/common/password_field.tsx";
 import type { NativeLoginWidgetState } from "./native_login_widget_state.ts";
 
-type Props = { state: NativeLoginWidgetState };
+type LoginStateProps = { state: NativeLoginWidgetState };
 
 const loggedInTextsByMethod = {
   password: "Logged in with Zendra user/pass",
@@ -22,7 +22,7 @@ const loggedInTextsByMethod = {
 };
 
 /** Manages the user's login to the game's website, which keeps the browser logged in. */
-export const NativeLoginWidget = observer(({ state }: Props) => {
+export const NativeLoginWidget = observer(({ state }: LoginStateProps) => {
   const { playerLastLoginMethod: loginMethod } = the("NativeUserProvider");
   const { isExpanded } = state;
   return (
@@ -56,7 +56,7 @@ export const NativeLoginWidget = observer(({ state }: Props) => {
   );
 });
 
-const GoogleButton = observer(({ state }: Props) => {
+const GoogleButton = observer(({ state }: LoginStateProps) => {
   const { hasStoredLogin } = the("NativeUserProvider");
   return (
     <Button
@@ -73,7 +73,7 @@ const GoogleButton = observer(({ state }: Props) => {
   );
 });
 
-const LoginForm = observer(({ state }: Props) => {
+const LoginForm = observer(({ state }: LoginStateProps) => {
   const { email, password, emailError, passwordError, runningLoginMethod } = state;
   return (
     <>
@@ -125,7 +125,7 @@ const LoginForm = observer(({ state }: Props) => {
   );
 });
 
-const LoggedInDetails = observer(({ state }: Props) => {
+const LoggedInDetails = observer(({ state }: LoginStateProps) => {
   const { playerEmail, playerLastLoginMethod: loginMethod } = the("NativeUserProvider");
   return (
     <>

@@ -73,7 +73,7 @@ export class NativeLoginWidgetState {
       const isOnline = await platform()
         .gameReachability.isGameReachable()
         .catch(() => true);
-      this._showToastIfSamePlayer(isOnline ? loginErrorMessage : offlineMessage);
+      this._showToastIfPlayerUnchanged(isOnline ? loginErrorMessage : offlineMessage);
     } finally {
       this._setRunningLoginMethod(null);
     }
@@ -81,18 +81,18 @@ export class NativeLoginWidgetState {
 
   private async _handleLoginRefusal({ refusalMessage, captchaRequired }: LoginRefusal, email: string) {
     if (captchaRequired) {
-      this._showToastIfSamePlayer("Too many failed attempts, please complete the captcha, then try again");
+      this._showToastIfPlayerUnchanged("Too many failed attempts, please complete the captcha, then try again");
       unawaited(this._showCaptchaThenRetryLogin(email), "captcha");
     } else if (refusalMessage === null) {
-      this._showToastIfSamePlayer(loginErrorMessage);
+      this._showToastIfPlayerUnchanged(loginErrorMessage);
     } else if (refusalMessage === "Password check is failed") {
       const text = "Wrong password, please try again!";
       runInAction(() => {
         this.passwordError = text;
       });
-      this._showToastIfSamePlayer(text);
+      this._showToastIfPlayerUnchanged(text);
     } else {
-      this._showToastIfSamePlayer(refusalMessage || "Login error, please try again!");
+      this._showToastIfPlayerUnchanged(refusalMessage || "Login error, please try again!");
       await the("NativeUserProvider").eraseUserPreferences();
     }
   }
@@ -113,10 +113,10 @@ export class NativeLoginWidgetState {
     this._setRunningLoginMethod("google");
     try {
       const loginRefusal = await the("NativeAuthProvider").requestZendraFirstGoogleLoginAuth();
-      if (loginRefusal) this._showToastIfSamePlayer(googleLoginErrorMessage);
+      if (loginRefusal) this._showToastIfPlayerUnchanged(googleLoginErrorMessage);
     } catch (error) {
       logLoginError(error);
-      this._showToastIfSamePlayer(googleLoginErrorMessage);
+      this._showToastIfPlayerUnchanged(googleLoginErrorMessage);
     } finally {
       this._setRunningLoginMethod(null);
     }
@@ -125,7 +125,7 @@ export class NativeLoginWidgetState {
   /** Makes the browser log in again on the game's next page. */
   repeatLoginOnNextPage() {
     the("NativeAuthProvider").lastAuthRedirect = 0;
-    this._showToastIfSamePlayer(
+    this._showToastIfPlayerUnchanged(
       "The browser logs in again with the next page of Zendra that you open",
       toastPalette.green,
     );
@@ -136,7 +136,7 @@ export class NativeLoginWidgetState {
     await Promise.all([the("NativeUserProvider").eraseUserPreferences(), logOutOfGameSite()]);
   }
 
-  private _showToastIfSamePlayer(text: string, color: number = toastPalette.red) {
+  private _showToastIfPlayerUnchanged(text: string, color: number = toastPalette.red) {
     // Doesn't show messages about a previous player's login.
     if (this._isPlayerUnchanged()) this._closeToast = showToast({ text, color, seconds: 4 });
   }

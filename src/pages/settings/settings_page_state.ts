@@ -90,7 +90,7 @@ export class SettingsPageState {
     const { clientDevice } = platform();
     if (name !== "no-vib" && clientDevice.canVibrate()) clientDevice.vibrate(pattern);
     await channelsUpdate;
-    this._assignStateFields({ channelsRebuildProgress: "rebuilt" });
+    this._setFieldsInAction({ channelsRebuildProgress: "rebuilt" });
   }
 
   private async _showAndCheckStoredPlayer() {
@@ -98,7 +98,7 @@ export class SettingsPageState {
       const userController = the("UserController");
       if (userController.isApiKeyValid) {
         // Shows the stored profile until the game responds.
-        this._assignStateFields({ profile: userController.basic });
+        this._setFieldsInAction({ profile: userController.basic });
         this._showStoredKey(userController.apiKey);
         unawaited(this._checkStoredKey(userController.apiKey), "API key");
       }
@@ -112,7 +112,7 @@ export class SettingsPageState {
   /** Loads the player of the typed key. Called by "Load", "Reload" and the Enter key. */
   async signInWithTypedKey() {
     const key = sanitizeApiKey(this.typedKey);
-    if (key === "") this._assignStateFields({ keyError: "The API Key is empty!" });
+    if (key === "") this._setFieldsInAction({ keyError: "The API Key is empty!" });
     else await this.getApiDetails(key, true);
   }
 
@@ -170,23 +170,23 @@ export class SettingsPageState {
    * `isLoading`: whether to show the progress.
    */
   async getApiDetails(currentKey: string, userTriggered: boolean, isLoading = userTriggered) {
-    this._assignStateFields({ isUserLoadingPlayer: isLoading });
+    this._setFieldsInAction({ isUserLoadingPlayer: isLoading });
     const requestNumber = ++this._latestRequestNumber;
     try {
       const profileResponse = await ApiCallsV1.getOwnProfileBasic({ forcedApiKey: currentKey });
       if (requestNumber !== this._latestRequestNumber) return;
       if (!userTriggered && this.typedKey !== currentKey) {
         // Ignores the response, because the user has started to type another key.
-        this._assignStateFields({ isUserLoadingPlayer: false });
+        this._setFieldsInAction({ isUserLoadingPlayer: false });
         return;
       }
       if (profileResponse instanceof ApiError) {
         // Keeps the loaded profile after a temporary error in the background.
         if (!userTriggered && this.profile && this._profileLoadedAt > 0 && profileResponse.errorId !== 2) {
-          this._assignStateFields({ isUserLoadingPlayer: false });
+          this._setFieldsInAction({ isUserLoadingPlayer: false });
           return;
         }
-        this._assignStateFields({
+        this._setFieldsInAction({
           isUserLoadingPlayer: false,
           profile: null,
           loadError: { reason: profileResponse.zendraErrorDetails, details: profileResponse.kuvoErrorDetails },
@@ -203,15 +203,15 @@ export class SettingsPageState {
       if (userTriggered) unawaited(prefs.setNewToCloud(true), "new player");
       the("UserController").setUserDetails(profile);
       this._profileLoadedAt = clock.now();
-      this._assignStateFields({ isUserLoadingPlayer: false, loadError: null, profile });
+      this._setFieldsInAction({ isUserLoadingPlayer: false, loadError: null, profile });
       this._showStoredKey(currentKey);
       if (!userTriggered) return;
-      this._assignStateFields({ arePlayerDetailsOpen: false });
+      this._setFieldsInAction({ arePlayerDetailsOpen: false });
       // Recorded before the cloud's response, because the page may be closed while waiting for it.
       unawaited(the("StatsController").logFirstLoginEver(), "usage");
       await this._registerPlayerInCloud(profile);
     } catch (error) {
-      this._assignStateFields({ isUserLoadingPlayer: false });
+      this._setFieldsInAction({ isUserLoadingPlayer: false });
       log(`KUVO Crash at LOAD API KEY. Error: ${errorText(error)}`);
       logErrorToCrashlytics("KUVO Crash at LOAD API KEY", error);
     }
@@ -234,7 +234,7 @@ export class SettingsPageState {
     }
   }
 
-  private _assignStateFields(
+  private _setFieldsInAction(
     changedFields: Partial<
       Pick<
         this,

@@ -16,7 +16,7 @@ const friendlyFactionsRow: SearchableRow = {
 };
 
 /** Settings for information that the app adds to other players' profiles in the game. */
-function createPlayerProfileInfoRows(): SearchableRow[] {
+function createProfileInfoSettingRows(): SearchableRow[] {
   const settings = the("SettingsProvider");
   const rows = [
     createSettingSwitchRow(
@@ -62,7 +62,7 @@ function createPlayerProfileInfoRows(): SearchableRow[] {
 
 /** Settings for other players' profiles in the game. */
 export function createProfilesSection(): SearchableSection {
-  const rows = isWebPageToolRegistered("profileInfo") ? createPlayerProfileInfoRows() : [];
+  const rows = isWebPageToolRegistered("profileInfo") ? createProfileInfoSettingRows() : [];
   rows.push(
     createSettingSwitchRow(
       "hitInMiniProfileOpensNewTab",

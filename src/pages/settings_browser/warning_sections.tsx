@@ -53,7 +53,7 @@ export function createGymEnergyWarningsSection(): SearchableSection {
 }
 
 /** Slider value in percent that stands for "above the bar's maximum". */
-const sliderValueForAboveMaximum = 110;
+const percentForAboveFullBar = 110;
 
 const TravelEnergyWarningRangeSlider = observer(() => {
   const settings = the("SettingsProvider");
@@ -66,10 +66,10 @@ const TravelEnergyWarningRangeSlider = observer(() => {
       isIndented
       value={[start, end]}
       valueText={
-        end >= sliderValueForAboveMaximum ? `> ${Math.round(start)}%` : `${Math.round(start)}% to ${Math.round(end)}%`
+        end >= percentForAboveFullBar ? `> ${Math.round(start)}%` : `${Math.round(start)}% to ${Math.round(end)}%`
       }
       min={0}
-      max={sliderValueForAboveMaximum}
+      max={percentForAboveFullBar}
       step={10}
       getKnobText={(percent) => formatBarThreshold(percent, "E", maxEnergy)}
       onChange={([from = 0, to = 0]) => {
@@ -79,14 +79,14 @@ const TravelEnergyWarningRangeSlider = observer(() => {
   );
 });
 
-const settingAndUnitByBar = {
+const nerveAndLifeSliderConfigs = {
   nerve: { field: "travelNerveExcessWarningThreshold", unit: "N" },
   life: { field: "travelLifeExcessWarningThreshold", unit: "L" },
 } as const;
 
-const NerveOrLifeWarningSlider = observer(({ bar }: { bar: keyof typeof settingAndUnitByBar }) => {
+const NerveOrLifeWarningSlider = observer(({ bar }: { bar: keyof typeof nerveAndLifeSliderConfigs }) => {
   const settings = the("SettingsProvider");
-  const { field, unit } = settingAndUnitByBar[bar];
+  const { field, unit } = nerveAndLifeSliderConfigs[bar];
   const barThreshold = settings[field];
   const barMaximum = the("UserController").basic?.[bar]?.maximum;
   return (
@@ -95,9 +95,9 @@ const NerveOrLifeWarningSlider = observer(({ bar }: { bar: keyof typeof settingA
       accessibleName={`Most ${bar} without a warning`}
       isIndented
       value={barThreshold}
-      valueText={barThreshold < sliderValueForAboveMaximum ? `${Math.trunc(barThreshold / 10) * 10}%` : "> max"}
+      valueText={barThreshold < percentForAboveFullBar ? `${Math.trunc(barThreshold / 10) * 10}%` : "> max"}
       min={0}
-      max={sliderValueForAboveMaximum}
+      max={percentForAboveFullBar}
       step={10}
       getKnobText={(percent) => formatBarThreshold(percent, unit, barMaximum)}
       onChange={(percent) => {

@@ -51,9 +51,9 @@ const ShortcutsPage = observer(() => {
   );
 });
 
-type Props = { state: ShortcutsPageState };
+type PageStateProps = { state: ShortcutsPageState };
 
-const ActiveShortcuts = observer(({ state }: Props) => {
+const ActiveShortcuts = observer(({ state }: PageStateProps) => {
   const { activeShortcuts, reorderShortcut } = the("ShortcutsProvider");
   if (activeShortcuts.length === 0) {
     return (
@@ -84,7 +84,7 @@ const ActiveShortcuts = observer(({ state }: Props) => {
   );
 });
 
-const AvailableShortcuts = observer(({ state }: Props) =>
+const AvailableShortcuts = observer(({ state }: PageStateProps) =>
   state.inactiveOrNewlyAddedShortcuts.map((shortcut) => (
     <ShortcutRow key={shortcut.originalName} {...shortcut}>
       <AddButtonKeepingPosition
@@ -96,7 +96,7 @@ const AvailableShortcuts = observer(({ state }: Props) =>
   )),
 );
 
-const ShortcutsPageDialogs = observer(({ state }: Props) => {
+const ShortcutsPageDialogs = observer(({ state }: PageStateProps) => {
   const { openedDialog, initialDialogValues, saveShortcut, closeDialog, removeAllShortcuts } = state;
   if (!openedDialog) return null;
   if (openedDialog.is !== "removeAll") {

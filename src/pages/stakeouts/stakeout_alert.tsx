@@ -10,13 +10,13 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { useSwipeAway } from "../../widgets/common/use_swipe_away.ts";
 import { conditionAppearances } from "./condition_appearances.ts";
 
-interface Props {
+interface StakeoutAlertProps {
   stakeout: Stakeout;
   metConditions: readonly StakeoutKind[];
 }
 
 /** Shows the conditions that a watched player has just met, in a toast above the whole app and the in-app browser. */
-export function showStakeoutAlert(props: Props) {
+export function showStakeoutAlert(props: StakeoutAlertProps) {
   const closeToast = showToast({
     text: props.metConditions.map((kind) => formatConditionLine(props.stakeout, kind)).join("\n"),
     seconds: 6,
@@ -28,7 +28,7 @@ export function showStakeoutAlert(props: Props) {
 const formatConditionLine = (stakeout: Stakeout, kind: StakeoutKind) =>
   `${stakeout.name} ${kind.getAlertTextAfterName(stakeout)}`;
 
-function StakeoutAlert({ stakeout, metConditions, onClose }: Props & { onClose(): void }) {
+function StakeoutAlert({ stakeout, metConditions, onClose }: StakeoutAlertProps & { onClose(): void }) {
   return (
     <div className="st-alert" role="alert" {...useSwipeAway(onClose)}>
       {metConditions.map((kind) => (

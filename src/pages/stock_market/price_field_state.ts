@@ -31,7 +31,7 @@ export class PriceFieldState {
     makeAutoObservable<this, "_currentPrice">(this, { alertType: false, _currentPrice: false }, { autoBind: true });
   }
 
-  private get _gainOrLossSign() {
+  private get _plusOrMinusOne() {
     return this.alertType === "gain" ? 1 : -1;
   }
 
@@ -49,7 +49,7 @@ export class PriceFieldState {
    */
   private get _suggestedPrice() {
     return roundToCents(
-      this._currentPrice + this._gainOrLossSign * (this._currentPrice > 20 ? 10 : this._currentPrice / 20),
+      this._currentPrice + this._plusOrMinusOne * (this._currentPrice > 20 ? 10 : this._currentPrice / 20),
     );
   }
 

@@ -5,7 +5,7 @@ import { createSamePlayerCheck } from "../../providers/same_player_check.ts";
 import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { type AlertPrices, formatStockAlertEntry } from "./price_alerts.ts";
 
-/** Defines the main switch of all price alerts, for `switchAlertWithToastIfOn` and `showMainSwitchOffWarning`. */
+/** Defines the main switch of all price alerts, for `switchAlertWithActivationToast` and `showMainSwitchOffWarning`. */
 export function defineMainPriceAlertsSwitch() {
   const firestoreHelper = the("FirestoreHelper");
   return {

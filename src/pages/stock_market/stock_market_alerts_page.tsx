@@ -3,7 +3,7 @@ import { mdiOpenInNew } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { useEffect, useMemo, useState } from "react";
 import { the } from "../../config/registry.ts";
-import { switchAlertWithToastIfOn } from "../../providers/notifications/alert_toasts.ts";
+import { switchAlertWithActivationToast } from "../../providers/notifications/alert_toasts.ts";
 import { analytics } from "../../services/analytics.ts";
 import { getGameUrl, openLink } from "../../services/open_link.ts";
 import { formatProfit } from "../../services/travel/profit_formatter.ts";
@@ -135,7 +135,7 @@ const PriceAlertsSwitch = observer(() => {
         }
         disabled={isCloudOff}
         value={priceAlertSwitch.isAlertOn()}
-        onChange={(on) => unawaited(switchAlertWithToastIfOn(priceAlertSwitch, on), "stock alerts")}
+        onChange={(on) => unawaited(switchAlertWithActivationToast(priceAlertSwitch, on), "stock alerts")}
       />
     </div>
   );

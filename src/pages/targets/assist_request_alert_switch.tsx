@@ -1,7 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { useEffect } from "react";
 import { the } from "../../config/registry.ts";
-import { switchAlertWithToastIfOn } from "../../providers/notifications/alert_toasts.ts";
+import { switchAlertWithActivationToast } from "../../providers/notifications/alert_toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormSection, SwitchRow } from "../../widgets/common/form.tsx";
 
@@ -26,7 +26,7 @@ export const AssistRequestAlertSwitch = observer(() => {
           label="Faction assist messages"
           help="Receive attack assist messages manually triggered by your faction mates"
           value={assistAlert.isAlertOn()}
-          onChange={(on) => unawaited(switchAlertWithToastIfOn(assistAlert, on), "assist messages")}
+          onChange={(on) => unawaited(switchAlertWithActivationToast(assistAlert, on), "assist messages")}
         />
       </FormSection>
     </>

@@ -8,7 +8,7 @@ import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { createTestApp, type TestApp } from "../../testing.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { recordToasts, stubSessionStorage } from "../../utils/testing.ts";
-import { addPendingIdsAfterReload } from "../../widgets/player_lists/add_id_to_list.ts";
+import { addPendingIdsAfterAppReload } from "../../widgets/player_lists/add_id_to_list.ts";
 import AttacksPage from "./attacks_page.tsx";
 
 let app: TestApp;
@@ -56,7 +56,7 @@ test("finishes adding a target after a page reload", async () => {
   fireEvent.click(await findAddButton(3));
   await vi.waitFor(() => expect(getTarget).toHaveBeenCalled());
   getTarget.mockResolvedValue({ ...TargetModel.createEmptyRecord(), playerId: 3, name: "P3" });
-  await act(addPendingIdsAfterReload);
+  await act(addPendingIdsAfterAppReload);
   expect(the("TargetsProvider").findTarget(3)).toBeDefined();
 });
 

@@ -93,7 +93,7 @@ export default AttacksPage;
 const getAttackCardKey = ({ targetId, code, timestampEnded }: Attack) => targetId || code || `at ${timestampEnded}`;
 
 const AttackList = observer(({ scroller }: { scroller: HTMLElement }) => {
-  const { isLoaded, apiErrorReason, latestAttackPerOpponent, filteredAttacks } = the("AttacksProvider");
+  const { isLoaded, apiErrorReason, latestFightPerOpponent, filteredAttacks } = the("AttacksProvider");
   if (!isLoaded) {
     return apiErrorReason ? (
       <ErrorMessage title="API ERROR" text={apiErrorReason}>
@@ -105,7 +105,7 @@ const AttackList = observer(({ scroller }: { scroller: HTMLElement }) => {
   }
   if (filteredAttacks.length === 0) {
     const text =
-      latestAttackPerOpponent.length === 0
+      latestFightPerOpponent.length === 0
         ? "You have no recent attacks."
         : "None of your last opponents passes your search and filter.";
     return <EmptyMessage icon={mdiAccountMultiple} text={text} />;

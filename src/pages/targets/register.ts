@@ -29,7 +29,7 @@ export const targetsFeature: Feature = {
     TargetsOptionsPage: () => import("./targets_options_page.tsx"),
     OvikTargetsDistribution: () => import("./ovik_targets_distribution.tsx"),
   },
-  providerFactories: { TargetsProvider: () => new TargetsProvider() },
+  lazyProviderFactories: { TargetsProvider: () => new TargetsProvider() },
   async onStarted() {
     await showToastIfImportInterrupted("targets", () => the("TargetsProvider").targetList);
     const attackedTargets = targetIdsToRefreshStore.getAll();

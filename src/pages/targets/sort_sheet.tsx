@@ -16,16 +16,16 @@ const sortAndFilterSheetTabs = [
   ["sorting", "Sorting"],
   ["filters", "Filters"],
 ] as const;
-type SortAndFilterSheetTab = (typeof sortAndFilterSheetTabs)[number][0];
+type SheetTabName = (typeof sortAndFilterSheetTabs)[number][0];
 
 /** Sheet with the sort order and filters of the target list. Changes apply at once, while the sheet is open. */
 export function SortAndFilterSheet({ open, onClose }: { open: boolean; onClose(): void }) {
-  const [selectedTab, setTab] = useState<SortAndFilterSheetTab>("sorting");
+  const [selectedTab, setTab] = useState<SheetTabName>("sorting");
   useEffect(() => {
     const loadLastTab = async () => setTab((await prefs.getTargetsSortTabIndex()) > 0 ? "filters" : "sorting");
     unawaited(loadLastTab, "last tab");
   }, []);
-  const selectTab = (newTab: SortAndFilterSheetTab) => {
+  const selectTab = (newTab: SheetTabName) => {
     setTab(newTab);
     unawaited(prefs.setTargetsSortTabIndex(newTab === "filters" ? 1 : 0), "last tab");
   };

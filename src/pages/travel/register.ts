@@ -25,6 +25,6 @@ export const travelFeature: Feature = {
     TravelOptionsAndroid: () => import("./travel_options_page.tsx"),
     "section:travel": () => import("./travel_page.tsx"),
   },
-  providerFactories: { DepartureReminders: () => new DepartureReminders() },
+  lazyProviderFactories: { DepartureReminders: () => new DepartureReminders() },
   onStarted: () => void the("DepartureReminders").rescheduleOnSettingsChange(),
 };

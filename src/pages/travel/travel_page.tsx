@@ -16,7 +16,7 @@ import { the } from "../../config/registry.ts";
 import type { Travel } from "../../models/profile/shared_blocks.ts";
 import { createFormatterForSingleTime } from "../../providers/create_formatter_for_time.ts";
 import { analytics } from "../../services/analytics.ts";
-import { type NotificationType, notificationTypeChoices } from "../../services/exact_alarms.ts";
+import { allNotificationTypes, type NotificationType } from "../../services/exact_alarms.ts";
 import { openLinkByTapSetting } from "../../services/open_link.ts";
 import { homeCity } from "../../services/player_location.ts";
 import {
@@ -38,7 +38,7 @@ import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { Flag } from "../../widgets/travel/flag.tsx";
 import { FlightBarWithGameLink } from "../../widgets/travel/flight_bar.tsx";
-import { openStocksThenTravelAgencyOnFlagTap } from "../../widgets/travel/foreign_stock_button.tsx";
+import { openStocksAndMaybeTravelAgency } from "../../widgets/travel/foreign_stock_button.tsx";
 import { TravelReturnWidget } from "../../widgets/travel/travel_return.tsx";
 import "./travel.css";
 import { TravelPageState } from "./travel_page_state.ts";
@@ -54,7 +54,7 @@ const TravelPage = observer(() => {
 });
 export default TravelPage;
 
-interface Props {
+interface PageStateProps {
   state: TravelPageState;
 }
 
@@ -100,7 +100,7 @@ const MissingKeyMessage = () => (
   />
 );
 
-const TravelStageView = observer(({ state }: Props) => {
+const TravelStageView = observer(({ state }: PageStateProps) => {
   const { latestTravelStatus, shownApiError } = state;
   const travelStage = useClockValue((now) => latestTravelStatus && getFlightStage(latestTravelStatus, now));
   if (shownApiError) return <LoadErrorView state={state} />;
@@ -127,7 +127,7 @@ const TravelStageView = observer(({ state }: Props) => {
   );
 });
 
-const AtHomeView = ({ state }: Props) => (
+const AtHomeView = ({ state }: PageStateProps) => (
   <>
     <Icon path={mdiAirport} className="tr-sign" />
     <b className="tr-lead">NO TRAVEL DETECTED</b>
@@ -137,7 +137,7 @@ const AtHomeView = ({ state }: Props) => (
   </>
 );
 
-const LoadErrorView = observer(({ state }: Props) => (
+const LoadErrorView = observer(({ state }: PageStateProps) => (
   <>
     <ErrorMessage title="ERROR CONTACTING ZENDRA" text={`Error: ${state.shownApiError?.zendraErrorDetails}`}>
       <p>You can still try to visit the website:</p>
@@ -148,7 +148,7 @@ const LoadErrorView = observer(({ state }: Props) => (
   </>
 ));
 
-const InFlightView = observer(({ state, travel }: Props & { travel: Travel }) => {
+const InFlightView = observer(({ state, travel }: PageStateProps & { travel: Travel }) => {
   const { statusModel } = the("OwnStatusController");
   const destination = travel.destination ?? "";
   const isHomeward = destination === homeCity;
@@ -177,7 +177,7 @@ const LandingReminderToggles = observer(({ travel }: { travel: Travel | null }) 
   const { ownReminders } = the("OwnStatusController");
   const hasArrivalTime = useClockValue((now) => travel !== null && getLandingMs(travel) - now > approachDurationMs);
   // Keeps the buttons of reminders that are already set, so that they can be cancelled while the flight is unknown.
-  const offeredKinds = notificationTypeChoices.filter(
+  const offeredKinds = allNotificationTypes.filter(
     (kind) => hasArrivalTime || (!travel && ownReminders.isReminderSet("travel", kind)),
   );
   if (offeredKinds.length === 0) return null;
@@ -238,7 +238,7 @@ const TravelAgencyButton = () => (
   </GamePageButton>
 );
 
-function ForeignStocksButton({ state, isHighlighted }: Props & { isHighlighted?: boolean }) {
+function ForeignStocksButton({ state, isHighlighted }: PageStateProps & { isHighlighted?: boolean }) {
   if (!hasPage("ForeignStockPage")) return null;
   // Whether to offer the travel agency: only at home, or while the user's location is unknown.
   const canOpenTravelAgency = () =>
@@ -248,7 +248,7 @@ function ForeignStocksButton({ state, isHighlighted }: Props & { isHighlighted?:
       type="button"
       className={`k-tap tr-button ${isHighlighted ? "main" : ""}`}
       onClick={() =>
-        unawaited(openStocksThenTravelAgencyOnFlagTap(openLinkByTapSetting, canOpenTravelAgency), "foreign stocks")
+        unawaited(openStocksAndMaybeTravelAgency(openLinkByTapSetting, canOpenTravelAgency), "foreign stocks")
       }
     >
       <Icon path={mdiPackageVariantClosed} />

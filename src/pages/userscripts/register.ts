@@ -35,7 +35,7 @@ export const userscriptsFeature: Feature = {
     UserScriptsLoadErrorDialog: () => import("../../widgets/userscripts/user_scripts_load_error_dialog.tsx"),
   },
   onRemoteConfigLoaded: RemoteSnippets.applyRemoteConfig,
-  providerFactories: {
+  lazyProviderFactories: {
     ScriptUpdateNotifier: () => new ScriptUpdateNotifier(),
     UserScriptsProvider: () => new UserScriptsProvider(getStartScripts),
   },

@@ -50,12 +50,12 @@ const updateStatusAppearances: Record<Exclude<UserScriptUpdateStatus, "updating"
   error: { icon: mdiAlertCircleOutline, color: "var(--red)", label: "update check failed" },
 };
 
-interface Props {
+interface ScriptCardProps {
   script: UserScriptModel;
   state: UserScriptsPageState;
 }
 
-export const ScriptCard = observer(({ script, state }: Props) => {
+export const ScriptCard = observer(({ script, state }: ScriptCardProps) => {
   const { name, enabled, customApiKey, customApiKeyCandidate } = script;
   return (
     <section className="k-card u-script">
@@ -86,7 +86,7 @@ export const ScriptCard = observer(({ script, state }: Props) => {
   );
 });
 
-const UpdateStatusButton = observer(({ script, state }: Props) => {
+const UpdateStatusButton = observer(({ script, state }: ScriptCardProps) => {
   const { updateStatus, isExample } = script;
   const showStatus = () => state.showStatusOrOfferUpdate(script);
   if (updateStatus === "updating") {

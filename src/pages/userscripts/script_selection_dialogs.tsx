@@ -10,12 +10,12 @@ import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import type { ScriptSelection } from "./script_selection.ts";
 import type { UserScriptsPageState } from "./user_scripts_page_state.ts";
 
-interface Props {
+interface ScriptSelectionDialogProps {
   selection: ScriptSelection;
   pageState: UserScriptsPageState;
 }
 
-export const ExportScriptsDialog = observer(({ selection, pageState }: Props) => (
+export const ExportScriptsDialog = observer(({ selection, pageState }: ScriptSelectionDialogProps) => (
   <KuvoDialog
     title="Select Scripts to Export"
     maxWidth={640}
@@ -25,7 +25,7 @@ export const ExportScriptsDialog = observer(({ selection, pageState }: Props) =>
         <Button onClick={pageState.closeDialog}>Cancel</Button>
         <Button
           disabled={selection.selectedScripts.length === 0}
-          onClick={() => unawaited(pageState.exportSelectedScripts(selection.selectedScripts), "export scripts")}
+          onClick={() => unawaited(pageState.exportSelectedScriptsAsFile(selection.selectedScripts), "export scripts")}
         >
           Share File
         </Button>
@@ -36,7 +36,7 @@ export const ExportScriptsDialog = observer(({ selection, pageState }: Props) =>
   </KuvoDialog>
 ));
 
-export const ImportScriptsDialog = observer(({ selection, pageState }: Props) => {
+export const ImportScriptsDialog = observer(({ selection, pageState }: ScriptSelectionDialogProps) => {
   const [shouldOverwrite, setShouldOverwrite] = useState(false);
   const importModeLabel = shouldOverwrite ? <b className="k-red">Overwrite</b> : <b className="k-green">Append</b>;
   return (

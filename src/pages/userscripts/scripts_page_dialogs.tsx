@@ -10,12 +10,12 @@ import { DisclaimerDialog } from "./disclaimer_dialog.tsx";
 import { ExportScriptsDialog, ImportScriptsDialog } from "./script_selection_dialogs.tsx";
 import type { UserScriptsPageState } from "./user_scripts_page_state.ts";
 
-interface Props {
+interface PageStateProps {
   state: UserScriptsPageState;
 }
 
 /** Renders the dialog that is open on the userscripts page, if any. */
-export const ScriptsPageDialogs = observer(({ state }: Props) => {
+export const ScriptsPageDialogs = observer(({ state }: PageStateProps) => {
   const { openedDialog, closeDialog } = state;
   switch (openedDialog?.is) {
     case "caution":
@@ -134,14 +134,14 @@ export const ScriptsPageDialogs = observer(({ state }: Props) => {
   return null;
 });
 
-function UserscriptsCautionDialog({ state }: Props) {
+function UserscriptsCautionDialog({ state }: PageStateProps) {
   return (
     <ConfirmDialog
       title="CAUTION"
       confirmLabel="Yes, I promise!"
       cancelLabel="What?!"
       onConfirm={state.acceptCautionAndAddExamples}
-      onCancel={state.refuseCautionAndLeavePage}
+      onCancel={state.leavePageWithoutAccepting}
     >
       <p>
         Be careful when using user scripts and ensure that you understand the code and what it accomplishes; otherwise,
@@ -165,7 +165,7 @@ function UserscriptsCautionDialog({ state }: Props) {
 }
 
 /** Restores example scripts that the user has deleted, or optionally resets all of them. */
-const UserScriptsRevertDialog = observer(({ state }: Props) => {
+const UserScriptsRevertDialog = observer(({ state }: PageStateProps) => {
   const [overwriteExisting, setOverwriteExisting] = useState(false);
   return (
     <KuvoDialog

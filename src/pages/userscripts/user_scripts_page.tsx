@@ -52,7 +52,7 @@ const UserScriptsContent = observer(
     return (
       <PageFrame
         title="User scripts"
-        onBackInsteadOfClose={leavePage}
+        onBackInsteadOfClosing={leavePage}
         appBarButtons={
           <>
             {!openedFromBrowser && <KuvoBrowserIcon />}
@@ -109,9 +109,9 @@ const UserScriptsContent = observer(
   },
 );
 
-type Props = { state: UserScriptsPageState };
+type PageStateProps = { state: UserScriptsPageState };
 
-const ScriptListActions = observer(({ state }: Props) => {
+const ScriptListActions = observer(({ state }: PageStateProps) => {
   const { userScriptList, globalDisableState } = the("UserScriptsProvider");
   const isListEmpty = userScriptList.length === 0;
   const areScriptsDisabled = globalDisableState !== null;

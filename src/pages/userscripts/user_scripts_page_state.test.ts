@@ -55,7 +55,7 @@ test("shows the caution until it is accepted, then adds example scripts to an em
   mockScriptVersion("1.0");
   const firstState = new UserScriptsPageState(leavePage);
   expect(firstState.openedDialog).toEqual({ is: "caution" });
-  firstState.refuseCautionAndLeavePage();
+  firstState.leavePageWithoutAccepting();
   expect(leavePage).toBeCalledTimes(1);
   const secondState = new UserScriptsPageState(leavePage);
   expect(secondState.openedDialog).toEqual({ is: "caution" });
@@ -74,7 +74,7 @@ test("exports scripts without their API keys, and renames scripts on import if t
   exportSelection.setSelected(exportSelection.scripts[0]!, true);
   expect(exportSelection.selectedScripts.map(({ name }) => name)).toEqual(["Two", "One"]);
   const shareFile = vi.spyOn(platform.clientDevice, "shareFile").mockResolvedValue("success");
-  await state.exportSelectedScripts(exportSelection.selectedScripts);
+  await state.exportSelectedScriptsAsFile(exportSelection.selectedScripts);
   const sharedFile = String(shareFile.mock.calls[0]![1]);
   expect(sharedFile).not.toContain("secret-key");
 

@@ -57,7 +57,7 @@ export class UserScriptsPageState {
     if (scriptsProvider.userScriptList.length === 0) unawaited(scriptsProvider.addDefaultScripts(), "example scripts");
     this.openedDialog = null;
   }
-  refuseCautionAndLeavePage() {
+  leavePageWithoutAccepting() {
     showToast({ text: "Returning...!", color: toastPalette.orange });
     this.openedDialog = null;
     this._returnFromScriptsPage();
@@ -174,7 +174,7 @@ export class UserScriptsPageState {
     this.openedDialog = { is: "export", selection: new ScriptSelection(the("UserScriptsProvider").userScriptList) };
   }
 
-  async exportSelectedScripts(scripts: readonly UserScriptModel[]) {
+  async exportSelectedScriptsAsFile(scripts: readonly UserScriptModel[]) {
     this.openedDialog = null;
     try {
       await shareOrSaveScriptsFile(scripts);

@@ -49,10 +49,10 @@ const statLabels: Record<BattleStatRangeKey, string> = {
 
 /** Range filters for the members in the war roster. */
 export const FiltersTab = observer(() => {
-  const { settingsWithoutUnknownStatFilters, changeSettings, allMemberData, visibleMembers } = the("WarController");
-  const { filtersEnabled } = settingsWithoutUnknownStatFilters;
+  const { settingsWithoutFiltersForUnknownStats, changeSettings, allMemberData, visibleMembers } = the("WarController");
+  const { filtersEnabled } = settingsWithoutFiltersForUnknownStats;
   const areStatFiltersActive = [...battleStatRangeKeys, "estimatedStatsRange" as const].some(
-    (name) => settingsWithoutUnknownStatFilters[name],
+    (name) => settingsWithoutFiltersForUnknownStats[name],
   );
   return (
     <>

@@ -10,7 +10,7 @@ import {
 } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
-import type { FilterStatusNumber } from "../../providers/war/war_filters.ts";
+import type { TwoOptionFilterState } from "../../providers/war/war_filters.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import type { WarPageState } from "./war_page_state.ts";
 
@@ -21,18 +21,18 @@ import type { WarPageState } from "./war_page_state.ts";
 export const QuickFilters = observer(({ state }: { state: WarPageState }) => {
   const warController = the("WarController");
   const createToggle = (
-    currentValue: FilterStatusNumber,
-    toggleValue: FilterStatusNumber,
-    setFilter: (value: FilterStatusNumber) => void,
+    currentValue: TwoOptionFilterState,
+    toggleValue: TwoOptionFilterState,
+    setFilter: (value: TwoOptionFilterState) => void,
   ) => ({
     on: currentValue === toggleValue,
     onToggle: () => state.changeFilterAndRefresh(() => setFilter(currentValue === toggleValue ? 0 : toggleValue)),
   });
-  const createOnlineToggle = (toggleValue: FilterStatusNumber) =>
+  const createOnlineToggle = (toggleValue: TwoOptionFilterState) =>
     createToggle(warController.onlineFilterStatus, toggleValue, warController.setOnlineFilter);
-  const createStateToggle = (toggleValue: FilterStatusNumber) =>
+  const createStateToggle = (toggleValue: TwoOptionFilterState) =>
     createToggle(warController.okayRedFilterStatus, toggleValue, warController.setOkayRedFilter);
-  const createTravelToggle = (toggleValue: FilterStatusNumber) =>
+  const createTravelToggle = (toggleValue: TwoOptionFilterState) =>
     createToggle(warController.travelingFilterStatus, toggleValue, warController.setTravelingFilterStatus);
   const countryToggle = createToggle(warController.countryFilterActive ? 1 : 0, 1, (on) =>
     warController.setCountryFilterActive(on === 1),

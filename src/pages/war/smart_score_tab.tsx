@@ -15,7 +15,7 @@ import { ScorePreview } from "./score_preview.tsx";
 import { formatCompact, formatWeightPercent, getImportanceLabel } from "./score_texts.ts";
 import "./smart_score.css";
 
-interface ScoreFactorRowData {
+interface WeightSliderData {
   weightKey: WarWeightKey;
   label: string;
   /** Noun after "High" or "Low" in the text that explains the weight, e.g. "time". */
@@ -26,13 +26,13 @@ interface ScoreFactorRowData {
   noDataHelp?: string;
 }
 
-const basicFactorRows: readonly ScoreFactorRowData[] = [
+const basicFactorRows: readonly WeightSliderData[] = [
   { weightKey: "weightHospitalTime", label: "Hospital time", attributeNoun: "time", shownRangeAttribute: "Hospital" },
   { weightKey: "weightLife", label: "Life", attributeNoun: "life" },
   { weightKey: "weightFairFight", label: "Fair Fight", attributeNoun: "FF" },
   { weightKey: "weightLevel", label: "Level", attributeNoun: "level" },
 ];
-const statFactorRows: readonly ScoreFactorRowData[] = [
+const statFactorRows: readonly WeightSliderData[] = [
   {
     weightKey: "weightEstimatedStats",
     label: "Estimated stats",
@@ -113,7 +113,7 @@ const SmartScoreInactiveNotice = observer(() => {
 });
 
 const WeightSlider = observer(
-  ({ row: { weightKey, label, attributeNoun, shownRangeAttribute, noDataHelp } }: { row: ScoreFactorRowData }) => {
+  ({ row: { weightKey, label, attributeNoun, shownRangeAttribute, noDataHelp } }: { row: WeightSliderData }) => {
     const { changeSettings } = the("WarController");
     // Observes only this weight, so that moving one slider doesn't render the others.
     const [computedWeight] = useState(() => computed(() => the("WarController").warSettings[weightKey]));

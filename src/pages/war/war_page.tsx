@@ -67,7 +67,7 @@ const WarPage = observer(() => {
       window.clearTimeout(timer);
     };
   }, [isTabVisible, state]);
-  useOnLeaveTab(warController.memberUpdater.stopRunsShownToUser);
+  useOnLeaveTab(warController.memberUpdater.stopDisplayedRefreshRuns);
   const closeDialog = () => setOpenedDialog("");
   const { lastQuickUpdateError } = warController.memberUpdater;
   return (
@@ -98,7 +98,10 @@ const WarPage = observer(() => {
             label="Sort and filter"
             captionIfRoom="Sort"
             className={
-              hasActiveRangeFiltersOrWeights(warController.settingsWithoutUnknownStatFilters, warController.currentSort)
+              hasActiveRangeFiltersOrWeights(
+                warController.settingsWithoutFiltersForUnknownStats,
+                warController.currentSort,
+              )
                 ? "k-in-force"
                 : ""
             }
@@ -141,8 +144,8 @@ export default WarPage;
 
 /** Updates the roster: a tap does a quick update, a long press a full one. A tap during a full update stops it. */
 const UpdateOrStopButton = observer(({ state }: { state: WarPageState }) => {
-  const { refreshRunShownToUser, isQuickUpdateRunning, stopRunsShownToUser } = the("WarController").memberUpdater;
-  if (refreshRunShownToUser) {
+  const { displayedRefreshRun, isQuickUpdateRunning, stopDisplayedRefreshRuns } = the("WarController").memberUpdater;
+  if (displayedRefreshRun) {
     return (
       <span className="k-counted">
         <IconButton
@@ -150,10 +153,10 @@ const UpdateOrStopButton = observer(({ state }: { state: WarPageState }) => {
           label="Stop updating"
           captionIfRoom="Stop"
           className="k-in-force"
-          onTap={stopRunsShownToUser}
+          onTap={stopDisplayedRefreshRuns}
         />
         <span className="k-counter">
-          {refreshRunShownToUser.doneCount}/{refreshRunShownToUser.totalCount}
+          {displayedRefreshRun.doneCount}/{displayedRefreshRun.totalCount}
         </span>
       </span>
     );
@@ -174,7 +177,7 @@ const WarOptionsMenu = observer(({ state, open }: { state: WarPageState; open(di
   const { hiddenMembers, memberUpdater } = the("WarController");
   const menuActions: MenuAction[] = [
     manageSpiesMenuAction,
-    ...(memberUpdater.refreshRunShownToUser
+    ...(memberUpdater.displayedRefreshRun
       ? []
       : [
           {

@@ -28,7 +28,7 @@ const labelsOfSortsNeedingFullUpdate: Partial<Record<WarSortType, string>> = {
 };
 
 /** Returns "current SORT selection ... requires a FULL UPDATE", or "" if the current sort order needs none. */
-function getSortNeedsFullUpdateHint(): string {
+function getFullUpdateHintIfNeeded(): string {
   const label = labelsOfSortsNeedingFullUpdate[the("WarController").currentSort];
   return label
     ? `current SORT selection (${label}) requires a FULL UPDATE (LONG-PRESS) to retrieve the necessary details!`
@@ -65,7 +65,7 @@ export class WarPageState {
     the("WarController").memberUpdater.fetchBattleScoresIfPreferred();
     if (this._secondsSinceLastUpdateStart < minReturnRefreshIntervalSeconds) return;
     await this._updateInBackground();
-    const fullUpdateHint = getSortNeedsFullUpdateHint();
+    const fullUpdateHint = getFullUpdateHintIfNeeded();
     if (isFirstUpdate && fullUpdateHint !== "" && the("WarController").members.length > 0)
       showToast({ text: `Your ${fullUpdateHint}`, color: toastPalette.orange, seconds: 5 });
   }
@@ -105,7 +105,7 @@ export class WarPageState {
     const [resultText, color] = error
       ? [`Updated ${updatedCount} war targets, but some data couldn't be loaded!`, toastPalette.orange]
       : [`Successfully updated ${updatedCount} war targets!`, toastPalette.green];
-    const fullUpdateHint = getSortNeedsFullUpdateHint();
+    const fullUpdateHint = getFullUpdateHintIfNeeded();
     const text = `${resultText}\n\nA quick update was performed (only stats, state and online status).`;
     showToast({
       text: fullUpdateHint ? `${text}\n\nNOTE: your ${fullUpdateHint}` : text,
@@ -150,10 +150,10 @@ export class WarPageState {
   /** Changes a filter immediately, then refreshes the roster in the background. */
   changeFilterAndRefresh(changeFilter: () => void) {
     changeFilter();
-    const { activeFilters, settingsWithoutUnknownStatFilters } = the("WarController");
+    const { activeFilters, settingsWithoutFiltersForUnknownStats } = the("WarController");
     // Names the sheet's range filters if no switch is active: they may still hide members.
     const filterNames =
-      activeFilters.length === 0 && hasActiveRangeFilters(settingsWithoutUnknownStatFilters)
+      activeFilters.length === 0 && hasActiveRangeFilters(settingsWithoutFiltersForUnknownStats)
         ? ["ranges"]
         : activeFilters;
     const text = filterNames.length === 0 ? "Showing all targets" : `Filters: ${filterNames.join(", ")}`;
@@ -170,9 +170,8 @@ export class WarPageState {
 
   /** Runs a quick update, even during a full update, unless the full update is waiting for the game's request limit. */
   private async _updateInBackground() {
-    const { refreshRunShownToUser, updateAllQuicklyInBackground } = the("WarController").memberUpdater;
-    if (!refreshRunShownToUser?.isPausedByRequestLimit)
-      await this._recordStartAndRunUpdate(updateAllQuicklyInBackground);
+    const { displayedRefreshRun, updateAllQuicklyInBackground } = the("WarController").memberUpdater;
+    if (!displayedRefreshRun?.isPausedByRequestLimit) await this._recordStartAndRunUpdate(updateAllQuicklyInBackground);
   }
 
   private _recordStartAndRunUpdate(runUpdate: WarMemberUpdater["updateAllQuickly"]) {

@@ -186,13 +186,13 @@ test("keeps refreshing the roster during a long full update", async () => {
   const page = new WarPageState();
   void page.updateVisibleMembersFully();
   const stopAutoRefresh = page.startAutoRefresh();
-  await vi.waitFor(() => expect(warController.memberUpdater.refreshRunShownToUser).not.toBeNull());
+  await vi.waitFor(() => expect(warController.memberUpdater.displayedRefreshRun).not.toBeNull());
   clock.step(60_000);
   taskTicker.runDueTasks();
   await vi.waitFor(() => expect(getFaction).toHaveBeenCalledTimes(2));
   stopAutoRefresh();
-  expect(warController.memberUpdater.refreshRunShownToUser).toMatchObject({ isStopped: false });
-  warController.memberUpdater.stopRunsShownToUser();
+  expect(warController.memberUpdater.displayedRefreshRun).toMatchObject({ isStopped: false });
+  warController.memberUpdater.stopDisplayedRefreshRuns();
 });
 
 test("explains on the first visit and on quick updates that the sort order needs a full update", async () => {

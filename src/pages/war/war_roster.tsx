@@ -17,7 +17,7 @@ import { addIdAndGetToast } from "../../widgets/player_lists/add_id_to_list.ts";
 import { WarCard } from "./war_card.tsx";
 
 /** Message for a roster without enemy factions. Offers to add the opponent from the user's current ranked war. */
-const NoEnemyMessage = observer(({ onAddFaction }: Pick<Props, "onAddFaction">) => {
+const NoEnemyMessage = observer(({ onAddFaction }: Pick<WarRosterProps, "onAddFaction">) => {
   const [rankedWars] = useState(() => new RankedWarsState());
   const isTabVisible = useIsTabVisible();
   useEffect(() => {
@@ -61,14 +61,14 @@ function AddRankedEnemyButton({ id, name }: { id: string; name: string }) {
   );
 }
 
-interface Props {
+interface WarRosterProps {
   scroller: HTMLElement;
   onAddFaction(): void;
   onTurnOffFilters(): void;
 }
 
 /** Lists the members whom the user can attack, filtered and sorted. */
-export const WarRoster = observer(({ scroller, onAddFaction, onTurnOffFilters }: Props) => {
+export const WarRoster = observer(({ scroller, onAddFaction, onTurnOffFilters }: WarRosterProps) => {
   const warController = the("WarController");
   const { factions, members, visibleMembers, activeFilters, warSettings } = warController;
   // Defers the list, so that sliders and switches respond immediately.

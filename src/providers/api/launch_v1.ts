@@ -6,9 +6,9 @@ import { JsonObject, type JsonValue, readJson, writeJson } from "../../utils/exa
 import { keepOutOfLogs, log, redactSecrets } from "../../utils/log.ts";
 import { ApiError, unusableResponseMessage } from "./api_error.ts";
 import {
-  type ApiErrorLogRecorder,
   getAnalyticsAppVersion,
   getRedactedErrorDetails,
+  type RecordApiError,
   requestTimeoutMs,
   truncateForAnalytics,
   truncateForErrorLog,
@@ -42,7 +42,7 @@ function createRequestUrl({ apiSelection, prefix = "", limit = 100, from = null 
 export async function launchApiCall_v1(
   call: ApiCall_v1,
   playerKey: string,
-  recordError: ApiErrorLogRecorder,
+  recordError: RecordApiError,
 ): Promise<JsonValue | ApiError> {
   const key = (call.forcedApiKey || playerKey).trim();
   if (key === "") return new ApiError({ errorId: 999 });
@@ -65,7 +65,7 @@ export async function launchApiCall_v1(
       return reportAndCreateParseError(error, redactSecrets(text), recordError);
     }
     if (isEmptyJson(value) || reply.status !== 200) {
-      return reportAndCreateStatusOrEmptyError(
+      return reportAndCreateBadResponseError(
         reply.status,
         redactSecrets(text),
         redactSecrets(writeJson(value)),
@@ -98,11 +98,11 @@ function isEmptyJson(value: JsonValue): boolean {
 }
 
 /** Reports and returns the error for a response that has no data or a status other than 200. */
-function reportAndCreateStatusOrEmptyError(
+function reportAndCreateBadResponseError(
   status: number,
   body: string,
   value: string,
-  recordError: ApiErrorLogRecorder,
+  recordError: RecordApiError,
 ): ApiError {
   log(`Api code ${status}: ${body}`);
   analytics.logEvent("api_status_error", { status_code: status, response_body: truncateForAnalytics(value) });
@@ -116,7 +116,7 @@ function reportAndCreateStatusOrEmptyError(
 }
 
 /** Reports and returns the error for a response that isn't valid JSON. */
-function reportAndCreateParseError(error: unknown, body: string, recordError: ApiErrorLogRecorder): ApiError {
+function reportAndCreateParseError(error: unknown, body: string, recordError: RecordApiError): ApiError {
   const { text, trace } = getRedactedErrorDetails(error);
   log(`API REPLY ERROR [${text}]`);
   analytics.logEvent("api_reply_error", { error: `${getAnalyticsAppVersion()} ${truncateForAnalytics(text)}` });

@@ -4,9 +4,9 @@ import { readJsonObject } from "../../utils/exact_json.ts";
 import { keepOutOfLogs, log, redactSecrets } from "../../utils/log.ts";
 import { ApiError, unusableResponseMessage } from "./api_error.ts";
 import {
-  type ApiErrorLogRecorder,
   getAnalyticsAppVersion,
   getRedactedErrorDetails,
+  type RecordApiError,
   truncateForAnalytics,
   truncateForErrorLog,
 } from "./failures.ts";
@@ -26,7 +26,7 @@ export interface ApiCall_v2<T> {
 export async function launchApiCall_v2<T>(
   { apiCall }: ApiCall_v2<T>,
   key: string,
-  recordError: ApiErrorLogRecorder,
+  recordError: RecordApiError,
 ): Promise<T | null | ApiError> {
   if (key === "") return new ApiError({ errorId: 999 });
   keepOutOfLogs(key.trim());
@@ -50,7 +50,7 @@ function reportAndCreateGameError(
   errorId: number,
   gameMessage: string,
   status: number,
-  recordError: ApiErrorLogRecorder,
+  recordError: RecordApiError,
 ): ApiError {
   log(`ZENDRA API v2 ERROR: [${gameMessage}]`);
   analytics.logEvent("api_status_error", { status_code: status, response_body: gameMessage });
@@ -63,7 +63,7 @@ function reportAndCreateGameError(
 function reportAndCreateRequestError(
   error: unknown,
   status: number | undefined,
-  recordError: ApiErrorLogRecorder,
+  recordError: RecordApiError,
 ): ApiError {
   const { text, trace } = getRedactedErrorDetails(error);
   if (hasErrorKind(error, "timeout")) {

@@ -42,7 +42,7 @@ export class AwardsProvider {
 
   /** Pins an award on the website. Returns false if that failed. */
   async addPinned(award: Award): Promise<boolean> {
-    const pinnedIds = await this._togglePinOnWebsite(award);
+    const pinnedIds = await this._togglePinOnAwardsWebsite(award);
     if (!pinnedIds?.includes(award.id)) return false;
     runInAction(() => {
       if (!this.isPinned(award)) this.pinnedList = [...this.pinnedList, award];
@@ -51,7 +51,7 @@ export class AwardsProvider {
   }
 
   async removePinned(award: Award): Promise<boolean> {
-    const pinnedIds = await this._togglePinOnWebsite(award);
+    const pinnedIds = await this._togglePinOnAwardsWebsite(award);
     if (!pinnedIds || pinnedIds.includes(award.id)) return false;
     runInAction(() => {
       this.pinnedList = this.pinnedList.filter(({ name }) => name !== award.name);
@@ -63,7 +63,7 @@ export class AwardsProvider {
    * Pins or unpins an award on the website. Returns the ids of all pinned awards, or null if the request failed or
    * another player has signed in meanwhile.
    */
-  private async _togglePinOnWebsite({ id, name }: Award): Promise<readonly string[] | null> {
+  private async _togglePinOnAwardsWebsite({ id, name }: Award): Promise<readonly string[] | null> {
     const { playerId, alternativeOvikKey } = the("UserController");
     this._awardNamesWithChangingPin.add(name);
     try {

@@ -27,7 +27,7 @@ export class BackupSharingChoices {
   }
 
   /** Takes over the sharing settings that the cloud has stored. */
-  applyCloudSharingSettings(configuration: JsonObject) {
+  setChoicesFromCloud(configuration: JsonObject) {
     const storedGroups = configuration.textList("ownSharePrefs", null);
     this.isSharingEnabled = configuration.bool("ownShareEnabled", false);
     this.password = configuration.text("ownSharePassword", "");
@@ -51,9 +51,9 @@ export class BackupSharingChoices {
   async saveChanges(sendToCloud: () => Promise<boolean>) {
     const previousState = this._savedChoicesText;
     this._savedChoicesText = this._currentChoicesText;
-    if (!(await sendToCloud())) this._setSavedChoicesText(previousState);
+    if (!(await sendToCloud())) this._undoMarkingAsSaved(previousState);
   }
-  private _setSavedChoicesText(savedState: string) {
+  private _undoMarkingAsSaved(savedState: string) {
     this._savedChoicesText = savedState;
   }
   get areChangesSaved() {

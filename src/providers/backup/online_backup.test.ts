@@ -1,7 +1,7 @@
 import { runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
-import { unknownRespectAndLatestResult } from "../../models/chaining/fight_results.ts";
+import { defaultRespectAndLatestResult } from "../../models/chaining/fight_results.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
 import { createTestApp, type TestApp } from "../../testing.ts";
 import { JsonObject, writeJson } from "../../utils/exact_json.ts";
@@ -91,7 +91,7 @@ test("imports another player's targets without fight results, but restores the p
   const target = writeJson(TargetModel.toJson({ ...TargetModel.createEmptyRecord(), playerId: 8, ...fights }));
   const copy = new JsonObject([["kuvo_targetsList", [target]]]);
   await backup.importSharedSettings(copy, new ChosenBackupGroups(["targets"]));
-  expect(the("TargetsProvider").targets).toMatchObject([{ playerId: 8, ...unknownRespectAndLatestResult }]);
+  expect(the("TargetsProvider").targets).toMatchObject([{ playerId: 8, ...defaultRespectAndLatestResult }]);
   await restoreSettings(copy, ["targets"], ["targets"], false);
   expect(the("TargetsProvider").targets).toMatchObject([{ playerId: 8, ...fights }]);
 });
@@ -148,7 +148,7 @@ test("treats sharing choices as saved unless the cloud refuses them, and rejects
   expect(getPasswordProblems("abcde")).toHaveLength(4);
   expect(getPasswordProblems("Secret.1")).toEqual([]);
   const sharing = new BackupSharingChoices();
-  sharing.applyCloudSharingSettings(new JsonObject([["ownSharePrefs", ["targets", "unknown"]]]));
+  sharing.setChoicesFromCloud(new JsonObject([["ownSharePrefs", ["targets", "unknown"]]]));
   expect([sharing.sharedGroups, sharing.areChangesSaved]).toEqual([["targets"], true]);
   sharing.setGroupShared("shortcuts", true);
   expect(sharing.areChangesSaved).toBe(false);

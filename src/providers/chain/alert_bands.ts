@@ -45,7 +45,7 @@ export class AlertBands {
     });
   }
 
-  restoreStoredBand(name: AlertBandName, band: AlertBand) {
+  restoreBandSettings(name: AlertBandName, band: AlertBand) {
     Object.assign(this.getBand(name), band);
   }
 
@@ -60,7 +60,7 @@ export class AlertBands {
     if (shrinkableIndexBelow >= 0) {
       below[shrinkableIndexBelow]!.max -= minBandWidthSeconds;
       for (const bandBetween of below.slice(0, shrinkableIndexBelow).filter(isBandEnabled))
-        shiftBandEdges(bandBetween, -minBandWidthSeconds);
+        shiftWholeBand(bandBetween, -minBandWidthSeconds);
       const min = below.find(isBandEnabled)!.max;
       Object.assign(band, { enabled: true, min, max: min + minBandWidthSeconds });
       return;
@@ -70,7 +70,7 @@ export class AlertBands {
     for (const bandBetween of above
       .slice(0, shrinkableIndexAbove < 0 ? undefined : shrinkableIndexAbove)
       .filter(isBandEnabled))
-      shiftBandEdges(bandBetween, minBandWidthSeconds);
+      shiftWholeBand(bandBetween, minBandWidthSeconds);
     const min = below.find(isBandEnabled)?.max ?? 0;
     const defaultMax =
       min === 0 ? createDefaultBands()[alertBandNames.indexOf(name)]!.max : Math.min(min + 60, maxBandEndSeconds);
@@ -126,7 +126,7 @@ export class AlertBands {
   }
 }
 
-function shiftBandEdges(band: AlertBand, seconds: number) {
+function shiftWholeBand(band: AlertBand, seconds: number) {
   band.min += seconds;
   band.max += seconds;
 }

@@ -111,7 +111,7 @@ export class WatcherSettings {
           [`${name}Min` as const]: min,
           [`${name}Max` as const]: max,
         } = settings;
-        this.alertBands.restoreStoredBand(name, { enabled, min, max });
+        this.alertBands.restoreBandSettings(name, { enabled, min, max });
       }
     });
   }

@@ -382,11 +382,11 @@ export class SendbirdController {
       }
     };
     // Sends the choices one after the other, so that the last one wins.
-    unawaited(this._countAsUnsentWhileSending(kind, this._queueChatTask(sendChoice)), "chat preference");
+    unawaited(this._countExclusionChangeUntilSent(kind, this._queueChatTask(sendChoice)), "chat preference");
   }
 
   /** Counts a choice as pending until it has been sent. */
-  private async _countAsUnsentWhileSending(kind: ExcludableChatKind, sending: Promise<void>) {
+  private async _countExclusionChangeUntilSent(kind: ExcludableChatKind, sending: Promise<void>) {
     this._unsentExclusionChangeCountByChat[kind]++;
     try {
       await sending;
@@ -454,7 +454,7 @@ export class SendbirdController {
     await this.init();
     if (!this.isConfigured || !this.sendBirdNotificationsEnabled || this._chatsWithUnknownExclusion.has(kind)) return;
     this._exclusionVersions[kind]++;
-    await this._countAsUnsentWhileSending(kind, this._sendPushExclusion(kind, this._exclusionByChat[kind]));
+    await this._countExclusionChangeUntilSent(kind, this._sendPushExclusion(kind, this._exclusionByChat[kind]));
   }
 
   getLocalTimeZone(): string {

@@ -12,7 +12,7 @@ let cloud: TestCloud;
 let device: TestPlatform;
 beforeEach(async () => {
   cloud = await startCloud();
-  device = await createTestPlatform({ localGameServer: cloud.localGamePortAndKey });
+  device = await createTestPlatform({ localGameServer: cloud.portAndKeyForApp });
 });
 afterEach(async () => {
   await device.end();
@@ -46,7 +46,7 @@ test("sends a call for help to faction members who want such alerts, whatever fa
   /** Signs in player number `n` on a new device. From then on, the app's code runs for that device. */
   async function signInOnNewDevice(n: number, alertFields: CloudFields = {}) {
     const newDevice = await createTestPlatform({
-      localGameServer: cloud.localGamePortAndKey,
+      localGameServer: cloud.portAndKeyForApp,
       ...(n === 1 && { folder: device.folder }),
     });
     newDevice.on("notification.shown", ({ channel, payload }) =>

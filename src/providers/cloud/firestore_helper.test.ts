@@ -28,7 +28,7 @@ const createProfile = (playerId: number): OwnProfileBasic => ({
 
 beforeEach(async () => {
   cloud = await startCloud();
-  device = await createTestApp({ localGameServer: cloud.localGamePortAndKey });
+  device = await createTestApp({ localGameServer: cloud.portAndKeyForApp });
   toasts = recordToasts(({ text }) => text);
   the("UserController").setUserDetails(createProfile(7));
   ({ uid } = await device.cloud.signInAnonymously());

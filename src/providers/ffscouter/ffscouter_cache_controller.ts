@@ -31,7 +31,7 @@ export class FFScouterCacheEntry {
   }
 
   /** The entry as JSON. Cached, as all entries are written whenever one of them changes. */
-  get json(): string {
+  get entryAsJson(): string {
     this._cachedJson ??= writeJson(StoredBattleStatsEstimate.toJson(this.storedEstimate));
     return this._cachedJson;
   }
@@ -76,14 +76,14 @@ export class FFScouterCacheController {
   private readonly _requestsByPlayerId = new Map<number, PromiseWithResolvers<boolean>>();
   private _isRequesting = false;
   private _cacheLoadPromise: Promise<void> | undefined;
-  private readonly _gatherAndPauseTimes: { gatherMs: number; pauseMs: number };
+  private readonly _gatherAndPauseDurations: { gatherMs: number; pauseMs: number };
 
   /**
    * `pauseMs` is the pause between two requests that the service demands. Cards that appear within `gatherMs` share the
    * first request.
    */
-  constructor(gatherAndPauseTimes = { gatherMs: 50, pauseMs: 3000 }) {
-    this._gatherAndPauseTimes = gatherAndPauseTimes;
+  constructor(gatherAndPauseDurations = { gatherMs: 50, pauseMs: 3000 }) {
+    this._gatherAndPauseDurations = gatherAndPauseDurations;
   }
 
   /**
@@ -135,13 +135,13 @@ export class FFScouterCacheController {
   private async _requestPendingPlayers() {
     this._isRequesting = true;
     try {
-      await sleep(this._gatherAndPauseTimes.gatherMs);
+      await sleep(this._gatherAndPauseDurations.gatherMs);
       while (this._requestsByPlayerId.size > 0) {
         const ids = [...this._requestsByPlayerId.keys()].slice(0, maxIdsPerRequest);
         const canContinue = canUseFFScouter() && (await this._requestPlayers(ids));
         this._resolveRequests(canContinue ? ids : [...this._requestsByPlayerId.keys()]);
         if (this._requestsByPlayerId.size === 0) unawaited(this._save(), "battle scores");
-        await sleep(this._gatherAndPauseTimes.pauseMs);
+        await sleep(this._gatherAndPauseDurations.pauseMs);
       }
     } finally {
       this._isRequesting = false;
@@ -205,7 +205,7 @@ export class FFScouterCacheController {
       });
     }
     const entriesToStore = [...this._entries.values()].filter((entry) => entry.hasEstimate || entry.isFresh);
-    await prefs.setFFScouterStatsCache(`[${entriesToStore.map(({ json }) => json).join()}]`);
+    await prefs.setFFScouterStatsCache(`[${entriesToStore.map(({ entryAsJson }) => entryAsJson).join()}]`);
   }
 
   private async _load() {

@@ -20,7 +20,9 @@ const keyRefusalPauseMs = 20_000;
  * share one request.
  */
 export class FFScouterRequestCache<T> {
-  private readonly _responsesById = observable.map<number, { atMs: number; response: T }>([], { deep: false });
+  private readonly _responseByPlayerOrFaction = observable.map<number, { atMs: number; response: T }>([], {
+    deep: false,
+  });
   /** Running requests, by the id of the player or faction and by the API key. */
   private readonly _runningRequests = new Map<string, Promise<T | null>>();
   /** Computed value, so that cards are redrawn only when the result changes, not after each change of a setting. */
@@ -39,7 +41,7 @@ export class FFScouterRequestCache<T> {
   /** Returns the cached response. Null: there is none, it is too old, or the service is switched off. */
   getCachedResponse(id: number): T | null {
     if (!this._observableCanUseFFScouter.get()) return null;
-    const cachedEntry = this._responsesById.get(id);
+    const cachedEntry = this._responseByPlayerOrFaction.get(id);
     return cachedEntry && clock.getMsSince(cachedEntry.atMs) <= this._maxAgeSeconds * 1000
       ? cachedEntry.response
       : null;
@@ -76,7 +78,7 @@ export class FFScouterRequestCache<T> {
           this._lastKeyRefusal = { keyRevision, atMs: clock.now() };
         return null;
       }
-      runInAction(() => this._responsesById.set(id, { atMs: clock.now(), response: result.data }));
+      runInAction(() => this._responseByPlayerOrFaction.set(id, { atMs: clock.now(), response: result.data }));
       return result.data;
     } finally {
       const startNextRequest = this._waitingRequestStarters.shift();

@@ -103,10 +103,10 @@ export class ForeignStockChoices {
   isStockShown(stock: ReportedStock & { itemType: ItemType }, destination?: CountryName): boolean {
     const { country, itemType } = stock;
     const isInCountry = destination ? country === destination : !this.hiddenCountries.includes(country);
-    return isInCountry && !this.hiddenKinds.includes(getStockKind(itemType)) && !this.isHiddenByStockOrItemId(stock);
+    return isInCountry && !this.hiddenKinds.includes(getStockKind(itemType)) && !this.isStockHiddenIndividually(stock);
   }
   /** Whether the user has hidden this single stock or item. Filters don't matter here. */
-  isHiddenByStockOrItemId(stock: Pick<ReportedStock, "id" | "countryCode">): boolean {
+  isStockHiddenIndividually(stock: Pick<ReportedStock, "id" | "countryCode">): boolean {
     return this.hiddenItemIds.includes(stock.id) || this.hiddenStocks.some((one) => isSameStock(one, stock));
   }
 

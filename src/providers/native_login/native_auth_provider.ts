@@ -3,7 +3,7 @@ import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
 import type { LoginRefusal, StoredLoginSummary } from "../../platform/game_login.ts";
 import { platform } from "../../platform/platform.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
-import { defaultPlayerSettings } from "../../services/prefs_table.ts";
+import { defaultAccountSettings } from "../../services/prefs_table.ts";
 import { errorText, keepOutOfLogs, log } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { createSamePlayerCheck } from "../same_player_check.ts";
@@ -21,7 +21,7 @@ export interface LoginAddressResult {
   authUrl: string;
 }
 
-const storedAutomaticLoginSettings = {
+const automaticLoginSettingFields = {
   /** Time of the last automatic login, in epoch milliseconds. After 0, the next page of the game logs in again. */
   lastAuthRedirect: createStoredField("kuvo_lastAuthRedirect"),
   /** Whether the browser logs the user in again when the game shows its login form. */
@@ -32,7 +32,7 @@ const isTransientError = (error: unknown) =>
   error instanceof PlatformError && ["timeout", "network", "gone", "cancelled"].includes(error.kind);
 
 /** Logs the user in to the game's website. */
-export class NativeAuthProvider extends createSettingsHolderClass(storedAutomaticLoginSettings) {
+export class NativeAuthProvider extends createSettingsHolderClass(automaticLoginSettingFields) {
   /** Number of refused logins in a row. */
   authErrorCount = 0;
   readonly whenLoaded = this._load();
@@ -41,16 +41,16 @@ export class NativeAuthProvider extends createSettingsHolderClass(storedAutomati
    * Logs in with email and password. Returns null after a success, or the game's refusal. Rejects without a response.
    */
   requestZendraFirstStandardLoginAuth(email: string, password: string) {
-    return this._runLoginForCurrentPlayer((playerId) =>
+    return this._logInPlayerThroughHost((playerId) =>
       platform().gameLogin.logInWithPassword(playerId, email, password),
     );
   }
 
   requestZendraFirstGoogleLoginAuth() {
-    return this._runLoginForCurrentPlayer((playerId) => platform().gameLogin.logInWithGoogle(playerId));
+    return this._logInPlayerThroughHost((playerId) => platform().gameLogin.logInWithGoogle(playerId));
   }
 
-  private async _runLoginForCurrentPlayer(
+  private async _logInPlayerThroughHost(
     logIn: (playerId: number) => Promise<StoredLoginSummary | LoginRefusal>,
   ): Promise<LoginRefusal | null> {
     const isSamePlayer = createSamePlayerCheck();
@@ -88,7 +88,7 @@ export class NativeAuthProvider extends createSettingsHolderClass(storedAutomati
 
   /** Resets the settings in memory after another player has signed in. The stored ones have already been deleted. */
   resetPlayerSettingsInMemory() {
-    this._resetFieldsInMemory(defaultPlayerSettings);
+    this._resetFieldsInMemory(defaultAccountSettings);
     this.authErrorCount = 0;
   }
 }

@@ -14,7 +14,7 @@ declare module "../../config/registry.ts" {
 
 /** The user's login to the game's website, which keeps the in-app browser logged in. */
 export const nativeLoginFeature: Feature = {
-  providerFactories: {
+  lazyProviderFactories: {
     NativeAuthProvider: () => new NativeAuthProvider(),
     NativeUserProvider: () => new NativeUserProvider(),
   },

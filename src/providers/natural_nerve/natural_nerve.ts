@@ -36,8 +36,8 @@ interface NerveSite {
   parseMemberNerves(reply: string): [id: string, nerve: number | null][];
   loadCachedReply(): Promise<string>;
   saveReplyToCache(reply: string): Promise<void>;
-  getReplyCachedAt(): Promise<number>;
-  setReplyCachedAt(ms: number): Promise<void>;
+  loadCachedReplyTime(): Promise<number>;
+  saveCachedReplyTime(ms: number): Promise<void>;
 }
 
 const nerveSites: Record<NaturalNerveSource, NerveSite> = {
@@ -54,8 +54,8 @@ const nerveSites: Record<NaturalNerveSource, NerveSite> = {
     },
     loadCachedReply: prefs.getNaturalNerveOvikModel,
     saveReplyToCache: prefs.setNaturalNerveOvikModel,
-    getReplyCachedAt: prefs.getNaturalNerveOvikTime,
-    setReplyCachedAt: prefs.setNaturalNerveOvikTime,
+    loadCachedReplyTime: prefs.getNaturalNerveOvikTime,
+    saveCachedReplyTime: prefs.setNaturalNerveOvikTime,
   },
   zendraStats: {
     service: "zendrastats",
@@ -68,8 +68,8 @@ const nerveSites: Record<NaturalNerveSource, NerveSite> = {
     },
     loadCachedReply: prefs.getNaturalNerveZendraStatsModel,
     saveReplyToCache: prefs.setNaturalNerveZendraStatsModel,
-    getReplyCachedAt: prefs.getNaturalNerveZendraStatsTime,
-    setReplyCachedAt: prefs.setNaturalNerveZendraStatsTime,
+    loadCachedReplyTime: prefs.getNaturalNerveZendraStatsTime,
+    saveCachedReplyTime: prefs.setNaturalNerveZendraStatsTime,
   },
 };
 
@@ -94,10 +94,10 @@ export async function fetchNaturalNerves(source: NaturalNerveSource): Promise<Na
     parseMemberNerves,
     loadCachedReply,
     saveReplyToCache,
-    getReplyCachedAt,
-    setReplyCachedAt,
+    loadCachedReplyTime,
+    saveCachedReplyTime,
   } = nerveSites[source];
-  if (clock.getMsSince(await getReplyCachedAt()) < replyCacheMs) {
+  if (clock.getMsSince(await loadCachedReplyTime()) < replyCacheMs) {
     try {
       return toNaturalNerveByPlayerId(parseMemberNerves(await loadCachedReply()));
     } catch {
@@ -111,7 +111,7 @@ export async function fetchNaturalNerves(source: NaturalNerveSource): Promise<Na
     // Saves the response only if the user's API key hasn't changed during the request.
     if (requestPath === getRequestPath()) {
       await saveReplyToCache(reply);
-      await setReplyCachedAt(clock.now());
+      await saveCachedReplyTime(clock.now());
     }
     return toNaturalNerveByPlayerId(members);
   } catch (error) {
@@ -129,8 +129,8 @@ function describeError(error: unknown): string {
 /** Deletes all saved responses, because they belong to the former player or faction. */
 export async function clearNaturalNerves() {
   await Promise.all(
-    Object.values(nerveSites).flatMap(({ saveReplyToCache, setReplyCachedAt }) => [
-      setReplyCachedAt(0),
+    Object.values(nerveSites).flatMap(({ saveReplyToCache, saveCachedReplyTime }) => [
+      saveCachedReplyTime(0),
       saveReplyToCache(""),
     ]),
   );

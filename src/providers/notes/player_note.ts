@@ -48,5 +48,5 @@ export type NoteColorCode = keyof typeof cssColorsByNoteColor;
 export const getNoteCssColors = (code: string) =>
   Object.hasOwn(cssColorsByNoteColor, code) ? cssColorsByNoteColor[code as NoteColorCode] : undefined;
 
-export const getPlayerNameOrId = ({ playerName, playerId }: PlayerNote): string =>
+export const getPlayerDisplayName = ({ playerName, playerId }: PlayerNote): string =>
   playerName?.trim() ? playerName : `Player ${playerId}`;

@@ -5,7 +5,7 @@ import type { DeviceNotifications, DeviceNotificationsAvailability } from "../..
 import { recordToasts } from "../../utils/testing.ts";
 import type { ToastRequest } from "../../utils/toasts.ts";
 import { ValueStream } from "../../utils/value_stream.ts";
-import { requestNotificationPermission, showAlertWasSetToast, switchAlertWithToastIfOn } from "./alert_toasts.ts";
+import { requestNotificationPermission, showAlertWasSetToast, switchAlertWithActivationToast } from "./alert_toasts.ts";
 
 let platform: TestPlatform;
 let toasts: ToastRequest[];
@@ -34,7 +34,7 @@ function setUpDevice(
   provide("DeviceNotifications", () => device as unknown as DeviceNotifications);
 }
 const setPushTargets = (key: string | null, atComputer: boolean) => {
-  platform.webPush.getNotificationRoutesWhileClosed = async () => ({
+  platform.webPush.getWaysToNotifyWhileClosed = async () => ({
     applicationServerKey: key,
     alsoAppearsOnHostComputer: atComputer,
   });
@@ -125,16 +125,16 @@ test("says where a switched-on alert arrives, while the alert is on and a server
     return { name, isAlertOn: () => isOn, setAlertOn, ...more };
   };
   const energySwitch = createAlertSwitch("Energy full");
-  await switchAlertWithToastIfOn(energySwitch, true);
+  await switchAlertWithActivationToast(energySwitch, true);
   await vi.waitFor(() => expect(shownToasts).toEqual(["Alert set: Energy full\nArrives on this device"]));
-  await switchAlertWithToastIfOn(energySwitch, false);
+  await switchAlertWithActivationToast(energySwitch, false);
   expect(closedToasts).toEqual(shownToasts);
 
   // Switches the alert off before the app has found out where alerts arrive. No toast may follow.
-  await switchAlertWithToastIfOn(energySwitch, true);
-  await switchAlertWithToastIfOn(energySwitch, false);
-  await switchAlertWithToastIfOn(createAlertSwitch("Refused", { setAlertOn: async () => false }), true);
-  await switchAlertWithToastIfOn(createAlertSwitch("Refills", { needsRealCloud: true }), true);
+  await switchAlertWithActivationToast(energySwitch, true);
+  await switchAlertWithActivationToast(energySwitch, false);
+  await switchAlertWithActivationToast(createAlertSwitch("Refused", { setAlertOn: async () => false }), true);
+  await switchAlertWithActivationToast(createAlertSwitch("Refills", { needsRealCloud: true }), true);
   await new Promise((done) => setTimeout(done, 50));
   expect(shownToasts).toHaveLength(1);
 });

@@ -1,7 +1,7 @@
 /**
  * Toasts that confirm a new alert or reminder and say where it will arrive: on this device, at the host's computer, or
  * only in the app's tray. Code that sets an alert first calls `requestNotificationPermission`, and at the end
- * `showAlertWasSetToast`. For an alert with a switch, `switchAlertWithToastIfOn` does both.
+ * `showAlertWasSetToast`. For an alert with a switch, `switchAlertWithActivationToast` does both.
  */
 import { when } from "mobx";
 import { find } from "../../config/registry.ts";
@@ -17,7 +17,7 @@ import { withTimeout } from "../../utils/with_timeout.ts";
 const maxPermissionWaitMs = 30_000;
 
 /** Where an alert appears while no client is open. */
-type AlertDeliveryPlace = "device" | "computer" | "tray";
+type DeliveryPlaceWhileClosed = "device" | "computer" | "tray";
 const alertDeliveryPlaceTexts = { device: "on this device", computer: "at your computer", tray: "in the app's tray" };
 
 let whenPermissionAnswered: Promise<unknown> = Promise.resolve();
@@ -37,18 +37,19 @@ export function requestNotificationPermission() {
 export const waitForPermissionResponse = (): Promise<unknown> =>
   withTimeout(whenPermissionAnswered, maxPermissionWaitMs, permissionTimeoutError).catch(logError);
 
-async function findAlertDeliveryPlace(device: DeviceNotifications | undefined): Promise<AlertDeliveryPlace> {
+async function findDeliveryPlaceWhileClosed(
+  device: DeviceNotifications | undefined,
+): Promise<DeliveryPlaceWhileClosed> {
   await whenPermissionAnswered;
   await device?.waitUntilAvailabilityUpdated();
-  const { applicationServerKey, alsoAppearsOnHostComputer } =
-    await platform().webPush.getNotificationRoutesWhileClosed();
+  const { applicationServerKey, alsoAppearsOnHostComputer } = await platform().webPush.getWaysToNotifyWhileClosed();
   if (device?.availability.value.is === "on" || applicationServerKey === null) return "device";
   return alsoAppearsOnHostComputer ? "computer" : "tray";
 }
 
 function getDeliveryPlaceText(
   kind: NotificationType,
-  deliveryPlace: AlertDeliveryPlace,
+  deliveryPlace: DeliveryPlaceWhileClosed,
   device: DeviceNotifications | undefined,
 ): string {
   if (kind !== "notification")
@@ -102,7 +103,7 @@ export function showAlertWasSetToast(
   const showToastWhenReady = async () => {
     const device = find("DeviceNotifications");
     const deliveryPlace = await withTimeout(
-      findAlertDeliveryPlace(device),
+      findDeliveryPlaceWhileClosed(device),
       maxPermissionWaitMs,
       permissionTimeoutError,
     ).catch(logError);
@@ -129,7 +130,7 @@ interface AlertSwitch {
 let latestSwitchToast: { name: string; close(): void } | undefined;
 
 /** Handles the user's tap on an alert's switch, and shows where the alert will arrive if it is on. */
-export async function switchAlertWithToastIfOn(
+export async function switchAlertWithActivationToast(
   { name, needsRealCloud, isAlertOn, setAlertOn }: AlertSwitch,
   shouldBeOn: boolean,
 ): Promise<boolean> {
@@ -149,7 +150,8 @@ export async function switchAlertWithToastIfOn(
  * switched on.
  */
 export function showMainSwitchOffWarning(mainSwitch: AlertSwitch, toast: ToastRequest) {
-  const activateMainSwitch = () => unawaited(switchAlertWithToastIfOn(mainSwitch, true), `alerts: ${mainSwitch.name}`);
+  const activateMainSwitch = () =>
+    unawaited(switchAlertWithActivationToast(mainSwitch, true), `alerts: ${mainSwitch.name}`);
   const action = { text: "Activate", run: activateMainSwitch };
   const closeToast = showToast({ ...toast, color: toastPalette.orange, seconds: 8, action });
   void when(mainSwitch.isAlertOn, closeToast);

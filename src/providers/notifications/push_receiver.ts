@@ -81,7 +81,7 @@ export class PushReceiver {
    * unread ones.
    */
   private async _getNextNotificationId() {
-    this._lastIdBeforeReloadPromise ??= this._fetchLastHostNotificationId().catch((error) => {
+    this._lastIdBeforeReloadPromise ??= this._fetchLastUsedAlertId().catch((error) => {
       this._lastIdBeforeReloadPromise = undefined;
       throw error;
     });
@@ -91,7 +91,7 @@ export class PushReceiver {
     return this._lastNotificationId;
   }
 
-  private async _fetchLastHostNotificationId() {
+  private async _fetchLastUsedAlertId() {
     const { notifications } = platform();
     const knownNotifications = [
       ...(await notifications.getShownNotifications()),

@@ -86,7 +86,7 @@ export function queueReminderChangeWithToast(queuedChange: QueuedReminderChange)
 }
 
 /** Sends the queued reminders whenever the connection to the host opens, including those from before a reload. */
-export function startSendingQueuedReminderChanges() {
+export function sendQueuedRemindersOnConnect() {
   find("HostConnection")?.state.listenWithCurrentValue((state) => {
     if (state === "open" || state === "restarted")
       for (const queuedChange of getQueuedReminderChanges())

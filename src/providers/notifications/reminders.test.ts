@@ -6,12 +6,12 @@ import { PlatformError } from "../../platform/platform_error.ts";
 import { getChannel } from "../../services/notification_channels.ts";
 import { cancelAllExceptRemindersOfPlayer } from "../../services/notifications_of_other_players.ts";
 import { registerMock } from "../../testing.ts";
-import { endWaitsOnClientLeave } from "../../utils/client_leave.ts";
+import { stopWaitingForResponses } from "../../utils/client_leave.ts";
 import { clock } from "../../utils/clock.ts";
 import { recordToasts, stubSessionStorage } from "../../utils/testing.ts";
 import { ValueStream } from "../../utils/value_stream.ts";
 import { SettingsProvider } from "../settings_provider.ts";
-import { startSendingQueuedReminderChanges } from "./reminder_queue.ts";
+import { sendQueuedRemindersOnConnect } from "./reminder_queue.ts";
 import { Reminders } from "./reminders.ts";
 
 const minuteMs = 60_000;
@@ -80,7 +80,7 @@ test("sends a tapped reminder when the client closes while the host is still bus
   void reminders.syncWithEvents();
   void reminders.toggleReminder(123);
   await Promise.resolve();
-  endWaitsOnClientLeave();
+  stopWaitingForResponses();
   await vi.waitFor(async () => expect(await getScheduledNotifications.call(platform.notifications)).toHaveLength(1));
 });
 
@@ -132,7 +132,7 @@ test.each([
   await actWhileOffline();
   const state = new ValueStream<ConnectionState>("connecting");
   registerMock("HostConnection", { state });
-  startSendingQueuedReminderChanges();
+  sendQueuedRemindersOnConnect();
   state.set("open");
   await vi.waitFor(() => expect(sessionStorage.getItem("kuvo_heldReminders")).toBe("[]"));
   await vi.waitFor(() => expect(toasts.at(-1)).toMatch(expectedToast));
@@ -146,13 +146,13 @@ test("sends a reminder after a reload if the connection was dead without notice"
   Object.assign(platform.notifications, { getScheduledNotifications: neverRespond, schedule: neverRespond });
   const tap = reminders.toggleReminder(123);
   await Promise.resolve();
-  endWaitsOnClientLeave();
+  stopWaitingForResponses();
   await vi.waitFor(() => expect(sessionStorage.getItem("kuvo_heldReminders")).toContain("WAR"));
-  endWaitsOnClientLeave();
+  stopWaitingForResponses();
   await tap;
   Object.assign(platform.notifications, { getScheduledNotifications, schedule });
   registerMock("HostConnection", { state: new ValueStream<ConnectionState>("open") });
-  startSendingQueuedReminderChanges();
+  sendQueuedRemindersOnConnect();
   await vi.waitFor(async () => expect(await getPendingReminders()).toHaveLength(1));
   await vi.waitFor(() => expect(sessionStorage.getItem("kuvo_heldReminders")).toBe("[]"));
 });

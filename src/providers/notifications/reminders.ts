@@ -94,7 +94,7 @@ export interface ReminderEventSource {
 
 interface PlannedReminder {
   subject: number;
-  reminderKind: NotificationType;
+  notificationOrAlarmKind: NotificationType;
   /** When the reminder comes, in epoch milliseconds. */
   at: number;
   /** When the event happens, in epoch milliseconds. */
@@ -105,7 +105,7 @@ interface PlannedReminder {
  * Returns the settings that change how reminders look and sound. Callers observe them and reschedule reminders after a
  * change.
  */
-export function getReminderLookAndSoundSettings() {
+export function getSettingsAffectingAllReminders() {
   const { discreetNotifications, manualAlarmSound, manualAlarmVibration, vibration } = the("SettingsProvider");
   return [discreetNotifications, manualAlarmSound, manualAlarmVibration, vibration];
 }
@@ -142,7 +142,9 @@ export class Reminders {
   /** Returns the kind of the reminder that is set, else the kind that the user prefers. */
   getCurrentOrPreferredReminderKind(subject: number): NotificationType {
     return (
-      this._findReminders(subject)[0]?.reminderKind ?? this._eventSource.getPreferredKind?.(subject) ?? "notification"
+      this._findReminders(subject)[0]?.notificationOrAlarmKind ??
+      this._eventSource.getPreferredKind?.(subject) ??
+      "notification"
     );
   }
 
@@ -158,7 +160,12 @@ export class Reminders {
       const { at, reminder } = alert;
       if (reminder?.purpose !== this._eventSource.purpose || reminder.player !== playerId) return [];
       const { subject, due } = reminder;
-      return { subject, reminderKind: "kind" in alert ? alert.kind : ("notification" as const), at, eventTime: due };
+      return {
+        subject,
+        notificationOrAlarmKind: "kind" in alert ? alert.kind : ("notification" as const),
+        at,
+        eventTime: due,
+      };
     });
     this._setPlannedRemindersInMemory(planned);
   }
@@ -176,7 +183,7 @@ export class Reminders {
       for (const reminder of existingReminders) {
         if (isHostConnectionCurrentlyLost()) await this._queueAndShowReminderChange(reminder, false, name);
         else {
-          const reminderName = `${name} ${reminder.reminderKind}`;
+          const reminderName = `${name} ${reminder.notificationOrAlarmKind}`;
           await this._sendReminderChangeWithoutToast(reminder, false, reminderName);
           showToast({ text: `${reminderName} cancelled!`, subject: reminderName, color: toastPalette.orange });
         }
@@ -189,8 +196,8 @@ export class Reminders {
   /** Moves the event's reminders to a new time that the user has just chosen, and shows that time. */
   rescheduleReminder(subject: number): Promise<void> {
     return this._runUserChange(subject, undefined, async (name) => {
-      for (const { reminderKind } of this._findReminders(subject))
-        await this._setReminderWithToast(subject, reminderKind, name);
+      for (const { notificationOrAlarmKind } of this._findReminders(subject))
+        await this._setReminderWithToast(subject, notificationOrAlarmKind, name);
     });
   }
 
@@ -218,9 +225,9 @@ export class Reminders {
   /** Sets reminders again that were cancelled with their events, e.g. after the user restores a deleted player. */
   restoreCancelledReminders(planned: readonly PlannedReminder[]): Promise<void> {
     return this._enqueueOperation(async () => {
-      for (const { subject, reminderKind } of planned) {
+      for (const { subject, notificationOrAlarmKind } of planned) {
         const eventTime = this.getEventTime(subject);
-        if (eventTime !== null) await this._scheduleReminder(subject, reminderKind, eventTime);
+        if (eventTime !== null) await this._scheduleReminder(subject, notificationOrAlarmKind, eventTime);
       }
       await this.loadReminders();
     });
@@ -237,14 +244,15 @@ export class Reminders {
       const [minShift, imminentMs] = this._eventSource.hasExactTimes ? [0, 0] : [minEventShiftMs, imminentReminderMs];
       let hasChanged = false;
       for (const planned of this.plannedReminders) {
-        const { subject, reminderKind, at } = planned;
+        const { subject, notificationOrAlarmKind, at } = planned;
         const eventTime = this._eventSource.getEventTime(subject);
         if (eventTime === undefined || at <= now + imminentMs) continue;
-        const newReminderTime = eventTime === null ? now : eventTime - this._getMsAhead(subject, reminderKind);
+        const newReminderTime =
+          eventTime === null ? now : eventTime - this._getMsAhead(subject, notificationOrAlarmKind);
         const hasEnded = eventTime === null && this._eventSource.canEndEarly?.(subject);
         if (!hasEnded && Math.abs(newReminderTime - at) <= minShift) continue;
         if (eventTime === null) await this._cancelReminder(planned);
-        else await this._scheduleReminder(subject, reminderKind, eventTime);
+        else await this._scheduleReminder(subject, notificationOrAlarmKind, eventTime);
         hasChanged = true;
       }
       if (hasChanged) await this.loadReminders();
@@ -260,16 +268,17 @@ export class Reminders {
         const eventTime = this._eventSource.getEventTime(subject);
         if (eventTime === null) continue;
         const kinds = this._eventSource.canHaveSeveralReminders?.(subject)
-          ? existingReminders.map(({ reminderKind }) => reminderKind)
+          ? existingReminders.map(({ notificationOrAlarmKind }) => notificationOrAlarmKind)
           : [this._eventSource.getPreferredKind?.(subject) ?? "notification"];
         const isImminent = (kind: NotificationType) =>
           existingReminders.some(
-            (reminder) => reminder.reminderKind === kind && reminder.at <= clock.now() + imminentReminderMs,
+            (reminder) => reminder.notificationOrAlarmKind === kind && reminder.at <= clock.now() + imminentReminderMs,
           );
         for (const kind of kinds)
           if (!isImminent(kind))
             await this._scheduleReminder(subject, kind, eventTime ?? existingReminders[0]!.eventTime);
-        for (const one of existingReminders) if (!kinds.includes(one.reminderKind)) await this._cancelReminder(one);
+        for (const one of existingReminders)
+          if (!kinds.includes(one.notificationOrAlarmKind)) await this._cancelReminder(one);
       }
       await this.loadReminders();
     });
@@ -294,10 +303,15 @@ export class Reminders {
 
   /** Queues a change until the host is available again, and shows it at once. */
   private async _queueAndShowReminderChange(planned: PlannedReminder, shouldBeSet: boolean, name: string) {
-    const reminder = await this._buildReminder(planned.subject, planned.reminderKind, planned.eventTime);
-    queueReminderChangeWithToast({ name: `${name} ${planned.reminderKind}`, made: reminder, isWanted: shouldBeSet });
+    const reminder = await this._buildReminder(planned.subject, planned.notificationOrAlarmKind, planned.eventTime);
+    queueReminderChangeWithToast({
+      name: `${name} ${planned.notificationOrAlarmKind}`,
+      made: reminder,
+      isWanted: shouldBeSet,
+    });
     const others = this.plannedReminders.filter(
-      ({ subject, reminderKind }) => subject !== planned.subject || reminderKind !== planned.reminderKind,
+      ({ subject, notificationOrAlarmKind }) =>
+        subject !== planned.subject || notificationOrAlarmKind !== planned.notificationOrAlarmKind,
     );
     this._setPlannedRemindersInMemory(shouldBeSet ? [...others, planned] : others);
   }
@@ -313,11 +327,15 @@ export class Reminders {
       return;
     }
     if (isHostConnectionCurrentlyLost())
-      return this._queueAndShowReminderChange({ subject, reminderKind: kind, at, eventTime }, true, name);
+      return this._queueAndShowReminderChange({ subject, notificationOrAlarmKind: kind, at, eventTime }, true, name);
     if (kind === "notification")
       await waitForResponseOrLeave(assessExactAlarmsPermissionsAndroid(the("SettingsProvider")));
     const reminderName = `${name} ${kind}`;
-    await this._sendReminderChangeWithoutToast({ subject, reminderKind: kind, at, eventTime }, true, reminderName);
+    await this._sendReminderChangeWithoutToast(
+      { subject, notificationOrAlarmKind: kind, at, eventTime },
+      true,
+      reminderName,
+    );
     const toast = {
       text: `${reminderName} set for ${time}`,
       subject: reminderName,
@@ -332,14 +350,14 @@ export class Reminders {
 
   /** Sets or cancels a reminder on the host after the user's tap. */
   private async _sendReminderChangeWithoutToast(
-    { subject, reminderKind, eventTime }: PlannedReminder,
+    { subject, notificationOrAlarmKind, eventTime }: PlannedReminder,
     shouldBeSet: boolean,
     name: string,
   ) {
     await waitForResponseOrLeave(
       sendReminderChangeNow({
         name,
-        made: await this._buildReminder(subject, reminderKind, eventTime),
+        made: await this._buildReminder(subject, notificationOrAlarmKind, eventTime),
         isWanted: shouldBeSet,
       }),
     );
@@ -371,7 +389,7 @@ export class Reminders {
       };
     }
     return {
-      id: this._getAlarmIdText(subject, kind),
+      id: this._getAlarmOrTimerId(subject, kind),
       kind,
       at,
       message: isDiscreet ? discreetName : (alarmText ?? `ZENDRA KUVO ${eventName}`),
@@ -381,15 +399,15 @@ export class Reminders {
     };
   }
 
-  private _cancelReminder({ subject, reminderKind }: PlannedReminder): Promise<void> {
+  private _cancelReminder({ subject, notificationOrAlarmKind }: PlannedReminder): Promise<void> {
     return waitForResponseOrLeave(
-      reminderKind === "notification"
+      notificationOrAlarmKind === "notification"
         ? platform().notifications.cancel(this._eventSource.purpose, subject)
-        : platform().alarms.cancelAlarm(this._getAlarmIdText(subject, reminderKind)),
+        : platform().alarms.cancelAlarm(this._getAlarmOrTimerId(subject, notificationOrAlarmKind)),
     );
   }
 
-  private _getAlarmIdText(subject: number, kind: NotificationType): string {
+  private _getAlarmOrTimerId(subject: number, kind: NotificationType): string {
     const id = this._eventSource.getAlarmId?.(subject) ?? `${this._eventSource.purpose}_${subject}`;
     return kind === "timer" ? `${id}_timer` : id;
   }
@@ -400,7 +418,7 @@ export class Reminders {
 
   private _findReminders(subject: number, kind?: NotificationType): readonly PlannedReminder[] {
     return this.plannedReminders.filter(
-      (one) => one.subject === subject && (kind === undefined || one.reminderKind === kind),
+      (one) => one.subject === subject && (kind === undefined || one.notificationOrAlarmKind === kind),
     );
   }
 

@@ -14,7 +14,7 @@ const maxRingDelayMs = 600_000;
 /** Returns the alarm that a notification shows, or undefined if there is none or it was due too long ago to ring. */
 export const getAlarmToRing = ({ rings, shownAt, lateMs }: ShownNotification): Alarm | undefined =>
   clock.getMsSince(shownAt - lateMs) < maxRingDelayMs ? rings : undefined;
-const createPurposeFromAlarmId = (id: string) => `alarm ${id}`;
+const getAlarmNotificationPurpose = (id: string) => `alarm ${id}`;
 
 /**
  * Alarms and timers that ring until the user stops them. They go on after a reload, and on another device that opens
@@ -35,7 +35,7 @@ export class RingingAlarms {
   listenForAlarms() {
     platform().on("notification.shown", this._startRingingIfAlarm);
     platform().on("notification.gone", ({ purpose }) =>
-      this._removeAlarms((alarm) => createPurposeFromAlarmId(alarm.id) === purpose),
+      this._removeAlarms((alarm) => getAlarmNotificationPurpose(alarm.id) === purpose),
     );
     // Stops ringing when another device has taken over the app or this one was signed out, because the user could no
     // longer stop the alarm here.
@@ -53,7 +53,7 @@ export class RingingAlarms {
     const stoppedAlarms = this.ringingAlarms;
     this._removeAlarms(() => true);
     for (const { id } of stoppedAlarms)
-      unawaited(platform().notifications.cancel(createPurposeFromAlarmId(id)), "alarm");
+      unawaited(platform().notifications.cancel(getAlarmNotificationPurpose(id)), "alarm");
   }
 
   /** Rings the alarm that a notification shows, if any, and opens the dialog that stops it. */

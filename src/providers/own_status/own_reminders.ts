@@ -1,7 +1,7 @@
 import { compareStructural, reaction } from "mobx";
 import { the } from "../../config/registry.ts";
 import type { NotificationChannel } from "../../platform/notifications.ts";
-import { AlarmKitServiceIos, type NotificationType, notificationTypeChoices } from "../../services/exact_alarms.ts";
+import { AlarmKitServiceIos, allNotificationTypes, type NotificationType } from "../../services/exact_alarms.ts";
 import {
   type ChannelSubject,
   getChannel,
@@ -11,11 +11,11 @@ import {
 import { travelReminderLeadTimes } from "../../services/travel/travel_reminder_times.ts";
 import { clock } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { getReminderLookAndSoundSettings, type ReminderContent, Reminders } from "../notifications/reminders.ts";
+import { getSettingsAffectingAllReminders, type ReminderContent, Reminders } from "../notifications/reminders.ts";
 import { getEventTime, getNextReminderLevel, type OwnEventData } from "./event_times.ts";
 import {
   getNameOfAheadSetting,
-  getNameOfKindSetting,
+  getNameOfChosenKindSetting,
   type ProfileNotification,
   profileNotificationIds,
 } from "./profile_notification.ts";
@@ -166,7 +166,8 @@ export class OwnReminders {
       getContent: (subject) => this._getReminderContent(findEventByNotificationId(subject)),
       getEventTime: (subject) =>
         getEventTime(findEventByNotificationId(subject), this._getDataOfAllEvents(), clock.now()),
-      getPreferredKind: (subject) => the("SettingsProvider")[getNameOfKindSetting(findEventByNotificationId(subject))],
+      getPreferredKind: (subject) =>
+        the("SettingsProvider")[getNameOfChosenKindSetting(findEventByNotificationId(subject))],
       getSecondsAhead: (subject, kind) => getSecondsAhead(findEventByNotificationId(subject), kind),
       canHaveSeveralReminders: (subject) => subject === profileNotificationIds.travel,
       canEndEarly: (subject) => ["hospital", "jail"].includes(findEventByNotificationId(subject)),
@@ -242,12 +243,12 @@ function getOwnReminderSettings() {
   const settings = the("SettingsProvider");
   return [
     ownEventNames.map((event) => [
-      settings[getNameOfKindSetting(event)],
-      notificationTypeChoices.map((kind) => getSecondsAhead(event, kind)),
+      settings[getNameOfChosenKindSetting(event)],
+      allNotificationTypes.map((kind) => getSecondsAhead(event, kind)),
       hiddenLineChecks[event]?.(),
     ]),
     [settings.dedicatedTravelCard, settings.energyNotificationValue, settings.nerveNotificationValue],
     [settings.travelNotificationTitle, settings.travelNotificationBody],
-    getReminderLookAndSoundSettings(),
+    getSettingsAffectingAllReminders(),
   ];
 }

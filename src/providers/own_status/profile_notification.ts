@@ -20,13 +20,13 @@ export const profileNotificationIds = {
 export type ProfileNotification = keyof typeof profileNotificationIds;
 
 /** Returns the name of the setting that holds the kind of reminder (notification, alarm or timer) for an event. */
-export const getNameOfKindSetting = (event: ProfileNotification) =>
+export const getNameOfChosenKindSetting = (event: ProfileNotification) =>
   `${event === "drugs" ? "drug" : event}NotificationType` as const;
 
 /** Events for which the user can choose how many seconds or minutes earlier the reminder comes. */
 export type EventWithNumericAheadTime = "hospital" | "jail" | "rankedWar" | "raceStart";
 
-const capitalizedNotificationTypes = { notification: "Notification", alarm: "Alarm", timer: "Timer" } as const;
+const settingNamePartByType = { notification: "Notification", alarm: "Alarm", timer: "Timer" } as const;
 
 /**
  * Returns the name of the setting for how early a reminder comes: in seconds, for an alarm in minutes. For travel the
@@ -35,4 +35,4 @@ const capitalizedNotificationTypes = { notification: "Notification", alarm: "Ala
 export const getNameOfAheadSetting = <E extends EventWithNumericAheadTime | "travel">(
   event: E,
   kind: NotificationType,
-) => `${event}${capitalizedNotificationTypes[kind]}Ahead` as const;
+) => `${event}${settingNamePartByType[kind]}Ahead` as const;

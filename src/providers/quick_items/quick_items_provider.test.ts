@@ -89,7 +89,7 @@ test("adds an item picked during loading to the stored list, and sets unreadable
     createStoredText('"itemType":"Drug"'),
     createStoredText('"itemType":"Drug"'),
   ]);
-  const backUpUnreadableData = vi.spyOn(platform.storageReporter, "backUpUnreadableData");
+  const backUpUnreadableData = vi.spyOn(platform.storageProblemReporter, "backUpUnreadableData");
   const own = new QuickItemsProvider("own");
   expect(await own.addPickedItem(createPickedItem(3))).toBe("added");
   expect(getNames(own)).toEqual(["Sleepless Tea", "Smoke Bomb"]);

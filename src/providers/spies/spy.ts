@@ -65,18 +65,18 @@ export const fromOvikSpy = (model: OvikSpyModel): Spy => ({
 });
 
 /** Reads 0 as -1, because the Zendra Stats site sends 0 for unknown values. */
-const intWithZeroAsMinusOneType: ValueType<number> = {
+const zeroToMinusOneIntType: ValueType<number> = {
   ...int,
   readValueOrUndefined: (value) => (value === 0 ? -1 : int.readValueOrUndefined(value)),
 };
 
 /** A spy in the format of the Zendra Stats site, in which it is also stored. All values were seen at the same time. */
 export const SpyElement = record({
-  strength: nullable(intWithZeroAsMinusOneType),
-  speed: nullable(intWithZeroAsMinusOneType),
-  defense: nullable(intWithZeroAsMinusOneType),
-  dexterity: nullable(intWithZeroAsMinusOneType),
-  total: nullable(intWithZeroAsMinusOneType),
+  strength: nullable(zeroToMinusOneIntType),
+  speed: nullable(zeroToMinusOneIntType),
+  defense: nullable(zeroToMinusOneIntType),
+  dexterity: nullable(zeroToMinusOneIntType),
+  total: nullable(zeroToMinusOneIntType),
   timestamp: nullable(int),
   player_name: nullable(text),
   player_id: nullable(text),

@@ -17,7 +17,7 @@ export interface ProfileWithSummary {
 
 interface CachedRequest<T> {
   sentAt: number;
-  response: Promise<T>;
+  responsePromise: Promise<T>;
 }
 
 /** A profile is cached this long, because the user often goes from a player's profile to the attack page and back. */
@@ -60,17 +60,17 @@ export class ProfileCache {
     for (const [id, request] of this._cachedProfileRequests)
       if (!isRequestFresh(request, profileCacheMs)) this._cachedProfileRequests.delete(id);
     const cachedRequest = this._cachedProfileRequests.get(playerId);
-    if (cachedRequest) return cachedRequest.response;
-    const response = ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId), isQueuedAtFront: true });
-    const newRequest = { sentAt: clock.now(), response };
+    if (cachedRequest) return cachedRequest.responsePromise;
+    const responsePromise = ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId), isQueuedAtFront: true });
+    const newRequest = { sentAt: clock.now(), responsePromise };
     this._cachedProfileRequests.set(playerId, newRequest);
     unawaited(async () => {
-      const profile = await newRequest.response;
+      const profile = await newRequest.responsePromise;
       const hasFailed = profile instanceof ApiError || profile.playerId !== playerId;
       if (hasFailed && this._cachedProfileRequests.get(playerId) === newRequest)
         this._cachedProfileRequests.delete(playerId);
     }, "profile");
-    return newRequest.response;
+    return newRequest.responsePromise;
   }
 
   private _getOrFetchOwnPersonalStats(): Promise<OwnPersonalStatsModel | null> {
@@ -78,16 +78,16 @@ export class ProfileCache {
       this._cachedOwnPersonalStatsRequest &&
       isRequestFresh(this._cachedOwnPersonalStatsRequest, ownPersonalStatsCacheMs)
     )
-      return this._cachedOwnPersonalStatsRequest.response;
+      return this._cachedOwnPersonalStatsRequest.responsePromise;
     const request: CachedRequest<OwnPersonalStatsModel | null> = {
       sentAt: clock.now(),
-      response: ApiCallsV1.getOwnPersonalStats().then((ownStats) => {
+      responsePromise: ApiCallsV1.getOwnPersonalStats().then((ownStats) => {
         if (!(ownStats instanceof ApiError)) return ownStats;
         if (this._cachedOwnPersonalStatsRequest === request) this._cachedOwnPersonalStatsRequest = undefined;
         return null;
       }),
     };
     this._cachedOwnPersonalStatsRequest = request;
-    return request.response;
+    return request.responsePromise;
   }
 }

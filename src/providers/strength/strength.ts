@@ -63,9 +63,9 @@ export const estimatedStatsBandsAndValues: readonly (readonly [text: string, val
   ["20M - 250M", 200_000_000],
   ["> 200M", 250_000_000],
 ];
-const valueByEstimatedStatsBand = new Map(estimatedStatsBandsAndValues);
+const representativeStatsByBand = new Map(estimatedStatsBandsAndValues);
 /** Returns the number that represents an estimate, or 0 if there is no estimate. */
-export const getEstimateValue = (estimate: string): number => valueByEstimatedStatsBand.get(estimate) ?? 0;
+export const getEstimateValue = (estimate: string): number => representativeStatsByBand.get(estimate) ?? 0;
 
 const monthSeconds = 30 * 86_400;
 

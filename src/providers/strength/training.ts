@@ -20,17 +20,17 @@ export interface TrainingComparison {
   statEnhancers: CountComparison;
   energyDrinks: CountComparison;
   /** Comparison of the numbers of awards, or null if the player's number is unknown. */
-  awardCount: CountComparison | null;
+  totalAwardCount: CountComparison | null;
   /**
    * Colour that shows how likely the player trains in the Sports Science Lab (SSL), which is closed to players who take
    * many drugs. Null if they have taken too many.
    */
-  sportsLabProbabilityTone: StrengthTone | null;
+  sportsLabTrainingProbabilityTone: StrengthTone | null;
   otherPlayerDrugCounts: { xanax: number; ecstasy: number; lsd: number };
 }
 
 /** How many of each item that speeds up training a player has used so far. */
-export interface UsedItemCounts {
+export interface UsedItemAndAwardCounts {
   xanax: number;
   refills: number;
   statEnhancers: number;
@@ -38,27 +38,29 @@ export interface UsedItemCounts {
   ecstasy: number;
   lsd: number;
   /** Number of awards, or null if it is unknown. */
-  awardCount: number | null;
+  totalAwardCount: number | null;
 }
 
-export function getLifetimeUsedItemCounts({
+export function getUsedItemAndAwardCounts({
   personalStats,
   awards,
-}: Pick<OtherProfileKuvo, "personalStats" | "awards">): UsedItemCounts | null {
+}: Pick<OtherProfileKuvo, "personalStats" | "awards">): UsedItemAndAwardCounts | null {
   if (!personalStats) return null;
   const { xanax, ecstasy, lsd, energyRefills, statEnhancers, energyDrinks } = personalStats;
-  return { xanax, ecstasy, lsd, refills: energyRefills, statEnhancers, energyDrinks, awardCount: awards };
+  return { xanax, ecstasy, lsd, refills: energyRefills, statEnhancers, energyDrinks, totalAwardCount: awards };
 }
 
 /** Returns the user's counts. `ecstasy` and `lsd` are 0, because only the other player's matter. */
-export const getOwnCountsForComparison = ({ personalstats: ownStats }: OwnPersonalStatsModel): UsedItemCounts => ({
+export const getOwnCountsForComparison = ({
+  personalstats: ownStats,
+}: OwnPersonalStatsModel): UsedItemAndAwardCounts => ({
   xanax: ownStats?.xantaken ?? 0,
   refills: ownStats?.refills ?? 0,
   statEnhancers: ownStats?.statenhancersused ?? 0,
   energyDrinks: ownStats?.energydrinkused ?? 0,
   ecstasy: 0,
   lsd: 0,
-  awardCount: UserHelper.awards,
+  totalAwardCount: UserHelper.awards,
 });
 
 /** Compares two counts. Differences up to `margin` count as similar ("orange"). */
@@ -67,7 +69,10 @@ const compareCounts = (playerCount: number, userCount: number, margin: number): 
   return { difference, tone: difference > margin ? "red" : difference < -margin ? "green" : "orange" };
 };
 
-export function compareTraining(otherUses: UsedItemCounts, ownUses: UsedItemCounts): TrainingComparison {
+export function compareTraining(
+  otherUses: UsedItemAndAwardCounts,
+  ownUses: UsedItemAndAwardCounts,
+): TrainingComparison {
   const { xanax, ecstasy, lsd } = otherUses;
   const statEnhancers = compareCounts(otherUses.statEnhancers, ownUses.statEnhancers, 0);
   return {
@@ -75,8 +80,11 @@ export function compareTraining(otherUses: UsedItemCounts, ownUses: UsedItemCoun
     refills: compareCounts(otherUses.refills, ownUses.refills, 10),
     statEnhancers: statEnhancers.difference === 0 ? { difference: 0, tone: null } : statEnhancers,
     energyDrinks: compareCounts(otherUses.energyDrinks, ownUses.energyDrinks, 0),
-    awardCount: otherUses.awardCount === null ? null : compareCounts(otherUses.awardCount, ownUses.awardCount ?? 0, 0),
-    sportsLabProbabilityTone: xanax + ecstasy > 150 ? null : lsd <= 50 ? "green" : lsd < 100 ? "orange" : "red",
+    totalAwardCount:
+      otherUses.totalAwardCount === null
+        ? null
+        : compareCounts(otherUses.totalAwardCount, ownUses.totalAwardCount ?? 0, 0),
+    sportsLabTrainingProbabilityTone: xanax + ecstasy > 150 ? null : lsd <= 50 ? "green" : lsd < 100 ? "orange" : "red",
     otherPlayerDrugCounts: { xanax, ecstasy, lsd },
   };
 }
@@ -97,7 +105,7 @@ export const estimateStatsFromProfile = ({ personalStats, level, rank }: OtherPr
   StatsCalculator.calculateStats(personalStats?.criminalOffenses ?? null, level, personalStats?.networth ?? null, rank);
 
 export function summarizeProfile(profile: OtherProfileKuvo, ownStats: OwnPersonalStatsModel | null): ProfileSummary {
-  const otherUses = getLifetimeUsedItemCounts(profile);
+  const otherUses = getUsedItemAndAwardCounts(profile);
   return {
     factionName: HtmlParser.fix(profile.factionName ?? ""),
     lastActionRelative: profile.lastActionRelative ?? "",

@@ -6,7 +6,7 @@ import { readJsonObject } from "../../utils/exact_json.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
 import { UserController } from "../user_controller.ts";
-import { AttacksProvider, mergeAttacksByOpponent } from "./attacks_provider.ts";
+import { AttacksProvider, mergeFightsByOpponent } from "./attacks_provider.ts";
 
 const createAttackModel = (...attacks: object[]) =>
   AttackModel.fromJson(
@@ -38,7 +38,7 @@ test("groups attacks by opponent, latest first, and keeps anonymous attacks apar
     anonymous,
     createOwnAttack(7, "Assist"),
   ];
-  const groupedAttacks = mergeAttacksByOpponent(
+  const groupedAttacks = mergeFightsByOpponent(
     createAttackModel(...attacks, { ...anonymous, attacker_name: null }),
     "1",
   );
@@ -62,7 +62,7 @@ test.each<[string, object, number, number]>([
   ["for nothing", createOwnAttack(7, "Attacked", { respect_gain: 0 }), -1, 0],
   ["lost", createOwnAttack(7, "Lost", { respect_gain: 3 }), -1, 0],
 ])("calculates level and respect of an opponent: %s", (_, attack, level, respect) => {
-  expect(mergeAttacksByOpponent(createAttackModel(attack), "1")).toMatchObject([
+  expect(mergeFightsByOpponent(createAttackModel(attack), "1")).toMatchObject([
     { targetLevel: level, respectGain: respect },
   ]);
 });
@@ -92,7 +92,7 @@ test("keeps the attacks and the chosen order when a load fails, and discards the
   provider.sortAttacks("dateAsc");
   failingResponse.resolve(new ApiError({ errorId: 5 }));
   expect([await failedLoad, provider.currentSort]).toEqual([false, "dateAsc"]);
-  expect(provider.latestAttackPerOpponent.map(({ targetId }) => targetId)).toEqual(["7", "8"]);
+  expect(provider.latestFightPerOpponent.map(({ targetId }) => targetId)).toEqual(["7", "8"]);
   expect(provider.apiErrorReason).toContain("too many requests");
 
   const delayedResponse = Promise.withResolvers<AttackModel>();
@@ -101,8 +101,8 @@ test("keeps the attacks and the chosen order when a load fails, and discards the
   await vi.waitFor(() => expect(getAttacks).toHaveBeenCalledTimes(3));
   the("UserController").playerId = 2;
   provider.clearAttacks();
-  expect(provider.latestAttackPerOpponent).toEqual([]);
+  expect(provider.latestFightPerOpponent).toEqual([]);
   delayedResponse.resolve(createAttackModel(createOwnAttack(9, "Lost")));
   await loading;
-  expect(provider).toMatchObject({ latestAttackPerOpponent: [], isLoaded: true, currentSort: "dateAsc" });
+  expect(provider).toMatchObject({ latestFightPerOpponent: [], isLoaded: true, currentSort: "dateAsc" });
 });

@@ -19,7 +19,7 @@ export type AttackSortType = (typeof attackSortOptions)[number][0];
 /** The user's recent attacks and defences, grouped by opponent. */
 export class AttacksProvider {
   /** The latest attack for each opponent. `seriesResults` holds the results of all attacks between the two. */
-  latestAttackPerOpponent: readonly Attack[] = [];
+  latestFightPerOpponent: readonly Attack[] = [];
   /** Whether the attacks have been fetched successfully at least once. */
   isLoaded = false;
   /** Error text of the last fetch; empty if that succeeded. */
@@ -34,7 +34,7 @@ export class AttacksProvider {
   constructor() {
     makeAutoObservable<this, "_runningFetch">(
       this,
-      { latestAttackPerOpponent: observableRef, _runningFetch: false },
+      { latestFightPerOpponent: observableRef, _runningFetch: false },
       { autoBind: true },
     );
   }
@@ -44,7 +44,7 @@ export class AttacksProvider {
       ? new Set(the("TargetsProvider").targets.map(({ playerId }) => String(playerId)))
       : null;
     const text = this.filterText.trim().toUpperCase();
-    return this.latestAttackPerOpponent.filter(
+    return this.latestFightPerOpponent.filter(
       ({ targetId, targetName }) => !targetIds?.has(targetId) && targetName.toUpperCase().includes(text),
     );
   }
@@ -62,7 +62,7 @@ export class AttacksProvider {
 
   sortAttacks(sort: AttackSortType) {
     this.currentSort = sort;
-    this.latestAttackPerOpponent = this.latestAttackPerOpponent.toSorted(attackComparers[sort]);
+    this.latestFightPerOpponent = this.latestFightPerOpponent.toSorted(attackComparers[sort]);
     unawaited(prefs.setAttackSort(sort), "order of the attacks");
   }
   setFilterText(text: string) {
@@ -74,7 +74,7 @@ export class AttacksProvider {
 
   /** Clears the attacks after another player has signed in. */
   clearAttacks() {
-    this.latestAttackPerOpponent = [];
+    this.latestFightPerOpponent = [];
     this.isLoaded = false;
     this.apiErrorReason = "";
   }
@@ -94,7 +94,7 @@ export class AttacksProvider {
       }
       this.apiErrorReason = "";
       this.isLoaded = true;
-      this.latestAttackPerOpponent = mergeAttacksByOpponent(response, String(playerId)).sort(
+      this.latestFightPerOpponent = mergeFightsByOpponent(response, String(playerId)).sort(
         attackComparers[this.currentSort],
       );
     });
@@ -140,7 +140,7 @@ function addOpponentAndUserResult(attack: Attack, userId: string): Attack {
 }
 
 /** Groups the attacks by opponent. Each attack by an anonymous player stays on its own. */
-export function mergeAttacksByOpponent({ attacks }: AttackModel, userId: string): Attack[] {
+export function mergeFightsByOpponent({ attacks }: AttackModel, userId: string): Attack[] {
   const groups: Attack[] = [];
   for (const rawAttack of attacks?.values() ?? []) {
     if (rawAttack.attackerName === null) continue;

@@ -1,8 +1,8 @@
 import { find } from "../../config/registry.ts";
 import type { AttackModel } from "../../models/chaining/attack_model.ts";
 import {
+  defaultRespectAndLatestResult,
   type ExpectedRespectAndLatestResult,
-  unknownRespectAndLatestResult,
 } from "../../models/chaining/fight_results.ts";
 
 interface OpponentIdAndLevel {
@@ -19,7 +19,7 @@ const calculateRespect = (fairFight: number, level: number) => fairFight * 0.25 
 export function getExpectedRespectAndLatestResult(
   { attacks }: AttackModel,
   { playerId, level }: OpponentIdAndLevel,
-  earlierResults: ExpectedRespectAndLatestResult = unknownRespectAndLatestResult,
+  earlierResults: ExpectedRespectAndLatestResult = defaultRespectAndLatestResult,
 ): ExpectedRespectAndLatestResult {
   let [respectGain, fairFight] = [-1, -1];
   let isLatestWon: boolean | undefined;

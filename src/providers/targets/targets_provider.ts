@@ -1,7 +1,7 @@
 import { makeAutoObservable, reaction } from "mobx";
 import { find, the } from "../../config/registry.ts";
 import type { AttackModel } from "../../models/chaining/attack_model.ts";
-import { unknownRespectAndLatestResult } from "../../models/chaining/fight_results.ts";
+import { defaultRespectAndLatestResult } from "../../models/chaining/fight_results.ts";
 import { TargetModel, targetModelFromJson } from "../../models/chaining/target_model.ts";
 import { createCachedSerializer } from "../../models/record.ts";
 import { prefs } from "../../services/prefs.ts";
@@ -255,7 +255,7 @@ export class TargetsProvider {
   }
 }
 
-const removeFightResults = (target: TargetModel): TargetModel => ({ ...target, ...unknownRespectAndLatestResult });
+const removeFightResults = (target: TargetModel): TargetModel => ({ ...target, ...defaultRespectAndLatestResult });
 
 const getNote = ({ playerId }: TargetModel) => find("PlayerNotesController")?.getNoteForPlayer(String(playerId));
 

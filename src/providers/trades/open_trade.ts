@@ -27,7 +27,7 @@ import {
   type TradeSideTexts,
 } from "./trade_sides.ts";
 import {
-  isTradeSiteUrlConfigured,
+  isTradeSiteConfiguredOnHost,
   SiteUnavailableError,
   type TradeDetails,
   type TradeSite,
@@ -59,7 +59,7 @@ interface MatchedPrices {
   sitePrices: SitePrices;
   requestedItems: readonly TradeItem[];
   /** `requestedItems` with values from the trading site's market prices. */
-  requestedItemsAtMarketPrices: readonly TradeItem[];
+  itemsAtSiteMarketPrices: readonly TradeItem[];
   /** Priced items. Complete sets are combined into one entry. */
   matchedItems: readonly MatchedItem[];
   /** Items for which the trading site gives no price. */
@@ -148,7 +148,7 @@ export class OpenTrade {
         ([isOpen]) => isOpen && unawaited(this.refreshMarketValues, "market values"),
         { equals: compareStructural, fireImmediately: true },
       ),
-      reaction(() => this._siteRequestForCurrentTrade, this.scheduleSiteRequest, {
+      reaction(() => this._siteRequestParameters, this.scheduleSiteRequest, {
         equals: compareStructural,
         fireImmediately: true,
       }),
@@ -227,7 +227,7 @@ export class OpenTrade {
   /** Requests new prices after a short wait, and drops the old prices with their receipt. */
   scheduleSiteRequest() {
     clearTimeout(this._requestTimer);
-    const request = this._siteRequestForCurrentTrade;
+    const request = this._siteRequestParameters;
     const requestWithSeller = request && {
       ...request,
       sellerHeadingHtml: this._getTradeTexts()?.sellerHeadingHtml ?? "",
@@ -295,7 +295,7 @@ export class OpenTrade {
   private get _chosenSiteNameIfUsable(): TradeSiteName | null {
     const { tradePriceProvider: name, zendraExchangeEnabledStatusRemoteConfig: isExchangeEnabled } =
       the("SettingsProvider");
-    if (name === "none" || !isTradeSiteUrlConfigured(name) || (name === "zendraExchange" && !isExchangeEnabled))
+    if (name === "none" || !isTradeSiteConfiguredOnHost(name) || (name === "zendraExchange" && !isExchangeEnabled))
       return null;
     // Uses no site without a signed-in player, because sites keep separate prices for each player.
     return the("UserController").playerId === 0 ? null : name;
@@ -313,7 +313,7 @@ export class OpenTrade {
     const { _requiredMarketValues: values } = this;
     const texts = this._getTradeTexts();
     if (!texts || !values) return null;
-    return calculateOrReturnAmountError(() => ({
+    return catchAmountTooLargeError(() => ({
       left: parseTradeSide(texts.left, values),
       right: parseTradeSide(texts.right, values),
     }));
@@ -332,9 +332,9 @@ export class OpenTrade {
   private get _revaluedSidesOrError(): TradeSides | AmountTooLargeError | null {
     const { _parsedTradeSides: sides, _currentMatchedPrices: currentPrices } = this;
     if (!sides || !currentPrices) return this._parsedSidesOrError;
-    return calculateOrReturnAmountError(() => ({
+    return catchAmountTooLargeError(() => ({
       ...sides,
-      right: revalueTradeSide(sides.right, currentPrices.requestedItemsAtMarketPrices),
+      right: revalueTradeSide(sides.right, currentPrices.itemsAtSiteMarketPrices),
     }));
   }
 
@@ -342,7 +342,7 @@ export class OpenTrade {
    * The request for the trade as it is now, or null if there is nothing to price. When this value changes, the request
    * is sent to the trading site.
    */
-  private get _siteRequestForCurrentTrade(): Omit<SitePriceRequest, "sellerHeadingHtml"> | null {
+  private get _siteRequestParameters(): Omit<SitePriceRequest, "sellerHeadingHtml"> | null {
     const { _chosenSiteNameIfUsable: site, _parsedTradeSides: sides } = this;
     if (!site || !sides || sides.right.items.length === 0) return null;
     const { playerId, playerName } = the("UserController");
@@ -450,7 +450,7 @@ export class OpenTrade {
 }
 
 /** Returns the result of the calculation, or the error if an amount is too large. */
-function calculateOrReturnAmountError<T>(calculate: () => T): T | AmountTooLargeError {
+function catchAmountTooLargeError<T>(calculate: () => T): T | AmountTooLargeError {
   try {
     return calculate();
   } catch (error) {
@@ -469,7 +469,7 @@ function matchSitePrices(
   return {
     sitePrices,
     requestedItems,
-    requestedItemsAtMarketPrices: items,
+    itemsAtSiteMarketPrices: items,
     ...matchItemsAndCalculateProfits(items, { ...sitePrices, items: pricedItems }),
   };
 }

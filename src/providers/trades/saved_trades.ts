@@ -33,7 +33,7 @@ const SavedPrices = record({
   missing: required(listOf(text)),
   receipt: nullable(record({ id: required(text), message: required(text), url: required(text) })),
 });
-const itemIdWithPriceType: ValueType<[id: number, price: number]> = {
+const itemPricePairType: ValueType<[id: number, price: number]> = {
   typeName: "an item id with its price",
   readValueOrUndefined(value) {
     const [id, price] = listOf(int).readValueOrUndefined(value) ?? [];
@@ -51,7 +51,7 @@ const SavedTrade = record({
   /** When the trading site sent the prices, in epoch milliseconds. */
   toldMs: required(truncatedInt),
   /** What the user pays for items, by item id. */
-  own: required(listOf(itemIdWithPriceType)),
+  own: required(listOf(itemPricePairType)),
 });
 type SavedTrade = RecordOf<typeof SavedTrade>;
 const savedTradeListType = listOf(SavedTrade);

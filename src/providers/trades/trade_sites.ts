@@ -217,7 +217,7 @@ const exchangeSite: TradeSite = {
 // Requests to the ZendraW3B site
 
 /** Parses numbers that the trading site sends either as numbers or as texts like "$1,234". Other values become 0. */
-const wholeNumberOrZeroType: ValueType<number> = {
+const intDefaultingToZeroType: ValueType<number> = {
   typeName: "a number",
   readValueOrUndefined(value) {
     if (value instanceof RealNumber) return Math.round(value.value);
@@ -230,15 +230,15 @@ const wholeNumberOrZeroType: ValueType<number> = {
 };
 
 const ReceiptLine = record({
-  itemId: withDefault(wholeNumberOrZeroType, 0),
+  itemId: withDefault(intDefaultingToZeroType, 0),
   name: withDefault(text, ""),
-  quantity: withDefault(wholeNumberOrZeroType, 0),
-  priceUsed: withDefault(wholeNumberOrZeroType, 0),
-  totalValue: withDefault(wholeNumberOrZeroType, 0),
+  quantity: withDefault(intDefaultingToZeroType, 0),
+  priceUsed: withDefault(intDefaultingToZeroType, 0),
+  totalValue: withDefault(intDefaultingToZeroType, 0),
 });
 const W3bReceiptItemsAndTotal = record({
   items: withDefault(listOf(ReceiptLine), () => []),
-  total_value: withDefault(wholeNumberOrZeroType, 0),
+  total_value: withDefault(intDefaultingToZeroType, 0),
 });
 const listOfValuesAsTextType = listOf({
   ...text,
@@ -255,18 +255,18 @@ const W3bReceiptResponse = record({
 });
 const PriceChangeResponse = record({ data: nullable(W3bReceiptResponse) });
 
-const itemIdWithMarketPriceType: ValueType<[id: number, price: number]> = {
+const itemMarketPricePairType: ValueType<[id: number, price: number]> = {
   typeName: "an item with its price",
   readValueOrUndefined(value) {
     if (!(value instanceof JsonObject)) return undefined;
     const readFirst = (...keys: string[]) =>
-      wholeNumberOrZeroType.readValueOrUndefined(keys.map((key) => value.get(key)).find((one) => one != null) ?? 0)!;
+      intDefaultingToZeroType.readValueOrUndefined(keys.map((key) => value.get(key)).find((one) => one != null) ?? 0)!;
     return [readFirst("item_id", "itemId", "itemID"), readFirst("market_price", "marketPrice")];
   },
   // Never called, because market prices are only received.
   writeValue: () => undefined as never,
 };
-const MarketPricesResponse = record({ items: withDefault(listOf(itemIdWithMarketPriceType), () => []) });
+const MarketPricesResponse = record({ items: withDefault(listOf(itemMarketPricePairType), () => []) });
 
 /** Converts a line of a receipt. `knownItem`, the same item in the trade, supplies values that the line lacks. */
 function toPricedItem(
@@ -378,5 +378,5 @@ const serviceUrlKeysBySite: Record<TradeSiteName, OutsideServiceName> = {
   zendraExchange: "zendraexchange",
   zendraW3b: "zendraw3b",
 };
-export const isTradeSiteUrlConfigured = (site: TradeSiteName): boolean =>
+export const isTradeSiteConfiguredOnHost = (site: TradeSiteName): boolean =>
   platform().config.serviceUrls[serviceUrlKeysBySite[site]] !== undefined;

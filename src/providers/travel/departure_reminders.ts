@@ -3,12 +3,12 @@ import { the } from "../../config/registry.ts";
 import { getChannel } from "../../services/notification_channels.ts";
 import {
   type DelayedDeparture,
+  decodeDepartureReminderId,
   getDepartureReminderId,
-  parseReminderCountryAndItem,
 } from "../../services/travel/delayed_departures.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiError } from "../api/api_error.ts";
-import { getReminderLookAndSoundSettings, type ReminderContent, Reminders } from "../notifications/reminders.ts";
+import { getSettingsAffectingAllReminders, type ReminderContent, Reminders } from "../notifications/reminders.ts";
 
 const notificationColor = 0xff9e9e9e;
 
@@ -30,13 +30,13 @@ export class DepartureReminders {
   private readonly _dialogDeparturesByReminderId = new Map<number, { at: number; itemName: string }>();
 
   /** Stores the departure that the user has chosen in the dialog: the suggested one, moved by `delayMinutes`. */
-  rememberDialogDeparture(departure: DelayedDeparture, delayMinutes: number) {
+  setDepartureChosenInDialog(departure: DelayedDeparture, delayMinutes: number) {
     const at = departure.departureTime + delayMinutes * 60_000;
     this._dialogDeparturesByReminderId.set(getDepartureReminderId(departure), { at, itemName: departure.itemName });
   }
 
   /** Forgets the departure of a dialog that has been closed. */
-  async forgetDialogDeparture(reminderId: number) {
+  async clearDepartureChosenInDialog(reminderId: number) {
     const closedDeparture = this._dialogDeparturesByReminderId.get(reminderId);
     // Waits until a reminder is set that the user requested right before closing the dialog.
     await this.reminders.waitUntilIdle();
@@ -50,11 +50,11 @@ export class DepartureReminders {
    */
   rescheduleOnSettingsChange(): () => void {
     const reschedule = () => unawaited(this.reminders.rescheduleAll, "departures");
-    return reaction(getReminderLookAndSoundSettings, reschedule, { equals: compareStructural });
+    return reaction(getSettingsAffectingAllReminders, reschedule, { equals: compareStructural });
   }
 
   private async _getReminderContent(reminderId: number): Promise<ReminderContent> {
-    const { countryName = "", itemId = "" } = parseReminderCountryAndItem(reminderId) ?? {};
+    const { countryName = "", itemId = "" } = decodeDepartureReminderId(reminderId) ?? {};
     const itemName = this._dialogDeparturesByReminderId.get(reminderId)?.itemName ?? (await getItemName(itemId));
     return {
       eventName: "Boarding call",

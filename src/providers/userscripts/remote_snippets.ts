@@ -16,7 +16,7 @@ const remotePageSnippetOverrides = observable.map<string, { version: string; js:
  * them, because the host loads this file and must not load code for web pages.
  */
 export const RemoteSnippets = {
-  registerBuiltInSnippet(id: string, snippet: BuiltInSnippet) {
+  registerReplaceableBuiltInSnippet(id: string, snippet: BuiltInSnippet) {
     builtInPageSnippetsById.set(id, snippet);
   },
 

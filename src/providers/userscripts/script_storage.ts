@@ -19,7 +19,7 @@ export function reportScriptError(text: string, error: unknown) {
 /** Stores the userscripts as JSON text in the settings, with a copy in a backup file. */
 export const userScriptListStorage = {
   /** Loads the stored list. Resolves to null if there is none or if it can't be decoded. */
-  async readListJson(): Promise<string | null> {
+  async loadJsonText(): Promise<string | null> {
     const stored = await prefs.getUserScriptsList();
     if (stored === null || !areScriptsEncoded(stored)) {
       if (stored !== null) logScriptMessage("📜 UserScripts loaded from legacy format");
@@ -37,9 +37,9 @@ export const userScriptListStorage = {
     }
   },
 
-  writeListJson: (text: string) => prefs.setUserScriptsList(encodeScripts(text)),
+  saveJsonText: (text: string) => prefs.setUserScriptsList(encodeScripts(text)),
 
-  async readBackup(): Promise<string | null> {
+  async loadBackup(): Promise<string | null> {
     try {
       const bytes = await platform().files.read("documents", userScriptListBackupPath);
       return bytes && decodeUtf8OrThrow(bytes);
@@ -51,7 +51,7 @@ export const userScriptListStorage = {
   },
 
   /** Saves the backup file. Errors are only reported; never rejects. */
-  async writeBackup(text: string) {
+  async saveBackup(text: string) {
     try {
       await platform().files.write("documents", userScriptListBackupPath, text);
     } catch (error) {

@@ -1,7 +1,7 @@
 import { makeAutoObservable } from "mobx";
 import { decodeReplyText } from "../../platform/http.ts";
 import { platform } from "../../platform/platform.ts";
-import { toSecureAddressUnlessLocal } from "../../services/secure_address.ts";
+import { toHttpsUnlessConfiguredAsHttp } from "../../services/secure_address.ts";
 import {
   boolOrUndefined,
   intOrUndefined,
@@ -81,7 +81,7 @@ const getInjectionTime = (header?: Partial<ScriptHeader>): UserScriptTime =>
 export function isSafeScriptUrl(url: string): boolean {
   if (!URL.canParse(url)) return false;
   const { protocol } = new URL(url);
-  return protocol === "https:" || (protocol === "http:" && toSecureAddressUnlessLocal(url) === url);
+  return protocol === "https:" || (protocol === "http:" && toHttpsUnlessConfiguredAsHttp(url) === url);
 }
 
 async function fetchScriptResponse(url: string) {

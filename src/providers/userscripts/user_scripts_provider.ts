@@ -158,7 +158,7 @@ export class UserScriptsProvider {
     if (text !== null) {
       try {
         this._setLoadedScripts(parseScripts(text), "loadPreferencesAndScripts-existing");
-        unawaited(userScriptListStorage.writeBackup(this._toJsonText()), "scripts backup");
+        unawaited(userScriptListStorage.saveBackup(this._toJsonText()), "scripts backup");
         logScriptMessage(`📜 Successfully loaded ${this.userScriptList.length} existing scripts`);
         return;
       } catch (error) {
@@ -169,7 +169,7 @@ export class UserScriptsProvider {
     logScriptMessage("📜 SharedPreferences empty. Attempting Shadow Backup recovery...");
     const unreadableText = await prefs.getUserScriptsList();
     if (unreadableText !== null) await saveUnreadableTextToFile("userscripts_unreadable_list", unreadableText);
-    const backupText = await userScriptListStorage.readBackup();
+    const backupText = await userScriptListStorage.loadBackup();
     if (backupText !== null) {
       try {
         this._setLoadedScripts(parseScripts(backupText), "loadPreferencesAndScripts-backup");
@@ -177,7 +177,7 @@ export class UserScriptsProvider {
         await saveUnreadableTextToFile("userscripts_unreadable_backup", backupText);
         throw error;
       }
-      await userScriptListStorage.writeListJson(this._toJsonText());
+      await userScriptListStorage.saveJsonText(this._toJsonText());
       logScriptMessage(`📜 RECOVERED from Shadow Backup! (${this.userScriptList.length} scripts)`);
       showToast({ text: "Scripts were recovered from backup after unsuccessful DB load!" });
       return;
@@ -203,7 +203,7 @@ export class UserScriptsProvider {
   private async _loadStoredTextWithRetries(): Promise<string | null> {
     const maxAttempts = currentRunInfo.firstRunThisInstall ? 1 : maxLoadAttempts;
     for (let attempt = 1; ; attempt++) {
-      const text = await userScriptListStorage.readListJson();
+      const text = await userScriptListStorage.loadJsonText();
       if (text !== null && attempt > 1) logScriptMessage(`📜 Load succeeded on attempt ${attempt}`);
       if (text !== null) return text;
       if (attempt === maxAttempts) {
@@ -265,8 +265,8 @@ export class UserScriptsProvider {
     try {
       this._checkForCustomApiKeyCandidates();
       const text = this._toJsonText();
-      unawaited(userScriptListStorage.writeBackup(text), "scripts backup");
-      await userScriptListStorage.writeListJson(text);
+      unawaited(userScriptListStorage.saveBackup(text), "scripts backup");
+      await userScriptListStorage.saveJsonText(text);
       return true;
     } catch (error) {
       reportScriptError(`Kuvo error saving userscripts. Error: ${errorText(error)}`, error);
@@ -290,7 +290,7 @@ export class UserScriptsProvider {
 
   /** Loads the stored scripts. Resolves to null if there are none or if they can't be decoded. */
   getUserScriptsAsJsonString(): Promise<string | null> {
-    return userScriptListStorage.readListJson();
+    return userScriptListStorage.loadJsonText();
   }
 
   /** Warns that scripts aren't saved at the moment, and offers to reset them. */

@@ -64,7 +64,7 @@ export const getHospitalSecondsLeft = ({ status: { state, until } }: Member, now
 const unknownFlightMinutes = 9999;
 
 /** Returns how many minutes a standard flight from home to the member's location takes; 0 if the member is at home. */
-export const getFlightMinutesFromHome = ({ currentCountryOrDestination }: MemberData): number =>
+export const getFlightMinutesFromHomeCity = ({ currentCountryOrDestination }: MemberData): number =>
   currentCountryOrDestination === homeCity
     ? 0
     : TravelTimes.travelTimeMinutesOneWay("standard", { countryName: currentCountryOrDestination }) ||
@@ -80,7 +80,7 @@ export function toProfileSummary(member: Member): ProfileSummary {
     energyDrinks: member.memberCans,
     ecstasy: member.memberEcstasy,
     lsd: member.memberLsd,
-    awardCount: null,
+    totalAwardCount: null,
   };
   const userUses = {
     ...memberUses,

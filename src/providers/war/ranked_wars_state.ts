@@ -76,7 +76,7 @@ export class RankedWarsState {
   /** The error of the last fetch, or null if that succeeded. */
   lastError: ApiError | null = null;
   selectedStatus: WarStatus = "active";
-  chosenSortsByStatus: SortsByStatus = defaultSorts;
+  sortOrderPerStatus: SortsByStatus = defaultSorts;
   /** The text of the search field, or null if that is closed. */
   searchText: string | null = null;
   /** When `wars` was last fetched, in epoch milliseconds. */
@@ -86,7 +86,7 @@ export class RankedWarsState {
   constructor() {
     makeAutoObservable<RankedWarsState, "_runningFetch">(
       this,
-      { wars: observableRef, lastError: observableRef, chosenSortsByStatus: observableRef, _runningFetch: false },
+      { wars: observableRef, lastError: observableRef, sortOrderPerStatus: observableRef, _runningFetch: false },
       { autoBind: true },
     );
   }
@@ -102,8 +102,8 @@ export class RankedWarsState {
     this.selectedStatus = status;
   }
   setSortOfSelectedStatus(sort: RankedWarSort) {
-    this.chosenSortsByStatus = { ...this.chosenSortsByStatus, [this.selectedStatus]: sort };
-    unawaited(prefs.setRankerWarSortPerTab(serializeSorts(this.chosenSortsByStatus)), "order of the ranked wars");
+    this.sortOrderPerStatus = { ...this.sortOrderPerStatus, [this.selectedStatus]: sort };
+    unawaited(prefs.setRankerWarSortPerTab(serializeSorts(this.sortOrderPerStatus)), "order of the ranked wars");
   }
   setSearchText(text: string | null) {
     this.searchText = text;
@@ -130,7 +130,7 @@ export class RankedWarsState {
     nowSeconds: number,
   ): { ownWar: WarWithId | undefined; otherWars: WarWithId[] } {
     const { selectedStatus, searchText } = this;
-    const sort = this.chosenSortsByStatus[selectedStatus];
+    const sort = this.sortOrderPerStatus[selectedStatus];
     const warsInTab = [...(this.wars ?? [])].filter(([, war]) => getWarStatus(war, nowSeconds) === selectedStatus);
     const ownWar = warsInTab.find(([, { factions }]) => factions?.has(String(ownFactionId)));
     const foundWars = warsInTab.filter(([, war]) => !searchText || hasMatchingFaction(war, searchText));
@@ -150,7 +150,7 @@ export class RankedWarsState {
     const isFirstFetch = this.wars === null;
     const [storedSorts, response] = await Promise.all([prefs.getRankerWarSortPerTab(), ApiCallsV1.getRankedWars()]);
     runInAction(() => {
-      if (isFirstFetch) this.chosenSortsByStatus = parseSorts(storedSorts);
+      if (isFirstFetch) this.sortOrderPerStatus = parseSorts(storedSorts);
       this.lastError = response instanceof ApiError ? response : null;
       if (response instanceof ApiError) return;
       this.wars = response.rankedwars ?? new Map();

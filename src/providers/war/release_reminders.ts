@@ -5,7 +5,7 @@ import type { Status } from "../../models/profile/shared_blocks.ts";
 import { getUnlistedReminderChannel } from "../../services/notification_channels.ts";
 import { clock } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { getReminderLookAndSoundSettings, type ReminderContent, Reminders } from "../notifications/reminders.ts";
+import { getSettingsAffectingAllReminders, type ReminderContent, Reminders } from "../notifications/reminders.ts";
 
 const reminderSecondsAhead = 15;
 const notificationColor = 0xfff44336;
@@ -22,12 +22,12 @@ export const getReleaseEpochSeconds = ({ status: { state, until } }: { status: S
   state === "Hospital" || state === "Jail" ? (until ?? 0) : 0;
 
 /** Time for which the game still keeps a player in hospital or jail after the announced end of the stay. */
-export const playerReleaseLatenessSeconds = 5;
+export const actualReleaseDelaySeconds = 5;
 
 /** Returns whether a member has left hospital or jail, although the last data from the game still show them there. */
 export function isReleasedSinceUpdate(member: Member, nowSeconds: number): boolean {
   const releaseTime = getReleaseEpochSeconds(member);
-  return releaseTime > 0 && releaseTime + playerReleaseLatenessSeconds <= nowSeconds;
+  return releaseTime > 0 && releaseTime + actualReleaseDelaySeconds <= nowSeconds;
 }
 
 /**
@@ -75,7 +75,7 @@ export function createReleaseReminders(war: WarControllerForReminders): Reminder
       syncReminders,
       { equals: compareStructural, fireImmediately: true },
     );
-    reaction(getReminderLookAndSoundSettings, () => unawaited(reminders.rescheduleAll, "release reminders"), {
+    reaction(getSettingsAffectingAllReminders, () => unawaited(reminders.rescheduleAll, "release reminders"), {
       equals: compareStructural,
     });
   }, "release reminders");

@@ -1,6 +1,6 @@
 import { compareShallow, computed, makeAutoObservable, observableRef, runInAction } from "mobx";
 import { find } from "../../config/registry.ts";
-import { unknownRespectAndLatestResult } from "../../models/chaining/fight_results.ts";
+import { defaultRespectAndLatestResult } from "../../models/chaining/fight_results.ts";
 import { WarSettings, type WarSortType, warSortTypes } from "../../models/chaining/war_settings.ts";
 import { FactionModel, type Member } from "../../models/faction/faction_model.ts";
 import { createCachedSerializer } from "../../models/record.ts";
@@ -19,7 +19,7 @@ import { getOwnStatsAndPreferences } from "../strength/strength.ts";
 import { collectMemberData, type MemberData } from "./member_data.ts";
 import { createReleaseReminders, isReleasedSinceUpdate } from "./release_reminders.ts";
 import { type AttributeRanges, calculateAttributeRanges, calculateSmartScore, type SmartScore } from "./smart_score.ts";
-import { type FilterStatusNumber, isMemberVisible, removeFiltersForUnknownStats } from "./war_filters.ts";
+import { isMemberVisible, removeFiltersForUnknownStats, type TwoOptionFilterState } from "./war_filters.ts";
 import { WarMemberUpdater } from "./war_member_updater.ts";
 import {
   completeNewMember,
@@ -56,10 +56,10 @@ export class WarController {
   initialised = false;
   currentSort: WarSortType = "levelDes";
   warSettings: WarSettings = WarSettings.createEmptyRecord();
-  onlineFilterStatus: FilterStatusNumber = 0;
-  okayRedFilterStatus: FilterStatusNumber = 0;
+  onlineFilterStatus: TwoOptionFilterState = 0;
+  okayRedFilterStatus: TwoOptionFilterState = 0;
   countryFilterActive = false;
-  travelingFilterStatus: FilterStatusNumber = 0;
+  travelingFilterStatus: TwoOptionFilterState = 0;
   /** Names of the active filter buttons, e.g. "offline", in the order in which they were switched on. */
   activeFilters: readonly string[] = [];
   showChainWidget = true;
@@ -139,7 +139,7 @@ export class WarController {
   }
 
   /** The settings without filters for battle stats that are unknown for all members, as they would hide everybody. */
-  get settingsWithoutUnknownStatFilters(): WarSettings {
+  get settingsWithoutFiltersForUnknownStats(): WarSettings {
     return removeFiltersForUnknownStats(this.warSettings, this.allMemberData);
   }
 
@@ -148,7 +148,7 @@ export class WarController {
     const context = { playerLocation: this.playerLocation, now: this._coarseNowSeconds };
     return this.sortMembers(
       this._membersOfVisibleFactions.filter((member) =>
-        isMemberVisible(member, this, this.settingsWithoutUnknownStatFilters, context),
+        isMemberVisible(member, this, this.settingsWithoutFiltersForUnknownStats, context),
       ),
     );
   }
@@ -185,15 +185,15 @@ export class WarController {
       this._setAndSave({ warSettings }, () => prefs.setWarSettings(warSettings));
     });
   }
-  setOnlineFilter(status: FilterStatusNumber) {
+  setOnlineFilter(status: TwoOptionFilterState) {
     this._setAndSave({ onlineFilterStatus: status }, () => prefs.setOnlineFilterInWars(status));
     this._updateActiveFilterNames(["online/idle", "offline"], status);
   }
-  setOkayRedFilter(status: FilterStatusNumber) {
+  setOkayRedFilter(status: TwoOptionFilterState) {
     this._setAndSave({ okayRedFilterStatus: status }, () => prefs.setOkayRedFilterInWars(status));
     this._updateActiveFilterNames(["okay", "red"], status);
   }
-  setTravelingFilterStatus(status: FilterStatusNumber) {
+  setTravelingFilterStatus(status: TwoOptionFilterState) {
     this._setAndSave({ travelingFilterStatus: status }, () => prefs.setTravelingFilterInWars(status));
     this._updateActiveFilterNames(["abroad", "not abroad"], status);
   }
@@ -219,7 +219,7 @@ export class WarController {
   /** Hides all members of a faction, or shows them again. */
   async filterFaction(factionId: number) {
     await this.whenLoaded;
-    this.memberUpdater.stopRunsShownToUser();
+    this.memberUpdater.stopDisplayedRefreshRuns();
     this._setFactionsWithoutSaving(
       this.factions.map((faction) => (faction.ID === factionId ? { ...faction, hidden: !faction.hidden } : faction)),
     );
@@ -231,7 +231,7 @@ export class WarController {
     const isAlreadyAdded = () => this.isFactionAdded(Number(factionId));
     if (isAlreadyAdded()) return { success: false };
     if (!isPlayerId(factionId)) return { success: false, error: new ApiError({ errorId: 6 }) };
-    this.memberUpdater.stopRunsShownToUser();
+    this.memberUpdater.stopDisplayedRefreshRuns();
     const [attacks, faction] = await Promise.all([
       ApiCallsV1.getAttacks(),
       ApiCallsV1.getFaction(factionId),
@@ -258,7 +258,7 @@ export class WarController {
   /** Removes a faction. Returns a function that restores the faction with its members' data and reminders. */
   async removeFaction(factionId: number): Promise<() => Promise<void>> {
     await this.whenLoaded;
-    this.memberUpdater.stopRunsShownToUser();
+    this.memberUpdater.stopDisplayedRefreshRuns();
     const removedFactions = this.factions.filter(({ ID }) => ID === factionId);
     const removedReminders = this.memberReleaseReminders.plannedReminders.filter(({ subject }) =>
       removedFactions.some(({ members }) => members.has(String(subject))),
@@ -297,7 +297,7 @@ export class WarController {
     await this.whenLoaded;
     const clearResults = (member: Member) => ({
       ...member,
-      ...unknownRespectAndLatestResult,
+      ...defaultRespectAndLatestResult,
       statsComparisonSuccess: false,
     });
     this.changeMembers(new Map(this.members.map(({ memberId }) => [String(memberId), clearResults])));
@@ -364,7 +364,7 @@ export class WarController {
     return membersById;
   }
 
-  private _updateActiveFilterNames(choiceTexts: readonly string[], status: FilterStatusNumber) {
+  private _updateActiveFilterNames(choiceTexts: readonly string[], status: TwoOptionFilterState) {
     this._runOnceLoaded(() => {
       const filterText = choiceTexts[status - 1];
       const activeFilters = [
@@ -406,10 +406,10 @@ export class WarController {
     const values = {
       factions,
       activeFilters: await prefs.getFilterListInWars(),
-      onlineFilterStatus: toFilterStatusNumber(await prefs.getOnlineFilterInWars()),
-      okayRedFilterStatus: toFilterStatusNumber(await prefs.getOkayRedFilterInWars()),
+      onlineFilterStatus: toValidFilterState(await prefs.getOnlineFilterInWars()),
+      okayRedFilterStatus: toValidFilterState(await prefs.getOkayRedFilterInWars()),
       countryFilterActive: await prefs.getCountryFilterInWars(),
-      travelingFilterStatus: toFilterStatusNumber(await prefs.getTravelingFilterInWars()),
+      travelingFilterStatus: toValidFilterState(await prefs.getTravelingFilterInWars()),
       showChainWidget: await prefs.getShowChainWidgetInWars(),
       warSettings: await prefs.getWarSettings(),
       currentSort: warSortTypes.find((one) => toStoredSortName(one) === sort) ?? "levelDes",
@@ -420,4 +420,4 @@ export class WarController {
   }
 }
 
-const toFilterStatusNumber = (stored: number): FilterStatusNumber => (stored === 1 || stored === 2 ? stored : 0);
+const toValidFilterState = (stored: number): TwoOptionFilterState => (stored === 1 || stored === 2 ? stored : 0);

@@ -6,21 +6,21 @@ import { getHospitalSecondsLeft, type MemberData } from "./member_data.ts";
 import { isReleasedSinceUpdate } from "./release_reminders.ts";
 
 /** State of a filter with two options: 0 means off, 1 and 2 are the options. */
-export type FilterStatusNumber = 0 | 1 | 2;
+export type TwoOptionFilterState = 0 | 1 | 2;
 
 /** The states of the filter buttons above the list of members. */
 export interface QuickFilters {
   /** 1 shows online and idle members, 2 shows offline ones. */
-  onlineFilterStatus: FilterStatusNumber;
+  onlineFilterStatus: TwoOptionFilterState;
   /** 1 shows members who aren't in hospital or jail, 2 shows those who are. */
-  okayRedFilterStatus: FilterStatusNumber;
+  okayRedFilterStatus: TwoOptionFilterState;
   /**
    * Shows only members in the user's country, without those who are travelling there. Has no effect until the user's
    * country is known.
    */
   countryFilterActive: boolean;
   /** 1 shows members who are abroad or travelling, 2 shows those at home. */
-  travelingFilterStatus: FilterStatusNumber;
+  travelingFilterStatus: TwoOptionFilterState;
 }
 
 function passesQuickFilters(

@@ -300,8 +300,8 @@ test(`continues a full update slowly after a "too many requests" error, and says
 test("stops a full update at once, even while requests are blocked", async () => {
   vi.spyOn(ApiCallsV2, "getOtherUserProfile_v2").mockResolvedValue(new ApiError({ errorId: 5 }));
   const fullUpdate = war.memberUpdater.updateVisibleMembersFully();
-  await vi.waitFor(() => expect(war.memberUpdater.refreshRunShownToUser?.isHoldingBackRequests).toBe(true));
-  war.memberUpdater.stopRunsShownToUser();
+  await vi.waitFor(() => expect(war.memberUpdater.displayedRefreshRun?.isHoldingBackRequests).toBe(true));
+  war.memberUpdater.stopDisplayedRefreshRuns();
   expect(await fullUpdate).toMatchObject({ isStopped: true, doneCount: 0 });
-  expect(war.memberUpdater.refreshRunShownToUser).toBeNull();
+  expect(war.memberUpdater.displayedRefreshRun).toBeNull();
 });

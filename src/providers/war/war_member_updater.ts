@@ -69,7 +69,7 @@ export class WarMemberUpdater {
    */
   lastQuickUpdateError: ApiError | null = null;
   /** The running updates that the user can see and stop, for all members or for attacked ones. */
-  private _runsShownToUser: readonly RefreshRun[] = [];
+  private _displayedRefreshRuns: readonly RefreshRun[] = [];
   private _runningQuickUpdate: Promise<QuickUpdateResult> | null = null;
   private _runningVisibleMembersUpdate: Promise<RefreshRun> | null = null;
   /** The last full update of members who had just joined. Runs in the background. */
@@ -81,7 +81,7 @@ export class WarMemberUpdater {
   private _lastRequestNumber = 0;
   /** Responses to this request and earlier ones are discarded, because another user has signed in since. */
   private _lastInvalidRequestNumber = 0;
-  /** Number of calls of `stopRunsShownToUser`. Lets a full update notice that it was stopped before its run existed. */
+  /** Number of `stopDisplayedRefreshRuns` calls, so that a full update notices a stop before its run existed. */
   private _stopCount = 0;
   /** For each member, the number of the request whose response was applied last. */
   private readonly _lastRequestNumberByMemberId = new Map<number, number>();
@@ -90,7 +90,7 @@ export class WarMemberUpdater {
   constructor(war: WarControllerForUpdates) {
     this._roster = war;
     type PrivateFields =
-      | "_runsShownToUser"
+      | "_displayedRefreshRuns"
       | "_runningQuickUpdate"
       | "_runningVisibleMembersUpdate"
       | "_newMembersRefreshRun"
@@ -104,7 +104,7 @@ export class WarMemberUpdater {
       this,
       {
         lastQuickUpdateError: observableRef,
-        _runsShownToUser: observableRef,
+        _displayedRefreshRuns: observableRef,
         _runningQuickUpdate: observableRef,
         _runningVisibleMembersUpdate: observableRef,
         _newMembersRefreshRun: false,
@@ -119,16 +119,16 @@ export class WarMemberUpdater {
     );
   }
 
-  get refreshRunShownToUser(): RefreshRun | null {
-    return this._runsShownToUser[0] ?? null;
+  get displayedRefreshRun(): RefreshRun | null {
+    return this._displayedRefreshRuns[0] ?? null;
   }
   get isQuickUpdateRunning() {
     return this._runningQuickUpdate !== null;
   }
 
-  stopRunsShownToUser() {
+  stopDisplayedRefreshRuns() {
     this._stopCount++;
-    for (const run of this._runsShownToUser) run.stop();
+    for (const run of this._displayedRefreshRuns) run.stop();
   }
 
   /**
@@ -136,7 +136,7 @@ export class WarMemberUpdater {
    * Simultaneous calls share the same requests.
    */
   updateAllQuickly(): Promise<QuickUpdateResult> {
-    if (!this._runningQuickUpdate) this.stopRunsShownToUser();
+    if (!this._runningQuickUpdate) this.stopDisplayedRefreshRuns();
     return this._startOrJoinQuickUpdate();
   }
 
@@ -265,7 +265,7 @@ export class WarMemberUpdater {
   }
 
   private async _fullyUpdateVisibleMembers(): Promise<RefreshRun> {
-    this.stopRunsShownToUser();
+    this.stopDisplayedRefreshRuns();
     const oldStopCount = this._stopCount;
     const { updatedCount, error } = await this._startOrJoinQuickUpdate();
     const ids = this._roster.visibleMembers.map(({ member }) => member.memberId);
@@ -286,13 +286,13 @@ export class WarMemberUpdater {
 
   /** Shows a run to the user until it has finished. */
   private async _showRunUntilFinished(run: RefreshRun) {
-    this._setRunsShownToUser([...this._runsShownToUser, run]);
+    this._setDisplayedRefreshRuns([...this._displayedRefreshRuns, run]);
     await run.whenFinished;
-    this._setRunsShownToUser(this._runsShownToUser.filter((one) => one !== run));
+    this._setDisplayedRefreshRuns(this._displayedRefreshRuns.filter((one) => one !== run));
   }
 
-  private _setRunsShownToUser(runs: readonly RefreshRun[]) {
-    this._runsShownToUser = runs;
+  private _setDisplayedRefreshRuns(runs: readonly RefreshRun[]) {
+    this._displayedRefreshRuns = runs;
   }
 
   private _clearQuickUpdateError() {
@@ -312,7 +312,7 @@ export class WarMemberUpdater {
    * former user's fight results. Then does a quick update if one is due.
    */
   restartAfterUserChange() {
-    this.stopRunsShownToUser();
+    this.stopDisplayedRefreshRuns();
     this._newMembersRefreshRun?.stop();
     this._runningQuickUpdate = null;
     this._userAttacksAndStatsRequest = null;

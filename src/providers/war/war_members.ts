@@ -10,8 +10,8 @@ import { ApiError } from "../api/api_error.ts";
 import { getHospitalEndSeconds } from "../sort_players.ts";
 import {
   estimateStatsFromProfile,
-  getLifetimeUsedItemCounts,
   getOwnCountsForComparison,
+  getUsedItemAndAwardCounts,
 } from "../strength/training.ts";
 import { getExpectedRespectAndLatestResult, parseBountyAmountFromIcon } from "../targets/fights.ts";
 
@@ -103,7 +103,7 @@ export function updateMemberFromProfile(
   ownStats: OwnPersonalStatsModel | ApiError,
 ): Member {
   const status = { ...OtherProfileKuvo.getStatus(profile), details: member.status.details };
-  const memberItemCounts = getLifetimeUsedItemCounts(profile);
+  const memberItemCounts = getUsedItemAndAwardCounts(profile);
   const ownItemCounts = ownStats instanceof ApiError ? null : getOwnCountsForComparison(ownStats);
   return {
     ...member,

@@ -49,7 +49,7 @@ class Terminal {
 
 /** The console output of all tabs, by tab id. Stays available when a tab's web page crashes. */
 export class TerminalProvider {
-  private readonly _terminals = new Map<string, Terminal>();
+  private readonly _terminalsByTabId = new Map<string, Terminal>();
 
   constructor() {
     makeAutoObservable(this, {}, { autoBind: true });
@@ -58,13 +58,13 @@ export class TerminalProvider {
   /** Adds text to a tab's console output: a message from the web page, or code that the user ran there. */
   addInstruction(tabUid: string, text: string, { isError = false } = {}) {
     const prefix = isError ? "[ERR] ! " : messageKindRegex.test(text) ? "" : "[OUT] < ";
-    const terminal = this._terminals.get(tabUid) ?? new Terminal();
-    this._terminals.set(tabUid, terminal);
+    const terminal = this._terminalsByTabId.get(tabUid) ?? new Terminal();
+    this._terminalsByTabId.set(tabUid, terminal);
     terminal.addOutput(prefix + text);
   }
 
   getLinesNewestFirst(tabUid: string): readonly TerminalLine[] {
-    return this._terminals.get(tabUid)?.linesNewestFirst ?? [];
+    return this._terminalsByTabId.get(tabUid)?.linesNewestFirst ?? [];
   }
   /** Returns the whole output as text, newest line first. */
   getTerminal(tabUid: string): string {
@@ -73,13 +73,13 @@ export class TerminalProvider {
       .join("\n\n");
   }
   clearTerminal(tabUid: string) {
-    this._terminals.get(tabUid)?.clearOutput();
+    this._terminalsByTabId.get(tabUid)?.clearOutput();
   }
   /** Deletes the output of a closed tab. */
   removeTerminal(tabUid: string) {
-    this._terminals.delete(tabUid);
+    this._terminalsByTabId.delete(tabUid);
   }
   removeAllTerminals() {
-    this._terminals.clear();
+    this._terminalsByTabId.clear();
   }
 }

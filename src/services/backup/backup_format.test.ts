@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { TargetModel } from "../../models/chaining/target_model.ts";
 import { FactionModel } from "../../models/faction/faction_model.ts";
 import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
-import { defaultPlayerSettings, defaultSettings } from "../prefs_table.ts";
+import { defaultAccountSettings, defaultSettings } from "../prefs_table.ts";
 import {
   countScriptsRunningAfterRestore,
   createBackupText,
@@ -34,7 +34,7 @@ const storedSettings = new Map<string, unknown>([
   ["kuvo_webViewTabs", "SecretTabs"],
   ["kuvo_alternativeZSCKey", "SecretOld"],
   ["kuvo_vaultShareCurrent", "SecretVault"],
-  ...Object.keys(defaultPlayerSettings).map((key) => [key, `Secret ${key}`] as const),
+  ...Object.keys(defaultAccountSettings).map((key) => [key, `Secret ${key}`] as const),
 ]);
 
 test("writes a private backup as base64 of its JSON, with each byte XORed with the key's", () => {
@@ -55,7 +55,7 @@ test("writes a private backup as base64 of its JSON, with each byte XORed with t
   expect(entryCount).toBe(expectedSettings.size + 4);
   expectedSettings.delete("kuvo_appVersion");
   // Removes values whose type doesn't match their setting, because these aren't restored.
-  for (const [key, defaultValue] of Object.entries(defaultPlayerSettings))
+  for (const [key, defaultValue] of Object.entries(defaultAccountSettings))
     if (typeof defaultValue !== "string") expectedSettings.delete(key);
   expect([restoredSettings, isUnencrypted]).toEqual([expectedSettings, false]);
   for (const wrongKey of ["", "Schlussel", "x"]) expect(() => readBackup(backupText, wrongKey)).toThrow();

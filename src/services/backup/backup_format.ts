@@ -1,4 +1,4 @@
-import { unknownRespectAndLatestResult } from "../../models/chaining/fight_results.ts";
+import { defaultRespectAndLatestResult } from "../../models/chaining/fight_results.ts";
 import type { SettingValue } from "../../platform/stores.ts";
 import { fromBase64, toBase64 } from "../../utils/base64.ts";
 import {
@@ -12,7 +12,7 @@ import {
 } from "../../utils/exact_json.ts";
 import { decodeUtf8OrThrow } from "../../utils/utf8.ts";
 import { areScriptsEncoded, decodeScripts, encodeScripts } from "../encoded_scripts.ts";
-import { defaultPlayerSettings, defaultSettings, type SettingKey } from "../prefs_table.ts";
+import { defaultAccountSettings, defaultSettings, type SettingKey } from "../prefs_table.ts";
 
 /**
  * Private: all settings, encrypted with a key that the user chooses. Shareable: plain text without anything that
@@ -44,11 +44,11 @@ const metadataKeys = ["_backup_version", "_backup_timestamp", "_backup_protectio
 const userScriptsKey = "kuvo_userScriptsList";
 
 /**
- * Settings that identify the user, including all `defaultPlayerSettings`. Shareable files leave them out, and importing
- * such a file never changes them. Some of the keys were only used by older versions.
+ * Settings that identify the user, including all `defaultAccountSettings`. Shareable files leave them out, and
+ * importing such a file never changes them. Some of the keys were only used by older versions.
  */
 const personalSettingKeys = new Set([
-  ...Object.keys(defaultPlayerSettings),
+  ...Object.keys(defaultAccountSettings),
   "kuvo_alternativeFFScouterKeyEnabled",
   "kuvo_alternativeKeysPlayer",
   "kuvo_alternativeOvikKeyEnabled",
@@ -130,19 +130,19 @@ export function countScriptsRunningAfterRestore({ settingsToRestore: restoredSet
 
 /** Fields of a target that show how the user's fights against it went, and the value that replaces each of them. */
 const fightResultResetValues: readonly (readonly [string, JsonValue])[] = [
-  ["respectGain", new RealNumber(unknownRespectAndLatestResult.respectGain)],
-  ["fairFight", new RealNumber(unknownRespectAndLatestResult.fairFight)],
-  ["userWonOrDefended", unknownRespectAndLatestResult.userWonOrDefended],
+  ["respectGain", new RealNumber(defaultRespectAndLatestResult.respectGain)],
+  ["fairFight", new RealNumber(defaultRespectAndLatestResult.fairFight)],
+  ["userWonOrDefended", defaultRespectAndLatestResult.userWonOrDefended],
 ];
 /** Fields of a war opponent that hold the user's own numbers, which the app compares with the opponent's. */
-const userStatFieldsOfOpponent = ["myXanax", "myRefill", "myEnhancement", "myCans"];
+const opponentFieldsWithUserStats = ["myXanax", "myRefill", "myEnhancement", "myCans"];
 
 function clearUserResultsInPlayer(player: JsonValue) {
   if (!(player instanceof JsonObject)) return;
   for (const [name, value] of fightResultResetValues) player.set(name, value);
   if (!player.hasValue("statsComparisonSuccess")) return;
   player.set("statsComparisonSuccess", false);
-  for (const name of userStatFieldsOfOpponent) player.set(name, 0);
+  for (const name of opponentFieldsWithUserStats) player.set(name, 0);
 }
 
 /** Removes the user's own results from the lists of targets and war opponents. */

@@ -17,7 +17,7 @@ export const getDepartureReminderId = ({ country, itemId }: Pick<DelayedDepartur
  * Returns the country and the item that a reminder's id stands for, or null if the reminder isn't for a delayed
  * departure. Item ids never begin with 0, so the digits have only one meaning.
  */
-export function parseReminderCountryAndItem(reminderId: number): { countryName: string; itemId: string } | null {
+export function decodeDepartureReminderId(reminderId: number): { countryName: string; itemId: string } | null {
   const [, country, itemId] = /^211(10|\d)([1-9]\d*)$/.exec(String(reminderId)) ?? [];
   return itemId === undefined ? null : { countryName: countriesAndHomeCity[Number(country)]![2], itemId };
 }

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { CountryHelper, type CountryName } from "../../models/travel/country_name.ts";
 import type { TravelTicket } from "../../models/travel/travel_ticket.ts";
-import { getEarliestPossibleTripTimes, getFlightProgress, getFlightStage } from "./flights.ts";
+import { getEarliestArrivalAndReturn, getFlightProgress, getFlightStage } from "./flights.ts";
 import { TravelTimes } from "./travel_times.ts";
 
 const nowSeconds = 1_700_000_000;
@@ -19,7 +19,7 @@ test.each<[string, CountryName, ReturnType<typeof createFlight>, TravelTicket, n
   ["on the way there", "UNITED_KINGDOM", createFlight("United Kingdom", 600), "wlt", [10, 90]],
   ["already there", "JAPAN", createFlight("Japan", -600), "business", [-10, 68]],
 ])("finds the earliest trip %s", (_, country, flight, ticket, minutes) => {
-  const { arrivalAt: arrival, backHomeAt: back } = getEarliestPossibleTripTimes(
+  const { arrivalAt: arrival, backHomeAt: back } = getEarliestArrivalAndReturn(
     country,
     flight,
     ticket,

@@ -34,7 +34,7 @@ export function formatHoursAndMinutes(ms: number): string {
   return `${padToTwoDigits(Math.floor(minutes / 60))}h ${padToTwoDigits(minutes % 60)}m`;
 }
 
-export interface EarliestTripTimes {
+export interface EarliestArrivalAndReturn {
   /** Whether the user is in that country or on the way there. */
   isCurrentDestination: boolean;
   /** The earliest landing there in epoch milliseconds. In the past if the user is already there. */
@@ -47,12 +47,12 @@ export interface EarliestTripTimes {
  * Returns the earliest possible trip to a country from where the user is or is flying to. All flights between two
  * countries lead through home.
  */
-export function getEarliestPossibleTripTimes(
+export function getEarliestArrivalAndReturn(
   targetCountry: CountryName,
   flight: LatestFlight,
   ticket: TravelTicket,
   now: number,
-): EarliestTripTimes {
+): EarliestArrivalAndReturn {
   const minutesFromHome = (countryCode: CountryName) => TravelTimes.travelTimeMinutesOneWay(ticket, { countryCode });
   const currentCountry = CountryHelper.fromName(flight.destination);
   const landingMs = getLandingMs(flight);

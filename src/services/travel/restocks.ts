@@ -49,7 +49,7 @@ export function readStockHistory({ periodicMap, restockElapsed, lastEmpty }: Clo
  * Maximum average sold-out time of items whose late restock is reported as overdue. For slower items, a late restock is
  * taken as missed, and the one after it is predicted.
  */
-const maxSoldOutSecondsForOverdue = 5 * 3600;
+const maxAverageSoldOutSecondsForOverdue = 5 * 3600;
 
 /** Returns when the next restock is expected, in epoch milliseconds, and whether it is late. Null means unknown. */
 export function predictRestock(
@@ -60,7 +60,10 @@ export function predictRestock(
   const seconds = now / 1000;
   const nextAt = lastSoldOutAt + averageSoldOutSeconds;
   if (nextAt > seconds) return { at: nextAt * 1000, isOverdue: false };
-  if (averageSoldOutSeconds < maxSoldOutSecondsForOverdue && seconds < nextAt + Math.trunc(averageSoldOutSeconds / 2))
+  if (
+    averageSoldOutSeconds < maxAverageSoldOutSecondsForOverdue &&
+    seconds < nextAt + Math.trunc(averageSoldOutSeconds / 2)
+  )
     return { at: nextAt * 1000, isOverdue: true };
   const cycleCount = Math.floor((seconds - lastSoldOutAt) / averageSoldOutSeconds);
   return { at: (lastSoldOutAt + averageSoldOutSeconds * (cycleCount + 1)) * 1000, isOverdue: false };

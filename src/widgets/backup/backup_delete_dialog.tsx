@@ -17,7 +17,7 @@ const BackupDeleteDialog = observer(() => {
     <OnlineBackupDialogFrame
       icon={mdiDeleteOutline}
       title="CLEAR BACKUP"
-      backup={backup}
+      onlineBackupState={backup}
       onClose={close}
       actionButton={
         hasBackup && (

@@ -5,8 +5,8 @@ import { usePageHandle } from "../common/page_handle.ts";
 import "./backup.css";
 import { BackupKeyField } from "./backup_key_field.tsx";
 
-export default function BackupFileKeyDialog() {
-  const { close } = usePageHandle<"BackupFileKeyDialog">();
+export default function BackupDecryptionKeyDialog() {
+  const { close } = usePageHandle<"BackupDecryptionKeyDialog">();
   const [key, setKey] = useState("");
   return (
     <KuvoDialog

@@ -24,11 +24,11 @@ const BackupRestoreDialog = observer(() => {
     <OnlineBackupDialogFrame
       icon={mdiDownload}
       title="RESTORE SETTINGS"
-      backup={backup}
+      onlineBackupState={backup}
       onClose={close}
       actionButton={
         <BackupRestoreButton
-          backup={backup}
+          onlineBackupState={backup}
           backedUpSettings={backedUpSettings}
           chosenGroups={chosenGroups}
           restoreChosenGroups={restoreChosenGroups}

@@ -25,7 +25,7 @@ const BackupSaveDialog = observer(() => {
     <OnlineBackupDialogFrame
       icon={mdiUpload}
       title="UPLOAD SETTINGS"
-      backup={backup}
+      onlineBackupState={backup}
       onClose={close}
       actionButton={
         chosenGroups.groups.length > 0 && (

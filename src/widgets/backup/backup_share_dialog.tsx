@@ -131,7 +131,7 @@ const BackupShareDialog = observer(() => {
   const [sharedBackup, setSharedBackup] = useState<JsonObject | null>(null);
   const [passwordError, setPasswordError] = useState("");
   const { cloudSharingSettings } = backup;
-  useEffect(() => sharing.applyCloudSharingSettings(cloudSharingSettings), [sharing, cloudSharingSettings]);
+  useEffect(() => sharing.setChoicesFromCloud(cloudSharingSettings), [sharing, cloudSharingSettings]);
 
   const saveSharing = async () => {
     const password = sharing.password.trim();
@@ -162,7 +162,7 @@ const BackupShareDialog = observer(() => {
     <OnlineBackupDialogFrame
       icon={mdiShareVariant}
       title="SHARE SETTINGS"
-      backup={backup}
+      onlineBackupState={backup}
       onClose={closeWithWarning}
       actionButton={
         tab === "configure" ? (
@@ -172,7 +172,7 @@ const BackupShareDialog = observer(() => {
         ) : (
           sharedBackup && (
             <BackupRestoreButton
-              backup={backup}
+              onlineBackupState={backup}
               backedUpSettings={sharedBackup}
               chosenGroups={chosenGroups}
               restoreChosenGroups={importSharedBackup}

@@ -16,7 +16,7 @@ export default function LocalBackupOptionsDialog() {
   const [mode, setMode] = useState<BackupExportMode>("private");
   const [key, setKey] = useState("");
   const createSaveHandler = (to: "local" | "other") => () =>
-    close({ destination: to, privacyMode: mode, encryptionKey: key.trim() });
+    close({ destination: to, privateOrShareable: mode, encryptionKey: key.trim() });
   return (
     <KuvoDialog
       title="Create local backup"

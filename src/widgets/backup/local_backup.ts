@@ -58,15 +58,15 @@ async function createAndShareBackup(key: string, mode: BackupExportMode): Promis
 export async function askOptionsAndCreateBackup() {
   const backupOptions = await the("Navigation").openDialog("LocalBackupOptionsDialog", {});
   if (!backupOptions) return;
-  const { destination, privacyMode, encryptionKey } = backupOptions;
-  if (privacyMode === "private" && encryptionKey === "") {
+  const { destination, privateOrShareable, encryptionKey } = backupOptions;
+  if (privateOrShareable === "private" && encryptionKey === "") {
     showBackupErrorToast("No key entered");
     return;
   }
   try {
     const isSaved = await (destination === "local" ? createAndSaveBackup : createAndShareBackup)(
       encryptionKey,
-      privacyMode,
+      privateOrShareable,
     );
     if (isSaved) showBackupSuccessToast("Backup saved");
   } catch (error) {
@@ -159,7 +159,7 @@ export async function restoreBackupFromFile() {
   }
   const navigation = the("Navigation");
   const key = inspectBackup(text).isProtected
-    ? ((await navigation.openDialog("BackupFileKeyDialog", {})) ?? "").trim()
+    ? ((await navigation.openDialog("BackupDecryptionKeyDialog", {})) ?? "").trim()
     : null;
   if (key === "") return;
   const backupSummary = readSummaryOrShowError(text, key ?? "", invalidFileError);

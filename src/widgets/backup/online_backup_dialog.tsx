@@ -27,7 +27,7 @@ export function useOnlineBackup(): OnlineBackup {
 interface Props {
   icon: string;
   title: string;
-  backup: OnlineBackup;
+  onlineBackupState: OnlineBackup;
   onClose(): void;
   /** Button before "Close". */
   actionButton?: ReactNode;
@@ -35,34 +35,36 @@ interface Props {
 }
 
 /** Frame of the dialogs for online backups. Loads the backup before it shows the content. */
-export const OnlineBackupDialogFrame = observer(({ icon, title, backup, onClose, actionButton, children }: Props) => (
-  <KuvoDialog
-    title={
-      <span className="k-line">
-        <Icon path={icon} size="l" />
-        {title}
-      </span>
-    }
-    onClose={onClose}
-    actions={
-      <>
-        {backup.isFetchDone && !backup.loadError && actionButton}
-        <Button onClick={onClose}>Close</Button>
-      </>
-    }
-  >
-    {!backup.isFetchDone ? (
-      <LoadingMessage text="Fetching server info..." />
-    ) : backup.loadError ? (
-      <div className="bk-content k-red" role="alert">
-        <b>SERVER ERROR</b>
-        <p>{backup.loadError}</p>
-      </div>
-    ) : (
-      children
-    )}
-  </KuvoDialog>
-));
+export const OnlineBackupDialogFrame = observer(
+  ({ icon, title, onlineBackupState, onClose, actionButton, children }: Props) => (
+    <KuvoDialog
+      title={
+        <span className="k-line">
+          <Icon path={icon} size="l" />
+          {title}
+        </span>
+      }
+      onClose={onClose}
+      actions={
+        <>
+          {onlineBackupState.isFetchDone && !onlineBackupState.loadError && actionButton}
+          <Button onClick={onClose}>Close</Button>
+        </>
+      }
+    >
+      {!onlineBackupState.isFetchDone ? (
+        <LoadingMessage text="Fetching server info..." />
+      ) : onlineBackupState.loadError ? (
+        <div className="bk-content k-red" role="alert">
+          <b>SERVER ERROR</b>
+          <p>{onlineBackupState.loadError}</p>
+        </div>
+      ) : (
+        children
+      )}
+    </KuvoDialog>
+  ),
+);
 
 const backupGroupTexts: Record<BackupPrefs, readonly [title: string, subtitle: string, list: string]> = {
   shortcuts: ["Shortcuts", "Shortcuts list and settings", "shortcuts"],
@@ -94,7 +96,7 @@ export function BackupGroupRow({ group, selectedGroups, onGroupToggle, children 
   );
 }
 
-function showRestoreOverwriteHelpToast(group: BackupPrefs) {
+function showOverwriteOptionHelpToast(group: BackupPrefs) {
   const list = backupGroupTexts[group][2];
   const text = `If enabled, your ${list} will be erased and a new list will be built from the server\n\nIf disabled, incoming ${list} will be added to the existing ones when possible (avoiding repetitions)`;
   showToast({ text, color: toastPalette.blue, seconds: 10, subject: "overwriting" });
@@ -128,7 +130,7 @@ export const BackupImportWidget = observer(
                 <SwitchRow
                   isIndented
                   label="Overwrite existing"
-                  onInfoTap={() => showRestoreOverwriteHelpToast(group)}
+                  onInfoTap={() => showOverwriteOptionHelpToast(group)}
                   value={chosenGroups.groupsOverwrittenOnRestore.includes(group)}
                   onChange={(on) => chosenGroups.setGroupOverwrittenOnRestore(group, on)}
                 />
@@ -141,7 +143,7 @@ export const BackupImportWidget = observer(
 );
 
 interface BackupRestoreButtonProps {
-  backup: OnlineBackup;
+  onlineBackupState: OnlineBackup;
   backedUpSettings: JsonObject;
   chosenGroups: ChosenBackupGroups;
   restoreChosenGroups(): Promise<void>;
@@ -149,9 +151,13 @@ interface BackupRestoreButtonProps {
 
 /** Hidden while no group is selected that can be restored. */
 export const BackupRestoreButton = observer(
-  ({ backup, backedUpSettings, chosenGroups, restoreChosenGroups }: BackupRestoreButtonProps) =>
+  ({ onlineBackupState, backedUpSettings, chosenGroups, restoreChosenGroups }: BackupRestoreButtonProps) =>
     chosenGroups.groups.some((group) => canRestoreGroup(backedUpSettings, group)) ? (
-      <Button color="success" loading={backup.isBusy} onClick={() => unawaited(restoreChosenGroups, "restore")}>
+      <Button
+        color="success"
+        loading={onlineBackupState.isBusy}
+        onClick={() => unawaited(restoreChosenGroups, "restore")}
+      >
         Restore
       </Button>
     ) : null,

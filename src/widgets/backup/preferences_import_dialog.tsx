@@ -18,7 +18,7 @@ import {
 } from "./local_backup.ts";
 
 /** Returns what can be read from a file without its key, or null if the file isn't a backup. */
-function inspectBackupFileWithoutKey(bytes: Uint8Array) {
+function inspectBackupBeforeKeyEntry(bytes: Uint8Array) {
   const text = decodeFileAsText(bytes);
   if (text === null || !looksLikeBackupText(text)) return null;
   let summary: BackupSummary | null = null;
@@ -33,7 +33,7 @@ function inspectBackupFileWithoutKey(bytes: Uint8Array) {
 /** Imports a backup file that the user has opened with the app. Shows an error if the file isn't a backup. */
 export default function PreferencesImportDialog({ bytes }: { bytes: Uint8Array }) {
   const { close } = usePageHandle();
-  const [file] = useState(() => inspectBackupFileWithoutKey(bytes));
+  const [file] = useState(() => inspectBackupBeforeKeyEntry(bytes));
   const [key, setKey] = useState("");
   const [isBusy, setIsBusy] = useState(false);
 

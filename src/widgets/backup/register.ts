@@ -7,7 +7,7 @@ declare module "../../config/pages.ts" {
   interface Pages {
     BackupDeleteDialog: object;
     /** Asks for the key of an encrypted backup. */
-    BackupFileKeyDialog: object;
+    BackupDecryptionKeyDialog: object;
     /** Asks whether a backup file was saved, because browsers don't report that. */
     ConfirmBackupSavedDialog: { name: string };
     /** `days`: days since the last backup, or 0 if there is no backup. */
@@ -21,19 +21,23 @@ declare module "../../config/pages.ts" {
     PrefsLocalAfterImportDialog: object;
   }
   interface DialogResults {
-    BackupFileKeyDialog: string;
+    BackupDecryptionKeyDialog: string;
     ConfirmBackupSavedDialog: boolean;
     /** True after a backup was created, false for "Not now" and "Disable reminders". */
     BackupReminderDialog: boolean;
     ConfirmRestoreDialog: boolean;
-    LocalBackupOptionsDialog: { destination: "local" | "other"; privacyMode: BackupExportMode; encryptionKey: string };
+    LocalBackupOptionsDialog: {
+      destination: "local" | "other";
+      privateOrShareable: BackupExportMode;
+      encryptionKey: string;
+    };
   }
 }
 
 export const backupFeature: Feature = {
   pages: {
     BackupDeleteDialog: () => import("./backup_delete_dialog.tsx"),
-    BackupFileKeyDialog: () => import("./backup_key_dialog.tsx"),
+    BackupDecryptionKeyDialog: () => import("./backup_key_dialog.tsx"),
     ConfirmBackupSavedDialog: () => import("./confirm_backup_saved_dialog.tsx"),
     BackupReminderDialog: () => import("./backup_reminder_dialog.tsx"),
     BackupRestoreDialog: () => import("./backup_restore_dialog.tsx"),

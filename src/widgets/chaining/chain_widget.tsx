@@ -159,9 +159,9 @@ const EnergyAndRegenerationBars = observer(() => {
 });
 
 const watcherToastSubject = "chain watcher";
-const showActivationToast = (text: string) =>
+const showSwitchedOnToast = (text: string) =>
   showToast({ text, color: toastPalette.green, seconds: 7, subject: watcherToastSubject });
-const showDeactivationToast = (text: string) =>
+const showSwitchedOffToast = (text: string) =>
   showToast({ text, color: toastPalette.orange, seconds: 5, subject: watcherToastSubject });
 
 const getKeepAppOpenHint = (keepsScreenOn: boolean) =>
@@ -174,12 +174,12 @@ async function startWatcher() {
   const chainStatus = the("ChainStatusController");
   const keepsScreenOn = await chainStatus.activateWatcher();
   if (chainStatus.watcherActive)
-    showActivationToast(`Chain watcher activated!\n\n${getKeepAppOpenHint(keepsScreenOn)}`);
+    showSwitchedOnToast(`Chain watcher activated!\n\n${getKeepAppOpenHint(keepsScreenOn)}`);
 }
 
 function stopWatcher() {
   the("ChainStatusController").deactivateWatcher();
-  showDeactivationToast("Chain watcher deactivated!");
+  showSwitchedOffToast("Chain watcher deactivated!");
 }
 
 /** Starts the panic mode, and the chain watcher if it isn't active yet. */
@@ -187,16 +187,16 @@ async function startPanicModeAndWatcher() {
   const chainStatus = the("ChainStatusController");
   chainStatus.activatePanicMode();
   if (chainStatus.watcherActive) {
-    showActivationToast("Panic mode activated!");
+    showSwitchedOnToast("Panic mode activated!");
     return;
   }
   requestNotificationPermission();
   const keepsScreenOn = await chainStatus.activateWatcher();
   if (chainStatus.panicModeActive)
-    showActivationToast(`Chain watcher and panic mode have been activated!\n\n${getKeepAppOpenHint(keepsScreenOn)}`);
+    showSwitchedOnToast(`Chain watcher and panic mode have been activated!\n\n${getKeepAppOpenHint(keepsScreenOn)}`);
 }
 
 function stopPanicMode() {
   the("ChainStatusController").deactivatePanicMode();
-  showDeactivationToast("Panic mode deactivated!");
+  showSwitchedOffToast("Panic mode deactivated!");
 }

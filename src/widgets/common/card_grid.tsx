@@ -11,7 +11,7 @@ import {
 } from "react";
 import { getLayoutPartAttribute } from "../../utils/layout_parts.ts";
 import { getRemPixels } from "../../utils/rem.ts";
-import { CardLayout, findMostCommonWithCount, getScrollShift, topGroupDividerId } from "./card_layout.ts";
+import { CardLayout, dividerBelowTopGroupId, findMostCommonWithCount, getScrollShift } from "./card_layout.ts";
 import { useStableWhileTouched } from "./use_stable_while_touched.ts";
 
 /**
@@ -148,7 +148,7 @@ export function CardGrid<T>({
   ));
   if (topGroup && layout.dividerTop !== null) {
     const divider = (
-      <div key={topGroupDividerId} data-id={topGroupDividerId} style={{ top: layout.dividerTop }}>
+      <div key={dividerBelowTopGroupId} data-id={dividerBelowTopGroupId} style={{ top: layout.dividerTop }}>
         {topGroup.divider}
       </div>
     );

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { CardLayout, getScrollShift, topGroupDividerId } from "./card_layout.ts";
+import { CardLayout, dividerBelowTopGroupId, getScrollShift } from "./card_layout.ts";
 
 const phoneSize = { listWidth: 412, minCardWidth: 352 };
 const desktopSize = { listWidth: 800, minCardWidth: 352 };
@@ -8,7 +8,7 @@ const closedCardHeight = 92;
 /** Makes a layout with one card for each letter. A capital letter is an open card. */
 function makeLayout(cards: string, size = phoneSize, topGroupSize?: number, dividerHeight = 44) {
   const getHeight = (id: string) =>
-    id === topGroupDividerId ? dividerHeight : id === id.toUpperCase() ? closedCardHeight + 200 : closedCardHeight;
+    id === dividerBelowTopGroupId ? dividerHeight : id === id.toUpperCase() ? closedCardHeight + 200 : closedCardHeight;
   return new CardLayout([...cards], { ...size, getHeight }, topGroupSize);
 }
 

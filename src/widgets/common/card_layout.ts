@@ -2,7 +2,7 @@ const cardGapPx = 8;
 const edgePaddingPx = 8;
 
 /** The id under which `CardLayout` stores the divider below the top group, next to the ids of the cards. */
-export const topGroupDividerId = "line";
+export const dividerBelowTopGroupId = "line";
 
 export interface CardPixelPosition {
   top: number;
@@ -43,7 +43,8 @@ export class CardLayout {
     this.cardWidth = availableWidth / this._columnCount - cardGapPx;
     const topGroupBottom = this._positionCards(0, this._topGroupSize, 0, sizes);
     this.dividerTop = topGroupSize === null ? null : topGroupBottom;
-    const otherCardsTop = topGroupSize === null ? 0 : topGroupBottom + sizes.getHeight(topGroupDividerId) + cardGapPx;
+    const otherCardsTop =
+      topGroupSize === null ? 0 : topGroupBottom + sizes.getHeight(dividerBelowTopGroupId) + cardGapPx;
     this.totalHeight = this._positionCards(this._topGroupSize, ids.length, otherCardsTop, sizes);
   }
 
@@ -75,7 +76,7 @@ export class CardLayout {
 
   /** Returns the position of a card or of the divider, or undefined if the list doesn't have this id. */
   getCardOrDividerPosition(id: string): CardPixelPosition | undefined {
-    if (id === topGroupDividerId) return this.dividerTop === null ? undefined : { top: this.dividerTop, left: 0 };
+    if (id === dividerBelowTopGroupId) return this.dividerTop === null ? undefined : { top: this.dividerTop, left: 0 };
     this._indexById ??= new Map(this.cardIds.map((one, index) => [one, index]));
     const index = this._indexById.get(id);
     return index === undefined ? undefined : this.getPositionByIndex(index);
@@ -138,7 +139,7 @@ export function getScrollShift(
   if (formerLayout.cardIds === newLayout.cardIds) return findCommonShift(formerLayout.findIdsAtOffset(scrollOffset));
   const isTopVisible = (top: number) => top >= scrollOffset && top < scrollOffset + visibleHeight;
   if (formerLayout.dividerTop !== null && isTopVisible(formerLayout.dividerTop))
-    return findCommonShift([topGroupDividerId]);
+    return findCommonShift([dividerBelowTopGroupId]);
   const visibleIndexes = formerLayout
     .findCardIndexesOverlappingRange(scrollOffset, scrollOffset + visibleHeight)
     .filter((index) => isTopVisible(formerLayout.getPositionByIndex(index).top));

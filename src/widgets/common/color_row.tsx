@@ -28,7 +28,7 @@ import { FormRow } from "./form.tsx";
 import { Icon } from "./icon.tsx";
 import { KuvoDialog } from "./kuvo_dialog.tsx";
 
-interface Props {
+interface ColorPickerRowProps {
   label: string;
   help?: string;
   /** 32-bit ARGB. The alpha part is ignored: the picker only offers opaque colours. */
@@ -47,7 +47,7 @@ function getReadableTextColor(color: number): string {
 }
 
 /** A form row with a colour swatch, which opens a colour picker. */
-export function ColorPickerRow({ label, help, value, onChange }: Props) {
+export function ColorPickerRow({ label, help, value, onChange }: ColorPickerRowProps) {
   const [open, setOpen] = useState(false);
   const id = useId();
   return (
@@ -102,7 +102,7 @@ const findHueByExactShade = (color: number) =>
     Object.values<string>(shadesByHueName[name]).includes(formatHexColor(color)),
   );
 
-function ColorPicker({ value, onChange }: Pick<Props, "value" | "onChange">) {
+function ColorPicker({ value, onChange }: Pick<ColorPickerRowProps, "value" | "onChange">) {
   const hue = findHueByExactShade(value);
   const renderSwatch = (name: string, hex: string, chosen: boolean) => (
     <button

@@ -65,8 +65,8 @@ export function ConnectionProblemNotice({ connection }: { connection: HostConnec
  */
 function SlowHostNotice({ connection }: { connection: HostConnection }) {
   const isHostSlow = useSyncExternalStore(
-    (onStoreChange) => connection.isConnectionStalledStream.listenWithCurrentValue(onStoreChange),
-    () => connection.isConnectionStalledStream.value,
+    (onStoreChange) => connection.stallStatusStream.listenWithCurrentValue(onStoreChange),
+    () => connection.stallStatusStream.value,
   );
   return (
     isHostSlow && (

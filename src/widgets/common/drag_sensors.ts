@@ -7,7 +7,7 @@ type SensorConstructorProps = ConstructorParameters<typeof TouchSensor>[0];
  * Makes a drag sensor render the last movement before the drop. On slow phones the dragged element lags behind the
  * finger and would be dropped too early on its way.
  */
-function addLastMoveBeforeDropToProps(props: SensorConstructorProps): SensorConstructorProps {
+function wrapPropsToRenderLastMove(props: SensorConstructorProps): SensorConstructorProps {
   let repeatLastMove: (() => void) | undefined;
   return {
     ...props,
@@ -22,15 +22,15 @@ function addLastMoveBeforeDropToProps(props: SensorConstructorProps): SensorCons
   };
 }
 
-export class TouchSensorWithLastMove extends TouchSensor {
+export class TouchSensorRenderingLastMove extends TouchSensor {
   constructor(props: SensorConstructorProps) {
-    super(addLastMoveBeforeDropToProps(props));
+    super(wrapPropsToRenderLastMove(props));
   }
 }
 
-export class MouseSensorWithLastMove extends MouseSensor {
+export class MouseSensorRenderingLastMove extends MouseSensor {
   constructor(props: SensorConstructorProps) {
-    super(addLastMoveBeforeDropToProps(props));
+    super(wrapPropsToRenderLastMove(props));
   }
 }
 

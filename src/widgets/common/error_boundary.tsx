@@ -4,7 +4,7 @@ import { FileLoadError } from "../../utils/load_app_files.ts";
 import { errorText } from "../../utils/log.ts";
 import { logToUser } from "../../utils/log_to_user.ts";
 
-export interface CaughtViewError {
+export interface CaughtErrorWithRetry {
   error: unknown;
   /** Whether only a reload of the app can help. */
   needsReload: boolean;
@@ -16,11 +16,11 @@ interface Props {
   /** What the boundary contains, for the log. */
   nameInLog: string;
   /** Rendered in place of the content after an error. */
-  renderFallback(viewError: CaughtViewError): ReactNode;
+  renderFallback(viewError: CaughtErrorWithRetry): ReactNode;
   children: ReactNode;
 }
 
-interface State {
+interface ErrorBoundaryState {
   caughtError: { error: unknown } | null;
   retryCount: number;
 }
@@ -29,10 +29,10 @@ interface State {
  * Error boundary. Every section, page, dialog, card and tab has its own, so that an error in one doesn't remove the
  * others.
  */
-export class ErrorBoundary extends Component<Props, State> {
-  override state: State = { caughtError: null, retryCount: 0 };
+export class ErrorBoundary extends Component<Props, ErrorBoundaryState> {
+  override state: ErrorBoundaryState = { caughtError: null, retryCount: 0 };
 
-  static getDerivedStateFromError(error: unknown): Partial<State> {
+  static getDerivedStateFromError(error: unknown): Partial<ErrorBoundaryState> {
     return { caughtError: { error } };
   }
   override componentDidCatch(error: unknown) {

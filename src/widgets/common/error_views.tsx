@@ -5,7 +5,7 @@ import { getLayoutPartAttribute } from "../../utils/layout_parts.ts";
 import { FileLoadError, isHostReachable } from "../../utils/load_app_files.ts";
 import { errorText } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import type { CaughtViewError } from "./error_boundary.tsx";
+import type { CaughtErrorWithRetry } from "./error_boundary.tsx";
 import { PageFrame } from "./page_frame.tsx";
 import { CardErrorMessage, ErrorMessage } from "./status_messages.tsx";
 
@@ -15,7 +15,7 @@ const hostCheckIntervalMs = 2000;
  * Retries a file that failed to load because the host couldn't be reached, as soon as the host answers again. Returns
  * whether it is waiting for that.
  */
-function useFileRetryOnReconnect({ error, needsReload, retry }: CaughtViewError) {
+function useFileRetryOnReconnect({ error, needsReload, retry }: CaughtErrorWithRetry) {
   const isWaitingForHost = error instanceof FileLoadError && !needsReload;
   useEffect(() => {
     if (!isWaitingForHost) return;
@@ -29,7 +29,7 @@ function useFileRetryOnReconnect({ error, needsReload, retry }: CaughtViewError)
 }
 
 /** Replaces a view that has failed. Shows the error and how to get the view back. */
-export function ViewErrorMessage({ viewError }: { viewError: CaughtViewError }) {
+export function ViewErrorMessage({ viewError }: { viewError: CaughtErrorWithRetry }) {
   const isWaitingForHost = useFileRetryOnReconnect(viewError);
   const { error, needsReload, retry } = viewError;
   const message = isWaitingForHost
@@ -54,7 +54,7 @@ export function ViewErrorMessage({ viewError }: { viewError: CaughtViewError }) 
 }
 
 /** Replaces a part of the app that has no visible place of its own, such as a background component. */
-export function ErrorBarWithReloadButton({ viewError, text }: { viewError: CaughtViewError; text: string }) {
+export function ErrorBarWithReloadButton({ viewError, text }: { viewError: CaughtErrorWithRetry; text: string }) {
   if (useFileRetryOnReconnect(viewError)) return null;
   return (
     <div className="k-lost k-fault" role="alert">
@@ -80,13 +80,13 @@ export const FullScreenError = ({ error }: { error: unknown }) => (
 );
 
 /** Replaces a drawer section or page after an error. Has the usual app bar with the menu or back button. */
-export const ErrorPage = ({ viewError }: { viewError: CaughtViewError }) => (
+export const ErrorPage = ({ viewError }: { viewError: CaughtErrorWithRetry }) => (
   <PageFrame title="">
     <ViewErrorMessage viewError={viewError} />
   </PageFrame>
 );
 
-export const ErrorDialog = ({ viewError, onClose }: { viewError: CaughtViewError; onClose(): void }) => (
+export const ErrorDialog = ({ viewError, onClose }: { viewError: CaughtErrorWithRetry; onClose(): void }) => (
   <Modal open onClose={onClose}>
     <div className="k-card k-fault-dialog" role="alertdialog" aria-label="Error">
       <ViewErrorMessage viewError={viewError} />
@@ -98,7 +98,7 @@ export const ErrorDialog = ({ viewError, onClose }: { viewError: CaughtViewError
 );
 
 /** Replaces a dashboard card after an error. */
-export function ErrorCard({ viewError, name }: { viewError: CaughtViewError; name: string }) {
+export function ErrorCard({ viewError, name }: { viewError: CaughtErrorWithRetry; name: string }) {
   useFileRetryOnReconnect(viewError);
   return (
     <section className="k-card k-fault">

@@ -1,5 +1,5 @@
 import { type ComponentType, type ReactNode, useEffect, useState } from "react";
-import { captureActionForDelayedChange } from "../../utils/last_action.ts";
+import { createDelayedAttributionToUserAction } from "../../utils/last_action.ts";
 import { importAppFile } from "../../utils/load_app_files.ts";
 
 /**
@@ -18,7 +18,7 @@ export function lazyView<P extends object>(
     const [loadError, setLoadError] = useState<unknown>();
     useEffect(() => {
       if (LoadedView) return;
-      const markDelayedResult = captureActionForDelayedChange();
+      const markDelayedResult = createDelayedAttributionToUserAction();
       importAppFile(loadModule).then((file) => {
         LoadedView = file.default;
         markDelayedResult();

@@ -22,7 +22,7 @@ interface Props {
   /** Content at the page's lower edge, such as a `FilterBarWithSheet`. */
   footer?: ReactNode;
   /** Replaces the default action of "back", which closes the page. */
-  onBackInsteadOfClose?(): void;
+  onBackInsteadOfClosing?(): void;
   scrollRef?: Ref<HTMLDivElement>;
   /** False if the content scrolls by itself, such as a long list. */
   isScrolledByFrame?: boolean;
@@ -40,14 +40,14 @@ export const PageFrame = observer((props: Props) => {
     customBarContent,
     fixedContent,
     footer,
-    onBackInsteadOfClose,
+    onBackInsteadOfClosing,
     scrollRef,
     isScrolledByFrame = true,
     children,
   } = props;
   const settings = the("SettingsProvider");
   const { id, close } = usePageHandle();
-  const goBack = onBackInsteadOfClose ?? close;
+  const goBack = onBackInsteadOfClosing ?? close;
   const pageRef = useRef<HTMLDivElement>(null);
   const titleId = useId();
 

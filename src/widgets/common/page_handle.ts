@@ -2,14 +2,14 @@ import { createContext, useContext, useEffect } from "react";
 import type { DialogResult } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 
-interface PageHandleForClosing<A> {
+interface PageIdAndCloseFunction<A> {
   /** Undefined for a drawer section. */
   id: number | undefined;
   /** Closes the page or dialog and passes the result to the code that opened it. */
   close(answer?: A): void;
 }
 
-export const PageHandleContext = createContext<PageHandleForClosing<unknown>>({
+export const PageHandleContext = createContext<PageIdAndCloseFunction<unknown>>({
   id: undefined,
   close: () => undefined,
 });
@@ -19,7 +19,7 @@ export const PageHandleContext = createContext<PageHandleForClosing<unknown>>({
  * pass their name: `usePageHandle<"JavascriptDialog">()`.
  */
 export const usePageHandle = <N = undefined>() =>
-  useContext(PageHandleContext) as PageHandleForClosing<DialogResult<N>>;
+  useContext(PageHandleContext) as PageIdAndCloseFunction<DialogResult<N>>;
 
 /** Calls `onBack` on a "back" gesture or key while this page is the topmost one. */
 export function useBackHandlerWhileOnTop(id: number | undefined, onBack: () => void) {

@@ -1,6 +1,6 @@
 import TextField from "@mui/material/TextField";
 import { useState } from "react";
-import { normalizeTypedPlayerId } from "../../utils/player_id.ts";
+import { parsePlayerIdOrNull } from "../../utils/player_id.ts";
 import { createEnterHandler } from "./on_enter.ts";
 
 interface Props {
@@ -43,11 +43,11 @@ export function usePlayerIdField() {
     },
     /** Returns the typed id. If it isn't valid, shows an error message and returns null. */
     readValidId(): string | null {
-      const id = normalizeTypedPlayerId(value);
+      const id = parsePlayerIdOrNull(value);
       if (id === null) setError(value.trim() === "" ? "Cannot be empty!" : `${value} is not a valid ID!`);
       return id;
     },
     /** Empties the field after this id was handled. Keeps the text if the user has typed another id meanwhile. */
-    clearHandledId: (id: string) => setValue((typed) => (normalizeTypedPlayerId(typed) === id ? "" : typed)),
+    clearHandledId: (id: string) => setValue((typed) => (parsePlayerIdOrNull(typed) === id ? "" : typed)),
   };
 }

@@ -16,7 +16,7 @@ import {
 } from "@dnd-kit/sortable";
 import { mdiDragHorizontalVariant } from "@mdi/js";
 import type { CSSProperties, MouseEvent, ReactNode } from "react";
-import { getDropTargetId, MouseSensorWithLastMove, TouchSensorWithLastMove } from "./drag_sensors.ts";
+import { getDropTargetId, MouseSensorRenderingLastMove, TouchSensorRenderingLastMove } from "./drag_sensors.ts";
 import { Icon } from "./icon.tsx";
 
 interface Props {
@@ -31,8 +31,8 @@ interface Props {
 export function SortableList({ ids, onRowIndexChange, children }: Props) {
   const sensors = useSensors(
     // Leaves sideways movements to the rows, which may use them for swiping.
-    useSensor(MouseSensorWithLastMove, { activationConstraint: { distance: { y: 5 }, tolerance: { x: 10 } } }),
-    useSensor(TouchSensorWithLastMove, { activationConstraint: { delay: 250, tolerance: 8 } }),
+    useSensor(MouseSensorRenderingLastMove, { activationConstraint: { distance: { y: 5 }, tolerance: { x: 10 } } }),
+    useSensor(TouchSensorRenderingLastMove, { activationConstraint: { delay: 250, tolerance: 8 } }),
     useSensor(KeyboardSensor, { coordinateGetter: sortableKeyboardCoordinates }),
   );
   const onDrop = (event: DragEndEvent) => {

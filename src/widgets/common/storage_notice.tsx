@@ -17,7 +17,7 @@ export function UnsavedOrDamagedDataNotice() {
   const [state, setState] = useState<StorageState>({ writeErrorCause: null, damagedFiles: [] });
   useEffect(() => {
     const stopListening = platform().on("storage", setState);
-    unawaited(platform().storageReporter.emitState(), "storage");
+    unawaited(platform().storageProblemReporter.emitState(), "storage");
     return stopListening;
   }, []);
 
@@ -41,7 +41,10 @@ export function UnsavedOrDamagedDataNotice() {
           </span>
         ))}
       </p>
-      <Button size="small" onClick={() => unawaited(platform().storageReporter.clearDamagedFilesList(), "storage")}>
+      <Button
+        size="small"
+        onClick={() => unawaited(platform().storageProblemReporter.clearDamagedFilesList(), "storage")}
+      >
         OK
       </Button>
     </div>

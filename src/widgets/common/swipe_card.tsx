@@ -51,8 +51,8 @@ export function SwipeCard({ name, startActions = [], endActions = [], children }
   const { shift, handlers } = useCardSwipe({
     openSide,
     onOpenSideChange: setOpenSide,
-    startActionsWidthFraction: startFraction,
-    endActionsWidthFraction: endFraction,
+    widthFractionOfStartActions: startFraction,
+    widthFractionOfEndActions: endFraction,
   });
   const openOffset = openSide && `${(openSide === "start" ? 100 : -100) * actionsFractions[openSide]}%`;
   const cardOffset = shift === null ? openOffset : `${shift}px`;

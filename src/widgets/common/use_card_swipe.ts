@@ -37,8 +37,8 @@ interface CardSwipeOptions {
   /** Disables swiping while the card uses the finger for something else, such as sorting. */
   isDisabled?: boolean;
   /** Width of the actions on each side, as a fraction of the card's width. */
-  startActionsWidthFraction?: number;
-  endActionsWidthFraction?: number;
+  widthFractionOfStartActions?: number;
+  widthFractionOfEndActions?: number;
 }
 
 /**
@@ -50,8 +50,8 @@ export function useCardSwipe({
   onOpenSideChange,
   onTap,
   isDisabled,
-  startActionsWidthFraction = 0.25,
-  endActionsWidthFraction = 0.25,
+  widthFractionOfStartActions = 0.25,
+  widthFractionOfEndActions = 0.25,
 }: CardSwipeOptions) {
   const [shift, setShift] = useState<number | null>(null);
   const pressRef = useRef<{
@@ -64,7 +64,7 @@ export function useCardSwipe({
   }>(null);
   /** Returns the smallest and largest possible `shift` in px. */
   const getShiftRange = ({ currentTarget: { clientWidth } }: PointerEvent) =>
-    [-endActionsWidthFraction * clientWidth, startActionsWidthFraction * clientWidth] as const;
+    [-widthFractionOfEndActions * clientWidth, widthFractionOfStartActions * clientWidth] as const;
   const endSwipe = ({ currentTarget }: PointerEvent) => {
     currentTarget.removeEventListener("touchmove", preventScrollIfSwiping);
     isScrollPrevented = false;

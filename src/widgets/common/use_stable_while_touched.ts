@@ -1,6 +1,6 @@
 import { useEffect, useReducer, useRef } from "react";
 import { getLayoutPartSelector } from "../../utils/layout_parts.ts";
-import { pauseTapBlocking, resumeTapBlockingBeforeReordering } from "../../utils/moved_items.ts";
+import { resumeTapBlockingBeforeReordering, stopBlockingTapsInList } from "../../utils/moved_items.ts";
 
 /** A list counts as still when it hasn't scrolled for this long. */
 const scrollIdleMs = 100;
@@ -18,7 +18,7 @@ export function useStableWhileTouched<T>(list: HTMLElement, value: T): T {
     let idleTimer = 0;
     const markTouched = () => {
       isTouched.current = true;
-      pauseTapBlocking(list);
+      stopBlockingTapsInList(list);
     };
     const startTouch = ({ target }: Event) => {
       // Ignores touches in a sheet, so that its changes, such as another sort order, apply to the list at once.

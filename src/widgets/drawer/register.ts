@@ -25,7 +25,7 @@ export const drawerFeature: Feature = {
     LatestChangesDialog: () => import("./changelog_dialog.tsx"),
     UpdateDialog: () => import("./update_dialog.tsx"),
   },
-  providerFactories: {
+  lazyProviderFactories: {
     DrawerPageState: () => new DrawerPageState(),
     StatsController: () => new StatsController(),
   },

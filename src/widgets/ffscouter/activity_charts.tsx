@@ -5,13 +5,13 @@ import "./ffscouter.css";
 
 const useCurrentGameHour = () => useClockValue((now) => new Date(now).getUTCHours());
 
-interface Props {
+interface HourlyActivityProps {
   /** Activity in each of the 24 hours of the game's day, from 0 to 1. */
   activityByHourOfDay: readonly number[];
 }
 
 /** Bar chart of somebody's usual activity, with a bar for each hour. */
-export function HourlyActivityBars({ activityByHourOfDay }: Props) {
+export function HourlyActivityBars({ activityByHourOfDay }: HourlyActivityProps) {
   const currentHour = useCurrentGameHour();
   return (
     <div aria-hidden="true">
@@ -34,7 +34,7 @@ export function HourlyActivityBars({ activityByHourOfDay }: Props) {
 /**
  * Row with a field for each hour of the day. The more active somebody usually is in an hour, the stronger its colour.
  */
-export function HourlyActivityColorStrip({ activityByHourOfDay }: Props) {
+export function HourlyActivityColorStrip({ activityByHourOfDay }: HourlyActivityProps) {
   const currentHour = useCurrentGameHour();
   const [minActivity, maxActivity] = [Math.min(...activityByHourOfDay), Math.max(...activityByHourOfDay)];
   return (

@@ -48,7 +48,7 @@ const StatsOrLoadStateView = observer(({ playerId, onDisable }: { playerId: numb
     case "error":
       return <RequestErrorMessage state={state} message={loadState.message} code={loadState.code} />;
     case "stats":
-      return <BattleScoreEstimateView stats={loadState.stats} />;
+      return <BattleScoreAndStatDistribution stats={loadState.stats} />;
   }
 });
 
@@ -123,7 +123,7 @@ const RequestErrorMessage = ({
 
 const daySeconds = 86_400;
 
-function BattleScoreEstimateView({ stats }: { stats: FFScouterPlayerStats }) {
+function BattleScoreAndStatDistribution({ stats }: { stats: FFScouterPlayerStats }) {
   const { bsEstimate, bsEstimateHuman, fairFight, lastUpdated, distribution } = stats;
   const updatedAt = lastUpdated === null ? null : new Date(lastUpdated * 1000);
   return (

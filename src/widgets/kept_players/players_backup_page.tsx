@@ -25,7 +25,7 @@ import { Icon } from "../common/icon.tsx";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { PageFrame } from "../common/page_frame.tsx";
 
-interface Props<P extends PlayerRecordWithNoteCopy> {
+interface PlayersBackupPageProps<P extends PlayerRecordWithNoteCopy> {
   list: StoredPlayerList<P>;
   /** Key in the exported text that tells this list's backups from those of other lists. */
   jsonKey: PlayerListKeyInBackup;
@@ -42,7 +42,7 @@ interface Props<P extends PlayerRecordWithNoteCopy> {
 
 /** Passes the list as text to `saveText`, or shows an error if the list is empty. */
 async function exportListTo<P extends PlayerRecordWithNoteCopy>(
-  { list, jsonKey }: Props<P>,
+  { list, jsonKey }: PlayersBackupPageProps<P>,
   saveText: (text: string) => Promise<unknown>,
 ) {
   await list.whenLoaded;
@@ -52,7 +52,7 @@ async function exportListTo<P extends PlayerRecordWithNoteCopy>(
 
 const showSuccessToast = (text: string) => showToast({ text, color: toastPalette.green });
 
-const shareOrSaveList = <P extends PlayerRecordWithNoteCopy>(props: Props<P>) =>
+const shareOrSaveList = <P extends PlayerRecordWithNoteCopy>(props: PlayersBackupPageProps<P>) =>
   exportListTo(props, async (text) => {
     const { clientDevice } = platform();
     if ((await clientDevice.shareText(text)) !== "unavailable") return;
@@ -62,7 +62,7 @@ const shareOrSaveList = <P extends PlayerRecordWithNoteCopy>(props: Props<P>) =>
     showSuccessToast(`${players.length} ${name} saved to a file!`);
   });
 
-const copyList = <P extends PlayerRecordWithNoteCopy>(props: Props<P>) =>
+const copyList = <P extends PlayerRecordWithNoteCopy>(props: PlayersBackupPageProps<P>) =>
   exportListTo(props, async (text) => {
     const copiedMessage = `${props.list.players.length} ${props.list.name} copied to clipboard!`;
     await copyText(text, { text: copiedMessage, color: toastPalette.green });
@@ -81,7 +81,7 @@ interface ImportOutcome {
 
 /** Imports the players of a backup. The import continues if the user leaves the page. */
 async function importBackupPlayers<P extends PlayerRecordWithNoteCopy>(
-  { list, addPlayersOrReplaceList, formatFailedCount, clearsFieldOnWrongIds = false }: Props<P>,
+  { list, addPlayersOrReplaceList, formatFailedCount, clearsFieldOnWrongIds = false }: PlayersBackupPageProps<P>,
   backup: PlayerBackup[],
   replacesAll: boolean,
 ): Promise<ImportOutcome> {
@@ -128,7 +128,7 @@ async function importBackupPlayers<P extends PlayerRecordWithNoteCopy>(
 }
 
 /** Page to export a list of players as text, and to import such a text. */
-export const PlayersBackupPage = observer(<P extends PlayerRecordWithNoteCopy>(props: Props<P>) => {
+export const PlayersBackupPage = observer(<P extends PlayerRecordWithNoteCopy>(props: PlayersBackupPageProps<P>) => {
   const { list, jsonKey } = props;
   const { runningImportProgress, name } = list;
   // Stores the text until it has been imported, because phones may unload the app in the background.

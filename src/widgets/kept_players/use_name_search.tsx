@@ -3,7 +3,7 @@ import { useEffect, useState } from "react";
 import { AppBarSearchField } from "../common/app_bar_search_field.tsx";
 import { IconButton } from "../common/icon_button.tsx";
 
-interface NameFilterState {
+interface NameFilterTextAndSetter {
   filterText: string;
   setFilterText(text: string): void;
 }
@@ -12,7 +12,7 @@ interface NameFilterState {
  * Returns the title, button and note for a name search in a list's app bar. The search stays active when its field is
  * closed; the button and the note then show that.
  */
-export function useNameSearchElements(title: string, { filterText, setFilterText }: NameFilterState) {
+export function useNameSearchElements(title: string, { filterText, setFilterText }: NameFilterTextAndSetter) {
   const [isOpen, setIsOpen] = useState(false);
   // Clears the text from an earlier visit, which no field shows any more.
   useEffect(() => setFilterText(""), [setFilterText]);

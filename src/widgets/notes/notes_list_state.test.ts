@@ -25,7 +25,7 @@ beforeEach(async () => {
 });
 afterEach(() => platform.end());
 
-const getVisibleIds = (state: NotesListState) => state.sortedNotesMatchingQuery.map(({ playerId }) => playerId);
+const getVisibleIds = (state: NotesListState) => state.sortedNotesOfMatchingPlayers.map(({ playerId }) => playerId);
 
 test("sorts notes in the stored order, reverses it on a second tap, and finds notes by name or id", async () => {
   const state = new NotesListState();

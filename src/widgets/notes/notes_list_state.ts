@@ -1,6 +1,6 @@
 import { makeAutoObservable, runInAction } from "mobx";
 import { the } from "../../config/registry.ts";
-import { getPlayerNameOrId, type PlayerNote } from "../../providers/notes/player_note.ts";
+import { getPlayerDisplayName, type PlayerNote } from "../../providers/notes/player_note.ts";
 import { prefs } from "../../services/prefs.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
@@ -29,13 +29,13 @@ export class NotesListState {
     unawaited(this._restoreSort(), "notes list");
   }
 
-  get sortedNotesMatchingQuery(): PlayerNote[] {
+  get sortedNotesOfMatchingPlayers(): PlayerNote[] {
     const searchText = this.query.toLowerCase();
     const getKey = sortValueGetters[this.sort];
     const direction = this.isAscending ? 1 : -1;
     return [...the("PlayerNotesController").notes.values()]
       .filter(
-        (note) => getPlayerNameOrId(note).toLowerCase().includes(searchText) || note.playerId.includes(searchText),
+        (note) => getPlayerDisplayName(note).toLowerCase().includes(searchText) || note.playerId.includes(searchText),
       )
       .map((note) => ({ note, key: getKey(note) }))
       .sort((one, other) => (one.key < other.key ? -direction : one.key > other.key ? direction : 0))

@@ -15,7 +15,7 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { Virtuoso } from "react-virtuoso";
 import { the } from "../../config/registry.ts";
-import { getNoteCssColors, getPlayerNameOrId, type PlayerNote } from "../../providers/notes/player_note.ts";
+import { getNoteCssColors, getPlayerDisplayName, type PlayerNote } from "../../providers/notes/player_note.ts";
 import { getGameUrl, openLink } from "../../services/open_link.ts";
 import { getTimeParts } from "../../services/time_formatter.ts";
 import { showToast } from "../../utils/toasts.ts";
@@ -40,7 +40,7 @@ const sortLabelsAndIcons: Record<NoteSortCriterion, [text: string, icon: string]
 const PlayerNotesListDialog = observer(() => {
   const { close } = usePageHandle();
   const [listState] = useState(() => new NotesListState());
-  const { sortedNotesMatchingQuery, query, sort, isAscending } = listState;
+  const { sortedNotesOfMatchingPlayers, query, sort, isAscending } = listState;
   return (
     <ListDialog title="Player Notes" onClose={() => close()} actions={<Button onClick={() => close()}>Close</Button>}>
       <SearchField placeholder="Search by name or ID..." value={query} onChange={listState.setQuery} />
@@ -66,14 +66,14 @@ const PlayerNotesListDialog = observer(() => {
         ))}
       </div>
       <div className="k-grow">
-        {sortedNotesMatchingQuery.length === 0 ? (
+        {sortedNotesOfMatchingPlayers.length === 0 ? (
           <EmptyMessage
             icon={query === "" ? mdiNoteTextOutline : mdiMagnify}
             text={query === "" ? "No notes available" : "No notes found"}
           />
         ) : (
           <Virtuoso
-            data={sortedNotesMatchingQuery}
+            data={sortedNotesOfMatchingPlayers}
             computeItemKey={(_, note) => note.playerId}
             itemContent={(_, note) => <NoteCard note={note} close={close} />}
           />
@@ -107,12 +107,12 @@ function NoteCard({ note, close }: { note: PlayerNote; close(): void }) {
   const cardActions = [{ icon: mdiDelete, label: "Delete", color: "#C62828", run: () => removeNoteWithUndo(note) }];
   return (
     <div className="n-slot">
-      <SwipeCard name={getPlayerNameOrId(note)} endActions={cardActions}>
+      <SwipeCard name={getPlayerDisplayName(note)} endActions={cardActions}>
         <section className="k-card n-card">
           <button type="button" className="k-tap" onClick={editNote}>
             <span className="k-line">
               <i className="k-dot" style={{ background: getNoteCssColors(color)?.fill ?? "#9E9E9E" }} />
-              <b className="k-cut">{getPlayerNameOrId(note)}</b>
+              <b className="k-cut">{getPlayerDisplayName(note)}</b>
               <span className="k-t12 k-quiet">[{playerId}]</span>
               <span className="k-t12 k-quiet k-end">{formatNoteDate(updatedAt)}</span>
             </span>
@@ -121,7 +121,7 @@ function NoteCard({ note, close }: { note: PlayerNote; close(): void }) {
           <p className="k-line">
             <StatsLine player={{ playerId: Number(playerId), playerName }} />
             <span className="k-line k-end" style={{ gap: 0 }}>
-              <CardMenuForMouse name={getPlayerNameOrId(note)} actions={cardActions} />
+              <CardMenuForMouse name={getPlayerDisplayName(note)} actions={cardActions} />
               <IconButton icon={mdiAccountArrowRight} label="Open profile" onTap={openProfile} />
             </span>
           </p>

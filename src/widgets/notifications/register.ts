@@ -2,7 +2,7 @@ import type { Feature } from "../../config/features.ts";
 import { the } from "../../config/registry.ts";
 import type { DeviceNotifications } from "../../platform/device_notifications.ts";
 import { NotificationTray } from "../../providers/notifications/notification_tray.ts";
-import { startSendingQueuedReminderChanges } from "../../providers/notifications/reminder_queue.ts";
+import { sendQueuedRemindersOnConnect } from "../../providers/notifications/reminder_queue.ts";
 import { RingingAlarms } from "../../providers/notifications/ringing_alarms.ts";
 import { MissedStockAlertsController } from "../../providers/notifications/stock_alerts.ts";
 import type { AlarmPermissionDialogSettings } from "../../services/exact_alarms.ts";
@@ -36,13 +36,13 @@ export const notificationsFeature: Feature = {
     RingingDialog: () => import("./ringing_dialog.tsx"),
     MissedStockAlertsDialog: () => import("./stock_alerts_dialog.tsx"),
   },
-  providerFactories: {
+  lazyProviderFactories: {
     NotificationTray: () => new NotificationTray(),
     RingingAlarms: () => new RingingAlarms(),
     MissedStockAlertsController: () => new MissedStockAlertsController(),
   },
   onStarted() {
-    startSendingQueuedReminderChanges();
+    sendQueuedRemindersOnConnect();
     return showMissedStockAlertsAndDismissSeenNotifications();
   },
   onResumed: showMissedStockAlertsAndDismissSeenNotifications,

@@ -1,6 +1,6 @@
 import { mdiExitRun, mdiExitToApp, mdiHandcuffs, mdiHospital } from "@mdi/js";
 import type { ReactNode } from "react";
-import { playerReleaseLatenessSeconds } from "../../providers/war/release_reminders.ts";
+import { actualReleaseDelaySeconds } from "../../providers/war/release_reminders.ts";
 import { padToTwoDigits } from "../../utils/numbers.ts";
 import { FillBar } from "../common/fill_bar.tsx";
 import { Icon } from "../common/icon.tsx";
@@ -21,7 +21,7 @@ interface Props {
 
 /** Returns the time until the release as "2h 05m", "01m 01s" or "59 sec", or an empty string after it. */
 function formatTimeUntilRelease(seconds: number): string {
-  if (seconds <= -playerReleaseLatenessSeconds) return "";
+  if (seconds <= -actualReleaseDelaySeconds) return "";
   const secondsLeft = Math.max(1, seconds);
   if (secondsLeft < 60) return `${padToTwoDigits(secondsLeft)} sec`;
   const minutes = padToTwoDigits((secondsLeft / 60) % 60);

@@ -239,7 +239,7 @@ export function LastActionAgeAndStatus({ lastAction, isBrief, textBeforeAge }: L
 const minStaleMinutes = 120;
 
 /** Returns e.g. "now", "5 minutes ago" or "2 hours ago". */
-function formatMinutesAgo(minutes: number): string {
+function formatMinutesAsTimeAgo(minutes: number): string {
   if (minutes < 1) return "now";
   if (minutes < 60) return `${formatCountWithUnit(minutes, "minute")} ago`;
   const hours = Math.floor(minutes / 60);
@@ -251,7 +251,7 @@ const useMinutesSince = (at: Date) => useClockValue((now) => Math.floor((now - a
 /** Shows the age of a card's data in grey, for lists in which old data is normal. */
 export const GreyDataAge = ({ at }: { at: Date }) => (
   <span className="pc-small k-quiet" title="When this was read">
-    {formatMinutesAgo(useMinutesSince(at))}
+    {formatMinutesAsTimeAgo(useMinutesSince(at))}
   </span>
 );
 
@@ -259,7 +259,7 @@ export const GreyDataAge = ({ at }: { at: Date }) => (
 export function DataAge({ at, isBrief }: { at: Date; isBrief?: boolean }) {
   const minutes = useMinutesSince(at);
   const isStale = minutes > minStaleMinutes;
-  const age = isBrief ? shortenTimeAgo(formatMinutesAgo(minutes)) : formatMinutesAgo(minutes);
+  const age = isBrief ? shortenTimeAgo(formatMinutesAsTimeAgo(minutes)) : formatMinutesAsTimeAgo(minutes);
   return (
     <span className={`pc-small ${isStale ? "k-orange" : "k-quiet"}`} title="When this was read">
       <Icon path={mdiRefresh} accessibleName="Updated" />

@@ -5,7 +5,7 @@ import { recordToasts, stubSessionStorage } from "../../utils/testing.ts";
 import { isReplacementFor } from "../../utils/toasts.ts";
 import {
   addIdAndGetToast,
-  addPendingIdsAfterReload,
+  addPendingIdsAfterAppReload,
   cancelFriendsImport,
   discardPendingIds,
 } from "./add_id_to_list.ts";
@@ -41,10 +41,10 @@ test.each([
 ] as const)("adds an id to %s once after a reload, if it was still pending", async (list, id, getEntries) => {
   await addWithoutResponse(list, id);
   expect(getEntries()).toEqual([]);
-  await addPendingIdsAfterReload();
+  await addPendingIdsAfterAppReload();
   await vi.waitFor(() => expect(getEntries()).toHaveLength(1));
   expect(toasts).toEqual([expect.stringMatching(/^Added /)]);
-  await addPendingIdsAfterReload();
+  await addPendingIdsAfterAppReload();
   expect(toasts).toHaveLength(1);
 });
 
@@ -69,7 +69,7 @@ test("doesn't add ids after a reload if they were cancelled or the user has sign
   abortController.abort();
   await addWithoutResponse("targets", "2431676");
   discardPendingIds();
-  await addPendingIdsAfterReload();
+  await addPendingIdsAfterAppReload();
   expect([the("TargetsProvider").targets, toasts]).toEqual([[], []]);
 });
 
@@ -77,7 +77,7 @@ test("adds a player to all lists after a reload, if the ids were still pending",
   const getLists = () => getMembershipAndActionsPerList({ playerId: 2431676, playerName: "Otter", factionId: 9533 });
   for (const list of getLists()) await callWithoutResponse(list.addPlayerAndGetToast);
   expect(getLists().map(({ isListed }) => isListed)).toEqual([false, false, false, false]);
-  await addPendingIdsAfterReload();
+  await addPendingIdsAfterAppReload();
   await vi.waitFor(() => expect(getLists().map(({ isListed }) => isListed)).toEqual([true, true, true, true]));
 });
 
@@ -85,9 +85,9 @@ test("imports a faction into the friends after a reload, unless the import was c
   const friends = the("FriendsProvider");
   await addWithoutResponse("friendsByFaction", "9533");
   cancelFriendsImport();
-  await addPendingIdsAfterReload();
+  await addPendingIdsAfterAppReload();
   expect([friends.friendList.players, toasts]).toEqual([[], []]);
   await addWithoutResponse("friendsByFaction", "27010");
-  await addPendingIdsAfterReload();
+  await addPendingIdsAfterAppReload();
   expect([friends.friendList.players.length, toasts]).toEqual([4, [expect.stringMatching(/^Imported 4 members/)]]);
 });

@@ -45,8 +45,8 @@ const addFunctionByList = {
   warByPlayer: addFactionOfPlayerToWarAndGetToast,
   allies: (id: string, cancelSignal?: AbortSignal) => addFriendlyFaction(Number(id), false, cancelSignal),
   alliesByPlayer: (id: string, cancelSignal?: AbortSignal) => addFriendlyFaction(Number(id), true, cancelSignal),
-  // Import a whole faction, which may take minutes. Both functions come last, so that `addPendingIdsAfterReload` adds
-  // everything else first.
+  // Import a whole faction, which may take minutes. Both functions come last, so that `addPendingIdsAfterAppReload`
+  // adds everything else first.
   friendsByFaction: (id: string) => addFactionMembersToFriends(false, id),
   friendsByMember: (id: string) => addFactionMembersToFriends(true, id),
 };
@@ -84,7 +84,7 @@ export function discardPendingIds() {
 }
 
 /** Adds the ids that were still pending when the app reloaded. */
-export async function addPendingIdsAfterReload() {
+export async function addPendingIdsAfterAppReload() {
   for (const list of Object.keys(addFunctionByList) as AddFunctionKey[])
     for (const id of getPendingIdStore(list).getAll()) showToast(await addIdAndGetToast(list, id));
 }

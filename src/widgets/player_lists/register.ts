@@ -1,6 +1,6 @@
 import type { Feature } from "../../config/features.ts";
 import { find } from "../../config/registry.ts";
-import { addPendingIdsAfterReload, discardPendingIds } from "./add_id_to_list.ts";
+import { addPendingIdsAfterAppReload, discardPendingIds } from "./add_id_to_list.ts";
 import type { PlayerReference } from "./list_memberships.ts";
 
 declare module "../../config/pages.ts" {
@@ -22,6 +22,6 @@ export const playerListsFeature: Feature = {
       return import("./profile_check_add_dialog.tsx");
     },
   },
-  onStarted: addPendingIdsAfterReload,
+  onStarted: addPendingIdsAfterAppReload,
   onSignInOrOut: discardPendingIds,
 };

@@ -35,7 +35,7 @@ import { Icon } from "../common/icon.tsx";
 import { IconWithLevelTicks } from "./icon_with_level.tsx";
 
 /**
- * Status icons that don't belong to `statusIconsWithLevels`. They are coloured only if something waits for the user or
+ * Status icons that don't belong to `statusIconLevelSeries`. They are coloured only if something waits for the user or
  * has gone wrong.
  */
 const statusIconsWithoutLevels: Partial<Record<IconKey, [path: string, tone?: ThemeColorName]>> = {
@@ -68,7 +68,7 @@ const statusIconsWithoutLevels: Partial<Record<IconKey, [path: string, tone?: Th
 };
 
 /** Series of five icons for growing amounts of the same thing. `first` is the number of the series' first icon. */
-const statusIconsWithLevels: [first: number, path: string][] = [
+const statusIconLevelSeries: [first: number, path: string][] = [
   [39, mdiFlash],
   [44, mdiMedicalBag],
   [49, mdiPill],
@@ -81,7 +81,7 @@ export function StatusIcon({ id }: { id: IconKey }) {
   const singleIcon = statusIconsWithoutLevels[id];
   if (singleIcon) return <Icon path={singleIcon[0]} className={singleIcon[1] && `k-${singleIcon[1]}`} />;
   const iconNumber = Number(id.slice(4));
-  const iconSeries = statusIconsWithLevels.find(([first]) => iconNumber >= first && iconNumber < first + 5);
+  const iconSeries = statusIconLevelSeries.find(([first]) => iconNumber >= first && iconNumber < first + 5);
   return iconSeries ? (
     <IconWithLevelTicks path={iconSeries[1]} level={iconNumber - iconSeries[0] + 1} />
   ) : (

@@ -9,6 +9,6 @@ declare module "../../config/registry.ts" {
 
 /** Information about other players, shown above their web pages in the in-app browser. */
 export const profileCheckFeature: Feature = {
-  providerFactories: { ProfileCache: () => new ProfileCache() },
+  lazyProviderFactories: { ProfileCache: () => new ProfileCache() },
   webPageTools: ["profileInfo"],
 };

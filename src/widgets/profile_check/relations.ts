@@ -17,7 +17,7 @@ const spouseTextsByGender: Record<string, readonly [word: string, warningSuffix:
   Female: ["wife", " at her"],
 };
 
-function getSameOrAlliedFactionRelation(profile: OtherProfileKuvo): Relation[] {
+function createFactionRelationTexts(profile: OtherProfileKuvo): Relation[] {
   const { factionId, factionName, factionPosition } = profile;
   const iconAndTone = { icon: mdiAccountGroup, tone: "green" } as const;
   if (OtherProfileKuvo.isInMyFaction(profile, the("UserController").factionId)) {
@@ -52,7 +52,7 @@ export function getRelationsAndBounty(profile: OtherProfileKuvo): Relation[] {
     relations.push({ icon: mdiAccountMultiple, tone: "green", text, attackWarning: caution });
   }
   if (isUser) relations.push({ icon: mdiHeart, tone: "green", text: "This is you, you're beautiful!" });
-  else relations.push(...getSameOrAlliedFactionRelation(profile));
+  else relations.push(...createFactionRelationTexts(profile));
   if (!isUser && profile.companyId !== null && profile.companyId === companyId) {
     const attackWarning = "CAUTION: this is a work colleague!";
     relations.push({ icon: mdiBriefcase, tone: "brown", text: "This is a work colleague!", attackWarning });

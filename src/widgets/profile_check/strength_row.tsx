@@ -11,7 +11,7 @@ import { LastActionAgeAndStatus } from "../player_card/player_card_elements.tsx"
 import { ProfileCheckAddButton } from "../player_lists/profile_check_add_button.tsx";
 import { SpiesSourceIcon } from "../spies/spies_source.tsx";
 import { OverallStrengthText, StatsButton } from "../stats/stats_line.tsx";
-import { TrainingComparisonAbbreviations } from "../stats/training_comparison_line.tsx";
+import { AbbreviatedTrainingComparison } from "../stats/training_comparison_line.tsx";
 
 /** Player ids of the game's non-player characters. */
 const npcIds = [4, 10, 15, 17, 19, 20];
@@ -28,7 +28,7 @@ export const StrengthAndOnlineStatusRow = observer(
         <span className="ck-strength">
           {isNpc ? "NPC!" : spy ? <SpiedStatsText spy={spy} /> : <OverallStrengthText strength={strength} />}
           {!isNpc && !spy && summary.trainingComparison && (
-            <TrainingComparisonAbbreviations training={summary.trainingComparison} />
+            <AbbreviatedTrainingComparison training={summary.trainingComparison} />
           )}
         </span>
         {!isNpc && (

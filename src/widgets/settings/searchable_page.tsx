@@ -25,14 +25,14 @@ const initialSectionCount = 1;
 /** A settings page with a search through labels and help texts. */
 export const SearchablePage = observer(
   ({ title, sectionFactories, header, alwaysVisibleContent, appBarButtons }: Props) => {
-    const [computedSections] = useState(() => sectionFactories.map((createSection) => computed(createSection)));
+    const [mobxComputedSections] = useState(() => sectionFactories.map((createSection) => computed(createSection)));
     const [renderedCount, setRenderedCount] = useState(initialSectionCount);
     /** Null while the search field is closed. */
     const [query, setQuery] = useState<string | null>(null);
     const searchButtonRef = useRef<HTMLButtonElement>(null);
     useEffect(() => {
-      if (renderedCount < computedSections.length) startTransition(() => setRenderedCount(renderedCount + 1));
-    }, [renderedCount, computedSections]);
+      if (renderedCount < mobxComputedSections.length) startTransition(() => setRenderedCount(renderedCount + 1));
+    }, [renderedCount, mobxComputedSections]);
 
     const searchField = query !== null && (
       <PageSearchField
@@ -45,7 +45,7 @@ export const SearchablePage = observer(
       <PageFrame
         title={title}
         customBarContent={searchField || undefined}
-        onBackInsteadOfClose={query === null ? undefined : () => setQuery(null)}
+        onBackInsteadOfClosing={query === null ? undefined : () => setQuery(null)}
         appBarButtons={
           <>
             {appBarButtons}
@@ -62,7 +62,10 @@ export const SearchablePage = observer(
         <div className="k-form">
           {query === null && header}
           {alwaysVisibleContent}
-          <SectionsFilteredByQuery computedSections={computedSections.slice(0, renderedCount)} query={query ?? ""} />
+          <SectionsFilteredByQuery
+            mobxComputedSections={mobxComputedSections.slice(0, renderedCount)}
+            query={query ?? ""}
+          />
         </div>
       </PageFrame>
     );

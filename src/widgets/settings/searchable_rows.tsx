@@ -40,7 +40,7 @@ function getRowVisibilities({ rows, title }: SearchableSection, query: string): 
 
 interface Props {
   /** Computed values, which create a section again only when its data has changed. */
-  computedSections: readonly { get(): SearchableSection | null }[];
+  mobxComputedSections: readonly { get(): SearchableSection | null }[];
   query: string;
 }
 
@@ -48,9 +48,9 @@ interface Props {
  * Shows the sections with lines between them. Rows that don't match the search are only hidden, because slow phones
  * can't render them again before the next key press.
  */
-export const SectionsFilteredByQuery = observer(({ computedSections, query }: Props) => {
+export const SectionsFilteredByQuery = observer(({ mobxComputedSections, query }: Props) => {
   let visibleSectionCount = 0;
-  const sectionViews = computedSections.map((computedSection) => {
+  const sectionViews = mobxComputedSections.map((computedSection) => {
     const section = computedSection.get();
     if (!section) return null;
     const areRowsVisible = getRowVisibilities(section, query);

@@ -6,8 +6,8 @@ import type { EditableShortcutFields } from "../../models/shortcuts/shortcut.ts"
 import { readClipboardOrShowToast } from "../../services/read_clipboard.ts";
 import {
   completeTypedAddress,
-  getInvalidAddressError,
-  toSecureAddressUnlessLocal,
+  getAddressFormatError,
+  toHttpsUnlessConfiguredAsHttp,
 } from "../../services/secure_address.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../common/icon_button.tsx";
@@ -27,9 +27,9 @@ const getNameErrorOrEmpty = (name: string): string => (isBlank(name) ? "Cannot b
 function getUrlErrorOrEmpty(url: string): string {
   const text = url.trim().toLowerCase();
   const isPlainHttp = text.includes("http://") && !text.includes("https://");
-  return isPlainHttp && toSecureAddressUnlessLocal(text) !== text
+  return isPlainHttp && toHttpsUnlessConfiguredAsHttp(text) !== text
     ? "Invalid, HTTPS needed!"
-    : getInvalidAddressError(url);
+    : getAddressFormatError(url);
 }
 
 interface Props {

@@ -10,10 +10,10 @@ import { SwitchRow } from "../common/form.tsx";
 import { ShortcutIcon } from "./shortcut_icon.tsx";
 
 /** Colour that the icon gets when the user switches "Icon color overlay" on. */
-const colorWhenOverlayEnabled = 0xff212121;
+const initialIconOverlayColor = 0xff212121;
 
 const colorOptions: readonly (readonly [color: number, name: string])[] = [
-  [colorWhenOverlayEnabled, "Black"],
+  [initialIconOverlayColor, "Black"],
   [0xfff5f5f5, "White"],
   [0xffff8f00, "Amber"],
   [0xff757575, "Grey"],
@@ -85,19 +85,24 @@ export function ShortcutIconPicker({
           <SwitchRow
             label="Icon color overlay:"
             value={iconColor !== null}
-            onChange={(on) => onIconColorChange(on ? colorWhenOverlayEnabled : null)}
+            onChange={(on) => onIconColorChange(on ? initialIconOverlayColor : null)}
           />
           {iconColor !== null && (
-            <ColorPalette label="Icon color" selectedColor={iconColor} onChange={onIconColorChange} />
+            <ShortcutColorPalette label="Icon color" selectedColor={iconColor} onChange={onIconColorChange} />
           )}
         </>
       )}
-      <ColorPalette label="Border color:" isLabelVisible selectedColor={borderColor} onChange={onBorderColorChange} />
+      <ShortcutColorPalette
+        label="Border color:"
+        isLabelVisible
+        selectedColor={borderColor}
+        onChange={onBorderColorChange}
+      />
     </>
   );
 }
 
-interface ColorPaletteProps {
+interface ShortcutColorPaletteProps {
   label: string;
   /** Whether the label is visible above the colours. Otherwise only screen readers read it. */
   isLabelVisible?: boolean;
@@ -105,7 +110,7 @@ interface ColorPaletteProps {
   onChange(color: number): void;
 }
 
-function ColorPalette({ label, isLabelVisible, selectedColor, onChange }: ColorPaletteProps) {
+function ShortcutColorPalette({ label, isLabelVisible, selectedColor, onChange }: ShortcutColorPaletteProps) {
   const id = useId();
   return (
     <>

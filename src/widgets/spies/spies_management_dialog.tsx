@@ -62,14 +62,14 @@ const SpiesManagementDialog = observer(() => {
           <p className="k-quiet">(time limit is 2 minutes)</p>
         </div>
       ) : (
-        <SpySourceAndSpyList />
+        <SpySourceAndListView />
       )}
     </ListDialog>
   );
 });
 export default SpiesManagementDialog;
 
-const SpySourceAndSpyList = observer(() => {
+const SpySourceAndListView = observer(() => {
   const settings = the("SettingsProvider");
   const { isSourceAddressConfigured, spyListFromChosenSource } = the("SpiesController");
   const [search] = useState(() => new SpiesSearch());

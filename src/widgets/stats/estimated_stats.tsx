@@ -4,7 +4,7 @@ import { the } from "../../config/registry.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import type { CountComparison, ProfileSummary, TrainingComparison } from "../../providers/strength/training.ts";
 import { ErrorMessage, LoadingMessage } from "../common/status_messages.tsx";
-import { sportsLabProbabilityByTone } from "./training_comparison_line.tsx";
+import { sportsLabTrainingProbabilityByTone } from "./training_comparison_line.tsx";
 import { useResponseAndRetry } from "./use_request.ts";
 
 interface Props {
@@ -72,8 +72,8 @@ function TrainingComparisonRows({ training }: { training: TrainingComparison }) 
     refills,
     statEnhancers,
     energyDrinks,
-    awardCount,
-    sportsLabProbabilityTone: sslTone,
+    totalAwardCount,
+    sportsLabTrainingProbabilityTone: sslTone,
     otherPlayerDrugCounts,
   } = training;
   return (
@@ -82,10 +82,12 @@ function TrainingComparisonRows({ training }: { training: TrainingComparison }) 
       <TrainingComparisonRow label="(E) Refills" count={refills} />
       <TrainingComparisonRow label="Enhancer(s)" count={statEnhancers} />
       <TrainingComparisonRow label="Cans" count={energyDrinks} />
-      {awardCount && <TrainingComparisonRow label="Awards" count={awardCount} />}
+      {totalAwardCount && <TrainingComparisonRow label="Awards" count={totalAwardCount} />}
       <div className="st-row">
         <span>&gt; SSL probability:</span>
-        <span className={sslTone ? `k-${sslTone}` : ""}>{sslTone ? sportsLabProbabilityByTone[sslTone] : "none"}</span>
+        <span className={sslTone ? `k-${sslTone}` : ""}>
+          {sslTone ? sportsLabTrainingProbabilityByTone[sslTone] : "none"}
+        </span>
         <p className="k-t12 k-quiet">
           [Sports Science Lab Gym]
           <br />

@@ -9,7 +9,7 @@ import { formatCountWithUnit } from "../../utils/numbers.ts";
 import { showToast } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../common/icon_button.tsx";
-import { TrainingComparisonAbbreviations } from "./training_comparison_line.tsx";
+import { AbbreviatedTrainingComparison } from "./training_comparison_line.tsx";
 
 const strengthSourceLabels: Record<PlayerStrength["source"], string> = {
   spy: "",
@@ -34,7 +34,7 @@ export const StatsLine = observer(({ player, profileSummary }: Props) => {
     <span className="st-line k-t12">
       <OverallStrengthText strength={strength} />
       {source !== "spy" && profileSummary?.trainingComparison && (
-        <TrainingComparisonAbbreviations training={profileSummary.trainingComparison} isShort />
+        <AbbreviatedTrainingComparison training={profileSummary.trainingComparison} isShort />
       )}
       <StatsButton playerId={playerId} playerName={playerName ?? ""} profileSummary={profileSummary} tone={tone} />
     </span>

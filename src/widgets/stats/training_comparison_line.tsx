@@ -7,11 +7,11 @@ const trainingAidCountLabels = [
   ["refills", "RFL", "R", "Refills"],
   ["statEnhancers", "ENH", "E", "Enhancers"],
   ["energyDrinks", "CAN", "C", "Cans"],
-  ["awardCount", "AWD", "A", "Awards"],
+  ["totalAwardCount", "AWD", "A", "Awards"],
 ] as const;
 
 /** How likely a player is to train in the Sports Science Lab (SSL), by colour. */
-export const sportsLabProbabilityByTone = { green: "low", orange: "med", red: "high" } as const;
+export const sportsLabTrainingProbabilityByTone = { green: "low", orange: "med", red: "high" } as const;
 
 const describeDifference = ({ difference }: CountComparison) =>
   difference === 0 ? "as many as you" : `${Math.abs(difference)} ${difference > 0 ? "more" : "less"} than you`;
@@ -20,20 +20,20 @@ const describeDifference = ({ difference }: CountComparison) =>
  * Compares a player's training with the user's in a row of coloured abbreviations: "XAN RFL ENH CAN AWD [SSL]", or "X R
  * E C [SSL]" in the short form.
  */
-export function TrainingComparisonAbbreviations({
+export function AbbreviatedTrainingComparison({
   training,
   isShort = false,
 }: {
   training: TrainingComparison;
   isShort?: boolean;
 }) {
-  const { sportsLabProbabilityTone: sslTone } = training;
+  const { sportsLabTrainingProbabilityTone: sslTone } = training;
   return (
     <span className="st-marks">
       <span className="st-uses">
         {trainingAidCountLabels.map(([count, long, letter, name]) => {
           const compared = training[count];
-          if (!compared || (isShort && count === "awardCount")) return null;
+          if (!compared || (isShort && count === "totalAwardCount")) return null;
           const explanation = `${name}: ${describeDifference(compared)}`;
           return (
             <TrainingAbbreviation
@@ -49,7 +49,7 @@ export function TrainingComparisonAbbreviations({
         <TrainingAbbreviation
           text="[SSL]"
           tone={sslTone}
-          explanation={`SSL probability: ${sportsLabProbabilityByTone[sslTone]}`}
+          explanation={`SSL probability: ${sportsLabTrainingProbabilityByTone[sslTone]}`}
         />
       )}
     </span>

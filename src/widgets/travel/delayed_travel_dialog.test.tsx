@@ -4,9 +4,9 @@ import { the } from "../../config/registry.ts";
 import { Item } from "../../models/items/items_model.ts";
 import { createFormatterForSingleTime } from "../../providers/create_formatter_for_time.ts";
 import {
+  decodeDepartureReminderId,
   getDepartureReminderId,
   getPossibleDelayMinutes,
-  parseReminderCountryAndItem,
 } from "../../services/travel/delayed_departures.ts";
 import { createTestApp, registerMock, type TestApp } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
@@ -59,7 +59,7 @@ test("creates a different reminder id for each country and item, from which both
     { country: "ARGENTINA", itemId: 1012 },
   ] as const;
   expect(departures.map(getDepartureReminderId)).toEqual([211112, 2111012, 21101012]);
-  expect(departures.map((call) => parseReminderCountryAndItem(getDepartureReminderId(call)))).toEqual([
+  expect(departures.map((call) => decodeDepartureReminderId(getDepartureReminderId(call)))).toEqual([
     { countryName: "Canada", itemId: "12" },
     { countryName: "UK", itemId: "12" },
     { countryName: "Argentina", itemId: "1012" },

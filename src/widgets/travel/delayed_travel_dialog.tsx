@@ -4,7 +4,7 @@ import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
 import { createFormatterForSingleTime } from "../../providers/create_formatter_for_time.ts";
-import { type NotificationType, notificationTypeChoices } from "../../services/exact_alarms.ts";
+import { allNotificationTypes, type NotificationType } from "../../services/exact_alarms.ts";
 import {
   type DelayedDeparture,
   getDepartureReminderId,
@@ -46,19 +46,19 @@ const DelayedTravelDialog = observer((departure: DelayedDeparture) => {
   const delayMinutes = delays.includes(wantedDelayMinutes) ? wantedDelayMinutes : delays[0]!;
   useEffect(() => {
     unawaited(reminders.loadReminders(), "planned departures");
-    return () => unawaited(departureReminders.forgetDialogDeparture(reminderId), "departure plan");
+    return () => unawaited(departureReminders.clearDepartureChosenInDialog(reminderId), "departure plan");
   }, [departureReminders, reminders, reminderId]);
   const formatTime = (at: number) => createFormatterForSingleTime(at).formatHour;
 
   const toggleReminder = async (kind: NotificationType) => {
-    departureReminders.rememberDialogDeparture(departure, delayMinutes);
+    departureReminders.setDepartureChosenInDialog(departure, delayMinutes);
     const wasSet = reminders.isReminderSet(reminderId, kind);
     await reminders.toggleReminder(reminderId, kind);
     if (kind === "notification" && !wasSet && reminders.isReminderSet(reminderId, kind)) close();
   };
   const changeDelay = (minutes: number) => {
     setSelectedDelayMinutes(minutes);
-    departureReminders.rememberDialogDeparture(departure, minutes);
+    departureReminders.setDepartureChosenInDialog(departure, minutes);
     unawaited(reminders.rescheduleReminder(reminderId), "departures");
   };
   return (
@@ -77,7 +77,7 @@ const DelayedTravelDialog = observer((departure: DelayedDeparture) => {
         help="Be aware that the restock time calculation might not be exact. You can shift your notification earlier or later here"
       />
       <div className="k-line" style={{ justifyContent: "center", marginTop: 16 }}>
-        {notificationTypeChoices.map((kind) => (
+        {allNotificationTypes.map((kind) => (
           <ReminderToggle
             key={kind}
             kind={kind}

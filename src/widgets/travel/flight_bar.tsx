@@ -16,11 +16,11 @@ import { Icon } from "../common/icon.tsx";
 import { useClockValue } from "../common/use_clock_value.ts";
 import "./flight_bar.css";
 
-interface Props extends Pick<ComponentProps<typeof GameLinkButton>, "openLink"> {
+interface FlightBarProps extends Pick<ComponentProps<typeof GameLinkButton>, "openLink"> {
   flight: LatestFlight;
 }
 
-const FlightProgress = observer(({ flight }: Pick<Props, "flight">) => {
+const FlightProgress = observer(({ flight }: Pick<FlightBarProps, "flight">) => {
   const timeLeftText = useClockValue((now) => formatHoursAndMinutes(getLandingMs(flight) - now));
   const progress = useClockValue((now) => Math.round(getFlightProgress(flight, now) * 1000) / 1000);
   return (
@@ -45,7 +45,7 @@ const FlightProgress = observer(({ flight }: Pick<Props, "flight">) => {
 const getClassName = ({ destination }: LatestFlight) => `fl-bar ${destination === homeCity ? "home" : ""}`;
 
 /** Shows the progress of a flight and the time left. The home city is at the left end. A tap opens the game. */
-export const FlightBarWithGameLink = observer(({ flight, openLink }: Props) => {
+export const FlightBarWithGameLink = observer(({ flight, openLink }: FlightBarProps) => {
   const timeLeftText = useClockValue((now) => formatHoursAndMinutes(getLandingMs(flight) - now));
   return (
     <GameLinkButton
@@ -60,7 +60,7 @@ export const FlightBarWithGameLink = observer(({ flight, openLink }: Props) => {
 });
 
 /** The progress of a flight without a button of its own, for use inside another button. */
-export const FlightBarWithoutLink = ({ flight }: Pick<Props, "flight">) => (
+export const FlightBarWithoutLink = ({ flight }: Pick<FlightBarProps, "flight">) => (
   <span className={getClassName(flight)}>
     <FlightProgress flight={flight} />
   </span>

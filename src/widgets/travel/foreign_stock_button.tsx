@@ -11,7 +11,7 @@ type LaunchBrowser = (link: TappedLink) => void;
  * Opens the page with foreign stocks. If the user leaves it by tapping a country's flag, and can fly by then, opens the
  * game's travel agency and returns true.
  */
-export async function openStocksThenTravelAgencyOnFlagTap(
+export async function openStocksAndMaybeTravelAgency(
   launchBrowser: LaunchBrowser,
   canFly = () => true,
 ): Promise<boolean> {
@@ -30,7 +30,7 @@ interface Props {
 export function ForeignStockButton({ launchBrowser, updateCallback }: Props) {
   if (!hasPage("ForeignStockPage")) return null;
   const openStocks = async () => {
-    if (await openStocksThenTravelAgencyOnFlagTap(launchBrowser)) await updateCallback();
+    if (await openStocksAndMaybeTravelAgency(launchBrowser)) await updateCallback();
   };
   return (
     <button

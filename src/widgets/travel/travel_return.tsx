@@ -3,19 +3,19 @@ import { the } from "../../config/registry.ts";
 import { CountryHelper } from "../../models/travel/country_name.ts";
 import { createFormatterForSingleTime } from "../../providers/create_formatter_for_time.ts";
 import { homeCity } from "../../services/player_location.ts";
-import { getEarliestPossibleTripTimes, getLandingMs, type LatestFlight } from "../../services/travel/flights.ts";
+import { getEarliestArrivalAndReturn, getLandingMs, type LatestFlight } from "../../services/travel/flights.ts";
 import { useClockValue } from "../common/use_clock_value.ts";
 
-interface Props {
+interface FlightProps {
   flight: LatestFlight;
 }
 
 /** Shows when the user could be home at the earliest, from where they are or from where they are flying to. */
-export const TravelReturnWidget = observer(({ flight }: Props) => {
+export const TravelReturnWidget = observer(({ flight }: FlightProps) => {
   const { travelTicket } = the("SettingsProvider");
   const country = CountryHelper.fromName(flight.destination);
   const returnTimeText = useClockValue((now) => {
-    const { backHomeAt } = getEarliestPossibleTripTimes(country, flight, travelTicket, now);
+    const { backHomeAt } = getEarliestArrivalAndReturn(country, flight, travelTicket, now);
     return createFormatterForSingleTime(backHomeAt).formatHour;
   });
   return <EarliestReturnTime flight={flight} text={returnTimeText} />;
@@ -25,7 +25,7 @@ export const TravelReturnWidget = observer(({ flight }: Props) => {
  * Shows when the user could be home at the earliest after a running flight. Assumes that the way back takes as long as
  * this flight, whatever ticket is set in the settings.
  */
-export const EarliestReturnAfterFlight = observer(({ flight }: Props) => {
+export const EarliestReturnAfterFlight = observer(({ flight }: FlightProps) => {
   const landingAt = getLandingMs(flight);
   const flightDurationMs = landingAt - (flight.departed ?? 0) * 1000;
   return (
@@ -33,5 +33,5 @@ export const EarliestReturnAfterFlight = observer(({ flight }: Props) => {
   );
 });
 
-const EarliestReturnTime = ({ flight, text }: Props & { text: string }) =>
+const EarliestReturnTime = ({ flight, text }: FlightProps & { text: string }) =>
   flight.destination === homeCity ? null : <p className="k-quiet k-t12">(earliest return ~{text})</p>;

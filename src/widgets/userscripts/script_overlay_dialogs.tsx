@@ -8,12 +8,12 @@ import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { noAutoCorrectProps } from "../common/no_auto_correct.ts";
 import type { UserScriptsAddDialogState } from "./user_scripts_add_dialog_state.ts";
 
-interface ScriptEditorOverlayProps {
+interface DialogAboveScriptEditorProps {
   state: UserScriptsAddDialogState;
 }
 
 /** Renders the smaller dialog that is open above the script dialog, if any: a question or an explanation. */
-export const ScriptEditorOverlayDialog = observer(({ state }: ScriptEditorOverlayProps) => {
+export const DialogAboveScriptEditor = observer(({ state }: DialogAboveScriptEditorProps) => {
   const { overlayDialog, setOverlayDialog } = state;
   const closeOverlay = () => setOverlayDialog(null);
   switch (overlayDialog?.is) {
@@ -63,7 +63,7 @@ export const ScriptEditorOverlayDialog = observer(({ state }: ScriptEditorOverla
   return null;
 });
 
-const CustomApiKeyDialog = observer(({ state }: ScriptEditorOverlayProps) => {
+const CustomApiKeyDialog = observer(({ state }: DialogAboveScriptEditorProps) => {
   const [key, setKey] = useState(state.customApiKey);
   const [isWarningRead, setIsWarningRead] = useState(state.script === undefined);
   const hasPlainTexts = the("ThemeProvider").accesibilityNoTextColors;

@@ -18,7 +18,7 @@ import { createEnterHandler } from "../common/on_enter.ts";
 import { usePageHandle } from "../common/page_handle.ts";
 import { CardErrorMessage, LoadingMessage } from "../common/status_messages.tsx";
 import { CodeEditor } from "./code_editor.tsx";
-import { ScriptEditorOverlayDialog } from "./script_overlay_dialogs.tsx";
+import { DialogAboveScriptEditor } from "./script_overlay_dialogs.tsx";
 import { UserScriptsAddDialogState } from "./user_scripts_add_dialog_state.ts";
 
 /** Dialog to add a userscript, as text or from a URL, or to edit one. */
@@ -45,18 +45,18 @@ const UserScriptsAddDialog = observer(({ script, url }: Pages["UserScriptsAddDia
     >
       <ScriptTextForm state={state} />
       {state.selectedTab === "remote" && <ScriptUrlForm state={state} />}
-      <ScriptEditorOverlayDialog state={state} />
+      <DialogAboveScriptEditor state={state} />
     </Dialog>
   );
 });
 export default UserScriptsAddDialog;
 
-interface Props {
+interface DialogStateProps {
   state: UserScriptsAddDialogState;
 }
 
 /** Form for the script's text. Stays mounted while the other side is shown, to keep the editor's undo history. */
-const ScriptTextForm = observer(({ state }: Props) => (
+const ScriptTextForm = observer(({ state }: DialogStateProps) => (
   <div className="u-add" hidden={state.selectedTab !== "manual"}>
     <h2 className="k-line u-title u-option">
       <Icon path={mdiCodeTags} />
@@ -111,7 +111,7 @@ const ScriptTextForm = observer(({ state }: Props) => (
   </div>
 ));
 
-const ScriptUrlForm = observer(({ state }: Props) => (
+const ScriptUrlForm = observer(({ state }: DialogStateProps) => (
   <div className="u-add">
     <h2 className="k-line u-title">
       <IconButton icon={mdiArrowLeft} label="Back to the script" onTap={() => state.selectTab("manual")} />
@@ -157,7 +157,7 @@ const ScriptUrlForm = observer(({ state }: Props) => (
   </div>
 ));
 
-const FetchedScriptSourceView = observer(({ state: { isFetching, fetchedScript } }: Props) => {
+const FetchedScriptSourceView = observer(({ state: { isFetching, fetchedScript } }: DialogStateProps) => {
   if (isFetching) {
     return (
       <div className="u-blank">
@@ -173,7 +173,7 @@ const FetchedScriptSourceView = observer(({ state: { isFetching, fetchedScript }
 });
 
 /** Warns that a script needs libraries, which the app doesn't load. */
-const UnsupportedLibrariesWarning = observer(({ state: { unsupportedLibraries } }: Props) => {
+const UnsupportedLibrariesWarning = observer(({ state: { unsupportedLibraries } }: DialogStateProps) => {
   if (unsupportedLibraries.length === 0) return null;
   const libraryNames = unsupportedLibraries.join(", ");
   return (
@@ -186,7 +186,7 @@ const UnsupportedLibrariesWarning = observer(({ state: { unsupportedLibraries } 
 });
 
 /** Button for a custom API key. Only shown for scripts that use an API key. */
-const CustomApiKeyButton = observer(({ state }: Props) => {
+const CustomApiKeyButton = observer(({ state }: DialogStateProps) => {
   if (!state.usesApiKey) return null;
   const hasCustomKey = state.customApiKey !== "";
   const buttonColor = hasCustomKey ? "#4CAF50" : "#FFC107";

@@ -197,7 +197,7 @@ export class UserScriptsAddDialogState {
    * Warns once for each tab that a script without a key of its own gets the app's API key. Returns true if the user has
    * to press the button again to save the script.
    */
-  private _warnScriptGetsAppKey(): boolean {
+  private _warnIfScriptGetsAppKey(): boolean {
     if (clock.getMsSince(this._keyWarningShownAt) < minWarningReadMs && this.customApiKey === "") return true;
     this._closeKeyWarning?.();
     if (!this.usesApiKey || this.customApiKey !== "" || this._tabsWarnedAboutKey.has(this.selectedTab)) return false;
@@ -249,7 +249,7 @@ export class UserScriptsAddDialogState {
     if (!this._validateInput() || this._warnIfScriptsNotLoaded()) return;
     const header = tryParseHeader(this.source);
     const newScript = this.script ? null : this._parseTypedScriptOrWarn();
-    if (newScript === undefined || this._warnScriptGetsAppKey()) return;
+    if (newScript === undefined || this._warnIfScriptGetsAppKey()) return;
     if (!(await this._confirmPermissions(header?.grants ?? []))) return;
     const isSaved = newScript ? this._addScriptUnlessNameTaken(newScript) : this._updateStoredScriptFromInput();
     if (!isSaved) return;
@@ -353,7 +353,7 @@ export class UserScriptsAddDialogState {
   /** Stores the fetched script. */
   async saveFetchedScript() {
     const { fetchedScript, customApiKey, usesApiKey: customApiKeyCandidate } = this;
-    if (!fetchedScript || this._warnIfScriptsNotLoaded() || this._warnScriptGetsAppKey()) return;
+    if (!fetchedScript || this._warnIfScriptsNotLoaded() || this._warnIfScriptGetsAppKey()) return;
     if (!(await this._confirmPermissions(fetchedScript.grants))) return;
     if (this.script) {
       const { name, time, source, url } = fetchedScript;

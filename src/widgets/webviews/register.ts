@@ -18,7 +18,7 @@ declare module "../../config/pages.ts" {
     /** A panel over the browser for changing the text size while the web pages stay visible and usable. */
     BrowserTextLivePanel: object;
     /** Shown when the user starts to report a bug in the game's forum. */
-    BugForumWarningDialog: { forumPage: WebPageInAnyBrowser };
+    BugForumWarningDialog: { pageToLoadIn: WebPageInAnyBrowser };
     CustomShortcutDialog: { name: string; url: string };
     EditTabDialog: { tab: TabDetails };
     FullScreenExplanationDialog: object;
@@ -58,7 +58,7 @@ declare module "../../config/pages.ts" {
     /** True if the user confirms switching off the double tap. */
     FullScreenHeaderDoubleTapWarningDialog: boolean;
     HttpAuthenticationDialog: { user: string; password: string };
-    JavascriptDialog: { accept: boolean; text?: string };
+    JavascriptDialog: { accept: boolean; typedText?: string };
     WebPageDialog: "success";
   }
 }
@@ -103,7 +103,7 @@ export const browserFeature: Feature = {
     "travelHome",
     "travelWarnings",
   ],
-  providerFactories: { WebViewProvider: () => new WebViewProvider() },
+  lazyProviderFactories: { WebViewProvider: () => new WebViewProvider() },
   async onStarted() {
     const series = attackSeriesSessionStorage.get();
     if (!series?.previouslyAttackedIds?.length || series.skipUpdateAfterAttacks) return;

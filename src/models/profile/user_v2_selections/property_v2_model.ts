@@ -1,4 +1,4 @@
-import { asIs, int, listOf, nullable, type RecordOf, type RecordType, record, text } from "../../record.ts";
+import { anyJsonOrNull, int, listOf, nullable, type RecordOf, type RecordType, record, text } from "../../record.ts";
 import { omitNulls, withFallbackRecord } from "../../with_fallback.ts";
 
 /** Returns the same record type, except that written JSON lacks the fields that are null. */
@@ -43,6 +43,6 @@ export const PropertyV2 = withFallbackRecord(
 export type PropertyV2 = RecordOf<typeof PropertyV2>;
 
 /** The game's URLs for the previous and the next part of a long list. */
-export const Links = withFallbackRecord("Links", record({ prev: asIs, next: asIs }));
+export const Links = withFallbackRecord("Links", record({ prev: anyJsonOrNull, next: anyJsonOrNull }));
 export const Metadata = withFallbackRecord("Metadata", record({ links: nullable(Links) }));
 export type Metadata = RecordOf<typeof Metadata>;

@@ -208,7 +208,7 @@ test("shows each part of the dashboard only while its setting is on", async () =
     miscProfile: OwnProfileMisc.fromJson(readJsonObject(JSON.stringify(misc))),
     virus: { item: { id: 70, name: "Worm" }, until: inOneHour },
     serverTime: clock.date(),
-    ensurePollingAndGetLastResult: (query: unknown) =>
+    pollQueryAndGetLastResult: (query: unknown) =>
       query === fetchStatsHistoryForCards ? { chart: null, errorMessage: "No chart" } : null,
   });
   await vi.waitFor(() => expect(the("ShortcutsProvider").allShortcuts.length).toBeGreaterThan(0));

@@ -51,7 +51,7 @@ const fetchUserMarketListings: CardQueryFunction<UserItemMarketResponse> = async
 
 /** Summarizes the user's item market listings in a line of the status card. */
 export const MarketStatusCard = observer(({ page }: { page: ProfilePageState }) => {
-  const marketOffers = (page.ensurePollingAndGetLastResult(fetchUserMarketListings)?.itemmarket ?? []).map(
+  const marketOffers = (page.pollQueryAndGetLastResult(fetchUserMarketListings)?.itemmarket ?? []).map(
     ({ item, amount, price, averagePrice }) => ({
       name: item.name,
       amount,
@@ -93,7 +93,7 @@ const OffersSummaryLine = observer(({ marketOrBazaar, offers, profilePageState }
       </span>
       <IconButton isSmall className="k-end" icon={icon} label={openLabel} onTap={() => setIsOffersDialogOpen(true)} />
       {isOffersDialogOpen && (
-        <UserOffersDialog
+        <MarketOrBazaarOffersDialog
           marketOrBazaar={marketOrBazaar}
           offers={offers}
           profilePageState={profilePageState}
@@ -104,7 +104,12 @@ const OffersSummaryLine = observer(({ marketOrBazaar, offers, profilePageState }
   );
 });
 
-function UserOffersDialog({ marketOrBazaar, offers, profilePageState, onClose }: OffersProps & { onClose(): void }) {
+function MarketOrBazaarOffersDialog({
+  marketOrBazaar,
+  offers,
+  profilePageState,
+  onClose,
+}: OffersProps & { onClose(): void }) {
   const { icon, title, path } = salesChannels[marketOrBazaar];
   const { amount, value } = getOfferTotals(offers);
   const openGamePage = (shortTap: boolean) => {

@@ -37,8 +37,8 @@ export const MiscCard = observer(({ page }: { page: ProfilePageState }) => {
   const [isCardOpen, setIsCardOpen] = useState(false);
   const settings = the("SettingsProvider");
   const { miscProfile, profile } = page;
-  const companyAddiction = page.ensurePollingAndGetLastResult(fetchAddictionPenalty);
-  const statsHistory = page.ensurePollingAndGetLastResult(fetchStatsHistoryForCards);
+  const companyAddiction = page.pollQueryAndGetLastResult(fetchAddictionPenalty);
+  const statsHistory = page.pollQueryAndGetLastResult(fetchStatsHistoryForCards);
   const isChartShown = settings.zendraStatsChartEnabled && (isCardOpen || settings.zendraStatsChartInCollapsedMiscCard);
   return (
     <TitledCard title="Misc" isOpen={isCardOpen} onToggle={() => setIsCardOpen(!isCardOpen)}>
@@ -76,7 +76,7 @@ export const MiscCard = observer(({ page }: { page: ProfilePageState }) => {
 const OrganizedCrimeLine = observer(({ page }: { page: ProfilePageState }) => {
   const [isDialogOpen, setIsDialogOpen] = useState(false);
   const settings = the("SettingsProvider");
-  const { newSystemCrimeResponse, oldSystemStatus } = page.ensurePollingAndGetLastResult(fetchUserCrime) ?? {};
+  const { newSystemCrimeResponse, oldSystemStatus } = page.pollQueryAndGetLastResult(fetchUserCrime) ?? {};
   if (!settings.oCrimesEnabled) return null;
   if (newSystemCrimeResponse) {
     return <OrganizedCrimeWidget crimeResponse={newSystemCrimeResponse} playerId={the("UserController").playerId} />;
@@ -127,7 +127,7 @@ const CourseLine = observer(({ page }: { page: ProfilePageState }) => {
       {courseEnd && courseEnd > page.serverTime ? (
         <>
           {HtmlParser.fix(
-            page.ensurePollingAndGetLastResult(fetchCourses)?.education.get(String(currentCourse.id))?.name ??
+            page.pollQueryAndGetLastResult(fetchCourses)?.education.get(String(currentCourse.id))?.name ??
               "In progress",
           )}{" "}
           <span className="k-quiet">until {page.formatTime(courseEnd)}</span>

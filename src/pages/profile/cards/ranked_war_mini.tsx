@@ -33,7 +33,7 @@ export function formatCountdown(ms: number, showTotalHours: boolean): string {
   return timeParts.join(" ");
 }
 
-interface Props {
+interface RankedWarMiniProps {
   war: RankedWar;
   phase: WarPhase;
   /** Name of the user's faction. */
@@ -42,7 +42,7 @@ interface Props {
 }
 
 /** Shows a countdown before a ranked war, and the score during it. */
-export function RankedWarMini({ war, phase, userFactionName, userFactionTag }: Props) {
+export function RankedWarMini({ war, phase, userFactionName, userFactionTag }: RankedWarMiniProps) {
   if (phase === "over") return null;
   return phase === "upcoming" ? (
     <WarCountdown startAt={(war.war?.start ?? 0) * 1000} />
@@ -67,7 +67,7 @@ const WarCountdown = observer(({ startAt }: { startAt: number }) => {
   );
 });
 
-function ScoresOfBothFactions({ war, userFactionName, userFactionTag }: Omit<Props, "phase">) {
+function ScoresOfBothFactions({ war, userFactionName, userFactionTag }: Omit<RankedWarMiniProps, "phase">) {
   const warFactions = [...(war.factions?.values() ?? [])];
   const normalizedName = HtmlParser.fix(userFactionName);
   const userFaction =

@@ -17,7 +17,7 @@ import { lazyView } from "../../../widgets/common/lazy_view.tsx";
 import type { ProfilePageState } from "../profile_page_state.ts";
 import { fetchStatsHistoryForCards } from "../stats_chart_download.ts";
 import { battleStatLabelsAndColors, getOldDataWarning, getPointsOfLastMonths } from "./stats_history.ts";
-import { isRecordRequestRunning, type RecordingResult, recordStatsAndGetResult } from "./stats_record.ts";
+import { isAskingToRecordStats, type RecordingResult, recordStatsAndGetResult } from "./stats_record.ts";
 
 // Loads the charts on demand: the chart library is large, and many players never see a chart.
 const loadCharts = () => import("./stats_line_and_pie_charts.tsx");
@@ -27,7 +27,7 @@ const StatsPieChart = lazyView(async () => ({ default: (await loadCharts()).Stat
 /** Shows the user's battle stats over time and their latest distribution, as recorded by Zendra Stats. */
 export const StatsChart = observer(({ page }: { page: ProfilePageState }) => {
   const { zendraStatsChartType, zendraStatsChartShowBoth, zendraStatsChartRange } = the("SettingsProvider");
-  const { chart, fromCache = false } = page.ensurePollingAndGetLastResult(fetchStatsHistoryForCards) ?? {};
+  const { chart, fromCache = false } = page.pollQueryAndGetLastResult(fetchStatsHistoryForCards) ?? {};
   const historyPoints = chart?.data ?? [];
   if (historyPoints.length === 0) return null;
   const ageWarning = getOldDataWarning(historyPoints, fromCache, clock.now());
@@ -52,7 +52,7 @@ export const StatsChart = observer(({ page }: { page: ProfilePageState }) => {
 
 /** Shows the charts' legend, and a button that records the user's current stats and reloads the charts. */
 const RecordButtonAndLegend = observer(({ page }: { page: ProfilePageState }) => {
-  const isRequestRunning = isRecordRequestRunning();
+  const isRequestRunning = isAskingToRecordStats();
   const recordAndReport = async () => {
     const recordingResult = await recordStatsAndGetResult();
     if (!recordingResult) return;

@@ -16,30 +16,30 @@ export interface RecordingResult {
 }
 
 const recordingErrorPrefix = "Error updating stats: ";
-const observableRecordingState = observable.box(false);
+const observableIsAskingToRecordStats = observable.box(false);
 
 /** Whether a request to record the stats is in progress. */
-export const isRecordRequestRunning = (): boolean => observableRecordingState.get();
+export const isAskingToRecordStats = (): boolean => observableIsAskingToRecordStats.get();
 
 /**
  * Asks Zendra Stats to record the user's current battle stats. Returns null if a request is already in progress, or
  * if a different player has signed in before the response.
  */
 export async function recordStatsAndGetResult(): Promise<RecordingResult | null> {
-  if (observableRecordingState.get()) return null;
-  runInAction(() => observableRecordingState.set(true));
+  if (observableIsAskingToRecordStats.get()) return null;
+  runInAction(() => observableIsAskingToRecordStats.set(true));
   const isSamePlayer = createSamePlayerCheck();
   try {
-    const recordingResult = await sendRecordRequestSafely();
+    const recordingResult = await askToRecordStatsSafely();
     return isSamePlayer() ? recordingResult : null;
   } finally {
-    runInAction(() => observableRecordingState.set(false));
+    runInAction(() => observableIsAskingToRecordStats.set(false));
   }
 }
 
-async function sendRecordRequestSafely(): Promise<RecordingResult> {
+async function askToRecordStatsSafely(): Promise<RecordingResult> {
   try {
-    return await sendRecordRequestToZendraStats();
+    return await askZendraStatsToRecordStats();
   } catch (error) {
     // Replaces the error's own text, which may contain the URL with the API key.
     const message = hasErrorKind(error, "timeout")
@@ -49,7 +49,7 @@ async function sendRecordRequestSafely(): Promise<RecordingResult> {
   }
 }
 
-async function sendRecordRequestToZendraStats(): Promise<RecordingResult> {
+async function askZendraStatsToRecordStats(): Promise<RecordingResult> {
   const key = encodeURIComponent(the("UserController").alternativeZendraStatsKey);
   const path = `/api/v2/${key}/battlestats/record`;
   const { status, text } = await requestService("zendrastats", path, { timeoutMs: 10_000 });

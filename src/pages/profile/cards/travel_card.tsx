@@ -2,7 +2,7 @@ import { mdiAirplaneLanding, mdiAirplaneTakeoff, mdiInformationOutline } from "@
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../../config/registry.ts";
-import { notificationTypeChoices } from "../../../services/exact_alarms.ts";
+import { allNotificationTypes } from "../../../services/exact_alarms.ts";
 import { getGameUrl } from "../../../services/open_link.ts";
 import { TitledCard } from "../../../widgets/common/card.tsx";
 import { GameLinkButton } from "../../../widgets/common/game_link_button.tsx";
@@ -51,7 +51,7 @@ const FlightActions = observer(({ page }: CardProps) => {
     <div className="k-row p-keys">
       <ForeignStockButton launchBrowser={launchBrowser} updateCallback={updateCallback} />
       <span className="k-line">
-        {notificationTypeChoices.map((type) => (
+        {allNotificationTypes.map((type) => (
           <DashboardReminderButton key={type} event="travel" notificationTypeOverride={type} />
         ))}
       </span>
@@ -143,7 +143,7 @@ const AtHomeCard = observer(({ page }: CardProps) => {
 
 /** Warns players at home of an organized crime in the next ten hours, which they would miss by flying off. */
 const CrimeMissedByFlyingWarning = observer(({ page }: CardProps) => {
-  const crimeStatus = page.ensurePollingAndGetLastResult(fetchUserCrime)?.oldSystemStatus;
+  const crimeStatus = page.pollQueryAndGetLastResult(fetchUserCrime)?.oldSystemStatus;
   const [isDialogOpen, setIsDialogOpen] = useState(false);
   const isCrimeSoon = useClockValue(
     (now) => crimeStatus !== undefined && crimeStatus.ocTime.getTime() - now < 10 * hourMs,

@@ -31,7 +31,7 @@ const completeAuthGate = vi.spyOn(DialogQueue, "completeAuthGate");
 /** Restarts the app on the same device. */
 async function restartApp() {
   await app?.end();
-  app = await createTestApp({ localGameServer: cloud.localGamePortAndKey, folder: cloud.folder });
+  app = await createTestApp({ localGameServer: cloud.portAndKeyForApp, folder: cloud.folder });
   the("UserController").setUserDetails(profile);
   clock.stopAt(1_700_000_000_000);
   completeAuthGate.mockClear();
@@ -300,7 +300,7 @@ test("neither makes a player wait nor reports lost alerts after they have replac
   void new SettingsPageState().getApiDetails(otherProfile.userApiKey, true);
   await vi.waitFor(() => expect(the("UserController").playerId).toBe(2));
   await app.end();
-  app = await createTestApp({ localGameServer: cloud.localGamePortAndKey, folder: cloud.folder });
+  app = await createTestApp({ localGameServer: cloud.portAndKeyForApp, folder: cloud.folder });
   await the("UserController").loadPreferences();
   const recovery = the("AuthRecovery");
   void recovery.startAuthRecovery();

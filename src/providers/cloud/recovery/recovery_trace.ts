@@ -34,7 +34,7 @@ export class RecoveryTrace {
   private readonly _logLines: string[] = [];
   private readonly _startedAt = performance.now();
   private _finalElapsedMs: number | undefined;
-  private _crashReportQueue: Promise<void> = Promise.resolve();
+  private _lastCrashReportPromise: Promise<void> = Promise.resolve();
 
   get elapsedMs() {
     return this._finalElapsedMs ?? Math.round(performance.now() - this._startedAt);
@@ -127,8 +127,10 @@ export class RecoveryTrace {
    */
   private _sendCrashReport(error: string, reason: string, lines: string[]) {
     const stack = new Error(error).stack ?? "";
-    this._crashReportQueue = this._crashReportQueue.then(() => reportErrorWithLog(error, stack, lines, reason));
-    unawaited(this._crashReportQueue, "crash report");
+    this._lastCrashReportPromise = this._lastCrashReportPromise.then(() =>
+      reportErrorWithLog(error, stack, lines, reason),
+    );
+    unawaited(this._lastCrashReportPromise, "crash report");
   }
 }
 

@@ -68,7 +68,7 @@ beforeEach(async () => {
   });
   navigator = new AttackNavigator(page, {
     areToastsShownOverBrowser: true,
-    getWhetherToSkipAtStartAndLater: () => skipRules,
+    getTargetSkipSettings: () => skipRules,
   });
   Object.assign(skipRules, { skipsAtStart: true, skipsLater: true });
 });
@@ -102,7 +102,7 @@ test("skips targets in hospital, and shows notes for and refreshes only the atta
   profilesById["14"] = { color: "red" };
   profilesById["13"] = { color: "green", seen: nowSeconds - 3 * secondsPerHour, faction: "Fox &amp; Thistle" };
   const series = createSeries(5, { attackNotesList: ["in bed", "weak", null, "in bed", "hits back"] });
-  navigator.startSeriesWithPageOpenedByCaller(series);
+  navigator.startSeriesWithoutOpeningPage(series);
   // Changes the original list, which must not affect the series.
   series.attackNameList.reverse();
   navigator.skipUnavailableTargetsAndShowNote();
@@ -130,7 +130,7 @@ test("skips targets in hospital, and shows notes for and refreshes only the atta
 test("stays on a healing page that the user opened during the search for a target", async () => {
   profilesById["11"] = { color: "red" };
   const healingPage = { description: "Personal", url: getGameUrl("item.php#medical-items") };
-  navigator.startSeriesWithPageOpenedByCaller(createSeries(3));
+  navigator.startSeriesWithoutOpeningPage(createSeries(3));
   navigator.skipUnavailableTargetsAndShowNote();
   page.loadUrl(getAttackUrl(11));
   navigator.openHealingPage(healingPage);
@@ -147,7 +147,7 @@ test("stays on a healing page that the user opened during the search for a targe
 });
 
 test("stays on a page that the user opened by a link during the search for a target", async () => {
-  navigator.startSeriesWithPageOpenedByCaller(createSeries(3));
+  navigator.startSeriesWithoutOpeningPage(createSeries(3));
   page.loadUrl(getAttackUrl(11));
   navigator.openNextTarget();
   page.requestedByPage = getGameUrl("gym.php");
@@ -160,7 +160,7 @@ test("stays on a page that the user opened by a link during the search for a tar
 
 test("returns from a healing page to the current target, and doesn't skip a target whose page hadn't loaded", async () => {
   const healingPage = { description: "Personal", url: getGameUrl("item.php#medical-items") };
-  navigator.startSeriesWithPageOpenedByCaller(createSeries(4));
+  navigator.startSeriesWithoutOpeningPage(createSeries(4));
   await openNextTarget();
   const { loadUrl } = page;
   const requestedUrls: string[] = [];
@@ -179,7 +179,7 @@ test("returns from a healing page to the current target, and doesn't skip a targ
 test("opens and shows nothing after the browser was closed during the search, and continues later", async () => {
   profilesById["12"] = { color: "red" };
   profilesById["13"] = { color: "red" };
-  navigator.startSeriesWithPageOpenedByCaller(createSeries(4, { skipUpdateAfterAttacks: true }));
+  navigator.startSeriesWithoutOpeningPage(createSeries(4, { skipUpdateAfterAttacks: true }));
   navigator.openNextTarget();
   navigator.stopSearchAndRefreshTargets();
   await waitUntilIdle();
@@ -203,7 +203,7 @@ test("doesn't refresh a target that isn't in the war's member list", async () =>
     getMember: (memberId) => (memberId === 12 ? { memberId } : undefined),
     updateSomeMembersAfterAttack: async (ids) => void refreshedIds.push([...ids]),
   });
-  navigator.startSeriesWithPageOpenedByCaller(createSeries(2, { warMembers: true }));
+  navigator.startSeriesWithoutOpeningPage(createSeries(2, { warMembers: true }));
   navigator.refreshAttackedTargets();
   expect([refreshedIds, toastTexts]).toEqual([[], []]);
   await openNextTarget();
@@ -212,14 +212,14 @@ test("doesn't refresh a target that isn't in the war's member list", async () =>
 });
 
 test("refreshes targets that were attacked before a reload of the app", async () => {
-  navigator.startSeriesWithPageOpenedByCaller(createSeries(5));
+  navigator.startSeriesWithoutOpeningPage(createSeries(5));
   await openNextTarget();
   await openNextTarget();
   const reloadedNavigator = new AttackNavigator(page, {
     areToastsShownOverBrowser: true,
-    getWhetherToSkipAtStartAndLater: () => skipRules,
+    getTargetSkipSettings: () => skipRules,
   });
-  reloadedNavigator.startSeriesWithPageOpenedByCaller(structuredClone(navigator.seriesToContinueAfterReload!));
+  reloadedNavigator.startSeriesWithoutOpeningPage(structuredClone(navigator.seriesToContinueAfterReload!));
   expect(reloadedNavigator.visibleTargetName).toBe("C");
   reloadedNavigator.openNextTarget();
   await vi.waitFor(() => expect(reloadedNavigator.isLoadingTarget).toBe(false));
@@ -235,7 +235,7 @@ test.each([true, false])(
     registerMock("WebViewProvider", { webViewSplitActive: true });
     const series = createSeries(4);
     series.attackIdList = ["11", "12", "14", "15"];
-    navigator.startSeriesWithPageOpenedByCaller(series);
+    navigator.startSeriesWithoutOpeningPage(series);
     for (let move = 0; move < 3; move++) await openNextTarget();
     expect(refreshedIds).toEqual([["11"], ["12"], ["14"]]);
   },
@@ -245,7 +245,7 @@ test("stays on the page when no target can be attacked, and allows another try",
   profilesById["12"] = { color: "red" };
   profilesById["13"] = { color: "blue", description: "In Japan" };
   profilesById["1"] = { color: "blue", description: "In Mexico" };
-  navigator.startSeriesWithPageOpenedByCaller(createSeries(3));
+  navigator.startSeriesWithoutOpeningPage(createSeries(3));
   await openNextTarget();
   expect([page.openedPages, navigator.targetIndex, toastTexts[0]]).toEqual([
     [],
@@ -260,7 +260,7 @@ test("stays on the page when no target can be attacked, and allows another try",
 test("opens the next target unchecked after skipping three, without details of another one", async () => {
   for (const id of ["12", "13", "14"]) profilesById[id] = { color: "red" };
   profilesById["15"] = { color: "green", seen: nowSeconds };
-  navigator.startSeriesWithPageOpenedByCaller(createSeries(6));
+  navigator.startSeriesWithoutOpeningPage(createSeries(6));
   await openNextTarget();
   expect([page.openedPages, toastTexts.length]).toEqual([["15"], 1]);
   profilesById["16"] = { color: "error" };
@@ -270,11 +270,11 @@ test("opens the next target unchecked after skipping three, without details of a
 
 test("stops the search of the previous series when another starts, and refreshes its attacked targets", async () => {
   let resolveProfile: (reply: ApiError) => void = () => undefined;
-  navigator.startSeriesWithPageOpenedByCaller(createSeries(3));
+  navigator.startSeriesWithoutOpeningPage(createSeries(3));
   vi.mocked(ApiCallsV1.getTarget).mockReturnValueOnce(new Promise((done) => (resolveProfile = done)));
   navigator.openNextTarget();
   navigator.openNextTarget();
-  navigator.startSeriesWithPageOpenedByCaller({ ...createSeries(1), attackIdList: ["99"], attackNameList: ["Z"] });
+  navigator.startSeriesWithoutOpeningPage({ ...createSeries(1), attackIdList: ["99"], attackNameList: ["Z"] });
   resolveProfile(new ApiError({ errorId: 5 }));
   await new Promise((done) => setTimeout(done));
   expect([page.openedPages, navigator.visibleTargetName, refreshedIds, navigator.isLoadingTarget]).toEqual([
@@ -290,7 +290,7 @@ test("doesn't skip a target after a second tap during loading, and keeps other p
   const { loadUrl } = page;
   runInAction(() => loadUrl(getAttackUrl(11)));
   page.loadUrl = () => undefined;
-  navigator.startSeriesWithPageOpenedByCaller(createSeries(3));
+  navigator.startSeriesWithoutOpeningPage(createSeries(3));
   navigator.openNextTarget();
   navigator.openNextTarget();
   expect(navigator.targetIndex).toBe(1);

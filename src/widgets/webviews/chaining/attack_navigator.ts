@@ -24,9 +24,9 @@ export interface NavigablePage {
   setBackButtonClosesBrowser(closesBrowser: boolean): void;
 }
 
-interface SkipAndToastOptions {
+interface TargetSkipAndToastOptions {
   /** Returns whether targets that can't be attacked are skipped: at the start of a series, and later. */
-  getWhetherToSkipAtStartAndLater: () => { skipsAtStart: boolean; skipsLater: boolean };
+  getTargetSkipSettings: () => { skipsAtStart: boolean; skipsLater: boolean };
   /** Text that explains how to end the series manually. */
   howToEndSeriesText?: string;
   /** Whether the toasts appear over the browser in split screen, not over the app. */
@@ -68,18 +68,21 @@ export class AttackNavigator {
   /** Whether the user has closed the browser since the last search began. The search then ends without a message. */
   private _hasClosedBrowserDuringSearch = false;
   private readonly _page: NavigablePage;
-  private readonly _skipAndToastOptions: SkipAndToastOptions;
+  private readonly _targetSkipAndToastOptions: TargetSkipAndToastOptions;
 
-  constructor(page: NavigablePage, options: SkipAndToastOptions) {
+  constructor(page: NavigablePage, options: TargetSkipAndToastOptions) {
     this._page = page;
-    this._skipAndToastOptions = options;
-    makeAutoObservable<AttackNavigator, "_page" | "_skipAndToastOptions" | "_attackedIdsToRefresh" | "_closeNoteToast">(
+    this._targetSkipAndToastOptions = options;
+    makeAutoObservable<
+      AttackNavigator,
+      "_page" | "_targetSkipAndToastOptions" | "_attackedIdsToRefresh" | "_closeNoteToast"
+    >(
       this,
       {
         series: observableRef,
         _attackedIdsToRefresh: observableRef,
         _page: false,
-        _skipAndToastOptions: false,
+        _targetSkipAndToastOptions: false,
         _closeNoteToast: false,
       },
       { autoBind: true },
@@ -138,7 +141,7 @@ export class AttackNavigator {
   }
 
   /** Starts a series and ends the previous one. The caller opens the first target's page. */
-  startSeriesWithPageOpenedByCaller(series: ChainingPayload) {
+  startSeriesWithoutOpeningPage(series: ChainingPayload) {
     this.endSeriesAndRefreshTargets();
     this.series = structuredClone(series);
     this.targetIndex = 0;
@@ -175,7 +178,7 @@ export class AttackNavigator {
    * user's note about the target.
    */
   skipUnavailableTargetsAndShowNote() {
-    const { skipsAtStart } = this._skipAndToastOptions.getWhetherToSkipAtStartAndLater();
+    const { skipsAtStart } = this._targetSkipAndToastOptions.getTargetSkipSettings();
     unawaited(this._findAndOpenTarget(0, skipsAtStart ? maxSkippedBeforeFirstTarget : 0), "first attack");
   }
 
@@ -187,7 +190,7 @@ export class AttackNavigator {
     }
     // Refreshes the last target at once in split screen, where the target list is visible.
     if (find("WebViewProvider")?.webViewSplitActive) this.refreshAttackedTargets(true);
-    const { skipsLater } = this._skipAndToastOptions.getWhetherToSkipAtStartAndLater();
+    const { skipsLater } = this._targetSkipAndToastOptions.getTargetSkipSettings();
     unawaited(
       this._findAndOpenTarget(this.targetIndex + 1, skipsLater ? maxSkippedBeforeNextTarget : 0),
       "next attack",
@@ -311,7 +314,7 @@ export class AttackNavigator {
   private _showSkippedToast({ targetIndex, skippedNames }: NextTargetSearchResult) {
     if (skippedNames.length === 0) return;
     const skippedNamesText = skippedNames.join(", ");
-    const { howToEndSeriesText } = this._skipAndToastOptions;
+    const { howToEndSeriesText } = this._targetSkipAndToastOptions;
     const noTargetsText = `No more targets, all remaining are ${skipReasonText} (${skippedNamesText})${howToEndSeriesText ? `\n\n${howToEndSeriesText}` : ""}`;
     this._showToast({
       text: targetIndex === null ? noTargetsText : `Skipped ${skippedNamesText}, ${skipReasonText}`,
@@ -334,6 +337,6 @@ export class AttackNavigator {
   }
 
   private _showToast(request: ToastRequest) {
-    return showToast({ ...request, isAboutBrowser: this._skipAndToastOptions.areToastsShownOverBrowser });
+    return showToast({ ...request, isAboutBrowser: this._targetSkipAndToastOptions.areToastsShownOverBrowser });
   }
 }

@@ -19,11 +19,11 @@ test(`doesn't end the series by a second tap on "Next attack" while the last tar
   });
   const navigator = new AttackNavigator(page, {
     areToastsShownOverBrowser: true,
-    getWhetherToSkipAtStartAndLater: () => ({ skipsAtStart: false, skipsLater: false }),
+    getTargetSkipSettings: () => ({ skipsAtStart: false, skipsLater: false }),
   });
   const seriesLists = { attackNameList: ["A", "B"], attackNotesList: [null, null], attackNotesColorList: [null, null] };
   const noteSettings = { showNotes: false, showBlankNotes: false, showOnlineFactionWarning: false };
-  navigator.startSeriesWithPageOpenedByCaller({ attackIdList: ["11", "12"], ...seriesLists, ...noteSettings });
+  navigator.startSeriesWithoutOpeningPage({ attackIdList: ["11", "12"], ...seriesLists, ...noteSettings });
   const onEndSeries = vi.fn();
   render(<AttackSeriesTools attackNavigator={navigator} onEndSeries={onEndSeries} />);
   fireEvent.click(screen.getByRole("button", { name: "Next attack" }));
@@ -54,11 +54,11 @@ test("refreshes a target again that is attacked after the user has returned to t
   const page = observable({ ...attackPage, isVisible: true });
   const navigator = new AttackNavigator(page, {
     areToastsShownOverBrowser: true,
-    getWhetherToSkipAtStartAndLater: () => ({ skipsAtStart: false, skipsLater: false }),
+    getTargetSkipSettings: () => ({ skipsAtStart: false, skipsLater: false }),
   });
   const seriesLists = { attackNameList: ["A"], attackNotesList: [null], attackNotesColorList: [null] };
   const noteSettings = { showNotes: false, showBlankNotes: false, showOnlineFactionWarning: false };
-  navigator.startSeriesWithPageOpenedByCaller({ attackIdList: ["11"], ...seriesLists, ...noteSettings });
+  navigator.startSeriesWithoutOpeningPage({ attackIdList: ["11"], ...seriesLists, ...noteSettings });
   const tabPage = {
     attackNavigator: navigator,
     get isVisible() {

@@ -12,7 +12,7 @@ const leavePageQuestion = "Leave this page? What you entered may be lost.";
 export default function JavascriptDialog({ kind, message, initial, host }: Pages["JavascriptDialog"]) {
   const { close } = usePageHandle<"JavascriptDialog">();
   const [answer, setAnswer] = useState(initial);
-  const acceptDialog = () => close({ accept: true, text: answer });
+  const acceptDialog = () => close({ accept: true, typedText: answer });
   const dialogHeading = `${host || "The page"} says`;
   // Names the website. Otherwise its question could look like one of the app's own and ask for the user's API key.
   const headingElement = <span style={{ overflowWrap: "anywhere" }}>{dialogHeading}</span>;

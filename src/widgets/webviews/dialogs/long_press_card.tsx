@@ -4,7 +4,7 @@ import type { Pages } from "../../../config/pages.ts";
 import { the } from "../../../config/registry.ts";
 import { platform } from "../../../platform/platform.ts";
 import { copyText } from "../../../services/copy_text.ts";
-import { toSecureAddressUnlessLocal } from "../../../services/secure_address.ts";
+import { toHttpsUnlessConfiguredAsHttp } from "../../../services/secure_address.ts";
 import { showBrowserToast, toastPalette } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { usePageHandle } from "../../common/page_handle.ts";
@@ -17,13 +17,13 @@ const copyLink = (link: string) =>
   copyText(link, { text: `Link copied to the clipboard: ${link}`, maxLines: 4, isAboutBrowser: true });
 
 const openInNewTab = (url: string, inFront: boolean) =>
-  void the("WebViewProvider").addTab({ url: toSecureAddressUnlessLocal(url), shouldActivate: inFront });
+  void the("WebViewProvider").addTab({ url: toHttpsUnlessConfiguredAsHttp(url), shouldActivate: inFront });
 
 function openShortcutDialog(link: string) {
   if (!isWebAddress(link)) showBrowserToast({ text: "URL error!", color: toastPalette.orange });
   else
     unawaited(
-      the("Navigation").openDialog("CustomShortcutDialog", { name: "", url: toSecureAddressUnlessLocal(link) }),
+      the("Navigation").openDialog("CustomShortcutDialog", { name: "", url: toHttpsUnlessConfiguredAsHttp(link) }),
       "shortcut",
     );
 }

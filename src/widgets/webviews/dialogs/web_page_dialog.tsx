@@ -16,7 +16,7 @@ const dialogStyle = { m: 0, width: "calc(100% - 24px)", height: "calc(100% - 32p
 const WebPageDialog = observer(({ url, title, closesOnSuccess }: Pages["WebPageDialog"]) => {
   const { close } = usePageHandle<"WebPageDialog">();
   const [page] = useState(
-    () => new WebPageOutsideTabsState(url, closesOnSuccess ? { onHtmlContainsSuccess: () => close("success") } : {}),
+    () => new WebPageOutsideTabsState(url, closesOnSuccess ? { onSuccessWordInHtml: () => close("success") } : {}),
   );
   useEffect(() => page.dispose, [page]);
   const { controller, errorMessage, progress } = page;

@@ -32,7 +32,7 @@ afterEach(async () => {
 
 test("reports success only when a document contains the word in quotes", async () => {
   const onSuccess = vi.fn();
-  const page = new WebPageOutsideTabsState("https://game.test/captcha", { onHtmlContainsSuccess: onSuccess });
+  const page = new WebPageOutsideTabsState("https://game.test/captcha", { onSuccessWordInHtml: onSuccess });
   const loadDocument = async (html: string | null) => {
     webViews.getHtml.mockResolvedValueOnce(html);
     const event: WebViewEvent = { viewId: page.controller.id, is: "loadStop", url: "https://game.test/captcha" };

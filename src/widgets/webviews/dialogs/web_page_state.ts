@@ -2,7 +2,7 @@ import { makeAutoObservable, runInAction } from "mobx";
 import { platform } from "../../../platform/platform.ts";
 import type { WebViewEvent } from "../../../platform/web_views.ts";
 import { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
-import { toSecureAddressUnlessLocal } from "../../../services/secure_address.ts";
+import { toHttpsUnlessConfiguredAsHttp } from "../../../services/secure_address.ts";
 import { errorText } from "../../../utils/log.ts";
 import { RateLimiter } from "../../../utils/rate_limiter.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
@@ -11,7 +11,7 @@ import { httpLoginAndDialogHandlers } from "../page/user_prompt_handlers.ts";
 
 interface PageCallbacks {
   /** Called when a loaded document contains the word `"success"`, with its quotation marks. */
-  onHtmlContainsSuccess?(): void;
+  onSuccessWordInHtml?(): void;
   onEvent?(event: WebViewEvent): void;
 }
 
@@ -95,7 +95,7 @@ export class WebPageOutsideTabsState {
       // Waits until the view has been created with its first address, as an address that is requested earlier would be
       // lost.
       await this._viewCreation;
-      if (!this.controller.isDisposed) await this.controller.view.loadUrl(toSecureAddressUnlessLocal(url));
+      if (!this.controller.isDisposed) await this.controller.view.loadUrl(toHttpsUnlessConfiguredAsHttp(url));
     }, "web page");
   }
 
@@ -105,7 +105,7 @@ export class WebPageOutsideTabsState {
       if (unavailableReason !== null) throw new Error(unavailableReason);
       if (this.controller.isDisposed) return;
       await this.controller.createView({
-        url: toSecureAddressUnlessLocal(url),
+        url: toHttpsUnlessConfiguredAsHttp(url),
         isOutsideTabs: true,
         scripts: [],
         settings: { ...getViewSettings({ allowDownloads: false }), cache: true },
@@ -118,7 +118,7 @@ export class WebPageOutsideTabsState {
   }
 
   private _onEvent(event: WebViewEvent) {
-    const { onHtmlContainsSuccess, onEvent } = this._callbacks;
+    const { onSuccessWordInHtml, onEvent } = this._callbacks;
     if (event.is === "loadStart" || event.is === "address") this.currentUrl = event.url;
     if (event.is === "loadStart") {
       this.errorMessage = null;
@@ -129,7 +129,7 @@ export class WebPageOutsideTabsState {
     if (event.is === "progress") this.progress = event.percent / 100;
     else if (event.is === "loadStop") {
       this.progress = 1;
-      if (onHtmlContainsSuccess) unawaited(this._reportIfHtmlContainsSuccess(onHtmlContainsSuccess), "success");
+      if (onSuccessWordInHtml) unawaited(this._reportIfSuccessWordInHtml(onSuccessWordInHtml), "success");
     } else if (event.is === "rendererGone") {
       if (this._crashReloadLimiter.tryAcquire()) this.reload();
       else this.errorMessage = "It crashes each time it loads.";
@@ -137,7 +137,7 @@ export class WebPageOutsideTabsState {
     onEvent?.(event);
   }
 
-  private async _reportIfHtmlContainsSuccess(onSuccess: () => void) {
+  private async _reportIfSuccessWordInHtml(onSuccess: () => void) {
     const html = await this.controller.view.getHtml();
     if (html?.includes('"success"') && !this.controller.isDisposed) onSuccess();
   }

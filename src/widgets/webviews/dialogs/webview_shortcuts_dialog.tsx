@@ -10,10 +10,10 @@ import { usePageHandle } from "../../common/page_handle.ts";
 import { getShortcutReactKey } from "../../shortcuts/shortcut_react_key.ts";
 import { ShortcutTile } from "../../shortcuts/shortcut_tile.tsx";
 
-type Props = Pages["WebviewShortcutsDialog"];
+type WebviewShortcutsDialogProps = Pages["WebviewShortcutsDialog"];
 
 /** Lists the user's shortcuts, to open one in the current tab or a new one. */
-const WebviewShortcutsDialog = observer(({ pageToLoadIn }: Props) => {
+const WebviewShortcutsDialog = observer(({ pageToLoadIn }: WebviewShortcutsDialogProps) => {
   const { close } = usePageHandle();
   const { activeShortcuts } = the("ShortcutsProvider");
   const canOpenTabs =
@@ -72,7 +72,7 @@ const WebviewShortcutsDialog = observer(({ pageToLoadIn }: Props) => {
 export default WebviewShortcutsDialog;
 
 /** Opens the app's page for shortcuts, then returns to this dialog unless the user has gone to another section. */
-async function openShortcutsPageThenReturn(page: Props["pageToLoadIn"]) {
+async function openShortcutsPageThenReturn(page: WebviewShortcutsDialogProps["pageToLoadIn"]) {
   const browser = the("WebViewProvider");
   const drawerState = the("DrawerPageState");
   const { currentSection: section } = drawerState;

@@ -24,7 +24,7 @@ import { platform } from "../../../platform/platform.ts";
 import { copyText } from "../../../services/copy_text.ts";
 import { getGamePage } from "../../../services/game_page.ts";
 import { getGameUrl } from "../../../services/open_link.ts";
-import { completeTypedAddress, getInvalidAddressError } from "../../../services/secure_address.ts";
+import { completeTypedAddress, getAddressFormatError } from "../../../services/secure_address.ts";
 import { showBrowserToast, toastPalette } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { SwitchRow } from "../../common/form.tsx";
@@ -52,7 +52,7 @@ const WebviewUrlDialog = observer(({ page }: { page: WebPageInAnyBrowser }) => {
     closeAndRun(() => unawaited(the("Navigation").openDialog(name, props), name as string));
 
   const openTypedAddress = () => {
-    const newAddressError = getInvalidAddressError(typedAddress);
+    const newAddressError = getAddressFormatError(typedAddress);
     setAddressError(newAddressError);
     if (newAddressError === "") closeAndRun(() => page.loadUrl(completeTypedAddress(typedAddress)!))();
   };

@@ -1,5 +1,10 @@
 import { expect, test } from "vitest";
-import { getActionOffsetsFromFab, getFanOnScreenOffset, getLabelEndPosition, keepFabOnScreen } from "./fan_layout.ts";
+import {
+  clampFabPositionToScreen,
+  getActionOffsetsFromFab,
+  getFanOnScreenOffset,
+  getLabelEndPosition,
+} from "./fan_layout.ts";
 
 const phoneSize = { width: 400, height: 800 };
 
@@ -12,7 +17,7 @@ test.each([
     { x: 360, y: 320 },
   ],
 ])("keeps the button at %j on the screen", (corner, size, expected) => {
-  expect(keepFabOnScreen(corner, size)).toEqual(expected);
+  expect(clampFabPositionToScreen(corner, size)).toEqual(expected);
 });
 
 test.each([
@@ -41,7 +46,7 @@ test("keeps all buttons and labels of the open fan on the screen", () => {
         const fanOffset = getFanOnScreenOffset({ x, y }, positions, phoneSize);
         for (const spot of [{ x: 0, y: 0 }, ...positions]) {
           const at = { x: x + spot.x + fanOffset.x, y: y + spot.y + fanOffset.y };
-          const nearestPosition = keepFabOnScreen(at, phoneSize);
+          const nearestPosition = clampFabPositionToScreen(at, phoneSize);
           expect(Math.hypot(nearestPosition.x - at.x, nearestPosition.y - at.y), `${direction} ${x} ${y}`).toBeLessThan(
             0.01,
           );

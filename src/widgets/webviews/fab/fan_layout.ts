@@ -49,7 +49,7 @@ export function getActionOffsetsFromFab(count: number, direction: string): Posit
 const clamp = (value: number, min: number, max: number) => Math.max(min, Math.min(value, max));
 
 /** Returns the nearest position of the button's top left corner that is on the screen and above the tab bar. */
-export const keepFabOnScreen = ({ x, y }: Position, { width, height }: Size): Position => ({
+export const clampFabPositionToScreen = ({ x, y }: Position, { width, height }: Size): Position => ({
   x: clamp(x, 0, width - buttonSize),
   y: clamp(y, 0, height - buttonSize - tabBarHeight),
 });

@@ -8,11 +8,11 @@ import { useLongPress } from "../../common/use_long_press.ts";
 import { useTapCounter } from "../screen/use_tap_counter.ts";
 import { FabSettings, fabActionAppearances } from "./fab_settings.ts";
 import {
+  clampFabPositionToScreen,
   getActionOffsetsFromFab,
   getFanOnScreenOffset,
   getLabelEndPosition,
   getLabelSide,
-  keepFabOnScreen,
   type Position,
   type Size,
 } from "./fan_layout.ts";
@@ -73,7 +73,7 @@ function useDrag(corner: Position, size: Size, onMoved: (corner: Position) => vo
     if (!down || (!latestPosition.current && Math.hypot(dragOffset.x, dragOffset.y) <= minDragDistance)) return;
     event.currentTarget.setPointerCapture(event.pointerId);
     isNextClickIgnored.current = true;
-    setPosition(keepFabOnScreen({ x: corner.x + dragOffset.x, y: corner.y + dragOffset.y }, size));
+    setPosition(clampFabPositionToScreen({ x: corner.x + dragOffset.x, y: corner.y + dragOffset.y }, size));
   };
   return {
     corner: draggedCorner ?? corner,
@@ -101,7 +101,7 @@ const ExpandableFab = observer(({ size }: { size: Size }) => {
   const { fabButtonCount: count, fabDirection: direction, fabSavedPositionXY } = browser;
   const [isOpen, setOpen] = useState(false);
   const [x = 100, y = 100] = fabSavedPositionXY;
-  const visibleCorner = keepFabOnScreen({ x, y }, size);
+  const visibleCorner = clampFabPositionToScreen({ x, y }, size);
 
   const savePosition = (corner: Position) => {
     browser.fabSavedPositionXY = [Math.trunc(corner.x), Math.trunc(corner.y)];

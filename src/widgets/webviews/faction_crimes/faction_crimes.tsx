@@ -13,7 +13,7 @@ import { showBrowserToast, toastPalette } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { SpiesSourceIcon, spiesSourceNames } from "../../spies/spies_source.tsx";
 import type { PageModule, TabPage } from "../page/page_module.ts";
-import { createScriptWithHelpers } from "../page/page_script_helpers.ts";
+import { wrapScriptWithHelpers } from "../page/page_script_helpers.ts";
 import { defineScriptModule } from "../page/script_module.ts";
 import { addNerveColumnAndHighlightUserCrime } from "./nerve_column.ts";
 
@@ -88,7 +88,7 @@ export function naturalNerveColumnModule(page: TabPage): PageModule {
     gamePages: ["factionCrimes"],
     getArgumentsIfEnabled: () =>
       nerveColumn.naturalNerveByPlayerId && [nerveColumn.naturalNerveByPlayerId, the("UserController").playerId],
-    script: createScriptWithHelpers(addNerveColumnAndHighlightUserCrime),
+    script: wrapScriptWithHelpers(addNerveColumnAndHighlightUserCrime),
   })(page);
   const stopReaction = reaction(
     () => nerveColumn.sourceAndApiKey,

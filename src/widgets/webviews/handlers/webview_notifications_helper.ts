@@ -2,7 +2,7 @@ import type { Notifications, ScheduledNotification } from "../../../platform/not
 import { platform } from "../../../platform/platform.ts";
 import { showAlertWasSetToast } from "../../../providers/notifications/alert_toasts.ts";
 import { getChannel, getNotificationChannelsModifiers } from "../../../services/notification_channels.ts";
-import { toSecureAddressUnlessLocal } from "../../../services/secure_address.ts";
+import { toHttpsUnlessConfiguredAsHttp } from "../../../services/secure_address.ts";
 import { clock } from "../../../utils/clock.ts";
 import { toastPalette } from "../../../utils/toasts.ts";
 
@@ -50,7 +50,7 @@ function toPayloadWithHttpsUrl(payload: string): string | undefined {
   const url = rest.join(payloadSeparator);
   if (url === "") return `${time}${payloadSeparator}`;
   if (!URL.canParse(url) || !/^https?:$/.test(new URL(url).protocol)) return undefined;
-  return `${time}${payloadSeparator}${toSecureAddressUnlessLocal(new URL(url).href)}`;
+  return `${time}${payloadSeparator}${toHttpsUnlessConfiguredAsHttp(new URL(url).href)}`;
 }
 
 /**

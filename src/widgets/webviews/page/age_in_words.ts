@@ -1,8 +1,8 @@
-import { createScriptWithHelpers, type PageScriptHelpers } from "./page_script_helpers.ts";
+import { type PageScriptHelpers, wrapScriptWithHelpers } from "./page_script_helpers.ts";
 import { defineScriptModule } from "./script_module.ts";
 
 /** Runs in players' profiles. Shows a player's age, which the game gives in days, also in years, months and days. */
-export function showPlayerAgeInYearsAndMonths(helpers: PageScriptHelpers) {
+export function addPlayerAgeInYearsAndMonths(helpers: PageScriptHelpers) {
   helpers.runOnChanges(() => {
     const box = document.querySelector("div.age:not([data-kuvo-age])");
     const ageInDays = Number(box?.querySelector("ul.box-value")?.textContent.replace(/\D/g, ""));
@@ -25,5 +25,5 @@ export const playerAgeInYearsAndMonthsModule = defineScriptModule({
   uniqueScriptName: "ageInWords",
   gamePages: ["profile"],
   getArgumentsIfEnabled: () => [],
-  script: createScriptWithHelpers(showPlayerAgeInYearsAndMonths),
+  script: wrapScriptWithHelpers(addPlayerAgeInYearsAndMonths),
 });

@@ -18,7 +18,7 @@ const isTradeSupplyPageUrl = (url: string) => tradeSupplyPages.includes(getGameP
  * Makes the app bar's back button return directly to the trade while the user fetches money or items for it on other
  * pages.
  */
-export function backButtonReturnsToTradeModule(page: TabPage): PageModule {
+export function returnToTradeOnBackModule(page: TabPage): PageModule {
   const isFetchingForTrade = () => {
     const browser = the("WebViewProvider");
     const tab = browser.getTabByUid(page.properties.tabUid);

@@ -1,6 +1,6 @@
 import { the } from "../../../config/registry.ts";
 import { toCssColor } from "../../../utils/stored_color.ts";
-import { createScriptWithHelpers, type PageScriptHelpers } from "./page_script_helpers.ts";
+import { type PageScriptHelpers, wrapScriptWithHelpers } from "./page_script_helpers.ts";
 import { defineScriptModule } from "./script_module.ts";
 
 /**
@@ -47,5 +47,5 @@ export const chatHighlightModule = defineScriptModule({
     const color = settings.highlightColor;
     return [[playerName, ...settings.highlightWordList], toCssColor(color), toCssColor((color | 0xff000000) >>> 0)];
   },
-  script: createScriptWithHelpers(highlightChatMessagesWithWords),
+  script: wrapScriptWithHelpers(highlightChatMessagesWithWords),
 });

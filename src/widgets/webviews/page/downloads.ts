@@ -3,7 +3,7 @@ import { the } from "../../../config/registry.ts";
 import type { WebViewPage } from "../../../models/browser/web_view_page.ts";
 import { platform } from "../../../platform/platform.ts";
 import { showToastAfterReloadIfInterrupted } from "../../../services/reload_client.ts";
-import { toSecureAddressUnlessLocal } from "../../../services/secure_address.ts";
+import { toHttpsUnlessConfiguredAsHttp } from "../../../services/secure_address.ts";
 import { clock } from "../../../utils/clock.ts";
 import { errorText, log } from "../../../utils/log.ts";
 import { showBrowserToast, toastPalette } from "../../../utils/toasts.ts";
@@ -25,7 +25,7 @@ export function downloadsModule(page: TabPage): PageModule {
     async onOtherEngineEvent(event) {
       if (event.is !== "download") return;
       const { id, name, mime } = event;
-      const url = toSecureAddressUnlessLocal(event.url);
+      const url = toHttpsUnlessConfiguredAsHttp(event.url);
       const download = new FileDownload(name || "file");
       // Starts the download at once, so the file may be complete before the user has agreed.
       const downloadedFileName = waitForDownloadedFileName(id, download);
@@ -48,7 +48,7 @@ export function downloadsModule(page: TabPage): PageModule {
         }));
       unawaited(platform().webViews.cancelDownload(id), "image");
       // Compares the tab's first address if there is no current one yet, as in a new tab for an image.
-      const isCurrentPage = url === (page.currentUrl || toSecureAddressUnlessLocal(page.properties.url));
+      const isCurrentPage = url === (page.currentUrl || toHttpsUnlessConfiguredAsHttp(page.properties.url));
       if (isCurrentPage || !the("SettingsProvider").useTabsFullBrowser) return showImageInSameTab(page, url);
       the("WebViewProvider").addTab({ url, shouldActivate: true });
     },
@@ -67,7 +67,7 @@ export async function downloadImage(page: WebViewPage, address: string) {
     );
     return;
   }
-  const url = toSecureAddressUnlessLocal(address);
+  const url = toHttpsUnlessConfiguredAsHttp(address);
   await runDownload(new FileDownload(getFileNameFromUrl(url)), async () => {
     const { status, reason, headers, body } = await platform().http.request({ url, isFromWebPage: true });
     if (status !== 200) throw new Error(`${status} ${reason}`);

@@ -6,7 +6,7 @@ import { platform } from "../../../platform/platform.ts";
 import { PlatformError } from "../../../platform/platform_error.ts";
 import type { ViewSettings } from "../../../platform/web_views.ts";
 import { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
-import { toSecureAddressUnlessLocal } from "../../../services/secure_address.ts";
+import { toHttpsUnlessConfiguredAsHttp } from "../../../services/secure_address.ts";
 import { WebviewConfig } from "../../../services/webview_config.ts";
 import { errorText } from "../../../utils/log.ts";
 import { logToUser } from "../../../utils/log_to_user.ts";
@@ -143,9 +143,9 @@ export class EngineViewLifecycle {
 
   private async _createView(controller: WebViewController) {
     const { url, windowId, tabUid } = this._owner.properties;
-    this._owner.setRequestedUrl(toSecureAddressUnlessLocal(url));
+    this._owner.setRequestedUrl(toHttpsUnlessConfiguredAsHttp(url));
     await controller.createView({
-      url: windowId === null ? toSecureAddressUnlessLocal(url) : undefined,
+      url: windowId === null ? toHttpsUnlessConfiguredAsHttp(url) : undefined,
       windowId: windowId ?? undefined,
       scripts: [{ name: "tab", source: createPageScript(storeTabIdForUserscripts, tabUid), runAt: "start" }],
       settings: getViewSettings(this._owner.properties),

@@ -2,7 +2,7 @@ import { find, the } from "../../../config/registry.ts";
 import type { WebViewPage } from "../../../models/browser/web_view_page.ts";
 import { platform } from "../../../platform/platform.ts";
 import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
-import { toSecureAddressUnlessLocal } from "../../../services/secure_address.ts";
+import { toHttpsUnlessConfiguredAsHttp } from "../../../services/secure_address.ts";
 import { log } from "../../../utils/log.ts";
 import { showBrowserToast, toastPalette } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
@@ -66,7 +66,7 @@ export class PageNavigationPolicy {
       unawaited(this._offerUserScript(targetUrl, byTap), "offer script");
       return false;
     }
-    const secureUrl = toSecureAddressUnlessLocal(targetUrl);
+    const secureUrl = toHttpsUnlessConfiguredAsHttp(targetUrl);
     if (secureUrl !== targetUrl) {
       page.loadUrl(secureUrl);
       return false;
@@ -133,7 +133,7 @@ export class PageNavigationPolicy {
     url: string | null;
     byTap: boolean;
   }): boolean {
-    const targetUrl = toSecureAddressUnlessLocal(url ?? "");
+    const targetUrl = toHttpsUnlessConfiguredAsHttp(url ?? "");
     if (!byTap) {
       if (targetUrl !== "") unawaited(this._offerNewTab(targetUrl), "offer tab");
       return false;
@@ -220,7 +220,9 @@ function hasSameOriginAndPath(firstUrl: string, secondUrl: string): boolean {
 /** Returns whether one of the user's pairs of addresses allows this navigation, in either direction. */
 function isNavigationAllowedByExceptions(pairs: readonly (readonly string[])[], from: string, to: string): boolean {
   return pairs.some((pair) => {
-    const [firstPattern = "", secondPattern = ""] = pair.map((pattern) => toSecureAddressUnlessLocal(pattern.trim()));
+    const [firstPattern = "", secondPattern = ""] = pair.map((pattern) =>
+      toHttpsUnlessConfiguredAsHttp(pattern.trim()),
+    );
     if (firstPattern === "" || secondPattern === "") return false;
     return (
       (matchesWildcardPattern(firstPattern, from) && matchesWildcardPattern(secondPattern, to)) ||

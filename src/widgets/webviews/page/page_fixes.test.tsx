@@ -5,7 +5,7 @@ import { RemoteSnippets } from "../../../providers/userscripts/remote_snippets.t
 import { registerMock } from "../../../testing.ts";
 import { preventAmountAutofocus } from "../travel/foreign_shop.ts";
 import { playerAgeInYearsAndMonthsModule } from "./age_in_words.ts";
-import { backButtonReturnsToTradeModule } from "./back_to_trade.ts";
+import { returnToTradeOnBackModule } from "./back_to_trade.ts";
 import { openGymOrCrimesOnBarDoubleTap } from "./bar_double_tap.ts";
 import { retiredAddressRedirectModule } from "./retired_address.ts";
 import { defineScriptModule } from "./script_module.ts";
@@ -64,7 +64,7 @@ test.each([
       isCloseButton = closesBrowser;
     },
   });
-  const module = backButtonReturnsToTradeModule(page);
+  const module = returnToTradeOnBackModule(page);
   runInAction(() => Object.assign(page, { currentUrl: toGameUrl(now) }));
   expect(isCloseButton).toBe(expected);
   // Adds the new page to the tab's history, as the app does a moment later.

@@ -18,13 +18,13 @@ import {
   hideForeignItemDetailsModule,
   preventAmountAutofocusModule,
 } from "../travel/foreign_shop.ts";
-import { warnAgainstEnergyUseModule } from "../travel/gym_warnings.ts";
+import { chainOrHighEnergyWarningModule } from "../travel/gym_warnings.ts";
 import { stockUploadModule } from "../travel/stock_upload.ts";
 import { flyHomeButtonModule } from "../travel/travel_home.tsx";
 import { hideTravelPlaneModule } from "../travel/travel_plane.ts";
 import { travelWarningsModule } from "../travel/travel_warnings.tsx";
 import { playerAgeInYearsAndMonthsModule } from "./age_in_words.ts";
-import { backButtonReturnsToTradeModule } from "./back_to_trade.ts";
+import { returnToTradeOnBackModule } from "./back_to_trade.ts";
 import { energyOrNerveBarDoubleTapModule } from "./bar_double_tap.ts";
 import { bugForumWarningModule } from "./bug_report_warning.ts";
 import { chatVisibilityModule } from "./chat.tsx";
@@ -71,13 +71,13 @@ export const pageModuleCreators: readonly CreatePageModule[] = [
   downloadsModule,
   fileChooserModule,
   retiredAddressRedirectModule,
-  backButtonReturnsToTradeModule,
+  returnToTradeOnBackModule,
   energyOrNerveBarDoubleTapModule,
   playerAgeInYearsAndMonthsModule,
   bugForumWarningModule,
   cityShopMaxButtonModule,
   bazaarMaxButtonModule,
-  warnAgainstEnergyUseModule,
+  chainOrHighEnergyWarningModule,
   travelWarningsModule,
   hideTravelPlaneModule,
   hideForeignItemDetailsModule,

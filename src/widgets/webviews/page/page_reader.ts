@@ -59,7 +59,7 @@ export class PageValueReader {
   private _readTimer: ReturnType<typeof setTimeout> | undefined;
   private _isReading = false;
   /** Whether something changed while the web page was being read. */
-  private _hasChangedDuringRead = false;
+  private _hasPageChangedDuringRead = false;
   private _needsReadForLateContent = false;
   private _pageChangedAt = 0;
   private _retryPauseMs = readDelayMs;
@@ -76,7 +76,7 @@ export class PageValueReader {
         { equals: compareStructural },
       ),
       // Reads the open page again when a tool is switched on.
-      reaction(() => this._valuesNeededFromCurrentPage.length, this.onPageContentMayHaveChanged.bind(this)),
+      reaction(() => this._trackedValuesForCurrentPage.length, this.onPageContentMayHaveChanged.bind(this)),
     ];
   }
 
@@ -90,7 +90,7 @@ export class PageValueReader {
   onPageContentMayHaveChanged() {
     this._pageChangedAt = performance.now();
     this._retryPauseMs = readDelayMs;
-    this._hasChangedDuringRead = true;
+    this._hasPageChangedDuringRead = true;
     this._needsReadForLateContent = true;
     this._scheduleRead();
   }
@@ -101,7 +101,7 @@ export class PageValueReader {
     this._trackedValues.clear();
   }
 
-  private get _valuesNeededFromCurrentPage() {
+  private get _trackedValuesForCurrentPage() {
     const { gamePage } = this._page;
     return this._trackedValues.filter(
       ({ source: { gamePages, isEnabled } }) =>
@@ -110,7 +110,7 @@ export class PageValueReader {
   }
 
   private _scheduleRead(pauseMs = this._retryPauseMs) {
-    if (this._isReading || this._readTimer !== undefined || this._valuesNeededFromCurrentPage.length === 0) return;
+    if (this._isReading || this._readTimer !== undefined || this._trackedValuesForCurrentPage.length === 0) return;
     this._readTimer = setTimeout(() => {
       this._readTimer = undefined;
       unawaited(this._readNeededValues(), "reading the page");
@@ -118,11 +118,11 @@ export class PageValueReader {
   }
 
   private async _readNeededValues() {
-    const activeValues = this._valuesNeededFromCurrentPage;
+    const activeValues = this._trackedValuesForCurrentPage;
     if (activeValues.length === 0) return;
     const { currentUrl } = this._page;
     this._isReading = true;
-    this._hasChangedDuringRead = false;
+    this._hasPageChangedDuringRead = false;
     const response = await this._page.runScript(createReadScript(activeValues, currentUrl)).finally(() => {
       this._isReading = false;
     });
@@ -143,7 +143,7 @@ export class PageValueReader {
     if (isValueMissing && performance.now() - this._pageChangedAt < maxTotalRetryMs) {
       this._retryPauseMs = Math.min(maxRetryPauseMs, this._retryPauseMs * 1.5);
       this._scheduleRead();
-    } else if (this._hasChangedDuringRead) {
+    } else if (this._hasPageChangedDuringRead) {
       this._scheduleRead();
     } else if (this._needsReadForLateContent) {
       this._needsReadForLateContent = false;

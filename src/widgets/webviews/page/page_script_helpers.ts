@@ -84,9 +84,7 @@ export function createPageScriptHelpers(signal: AbortSignal) {
 }
 
 /** Wraps a script for `defineScriptModule` so that its first argument is the helper functions. */
-export function createScriptWithHelpers<A extends unknown[]>(
-  script: (helpers: PageScriptHelpers, ...given: A) => void,
-) {
+export function wrapScriptWithHelpers<A extends unknown[]>(script: (helpers: PageScriptHelpers, ...given: A) => void) {
   const scriptWithHelpers = (signal: AbortSignal, ...given: A) => script(createPageScriptHelpers(signal), ...given);
   return Object.assign(scriptWithHelpers, {
     toString: () => `(signal, ...given) => (${script})((${createPageScriptHelpers})(signal), ...given)`,

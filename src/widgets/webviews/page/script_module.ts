@@ -47,7 +47,7 @@ export function defineScriptModule<A extends unknown[]>(options: ScriptModuleOpt
   } = options;
   const builtInScript = `(${script})(signal, ...given);`;
   if (idAndVersionForRemoteUpdate)
-    RemoteSnippets.registerBuiltInSnippet(idAndVersionForRemoteUpdate.id, {
+    RemoteSnippets.registerReplaceableBuiltInSnippet(idAndVersionForRemoteUpdate.id, {
       version: idAndVersionForRemoteUpdate.version,
       getSource: () => builtInScript,
     });

@@ -26,7 +26,7 @@ export class TabHistoryReporter {
   private readonly _webViewKey: string;
   private _reportedUrl = "";
   private _reportedAt = Number.NEGATIVE_INFINITY;
-  private _delayedReportUrl: string | null = null;
+  private _urlForDelayedReport: string | null = null;
   private _reportTimer: ReturnType<typeof setTimeout> | undefined;
   private _unfinishedHistoryStep: UnfinishedHistoryStep | null = null;
 
@@ -80,7 +80,7 @@ export class TabHistoryReporter {
       return;
     }
     if (url === "" || marketItemUrlPattern.test(url)) return;
-    this._delayedReportUrl = url;
+    this._urlForDelayedReport = url;
     const remainingMs = minReportIntervalMs - clock.getMsSince(this._reportedAt);
     if (remainingMs <= 0) this.sendDelayedReportNow();
     else this._reportTimer ??= setTimeout(() => this.sendDelayedReportNow(), remainingMs);
@@ -95,7 +95,7 @@ export class TabHistoryReporter {
 
   /** Reports the pending address at once, e.g. because the user is about to go back from it. */
   sendDelayedReportNow() {
-    const url = this._delayedReportUrl;
+    const url = this._urlForDelayedReport;
     this.discardDelayedReport();
     const browser = the("WebViewProvider");
     if (url === null || browser.areUrlsEquivalent(this._reportedUrl, url)) return;
@@ -107,7 +107,7 @@ export class TabHistoryReporter {
   discardDelayedReport() {
     clearTimeout(this._reportTimer);
     this._reportTimer = undefined;
-    this._delayedReportUrl = null;
+    this._urlForDelayedReport = null;
   }
 
   /** Reports where a step through the history has led. After a redirect, that isn't the expected address. */

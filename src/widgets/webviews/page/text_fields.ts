@@ -1,5 +1,5 @@
 import { the } from "../../../config/registry.ts";
-import { createScriptWithHelpers } from "./page_script_helpers.ts";
+import { wrapScriptWithHelpers } from "./page_script_helpers.ts";
 import { defineScriptModule } from "./script_module.ts";
 
 /** Runs in web pages. Scrolls a focused text field to the middle of the screen. */
@@ -37,5 +37,5 @@ export const addSpaceForKeyboardModule = defineScriptModule({
     return on && allowed ? [] : null;
   },
   // Uses `min-height`, which doesn't change pages that are longer already.
-  script: createScriptWithHelpers((helpers) => helpers.addStyles("body { min-height: 150vh !important }")),
+  script: wrapScriptWithHelpers((helpers) => helpers.addStyles("body { min-height: 150vh !important }")),
 });

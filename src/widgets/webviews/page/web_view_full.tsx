@@ -123,7 +123,7 @@ function toggleTabBar() {
   }, "hidden tabs");
 }
 
-function useHistoryAndTabBarSwipes() {
+function useHistoryAndTabHidingSwipes() {
   const browser = the("WebViewProvider");
   const { browserReverseNavigationSwipe, useTabsHideFeature, useTabsFullBrowser } = the("SettingsProvider");
   return useSwipe(
@@ -144,7 +144,7 @@ function closeBrowserUnlessSplitScreen() {
 }
 
 const AppBar = observer(({ page }: { page: WebViewFullState }) => {
-  const swipeHandlers = useHistoryAndTabBarSwipes();
+  const swipeHandlers = useHistoryAndTabHidingSwipes();
   if (page.textSearch.isSearchActive) {
     return (
       <header className="k-bar" {...getLayoutPartAttribute("titleBar")}>
@@ -154,7 +154,7 @@ const AppBar = observer(({ page }: { page: WebViewFullState }) => {
   }
   const isCloseButton = page.backButtonClosesBrowser;
   const goBack = () => {
-    // Turns this back into a close button during attacks. Otherwise, `backButtonReturnsToTradeModule` does that.
+    // Turns this back into a close button during attacks. Otherwise, `returnToTradeOnBackModule` does that.
     if (page.attackNavigator.series) page.setBackButtonClosesBrowser(true);
     if (!page.attackNavigator.returnToAttackIfHealing()) the("WebViewProvider").tryGoBack();
   };
@@ -169,7 +169,7 @@ const AppBar = observer(({ page }: { page: WebViewFullState }) => {
           label="Memory"
           isPressed={page.isAppMemoryUseShown}
           color={page.isAppMemoryUseShown ? "#ffc107" : undefined}
-          onTap={page.toggleAppMemoryUse}
+          onTap={page.toggleAppMemoryUseDisplay}
         />
       )}
       <TitleAndHistoryArrows page={page} />
@@ -244,7 +244,7 @@ const HistoryArrows = observer(() => {
 /** The bar below a web page in the bottom-bar and dialog styles. */
 const BottomBar = observer(({ page }: { page: WebViewFullState }) => {
   const browser = the("WebViewProvider");
-  const swipeHandlers = useHistoryAndTabBarSwipes();
+  const swipeHandlers = useHistoryAndTabHidingSwipes();
   const longPressHandlers = useLongPress(page.openUrlDialog);
   const isSplitScreen = browser.webViewSplitActive;
   const isAssistAvailable = canRequestAssist(page);

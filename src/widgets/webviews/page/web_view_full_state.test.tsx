@@ -106,7 +106,7 @@ test("keeps an open menu open when a page loads", async () => {
 test("shows the page's title again when the memory display is switched off", () => {
   const settings = the("SettingsProvider");
   settings.showMemoryInWebview = true;
-  page.toggleAppMemoryUse();
+  page.toggleAppMemoryUseDisplay();
   expect(page.isAppMemoryUseShown).toBe(true);
   settings.showMemoryInWebview = false;
   expect(page.isAppMemoryUseShown).toBe(false);

@@ -9,7 +9,7 @@ import { hasErrorKind } from "../../../platform/platform_error.ts";
 import type { HitResult, WebViewEvent } from "../../../platform/web_views.ts";
 import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
 import { getGamePage } from "../../../services/game_page.ts";
-import { toSecureAddressUnlessLocal } from "../../../services/secure_address.ts";
+import { toHttpsUnlessConfiguredAsHttp } from "../../../services/secure_address.ts";
 import { errorText, log } from "../../../utils/log.ts";
 import { showBrowserToast } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
@@ -39,7 +39,7 @@ const progressBeforeResponse = 0.1;
  * app's scripts.
  * Returns false for a document that is still loading; the script runs again once it has loaded.
  */
-const checkAndMarkNewDocumentScript = `(() => {
+const returnTrueOncePerDocumentScript = `(() => {
   if (document.readyState !== "complete") return false;
   const app = (window.__zendrakuvo ??= {});
   const isFresh = !app.isServed;
@@ -83,7 +83,7 @@ export class WebViewFullState implements TabPage {
   readonly attackNavigator = new AttackNavigator(this, {
     areToastsShownOverBrowser: true,
     howToEndSeriesText: "Press and hold the play/pause button to stop the chaining mode",
-    getWhetherToSkipAtStartAndLater() {
+    getTargetSkipSettings() {
       const { targetSkippingAll, targetSkippingFirst } = the("SettingsProvider");
       return { skipsAtStart: targetSkippingAll && targetSkippingFirst, skipsLater: targetSkippingAll };
     },
@@ -118,7 +118,7 @@ export class WebViewFullState implements TabPage {
     this.properties = properties;
     this.historyReporter = new TabHistoryReporter(properties.key);
     this.chatRemovalActive = properties.chatRemovalActive;
-    if (properties.chainingPayload) this.attackNavigator.startSeriesWithPageOpenedByCaller(properties.chainingPayload);
+    if (properties.chainingPayload) this.attackNavigator.startSeriesWithoutOpeningPage(properties.chainingPayload);
     this.canPullToRefresh = the("SettingsProvider").browserRefreshMethod !== "icon";
     makeAutoObservable<WebViewFullState, PrivateFields>(
       this,
@@ -220,7 +220,7 @@ export class WebViewFullState implements TabPage {
     this.historyReporter.onLoadStop(this.properties.url);
     this.currentUrl = url;
     // Ends a text search from before the reload, whose search field no longer exists.
-    controller.view.clearMatches().catch(returnUndefinedOnError);
+    controller.view.clearMatches().catch(convertErrorToUndefined);
     // Stops if the page is still loading, as it then sends a load event later.
     const hasLoaded = await this.runScript('document.readyState === "complete"');
     if (!hasLoaded || this.currentUrl !== url) return;
@@ -313,7 +313,7 @@ export class WebViewFullState implements TabPage {
     try {
       this._pageReader.onPageContentMayHaveChanged();
       await this._updateTitle();
-      if (await this.runScript(checkAndMarkNewDocumentScript))
+      if (await this.runScript(returnTrueOncePerDocumentScript))
         this._forEachModule((module) => module.onLoadStop?.(url));
       await this._restoreScroll(controller);
     } catch (error) {
@@ -343,7 +343,7 @@ export class WebViewFullState implements TabPage {
   get isAppMemoryUseShown(): boolean {
     return this._isAppMemoryUseToggledOn && the("SettingsProvider").showMemoryInWebview;
   }
-  toggleAppMemoryUse() {
+  toggleAppMemoryUseDisplay() {
     this._isAppMemoryUseToggledOn = !this._isAppMemoryUseToggledOn;
   }
   setBackButtonClosesBrowser(closesBrowser: boolean) {
@@ -388,7 +388,7 @@ export class WebViewFullState implements TabPage {
       this._loadWhenCreated(address, isHistoryStep);
       return;
     }
-    const url = toSecureAddressUnlessLocal(address === "" ? this.currentUrl : address);
+    const url = toHttpsUnlessConfiguredAsHttp(address === "" ? this.currentUrl : address);
     if (!/^https?:/.test(url) || this.navigationPolicy.openDialogIfUserScript(url)) return;
     this.historyReporter.onNavigationByApp(isHistoryStep, this.currentUrl, url);
     // Whether another page is loading. It may have replaced the current one by the time the engine gets this request,
@@ -476,15 +476,15 @@ export class WebViewFullState implements TabPage {
   }
 
   async pauseThisWebview() {
-    await this.controller?.view.pause().catch(returnUndefinedOnError);
+    await this.controller?.view.pause().catch(convertErrorToUndefined);
   }
 
   async resumeThisWebview({ publish = true } = {}) {
     const { controller } = this;
     if (!controller || this.engineView.needsManualReload) return;
-    await controller.view.resume().catch(returnUndefinedOnError);
+    await controller.view.resume().catch(convertErrorToUndefined);
     // Loads the page again only if it is lost, not if it doesn't respond: that could delete what the user has typed.
-    const url = await controller.view.getUrl().catch(returnUndefinedOnError);
+    const url = await controller.view.getUrl().catch(convertErrorToUndefined);
     if (url === null && the("WebViewProvider").isTabUidActive(this.properties.tabUid)) {
       log("Reviving webView!");
       the("WebViewProvider").reviveUrl();
@@ -575,7 +575,7 @@ export class WebViewFullState implements TabPage {
   }
   /** Starts a series of attacks in this tab. */
   convertToChainingBrowser(payload: ChainingPayload) {
-    this.attackNavigator.startSeriesWithPageOpenedByCaller(payload);
+    this.attackNavigator.startSeriesWithoutOpeningPage(payload);
     this.attackNavigator.skipUnavailableTargetsAndShowNote();
   }
   /** Ends the series of attacks. The tab stays open. */
@@ -595,7 +595,7 @@ export class WebViewFullState implements TabPage {
   }
 }
 
-const returnUndefinedOnError = () => undefined;
+const convertErrorToUndefined = () => undefined;
 
 /** Resolves to null after an error, or if the web page doesn't respond in time, e.g. because its scripts are stuck. */
 const ignoreErrorOrTimeout = <T>(response: Promise<T>) =>

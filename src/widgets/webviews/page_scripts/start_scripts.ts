@@ -8,7 +8,7 @@ import { createGmRequestFunction } from "./gm_requests.ts";
 import { defineKuvoHttpFunctions } from "./http_functions.ts";
 import { defineReadyPromise } from "./ready_promise.ts";
 
-RemoteSnippets.registerBuiltInSnippet("kuvo_api", {
+RemoteSnippets.registerReplaceableBuiltInSnippet("kuvo_api", {
   version: "1.0.0",
   getSource() {
     const { object, readyEvent } = platform().config.bridge;

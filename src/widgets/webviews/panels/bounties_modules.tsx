@@ -1,7 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
 import type { PageModule } from "../page/page_module.ts";
-import { createScriptWithHelpers } from "../page/page_script_helpers.ts";
+import { wrapScriptWithHelpers } from "../page/page_script_helpers.ts";
 import { defineScriptModule } from "../page/script_module.ts";
 import { filterRows, type RowFilter } from "./filter_rows.ts";
 import { FoldingPanel } from "./folding_panel.tsx";
@@ -61,5 +61,5 @@ export const bountiesFilterModule = defineScriptModule({
       },
     ];
   },
-  script: createScriptWithHelpers(filterRows),
+  script: wrapScriptWithHelpers(filterRows),
 });

@@ -3,9 +3,9 @@ import type { LiveViewEvent, LiveViewRequest, PictureMetadata } from "../../../p
 import { platform } from "../../../platform/platform.ts";
 import type { MessageFromWorker, MessageToWorker } from "./picture_worker.ts";
 
-type WithoutLiveViewNumber<R> = R extends { view: number } ? Omit<R, "view"> : never;
+type OmitLiveViewNumber<R> = R extends { view: number } ? Omit<R, "view"> : never;
 /** A request without the number of its live view, which `LiveViewClient` adds. */
-export type UnnumberedLiveViewRequest = WithoutLiveViewNumber<LiveViewRequest>;
+export type RequestWithoutLiveViewNumber = OmitLiveViewNumber<LiveViewRequest>;
 
 export type DrawnPictureInfo = Omit<PictureMetadata, "view">;
 
@@ -73,7 +73,7 @@ export class LiveViewClient {
     if (isWorkerConnected) listener.onConnectionChanged(true);
   }
 
-  send(request: UnnumberedLiveViewRequest) {
+  send(request: RequestWithoutLiveViewNumber) {
     getWorker().postMessage({
       send: { ...request, view: this.liveViewNumber } as LiveViewRequest,
     } satisfies MessageToWorker);

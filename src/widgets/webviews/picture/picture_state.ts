@@ -15,7 +15,7 @@ import { findTopDialogOrMenu } from "../../../utils/back_gesture.ts";
 import { isResultOfUserAction } from "../../../utils/last_action.ts";
 import { showBrowserToast } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
-import { type DrawnPictureInfo, LiveViewClient, type UnnumberedLiveViewRequest } from "./picture_connection.ts";
+import { type DrawnPictureInfo, LiveViewClient, type RequestWithoutLiveViewNumber } from "./picture_connection.ts";
 import { getModifierBits, TextInputForwarder } from "./text_input_forwarder.ts";
 
 type LiveViewEventOf<I extends LiveViewEvent["is"]> = Extract<LiveViewEvent, { is: I }>;
@@ -46,7 +46,7 @@ type PrivateFields =
   | "_nextDocument"
   | "_missedPressToastAt"
   | "_distanceFromWindowTop"
-  | "_lastLayoutShiftAt"
+  | "_containerLastMovedAt"
   | "_resolvePendingCopy"
   | "_touchPoints"
   | "_currentTouch"
@@ -64,7 +64,7 @@ const missedPressToastMs = 2000;
  * Minimum time between a movement of the picture on the screen and a press on it. An earlier press was aimed at the old
  * position and doesn't count.
  */
-const minPressDelayAfterLayoutShiftMs = 250;
+const pressesIgnoredAfterContainerMoveMs = 250;
 /** How far the user has to pull the page down to refresh it, in pixels. */
 export const minRefreshPullDistance = 100;
 
@@ -103,7 +103,7 @@ export class PictureState {
   private _missedPressToastAt = Number.NEGATIVE_INFINITY;
   private _distanceFromWindowTop: number | undefined;
   /** Time at which the picture last moved on the screen without a user action. */
-  private _lastLayoutShiftAt = Number.NEGATIVE_INFINITY;
+  private _containerLastMovedAt = Number.NEGATIVE_INFINITY;
   /** Receives the text that the user copies from the web page. Null while nothing is being copied. */
   private _resolvePendingCopy: ((text: string) => void) | null = null;
 
@@ -146,7 +146,7 @@ export class PictureState {
         _nextDocument: false,
         _missedPressToastAt: false,
         _distanceFromWindowTop: false,
-        _lastLayoutShiftAt: false,
+        _containerLastMovedAt: false,
         _resolvePendingCopy: false,
         _touchPoints: false,
         _currentTouch: false,
@@ -190,7 +190,7 @@ export class PictureState {
     addListener("keydown", this._onKeyDown, window);
 
     const observer = new ResizeObserver(() => {
-      this._detectLayoutShift();
+      this._detectContainerMove();
       this._requestPictures();
     });
     observer.observe(element);
@@ -235,11 +235,11 @@ export class PictureState {
   }
 
   /** Sends a request about this web view to the host. After "copy", also puts the copied text on the clipboard. */
-  sendToHost(request: UnnumberedLiveViewRequest) {
+  sendToHost(request: RequestWithoutLiveViewNumber) {
     const { picture, document } = this._visiblePictureAndDocumentNumbers;
     const isPictureOutdated =
       isNavigationPending(this.interactionOptions.id) ||
-      performance.now() - this._lastLayoutShiftAt < minPressDelayAfterLayoutShiftMs;
+      performance.now() - this._containerLastMovedAt < pressesIgnoredAfterContainerMoveMs;
     const seenPicture = { picture: isPictureOutdated ? 0 : picture, document };
     this._liveViewClient?.send(/^(show|hide)$/.test(request.is) ? request : { seen: seenPicture, ...request });
     if (request.is === "copy") unawaited(this._copyToClipboard(this._waitForCopiedText()), "copy");
@@ -287,11 +287,11 @@ export class PictureState {
     this.sendToHost(showRequest);
   }
 
-  private _detectLayoutShift() {
+  private _detectContainerMove() {
     const { top = 0, height = 0 } = this._containerElement?.getBoundingClientRect() ?? {};
     if (height === 0) return;
     if (this._distanceFromWindowTop !== undefined && this._distanceFromWindowTop !== top && !isResultOfUserAction())
-      this._lastLayoutShiftAt = performance.now();
+      this._containerLastMovedAt = performance.now();
     this._distanceFromWindowTop = top;
   }
 

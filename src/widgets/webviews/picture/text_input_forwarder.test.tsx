@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { FocusedTextField } from "../../../platform/live_view_protocol.ts";
-import type { UnnumberedLiveViewRequest } from "./picture_connection.ts";
+import type { RequestWithoutLiveViewNumber } from "./picture_connection.ts";
 import { TextInputForwarder } from "./text_input_forwarder.ts";
 
 const fieldType = { type: "text", inputMode: "", enterHint: "", autocapitalize: "", autocorrects: true };
@@ -18,7 +18,7 @@ function composeWord(field: HTMLTextAreaElement, before: string, word: string) {
 }
 
 test("holds back text that is typed after a tap until the page has the focus in that field", () => {
-  const sentRequests: UnnumberedLiveViewRequest[] = [];
+  const sentRequests: RequestWithoutLiveViewNumber[] = [];
   const typing = new TextInputForwarder(document.body, (request) => sentRequests.push(request));
   onTestFinished(() => typing.dispose());
   const tapField = () => typing.openKeyboardFor({ ...fieldType, ...fieldRect, fixed: false }, fieldRect);
@@ -44,7 +44,7 @@ test("holds back text that is typed after a tap until the page has the focus in 
 });
 
 test("sends typed text once, before a finger goes on to the next field", () => {
-  const sentRequests: UnnumberedLiveViewRequest[] = [];
+  const sentRequests: RequestWithoutLiveViewNumber[] = [];
   const typing = new TextInputForwarder(document.body, (request) => sentRequests.push(request));
   onTestFinished(() => typing.dispose());
   const nextRect = { ...fieldRect, y: 80 };
@@ -64,7 +64,7 @@ test("sends typed text once, before a finger goes on to the next field", () => {
 });
 
 test("ends a composed word in its own field and sends it once when the user taps a password field", () => {
-  const sentRequests: UnnumberedLiveViewRequest[] = [];
+  const sentRequests: RequestWithoutLiveViewNumber[] = [];
   const typing = new TextInputForwarder(document.body, (request) => sentRequests.push(request));
   onTestFinished(() => typing.dispose());
   typing.captureKeys();
@@ -97,7 +97,7 @@ test("ends a composed word in its own field and sends it once when the user taps
 test("writes nothing into the former field after a tap without effect", () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  const sentRequests: UnnumberedLiveViewRequest[] = [];
+  const sentRequests: RequestWithoutLiveViewNumber[] = [];
   const typing = new TextInputForwarder(document.body, (request) => sentRequests.push(request));
   onTestFinished(() => typing.dispose());
   typing.captureKeys();
@@ -133,7 +133,7 @@ test("keeps a selection that the page makes when it opens a filled field", () =>
 });
 
 test("deletes only the composed word, not the text before it", () => {
-  const sentRequests: UnnumberedLiveViewRequest[] = [];
+  const sentRequests: RequestWithoutLiveViewNumber[] = [];
   const typing = new TextInputForwarder(document.body, (request) => sentRequests.push(request));
   onTestFinished(() => typing.dispose());
   typing.captureKeys();
@@ -152,7 +152,7 @@ test("deletes only the composed word, not the text before it", () => {
 });
 
 test("writes and corrects words in later lines of an editor", () => {
-  const sentRequests: UnnumberedLiveViewRequest[] = [];
+  const sentRequests: RequestWithoutLiveViewNumber[] = [];
   const typing = new TextInputForwarder(document.body, (request) => sentRequests.push(request));
   onTestFinished(() => typing.dispose());
   typing.captureKeys();
@@ -216,7 +216,7 @@ test("sends the page nothing that the user types in the app, until the user goes
 });
 
 test("sends keys that no element of the app needs to the page", () => {
-  const sentRequests: UnnumberedLiveViewRequest[] = [];
+  const sentRequests: RequestWithoutLiveViewNumber[] = [];
   const typing = new TextInputForwarder(document.body, (request) => sentRequests.push(request));
   onTestFinished(() => typing.dispose());
   typing.sendKeyDownAndCaptureKeys(new KeyboardEvent("keydown", { key: "PageDown" }));
@@ -226,7 +226,7 @@ test("sends keys that no element of the app needs to the page", () => {
 
 test("leaves the page with F6, as the Tab key belongs to the page", () => {
   document.body.innerHTML = "<button>Reload</button><div></div><button disabled>Gone</button><button>Tabs</button>";
-  const sentRequests: UnnumberedLiveViewRequest[] = [];
+  const sentRequests: RequestWithoutLiveViewNumber[] = [];
   const typing = new TextInputForwarder(document.querySelector("div")!, (request) => sentRequests.push(request));
   onTestFinished(() => typing.dispose());
   const pressKey = (key: string, shiftKey = false) => {
@@ -241,7 +241,7 @@ test("leaves the page with F6, as the Tab key belongs to the page", () => {
 });
 
 test("leaves the keys for history, tabs and pasting to the user's browser", () => {
-  const sentRequests: UnnumberedLiveViewRequest[] = [];
+  const sentRequests: RequestWithoutLiveViewNumber[] = [];
   const typing = new TextInputForwarder(document.body, (request) => sentRequests.push(request));
   onTestFinished(() => typing.dispose());
   typing.captureKeys();
@@ -259,7 +259,7 @@ test("leaves the keys for history, tabs and pasting to the user's browser", () =
 });
 
 test("deletes text before a line of an editor or before a box of a code with a phone's keyboard", () => {
-  const sentRequests: UnnumberedLiveViewRequest[] = [];
+  const sentRequests: RequestWithoutLiveViewNumber[] = [];
   const typing = new TextInputForwarder(document.body, (request) => sentRequests.push(request));
   onTestFinished(() => typing.dispose());
   typing.captureKeys();
@@ -303,7 +303,7 @@ test("doesn't begin the next message with the text of a sent one", async () => {
 });
 
 test("leaves an accent and its letter to the user's browser, which combines them", () => {
-  const sentRequests: UnnumberedLiveViewRequest[] = [];
+  const sentRequests: RequestWithoutLiveViewNumber[] = [];
   const typing = new TextInputForwarder(document.body, (request) => sentRequests.push(request));
   onTestFinished(() => typing.dispose());
   typing.captureKeys();
@@ -316,7 +316,7 @@ test("leaves an accent and its letter to the user's browser, which combines them
 });
 
 test("pastes formatted text and images from other programs, and plain text on request", async () => {
-  const sentRequests: UnnumberedLiveViewRequest[] = [];
+  const sentRequests: RequestWithoutLiveViewNumber[] = [];
   const typing = new TextInputForwarder(document.body, (request) => sentRequests.push(request));
   onTestFinished(() => typing.dispose());
   typing.captureKeys();

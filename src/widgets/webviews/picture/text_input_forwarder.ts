@@ -6,12 +6,12 @@ import type {
   VisibleTextField,
 } from "../../../platform/live_view_protocol.ts";
 import { isTextField } from "../../../utils/text_field.ts";
-import type { UnnumberedLiveViewRequest } from "./picture_connection.ts";
+import type { RequestWithoutLiveViewNumber } from "./picture_connection.ts";
 import { findTextChange } from "./typed_text.ts";
 
 type HiddenInput = HTMLTextAreaElement | HTMLInputElement;
-type SendRequest = (request: UnnumberedLiveViewRequest) => void;
-type TypedInputRequest = Extract<UnnumberedLiveViewRequest, { turn?: number }>;
+type SendRequest = (request: RequestWithoutLiveViewNumber) => void;
+type TypedInputRequest = Extract<RequestWithoutLiveViewNumber, { turn?: number }>;
 
 /** Maximum time after a keystroke until the page reports a text that includes it. */
 const maxPageTextLagMs = 250;
@@ -54,10 +54,10 @@ export class TextInputForwarder {
   /** The word that an input method is composing; empty if there is none. */
   private _composedText = "";
   /** Where the composed word starts in the hidden field; null until the word has been sent to the page. */
-  private _sentCompositionStart: { index: number } | null = null;
+  private _startPositionOfSentComposition: { index: number } | null = null;
   /** Time of the last keystroke. 0 accepts the page's next text at once. */
   private _lastTypedAt = 0;
-  private _syncFromPageTimer = 0;
+  private _delayedSyncFromPageTimer = 0;
   /**
    * Timer for a tapped field that doesn't have the page's focus yet. Typed text waits in the hidden field meanwhile. 0:
    * none.
@@ -75,7 +75,7 @@ export class TextInputForwarder {
    * The element that had the focus when the user last touched the web page, and when that was. A touch doesn't move the
    * focus.
    */
-  private _elementFocusedBeforePageTouch: Element | null = null;
+  private _appElementFocusedBeforePageTouch: Element | null = null;
   private _lastPageTouchAt = 0;
   /** Whether the user last used a finger, not a mouse. The device then probably has an on-screen keyboard. */
   isUsingTouch = false;
@@ -97,7 +97,7 @@ export class TextInputForwarder {
       input.addEventListener("keyup", (event) => this._onKeyUp(event as KeyboardEvent));
       input.addEventListener("compositionstart", () => {
         this._composedText = "";
-        this._sentCompositionStart = null;
+        this._startPositionOfSentComposition = null;
       });
       input.addEventListener("compositionupdate", (event) => {
         this._composedText = (event as CompositionEvent).data;
@@ -120,7 +120,7 @@ export class TextInputForwarder {
   }
 
   dispose() {
-    window.clearTimeout(this._syncFromPageTimer);
+    window.clearTimeout(this._delayedSyncFromPageTimer);
     window.clearTimeout(this._pageFocusWaitTimer);
     document.removeEventListener("selectionchange", this._onCaretMove);
     this._textArea.remove();
@@ -150,7 +150,7 @@ export class TextInputForwarder {
     const { activeElement } = document;
     if (!activeElement || !isTextField(activeElement) || !isVisibleAndNotInert(activeElement)) return false;
     return (
-      activeElement !== this._elementFocusedBeforePageTouch ||
+      activeElement !== this._appElementFocusedBeforePageTouch ||
       performance.now() - this._lastPageTouchAt > maxFocusWaitMs
     );
   }
@@ -248,13 +248,13 @@ export class TextInputForwarder {
    * without that text. Call this only for a touch or click on the web page, as the page may take the focus afterwards.
    */
   flushTextAndAllowPageFocus() {
-    this._elementFocusedBeforePageTouch = document.activeElement;
+    this._appElementFocusedBeforePageTouch = document.activeElement;
     this._lastPageTouchAt = performance.now();
     const { value } = this._activeHiddenInput;
     // Ends the composed word in the page. The hidden field ends it later, and would insert it a second time, into the
     // next field.
-    if (this._sentCompositionStart) this._sendTypedInput({ is: "insert", text: this._composedText });
-    this._sentCompositionStart = null;
+    if (this._startPositionOfSentComposition) this._sendTypedInput({ is: "insert", text: this._composedText });
+    this._startPositionOfSentComposition = null;
     if (!this._pageFocusWaitTimer || (value === "" && this._waitingKeyPressSenders.length === 0)) return;
     if (value !== "") this._sendTypedInput({ is: "insert", text: value });
     this._setHiddenTextAndCaret("", 0, 0);
@@ -296,15 +296,15 @@ export class TextInputForwarder {
       if (hadFocus || shouldFocus) this._focusHiddenField();
       return;
     }
-    window.clearTimeout(this._syncFromPageTimer);
+    window.clearTimeout(this._delayedSyncFromPageTimer);
     // Ignores reports without the newest typed text, as the page reports again when it has that.
     if (turn < this._lastSentInputNumber) return;
     const staleTextWaitMs = this._lastTypedAt + maxPageTextLagMs - performance.now();
     const isSameText = field.value === this._lastText;
     // Waits while a word is being composed or the page's text may be out of date. A word that a tap has ended doesn't
     // count, although the hidden field may still compose it.
-    if ((this._composedText && this._sentCompositionStart) || (staleTextWaitMs > 0 && !isSameText)) {
-      this._syncFromPageTimer = window.setTimeout(
+    if ((this._composedText && this._startPositionOfSentComposition) || (staleTextWaitMs > 0 && !isSameText)) {
+      this._delayedSyncFromPageTimer = window.setTimeout(
         () => this._pageField && this.syncWithPageField(this._pageField, this._lastSyncedInputNumber),
         Math.max(staleTextWaitMs, 50),
       );
@@ -359,7 +359,7 @@ export class TextInputForwarder {
     this._lastText = text;
     this._lastCaret = { start, end };
     // Ends the composition, as the page has another field or text now.
-    this._sentCompositionStart = null;
+    this._startPositionOfSentComposition = null;
     const input = this._activeHiddenInput;
     if (input.value !== text) {
       // Ends the composition here, as not every browser reports its end when the text is replaced.
@@ -391,7 +391,7 @@ export class TextInputForwarder {
     this._lastCaret = { start: caret, end: input.selectionEnd ?? caret };
     this._lastTypedAt = performance.now();
     // Includes an empty text, which remains when a composed word is deleted letter by letter.
-    if (event.isComposing && (this._composedText || this._sentCompositionStart)) {
+    if (event.isComposing && (this._composedText || this._startPositionOfSentComposition)) {
       this._sendComposition(previousText, previousCaret, caret);
       return;
     }
@@ -415,8 +415,8 @@ export class TextInputForwarder {
   private _sendComposition(before: string, previousCaret: { start: number; end: number }, caret: number) {
     const text = this._composedText;
     const value = this._activeHiddenInput.value;
-    if (this._sentCompositionStart) {
-      const at = Math.min(Math.max(caret - this._sentCompositionStart.index, 0), text.length);
+    if (this._startPositionOfSentComposition) {
+      const at = Math.min(Math.max(caret - this._startPositionOfSentComposition.index, 0), text.length);
       this._sendTypedInput({ is: "compose", text, start: at, end: at });
       return;
     }
@@ -424,7 +424,7 @@ export class TextInputForwarder {
     // again.
     let start = caret - text.length;
     if (start < 0 || value.slice(start, caret) !== text) start = Math.max(value.lastIndexOf(text, caret), 0);
-    this._sentCompositionStart = { index: start };
+    this._startPositionOfSentComposition = { index: start };
     const replace = { start, end: start + text.length - (value.length - before.length) };
     const compose = { is: "compose", text, start: caret - start, end: caret - start } as const;
     if (replace.start === previousCaret.start && replace.end === previousCaret.end) this._sendTypedInput(compose);
@@ -444,9 +444,10 @@ export class TextInputForwarder {
       return;
     }
     // Skips an empty composition, which has already ended in the page.
-    if (this._sentCompositionStart && (text || this._composedText)) this._sendTypedInput({ is: "insert", text });
+    if (this._startPositionOfSentComposition && (text || this._composedText))
+      this._sendTypedInput({ is: "insert", text });
     this._composedText = "";
-    this._sentCompositionStart = null;
+    this._startPositionOfSentComposition = null;
     this._lastText = this._activeHiddenInput.value;
     this._lastTypedAt = performance.now();
   }

@@ -2,7 +2,7 @@ import { mdiArrowLeft } from "@mdi/js";
 import type { ReactNode } from "react";
 import { the } from "../../../config/registry.ts";
 import { getLayoutPartAttribute } from "../../../utils/layout_parts.ts";
-import type { CaughtViewError } from "../../common/error_boundary.tsx";
+import type { CaughtErrorWithRetry } from "../../common/error_boundary.tsx";
 import { ViewErrorMessage } from "../../common/error_views.tsx";
 import { IconButton } from "../../common/icon_button.tsx";
 
@@ -21,7 +21,7 @@ export function BrowserPlaceholder({ children }: { children: ReactNode }) {
   );
 }
 
-export const BrowserErrorView = ({ viewError }: { viewError: CaughtViewError }) => (
+export const BrowserErrorView = ({ viewError }: { viewError: CaughtErrorWithRetry }) => (
   <BrowserPlaceholder>
     <ViewErrorMessage viewError={viewError} />
   </BrowserPlaceholder>

@@ -48,9 +48,9 @@ const createMenuClosingAction = (action: () => unknown) => () => {
   action();
 };
 
-const openDialog = (...args: Parameters<ReturnType<typeof getNavigationInstance>["openDialog"]>) =>
-  unawaited(getNavigationInstance().openDialog(...args), "dialog");
-const getNavigationInstance = () => the("Navigation");
+const openDialog = (...args: Parameters<ReturnType<typeof getDialogOpener>["openDialog"]>) =>
+  unawaited(getDialogOpener().openDialog(...args), "dialog");
+const getDialogOpener = () => the("Navigation");
 
 const removeFalseItems = (items: (MenuItem | false)[]) => items.filter((item) => item !== false);
 
@@ -185,7 +185,7 @@ export function createQuickMenuItems(): MenuItem[] {
       ),
     },
     { icon: mdiHeartOutline, label: "Shortcuts", onTap: openShortcuts },
-    createHospitalJailOrTravelItem(),
+    createHospitalJailOrTravelLink(),
   ]);
 }
 
@@ -197,7 +197,7 @@ const menuItemsByUserStatus = {
 };
 
 /** Returns an item that opens the hospital, jail or travel page while the user is there, or false at other times. */
-function createHospitalJailOrTravelItem(): MenuItem | false {
+function createHospitalJailOrTravelLink(): MenuItem | false {
   const item = menuItemsByUserStatus[find("OwnStatusController")?.statusColor ?? "ok"];
   if (!item) return false;
   const { path, ...appearance } = item;
@@ -221,7 +221,7 @@ function toggleFullScreen() {
   unawaited(async () => {
     if (await prefs.getFullScreenExplanationShown()) return;
     await prefs.setFullScreenExplanationShown();
-    await getNavigationInstance().openDialog("FullScreenExplanationDialog", {});
+    await getDialogOpener().openDialog("FullScreenExplanationDialog", {});
   }, "full screen");
 }
 
@@ -238,6 +238,6 @@ export function openNewTab() {
       return;
     }
     await prefs.setExcessTabsAlerted();
-    await getNavigationInstance().openDialog("TabsExcessDialog", {});
+    await getDialogOpener().openDialog("TabsExcessDialog", {});
   }, "new tab");
 }

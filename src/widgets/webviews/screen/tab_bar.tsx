@@ -30,7 +30,7 @@ export const TabBar = observer(({ bottom }: { bottom: number }) => {
   const isFullScreen = browser.currentUiMode === "fullScreen";
   return (
     <>
-      {browser.verticalMenuIsOpen && <TabOrQuickMenuView bottom={bottom + tabBarHeight} />}
+      {browser.verticalMenuIsOpen && <TabMenuOrQuickMenu bottom={bottom + tabBarHeight} />}
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the menu's button closes it too */}
       {/* biome-ignore lint/a11y/useKeyWithClickEvents: the menu's button closes it too */}
       <div
@@ -59,7 +59,7 @@ export const TabBar = observer(({ bottom }: { bottom: number }) => {
 });
 
 /** The menu that is open now: of a tab, or the quick menu. */
-const TabOrQuickMenuView = observer(({ bottom }: { bottom: number }) => {
+const TabMenuOrQuickMenu = observer(({ bottom }: { bottom: number }) => {
   const browser = the("WebViewProvider");
   const menuTabIndex = browser.verticalMenuCurrentIndex;
   const tab = browser.tabList[menuTabIndex];

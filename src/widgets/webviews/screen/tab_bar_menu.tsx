@@ -37,7 +37,7 @@ interface Props {
 }
 
 const minEdgeDistance = 4;
-const menuButtonRadius = 20;
+const roundMenuButtonRadius = 20;
 
 /** An open menu above its button. The labels are on the side with more room. */
 export const TabBarMenu = observer(({ menuTabIndex, items, bottom }: Props) => {
@@ -50,7 +50,8 @@ export const TabBarMenu = observer(({ menuTabIndex, items, bottom }: Props) => {
     const buttonRect = document.querySelector(getMenuButtonSelector(menuTabIndex))?.getBoundingClientRect();
     if (!frameRect || !buttonRect) return;
     const buttonCenter = buttonRect.left + buttonRect.width / 2 - frameRect.left;
-    const getEdgeDistance = (centerDistance: number) => Math.max(centerDistance - menuButtonRadius, minEdgeDistance);
+    const getEdgeDistance = (centerDistance: number) =>
+      Math.max(centerDistance - roundMenuButtonRadius, minEdgeDistance);
     setPosition(
       buttonCenter < frameRect.width / 2
         ? { left: getEdgeDistance(buttonCenter) }

@@ -4,7 +4,11 @@ import { observer } from "mobx-react-lite";
 import { type RefObject, useEffect, type WheelEvent } from "react";
 import { the } from "../../../config/registry.ts";
 import type { TabDetails } from "../../../providers/web_view/tab_details.ts";
-import { getDropTargetId, MouseSensorWithLastMove, TouchSensorWithLastMove } from "../../common/drag_sensors.ts";
+import {
+  getDropTargetId,
+  MouseSensorRenderingLastMove,
+  TouchSensorRenderingLastMove,
+} from "../../common/drag_sensors.ts";
 import { toggleMenu } from "./tab_bar_menu.tsx";
 import { showLockedTabWarning } from "./tab_lock.ts";
 import { TabTileContent } from "./tab_tile.tsx";
@@ -23,8 +27,8 @@ function scrollTabsByWheel({ currentTarget: row, deltaX, deltaY, deltaMode }: Wh
 export const TabsList = observer(() => {
   const browser = the("WebViewProvider");
   const dragSensors = useSensors(
-    useSensor(MouseSensorWithLastMove, dragSensorOptions),
-    useSensor(TouchSensorWithLastMove, dragSensorOptions),
+    useSensor(MouseSensorRenderingLastMove, dragSensorOptions),
+    useSensor(TouchSensorRenderingLastMove, dragSensorOptions),
   );
   const tabs = browser.tabList.slice(1);
   const getTabIndex = (uid: unknown) => browser.tabList.findIndex((tab) => tab.tabUid === uid);

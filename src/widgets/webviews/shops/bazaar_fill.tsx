@@ -1,7 +1,7 @@
 import { observable, runInAction } from "mobx";
 import { observer } from "mobx-react-lite";
 import type { PageModule, TabPage } from "../page/page_module.ts";
-import { createScriptWithHelpers, type PageScriptHelpers } from "../page/page_script_helpers.ts";
+import { type PageScriptHelpers, wrapScriptWithHelpers } from "../page/page_script_helpers.ts";
 import { defineScriptModule } from "../page/script_module.ts";
 
 /**
@@ -29,7 +29,7 @@ export function bazaarFillOwnedAmountModule(page: TabPage): PageModule {
     uniqueScriptName: "bazaarFill",
     gamePages: ["bazaarAdd"],
     getArgumentsIfEnabled: () => (fillState.isOn ? [] : null),
-    script: createScriptWithHelpers(addFillOwnedAmountButtons),
+    script: wrapScriptWithHelpers(addFillOwnedAmountButtons),
   })(page);
   const toggleButtons = () =>
     runInAction(() => {

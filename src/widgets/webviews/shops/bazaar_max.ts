@@ -1,4 +1,4 @@
-import { createScriptWithHelpers, type PageScriptHelpers } from "../page/page_script_helpers.ts";
+import { type PageScriptHelpers, wrapScriptWithHelpers } from "../page/page_script_helpers.ts";
 import { defineScriptModule } from "../page/script_module.ts";
 
 /**
@@ -54,5 +54,5 @@ export const bazaarMaxButtonModule = defineScriptModule({
   uniqueScriptName: "bazaarMax",
   gamePages: ["bazaar"],
   getArgumentsIfEnabled: () => [],
-  script: createScriptWithHelpers(addMaxButtonsInBazaar),
+  script: wrapScriptWithHelpers(addMaxButtonsInBazaar),
 });

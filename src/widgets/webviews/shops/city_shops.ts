@@ -1,5 +1,5 @@
 import { the } from "../../../config/registry.ts";
-import { createScriptWithHelpers, type PageScriptHelpers } from "../page/page_script_helpers.ts";
+import { type PageScriptHelpers, wrapScriptWithHelpers } from "../page/page_script_helpers.ts";
 import { defineScriptModule } from "../page/script_module.ts";
 
 /** Runs in the city's shops. Adds "MAX" buttons, which enter the largest amount to buy, or the owned amount to sell. */
@@ -59,6 +59,6 @@ export const cityShopMaxButtonModule = defineScriptModule({
   uniqueScriptName: "cityShops",
   gamePages: ["shops"],
   getArgumentsIfEnabled: () => (the("SettingsProvider").cityShopsBuyMaxEnabled ? [] : null),
-  script: createScriptWithHelpers(addMaxButtonsInCityShops),
+  script: wrapScriptWithHelpers(addMaxButtonsInCityShops),
   idAndVersionForRemoteUpdate: { id: "city_shops_max", version: "1.0.1" },
 });

@@ -1,5 +1,5 @@
 import { the } from "../../../config/registry.ts";
-import { createScriptWithHelpers, type PageScriptHelpers } from "../page/page_script_helpers.ts";
+import { type PageScriptHelpers, wrapScriptWithHelpers } from "../page/page_script_helpers.ts";
 import { defineScriptModule } from "../page/script_module.ts";
 
 /** Hides the item details in foreign shops: description, effect and owned amount. */
@@ -7,7 +7,7 @@ export const hideForeignItemDetailsModule = defineScriptModule({
   uniqueScriptName: "foreignDetails",
   gamePages: ["travel"],
   getArgumentsIfEnabled: () => (the("SettingsProvider").removeForeignItemsDetails ? [] : null),
-  script: createScriptWithHelpers((helpers) =>
+  script: wrapScriptWithHelpers((helpers) =>
     helpers.addStyles("div.show-item-info, [id$='-itemInfoWrapper'] { display: none !important }"),
   ),
 });
@@ -120,6 +120,6 @@ export const foreignShopMaxButtonModule = defineScriptModule({
   uniqueScriptName: "foreignMax",
   gamePages: ["travel"],
   getArgumentsIfEnabled: () => (the("SettingsProvider").foreignStocksBuyMaxEnabled ? [] : null),
-  script: createScriptWithHelpers(addMaxButtonsInForeignShops),
+  script: wrapScriptWithHelpers(addMaxButtonsInForeignShops),
   idAndVersionForRemoteUpdate: { id: "travel_buy_max", version: "1.0.1" },
 });

@@ -4,7 +4,7 @@ import type { TabPage } from "../page/page_module.ts";
 import { createPageVisitModule } from "../page/page_visit_module.ts";
 
 /** Returns a warning if the user may need their energy elsewhere, for a chain or because they are saving it up. */
-export function getWarningAgainstEnergyUse({ chain, energy }: BarsStatusCooldownsModel): string | undefined {
+export function getChainOrHighEnergyWarning({ chain, energy }: BarsStatusCooldownsModel): string | undefined {
   const { warnAboutChains, warnAboutExcessEnergy, warnAboutExcessEnergyThreshold } = the("SettingsProvider");
   const isChaining = (chain?.current ?? 0) > 10 && chain?.cooldown === 0;
   if (warnAboutChains && isChaining) return "Caution: your faction is chaining!";
@@ -15,7 +15,7 @@ export function getWarningAgainstEnergyUse({ chain, energy }: BarsStatusCooldown
 }
 
 /** Shows a warning in the gym and on the hunting page before the user spends energy. */
-export function warnAgainstEnergyUseModule(page: TabPage) {
+export function chainOrHighEnergyWarningModule(page: TabPage) {
   const settings = the("SettingsProvider");
   return createPageVisitModule(page, {
     logName: "gym warning",
@@ -25,7 +25,7 @@ export function warnAgainstEnergyUseModule(page: TabPage) {
     minIntervalMs: 2000,
     async runActionAndReturnSuccess() {
       const status = await the("OwnStatusController").fetchStatus();
-      const warningText = status && getWarningAgainstEnergyUse(status);
+      const warningText = status && getChainOrHighEnergyWarning(status);
       if (warningText) the("WebViewProvider").showEnergyWarningMessage(warningText, page.properties.key);
       return status !== null;
     },

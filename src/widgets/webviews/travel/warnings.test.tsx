@@ -11,7 +11,7 @@ import { readJsonObject } from "../../../utils/exact_json.ts";
 import { getUnreadToasts } from "../../../utils/toasts.ts";
 import { createTestPage } from "../page/testing.ts";
 import { getFlightWarningGroups } from "./flight_warnings.ts";
-import { getWarningAgainstEnergyUse, warnAgainstEnergyUseModule } from "./gym_warnings.ts";
+import { chainOrHighEnergyWarningModule, getChainOrHighEnergyWarning } from "./gym_warnings.ts";
 import { flyHome } from "./travel_home.tsx";
 import { travelWarningsModule } from "./travel_warnings.tsx";
 
@@ -83,7 +83,7 @@ test.each([
 ])("warns before training: %s", (_, given, chains, energy, expected) => {
   settings.changeWarnAboutChains(chains);
   settings.changeWarnAboutExcessEnergy(energy);
-  expect(getWarningAgainstEnergyUse(createStatus(given)) ?? "").toMatch(expected);
+  expect(getChainOrHighEnergyWarning(createStatus(given)) ?? "").toMatch(expected);
 });
 
 /** Opens a tab that isn't at the gym yet, and records its warnings. */
@@ -92,7 +92,7 @@ function openTabOutsideGym(isVisible: boolean) {
   registerMock("WebViewProvider", { showEnergyWarningMessage });
   registerMock("UserController", { apiKey: "key" });
   const { page } = createTestPage({ isVisible, properties: { key: "tab" } as never });
-  const module = warnAgainstEnergyUseModule(page);
+  const module = chainOrHighEnergyWarningModule(page);
   const updatePage = (change: Partial<typeof page>) => runInAction(() => Object.assign(page, change));
   return { warnings: module, updatePage, showEnergyWarningMessage, gym: `${platform.config.gameSite}/gym.php` };
 }

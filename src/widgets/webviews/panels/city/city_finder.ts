@@ -10,7 +10,7 @@ import type { ObservablePageValue } from "../../page/page_value.ts";
 import { findAndMarkCityItems, setItemMarkersHidden } from "./mark_items.ts";
 
 const highlightSnippetId = "city_items_highlight";
-RemoteSnippets.registerBuiltInSnippet(highlightSnippetId, {
+RemoteSnippets.registerReplaceableBuiltInSnippet(highlightSnippetId, {
   version: "1.0.0",
   getSource: () => createPageScript(findAndMarkCityItems),
 });
@@ -39,20 +39,20 @@ export class CityItemFinder {
   hasMapTimedOut = false;
   /** Whether the user has hidden the markers of the items on this map. */
   areItemMarkersHidden = false;
-  private readonly _watchedItemIdsOnMap: ObservablePageValue<string[]>;
+  private readonly _observableItemIdsOnMap: ObservablePageValue<string[]>;
   private readonly _reactionDisposers: readonly (() => void)[];
   private _mapTimeoutTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(page: TabPage) {
-    this._watchedItemIdsOnMap = page.watchPageValueAsObservable({
+    this._observableItemIdsOnMap = page.watchPageValueAsObservable({
       gamePages: ["city"],
       isEnabled: () => this.isEnabled,
       getArgument: () => RemoteSnippets.resolve(highlightSnippetId),
       readValue: runFinderScript,
     });
-    makeAutoObservable<this, "_watchedItemIdsOnMap" | "_reactionDisposers" | "_mapTimeoutTimer">(
+    makeAutoObservable<this, "_observableItemIdsOnMap" | "_reactionDisposers" | "_mapTimeoutTimer">(
       this,
-      { items: observableRef, _watchedItemIdsOnMap: false, _reactionDisposers: false, _mapTimeoutTimer: false },
+      { items: observableRef, _observableItemIdsOnMap: false, _reactionDisposers: false, _mapTimeoutTimer: false },
       { autoBind: true },
     );
     this._reactionDisposers = [
@@ -63,10 +63,10 @@ export class CityItemFinder {
         { fireImmediately: true },
       ),
       // Fetches the items' values once the items are found, and again when the user enters an API key.
-      reaction(() => [this._watchedItemIdsOnMap.value, the("UserController").isApiKeyValid], this.fetchItemValues),
+      reaction(() => [this._observableItemIdsOnMap.value, the("UserController").isApiKeyValid], this.fetchItemValues),
       // Shows or hides the item markers, also on a map that still has them from before a reload of the app.
       reaction(
-        () => (this._watchedItemIdsOnMap.value ? this.areItemMarkersHidden || !this.isEnabled : null),
+        () => (this._observableItemIdsOnMap.value ? this.areItemMarkersHidden || !this.isEnabled : null),
         (hidden) => {
           if (hidden !== null) unawaited(page.runScript(createPageScript(setItemMarkersHidden, hidden)), "city finder");
         },
@@ -79,7 +79,7 @@ export class CityItemFinder {
   }
 
   get itemCount() {
-    return this.items?.length ?? this._watchedItemIdsOnMap.value?.length ?? 0;
+    return this.items?.length ?? this._observableItemIdsOnMap.value?.length ?? 0;
   }
   get totalValue() {
     return (this.items ?? []).reduce((sum, { marketValue }) => sum + (marketValue ?? 0), 0);
@@ -108,11 +108,11 @@ export class CityItemFinder {
   }
 
   fetchItemValues() {
-    unawaited(this._setItemsFromCatalogue(this._watchedItemIdsOnMap.value), "city finder");
+    unawaited(this._setItemsFromCatalogue(this._observableItemIdsOnMap.value), "city finder");
   }
   private async _setItemsFromCatalogue(ids: string[] | null) {
     const catalogue = ids?.length ? await the("ItemCatalogue").getItems() : new Map<string, Item>();
-    if (ids !== this._watchedItemIdsOnMap.value) return;
+    if (ids !== this._observableItemIdsOnMap.value) return;
     runInAction(() => {
       this.hasValueRequestFailed = catalogue instanceof ApiError;
       this.items = ids && !(catalogue instanceof ApiError) ? ids.flatMap((id) => catalogue.get(id) ?? []) : null;

@@ -2,7 +2,11 @@ import "./crimes.css";
 import { mdiCog, mdiFingerprint } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../../../config/registry.ts";
-import { type Crime, crimesCategories, getUnambiguousCrimeName } from "../../../../models/page_tools/crimes.ts";
+import {
+  type Crime,
+  crimesCategories,
+  getShortCrimeNameUnlessAmbiguous,
+} from "../../../../models/page_tools/crimes.ts";
 import { createPageScript } from "../../../../utils/page_script.ts";
 import { showBrowserToast, toastPalette } from "../../../../utils/toasts.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
@@ -41,8 +45,8 @@ const CrimesPanel = observer(({ page }: { page: TabPage }) => {
         <CrimeChip
           key={crime.action}
           crime={crime}
-          label={getUnambiguousCrimeName(chosenCrimes, crime)}
-          tabPage={page}
+          label={getShortCrimeNameUnlessAmbiguous(chosenCrimes, crime)}
+          crimesPage={page}
         />
       ))}
     </section>
@@ -52,14 +56,14 @@ const CrimesPanel = observer(({ page }: { page: TabPage }) => {
 interface ChipProps {
   crime: Crime;
   label: string;
-  tabPage: TabPage;
+  crimesPage: TabPage;
 }
 
-function CrimeChip({ crime: { nerve, fullName, action }, label, tabPage }: ChipProps) {
+function CrimeChip({ crime: { nerve, fullName, action }, label, crimesPage }: ChipProps) {
   const title = `${crimesCategories[nerve]}: ${fullName}`;
   const nerveColor = nerve <= 10 ? "green" : nerve < 15 ? "orange" : "red";
   const commitThisCrime = async () => {
-    const isRequestSent = await runScriptUnlessConnectionSlow(tabPage, createPageScript(commitCrime, action, nerve));
+    const isRequestSent = await runScriptUnlessConnectionSlow(crimesPage, createPageScript(commitCrime, action, nerve));
     // Shows no message for `undefined`: `runScriptUnlessConnectionSlow` has already told the user what is wrong.
     if (isRequestSent || isRequestSent === undefined) return;
     showBrowserToast({ text: "The page isn't ready for crimes. Try again in a moment!", color: toastPalette.orange });

@@ -5,7 +5,7 @@ import {
   allCrimes,
   type Crime,
   crimesCategories,
-  getUnambiguousCrimeName,
+  getShortCrimeNameUnlessAmbiguous,
 } from "../../../../models/page_tools/crimes.ts";
 import { showBrowserToast } from "../../../../utils/toasts.ts";
 import { SwitchRow } from "../../../common/form.tsx";
@@ -20,7 +20,9 @@ export default observer(function CrimesOptions() {
   const setCrimeActive = (crime: Crime, on: boolean) => {
     saveQuickCrimes(allCrimes.filter((one) => (one === crime ? on : chosenCrimes.includes(one))));
   };
-  const crimeLabels = chosenCrimes.map((crime) => `${getUnambiguousCrimeName(chosenCrimes, crime)} (-${crime.nerve})`);
+  const crimeLabels = chosenCrimes.map(
+    (crime) => `${getShortCrimeNameUnlessAmbiguous(chosenCrimes, crime)} (-${crime.nerve})`,
+  );
   const deactivateAll = () => {
     saveQuickCrimes([]);
     // Also keeps the crimes that the user has activated since.

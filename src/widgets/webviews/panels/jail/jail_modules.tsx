@@ -1,6 +1,6 @@
 import { the } from "../../../../config/registry.ts";
 import type { PageModule } from "../../page/page_module.ts";
-import { createScriptWithHelpers } from "../../page/page_script_helpers.ts";
+import { wrapScriptWithHelpers } from "../../page/page_script_helpers.ts";
 import { defineScriptModule } from "../../page/script_module.ts";
 import { filterRows, type RowFilter } from "../filter_rows.ts";
 import { JailPanel } from "./jail_panel.tsx";
@@ -28,7 +28,7 @@ export const jailFilterModule = defineScriptModule({
       },
     ];
   },
-  script: createScriptWithHelpers(filterRows),
+  script: wrapScriptWithHelpers(filterRows),
 });
 
 export const quickBailAndBustModule = defineScriptModule({
@@ -39,5 +39,5 @@ export const quickBailAndBustModule = defineScriptModule({
     const linkSelectors = [...(bailTicked ? [".buy", ".bye"] : []), ...(bustTicked ? [".bust"] : [])];
     return linkSelectors.length > 0 ? [`.users-list > li :is(${linkSelectors})`] : null;
   },
-  script: createScriptWithHelpers(makeLinksSkipConfirmation),
+  script: wrapScriptWithHelpers(makeLinksSkipConfirmation),
 });

@@ -18,7 +18,7 @@ const pickableItemFilter = {
  * Switches the "ADD QUICK" buttons in the game's item list on and off. The web page's state is decisive, as it outlives
  * a reload of the app.
  */
-export class InPageItemPicker {
+export class InPageItemPickerController {
   isPickerOn = false;
   isTurningPickerOnOrOff = false;
   readonly dispose: () => void;
@@ -33,11 +33,11 @@ export class InPageItemPicker {
       readValue: () => Reflect.get(window, "__zendrakuvo")?.itemPicker !== undefined,
       isEnabled: () => the("SettingsProvider").quickItemsEnabled,
     });
-    this.dispose = reaction(() => pickerStateQuery.value === true, this.setIsPickerOn);
+    this.dispose = reaction(() => pickerStateQuery.value === true, this.onPickerTurnedOnOrOff);
   }
 
   /** Stores whether the web page shows the buttons, without changing the page. */
-  setIsPickerOn(isOn: boolean) {
+  onPickerTurnedOnOrOff(isOn: boolean) {
     this.isPickerOn = isOn;
   }
 

@@ -6,7 +6,7 @@ import {
   type QuickItemOwner,
 } from "../../../../providers/quick_items/quick_item_lists.ts";
 import { changeLoadout } from "./in_page/change_loadout.ts";
-import { createCurrentItemIdFinder } from "./in_page/id_finder.ts";
+import { createUpToDateItemIdFinder } from "./in_page/id_finder.ts";
 import { createItemTools, type ItemTools } from "./in_page/item_tools.ts";
 import { createShowResponseFunction } from "./in_page/response_presenter.ts";
 import { type ItemRequest, useItem } from "./in_page/use_item.ts";
@@ -51,5 +51,5 @@ function createItemRequest(item: QuickItem, owner: QuickItemOwner): ItemRequest 
 export function createUseItemScript(item: QuickItem, owner: QuickItemOwner): string | null {
   if (item.isLoadout) return createScriptWithItemTools(changeLoadout, item.loadoutNumber!);
   const request = createItemRequest(item, owner);
-  return request && createScriptWithItemTools(useItem, createCurrentItemIdFinder, createShowResponseFunction, request);
+  return request && createScriptWithItemTools(useItem, createUpToDateItemIdFinder, createShowResponseFunction, request);
 }

@@ -54,14 +54,14 @@ async function addPickedItem(fields: UncheckedFields, itemCounter: ItemCountUpda
 
 /** Handlers that the quick item scripts in the game's web pages call. */
 export const createQuickItemPageHandlers = (
-  picker: { setIsPickerOn(isOn: boolean): void },
+  picker: { onPickerTurnedOnOrOff(isOn: boolean): void },
   itemCounter: ItemCountUpdaterMethods,
 ) =>
   ({
     quickItemPicker: ([given]) =>
       isNonArrayObject(given) ? addPickedItem(given, itemCounter) : createLoggedErrorReply("Invalid arguments"),
     quickItemPickerCleanup() {
-      picker.setIsPickerOn(false);
+      picker.onPickerTurnedOnOrOff(false);
       return { status: "ok" };
     },
     async quickItemMassUpdate([given]) {

@@ -10,7 +10,7 @@ import { SettingsProvider } from "../../../../providers/settings_provider.ts";
 import { redirectLogTo } from "../../../../utils/log.ts";
 import { recordToasts } from "../../../../utils/testing.ts";
 import { createTestPage, runScriptInTestDocument } from "../../page/testing.ts";
-import { InPageItemPicker } from "./item_picker.ts";
+import { InPageItemPickerController } from "./item_picker.ts";
 import { armouryQuickItemsModule, quickItemsModule } from "./quick_items_module.tsx";
 
 const createItemRow = (item: number, name: string, category: string, more = "") =>
@@ -218,10 +218,10 @@ test("adds quick items from the game's list while the picker is on", async () =>
 
 test("keeps the picker's state while the host can't be reached", async () => {
   const { page } = createTestPage({ runScript: async () => undefined });
-  const picker = new InPageItemPicker(page);
+  const picker = new InPageItemPickerController(page);
   cleanups.push(picker.dispose);
   await picker.turnPickerOnOrOff(true);
-  picker.setIsPickerOn(true);
+  picker.onPickerTurnedOnOrOff(true);
   await picker.turnPickerOnOrOff(false);
   expect([picker.isPickerOn, toastTexts]).toEqual([true, []]);
 });

@@ -10,7 +10,7 @@ import { unawaited } from "../../../../utils/unawaited.ts";
 import type { PageModule, TabPage } from "../../page/page_module.ts";
 import { runScriptUnlessConnectionSlow } from "../../page/run_without_queueing.ts";
 import { ItemCountUpdater } from "./item_counter.ts";
-import { InPageItemPicker } from "./item_picker.ts";
+import { InPageItemPickerController } from "./item_picker.ts";
 import { createUseItemScript } from "./item_scripts.ts";
 import { createQuickItemPageHandlers } from "./quick_item_handlers.ts";
 import { ArmouryQuickItemsPanel, QuickItemsOptionsButton, UserQuickItemsPanel } from "./quick_items_panel.tsx";
@@ -29,7 +29,7 @@ const ArmouryItemsOptionsButton = () => <QuickItemsOptionsButton owner="faction"
 export function quickItemsModule(page: TabPage): PageModule {
   const settings = the("SettingsProvider");
   const quickItemsProvider = the("QuickItemsProvider");
-  const picker = new InPageItemPicker(page);
+  const picker = new InPageItemPickerController(page);
   const isPanelVisible = () =>
     page.gamePage?.kind === "items" &&
     page.loadedPageFraction === 1 &&
@@ -53,7 +53,7 @@ export function quickItemsModule(page: TabPage): PageModule {
       View: observer(() => <UserQuickItemsPanel picker={picker} onItemTap={applyAndRecount} />),
     },
     gamePageHandlers: createQuickItemPageHandlers(picker, itemCounter),
-    onLoadStart: () => picker.setIsPickerOn(false),
+    onLoadStart: () => picker.onPickerTurnedOnOrOff(false),
     // Switches the picker off in full screen, where its button may be hidden.
     onFullScreenEntered: () => (picker.isPickerOn ? picker.turnPickerOnOrOff(false) : undefined),
     dispose() {

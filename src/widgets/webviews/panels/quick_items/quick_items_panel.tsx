@@ -9,13 +9,13 @@ import { unawaited } from "../../../../utils/unawaited.ts";
 import { IconButton, TappableTextWithButton } from "../../../common/icon_button.tsx";
 import { useLongPress } from "../../../common/use_long_press.ts";
 import { ItemChip } from "./item_chip.tsx";
-import type { InPageItemPicker } from "./item_picker.ts";
+import type { InPageItemPickerController } from "./item_picker.ts";
 
-const turnPickerOnOrOff = (picker: InPageItemPicker, on: boolean) =>
+const turnPickerOnOrOff = (picker: InPageItemPickerController, on: boolean) =>
   unawaited(picker.turnPickerOnOrOff(on), "item picker");
 
 interface UserQuickItemsProps {
-  picker: InPageItemPicker;
+  picker: InPageItemPickerController;
   onItemTap(item: QuickItem): void;
 }
 
@@ -69,7 +69,7 @@ export const UserQuickItemsPanel = observer(({ picker, onItemTap }: UserQuickIte
  * missed tap on one of them changes nothing.
  */
 const PickerButton = observer(
-  ({ picker, startsWithoutLongPress }: { picker: InPageItemPicker; startsWithoutLongPress: boolean }) => {
+  ({ picker, startsWithoutLongPress }: { picker: InPageItemPickerController; startsWithoutLongPress: boolean }) => {
     const { isPickerOn, isTurningPickerOnOrOff } = picker;
     return (
       <IconButton

@@ -15,11 +15,11 @@ import { FoldingPanel } from "../folding_panel.tsx";
 import { CopyAmountButton } from "./copy_amount_button.tsx";
 import { CopyAndEditReceiptButtons } from "./receipt_buttons.tsx";
 
-interface Props {
+interface TradeProps {
   trade: OpenTrade;
 }
 
-export const TradePanel = observer(({ trade }: Props) => {
+export const TradePanel = observer(({ trade }: TradeProps) => {
   const { tradeSides, totalsCalculationError } = trade;
   return (
     <FoldingPanel
@@ -37,7 +37,7 @@ export const TradePanel = observer(({ trade }: Props) => {
   );
 });
 
-const TradeSiteStatus = observer(({ trade: { tradeSite, currentSitePrices, sitePriceError } }: Props) => {
+const TradeSiteStatus = observer(({ trade: { tradeSite, currentSitePrices, sitePriceError } }: TradeProps) => {
   if (!tradeSite) return null;
   return (
     <span className="td-site">
@@ -54,7 +54,7 @@ const TradeSiteStatus = observer(({ trade: { tradeSite, currentSitePrices, siteP
 });
 
 /** The totals of both sides. Their height is reserved from the start, so that the page below moves only once. */
-const TradeTotals = observer(({ trade }: Props) => {
+const TradeTotals = observer(({ trade }: TradeProps) => {
   const { tradeSides, totalsCalculationError, tradeSite } = trade;
   if (totalsCalculationError) {
     return (
@@ -111,7 +111,7 @@ const ItemsWithoutValue = ({ side }: TotalProps) =>
     <small className="k-orange">without {side.unvaluedItemNames.join(", ")}: no market value</small>
   );
 
-interface SiteProps extends TotalProps, Props {
+interface SiteProps extends TotalProps, TradeProps {
   site: TradeSite;
 }
 
@@ -194,7 +194,7 @@ const CopyTotalAndReceiptButtons = observer(({ side, trade, site }: SiteProps) =
   );
 });
 
-const SiteErrorDetailsAndRetryButtons = ({ trade, site }: Props & { site: TradeSite }) => {
+const SiteErrorDetailsAndRetryButtons = ({ trade, site }: TradeProps & { site: TradeSite }) => {
   const showErrorDetails = () => {
     const text = `There was an error contacting ${site.name}.\n\nDetails: ${trade.sitePriceError}`;
     showBrowserToast({ text, color: toastPalette.orange, seconds: 5 });
@@ -219,7 +219,7 @@ const SiteErrorDetailsAndRetryButtons = ({ trade, site }: Props & { site: TradeS
 };
 
 const SideDetailsWithSitePrices = observer(
-  ({ side, trade: { tradeSite, currentSitePrices } }: Props & { side: TradeSide }) => {
+  ({ side, trade: { tradeSite, currentSitePrices } }: TradeProps & { side: TradeSide }) => {
     if (!tradeSite || !currentSitePrices) return <SideDetails side={side} />;
     const { matchedItems, unpricedItems, isAnythingOutsideSiteTotal } = currentSitePrices;
     const unmatchedSide = { ...side, items: unpricedItems };

@@ -1,7 +1,11 @@
 import { observer } from "mobx-react-lite";
 import { useEffect } from "react";
 import { the } from "../../../../config/registry.ts";
-import { isTradeSiteUrlConfigured, type TradeSiteName, tradeSites } from "../../../../providers/trades/trade_sites.ts";
+import {
+  isTradeSiteConfiguredOnHost,
+  type TradeSiteName,
+  tradeSites,
+} from "../../../../providers/trades/trade_sites.ts";
 import { analytics } from "../../../../services/analytics.ts";
 import { FormSection, SwitchRow } from "../../../common/form.tsx";
 import { PageDialog } from "../../../common/page_dialog.tsx";
@@ -49,7 +53,7 @@ const TradeSiteSwitch = observer(({ name }: { name: TradeSiteName }) => {
   if (name === "zendraExchange" && !isExchangeAllowed) {
     return <p className="k-help k-red">Zendra Exchange has been disabled temporarily</p>;
   }
-  const isSiteConfigured = isTradeSiteUrlConfigured(name);
+  const isSiteConfigured = isTradeSiteConfiguredOnHost(name);
   const isActiveSite = settings.tradePriceProvider === name;
   return (
     <>

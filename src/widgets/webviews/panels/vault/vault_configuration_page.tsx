@@ -14,12 +14,12 @@ import { getSpouseNameOrPlaceholder, type VaultTracker } from "./vault_tracker.t
 /** Shows how a shared vault's money is divided, and lets the user set, change or delete that. */
 const VaultConfigurationPage = observer(({ vault }: { vault: VaultTracker }) => {
   const [visibleDialog, setVisibleDialog] = useState<"" | "shares" | "reset">("");
-  const { state, newestTransaction } = vault;
+  const { sharesOrProblem, newestTransaction } = vault;
   const { shares: savedShares, setShares } = the("VaultProvider");
   // Uses the balance of the newest transaction if the current shares can't be calculated.
   const currentShares =
-    state.is === "known"
-      ? state.shares
+    sharesOrProblem.is === "known"
+      ? sharesOrProblem.shares
       : newestTransaction && { timestamp: newestTransaction.date, total: newestTransaction.balance };
   const total = currentShares?.total;
   if (!currentShares || total == null) {
@@ -40,13 +40,13 @@ const VaultConfigurationPage = observer(({ vault }: { vault: VaultTracker }) => 
   return (
     <PageDialog title="Vault configuration">
       <div className="vc">
-        {state.is === "lost" && (
+        {sharesOrProblem.is === "lost" && (
           <>
             <p className="k-orange">
               There was an error identifying your last saved transaction (this might happen if there are too many
               transactions since the last time you visited the vault).
             </p>
-            <VaultSharesSummary shares={state.last} heading="Last known distribution on" />
+            <UserAndSpouseSharesSummary shares={sharesOrProblem.last} heading="Last known distribution on" />
             <hr />
             <p>
               Please, calculate your totals from the last known transaction (above) and reset the vault distribution
@@ -58,7 +58,9 @@ const VaultConfigurationPage = observer(({ vault }: { vault: VaultTracker }) => 
             <UnknownSharePlaceholders />
           </>
         )}
-        {state.is === "known" && <VaultSharesSummary shares={state.shares} heading="Last transaction on" />}
+        {sharesOrProblem.is === "known" && (
+          <UserAndSpouseSharesSummary shares={sharesOrProblem.shares} heading="Last transaction on" />
+        )}
         {!savedShares && (
           <>
             <h2>You have not initialised the vault share yet!</h2>
@@ -67,7 +69,7 @@ const VaultConfigurationPage = observer(({ vault }: { vault: VaultTracker }) => 
           </>
         )}
         <Button variant="contained" onClick={() => setVisibleDialog("shares")}>
-          {!savedShares ? "Initialise" : state.is === "lost" ? "Reset" : "Change"}
+          {!savedShares ? "Initialise" : sharesOrProblem.is === "lost" ? "Reset" : "Change"}
         </Button>
         {savedShares && (
           <Button color="error" onClick={() => setVisibleDialog("reset")}>
@@ -110,7 +112,7 @@ const UnknownSharePlaceholders = observer(() => (
   </>
 ));
 
-const VaultSharesSummary = observer(({ shares, heading }: { shares: VaultShares; heading: string }) => {
+const UserAndSpouseSharesSummary = observer(({ shares, heading }: { shares: VaultShares; heading: string }) => {
   const timeFormatter = createFormatterForSingleTime(shares.timestamp);
   return (
     <>

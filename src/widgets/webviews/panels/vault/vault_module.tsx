@@ -35,7 +35,7 @@ const VaultOptionsButton = ({ vault }: { vault: VaultTracker }) => (
 );
 
 const VaultPanel = observer(({ vault }: { vault: VaultTracker }) => {
-  const { state } = vault;
+  const { sharesOrProblem } = vault;
   const configureButton = (
     <IconButton
       icon={mdiCog}
@@ -48,19 +48,19 @@ const VaultPanel = observer(({ vault }: { vault: VaultTracker }) => {
     <section className="vs" aria-label="Vault share">
       <p className="vs-row k-orange">
         <b>VAULT SHARE</b>
-        {state.is === "known" && configureButton}
+        {sharesOrProblem.is === "known" && configureButton}
       </p>
-      {state.is === "loading" && <p className="k-quiet">...</p>}
-      {state.is === "unreadable" && <p className="k-red">The vault's transactions can't be read</p>}
-      {state.is === "lost" && (
+      {sharesOrProblem.is === "loading" && <p className="k-quiet">...</p>}
+      {sharesOrProblem.is === "unreadable" && <p className="k-red">The vault's transactions can't be read</p>}
+      {sharesOrProblem.is === "lost" && (
         <p className="vs-row k-red">
-          {state.isEarlier
+          {sharesOrProblem.isEarlier
             ? "This page is older than your last visit to the vault: reload it. If it is another vault, enter its distribution"
             : "There was an error identifying your last saved transaction, please reenter the current vault distribution again"}
           {configureButton}
         </p>
       )}
-      {state.is === "unset" && (
+      {sharesOrProblem.is === "unset" && (
         <>
           <TappableTextWithButton className="vs-row k-orange">
             Initialise vault values {configureButton}
@@ -68,11 +68,11 @@ const VaultPanel = observer(({ vault }: { vault: VaultTracker }) => {
           <i className="k-orange">(alternatively, deactivate the widget through the appbar icon)</i>
         </>
       )}
-      {state.is === "known" && (
+      {sharesOrProblem.is === "known" && (
         <div className="vs-shares">
-          <ShareAmount name={the("UserController").playerName} amount={state.shares.player} />
-          <b>{formatDollars(state.shares.total)}</b>
-          <ShareAmount name={getSpouseNameOrPlaceholder()} amount={state.shares.spouse} />
+          <ShareAmount name={the("UserController").playerName} amount={sharesOrProblem.shares.player} />
+          <b>{formatDollars(sharesOrProblem.shares.total)}</b>
+          <ShareAmount name={getSpouseNameOrPlaceholder()} amount={sharesOrProblem.shares.spouse} />
         </div>
       )}
     </section>

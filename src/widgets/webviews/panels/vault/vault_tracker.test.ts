@@ -29,7 +29,9 @@ function openVaultTab(...first: VaultRowTexts[]) {
   const page = observable({ rows: first }, {}, { deep: false });
   const vault = new VaultTracker(() => page.rows);
   const getShownShares = () =>
-    vault.state.is === "known" ? [vault.state.shares.player, vault.state.shares.spouse] : vault.state.is;
+    vault.sharesOrProblem.is === "known"
+      ? [vault.sharesOrProblem.shares.player, vault.sharesOrProblem.shares.spouse]
+      : vault.sharesOrProblem.is;
   return {
     shown: getShownShares,
     list: (...rows: VaultRowTexts[]) => runInAction(() => Object.assign(page, { rows })),

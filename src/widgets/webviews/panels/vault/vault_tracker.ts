@@ -51,7 +51,7 @@ export class VaultTracker {
       { autoBind: true },
     );
     this._stopReaction = reaction(
-      () => this.state,
+      () => this.sharesOrProblem,
       (state) => {
         const { newestTransaction, _transactions: transactions } = this;
         if (state.is === "known" && transactions && newestTransaction?.date === state.shares.timestamp) {
@@ -75,7 +75,7 @@ export class VaultTracker {
     return this._transactions?.[0] ?? null;
   }
 
-  get state(): VaultSharesOrProblem {
+  get sharesOrProblem(): VaultSharesOrProblem {
     const { isLoaded, shares, transactionsOfLastCalculation } = the("VaultProvider");
     // Waits for a signed-in player, as all transactions would otherwise count as the spouse's.
     if (!isLoaded || !this.hasTransactions || the("UserController").playerId === 0) return { is: "loading" };

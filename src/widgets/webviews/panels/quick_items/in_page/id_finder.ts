@@ -4,7 +4,7 @@ import type { ItemTools } from "./item_tools.ts";
  * Runs in the game's web pages. Creates a function that finds an item's current id, as the ids of some items change
  * after each use.
  */
-export function createCurrentItemIdFinder({ findItemRows, getItemId, searchItems }: ItemTools) {
+export function createUpToDateItemIdFinder({ findItemRows, getItemId, searchItems }: ItemTools) {
   const findIdInRows = (rows: HTMLElement[], number: string) => {
     const row = rows.find(({ dataset }) => dataset.item === number);
     return row ? getItemId(row) : "";

@@ -1,4 +1,4 @@
-import type { createCurrentItemIdFinder } from "./id_finder.ts";
+import type { createUpToDateItemIdFinder } from "./id_finder.ts";
 import type { ItemTools } from "./item_tools.ts";
 import type { createShowResponseFunction } from "./response_presenter.ts";
 
@@ -13,7 +13,7 @@ export interface ItemRequest {
 /** Runs in the game's web pages. Uses, equips or refills one quick item and shows the game's response. */
 export async function useItem(
   tools: ItemTools,
-  createFinder: typeof createCurrentItemIdFinder,
+  createFinder: typeof createUpToDateItemIdFinder,
   createPresenter: typeof createShowResponseFunction,
   request: ItemRequest,
 ) {

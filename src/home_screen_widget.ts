@@ -38,13 +38,13 @@ let latestWidgetData: WidgetUpdate | undefined;
 let connectionState: "connecting" | "open" | "lost" | "refused" = "connecting";
 let shownMessage = "";
 /** Ends a connection without messages, or starts the next attempt after a lost connection. */
-let connectionTimer: ReturnType<typeof setTimeout> | undefined;
+let hostSilenceOrReconnectTimer: ReturnType<typeof setTimeout> | undefined;
 let messageTimer: ReturnType<typeof setTimeout> | undefined;
 /**
  * Whether the user has opened the widget, as opposed to the browser restoring an old page. Only the user can bring back
  * a removed widget. Stays true until the host confirms, because the host may stop before it receives the message.
  */
-let hasUnconfirmedWidgetOpening = performance
+let hasToReportWidgetOpened = performance
   .getEntriesByType("navigation")
   .some((entry) => (entry as PerformanceNavigationTiming).type === "navigate");
 
@@ -68,23 +68,23 @@ async function reconnectIfVisible() {
   if (currentAttempt !== connectionAttemptNumber) return;
   if (token === undefined) return onConnectionLost();
   if (token === null) return setConnectionState("refused");
-  connectionTimer = setTimeout(onConnectionLost, maxHostSilenceMs);
+  hostSilenceOrReconnectTimer = setTimeout(onConnectionLost, maxHostSilenceMs);
   const newSocket = new WebSocket(`${location.origin.replace("http", "ws")}/widgets`, [token]);
   socket = newSocket;
   failedSocketCount++;
   newSocket.onopen = () => {
     failedSocketCount = 0;
-    sendToHostIfConnected({ widget: widgetName, opened: hasUnconfirmedWidgetOpening, isInstalled });
+    sendToHostIfConnected({ widget: widgetName, opened: hasToReportWidgetOpened, isInstalled });
   };
   newSocket.onmessage = ({ data }) => {
-    clearTimeout(connectionTimer);
-    connectionTimer = setTimeout(onConnectionLost, maxHostSilenceMs);
+    clearTimeout(hostSilenceOrReconnectTimer);
+    hostSilenceOrReconnectTimer = setTimeout(onConnectionLost, maxHostSilenceMs);
     const widgetUpdate = JSON.parse(data) as WidgetUpdate | null;
     if (!widgetUpdate) return;
     // Reloads the page after an update of the app, because this old page may not understand the new values.
     if (latestWidgetData && latestWidgetData.buildNumber !== widgetUpdate.buildNumber) return location.reload();
     latestWidgetData = widgetUpdate;
-    if (widgetUpdate.isPlaced) hasUnconfirmedWidgetOpening = false;
+    if (widgetUpdate.isPlaced) hasToReportWidgetOpened = false;
     setConnectionState("open");
   };
   newSocket.onclose = () => newSocket === socket && onConnectionLost();
@@ -92,7 +92,7 @@ async function reconnectIfVisible() {
 
 function disconnect() {
   connectionAttemptNumber++;
-  clearTimeout(connectionTimer);
+  clearTimeout(hostSilenceOrReconnectTimer);
   const oldSocket = socket;
   socket = undefined;
   oldSocket?.close();
@@ -101,13 +101,13 @@ function disconnect() {
 function onConnectionLost() {
   disconnect();
   setConnectionState("lost");
-  connectionTimer = setTimeout(reconnectIfVisible, reconnectDelayMs);
+  hostSilenceOrReconnectTimer = setTimeout(reconnectIfVisible, reconnectDelayMs);
 }
 
 function restoreRemovedWidget() {
-  hasUnconfirmedWidgetOpening = true;
+  hasToReportWidgetOpened = true;
   if (socket?.readyState === WebSocket.OPEN)
-    sendToHostIfConnected({ widget: widgetName, opened: hasUnconfirmedWidgetOpening });
+    sendToHostIfConnected({ widget: widgetName, opened: hasToReportWidgetOpened });
   else void reconnectIfVisible();
 }
 
@@ -134,12 +134,12 @@ function createMessageElement(text: string, buttonText?: string, onTap?: () => v
   return createElement("div", { class: "note" }, createElement("p", {}, text), buttonElement);
 }
 
-let signInLinkEntryForm: HTMLElement | undefined;
+let signInLinkForm: HTMLElement | undefined;
 /**
  * Creates a form for the address with the sign-in code. A web app on an iPhone's home screen has no address bar and
  * doesn't share its browser's sign-in.
  */
-function createSignInLinkEntryForm(): HTMLElement {
+function createSignInLinkForm(): HTMLElement {
   const addressField = createElement("input", {
     "aria-label": "Address",
     placeholder: "Address",
@@ -153,7 +153,7 @@ function createSignInLinkEntryForm(): HTMLElement {
       return widgetActions.showMessage(
         token === null ? "This address is wrong or no longer valid." : "Try again later.",
       );
-    hasUnconfirmedWidgetOpening = true;
+    hasToReportWidgetOpened = true;
     setConnectionState("connecting");
     await reconnectIfVisible();
   };
@@ -174,8 +174,8 @@ function getUpdateErrorText({ values }: WidgetUpdate): string {
 
 function createContentElements(): ElementChild[] {
   if (connectionState === "refused") {
-    signInLinkEntryForm ??= createSignInLinkEntryForm();
-    return [signInLinkEntryForm];
+    signInLinkForm ??= createSignInLinkForm();
+    return [signInLinkForm];
   }
   if (!latestWidgetData && failedSocketCount >= maxFailedSockets)
     return [createMessageElement(untrustedHostText, "Show how", () => location.assign("/trust"))];
@@ -198,7 +198,7 @@ function createContentElements(): ElementChild[] {
 }
 
 /** Set while a pointer is pressed. Redrawing waits until this timer has ended. */
-let redrawDelayTimer: ReturnType<typeof setTimeout> | undefined;
+let redrawAfterPressTimer: ReturnType<typeof setTimeout> | undefined;
 let isRedrawDue = false;
 /**
  * Delays redrawing while a pointer is pressed. A mouse click is lost if the pressed element is replaced before the
@@ -206,13 +206,13 @@ let isRedrawDue = false;
  */
 function delayRedrawWhilePressed(event: Event) {
   const onPressReleased = () => {
-    redrawDelayTimer = undefined;
+    redrawAfterPressTimer = undefined;
     if (isRedrawDue) redraw();
   };
-  clearTimeout(redrawDelayTimer);
+  clearTimeout(redrawAfterPressTimer);
   // Redraws only after the click event that follows the release. After a long press that opens the browser's menu, no
   // release event may come, so a timer ends the delay.
-  redrawDelayTimer = setTimeout(onPressReleased, event.type === "pointerdown" ? maxRedrawDelayMs : 0);
+  redrawAfterPressTimer = setTimeout(onPressReleased, event.type === "pointerdown" ? maxRedrawDelayMs : 0);
 }
 
 /**
@@ -223,7 +223,7 @@ const getControlKey = (one: Element) =>
   one.getAttribute("href") ?? one.getAttribute("aria-label")?.split(/[,:]/)[0] ?? one.textContent;
 
 function redraw() {
-  isRedrawDue = redrawDelayTimer !== undefined;
+  isRedrawDue = redrawAfterPressTimer !== undefined;
   if (isRedrawDue) return;
   // Sets the theme once values have arrived. Until then, the page keeps the theme that the host has put into it.
   if (latestWidgetData) document.documentElement.classList.toggle("dark", latestWidgetData.values.darkMode === true);

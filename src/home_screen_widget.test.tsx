@@ -32,7 +32,7 @@ async function openWidget() {
     document.body.innerHTML = "";
   });
   vi.resetModules();
-  await import("./home_screen.ts");
+  await import("./home_screen_widget.ts");
   // Waits until the widget has signed in, which comes before connecting.
   await vi.advanceTimersByTimeAsync(0);
 }
