@@ -22,6 +22,7 @@ import {
   mdiText,
 } from "@mdi/js";
 import { flushSync } from "react-dom";
+import type { Pages } from "../../../config/pages.ts";
 import { find, the } from "../../../config/registry.ts";
 import type { TabDetails } from "../../../providers/web_view/tab_details.ts";
 import { chainingAidPopupChoices } from "../../../services/healing_pages.ts";
@@ -48,8 +49,8 @@ const createMenuClosingAction = (action: () => unknown) => () => {
   action();
 };
 
-const openDialog = (...args: Parameters<ReturnType<typeof getDialogOpener>["openDialog"]>) =>
-  unawaited(getDialogOpener().openDialog(...args), "dialog");
+const openDialog = <N extends keyof Pages>(name: N, props: Pages[N]) =>
+  unawaited(getDialogOpener().openDialog(name, props), "dialog");
 const getDialogOpener = () => the("Navigation");
 
 const removeFalseItems = (items: (MenuItem | false)[]) => items.filter((item) => item !== false);
@@ -179,7 +180,7 @@ export function createQuickMenuItems(): MenuItem[] {
       label: "Add shortcut",
       onTap: createMenuClosingAction(() =>
         openDialog("CustomShortcutDialog", {
-          playerName: getWebViewProvider().currentTabTitle() ?? "",
+          name: getWebViewProvider().currentTabTitle() ?? "",
           url: getWebViewProvider().currentTabUrl() ?? "",
         }),
       ),
