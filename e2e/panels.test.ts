@@ -27,6 +27,19 @@ async function getRequests(path: string): Promise<unknown[]> {
 
 test("keeps the jail's filters and quick actions when the list changes page and after a reload", async () => {
   const { page, referenceBrowser } = player;
+  const countShownPrisoners = async (listPage: number) => {
+    await referenceBrowser.page.goto(`${referenceBrowser.siteUrl}/jailview.php`);
+    await referenceBrowser.page.locator(`[data-turn]:nth-child(${listPage})`).click();
+    await referenceBrowser.page.locator(`[data-turn]:nth-child(${listPage})[aria-current]`).waitFor();
+    const levels = await referenceBrowser.page.locator(".users-list .level").allTextContents();
+    return levels.map((text) => Number(/\d+/.exec(text))).filter((level) => level >= 30 && level <= 70).length;
+  };
+  // The prisoners change with time. Waits until so few match the filter that the list's page buttons are on the screen.
+  const hasSuitableList = async () => {
+    const count = await countShownPrisoners(1);
+    return count >= 1 && count <= 5 && (await countShownPrisoners(2)) >= 1;
+  };
+  while (!(await hasSuitableList())) await controlGame(player.app.dataFolder, "clock", { step: 1800 });
   await player.openGamePath("jailview.php");
   await player.getButton(/^Quick bail: OFF/).tap();
   await page.getByLabel("Quick bust").tap();
