@@ -8,9 +8,9 @@ interface PageTimings {
   /** Delay in ms from each user input to the frame that shows its effect. */
   inputDelaysMs: number[];
 }
-declare const recordedTimings: PageTimings;
+declare const pageTimings: PageTimings;
 
-interface TimingRecorderOptions {
+interface TimingOptions {
   /** CSS selector of the cards whose first appearance is measured. */
   cardSelector: string;
   /** Smaller responses than this aren't the measured one. */
@@ -23,10 +23,10 @@ interface TimingRecorderOptions {
  * Makes the page record its timings, from its next load on. The page keeps them itself, as reporting each event to this
  * process would add a delay.
  */
-export const installTimingRecorder = (page: Page, options: TimingRecorderOptions) =>
-  page.addInitScript(({ cardSelector, minResponseBytes, eventType }: TimingRecorderOptions) => {
-    const recordedTimings: PageTimings = { responseArrivedAt: 0, cardsShownAt: 0, inputDelaysMs: [] };
-    Object.assign(window, { recordedTimings });
+export const recordTimingsAfterReload = (page: Page, options: TimingOptions) =>
+  page.addInitScript(({ cardSelector, minResponseBytes, eventType }: TimingOptions) => {
+    const pageTimings: PageTimings = { responseArrivedAt: 0, cardsShownAt: 0, inputDelaysMs: [] };
+    Object.assign(window, { pageTimings });
     const afterNextFrame = (onFrame: () => void) =>
       requestAnimationFrame(() => {
         const { port1, port2 } = new MessageChannel();
@@ -37,29 +37,29 @@ export const installTimingRecorder = (page: Page, options: TimingRecorderOptions
       constructor(...args: ConstructorParameters<typeof WebSocket>) {
         super(...args);
         this.addEventListener("message", ({ data }) => {
-          if (data.byteLength > minResponseBytes && recordedTimings.cardsShownAt === 0)
-            recordedTimings.responseArrivedAt = performance.now();
+          if (data.byteLength > minResponseBytes && pageTimings.cardsShownAt === 0)
+            pageTimings.responseArrivedAt = performance.now();
         });
       }
     };
     const waitForCard = () => {
       if (!document.querySelector(cardSelector)) return requestAnimationFrame(waitForCard);
       afterNextFrame(() => {
-        recordedTimings.cardsShownAt = performance.now();
+        pageTimings.cardsShownAt = performance.now();
       });
     };
     requestAnimationFrame(waitForCard);
     document.addEventListener(eventType, ({ timeStamp }) => {
-      afterNextFrame(() => recordedTimings.inputDelaysMs.push(performance.now() - timeStamp));
+      afterNextFrame(() => pageTimings.inputDelaysMs.push(performance.now() - timeStamp));
     });
   }, options);
 
 /** Waits until the first cards are drawn. Returns the ms since the measured response. */
 export async function measureResponseToCardsMs(page: Page): Promise<number> {
-  await page.waitForFunction(() => recordedTimings.cardsShownAt > 0);
-  return page.evaluate(() => recordedTimings.cardsShownAt - recordedTimings.responseArrivedAt);
+  await page.waitForFunction(() => pageTimings.cardsShownAt > 0);
+  return page.evaluate(() => pageTimings.cardsShownAt - pageTimings.responseArrivedAt);
 }
 
 /** Returns the delays of all user inputs since the last call. */
 export const takeInputDelays = (page: Page): Promise<number[]> =>
-  page.evaluate(() => recordedTimings.inputDelaysMs.splice(0));
+  page.evaluate(() => pageTimings.inputDelaysMs.splice(0));

@@ -45,7 +45,7 @@ async function scrollByTouch(fingers: Fingers, from: Point, to: Point) {
 }
 
 /** Waits until the web page is at rest, runs an action, and returns the ms until the client draws the next picture. */
-async function measureMsToNextPicture(drawTimes: number[], runAction: () => Promise<unknown>): Promise<number> {
+async function measureActionToPictureMs(drawTimes: number[], runAction: () => Promise<unknown>): Promise<number> {
   await wait(700);
   drawTimes.length = 0;
   const start = performance.now();
@@ -61,7 +61,7 @@ async function measureTapDelayText(player: Player, fingers: Fingers, drawTimes: 
   // Releases the finger without waiting for a response.
   const tapMessage = () =>
     Promise.all([fingers.sendTouchEvent("touchStart", messagePoint), fingers.sendTouchEvent("touchEnd")]);
-  for (let n = 0; n < 15; n++) times.push(await measureMsToNextPicture(drawTimes, tapMessage));
+  for (let n = 0; n < 15; n++) times.push(await measureActionToPictureMs(drawTimes, tapMessage));
   return `${getMedian(times).toFixed(0)} ms`;
 }
 
@@ -112,7 +112,7 @@ export async function runBenchmarkAndGetResults() {
 
     const newTabTimes: number[] = [];
     for (let n = 0; n < 7; n++)
-      newTabTimes.push(await measureMsToNextPicture(drawTimes, () => player.getButton("New tab").click()));
+      newTabTimes.push(await measureActionToPictureMs(drawTimes, () => player.getButton("New tab").click()));
 
     await page.getByRole("button", { name: /Main tab/ }).click();
     await player.waitForTitle("Newspaper");

@@ -17,7 +17,7 @@ const measurementCount = 31;
 /** Number of ticks in one measurement, fewer than between two refreshes. */
 const ticksPerMeasurement = 15;
 const redrawWaitMs = 400;
-const refreshIntervalSeconds = 20;
+const secondsBetweenDataRefreshes = 20;
 /** Simulated time before the first measurement. At first, memory grows as caches fill and code is compiled. */
 const simulatedWarmUpSeconds = 1800;
 const longDaySeconds = 8 * 3600;
@@ -112,11 +112,11 @@ async function setUpDashboard({ page }: App) {
   await page.locator(".p-bar").first().waitFor();
 }
 
-const moveClockToNextRefresh = ({ dataFolder }: App) =>
-  controlGame(dataFolder, "clock", { step: refreshIntervalSeconds });
+const moveGameClockToRefresh = ({ dataFolder }: App) =>
+  controlGame(dataFolder, "clock", { step: secondsBetweenDataRefreshes });
 
 async function triggerDashboardRefresh(app: App) {
-  await moveClockToNextRefresh(app);
+  await moveGameClockToRefresh(app);
   await app.page.evaluate(() => triggerTick());
 }
 
@@ -162,7 +162,7 @@ async function measureMainThreadResultRows(app: App) {
     },
     // Not measured: sets the clock forward and lets the client draw the new time, which a real refresh doesn't include.
     async () => {
-      await moveClockToNextRefresh(app);
+      await moveGameClockToRefresh(app);
       await page.waitForTimeout(redrawWaitMs);
     },
   );
@@ -209,7 +209,7 @@ async function measureDayMemoryGrowthAndWrites() {
     return { host: host.memoryBytes, page, written: host.writtenBytes };
   };
   const simulateTime = async (seconds: number) => {
-    for (let passedSeconds = 0; passedSeconds < seconds; passedSeconds += refreshIntervalSeconds) {
+    for (let passedSeconds = 0; passedSeconds < seconds; passedSeconds += secondsBetweenDataRefreshes) {
       await triggerDashboardRefresh(app);
       await app.page.waitForTimeout(30);
     }

@@ -47,7 +47,7 @@ export async function runBenchmarkAndGetResults() {
       clientDevice: {} as ClientDevice,
     });
     connections.push(connection);
-    return connection.connectPlatform();
+    return connection.connectAndGetPlatform();
   };
 
   const readTime = await measureMedianActionDurationText(async () => (await openConnection()).settings.getAll());

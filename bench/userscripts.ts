@@ -6,7 +6,7 @@ import { getMedian } from "./start.ts";
 export const benchmarkTitle = "Userscripts";
 
 const scriptCount = 40;
-const scriptBytes = 100_000;
+const bytesPerScript = 100_000;
 const loadCount = 12;
 
 const createScript = (name: string, time: "start" | "end", source: string, matches = ["*"]) => ({
@@ -17,7 +17,7 @@ const createScript = (name: string, time: "start" | "end", source: string, match
 /** Creates a script like most large ones: many functions that a web page never calls. */
 function createLargeSource(n: number): string {
   let text = `window.ran = (window.ran ?? 0) + 1;\n`;
-  for (let i = 0; text.length < scriptBytes; i++) {
+  for (let i = 0; text.length < bytesPerScript; i++) {
     text += `function part${n}_${i}(list) { return list.filter((one) => one.id > ${i}).map(({ id, name }) => \`\${id}: \${name}\`); }\n`;
   }
   return text;
@@ -62,7 +62,7 @@ export async function runBenchmarkAndGetResults() {
   const value = `${timeWithoutScripts.toFixed(0)} / ${timeWithScripts.toFixed(0)} ms`;
   return [
     {
-      what: `A page load without and with ${scriptCount} scripts of ${scriptBytes / 1000} kB`,
+      what: `A page load without and with ${scriptCount} scripts of ${bytesPerScript / 1000} kB`,
       value,
       aim: "300 ms more",
     },

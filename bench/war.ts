@@ -32,7 +32,7 @@ const createMember = (id: number) => {
     position: "Member",
   };
 };
-const createFactionJson = (id: number) => {
+const createFactionJsonText = (id: number) => {
   const members = Array.from({ length: 100 }, (_, n) => [String(id * 1000 + n), createMember(n)]);
   return JSON.stringify({ ID: id, name: "Fox & Thistle", members: Object.fromEntries(members) });
 };
@@ -66,7 +66,7 @@ export async function runBenchmarkAndGetResults() {
   Object.assign(ApiCallsV1, {
     getAttacks: async () => AttackModel.fromJson(attacks),
     getOwnProfileBasic: failRequest,
-    getFaction: async (id: string) => FactionModel.fromJson(readJsonObject(createFactionJson(Number(id)))),
+    getFaction: async (id: string) => FactionModel.fromJson(readJsonObject(createFactionJsonText(Number(id)))),
   });
   const war = registerAndInitInstance("WarController", new WarController());
   for (const id of ["1", "2", "3"]) await war.addFaction(id);

@@ -23,13 +23,13 @@ const wait = (ms: number) => new Promise((done) => setTimeout(done, ms));
 const getMedian = (values: number[]) => [...values].sort((a, b) => a - b)[Math.floor(values.length / 2)] ?? 0;
 const formatMs = (value: number) => `${value.toFixed(0)} ms`;
 
-let platform: TestPlatform;
+let testPlatform: TestPlatform;
 let webViewService: WebViews;
 let lastViewNumber = 0;
 
 const waitForLoad = (id: string) =>
   new Promise<void>((done) => {
-    const stop = platform.on("webView", (event) => {
+    const stop = testPlatform.on("webView", (event) => {
       if (event.viewId !== id || event.is !== "loadStop") return;
       stop();
       done();
@@ -46,7 +46,7 @@ async function openView(path: string) {
 
 async function measureScrollFrameRateText(): Promise<string> {
   const id = await openView("/long");
-  const screen = new TestScreen(platform);
+  const screen = new TestScreen(testPlatform);
   screen.send({ ...showViewRequest, id });
   await wait(1000);
   screen.pictures = [];
@@ -71,7 +71,7 @@ async function measureScrollFrameRateText(): Promise<string> {
  */
 async function measureTapDelayText(delayMs: number): Promise<string> {
   const id = await openView("/tap");
-  const screen = new TestScreen(platform, delayMs);
+  const screen = new TestScreen(testPlatform, delayMs);
   screen.send({ ...showViewRequest, id });
   await wait(1500);
   const times: number[] = [];
@@ -109,7 +109,7 @@ function getEngineMemoryMb(): number {
   let kilobytes = 0;
   for (const id of readdirSync("/proc").filter((entry) => /^\d+$/.test(entry))) {
     try {
-      if (!readFileSync(`/proc/${id}/cmdline`, "utf8").includes(platform.folder)) continue;
+      if (!readFileSync(`/proc/${id}/cmdline`, "utf8").includes(testPlatform.folder)) continue;
       const parts = readFileSync(`/proc/${id}/smaps_rollup`, "utf8").matchAll(/^Pss_(?:Anon|Shmem):\s+(\d+)/gm);
       for (const [, size] of parts) kilobytes += Number(size);
     } catch {
@@ -147,7 +147,7 @@ async function compareLoadingWithChromium(siteAddress: string): Promise<string> 
   const page = await browser.newPage();
   const id = await openView("/light");
   // Shows the view, because Chromium delays images in a tab that isn't visible.
-  const screen = new TestScreen(platform);
+  const screen = new TestScreen(testPlatform);
   screen.send({ ...showViewRequest, id });
   await wait(1000);
   for (let i = 0; i < 7; i++) {
@@ -186,14 +186,14 @@ export async function runBenchmarkAndGetResults() {
       site.pages.set(`/i${i}-${n}`, { headers: { "content-type": "image/gif" }, body: gifImage });
   }
   const siteAddress = await site.startAndGetAddress();
-  platform = await createTestPlatform({
+  testPlatform = await createTestPlatform({
     changeConfig: (config) => ({
       ...config,
       addressesByHostName: { "www.game.test": siteAddress },
       client: { ...config.client, gameSite: gameOrigin },
     }),
   });
-  webViewService = createWebViewService(platform.context);
+  webViewService = createWebViewService(testPlatform.context);
   await webViewService.prewarm();
   const results = [
     { what: "Pictures while scrolling, at ratio 2", value: await measureScrollFrameRateText(), aim: "55 or more" },
@@ -211,7 +211,7 @@ export async function runBenchmarkAndGetResults() {
       aim: "within 1.3 times",
     },
   ];
-  await platform.end();
+  await testPlatform.end();
   site.close();
   return results;
 }

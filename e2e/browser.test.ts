@@ -43,7 +43,7 @@ test("keeps tabs, their names, locks and history and the login after a reload, a
   await page.getByRole("menuitem", { name: "Lock" }).click();
   await player.getButton("Close").click();
   await player.referenceBrowser.page.goto(`${player.referenceBrowser.siteUrl}/messages.php`);
-  await player.typeInto("textarea", "half a letter");
+  await player.typeIntoWebField("textarea", "half a letter");
 
   const expectTabs = async () => {
     await player.waitForTitle("Messages");
@@ -58,7 +58,7 @@ test("keeps tabs, their names, locks and history and the login after a reload, a
   await player.getButton("Browser").click();
   await expectTabs();
   await player.tapWebPageElement("textarea");
-  await expect.poll(() => player.focusedFieldText).toBe("half a letter");
+  await expect.poll(() => player.focusedWebFieldText).toBe("half a letter");
 
   const engineProcessId = findEngineProcess(app.dataFolder);
   process.kill(engineProcessId!, "SIGKILL");
@@ -135,8 +135,8 @@ test("writes a message with accents and an input method, also while zoomed in", 
   const { page, fingers, referenceBrowser } = player;
   await player.followGameMenuLink("Messages");
   await referenceBrowser.page.goto(`${referenceBrowser.siteUrl}/messages.php`);
-  await player.typeInto("input[name=to]", "MaraQuill");
-  await player.typeInto("textarea", "Żółw à la ");
+  await player.typeIntoWebField("input[name=to]", "MaraQuill");
+  await player.typeIntoWebField("textarea", "Żółw à la ");
   // Writes as a phone's keyboard does: a word changes until it is chosen, and is later edited again.
   const keyboard = await page.context().newCDPSession(page);
   const composeText = (text: string, more = {}) =>
@@ -145,14 +145,14 @@ test("writes a message with accents and an input method, also while zoomed in", 
   await keyboard.send("Input.insertText", { text: "crème" });
   await composeText("crêpe", { replacementStart: 10, replacementEnd: 15 });
   await keyboard.send("Input.insertText", { text: "crêpe" });
-  await expect.poll(() => player.focusedFieldText).toBe("Żółw à la crêpe");
+  await expect.poll(() => player.focusedWebFieldText).toBe("Żółw à la crêpe");
 
   // Makes the window smaller, as a phone's keyboard does, and expects the picture in the remaining part.
   const picture = page.locator(".k-web:visible .k-picture");
   await page.setViewportSize({ ...phoneSize, height: 330 });
   await expect.poll(async () => (await picture.boundingBox())!.height).toBeLessThan(300);
   await page.keyboard.type("!");
-  await expect.poll(() => player.focusedFieldText).toBe("Żółw à la crêpe!");
+  await expect.poll(() => player.focusedWebFieldText).toBe("Żółw à la crêpe!");
   const topEdges = [picture, picture.locator("canvas")].map(async (part) => (await part.boundingBox())!.y);
   const [pictureTop, canvasTop] = await Promise.all(topEdges);
   expect(canvasTop).toBe(pictureTop);
@@ -209,7 +209,7 @@ test("copies and pastes a part of a text, continues typing and goes to another f
   const tapMenuButton = async (name: string) => fingers.tap(await getTapPoint(player.getButton(name)));
   await player.followGameMenuLink("Messages");
   await referenceBrowser.page.goto(`${referenceBrowser.siteUrl}/messages.php`);
-  await player.typeInto("textarea", "gulls steal hats");
+  await player.typeIntoWebField("textarea", "gulls steal hats");
   const { x, y, width } = (await referenceBrowser.page.locator("textarea").boundingBox())!;
   const textPoint = {
     x: referenceBrowser.pictureCornerInApp.x + x + 12,
@@ -229,14 +229,14 @@ test("copies and pastes a part of a text, continues typing and goes to another f
   // Expects the phone's keyboard to be still open.
   expect(await page.locator(".k-web:visible .k-picture textarea:focus").count()).toBe(1);
   await page.keyboard.type("!");
-  await expect.poll(() => player.focusedFieldText).toBe("gulls steal hats!");
+  await expect.poll(() => player.focusedWebFieldText).toBe("gulls steal hats!");
 
   // Expects that a tap right above the "Cut" button reaches the web page: the empty subject field lies there.
   await fingers.longPress(textPoint);
   await player.getButton("Cut").tap({ trial: true });
   const cutButtonRect = (await player.getButton("Cut").boundingBox())!;
   await player.tapPointRetryingIfRejected({ x: cutButtonRect.x + 20, y: cutButtonRect.y - 6 });
-  await expect.poll(() => player.focusedFieldText).toBe("");
+  await expect.poll(() => player.focusedWebFieldText).toBe("");
 });
 
 test("locks, moves, duplicates, closes and deletes tabs by touch", async () => {

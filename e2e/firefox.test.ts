@@ -2,10 +2,10 @@ import { chromium } from "playwright-core";
 import { expect, inject, onTestFinished, test } from "vitest";
 import { phoneSize, startApp } from "./app.ts";
 import type { Point } from "./fingers.ts";
-import { Firefox, firefoxCommand } from "./firefox.ts";
+import { Firefox, firefoxCommandIfInstalled } from "./firefox.ts";
 import { finishedTourIds } from "./player.ts";
 import { ReferenceBrowser } from "./reference_browser.ts";
-import { maxMissedPressReportMs } from "./timeouts.ts";
+import { maxPressRejectionDelayMs } from "./timeouts.ts";
 
 /** Returns the pixels of the web page's picture in low resolution, to notice that the picture has changed. */
 const getPictureData = () => {
@@ -23,7 +23,7 @@ const isKeyboardOpen = () => {
 };
 const controlKey = "\uE009";
 
-test.skipIf(!firefoxCommand)("lets a new user log in to the game, type and copy in Firefox", async () => {
+test.skipIf(!firefoxCommandIfInstalled)("lets a new user log in to the game, type and copy in Firefox", async () => {
   const app = await startApp({
     browserOrAddress: inject("sharedBrowserAddress"),
     settings: { kuvo_showCases: finishedTourIds },
@@ -31,7 +31,7 @@ test.skipIf(!firefoxCommand)("lets a new user log in to the game, type and copy 
   onTestFinished(app.end);
   const address = await app.createSignInUrl();
   await app.page.close();
-  const player = await Firefox.start(firefoxCommand!, phoneSize);
+  const player = await Firefox.start(firefoxCommandIfInstalled!, phoneSize);
   onTestFinished(() => player.end());
 
   await player.open(address);
@@ -61,7 +61,7 @@ test.skipIf(!firefoxCommand)("lets a new user log in to the game, type and copy 
   const tapField = async (point: Point) => {
     const tapAndCheckKeyboard = async () => {
       await player.tapPointOrElement(point);
-      await new Promise((done) => setTimeout(done, maxMissedPressReportMs));
+      await new Promise((done) => setTimeout(done, maxPressRejectionDelayMs));
       return player.runInPage(isKeyboardOpen);
     };
     await expect.poll(tapAndCheckKeyboard).toBe(true);

@@ -40,7 +40,9 @@ async function pollUntilTruthy<T>(description: string, findValue: () => Promise<
 }
 
 /** Name of the command that starts Firefox. Undefined: Firefox isn't installed. */
-export const firefoxCommand = ["firefox", "firefox-esr"].find((name) => spawnSync("which", [name]).status === 0);
+export const firefoxCommandIfInstalled = ["firefox", "firefox-esr"].find(
+  (name) => spawnSync("which", [name]).status === 0,
+);
 
 /**
  * Raises the priority of a process. Chromium does that for itself, so Firefox would hardly run beside several of them.

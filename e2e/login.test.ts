@@ -7,7 +7,7 @@ import { Fingers } from "./fingers.ts";
 import { controlGame, getGameRequests } from "./game_control.ts";
 import { finishedTourIds } from "./player.ts";
 import { ReferenceBrowser } from "./reference_browser.ts";
-import { maxMissedPressReportMs, maxWaitMs } from "./timeouts.ts";
+import { maxPressRejectionDelayMs, maxWaitMs } from "./timeouts.ts";
 
 const email = "mara+1@quill.example";
 
@@ -39,7 +39,7 @@ test("logs in to the game again when the game has ended the session, until the u
   const captchaPoint = await referenceBrowser.getWebElementPointInApp("input", captcha);
   const tapAndCountFocusedFields = async () => {
     await fingers.tap(captchaPoint);
-    await page.waitForTimeout(maxMissedPressReportMs);
+    await page.waitForTimeout(maxPressRejectionDelayMs);
     return picture.locator(":focus").count();
   };
   // Taps until the field has the focus, as the web page may be visible before it accepts input.

@@ -72,9 +72,9 @@ async function runWithPageClosed(page: Page, runWithPlatform: (platform: Platfor
   const options = { webSocketUrl: url, fetchAccessToken: async () => token, tabId: "test", isOpenedByUser: true };
   const connection = new HostConnection({ ...options, clientDevice: {} as never });
   // Takes over if the host hasn't noticed yet that the page is closed, and says that the app is in use elsewhere.
-  connection.state.listenWithCurrentValue((state) => state === "elsewhere" && connection.takeOver());
+  connection.stateStream.listenWithCurrentValue((state) => state === "elsewhere" && connection.takeOver());
   try {
-    await runWithPlatform(await connection.connectPlatform());
+    await runWithPlatform(await connection.connectAndGetPlatform());
   } finally {
     connection.close();
     vi.unstubAllGlobals();

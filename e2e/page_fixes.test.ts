@@ -56,7 +56,7 @@ test("buys the maximum amount with a shop's MAX button, and removes the button w
     await fingers.tap(maxButtonPoint);
     await fingers.tap(amountFieldPoint);
     await page.waitForTimeout(300);
-    return player.focusedFieldText;
+    return player.focusedWebFieldText;
   };
   await expect.poll(getAmount).toBe("100");
   await player.tapPointRetryingIfRejected(buyButtonPoint);

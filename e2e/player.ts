@@ -37,9 +37,9 @@ interface PlayerOptions {
  * Returns an object that is kept up to date from the live view's messages: the text in the web page's focused field,
  * and from which picture on the newest document can be seen.
  */
-export function createLiveViewTracker(page: Page) {
+export function trackLiveViewState(page: Page) {
   const state = {
-    focusedFieldText: "",
+    focusedWebFieldText: "",
     lastDrawnPicture: 0,
     firstPictureOfDocument: Number.POSITIVE_INFINITY,
     documentReceivedAt: 0,
@@ -56,7 +56,7 @@ export function createLiveViewTracker(page: Page) {
     });
     webSocket.on("framereceived", ({ payload }) => {
       const message = typeof payload === "string" ? JSON.parse(payload) : {};
-      if (message.is === "focus") state.focusedFieldText = message.field?.value ?? "";
+      if (message.is === "focus") state.focusedWebFieldText = message.field?.value ?? "";
       if (message.is === "missed") state.onPressMissed();
       // The web page has moved on, and no picture shows the new document yet.
       if (message.is === "listGone") state.firstPictureOfDocument = Number.POSITIVE_INFINITY;
@@ -87,13 +87,13 @@ export class Player {
   readonly page: Page;
   readonly fingers: Fingers;
   readonly referenceBrowser: ReferenceBrowser;
-  private readonly _liveViewState: ReturnType<typeof createLiveViewTracker>;
+  private readonly _liveViewState: ReturnType<typeof trackLiveViewState>;
 
   private constructor(
     app: App,
     fingers: Fingers,
     referenceBrowser: ReferenceBrowser,
-    liveViewState: ReturnType<typeof createLiveViewTracker>,
+    liveViewState: ReturnType<typeof trackLiveViewState>,
   ) {
     this.app = app;
     this.page = app.page;
@@ -122,7 +122,7 @@ export class Player {
   private static async _openBrowserAndLogIn(browser: Browser, app: App): Promise<Player> {
     const { page } = app;
     await app.context.grantPermissions(["clipboard-read", "clipboard-write"]);
-    const liveViewState = createLiveViewTracker(page);
+    const liveViewState = trackLiveViewState(page);
     await page.getByRole("button", { name: "Browser", exact: true }).click();
     const referenceBrowser = await ReferenceBrowser.create(
       browser,
@@ -131,7 +131,7 @@ export class Player {
     );
     const player = new Player(app, await Fingers.create(page), referenceBrowser, liveViewState);
     await player.waitForTitle("Login");
-    await player.typeInto("input[type=password]", "kuvo");
+    await player.typeIntoWebField("input[type=password]", "kuvo");
     await player.tapWebPageElement("main button");
     await player.waitForTitle("Home");
     await referenceBrowser.logIn();
@@ -147,8 +147,8 @@ export class Player {
   }
 
   /** Text in the focused field of the web page. Dots for a password. */
-  get focusedFieldText(): string {
-    return this._liveViewState.focusedFieldText;
+  get focusedWebFieldText(): string {
+    return this._liveViewState.focusedWebFieldText;
   }
 
   /**
@@ -239,14 +239,14 @@ export class Player {
   }
 
   /** Taps a field of the web page, types as soon as it has the focus, and waits until the text has arrived. */
-  async typeInto(selector: string, text: string) {
+  async typeIntoWebField(selector: string, text: string) {
     await this.tapWebPageElement(selector);
     await this.page.locator(".k-web:visible .k-picture :focus").waitFor({ state: "attached" });
     await this.page.keyboard.type(text);
     const start = performance.now();
-    while (!this.focusedFieldText.includes(text) && !this.focusedFieldText.includes("•".repeat(text.length))) {
+    while (!this.focusedWebFieldText.includes(text) && !this.focusedWebFieldText.includes("•".repeat(text.length))) {
       if (performance.now() - start > maxWaitMs)
-        throw new Error(`The page's field holds "${this.focusedFieldText}" in place of "${text}"`);
+        throw new Error(`The page's field holds "${this.focusedWebFieldText}" in place of "${text}"`);
       await this.page.waitForTimeout(20);
     }
   }

@@ -9,7 +9,7 @@ import { type WebSocket, WebSocketServer } from "ws";
 import { startTestDesktop } from "../host/desktop/testing.ts";
 import { startPushServer } from "../host/testing_push.ts";
 import { phoneSize, startApp } from "./app.ts";
-import { Firefox, firefoxCommand } from "./firefox.ts";
+import { Firefox, firefoxCommandIfInstalled } from "./firefox.ts";
 import { controlGame } from "./game_control.ts";
 import { finishedTourIds } from "./player.ts";
 
@@ -80,7 +80,7 @@ const pressButton = (label: string) => {
 };
 const hasTitle = (title: string) => document.querySelector(".k-web .k-title")?.textContent.includes(title);
 
-test.skipIf(!firefoxCommand)(
+test.skipIf(!firefoxCommandIfInstalled)(
   "delivers an alert to a phone whose page is closed, also at a new address, and opens its place on a tap",
   async () => {
     const folder = mkdtempSync(join(tmpdir(), "kuvo-push-"));
@@ -101,7 +101,7 @@ test.skipIf(!firefoxCommand)(
     await app.page.close();
     const testDesktop = await startTestDesktop(folder);
     onTestFinished(testDesktop.end);
-    const player = await Firefox.start(firefoxCommand!, phoneSize, pushService.preferences);
+    const player = await Firefox.start(firefoxCommandIfInstalled!, phoneSize, pushService.preferences);
     onTestFinished(() => player.end());
 
     await player.open(address);

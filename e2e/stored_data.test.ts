@@ -5,7 +5,7 @@ import { expect, inject, onTestFinished, test } from "vitest";
 import { type App, phoneSize, startApp } from "./app.ts";
 import { findChromium } from "./browser.ts";
 import { getGameRequests } from "./game_control.ts";
-import { createLiveViewTracker, finishedTourIds } from "./player.ts";
+import { finishedTourIds, trackLiveViewState } from "./player.ts";
 import { ReferenceBrowser } from "./reference_browser.ts";
 import { createSlowConnection } from "./slow_connection.ts";
 import { maxWaitMs } from "./timeouts.ts";
@@ -214,7 +214,7 @@ test("sends text for the web page that was typed while the connection was closed
   });
   onTestFinished(app.end);
   const { slowConnection, page } = await openOnSlowConnection(app);
-  const liveViewState = createLiveViewTracker(page);
+  const liveViewState = trackLiveViewState(page);
   await getButton(page, "Browser").tap();
   await page.locator(".k-web .k-title").getByText("Login").waitFor();
   await page.locator(".k-no-picture").waitFor({ state: "detached" });
@@ -227,7 +227,7 @@ test("sends text for the web page that was typed while the connection was closed
   const { x, y } = await referenceBrowser.getWebElementPointInApp("input[type=password]");
   await page.touchscreen.tap(x, y);
   await page.keyboard.type("k");
-  await expect.poll(() => liveViewState.focusedFieldText).toBe("•");
+  await expect.poll(() => liveViewState.focusedWebFieldText).toBe("•");
   slowConnection.closeConnections();
   await page.getByText("Connecting to your computer again...").waitFor();
   await page.keyboard.type("uvo");

@@ -5,4 +5,4 @@ export const isNpmTestRun = process.env.KUVO_PATIENT !== undefined;
 export const maxWaitMs = isNpmTestRun ? 60_000 : 20_000;
 
 /** Time within which the host reports that it has ignored a press. */
-export const maxMissedPressReportMs = 1000;
+export const maxPressRejectionDelayMs = 1000;

@@ -44,7 +44,7 @@ function addScript(name: string, headerLines: string, code: string) {
 }
 
 async function openUrl(url: string) {
-  await platform.webViews.setScriptsOfAllTabs(scripts.getAppAndUserScripts(localGame.firstPlayerApiKey));
+  await platform.webViews.setScriptsOfAllTabs(scripts.getAppAndEnabledUserScripts(localGame.firstPlayerApiKey));
   loadedUrls = [];
   await controller.view.loadUrl(url);
   await vi.waitFor(() => expect(loadedUrls).toContain(url));

@@ -13,7 +13,7 @@ afterEach(() => rmSync(folder, { recursive: true }));
 
 const restartAccess = async () => {
   const access = new Access(folder);
-  await access.loadTokens();
+  await access.loadTokenHashes();
   return access;
 };
 

@@ -25,18 +25,18 @@ interface ValidOneTimeCodeInfo {
  * send to servers. The client exchanges the code for a token. Only hashes of tokens are stored.
  */
 export class Access {
-  private readonly _codesByHash = new Map<string, ValidOneTimeCodeInfo>();
-  private readonly _tokensPath: string;
-  private readonly _tokenStore: JsonFileStore<number>;
+  private readonly _codeInfosByHash = new Map<string, ValidOneTimeCodeInfo>();
+  private readonly _tokenHashesPath: string;
+  private readonly _tokenHashStore: JsonFileStore<number>;
   private readonly _tokenHashes = new Set<string>();
 
   constructor(folder: string) {
-    this._tokensPath = join(folder, "host", "sessions.json");
-    this._tokenStore = new JsonFileStore(this._tokensPath);
+    this._tokenHashesPath = join(folder, "host", "sessions.json");
+    this._tokenHashStore = new JsonFileStore(this._tokenHashesPath);
   }
 
-  async loadTokens() {
-    for (const name of (await this._tokenStore.readValues()).keys()) this._tokenHashes.add(name);
+  async loadTokenHashes() {
+    for (const name of (await this._tokenHashStore.readValues()).keys()) this._tokenHashes.add(name);
   }
 
   /** Returns a new one-time code, which expires after ten minutes. `onInvalidated` runs when it is no longer valid. */
@@ -44,7 +44,7 @@ export class Access {
     const code = randomBytes(24).toString("base64url");
     keepOutOfLogs(code);
     const codeHash = hashText(code);
-    this._codesByHash.set(codeHash, {
+    this._codeInfosByHash.set(codeHash, {
       onInvalidated,
       expiryTimer: setTimeout(() => this._cancelOneTimeCode(codeHash), codeLifetimeMs).unref(),
     });
@@ -73,7 +73,7 @@ export class Access {
       this._cancelOneTimeCode(hashText(code));
       return knownToken;
     }
-    const oneTimeCode = this._codesByHash.get(hashText(code));
+    const oneTimeCode = this._codeInfosByHash.get(hashText(code));
     if (!oneTimeCode) return null;
     if (oneTimeCode.issuedToken === undefined) {
       const token = randomBytes(32).toString("base64url");
@@ -81,7 +81,7 @@ export class Access {
       oneTimeCode.issuedToken = token;
       this._tokenHashes.add(hashText(token));
       // If the token can't be stored, it is valid until the host ends.
-      await this._tokenStore
+      await this._tokenHashStore
         .updateValues((tokens) => void tokens.set(hashText(token), Date.now()))
         .catch((error) => log(`A browser's access can't be stored: ${errorText(error)}`, "host"));
     }
@@ -98,7 +98,8 @@ export class Access {
    */
   checkTokenAndCancelCode(token: string): boolean {
     if (!this.isBrowserIdSignedIn(getBrowserIdFromToken(token))) return false;
-    for (const [codeHash, code] of this._codesByHash) if (code.issuedToken === token) this._cancelOneTimeCode(codeHash);
+    for (const [codeHash, code] of this._codeInfosByHash)
+      if (code.issuedToken === token) this._cancelOneTimeCode(codeHash);
     return true;
   }
 
@@ -108,18 +109,18 @@ export class Access {
     this._tokenHashes.clear();
     // Deletes the file first: on a full disk the emptied list may be written too late, and the old tokens would be
     // valid again after a restart.
-    await removeFile(this._tokensPath);
-    await this._tokenStore.updateValues((tokens) => tokens.clear());
+    await removeFile(this._tokenHashesPath);
+    await this._tokenHashStore.updateValues((tokens) => tokens.clear());
   }
 
   cancelOneTimeCodes() {
-    for (const codeHash of [...this._codesByHash.keys()]) this._cancelOneTimeCode(codeHash);
+    for (const codeHash of [...this._codeInfosByHash.keys()]) this._cancelOneTimeCode(codeHash);
   }
 
   private _cancelOneTimeCode(codeHash: string) {
-    const code = this._codesByHash.get(codeHash);
+    const code = this._codeInfosByHash.get(codeHash);
     if (!code) return;
-    this._codesByHash.delete(codeHash);
+    this._codeInfosByHash.delete(codeHash);
     clearTimeout(code.expiryTimer);
     code.onInvalidated();
   }

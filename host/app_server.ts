@@ -64,7 +64,7 @@ const connectionTimeouts = {
   connectionsCheckingInterval: 2000,
 };
 const maxConnections = 1000;
-const htmlFilesByPath = {
+const htmlFileNamesByPath = {
   "/": "/index.html",
   "/trust": "/trust.html",
   "/widgets": "/widgets.html",
@@ -105,8 +105,8 @@ export interface AppServerOptions {
  *
  * A service that needs a socket of its own, so that calls don't wait behind its pictures, adds it with
  * `context.addSocketHandler("/pictures", (socket, clientId) => ...)`. The client, or a worker of the client, opens it
- * with `const { url, protocols } = platform().getSocketParams("/pictures"); new WebSocket(url, protocols)`. Only the
- * active client can connect; its socket is closed when another client becomes active.
+ * with `const { url, protocols } = platform().getParamsForNewSocket("/pictures"); new WebSocket(url, protocols)`.
+ * Only the active client can connect; its socket is closed when another client becomes active.
  */
 export class AppServer {
   private readonly _options: AppServerOptions;
@@ -396,7 +396,7 @@ function readStaticFiles(folder: string): Map<string, StaticFile> {
     const contentType = contentTypes[extname(entry.name)] ?? "application/octet-stream";
     files.set(`/${relative(folder, path).replaceAll("\\", "/")}`, { contentType, content: readFileSync(path) });
   }
-  for (const [path, name] of Object.entries(htmlFilesByPath)) {
+  for (const [path, name] of Object.entries(htmlFileNamesByPath)) {
     const page = files.get(name);
     if (page) files.set(path, page);
   }

@@ -5,7 +5,7 @@ import { hostname } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
 import { errorText, log } from "../src/utils/log.ts";
-import { readFileIfExists, replaceFileOrRetryLater } from "./files/atomic_files.ts";
+import { readFileBytesIfExists, replaceFileOrRetryLater } from "./files/atomic_files.ts";
 
 const dayMs = 86_400_000;
 /** A host certificate that expires sooner is renewed. */
@@ -175,7 +175,7 @@ export class HostCertificateProvider {
   /** Reads "authority" or "certificate". Undefined: it isn't stored yet. */
   private async _readStoredAuthorityOrCertificate(name: string) {
     try {
-      const storedBytes = await readFileIfExists(join(this._folder, `${name}.json`));
+      const storedBytes = await readFileBytesIfExists(join(this._folder, `${name}.json`));
       return storedBytes ? JSON.parse(Buffer.from(storedBytes).toString()) : undefined;
     } catch {
       // The file is damaged. An empty object fails the later check, which leads to a new certificate.

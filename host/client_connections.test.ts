@@ -58,7 +58,7 @@ function createClient(tabId = "tab", options: Partial<HostConnectionOptions> = {
 }
 
 const waitForState = (client: HostConnection, state: ConnectionState) =>
-  expect.poll(() => client.state.value).toBe(state);
+  expect.poll(() => client.stateStream.value).toBe(state);
 
 /** Simulates a broken connection: both ends look connected, but messages from the host don't arrive. */
 const dropHostMessages = (socket: HostSocket) => {
@@ -89,7 +89,7 @@ test("runs a call once and delivers its lost result after a reconnect", async ()
   const payOnce = async () => ++paymentCount;
   startHost({ cloud: { callFunction: payOnce } as never });
   const client = createClient();
-  const { cloud } = await client.connectPlatform();
+  const { cloud } = await client.connectAndGetPlatform();
   expect(await cloud.callFunction("pay", {})).toBe(1);
   dropHostMessages(hostSockets[0]!);
   const paymentResult = cloud.callFunction("pay", {});
@@ -101,7 +101,7 @@ test("runs a call once and delivers its lost result after a reconnect", async ()
 
 test("refuses a message that is too large and keeps the connection", async () => {
   startHost();
-  const platformInterface = await createClient().connectPlatform();
+  const platformInterface = await createClient().connectAndGetPlatform();
   const tooLargeBytes = new Uint8Array(maxMessageBytes);
   await expect(platformInterface.files.write("temporary", "large", tooLargeBytes)).rejects.toThrow("too much at once");
   platformInterface.setRequestHandler("webView.handler", () => tooLargeBytes);
@@ -118,7 +118,7 @@ test("waits for a large response on a slow connection instead of reconnecting", 
   onTestFinished(() => void vi.useRealTimers());
   startHost();
   const client = createClient();
-  const { settings, files } = await client.connectPlatform();
+  const { settings, files } = await client.connectAndGetPlatform();
   await files.listFilesRecursively("temporary", "none");
   const hostSocket = hostSockets[0]!;
   const receivedTypes = new Set<MessageToHost[0]>();
@@ -133,7 +133,7 @@ test("waits for a large response on a slow connection instead of reconnecting", 
   const value = settings.get("long");
   await vi.waitFor(() => expect([delayedMessages.length, receivedTypes.has("alive")]).toEqual([1, true]));
   vi.advanceTimersByTime(35_000);
-  expect([client.state.value, hostSocket.readyState]).toEqual(["open", 1]);
+  expect([client.stateStream.value, hostSocket.readyState]).toEqual(["open", 1]);
   for (const bytes of delayedMessages.splice(0)) sendNow(bytes);
   expect(await value).toHaveLength(8_000_000);
   expect(hostSockets).toHaveLength(1);
@@ -144,7 +144,7 @@ test("reports a stalled connection within seconds of user input, until a message
   onTestFinished(() => void vi.useRealTimers());
   startHost();
   const client = createClient();
-  await client.connectPlatform();
+  await client.connectAndGetPlatform();
   vi.advanceTimersByTime(1000);
   const hostSocket = hostSockets[0]!;
   const sendNow = hostSocket.send.bind(hostSocket);
@@ -154,7 +154,7 @@ test("reports a stalled connection within seconds of user input, until a message
   await vi.waitFor(() => expect(delayedMessages).not.toHaveLength(0));
   expect(client.stallStatusStream.value).toBe(false);
   vi.advanceTimersByTime(3000);
-  expect([client.stallStatusStream.value, client.state.value]).toEqual([true, "open"]);
+  expect([client.stallStatusStream.value, client.stateStream.value]).toEqual([true, "open"]);
   for (const bytes of delayedMessages) sendNow(bytes);
   await vi.waitFor(() => expect(client.stallStatusStream.value).toBe(false));
 });
@@ -162,7 +162,7 @@ test("reports a stalled connection within seconds of user input, until a message
 test("delivers lost events and requests once and in order after a reconnect", async () => {
   startHost();
   const client = createClient();
-  const platformInterface = await client.connectPlatform();
+  const platformInterface = await client.connectAndGetPlatform();
   const receivedEvents: unknown[] = [];
   platformInterface.on("gameReachability", (online) => receivedEvents.push(online));
   platformInterface.setRequestHandler("webView.navigate", (_view, { url }) => {
@@ -196,7 +196,7 @@ test("delivers lost events and requests once and in order after a reconnect", as
 
 test("ignores clock events that were delayed by a reconnect", async () => {
   startHost();
-  const platformInterface = await createClient().connectPlatform();
+  const platformInterface = await createClient().connectAndGetPlatform();
   const receivedEvents: unknown[] = [];
   platformInterface.on("gameReachability", (online) => receivedEvents.push(online));
   dropHostMessages(hostSockets[0]!);
@@ -213,7 +213,7 @@ test("ignores clock events that were delayed by a reconnect", async () => {
 test("reloads a client that missed events, and keeps the user's changes", async () => {
   startHost();
   const client = createClient();
-  const { settings } = await client.connectPlatform();
+  const { settings } = await client.connectAndGetPlatform();
   await settings.getAll();
   dropHostMessages(hostSockets[0]!);
   for (let i = 0; i < 2000; i++) host.emitToActiveClient("gameReachability", i % 2 === 0);
@@ -226,7 +226,7 @@ test("reloads a client that missed events, and keeps the user's changes", async 
 test("drops old console lines before other events, without reloading the client", async () => {
   startHost();
   const client = createClient();
-  const platformInterface = await client.connectPlatform();
+  const platformInterface = await client.connectAndGetPlatform();
   const receivedEvents: unknown[] = [];
   platformInterface.on("gameReachability", (online) => receivedEvents.push(online));
   platformInterface.on("webView", (event) => receivedEvents.push(event));
@@ -236,18 +236,18 @@ test("drops old console lines before other events, without reloading the client"
   for (let i = 0; i < 2000; i++) host.emitToActiveClient("webView", consoleEvent);
   hostSockets[0]!.terminate();
   await expect.poll(() => receivedEvents.length).toBe(1000);
-  expect([receivedEvents[0], receivedEvents.at(-1), client.state.value]).toEqual([true, consoleEvent, "open"]);
+  expect([receivedEvents[0], receivedEvents.at(-1), client.stateStream.value]).toEqual([true, consoleEvent, "open"]);
 });
 
 test("applies late changes of a client's former load before the reloaded client reads", async () => {
   startHost();
   const client = createClient();
-  const { settings } = await client.connectPlatform();
+  const { settings } = await client.connectAndGetPlatform();
   await settings.put("targets", 109);
   hostSockets[0]!.pause();
   void settings.put("targets", 110).catch(() => undefined);
   client.close();
-  const reloadedClient = await createClient().connectPlatform();
+  const reloadedClient = await createClient().connectAndGetPlatform();
   const targetCount = reloadedClient.settings.get("targets");
   hostSockets[0]!.resume();
   expect(await targetCount).toBe(110);
@@ -256,11 +256,11 @@ test("applies late changes of a client's former load before the reloaded client 
 test("lets a second client take over, after which the first one has to reload", async () => {
   startHost();
   const first = createClient("desk");
-  const { settings } = await first.connectPlatform();
+  const { settings } = await first.connectAndGetPlatform();
   const second = createClient("phone");
-  const secondConnected = second.connectPlatform();
+  const secondConnected = second.connectAndGetPlatform();
   await waitForState(second, "elsewhere");
-  expect(first.state.value).toBe("open");
+  expect(first.stateStream.value).toBe("open");
 
   second.takeOver();
   await secondConnected;
@@ -275,7 +275,7 @@ test("lets a second client take over, after which the first one has to reload", 
   startHost();
   await waitForState(first, "overtaken");
   // Expects that the reloaded client in the same browser tab takes over without asking.
-  await createClient("desk").connectPlatform();
+  await createClient("desk").connectAndGetPlatform();
 });
 
 test("opens the app where the user is, but asks before replacing a client in use", async () => {
@@ -285,11 +285,11 @@ test("opens the app where the user is, but asks before replacing a client in use
   const advanceClock = (ms: number) => vi.setSystemTime(Date.now() + ms);
   startHost();
   const desk = createClient("desk");
-  const { settings } = await desk.connectPlatform();
+  const { settings } = await desk.connectAndGetPlatform();
   /** Resolves when all earlier messages from the client have arrived. */
   const waitForMessages = () => settings.put("a", 1);
   const phone = createClient("phone");
-  const phoneConnected = phone.connectPlatform();
+  const phoneConnected = phone.connectAndGetPlatform();
   await waitForState(phone, "elsewhere");
   advanceClock(minute - 1000);
   desk.checkConnectionAndReportUse();
@@ -297,7 +297,7 @@ test("opens the app where the user is, but asks before replacing a client in use
   advanceClock(minute - 1000);
   phone.checkOrReconnectOnReturn();
   await expect.poll(() => hostSockets[2]?.readyState).toBe(3);
-  expect([desk.state.value, phone.state.value]).toEqual(["open", "elsewhere"]);
+  expect([desk.stateStream.value, phone.stateStream.value]).toEqual(["open", "elsewhere"]);
   advanceClock(1000);
   phone.checkOrReconnectOnReturn();
   const onPhone = await phoneConnected;
@@ -308,7 +308,7 @@ test("opens the app where the user is, but asks before replacing a client in use
   hostSockets.at(-1)!.terminate();
   await expect.poll(() => host.isConnected).toBe(false);
   const reloadedClient = createClient("desk", { isOpenedByUser: false });
-  const reloadedClientConnected = reloadedClient.connectPlatform();
+  const reloadedClientConnected = reloadedClient.connectAndGetPlatform();
   await waitForState(reloadedClient, "elsewhere");
   await expect.poll(() => host.isConnected).toBe(true);
 
@@ -321,13 +321,13 @@ test("opens the app where the user is, but asks before replacing a client in use
 
   // Expects that a client whose page was closed is replaced without asking.
   hostSockets.at(-1)!.emit("close", 1001);
-  await createClient("phone", { isOpenedByUser: false }).connectPlatform();
+  await createClient("phone", { isOpenedByUser: false }).connectAndGetPlatform();
 });
 
 test("reloads a client whose browser was signed out and then signed in again", async () => {
   startHost();
   const client = createClient();
-  await client.connectPlatform();
+  await client.connectAndGetPlatform();
   host.forgetSessionsAfterSignOut();
   hostSockets[0]!.terminate();
   await waitForState(client, "overtaken");
@@ -349,7 +349,7 @@ test("asks before replacing a client of an older build, which doesn't report its
   };
   await welcomeReceived;
   const client = createClient();
-  void client.connectPlatform();
+  void client.connectAndGetPlatform();
   await waitForState(client, "elsewhere");
 });
 
@@ -357,15 +357,15 @@ test("reports a signed-out browser and a blocked connection, and repeats failed 
   startHost();
   const tokenResponses = [Promise.reject(new Error("lost")), Promise.resolve("token")];
   const askForToken = vi.fn(() => tokenResponses.shift()!);
-  await createClient("new", { fetchAccessToken: askForToken }).connectPlatform();
+  await createClient("new", { fetchAccessToken: askForToken }).connectAndGetPlatform();
   expect(askForToken).toHaveBeenCalledTimes(2);
 
   const signedOutClient = createClient("stranger", { fetchAccessToken: async () => null });
-  void signedOutClient.connectPlatform();
+  void signedOutClient.connectAndGetPlatform();
   await waitForState(signedOutClient, "refused");
 
   const blockedClient = createClient("barred", { webSocketUrl: "ws://127.0.0.1:9" });
-  void blockedClient.connectPlatform();
+  void blockedClient.connectAndGetPlatform();
   await waitForState(blockedClient, "barred");
 });
 
@@ -376,7 +376,7 @@ test("sends unconfirmed settings to the restarted host before the client reloads
     push: { getUserPushToken: () => neverResolved } as never,
   });
   const client = createClient();
-  const platformInterface = await client.connectPlatform();
+  const platformInterface = await client.connectAndGetPlatform();
   platformInterface.settings.put("a", 1).catch(() => undefined);
   platformInterface.settings.put("b", ["x"]).catch(() => undefined);
   const token = platformInterface.push.getUserPushToken();
@@ -384,7 +384,7 @@ test("sends unconfirmed settings to the restarted host before the client reloads
   stopHost();
   startHost();
   await expect(token).rejects.toMatchObject({ kind: "gone" });
-  expect(client.state.value).toBe("restarted");
+  expect(client.stateStream.value).toBe("restarted");
   expect(await platform.settings.getAll()).toEqual([
     ["a", 1],
     ["b", ["x"]],
@@ -401,7 +401,7 @@ test("repeats changes after a restart of the host, but no calls that could cost 
   } as never;
   startHost(services);
   const client = createClient();
-  const { alarms, cloud, gameLogin, settings, webViews } = await client.connectPlatform();
+  const { alarms, cloud, gameLogin, settings, webViews } = await client.connectAndGetPlatform();
   stopHost();
   await waitForState(client, "lost");
   const repeatedCalls = [alarms.cancelAlarm("bank"), gameLogin.deleteStoredLogin(), webViews.endAndForgetGameSession()];
@@ -425,7 +425,7 @@ test("stores what the user is writing across two restarts of the host", async ()
   const importBackupIfScheduled = vi.fn(async () => undefined);
   startHost({}, importBackupIfScheduled);
   const client = createClient();
-  const { settings, webViews, on } = await client.connectPlatform();
+  const { settings, webViews, on } = await client.connectAndGetPlatform();
   const receivedEvents: unknown[] = [];
   on("gameReachability", (online) => receivedEvents.push(online));
   for (let i = 0; i < 5; i++) host.emitToActiveClient("gameReachability", true);
@@ -454,7 +454,7 @@ test("calls declared methods only, and preserves the kinds of errors and the typ
     echo = async (...values: unknown[]) => values;
   }
   startHost({ cloud: new Service() as never });
-  const { cloud, webViews } = (await createClient().connectPlatform()) as unknown as Record<
+  const { cloud, webViews } = (await createClient().connectAndGetPlatform()) as unknown as Record<
     string,
     Record<string, (...a: unknown[]) => Promise<unknown>>
   >;
@@ -497,7 +497,7 @@ test("removes secrets from error replies of outside services", async () => {
   onTestFinished(() => servicePlatform.end());
   const { cloud, chat, gameLogin, awardsWebsite } = servicePlatform;
   startHost({ cloud, chat, gameLogin, awardsWebsite });
-  const client = await createClient().connectPlatform();
+  const client = await createClient().connectAndGetPlatform();
   await client.cloud.signInAnonymously();
   const errorReplies = await Promise.all(
     [

@@ -22,7 +22,7 @@ import { clock } from "../src/utils/clock.ts";
 import { errorText, log } from "../src/utils/log.ts";
 import type { SignedInBrowser } from "./context.ts";
 import type { HostConfig } from "./host_config.ts";
-import { redactForClientIfErrorReply, serializeRedactedErrorForClient } from "./redact_secrets.ts";
+import { convertAndRedactErrorForClient, redactForClientIfErrorReply } from "./redact_secrets.ts";
 
 /** One load of the client. A session continues when the client reconnects. */
 interface ClientSession {
@@ -43,11 +43,11 @@ interface ClientSession {
    */
   userLastActiveAt: number;
   /** Whether the browser has closed the client, which also happens at a reload. */
-  isClosedByBrowser: boolean;
+  hasBrowserClosedClient: boolean;
   /** Resolves when the stored data are ready to be read. The client's calls wait for that. */
   whenStoredDataReady: Promise<unknown>;
   /** Results of calls by number, kept until the client confirms them. */
-  callResults: Map<number, Promise<Uint8Array>>;
+  callReplyPromises: Map<number, Promise<Uint8Array>>;
   /** Messages to the client by number, kept until the client confirms them. */
   unconfirmedMessages: Map<number, Uint8Array>;
   lastSentMessageNumber: number;
@@ -185,7 +185,7 @@ export class ClientConnections {
       clearTimeout(identificationTimer);
       if (session?.socket !== socket) return;
       session.socket = undefined;
-      session.isClosedByBrowser ||= code === pageClosedSocketCode;
+      session.hasBrowserClosedClient ||= code === pageClosedSocketCode;
     });
     socket.on("error", () => socket.terminate());
   }
@@ -254,7 +254,7 @@ export class ClientConnections {
     const activeSession = this._activeSession;
     const isResumed = activeSession?.clientId === hello.page;
     const isOtherClientActive =
-      activeSession && !isResumed && activeSession.tabId !== hello.tab && !activeSession.isClosedByBrowser;
+      activeSession && !isResumed && activeSession.tabId !== hello.tab && !activeSession.hasBrowserClosedClient;
     if (isOtherClientActive && !hello.takeOver && (!hello.opened || isConnectedAndRecentlyUsed(activeSession))) {
       socket.send(encodeMessage(["elsewhere"]));
       return undefined;
@@ -264,7 +264,7 @@ export class ClientConnections {
     if (isResumed) {
       session = activeSession;
       session.socket = socket;
-      session.isClosedByBrowser = false;
+      session.hasBrowserClosedClient = false;
       previousSocket?.terminate();
     } else {
       this._sessionBeforeReload = hello.isNewlyLoaded && activeSession?.tabId === hello.tab ? activeSession : undefined;
@@ -276,11 +276,11 @@ export class ClientConnections {
         lastMessageAt: 0,
         connectionBusyUntil: 0,
         userLastActiveAt: Number.POSITIVE_INFINITY,
-        isClosedByBrowser: false,
+        hasBrowserClosedClient: false,
         // Prepares only a newly loaded client, as this may restore a backup. A client that survived the host's restart
         // would overwrite the restored settings.
         whenStoredDataReady: hello.isNewlyLoaded ? this._importBackupAfterPreReloadMessages() : Promise.resolve(),
-        callResults: new Map(),
+        callReplyPromises: new Map(),
         unconfirmedMessages: new Map(),
         lastSentMessageNumber: 0,
         unconfirmedConsoleMessageNumbers: new Set(),
@@ -299,7 +299,8 @@ export class ClientConnections {
     session.lastMessageAt = Date.now();
     session.connectionBusyUntil = 0;
     const neededResults = new Set(hello.waiting);
-    for (const number of session.callResults.keys()) if (!neededResults.has(number)) session.callResults.delete(number);
+    for (const number of session.callReplyPromises.keys())
+      if (!neededResults.has(number)) session.callReplyPromises.delete(number);
     if (typeof hello.timeZone === "string") this._options.onClientTimeZone(hello.timeZone);
     const { config } = this._options;
     const hasMissedMessages = session.lastDroppedMessageNumber > hello.seen;
@@ -351,20 +352,20 @@ export class ClientConnections {
     switch (message[0]) {
       case "call": {
         const [, callNumber, service, method, args] = message;
-        let pendingResult = session.callResults.get(callNumber);
+        let pendingResult = session.callReplyPromises.get(callNumber);
         if (!pendingResult) {
           pendingResult = session.whenStoredDataReady.then(() =>
             this._runCallAndEncodeReply(callNumber, service, method, args),
           );
-          session.callResults.set(callNumber, pendingResult);
+          session.callReplyPromises.set(callNumber, pendingResult);
         }
         void pendingResult.then((reply) => this._sendMessage(session, reply));
         return;
       }
       case "got":
-        for (const number of message.slice(1) as number[]) session.callResults.delete(number);
+        for (const number of message.slice(1) as number[]) session.callReplyPromises.delete(number);
         // Without pending results, silence means a broken connection again.
-        if (session.callResults.size === 0) session.connectionBusyUntil = 0;
+        if (session.callReplyPromises.size === 0) session.connectionBusyUntil = 0;
         return;
       case "alive":
         this._forgetConfirmedMessages(session, message[1]);
@@ -397,7 +398,7 @@ export class ClientConnections {
         redactForClientIfErrorReply(service, await serviceMethod.apply(targetService, args)),
       ]);
     } catch (error) {
-      return encodeMessage(["reply", number, false, serializeRedactedErrorForClient(error)]);
+      return encodeMessage(["reply", number, false, convertAndRedactErrorForClient(error)]);
     }
   }
 

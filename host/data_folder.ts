@@ -13,7 +13,7 @@ const maxSocketPathBytes = 100;
 const runningHostTimeoutMs = 10_000;
 
 /** Returns whether all accounts share the folder, as with /tmp, which has the sticky bit. */
-function isSharedFolder(folder: string): boolean {
+function isFolderSharedByEveryone(folder: string): boolean {
   try {
     return (statSync(folder).mode & 0o1000) !== 0;
   } catch {
@@ -49,7 +49,7 @@ function findUnreadableAppPath(folder: string): string | undefined {
 /** Creates the data folder, readable only by the user's own account. */
 export function createDataFolder(folder: string) {
   // Refuses a shared folder, as making it private would lock other accounts out.
-  if (isSharedFolder(folder))
+  if (isFolderSharedByEveryone(folder))
     throw new StartError(`The data folder can't be used: ${folder} (everybody else uses it too)`);
   // Refuses folders under /proc, which Node.js would try to create forever.
   if (/^\/proc(\/|$)/.test(folder))

@@ -6,7 +6,7 @@ import type { HostContext } from "./context.ts";
 import { replaceFileOrRetryLater } from "./files/atomic_files.ts";
 
 /** The game may answer from its cache, so the time in a reply may be this old. */
-const maxCachedReplyAgeMs = 35_000;
+const possibleCachedReplyAgeMs = 35_000;
 /** The game reports its time in whole seconds. */
 const serverTimePrecisionMs = 1000;
 
@@ -14,11 +14,11 @@ const serverTimePrecisionMs = 1000;
  * Restores the clock's offset from the last run and stores each later change. Scheduled notifications rely on it until
  * the first reply of the game corrects the clock.
  */
-export async function restoreAndStoreClockOffset({ folder, on }: HostContext) {
+export async function restoreAndStoreClockOffset({ folder, onHostEvent }: HostContext) {
   const path = join(folder, "host", "clock");
   const offset = Number(await readFile(path, "utf8").catch(() => "0"));
   if (Number.isFinite(offset)) clock.setOffset(offset);
-  on("clock", (change) => unawaited(replaceFileOrRetryLater(path, String(change.offset)), "game's clock"));
+  onHostEvent("clock", (change) => unawaited(replaceFileOrRetryLater(path, String(change.offset)), "game's clock"));
 }
 
 /** Sets the clock of the host and of the connected client. `offset`: ms by which it is ahead of this computer. */
@@ -41,7 +41,7 @@ export function correctClockByReplyBody(context: HostContext, reply: Uint8Array,
   const minOffset = Number(serverTime[1]) * 1000 - computerTime;
   if (
     clock.offsetMs >= minOffset - serverTimePrecisionMs &&
-    clock.offsetMs <= minOffset + maxCachedReplyAgeMs + durationMs
+    clock.offsetMs <= minOffset + possibleCachedReplyAgeMs + durationMs
   )
     return;
   setAndEmitClockOffset(context, minOffset);

@@ -84,7 +84,7 @@ async function main() {
   const access = new Access(folder);
   if (startRequest.signOut) await access.signOutAll();
   // Loads the browsers that are signed in. If that fails, every browser needs a new sign-in link.
-  else await catchAndLogRejection("known browsers", access.loadTokens());
+  else await catchAndLogRejection("known browsers", access.loadTokenHashes());
   const context: HostContext = {
     folder,
     config,
@@ -92,7 +92,7 @@ async function main() {
       hostEvents.emitToHostListeners(topic, event);
       clientConnections.emitToActiveClient(topic, event);
     },
-    on: (topic, listener) => hostEvents.on(topic, listener),
+    onHostEvent: (topic, listener) => hostEvents.on(topic, listener),
     requestFromClient: (requestName, args, timeoutMs, fallback) =>
       clientConnections.requestFromClient(requestName, args, timeoutMs, fallback),
     isClientConnected: () => clientConnections.isConnected,

@@ -14,7 +14,7 @@ const replyForwardingServices: readonly string[] = [
 ] satisfies (keyof HostServices)[];
 
 /** Converts an error for the client and removes secrets from its message. */
-export function serializeRedactedErrorForClient(error: unknown): SerializedError {
+export function convertAndRedactErrorForClient(error: unknown): SerializedError {
   const [kind, message, code] = serializeError(error);
   return [kind, redactSecrets(message), typeof code === "string" ? redactSecrets(code) : code];
 }

@@ -4,7 +4,7 @@ import { createAlarmService } from "./services/alarms.ts";
 import { createAwardsService } from "./services/awards.ts";
 import { createChatService } from "./services/chat.ts";
 import { createCloudService } from "./services/cloud.ts";
-import { createGameApiReachabilityService, createHostComputerInfoService } from "./services/device.ts";
+import { createGameApiReachabilityService, createHostComputerService } from "./services/device.ts";
 import { createFileService } from "./services/files.ts";
 import { createGameLoginService } from "./services/game_login.ts";
 import { createHttpService } from "./services/http.ts";
@@ -27,7 +27,7 @@ const serviceFactories: { [S in keyof HostServices]: (context: HostContext) => H
   pushInbox: (context) => createKeyValueStore(context, "inbox"),
   storageProblemReporter: createStorageReporterService,
   http: createHttpService,
-  hostComputer: createHostComputerInfoService,
+  hostComputer: createHostComputerService,
   gameReachability: createGameApiReachabilityService,
   files: createFileService,
   notifications: getNotificationService,

@@ -83,7 +83,7 @@ export async function createTestPlatform(options: TestOptions = {}): Promise<Tes
     folder,
     config,
     emitToHostAndClient: (topic, event) => events.emitToHostListeners(topic, event),
-    on: (topic, listener) => events.on(topic, listener),
+    onHostEvent: (topic, listener) => events.on(topic, listener),
     requestFromClient: async (requestName, args, _limitMs, fallback) => {
       const handler = requestHandlers.get(requestName);
       return (handler ? await handler(...(args as unknown as never[])) : fallback) as never;
@@ -99,7 +99,7 @@ export async function createTestPlatform(options: TestOptions = {}): Promise<Tes
     copyText: async (text) => void deviceCalls.copiedTexts.push(await text),
     readClipboard: async () => deviceCalls.copiedTexts.at(-1) ?? null,
     playSound: (asset) => void deviceCalls.playedSounds.push(asset),
-    preloadSounds: async () => undefined,
+    preloadSoundsForOffline: async () => undefined,
     canPlaySound: () => true,
     canVibrate: () => true,
     vibrate: (pattern) => void deviceCalls.vibrationPatterns.push(pattern),
@@ -131,9 +131,9 @@ export async function createTestPlatform(options: TestOptions = {}): Promise<Tes
     browserOfConnectedClient: clientBrowser,
     signedInBrowserIds,
     clientDevice,
-    getSocketParams: (path: string) => ({ url: `ws://localhost:9${path}`, protocols: [] }),
+    getParamsForNewSocket: (path: string) => ({ url: `ws://localhost:9${path}`, protocols: [] }),
     config: config.client,
-    on: context.on,
+    on: context.onHostEvent,
     callClientRequestHandler: context.requestFromClient,
     setRequestHandler: (requestName: string, handler: (...args: never[]) => unknown) => {
       requestHandlers.set(requestName, handler);

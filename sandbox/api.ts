@@ -8,14 +8,14 @@ import type { World } from "./world.ts";
 const maxCallsPerMinute = 100;
 
 /** Merges the version 1 selections of all subjects for one section, such as "user". */
-const mergeV1SelectionHandlers = (
+const getV1HandlersOfSection = (
   section: keyof NonNullable<Subject["v1Selections"]>,
 ): Record<string, SelectionHandler> =>
   Object.assign({}, ...subjectList.map(({ v1Selections }) => v1Selections?.[section]));
 const v1SelectionHandlersBySection = new Map(
   (["user", "faction", "company", "zendra"] as const).map((section) => [
     section as string,
-    mergeV1SelectionHandlers(section),
+    getV1HandlersOfSection(section),
   ]),
 );
 const v2UserSelections: NonNullable<Subject["v2UserSelections"]> = Object.assign(
@@ -45,7 +45,7 @@ function handleV1(section: string, call: ApiCall): ApiResponse {
  */
 function handleV2User(call: ApiCall): ApiResponse {
   const callWithId = { ...call, id: call.query.get("id") ?? "" };
-  const legacySelections = (call.query.get("legacy") || call.world.legacyByDefaultSelectionsCsv).split(",");
+  const legacySelections = (call.query.get("legacy") || call.world.selectionsInOldFormatCsv).split(",");
   const reply: ApiResponse = {};
   for (const name of getRequestedSelections(call)) {
     const selection = Object.hasOwn(v2UserSelections, name) ? v2UserSelections[name] : undefined;

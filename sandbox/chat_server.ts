@@ -10,7 +10,7 @@ import {
 } from "./subjects/chat.ts";
 import type { World } from "./world.ts";
 
-const replyDelayMs = 4000;
+const memberReplyDelayMs = 4000;
 
 interface ChatCall {
   world: World;
@@ -108,7 +108,7 @@ export class ChatServer {
         const player = getPlayerInPathOrThrow({ world, pathParams: [String(sentData.user_id)], sentData });
         requireMember(player, channel);
         const { id, text } = sendChatMessage(world, player, channel, String(sentData.message));
-        this._replyLater(player, channel, "Got it.");
+        this._replyAsMemberLater(player, channel, "Got it.");
         return { type: "MESG", message_id: id, message: text };
       },
     ],
@@ -155,7 +155,8 @@ export class ChatServer {
         const user = getChatUserSettings(call.world, player);
         const token = String(call.sentData.gcm_reg_token);
         const [channel] = getChatChannels(player);
-        if (user.tokens.length === 0 && channel) this._replyLater(player, channel, `${player.name}, are you there?`);
+        if (user.tokens.length === 0 && channel)
+          this._replyAsMemberLater(player, channel, `${player.name}, are you there?`);
         user.tokens = [...user.tokens.filter((one) => one !== token), token].slice(-20);
         return { token, type: "gcm" };
       },
@@ -175,7 +176,7 @@ export class ChatServer {
   ];
 
   /** Sends a message from another member of the channel after a few seconds. */
-  private _replyLater(player: Player, channel: string, text: string) {
+  private _replyAsMemberLater(player: Player, channel: string, text: string) {
     const otherMembers = this._world.state.players.filter(
       (one) => one !== player && getChatChannels(one).includes(channel),
     );
@@ -184,7 +185,7 @@ export class ChatServer {
     setTimeout(() => {
       sendChatMessage(this._world, otherMember, channel, text);
       this._world.save();
-    }, replyDelayMs).unref();
+    }, memberReplyDelayMs).unref();
   }
 
   private async _pushMessage({ channel, from, text }: ChatMessage) {

@@ -43,7 +43,7 @@ interface Fault {
   failuresLeft: number;
   /** Delay of the response. */
   delaySeconds: number;
-  /** Name of the response in `faultyResponses`; "" for the correct one. */
+  /** Name of the response in `faultyResponseBuilders`; "" for the correct one. */
   responseName: string;
   /** The game's error code, for the response "error". */
   errorCode: number;
@@ -65,7 +65,7 @@ const createJsonResponse = (status: number, body: JsonWritable): ControlResponse
 const maintenancePageHtml = "<!DOCTYPE html><title>Zendra</title><h1>The city sleeps</h1><p>Back in a moment.</p>";
 
 /** Faulty responses by name. "refuse" closes the connection without a response. */
-const faultyResponses: Record<string, (fault: Fault) => ControlResponse | null> = {
+const faultyResponseBuilders: Record<string, (fault: Fault) => ControlResponse | null> = {
   refuse: () => null,
   nonsense: () => ({ status: 200, type: "application/json", body: '{"bars": [1, 2, ' }),
   html: ({ httpStatus }) => ({
@@ -128,7 +128,7 @@ export class ControlServer {
     fault.failuresLeft--;
     return {
       seconds: fault.delaySeconds,
-      reply: fault.responseName ? faultyResponses[fault.responseName]!(fault) : undefined,
+      reply: fault.responseName ? faultyResponseBuilders[fault.responseName]!(fault) : undefined,
     };
   }
 
@@ -153,7 +153,7 @@ export class ControlServer {
     }
   }
 
-  private _getTime() {
+  private _getTimeAndOffset() {
     const { clock } = this._world;
     return { now: clock.date().toISOString(), seconds: clock.getEpochSeconds(), offset: clock.offsetMs };
   }
@@ -162,7 +162,7 @@ export class ControlServer {
     string,
     (sentData: UncheckedJsonFields) => { [key: string]: JsonWritable }
   > = {
-    "GET /clock": () => this._getTime(),
+    "GET /clock": () => this._getTimeAndOffset(),
     /**
      * Changes the clock. `set`: a time as ISO text or in epoch seconds; `step`: seconds to add; `offset`: milliseconds
      * ahead of the machine's clock.
@@ -176,7 +176,7 @@ export class ControlServer {
       }
       if (step !== undefined) clock.step(requireNumber(step, "step") * 1000);
       if (offset !== undefined) clock.setOffset(requireNumber(offset, "offset"));
-      return this._getTime();
+      return this._getTimeAndOffset();
     },
     "GET /players": () => {
       const playablePlayers = this._world.state.players.filter(({ key }) => key);
@@ -200,7 +200,7 @@ export class ControlServer {
      */
     "POST /fault": (sentData) => {
       const { on = "api/", after = 0, times = 1, seconds: wait = 0, answer = "", code = 0, status = 0 } = sentData;
-      const answerNames = Object.keys(faultyResponses);
+      const answerNames = Object.keys(faultyResponseBuilders);
       if (answer !== "" && !answerNames.includes(String(answer)))
         throw new ControlError(`"answer" must be one of: ${answerNames.join(", ")}`);
       this._faults = this._faults.filter((fault) => fault.addressPart !== on && fault.failuresLeft > 0);
@@ -217,18 +217,18 @@ export class ControlServer {
     },
     /** Sets the selections, separated by commas, that API version 2 returns in the old format by default. */
     "POST /legacy": ({ selections = "" }) => {
-      this._world.legacyByDefaultSelectionsCsv = String(selections);
-      return { selections: this._world.legacyByDefaultSelectionsCsv };
+      this._world.selectionsInOldFormatCsv = String(selections);
+      return { selections: this._world.selectionsInOldFormatCsv };
     },
     "GET /log": () => ({ visits: this._loggedRequests.map((visit) => ({ ...visit })) }),
     /** Starts a new world at the machine's time, and clears the request log and all faults. */
     "POST /reset": () => {
       this._loggedRequests = [];
       this._faults = [];
-      this._world.legacyByDefaultSelectionsCsv = "";
+      this._world.selectionsInOldFormatCsv = "";
       this._world.clock.setOffset(0);
       this._world.reset();
-      return this._getTime();
+      return this._getTimeAndOffset();
     },
   };
 }

@@ -155,7 +155,14 @@ export async function startSandbox(options: SandboxOptions): Promise<RunningSand
     }
     if (subdomain === "services") {
       const requestHeaders = headers as Record<string, string | undefined>;
-      const serviceCall = { world, method, path: url.pathname, query: url.searchParams, headers: requestHeaders, body };
+      const serviceCall = {
+        world,
+        method,
+        path: url.pathname,
+        query: url.searchParams,
+        headers: requestHeaders,
+        bodyText: body,
+      };
       const reply = handleServiceRequest(serviceCall);
       if (reply.text !== undefined)
         return sendResponse(200, reply.type ?? "text/javascript; charset=utf-8", reply.text);

@@ -10,7 +10,7 @@ export interface ServiceCall {
   query: URLSearchParams;
   /** The request's headers, with their names in lower case. */
   headers: Record<string, string | undefined>;
-  body: string;
+  bodyText: string;
 }
 
 export interface ServiceResponse {

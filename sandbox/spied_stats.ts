@@ -8,7 +8,7 @@ const battleStatNames = ["strength", "speed", "defense", "dexterity"] as const;
 export interface SpiedStats {
   player: Player;
   /** Each stat with the time when it was spied; null if unknown. */
-  values: Record<(typeof battleStatNames)[number], { value: number; at: number } | null>;
+  valuesWithSpyTimes: Record<(typeof battleStatNames)[number], { value: number; at: number } | null>;
 }
 
 /**
@@ -33,13 +33,13 @@ export function listOtherFactionsSpiedStats(world: World, caller: Player, site: 
         speed: getSpiedValue("speed"),
         defense: getSpiedValue("defense"),
       };
-      return { player, values: { ...spiedValues, dexterity: getSpiedValue("dexterity") } };
+      return { player, valuesWithSpyTimes: { ...spiedValues, dexterity: getSpiedValue("dexterity") } };
     });
 }
 
 /** Returns the sum of the four stats and the time when the oldest was found out, or null if one is unknown. */
-export function getTotalWithSpyTime({ values }: SpiedStats): { value: number; at: number } | null {
-  const knownValues = Object.values(values).filter((one) => one !== null);
+export function getTotalWithSpyTime({ valuesWithSpyTimes }: SpiedStats): { value: number; at: number } | null {
+  const knownValues = Object.values(valuesWithSpyTimes).filter((one) => one !== null);
   if (knownValues.length < battleStatNames.length) return null;
   return {
     value: knownValues.reduce((sum, { value }) => sum + value, 0),

@@ -68,7 +68,7 @@ export interface Subject {
  * Creates a function that returns a field's initial value: a fixed one for players or factions with certain names, and
  * a calculated one for all others.
  */
-export const createInitialValueByNameGetter =
+export const createInitialValueGetterByOwnerName =
   <Owner extends { name: string }, Value>(
     getKnownValues: (now: number) => Record<string, Value>,
     getOtherValue: (owner: Owner, world: World) => Value,

@@ -6,7 +6,7 @@ import { cpus } from "node:os";
 import { join } from "node:path";
 import {
   buildClient,
-  compileHost,
+  fillHostCompileCache,
   installPackages,
   projectNodePath,
   projectRoot,
@@ -44,7 +44,7 @@ const args = process.argv.slice(2);
 if (args[0] === restartedInProjectNodeArgument) await runBenchmarksAndExit(args.slice(1));
 else {
   const code = (await installPackages()) || (await buildClient());
-  if (code === 0) await compileHost();
+  if (code === 0) await fillHostCompileCache();
   process.exitCode =
     code ||
     (await runProgramAndGetExitCode(projectNodePath, [

@@ -6,14 +6,14 @@ import { execFileSync, spawnSync } from "node:child_process";
 import { mkdirSync, renameSync, rmSync } from "node:fs";
 import { dirname } from "node:path";
 import { findChromium, getChromiumDownloadTargetPath, getInstallationAdvice } from "../host/web_view/executable.ts";
-import { npmCommand } from "./set_up.mjs";
+import { npmCommandAndArgs } from "./set_up.mjs";
 
 const npmPackageName = "@sparticuz/chromium";
 const npmPackageVersion = "147.0.0";
 /** Whether the Chromium from npm runs on this computer. */
 const canRunNpmChromium = process.platform === "linux" && process.arch === "x64";
 const headlessShellDebianPackage = "chromium-headless-shell";
-const maxAptWaitMs = 10 * 60_000;
+const maxAptLockWaitMs = 10 * 60_000;
 
 const hasProgram = (program) => spawnSync("which", [program]).status === 0;
 const hasLibrary = (name) => spawnSync("ldconfig", ["-p"], { encoding: "utf8" }).stdout?.includes(name) ?? false;
@@ -21,7 +21,7 @@ const hasLibrary = (name) => spawnSync("ldconfig", ["-p"], { encoding: "utf8" })
 /** Runs apt-get and waits while another process uses it, such as a second start or the tests. */
 async function runApt(...args) {
   const env = { ...process.env, DEBIAN_FRONTEND: "noninteractive", LC_ALL: "C" };
-  for (const deadline = Date.now() + maxAptWaitMs; ; await new Promise((next) => setTimeout(next, 1000))) {
+  for (const deadline = Date.now() + maxAptLockWaitMs; ; await new Promise((next) => setTimeout(next, 1000))) {
     const { status, stderr } = spawnSync("apt-get", args, {
       stdio: ["ignore", "ignore", "pipe"],
       encoding: "utf8",
@@ -44,7 +44,7 @@ function installNpmChromium() {
   const folder = `${targetFolder}.${process.pid}`;
   mkdirSync(folder, { recursive: true, mode: 0o700 });
   try {
-    const [command, ...args] = npmCommand;
+    const [command, ...args] = npmCommandAndArgs;
     const installArguments = [
       "install",
       "--prefix",
@@ -66,13 +66,13 @@ function installNpmChromium() {
 }
 
 const shouldInstallTestPrograms = process.argv.includes("--for-tests");
-const chromiumPackagesToInstall = [
+const missingChromiumPackages = [
   ...(findChromium("") ? [] : ["chromium"]),
   ...(shouldInstallTestPrograms && !hasProgram(headlessShellDebianPackage) ? [headlessShellDebianPackage] : []),
 ];
 if (
-  chromiumPackagesToInstall.length > 0 &&
-  !(await installDebianPackages(chromiumPackagesToInstall)) &&
+  missingChromiumPackages.length > 0 &&
+  !(await installDebianPackages(missingChromiumPackages)) &&
   !findChromium("")
 ) {
   try {

@@ -147,9 +147,9 @@ function addScriptsFromArguments(parameter) {
  * Returns whether a file may convert functions to text, to skip most files quickly. Looks for templates in which a
  * value is called, passed or assigned, since other templates are sentences.
  */
-const mightStringifyFunctions = (file) => /[(,=] ?\$\{|String\(/.test(readFileSync(file, "utf8"));
+const mightFileStringifyFunctions = (file) => /[(,=] ?\$\{|String\(/.test(readFileSync(file, "utf8"));
 const expressionsConvertedToText = [];
-for (const name of parsedClientConfig.fileNames.filter(mightStringifyFunctions)) {
+for (const name of parsedClientConfig.fileNames.filter(mightFileStringifyFunctions)) {
   visitNodes(program.getSourceFile(name), (node) => {
     if (node.kind === Kind.TemplateSpan) expressionsConvertedToText.push(node.expression);
     if (node.kind !== Kind.CallExpression) return;
@@ -169,19 +169,19 @@ for (const name of hostPageScriptPaths) {
 }
 
 /** End of the error messages below. */
-const errorMessageEnding = "whose text alone runs in web pages";
+const reportedErrorEnding = "whose text alone runs in web pages";
 /** Whether the build replaces this syntax by a call of a helper function, which doesn't exist in web pages. */
 const needsBuildHelper = ({ kind, flags }) =>
   (kind === Kind.VariableDeclarationList && (flags & NodeFlags.Using) === NodeFlags.Using) ||
   [Kind.JsxElement, Kind.JsxSelfClosingElement, Kind.JsxFragment].includes(kind);
 
 /** Returns the names that a function uses, except those of types, properties and its own declarations. */
-function getUsedNamesAndCheckSyntax(script) {
+function getUsedNamesAndReportHelpers(script) {
   const names = [];
   visitNodes(script, (node) => {
     if (isTypeNode(node)) return false;
     if (needsBuildHelper(node))
-      reportFault(node, `the build puts a helper for this outside the function, ${errorMessageEnding}`);
+      reportFault(node, `the build puts a helper for this outside the function, ${reportedErrorEnding}`);
     if (node.kind !== Kind.Identifier) return;
     const { parent } = node;
     const isUse =
@@ -193,7 +193,7 @@ function getUsedNamesAndCheckSyntax(script) {
 
 for (const script of scriptFunctions) {
   const file = script.getSourceFile();
-  const names = getUsedNamesAndCheckSyntax(script);
+  const names = getUsedNamesAndReportHelpers(script);
   const symbols = checker.getSymbolAtLocation(names);
   for (const [index, name] of names.entries()) {
     const isShort = name.parent.kind === Kind.ShorthandPropertyAssignment;
@@ -207,7 +207,7 @@ for (const script of scriptFunctions) {
     if (!symbol || (symbol.declarations.length > 0 && !symbol.declarations.some(isThere))) {
       reportFault(
         name,
-        `"${name.text}" stands outside the function, ${errorMessageEnding}: move it inside, or hand it over as an argument`,
+        `"${name.text}" stands outside the function, ${reportedErrorEnding}: move it inside, or hand it over as an argument`,
       );
     }
   }

@@ -15,7 +15,7 @@ export const projectNodePath = getProjectPath("node_modules", "node", "bin", isW
  * Program and first arguments that run npm. If npm has started this script, its own path is used, which npm passes in
  * an environment variable.
  */
-export const npmCommand = /\.c?js$/.test(process.env.npm_execpath ?? "")
+export const npmCommandAndArgs = /\.c?js$/.test(process.env.npm_execpath ?? "")
   ? [process.execPath, process.env.npm_execpath]
   : [isWindows ? "npm.cmd" : "npm"];
 
@@ -107,7 +107,7 @@ export async function installPackages() {
     return 1;
   }
   process.stdout.write("Installing what Zendra Kuvo needs. The first time this takes about half a minute...\n");
-  const [command, ...args] = npmCommand;
+  const [command, ...args] = npmCommandAndArgs;
   const code = await runProgramAndGetExitCode(command, [
     ...args,
     "ci",
@@ -161,7 +161,7 @@ function hashSourceSizesAndTimes(sources) {
  * Compiles the host's TypeScript if it has changed. A host that compiles its own code keeps 20 MB of memory for that
  * until it ends, which may take weeks.
  */
-export async function compileHost() {
+export async function fillHostCompileCache() {
   const stampFile = join(hostCompileCacheFolder, ".translated");
   const sourcesHash = hashSourceSizesAndTimes(hostSources);
   if (existsSync(stampFile) && readFileSync(stampFile, "utf8") === sourcesHash) return;

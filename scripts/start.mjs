@@ -1,7 +1,7 @@
 // npm start: installs the packages and builds the client if necessary, then runs the host until it ends.
 import {
   buildClient,
-  compileHost,
+  fillHostCompileCache,
   getExitCodeExplainingKill,
   installPackages,
   listenForStopSignals,
@@ -11,7 +11,7 @@ import {
 async function main() {
   const code = (await installPackages()) || (await buildClient());
   if (code !== 0) return code;
-  await compileHost();
+  await fillHostCompileCache();
   const host = startHost(process.argv.slice(2), "inherit");
   // Passes the signal on to the host and waits until the host has shut down.
   listenForStopSignals((signal) => host.kill(signal));

@@ -9,10 +9,10 @@ import type { DrawerPageState } from "./providers/drawer_page_state.ts";
 import { unawaited } from "./utils/unawaited.ts";
 import { AuthRecoveryWidget } from "./widgets/auth/auth_recovery_widget.tsx";
 import { ErrorBoundary } from "./widgets/common/error_boundary.tsx";
-import { ErrorDialog, ErrorPage, ViewErrorMessage } from "./widgets/common/error_views.tsx";
+import { ViewErrorDialog, ViewErrorMessage, ViewErrorPage } from "./widgets/common/error_views.tsx";
 import { focusPageContent } from "./widgets/common/focus_page.ts";
 import { lazyView } from "./widgets/common/lazy_view.tsx";
-import { getPageComponent } from "./widgets/common/opened_pages.tsx";
+import { findLazyPageComponent } from "./widgets/common/opened_pages.tsx";
 import { LoadingPage } from "./widgets/common/status_messages.tsx";
 import { DrawerContent } from "./widgets/drawer/drawer_menu.tsx";
 
@@ -143,10 +143,10 @@ function startAppAndAddListeners(drawerState: DrawerPageState) {
 }
 
 function SectionPage({ section, sectionProps }: { section: DrawerSection; sectionProps?: object }) {
-  const View = getPageComponent(`section:${section}`);
+  const View = findLazyPageComponent(`section:${section}`);
   return (
     View && (
-      <ErrorBoundary nameInLog={`section ${section}`} renderFallback={(fault) => <ErrorPage viewError={fault} />}>
+      <ErrorBoundary nameInLog={`section ${section}`} renderFallback={(fault) => <ViewErrorPage viewError={fault} />}>
         <View {...sectionProps} />
       </ErrorBoundary>
     )
@@ -159,7 +159,7 @@ const NotificationSheetOrError = observer(() => {
   return (
     <ErrorBoundary
       nameInLog="notifications"
-      renderFallback={(fault) => isTrayOpen && <ErrorDialog viewError={fault} onClose={closeTray} />}
+      renderFallback={(fault) => isTrayOpen && <ViewErrorDialog viewError={fault} onClose={closeTray} />}
     >
       <NotificationSheet />
     </ErrorBoundary>

@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from "vitest";
-import type { WidgetUpdate, WidgetValues } from "./platform/home_widgets.ts";
+import type { MessageToWidget, WidgetValues } from "./platform/home_widgets.ts";
 
 let socket: FakeWebSocket;
 class FakeWebSocket {
@@ -12,7 +12,7 @@ class FakeWebSocket {
   }
   sendUpdate(buildNumber: string, values: WidgetValues = {}) {
     const isPlaced = Object.keys(values).length > 0;
-    const widgetUpdate: WidgetUpdate = { isPlaced, values, gameSite: "https://game.test", buildNumber };
+    const widgetUpdate: MessageToWidget = { isPlaced, values, gameSite: "https://game.test", buildNumber };
     this.onmessage?.({ data: JSON.stringify(widgetUpdate) });
   }
 }

@@ -1,14 +1,14 @@
 // Script of a home screen widget: a small page that only shows the values which the host collects for it. Unlike the
 // app, it can be open on several devices at the same time.
 import "@fontsource-variable/sofia-sans/wght.css";
-import { type MessageFromWidget, type WidgetUpdate, widgetHeartbeatMs } from "./platform/home_widgets.ts";
+import { heartbeatToWidgetsMs, type MessageFromWidget, type MessageToWidget } from "./platform/home_widgets.ts";
 import { getConnectionToken } from "./sign_in.ts";
 import { createMainWidgetElements } from "./widgets/home_screen/main_widget.ts";
 import { createRankedWarWidgetElements } from "./widgets/home_screen/ranked_war_widget.ts";
 import { createElement, type ElementChild } from "./widgets/home_screen/widget_elements.ts";
 
 /** Time without a message from the host after which the connection counts as lost. */
-const maxHostSilenceMs = widgetHeartbeatMs * 2.5;
+const maxHostSilenceMs = heartbeatToWidgetsMs * 2.5;
 const reconnectDelayMs = 3000;
 /**
  * How often an open widget with an error requests new values, so that the error disappears once the game responds
@@ -34,7 +34,7 @@ let socket: WebSocket | undefined;
 let connectionAttemptNumber = 0;
 /** Consecutive WebSockets that failed to open although the host responded to requests. */
 let failedSocketCount = 0;
-let latestWidgetData: WidgetUpdate | undefined;
+let latestWidgetData: MessageToWidget | undefined;
 let connectionState: "connecting" | "open" | "lost" | "refused" = "connecting";
 let shownMessage = "";
 /** Ends a connection without messages, or starts the next attempt after a lost connection. */
@@ -79,7 +79,7 @@ async function reconnectIfVisible() {
   newSocket.onmessage = ({ data }) => {
     clearTimeout(hostSilenceOrReconnectTimer);
     hostSilenceOrReconnectTimer = setTimeout(onConnectionLost, maxHostSilenceMs);
-    const widgetUpdate = JSON.parse(data) as WidgetUpdate | null;
+    const widgetUpdate = JSON.parse(data) as MessageToWidget | null;
     if (!widgetUpdate) return;
     // Reloads the page after an update of the app, because this old page may not understand the new values.
     if (latestWidgetData && latestWidgetData.buildNumber !== widgetUpdate.buildNumber) return location.reload();
@@ -112,7 +112,7 @@ function restoreRemovedWidget() {
 }
 
 const widgetActions = {
-  reload() {
+  requestNewValues() {
     if (connectionState === "open") sendToHostIfConnected({ link: "kuvoWidget://reload_clicked" });
     else void reconnectIfVisible();
   },
@@ -167,7 +167,7 @@ function createSignInLinkForm(): HTMLElement {
 }
 
 /** Returns the error that the host got when it last requested values from the game, or "" if there was none. */
-function getUpdateErrorText({ values }: WidgetUpdate): string {
+function getUpdateErrorText({ values }: MessageToWidget): string {
   if (isWarWidget) return String(values.rw_error ?? "");
   return values.error_layout_visibility === true ? String(values.error_message ?? "") : "";
 }
@@ -185,7 +185,11 @@ function createContentElements(): ElementChild[] {
   const hasValues = isWarWidget ? values.rw_widget_visibility !== undefined : values.status !== undefined;
   const error = connectionState === "lost" ? hostUnreachableText : getUpdateErrorText(latestWidgetData);
   if (!hasValues || values.player === 0)
-    return [error ? createMessageElement(error, "Refresh", widgetActions.reload) : createMessageElement("Loading...")];
+    return [
+      error
+        ? createMessageElement(error, "Refresh", widgetActions.requestNewValues)
+        : createMessageElement("Loading..."),
+    ];
   const hasShortLayout = location.pathname === "/widgets/short" || innerHeight < minTallHeight;
   const valueElements = isWarWidget
     ? createRankedWarWidgetElements(latestWidgetData)
@@ -249,7 +253,10 @@ window.addEventListener("online", () => void reconnectIfVisible());
 window.addEventListener("resize", () => latestWidgetData && redraw());
 setInterval(
   () =>
-    connectionState === "open" && latestWidgetData && getUpdateErrorText(latestWidgetData) && widgetActions.reload(),
+    connectionState === "open" &&
+    latestWidgetData &&
+    getUpdateErrorText(latestWidgetData) &&
+    widgetActions.requestNewValues(),
   errorRefreshIntervalMs,
 );
 void reconnectIfVisible();

@@ -14,14 +14,14 @@ import { HostConnection } from "./platform/host_connection.ts";
 import { receiveOpenedOrDroppedFiles } from "./platform/opened_files.ts";
 import { setPlatform } from "./platform/platform.ts";
 import { restoreAndPersistWatcher } from "./providers/chain/resume_chain_watcher.ts";
-import { setUpChannelsAndPush, startNotificationHandling } from "./providers/notifications/start_notifications.ts";
+import { setUpChannelsAndPush, startNotificationsAndAlarms } from "./providers/notifications/start_notifications.ts";
 import { drainFcmInbox } from "./services/background_push.ts";
 import { showStoredOutcomeAndGetSuccess } from "./services/backup/import_outcome.ts";
 import { takePageToReopen, takeSavedToasts } from "./services/reload_client.ts";
 import { getConnectionToken, getTabId, isReload, takeQuickActionName } from "./sign_in.ts";
 import { runStartUpSteps } from "./start_up.ts";
-import { ignoreAccidentalTaps } from "./utils/accidental_taps.ts";
-import { type BackRequest, startHandlingBackNavigation } from "./utils/back_gesture.ts";
+import { startIgnoringAccidentalTaps } from "./utils/accidental_taps.ts";
+import { type BackRequestDetails, startHandlingBackNavigation } from "./utils/back_gesture.ts";
 import { importAppFile, preloadFiles, reloadMissingStyles } from "./utils/load_app_files.ts";
 import { errorText, log } from "./utils/log.ts";
 import { startTaskTickerWorker } from "./utils/start_ticker.ts";
@@ -68,26 +68,27 @@ async function startClient() {
   }
   // Makes this browser take over from another one that shows the app, after the user has tapped an alert here.
   const followTap = async () => {
-    if (hostConnection.state.value === "elsewhere" && (await deviceNotices.hasPendingTap())) hostConnection.takeOver();
+    if (hostConnection.stateStream.value === "elsewhere" && (await deviceNotices.hasPendingTap()))
+      hostConnection.takeOver();
   };
-  hostConnection.state.listenWithCurrentValue(() => unawaited(followTap, "tapped notification"));
+  hostConnection.stateStream.listenWithCurrentValue(() => unawaited(followTap, "tapped notification"));
   navigator.serviceWorker?.addEventListener("message", followTap);
   window.addEventListener("online", () => hostConnection.checkOrReconnect());
   window.addEventListener("beforeunload", (event) => {
     // Whether changes of alerts would be lost. They reach the cloud only through the host.
     const hasUnsavedAlert =
-      hostConnection.state.value === "lost" && findCreatedInstance("FirestoreHelper")?.hasUnconfirmedChanges;
+      hostConnection.stateStream.value === "lost" && findCreatedInstance("FirestoreHelper")?.hasUnconfirmedChanges;
     if (hostConnection.hasUnsavedOfflineChanges || hasUnsavedAlert) event.preventDefault();
   });
 
-  setPlatform(await hostConnection.connectPlatform());
+  setPlatform(await hostConnection.connectAndGetPlatform());
   registerAndInitInstance("HostConnection", hostConnection);
   startTaskTickerWorker();
   setToastRenderer(drawToast);
   takeSavedToasts().forEach(showToast);
 
   registerFeatures(Object.values(features));
-  startNotificationHandling(deviceNotices);
+  startNotificationsAndAlarms(deviceNotices);
   const drawerPageState = the("DrawerPageState");
   drawerPageState.locationBeforeReload = takePageToReopen();
   const { notificationAndLinkRouter } = drawerPageState;
@@ -104,7 +105,7 @@ async function startClient() {
   unawaited(restoreAndPersistWatcher, "chain watcher");
   unawaited(drawerPageState.preloadStartSection(), "first section");
   startHandlingBackNavigation(onBack);
-  ignoreAccidentalTaps();
+  startIgnoringAccidentalTaps();
   appReactRoot.render(
     <ErrorBoundary nameInLog="app" renderFallback={({ error }) => <FullScreenError error={error} />}>
       <MyApp />
@@ -126,14 +127,14 @@ function drawToast(request: ToastRequest): () => void {
 }
 
 /** Handles "back" when no dialog is open. Returns false if the browser may leave the app. */
-function onBack({ lastTouchedElement, isFromEscapeKey }: BackRequest): boolean {
+function onBack({ lastTouchedOrFocusedElement, isFromEscapeKey }: BackRequestDetails): boolean {
   const settings = the("SettingsProvider");
   const browser = find("WebViewProvider");
   // Whether "back" applies to the app. With app and browser side by side, "back" applies to the side that the user
   // touched last, so that texts typed in the game stay. Escape in the app never affects the browser.
   const isInApp = isFromEscapeKey
-    ? !lastTouchedElement?.closest("#browser-side")
-    : lastTouchedElement?.closest("#app-side [data-page]");
+    ? !lastTouchedOrFocusedElement?.closest("#browser-side")
+    : lastTouchedOrFocusedElement?.closest("#app-side [data-page]");
   const isBesideBrowser = browser?.webViewSplitActive && isInApp;
   if (browser?.browserShowInForeground && !isBesideBrowser) {
     if (browser.visibleWebPage?.closeFindBarIfOpen?.()) return true;

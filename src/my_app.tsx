@@ -7,9 +7,9 @@ import { DrawerPage } from "./drawer.tsx";
 import { toCssColor } from "./utils/stored_color.ts";
 import { unawaited } from "./utils/unawaited.ts";
 import { type CaughtErrorWithRetry, ErrorBoundary } from "./widgets/common/error_boundary.tsx";
-import { ErrorBarWithReloadButton, ErrorPage } from "./widgets/common/error_views.tsx";
+import { ErrorBarWithReloadButton, ViewErrorPage } from "./widgets/common/error_views.tsx";
 import { lazyView } from "./widgets/common/lazy_view.tsx";
-import { getPageComponent, OpenedDialogs, OpenedPages } from "./widgets/common/opened_pages.tsx";
+import { findLazyPageComponent, OpenedDialogs, OpenedPages } from "./widgets/common/opened_pages.tsx";
 import { PageHandleContext } from "./widgets/common/page_handle.ts";
 import { useCanSplitScreen } from "./widgets/common/split_screen_button.tsx";
 import { UnsavedOrDamagedDataNotice } from "./widgets/common/storage_notice.tsx";
@@ -19,7 +19,7 @@ import { EnginePrewarm } from "./widgets/webviews/engine_prewarm.tsx";
 
 const Toasts = lazyView(() => import("./widgets/common/toasts.tsx"));
 
-/** An id that no page has. `ErrorPage` shows a back button only for pages with an id. */
+/** An id that no page has. `ViewErrorPage` shows a back button only for pages with an id. */
 const inAppBrowserFailedPageId = -1;
 
 /**
@@ -174,7 +174,7 @@ const AppAndBrowserLayout = observer(() => {
 /** The in-app browser's view, which is created when the browser is first opened. */
 const InAppBrowser = observer(() => {
   const browserView = the("WebViewProvider").stackView;
-  const View = browserView && getPageComponent("WebViewStackView");
+  const View = browserView && findLazyPageComponent("WebViewStackView");
   return (
     View && (
       <ErrorBoundary nameInLog="browser" renderFallback={(fault) => <InAppBrowserFailedPage fault={fault} />}>
@@ -191,7 +191,7 @@ function InAppBrowserFailedPage({ fault }: { fault: CaughtErrorWithRetry }) {
   };
   return (
     <PageHandleContext.Provider value={{ id: inAppBrowserFailedPageId, close }}>
-      <ErrorPage viewError={fault} />
+      <ViewErrorPage viewError={fault} />
     </PageHandleContext.Provider>
   );
 }

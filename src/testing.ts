@@ -9,11 +9,12 @@ import * as features from "./features.ts";
 
 /** A partial object of type T, in which functions may also return partial objects. */
 type DeepPartial<T> = T extends (...given: infer G) => infer A
-  ? (...given: G) => PartialResult<A>
+  ? (...given: G) => PartialReturnValue<A>
   : T extends object
     ? { [K in keyof T]?: DeepPartial<T[K]> }
     : T;
-type PartialResult<T> = T extends Promise<infer A> ? Promise<PartialResult<A>> : T extends object ? Partial<T> : T;
+type PartialReturnValue<T> =
+  T extends Promise<infer A> ? Promise<PartialReturnValue<A>> : T extends object ? Partial<T> : T;
 
 /** Replaces a provider or controller by a partial object for a test. */
 export function registerMock<N extends keyof SharedInstances>(

@@ -50,7 +50,7 @@ async function computeFingerprint(certificate: string): Promise<string> {
   return hexPairs.join(" ").replace(/(.{23}) /g, "$1\n");
 }
 
-function detectDeviceType(): string {
+function detectAndroidIphoneOrComputer(): string {
   const { userAgent, maxTouchPoints } = navigator;
   if (/Android/.test(userAgent)) return "android";
   // iPads identify themselves as Macs, but have a touch screen.
@@ -80,14 +80,14 @@ async function openAppOrShowRemainingSteps() {
 }
 
 /** Calls `openAppOrShowRemainingSteps` every few seconds until the host responds. */
-const checkTrustOnceHostResponds = () =>
-  void openAppOrShowRemainingSteps().catch(() => setTimeout(checkTrustOnceHostResponds, hostRetryDelayMs));
+const openAppOrShowStepsOnceHostResponds = () =>
+  void openAppOrShowRemainingSteps().catch(() => setTimeout(openAppOrShowStepsOnceHostResponds, hostRetryDelayMs));
 
-document.querySelector<HTMLInputElement>(`[value=${detectDeviceType()}]`)!.checked = true;
+document.querySelector<HTMLInputElement>(`[value=${detectAndroidIphoneOrComputer()}]`)!.checked = true;
 getElement("without").querySelector("a")!.onclick = (event) => {
   event.preventDefault();
   openApp();
 };
 // Checks again when the user returns, e.g. from the phone's settings, where they installed the certificate.
-document.addEventListener("visibilitychange", () => document.hidden || checkTrustOnceHostResponds());
-checkTrustOnceHostResponds();
+document.addEventListener("visibilitychange", () => document.hidden || openAppOrShowStepsOnceHostResponds());
+openAppOrShowStepsOnceHostResponds();

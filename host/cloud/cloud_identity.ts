@@ -41,7 +41,7 @@ function translateSignInErrorForClient(error: unknown): unknown {
 export class CloudIdentity {
   private readonly _hostContext: HostContext;
   private readonly _client: CloudHttpClient;
-  private _user: Promise<StoredUser | null> | undefined;
+  private _userPromise: Promise<StoredUser | null> | undefined;
   private _token: { user: StoredUser; text: string; renewAt: number } | undefined;
   private _pendingRenewal: Promise<string> | undefined;
   private _pendingSignIn: Promise<CloudUser> | undefined;
@@ -63,7 +63,7 @@ export class CloudIdentity {
 
   /** Returns the signed-in user, or creates an anonymous one. Simultaneous calls create only one. */
   signInAnonymously(): Promise<CloudUser> {
-    this._pendingSignIn ??= this._signInAnonymously().finally(() => {
+    this._pendingSignIn ??= this._getOrCreateUser().finally(() => {
       this._pendingSignIn = undefined;
     });
     return this._pendingSignIn;
@@ -95,7 +95,7 @@ export class CloudIdentity {
   }
 
   private _loadUser() {
-    this._user ??= getPrivateFileSecretStore(this._hostContext)
+    this._userPromise ??= getPrivateFileSecretStore(this._hostContext)
       .get(this._storageKey)
       .then((text) => {
         if (text === null) return null;
@@ -104,10 +104,10 @@ export class CloudIdentity {
         keepOutOfLogs(refreshToken);
         return { uid: storedUser.text("uid"), refreshToken };
       });
-    this._user.catch(() => {
-      this._user = undefined;
+    this._userPromise.catch(() => {
+      this._userPromise = undefined;
     });
-    return this._user;
+    return this._userPromise;
   }
 
   private async _storeUser(user: StoredUser | null) {
@@ -117,10 +117,10 @@ export class CloudIdentity {
       await secretStore.set(this._storageKey, writeJson({ uid: user.uid, refreshToken: user.refreshToken }));
     } else await secretStore.delete(this._storageKey);
     this._token = undefined;
-    this._user = Promise.resolve(user);
+    this._userPromise = Promise.resolve(user);
   }
 
-  private async _signInAnonymously(): Promise<CloudUser> {
+  private async _getOrCreateUser(): Promise<CloudUser> {
     const existingUser = await this.getCurrentUser();
     if (existingUser) return existingUser;
     const cloud = getCloudConfigOrThrow(this._hostContext);

@@ -21,7 +21,7 @@ export class PendingDocumentDeletions {
   private readonly _cloudIdentity: CloudIdentity;
   private readonly _sendDeletionRequest: (name: string, token: string) => Promise<unknown>;
   /** Refresh tokens of the documents' owners, by document name. */
-  private _refreshTokensByDocument: Promise<Map<string, string>> | undefined;
+  private _ownerTokensPromise: Promise<Map<string, string>> | undefined;
   private readonly _taskQueueByDocument = new KeyedQueue();
   private readonly _retryScheduler = new Retries(() => this.retryAll());
 
@@ -90,7 +90,7 @@ export class PendingDocumentDeletions {
   }
 
   private _loadOwnerTokens() {
-    this._refreshTokensByDocument ??= getPrivateFileSecretStore(this._hostContext)
+    this._ownerTokensPromise ??= getPrivateFileSecretStore(this._hostContext)
       .get(this._storageKey)
       .then((text) => {
         const storedDeletions = text === null ? [] : (readJson(text) as JsonObject[]);
@@ -98,10 +98,10 @@ export class PendingDocumentDeletions {
         for (const [, refreshToken] of tokens) keepOutOfLogs(refreshToken);
         return new Map(tokens);
       });
-    this._refreshTokensByDocument.catch(() => {
-      this._refreshTokensByDocument = undefined;
+    this._ownerTokensPromise.catch(() => {
+      this._ownerTokensPromise = undefined;
     });
-    return this._refreshTokensByDocument;
+    return this._ownerTokensPromise;
   }
 
   private _saveOwnerTokens(ownerTokens: ReadonlyMap<string, string>) {

@@ -46,7 +46,7 @@ function parseCommandLine() {
 }
 
 /** What the local cloud has stored for this command. */
-interface LocalCloudCredentials {
+interface LocalCloudAndPushToken {
   port: number;
   /** Value of the "host" header, by which the local game recognises requests to the cloud. */
   host: string;
@@ -55,7 +55,7 @@ interface LocalCloudCredentials {
   password: string;
 }
 
-async function readLocalCloudCredentials(dataFolder: string | undefined): Promise<LocalCloudCredentials> {
+async function readLocalCloudAndPushToken(dataFolder: string | undefined): Promise<LocalCloudAndPushToken> {
   const folder = resolve(dataFolder ?? process.env.KUVO_DATA ?? join(homedir(), ".zendra-kuvo"));
   const path = join(folder, "sandbox", "cloud_sender.json");
   const text = await readFile(path, "utf8").catch(() => null);
@@ -65,7 +65,7 @@ async function readLocalCloudCredentials(dataFolder: string | undefined): Promis
 }
 
 function sendPushViaLocalCloud(
-  { port, host, password }: LocalCloudCredentials,
+  { port, host, password }: LocalCloudAndPushToken,
   body: string,
 ): Promise<{ status: number; text: string }> {
   return new Promise((done, fail) => {
@@ -99,7 +99,7 @@ async function main() {
     const [key = "", ...valueParts] = field.split("=");
     pushData[key] = valueParts.join("=");
   }
-  const sender = await readLocalCloudCredentials(values.data);
+  const sender = await readLocalCloudAndPushToken(values.data);
   const message = { token: sender.token, data: pushData, ...(!values["data-only"] && { notification }) };
   const reply = await sendPushViaLocalCloud(sender, JSON.stringify({ message })).catch(() =>
     exitWithError("Zendra Kuvo isn't running."),

@@ -26,7 +26,7 @@ const headerFieldCodesAndTypes = {
   sender: [7, "s"],
   signature: [8, "g"],
 } as const;
-const headerFieldNames = new Map<number, string>(
+const headerFieldNamesByCode = new Map<number, string>(
   Object.entries(headerFieldCodesAndTypes).map(([name, [code]]) => [code, name]),
 );
 
@@ -43,7 +43,7 @@ export class BusWriter {
   get bytes(): Buffer {
     return Buffer.from(this._bytes);
   }
-  align(size: number): this {
+  padToMultiple(size: number): this {
     while (this._bytes.length % size !== 0) this._bytes.push(0);
     return this;
   }
@@ -52,7 +52,7 @@ export class BusWriter {
     return this;
   }
   writeUint32(value: number): this {
-    this.align(4);
+    this.padToMultiple(4);
     for (const shift of [0, 8, 16, 24]) this._bytes.push((value >>> shift) & 255);
     return this;
   }
@@ -72,7 +72,7 @@ export class BusWriter {
   writeArray(size: number, writeItems: () => void): this {
     this.writeUint32(0);
     const lengthPosition = this._bytes.length - 4;
-    this.align(size);
+    this.padToMultiple(size);
     const start = this._bytes.length;
     writeItems();
     this._bytes.splice(lengthPosition, 4, ...new BusWriter().writeUint32(this._bytes.length - start)._bytes);
@@ -88,14 +88,14 @@ export class BusReader {
     this._bytes = bytes;
     this.position = at;
   }
-  align(size: number) {
+  skipToMultiple(size: number) {
     this.position = roundUpToMultiple(this.position, size);
   }
   readByte(): number {
     return this._bytes.readUInt8(this.position++);
   }
   readUint32(): number {
-    this.align(4);
+    this.skipToMultiple(4);
     this.position += 4;
     return this._bytes.readUInt32LE(this.position - 4);
   }
@@ -114,13 +114,13 @@ export function encodeBusMessage(
   writer.writeArray(8, () => {
     for (const [name, value] of Object.entries(fields)) {
       const [code, fieldType] = headerFieldCodesAndTypes[name as keyof typeof headerFieldCodesAndTypes];
-      writer.align(8).writeByte(code).writeSignature(fieldType);
+      writer.padToMultiple(8).writeByte(code).writeSignature(fieldType);
       if (typeof value === "number") writer.writeUint32(value);
       else if (fieldType === "g") writer.writeSignature(value);
       else writer.writeText(value);
     }
   });
-  return Buffer.concat([writer.align(8).bytes, body]);
+  return Buffer.concat([writer.padToMultiple(8).bytes, body]);
 }
 
 export interface ReceivedBusMessage extends BusMessageHeader {
@@ -138,8 +138,8 @@ export function decodeFirstCompleteBusMessage(bytes: Buffer): { message: Receive
   const reader = new BusReader(bytes, fixedHeaderLength);
   const fields: Record<string, number | string> = {};
   while (reader.position < fixedHeaderLength + fieldsLength) {
-    reader.align(8);
-    const name = headerFieldNames.get(reader.readByte());
+    reader.skipToMultiple(8);
+    const name = headerFieldNamesByCode.get(reader.readByte());
     const fieldType = reader.readText(reader.readByte());
     const value =
       fieldType === "u"

@@ -128,7 +128,7 @@ export const removeFile = (path: string): Promise<void> =>
   });
 
 /** Returns the file's content, or null if the file doesn't exist. */
-export const readFileIfExists = (path: string): Promise<Uint8Array | null> =>
+export const readFileBytesIfExists = (path: string): Promise<Uint8Array | null> =>
   fileQueue.runTask(path, async () => {
     const unwrittenContent = unwrittenContents.get(path);
     if (unwrittenContent !== undefined) return Buffer.from(unwrittenContent);

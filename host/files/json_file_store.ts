@@ -1,4 +1,4 @@
-import { readFileIfExists, replaceFileOrRetryLater } from "./atomic_files.ts";
+import { readFileBytesIfExists, replaceFileOrRetryLater } from "./atomic_files.ts";
 import { reportCopyOfDamagedFile } from "./storage_state.ts";
 
 /**
@@ -28,7 +28,7 @@ export class JsonFileStore<T> {
 
   private _getOrLoadValues() {
     this._valuesPromise ??= (async () => {
-      const bytes = await readFileIfExists(this._path);
+      const bytes = await readFileBytesIfExists(this._path);
       if (!bytes) return new Map<string, T>();
       try {
         return new Map(Object.entries(JSON.parse(Buffer.from(bytes).toString("utf8")) as Record<string, T>));

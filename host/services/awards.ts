@@ -17,7 +17,7 @@ const cookiePairPattern = /^\s*([^=;]+=[^;]*)/;
  * Returns the website's JSON. Undefined: the website refused the request or sent an HTML page, as the session has
  * ended.
  */
-function getReplyJsonText(reply: HttpReply): string | undefined {
+function getReplyTextIfJson(reply: HttpReply): string | undefined {
   if (reply.status >= 400) return undefined;
   const text = decodeReplyText(reply);
   try {
@@ -72,7 +72,7 @@ export function createAwardsService(context: HostContext): AwardsWebsite {
     key: string,
     request: (session: AwardsWebsiteSession) => HttpRequest,
   ): Promise<string> {
-    const sendRequest = async () => getReplyJsonText(await http.request(request(await getSession(key))));
+    const sendRequest = async () => getReplyTextIfJson(await http.request(request(await getSession(key))));
     const firstReply = await sendRequest();
     if (firstReply !== undefined) return firstReply;
     // Opens a new session and repeats the request, as a session ends after some weeks.

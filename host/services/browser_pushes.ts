@@ -13,7 +13,7 @@ import { createInstallationId, registerInstallation } from "../cloud/installatio
 import { createPerHostSingletonGetter, type HostContext, type SignedInBrowser } from "../context.ts";
 import { JsonFileStore } from "../files/json_file_store.ts";
 import { getBackgroundWorkContext, isNotificationFromPush } from "./background_work.ts";
-import { handlePushInClientOrHost, parsePush } from "./receive_push.ts";
+import { handlePushInClientOrHost, parsePushJson } from "./receive_push.ts";
 import { toPushNotificationForBrowser } from "./web_push.ts";
 
 interface PushRegistration {
@@ -42,7 +42,7 @@ export class BrowserForwardedPushReceiver implements CloudPush {
   /** Registrations by browser id. */
   private readonly _registrationsByBrowserId: JsonFileStore<PushRegistration>;
   /** Notifications by push id. A service worker whose connection broke sends the same push again. */
-  private readonly _notificationPromises = new Map<string, Promise<WebNotification>>();
+  private readonly _notificationPromisesByPushId = new Map<string, Promise<WebNotification>>();
   private _lastNotificationPromise: Promise<WebNotification | undefined> = Promise.resolve(undefined);
 
   constructor(context: HostContext) {
@@ -136,7 +136,7 @@ export class BrowserForwardedPushReceiver implements CloudPush {
     if (!registration) return null;
     const pushJson = readJsonObject(text);
     const messageId = pushJson.text("fcmMessageId", "");
-    const earlierNotification = this._notificationPromises.get(messageId);
+    const earlierNotification = this._notificationPromisesByPushId.get(messageId);
     if (earlierNotification) return earlierNotification;
     const previousNotification = this._lastNotificationPromise;
     // Handles pushes one after the other, so that they are shown in the order of their arrival.
@@ -145,14 +145,14 @@ export class BrowserForwardedPushReceiver implements CloudPush {
       .then((last) =>
         this._handlePushAndGetNotification(
           { id: registration[0], isOnHostComputer: registration[1].isHere },
-          parsePush(pushJson),
+          parsePushJson(pushJson),
           last,
         ),
       );
     this._lastNotificationPromise = notification;
-    if (messageId) this._notificationPromises.set(messageId, notification);
-    for (const old of [...this._notificationPromises.keys()].slice(0, -maxRememberedPushes))
-      this._notificationPromises.delete(old);
+    if (messageId) this._notificationPromisesByPushId.set(messageId, notification);
+    for (const old of [...this._notificationPromisesByPushId.keys()].slice(0, -maxRememberedPushes))
+      this._notificationPromisesByPushId.delete(old);
     return notification;
   }
 
@@ -164,7 +164,7 @@ export class BrowserForwardedPushReceiver implements CloudPush {
   ): Promise<WebNotification> {
     const backgroundWork = getBackgroundWorkContext(this._hostContext);
     const shownNotification = Promise.withResolvers<ShownNotification>();
-    const removeListener = this._hostContext.on(
+    const removeListener = this._hostContext.onHostEvent(
       "notification.shown",
       (one) => isNotificationFromPush(one) && shownNotification.resolve(one),
     );

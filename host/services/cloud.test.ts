@@ -267,7 +267,7 @@ test("rejects every call at once if the cloud is off", async () => {
     () => disabledCloud.callFunction("x", null),
     () => disabledCloud.readDocument("players", "a"),
     () => disabledCloud.readRealtimeValue("a"),
-    () => remoteConfig.refreshIfOlderThanSeconds(0),
+    () => remoteConfig.getValuesNoOlderThanSeconds(0),
     remoteConfig.getValues,
   ]) {
     await expect(call()).rejects.toMatchObject({ kind: "notConfigured" });

@@ -4,7 +4,7 @@ import { freemem, totalmem } from "node:os";
 import { join } from "node:path";
 import type { GameApiReachabilityService, HostComputerService } from "../../src/platform/device.ts";
 import type { HostContext } from "../context.ts";
-import { readFileIfExists, replaceFileOrRetryLater } from "../files/atomic_files.ts";
+import { readFileBytesIfExists, replaceFileOrRetryLater } from "../files/atomic_files.ts";
 import { createFixedLookup, resolveHost } from "./resolve_host.ts";
 
 const pingCount = 4;
@@ -42,7 +42,7 @@ async function measureApiConnectMs({ config }: HostContext): Promise<number | nu
   });
 }
 
-export function createHostComputerInfoService(context: HostContext): HostComputerService {
+export function createHostComputerService(context: HostContext): HostComputerService {
   const { brand, model, buildId, apiLevel } = context.config.simulatedPhone;
   return {
     getSimulatedPhone: async () => ({ apiLevel, brand, model, buildId }),
@@ -92,7 +92,7 @@ function trySetHostTimeZone(zone: string): boolean {
  * Restores the user's time zone from the last run, so that background work uses local times before a client connects.
  */
 export async function applyTimeZoneOfLastRun(context: HostContext) {
-  const storedTimeZone = await readFileIfExists(getSavedTimeZoneFilePath(context));
+  const storedTimeZone = await readFileBytesIfExists(getSavedTimeZoneFilePath(context));
   if (storedTimeZone) trySetHostTimeZone(Buffer.from(storedTimeZone).toString());
 }
 

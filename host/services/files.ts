@@ -3,7 +3,7 @@ import { isAbsolute, join, relative, resolve, sep } from "node:path";
 import type { AppFolderFiles } from "../../src/platform/files.ts";
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import type { HostContext } from "../context.ts";
-import { readFileIfExists, removeFile, replaceFileOrRetryLater } from "../files/atomic_files.ts";
+import { readFileBytesIfExists, removeFile, replaceFileOrRetryLater } from "../files/atomic_files.ts";
 
 /** Returns the path of a file inside the folder. Refuses names that lead out of the folder. */
 export function resolvePathInside(folder: string, name: string): string {
@@ -32,7 +32,7 @@ export function createFileService(context: HostContext): AppFolderFiles {
     return resolvePathInside(join(context.folder, folder), name);
   };
   return {
-    read: async (folder, name) => readFileIfExists(resolvePath(folder, name)),
+    read: async (folder, name) => readFileBytesIfExists(resolvePath(folder, name)),
     async readPart(folder, name, from, length) {
       const file = await open(resolvePath(folder, name)).catch(convertMissingFileErrorToNull);
       if (!file) return null;

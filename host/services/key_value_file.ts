@@ -1,11 +1,11 @@
 import { join } from "node:path";
-import type { KeyValueStore, StoredValue } from "../../src/platform/stores.ts";
+import type { KeyValueStore, KeyValueStoreValue } from "../../src/platform/stores.ts";
 import type { HostContext } from "../context.ts";
 import { JsonFileStore } from "../files/json_file_store.ts";
 
 /** Creates one of the two key/value stores, which share no values. "inbox" is for data that arrive by push. */
 export function createKeyValueStore(context: HostContext, name: "key_value" | "inbox"): KeyValueStore {
-  const store = new JsonFileStore<StoredValue>(join(context.folder, "host", `${name}.json`));
+  const store = new JsonFileStore<KeyValueStoreValue>(join(context.folder, "host", `${name}.json`));
   return {
     get: async (key) => (await store.readValues()).get(key),
     set: (key, value) => store.updateValues((values) => void values.set(key, value)),

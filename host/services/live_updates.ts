@@ -46,11 +46,11 @@ class LiveUpdateService implements LiveUpdates {
     this._store = new JsonFileStore(join(context.folder, "host", "live_updates.json"));
     getSchedule(context).setHandler<LiveUpdateKind>(notificationPurpose, (kind) => this._showNextStageOrEnd(kind));
     const removeListeners = [
-      context.on("notification.gone", (one) => {
+      context.onHostEvent("notification.gone", (one) => {
         const kind =
           one.purpose === notificationPurpose &&
           liveUpdateKindNames.find((each) => notificationFieldsByKind[each].id === one.id);
-        if (kind) unawaited(this._finishUpdate(kind, "dismissed"), notificationPurpose);
+        if (kind) unawaited(this._endAndRememberAsOver(kind, "dismissed"), notificationPurpose);
       }),
       taskTicker.runEverySeconds(60, () =>
         Promise.all(liveUpdateKindNames.map((kind) => this._updateDesktopCountdown(kind))),
@@ -125,13 +125,13 @@ class LiveUpdateService implements LiveUpdates {
     if (!shown) return;
     const { afterwards, ...rest } = shown;
     if (!afterwards || clock.now() >= shown.until) {
-      await this._finishUpdate(kind, "ended");
+      await this._endAndRememberAsOver(kind, "ended");
       return;
     }
     await this._showUpdate(kind, { ...rest, ...afterwards }, shown);
   }
 
-  private async _finishUpdate(kind: LiveUpdateKind, how: "dismissed" | "ended") {
+  private async _endAndRememberAsOver(kind: LiveUpdateKind, how: "dismissed" | "ended") {
     const { shown } = await this._readKindState(kind);
     if (!shown) return;
     const { subject, to, isTest } = shown;

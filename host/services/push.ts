@@ -6,7 +6,7 @@ import { unawaited } from "../../src/utils/unawaited.ts";
 import { CloudHttpClient, getCloudConfigOrThrow } from "../cloud/cloud_client.ts";
 import type { HostContext } from "../context.ts";
 import { getBrowserForwardedPushReceiver } from "./browser_pushes.ts";
-import { handlePushInClientOrHost, parsePush } from "./receive_push.ts";
+import { handlePushInClientOrHost, parsePushJson } from "./receive_push.ts";
 import { getPrivateFileSecretStore } from "./secure_store.ts";
 
 const logFailure = (error: unknown) => log(`push: ${errorText(error)}`, "host");
@@ -15,10 +15,10 @@ const logFailure = (error: unknown) => log(`push: ${errorText(error)}`, "host");
 export const createCloudPushService = (context: HostContext): CloudPush =>
   context.config.cloud?.local === false
     ? getBrowserForwardedPushReceiver(context)
-    : createLocalCloudPushService(context);
+    : createPushReceiverForLocalCloud(context);
 
 /** Receives pushes of the local cloud on one permanent connection, even while no client is open. */
-function createLocalCloudPushService(context: HostContext): CloudPush {
+function createPushReceiverForLocalCloud(context: HostContext): CloudPush {
   const client = new CloudHttpClient(context);
   const secretStore = getPrivateFileSecretStore(context);
   const getTokenKey = () => `pushToken.${getCloudConfigOrThrow(context).projectId}`;
@@ -39,7 +39,7 @@ function createLocalCloudPushService(context: HostContext): CloudPush {
         if (!event.startsWith("data: ")) continue;
         // Handles pushes one after the other, so that they are shown in the order of their arrival.
         lastPush = lastPush
-          .then(() => handlePushInClientOrHost(context, parsePush(readJsonObject(event.slice(6)))))
+          .then(() => handlePushInClientOrHost(context, parsePushJson(readJsonObject(event.slice(6)))))
           .catch(logFailure);
       }
     };

@@ -9,7 +9,7 @@ import { getBackgroundWorkContext } from "./background_work.ts";
 import { getNotificationService } from "./notifications.ts";
 
 /** Parses a push as senders write it. All values in `data` become texts. */
-export function parsePush(pushJson: JsonObject): PushMessage {
+export function parsePushJson(pushJson: JsonObject): PushMessage {
   const notificationJson = pushJson.object("notification", undefined);
   return {
     data: Object.fromEntries(

@@ -18,12 +18,12 @@ afterEach(async () => {
 const countFetches = () => cloud.requestedPaths.filter((path) => path.includes("firebase:fetch")).length;
 
 test("loads values only if the last load is old enough, and keeps them after a restart", async () => {
-  expect(await device.remoteConfig.refreshIfOlderThanSeconds(86_400)).toEqual({});
+  expect(await device.remoteConfig.getValuesNoOlderThanSeconds(86_400)).toEqual({});
   await cloud.state.writeEditableFile("remote_config", { ffscouter_enabled: false, revive_nuke: "2 Xanax" });
   const values = { ffscouter_enabled: "false", revive_nuke: "2 Xanax" };
-  expect(await device.remoteConfig.refreshIfOlderThanSeconds(0)).toEqual(values);
+  expect(await device.remoteConfig.getValuesNoOlderThanSeconds(0)).toEqual(values);
   const fetchesBefore = countFetches();
-  await device.remoteConfig.refreshIfOlderThanSeconds(86_400);
+  await device.remoteConfig.getValuesNoOlderThanSeconds(86_400);
   expect(countFetches()).toBe(fetchesBefore);
 
   const restartedHost = await createTestPlatform({ localGameServer: cloud.portAndKeyForApp, folder: device.folder });
@@ -36,10 +36,10 @@ test("loads values only if the last load is old enough, and keeps them after a r
     !!url?.includes("firebaseinstallations") &&
     refusedInstallations++ < 2 &&
     !!response.writeHead(409).end('{"error":{}}');
-  await restartedHost.remoteConfig.refreshIfOlderThanSeconds(86_400);
+  await restartedHost.remoteConfig.getValuesNoOlderThanSeconds(86_400);
   expect(countFetches()).toBe(fetchesBefore + 1);
   cloud.requestInterceptor = (request) => !!request.destroy();
-  await expect(restartedHost.remoteConfig.refreshIfOlderThanSeconds(0)).rejects.toMatchObject({ kind: "network" });
+  await expect(restartedHost.remoteConfig.getValuesNoOlderThanSeconds(0)).rejects.toMatchObject({ kind: "network" });
   expect(await restartedHost.remoteConfig.getValues()).toEqual(values);
   await restartedHost.end();
 });
@@ -47,7 +47,7 @@ test("loads values only if the last load is old enough, and keeps them after a r
 test("receives changes by itself, also after the connection broke", async () => {
   const receivedConfigs: Record<string, string>[] = [];
   device.on("remoteConfig", (values) => receivedConfigs.push(values));
-  await device.remoteConfig.refreshIfOlderThanSeconds(0);
+  await device.remoteConfig.getValuesNoOlderThanSeconds(0);
   await cloud.state.writeEditableFile("remote_config", { a: "1" });
   await vi.waitFor(() => expect(receivedConfigs).toEqual([{ a: "1" }]), 3000);
 

@@ -140,7 +140,7 @@ export function createRemoteConfigService(context: HostContext): RemoteConfig {
   };
 
   return {
-    async refreshIfOlderThanSeconds(minimumAgeSeconds) {
+    async getValuesNoOlderThanSeconds(minimumAgeSeconds) {
       getCloudConfigOrThrow(context);
       ensureListening();
       const { fetchedAt, values } = await readStoredConfig();

@@ -49,7 +49,7 @@ function isLocalAddress(address: string): boolean {
 
 export interface ResolvedAddress {
   /** The first address, for callers that try only one. */
-  address: string;
+  firstAddress: string;
   /** All addresses of the host name, which a socket tries in turn (see `createFixedLookup`). */
   addresses: { address: string; family: number }[];
   port: number;
@@ -73,7 +73,7 @@ export async function resolveHost(
   const localAddress = addressesByHostName[normalizedHost];
   if (localAddress) {
     const [address = "127.0.0.1", localPort] = localAddress.split(":");
-    return { address, addresses: [{ address, family: 4 }], port: Number(localPort ?? port) };
+    return { firstAddress: address, addresses: [{ address, family: 4 }], port: Number(localPort ?? port) };
   }
   const addresses = isIP(normalizedHost)
     ? [{ address: normalizedHost, family: isIP(normalizedHost) }]
@@ -83,13 +83,13 @@ export async function resolveHost(
   if (!allowsLocalAddresses && addresses.some(({ address }) => isLocalAddress(address))) {
     throw new PlatformError("refused", "Local addresses can't be reached from here");
   }
-  return { address: addresses[0]!.address, addresses, port };
+  return { firstAddress: addresses[0]!.address, addresses, port };
 }
 
 /** Returns a socket's `lookup` option that uses the resolved addresses instead of another DNS request. */
 export const createFixedLookup =
-  ({ address, addresses }: ResolvedAddress): LookupFunction =>
+  ({ firstAddress, addresses }: ResolvedAddress): LookupFunction =>
   (_name, options, done) => {
     if (options.all) done(null, addresses);
-    else done(null, address, addresses[0]!.family);
+    else done(null, firstAddress, addresses[0]!.family);
   };

@@ -6,31 +6,31 @@ import type { HostContext } from "../context.ts";
 import {
   appendToFile,
   makePrivateFolder,
-  readFileIfExists,
+  readFileBytesIfExists,
   replaceFileOrRetryLater,
   replaceFileOrThrow,
 } from "../files/atomic_files.ts";
 import { reportCopyOfDamagedFile } from "../files/storage_state.ts";
 
 /** Store name in each line of the file. Lines of other stores are ignored. */
-const storeName = "app_preferences";
+const storeNameInLines = "app_preferences";
 /**
  * Maximum number of characters that are added before the file is rewritten. Long lists are stored as a whole each time,
  * so a few outdated lines can take up hundreds of megabytes.
  */
 const maxAppendedLength = 16_000_000;
 const fileHeader = `${JSON.stringify({ version: 1, storeVersion: 1 })}\n`;
-const logMessage = (text: string) => log(text, "PrefsDB");
+const logAboutSettingsFile = (text: string) => log(text, "PrefsDB");
 
 /** A changed setting. Undefined: the key is removed. */
 type SettingChange = [key: string, value: SettingValue | undefined];
 type SettingValues = Map<string, unknown>;
 
 function formatLine([key, value]: readonly [string, unknown]): string {
-  if (value === undefined) return `${JSON.stringify({ key, store: storeName, deleted: true })}\n`;
+  if (value === undefined) return `${JSON.stringify({ key, store: storeNameInLines, deleted: true })}\n`;
   // Formats 64-bit integers separately, as JSON.stringify doesn't support them.
   const text = typeof value === "bigint" ? String(value) : JSON.stringify(value);
-  return `{"key":${JSON.stringify(key)},"store":"${storeName}","value":${text}}\n`;
+  return `{"key":${JSON.stringify(key)},"store":"${storeNameInLines}","value":${text}}\n`;
 }
 
 /** All lines of a batch but the last carry `more`; an incomplete batch is ignored. */
@@ -69,7 +69,7 @@ function applyChangesReportingOldSecret(values: SettingValues, changes: Iterable
  */
 function parseLine(line: string): { change: [string, unknown]; more: boolean } | undefined {
   const { key, store, value, deleted, more } = JSON.parse(line) as Record<string, unknown>;
-  if (typeof key !== "string" || store !== storeName) return undefined;
+  if (typeof key !== "string" || store !== storeNameInLines) return undefined;
   const digits = Number.isInteger(value) && !Number.isSafeInteger(value) && /"value":(-?\d+)\}$/.exec(line)?.[1];
   return { change: [key, deleted ? undefined : digits ? BigInt(digits) : value], more: more === true };
 }
@@ -94,7 +94,7 @@ class SettingsFile implements SettingsStore {
   /** Number of characters added since the file was rewritten, or its whole length if an earlier run wrote it. */
   private _appendedLength = 0;
   /** Whether the end of the file may be damaged. The next write then replaces the file. */
-  private _isFileDamaged = false;
+  private _mayFileEndBeDamaged = false;
   /** Whether an outdated line contains a secret or deleted value. */
   private _hasOldSecret = false;
   private _queuedReadAndWriteCalls: QueuedReadOrWrite[] = [];
@@ -157,7 +157,7 @@ class SettingsFile implements SettingsStore {
   private async _loadValues(): Promise<SettingValues> {
     try {
       makePrivateFolder(this._folder);
-      const bytes = await readFileIfExists(this._path);
+      const bytes = await readFileBytesIfExists(this._path);
       const lines = Buffer.from(bytes ?? [])
         .toString("utf8")
         .split("\n");
@@ -179,22 +179,22 @@ class SettingsFile implements SettingsStore {
       // Copies a damaged file for repair, unless only the last line is unreadable: that one was being written when the
       // process ended. A file with a single line is copied too, as a power cut may leave nothing but zero bytes.
       if (unreadableLines.length > 0)
-        logMessage(`Dropped ${unreadableLines.length} unreadable line(s) of the settings file`);
+        logAboutSettingsFile(`Dropped ${unreadableLines.length} unreadable line(s) of the settings file`);
       if (unreadableLines.some((line) => line !== lines.at(-1) || lines.length === 1)) {
         await replaceFileOrRetryLater(`${this._path}.damaged`, bytes!);
         reportCopyOfDamagedFile(`${this._path}.damaged`);
       }
       this._lineCount = lines.length - 1;
       this._appendedLength = bytes?.length ?? 0;
-      this._isFileDamaged =
+      this._mayFileEndBeDamaged =
         unreadableLines.length > 0 || incompleteBatch.length > 0 || lines.at(-1) !== "" || lines.length === 1;
       // Doesn't rewrite an existing file on opening. A command-line tool may open the file while the host is running,
       // and the host would then append its next line to the replaced file.
       if (!bytes) await this._compactFileIfNeeded(values);
-      logMessage(`Preferences database initialized at ${this._path}`);
+      logAboutSettingsFile(`Preferences database initialized at ${this._path}`);
       return values;
     } catch (error) {
-      logMessage(`CRITICAL: Failed to initialize preferences database: ${errorText(error)}`);
+      logAboutSettingsFile(`CRITICAL: Failed to initialize preferences database: ${errorText(error)}`);
       throw error;
     }
   }
@@ -202,7 +202,7 @@ class SettingsFile implements SettingsStore {
   private async _writeChanges(values: SettingValues, calls: QueuedReadOrWrite[]) {
     const changes = calls.flatMap((work) => work.changes);
     // Appends to the file if possible. That needs hardly any disk space, and deletions take effect at once.
-    if (!this._isFileDamaged && (await this._appendChanges(calls))) {
+    if (!this._mayFileEndBeDamaged && (await this._appendChanges(calls))) {
       if (applyChangesReportingOldSecret(values, changes)) this._hasOldSecret = true;
       return;
     }
@@ -222,7 +222,7 @@ class SettingsFile implements SettingsStore {
       this._appendedLength += text.length;
       return true;
     } catch {
-      this._isFileDamaged = true;
+      this._mayFileEndBeDamaged = true;
       return false;
     }
   }
@@ -234,12 +234,12 @@ class SettingsFile implements SettingsStore {
   private async _compactFileIfNeeded(values: SettingValues) {
     const outdatedLineCount = this._lineCount - 1 - values.size;
     const hasGrownTooMuch = outdatedLineCount > 0 && this._appendedLength > maxAppendedLength;
-    const isRewriteNeeded = this._isFileDamaged || this._hasOldSecret || hasGrownTooMuch;
+    const isRewriteNeeded = this._mayFileEndBeDamaged || this._hasOldSecret || hasGrownTooMuch;
     if (!isRewriteNeeded && (outdatedLineCount <= 5 || outdatedLineCount * 5 <= this._lineCount)) return;
     try {
       await this._rewriteFile(values, replaceFileOrThrow);
     } catch (error) {
-      logMessage(`The settings file can't be rewritten: ${errorText(error)}`);
+      logAboutSettingsFile(`The settings file can't be rewritten: ${errorText(error)}`);
     }
   }
 
@@ -247,7 +247,7 @@ class SettingsFile implements SettingsStore {
     await write(this._path, fileHeader + [...values].map(formatLine).join(""));
     this._lineCount = values.size + 1;
     this._appendedLength = 0;
-    this._isFileDamaged = false;
+    this._mayFileEndBeDamaged = false;
     this._hasOldSecret = false;
   }
 }

@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import type { StorageProblemReporter, StorageState } from "../../src/platform/stores.ts";
 import type { HostContext } from "../context.ts";
-import { readFileIfExists, replaceFileOrRetryLater } from "../files/atomic_files.ts";
+import { readFileBytesIfExists, replaceFileOrRetryLater } from "../files/atomic_files.ts";
 import { reportCopyOfDamagedFile, storageProblemStream } from "../files/storage_state.ts";
 import { resolvePathInside } from "./files.ts";
 
@@ -12,7 +12,7 @@ export function createStorageReporterService(context: HostContext): StorageProbl
     emitState: async () => emitState(storageProblemStream.value),
     async backUpUnreadableData(name, text) {
       const path = resolvePathInside(join(context.folder, "documents", "backup"), `${name}.txt`);
-      const existingText = Buffer.from((await readFileIfExists(path)) ?? []).toString("utf8");
+      const existingText = Buffer.from((await readFileBytesIfExists(path)) ?? []).toString("utf8");
       if (existingText.includes(text)) return;
       await replaceFileOrRetryLater(path, existingText ? `${existingText}\n${text}` : text);
       reportCopyOfDamagedFile(path);

@@ -10,7 +10,7 @@ import type { HostContext } from "../context.ts";
 import { appendToFile, makePrivateFolder } from "../files/atomic_files.ts";
 
 const maxFileBytes = 1_000_000;
-const maxCrashLogLines = 60;
+const maxCrashReportLogLines = 60;
 
 /**
  * Creates the service for usage statistics and crash reports. With the local cloud, both go to a file in the data
@@ -67,7 +67,7 @@ export function createTelemetryService(context: HostContext): Telemetry {
       if (cloud?.local) await appendInOrder("property", `${name} ${value}`);
     },
     async addCrashLogLine(text) {
-      logLines = [...logLines, redactSecrets(text)].slice(-maxCrashLogLines);
+      logLines = [...logLines, redactSecrets(text)].slice(-maxCrashReportLogLines);
     },
     async sendCrashReport(error, stack, reason) {
       if (!cloud) return;

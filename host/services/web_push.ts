@@ -64,7 +64,7 @@ export class WebPushSender implements WebPush {
   constructor(context: HostContext) {
     this._hostContext = context;
     this._subscribers = new JsonFileStore(join(context.folder, "host", "push_subscriptions.json"));
-    context.on("notification.gone", (one) => this._cancelPushesAndRememberTag(getNotificationTag(one)));
+    context.onHostEvent("notification.gone", (one) => this._onNotificationRemoved(getNotificationTag(one)));
     context.onShutdown(() => this._shutdownController.abort());
     unawaited(this.removeSignedOutSubscribers(), "push subscriptions");
   }
@@ -153,7 +153,7 @@ export class WebPushSender implements WebPush {
   }
 
   /** Drops unsent pushes of a removed notification. Browsers that already show it remove it at their next push. */
-  private _cancelPushesAndRememberTag(tag: string) {
+  private _onNotificationRemoved(tag: string) {
     for (const queue of this._queues.values()) queue.delete(tag);
     this._removedTagsToSendWithPushes.add(tag);
     for (const old of [...this._removedTagsToSendWithPushes].slice(0, -maxRemovedTags))

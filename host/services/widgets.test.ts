@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { WebSocket, WebSocketServer } from "ws";
 import { the } from "../../src/config/registry.ts";
 import { homeWidgetsFeature } from "../../src/pages/home_widgets/register.ts";
-import type { MessageFromWidget, WidgetUpdate } from "../../src/platform/home_widgets.ts";
+import type { MessageFromWidget, MessageToWidget } from "../../src/platform/home_widgets.ts";
 import { ApiCallsV1 } from "../../src/providers/api/api_calls_v1.ts";
 import { ApiError } from "../../src/providers/api/api_error.ts";
 import { BackgroundPrefs } from "../../src/services/background_prefs.ts";
@@ -46,7 +46,7 @@ async function signIn(userApiKey: string) {
 async function openWidget(firstMessage: MessageFromWidget) {
   const socket = new WebSocket(`ws://127.0.0.1:${(server.address() as AddressInfo).port}`);
   const page = {
-    lastUpdate: null as WidgetUpdate | null,
+    lastUpdate: null as MessageToWidget | null,
     close: () => socket.terminate(),
     sendMessage: (message: MessageFromWidget) => socket.send(JSON.stringify(message)),
   };
@@ -161,7 +161,7 @@ test("shows the current player's values, and drops late ones of the former playe
 
 test("tries another API key of the same player at once", async () => {
   await the("SettingsProvider").whenLoaded;
-  await homeWidgetsFeature.onStarted!();
+  await homeWidgetsFeature.onAppStarted!();
   const page = await openWidget(mainWidgetMessage);
   await vi.waitFor(() => expect(page.lastUpdate?.values).toMatchObject(updatedValues));
   const user = the("UserController");
@@ -173,7 +173,7 @@ test("explains the first installed widget once, at the next start", async () => 
   await the("SettingsProvider").whenLoaded;
   const showDialog = vi.fn().mockResolvedValue(undefined);
   registerMock("Navigation", { openDialog: showDialog });
-  const start = () => homeWidgetsFeature.onStarted!();
+  const start = () => homeWidgetsFeature.onAppStarted!();
   await start();
   expect(showDialog).not.toHaveBeenCalled();
   // The user opens the widget's web page, but doesn't install it on the home screen.

@@ -2,12 +2,12 @@ import { join } from "node:path";
 import type { WebSocket } from "ws";
 import {
   type HomeWidgets,
+  heartbeatToWidgetsMs,
   type MessageFromWidget,
+  type MessageToWidget,
   type WidgetName,
-  type WidgetUpdate,
   type WidgetValue,
   type WidgetValues,
-  widgetHeartbeatMs,
   widgetNames,
 } from "../../src/platform/home_widgets.ts";
 import { clock } from "../../src/utils/clock.ts";
@@ -98,7 +98,7 @@ export class HomeWidgetStore implements HomeWidgets {
    * `MessageFromWidget`.
    */
   acceptSocket(socket: WebSocket) {
-    const heartbeatTimer = setInterval(() => socket.send("null"), widgetHeartbeatMs).unref();
+    const heartbeatTimer = setInterval(() => socket.send("null"), heartbeatToWidgetsMs).unref();
     socket.on("error", () => socket.terminate());
     socket.on("message", (data) => unawaited(this._handleMessageFromWidget(socket, String(data)), "widget"));
     socket.on("close", () => {
@@ -142,7 +142,7 @@ export class HomeWidgetStore implements HomeWidgets {
       Object.fromEntries(await this._widgetValues.readValues()),
     ];
     for (const [socket, name] of this._openWidgets) {
-      const update: WidgetUpdate = { isPlaced: lastOpenTimes.has(name), values, gameSite, buildNumber };
+      const update: MessageToWidget = { isPlaced: lastOpenTimes.has(name), values, gameSite, buildNumber };
       socket.send(JSON.stringify(update));
     }
   }

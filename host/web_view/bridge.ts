@@ -3,7 +3,7 @@ import { unawaited } from "../../src/utils/unawaited.ts";
 import type { HostContext } from "../context.ts";
 import type { JavaScriptWorld } from "./documents.ts";
 import type { Page } from "./page.ts";
-import { maxReportedUrlLength, overheadLengthPerBridgeCall } from "./page_script_sources.ts";
+import { extraLengthCountedPerBridgeCall, maxReportedUrlLength } from "./page_script_sources.ts";
 
 /** Timeout for a handler, which may fetch a large file or ask the user. */
 const handlerTimeoutMs = 5 * 60_000;
@@ -70,7 +70,7 @@ export function forwardBridgeCalls(context: HostContext, page: Page, settleFunct
     else if (typeof message.copied === "string")
       page.onScriptMessageForLiveView?.({ is: "copied", text: message.copied }, world);
     else if (typeof message.id === "number" && typeof message.name === "string" && Array.isArray(message.args)) {
-      const size = text.length + overheadLengthPerBridgeCall;
+      const size = text.length + extraLengthCountedPerBridgeCall;
       const isOverSizeLimit = pendingCallsSize > 0 && pendingCallsSize + size > maxPendingCallsSize;
       pendingCallsSize += size;
       const releaseSize = () => {

@@ -28,7 +28,7 @@ export class PageClientScripts {
   /** Whether the scripts have changed since the running installation began. */
   private _isInstallationOutdated = false;
   /** Whether the page has ever had an http or https document. */
-  private _hasLoadedWebDocument = false;
+  private _hasEverLoadedWebDocument = false;
   /** Scripts that the current document gets once it has loaded. */
   private _scriptsAfterLoad: readonly PageScript[] = [];
 
@@ -38,7 +38,7 @@ export class PageClientScripts {
       if (frame.parentId) return;
       const isWebDocument = webUrlPattern.test(frame.url);
       this._scriptsAfterLoad = isWebDocument ? this._scripts : [];
-      this._hasLoadedWebDocument ||= isWebDocument;
+      this._hasEverLoadedWebDocument ||= isWebDocument;
       void this._updateInstalledScripts();
     });
     page.session.on("Page.frameStoppedLoading", ({ frameId }) => {
@@ -71,7 +71,7 @@ export class PageClientScripts {
     const { session, isFormResponse } = this._page;
     // Keeps the scripts with which a form's popup was created until its first document has loaded, as that document
     // would ignore newly installed ones.
-    if (isFormResponse && !this._hasLoadedWebDocument) return;
+    if (isFormResponse && !this._hasEverLoadedWebDocument) return;
     const startScripts = this._scripts.filter(({ runAt }) => runAt === "start");
     // The engine runs scripts in the order of their installation, so all scripts after a new one are installed again.
     const firstNewIndex = startScripts.findIndex((script) => !this._installedScriptIds.has(script));
@@ -115,16 +115,16 @@ function canCompileSource(source: string): boolean {
 }
 
 /** Results of `chooseValidSource`, cached because scripts may be large and run in many pages. */
-const cachedValidSources = new WeakMap<PageScript, string>();
+const chosenSourceByScript = new WeakMap<PageScript, string>();
 
 /** Returns the script's source as the app has adapted it, or the original source if only that is valid JavaScript. */
 export function chooseValidSource(script: PageScript): string {
   const { source, fallbackSource } = script;
   if (fallbackSource === undefined) return source;
   const text =
-    cachedValidSources.get(script) ??
+    chosenSourceByScript.get(script) ??
     (canCompileSource(source) || !canCompileSource(fallbackSource) ? source : fallbackSource);
-  cachedValidSources.set(script, text);
+  chosenSourceByScript.set(script, text);
   return text;
 }
 

@@ -3,7 +3,7 @@ import { PlatformError } from "../../src/platform/platform_error.ts";
 import type { Cookie } from "../../src/platform/web_views.ts";
 import { log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
-import { readFileIfExists, replaceFileOrRetryLater } from "../files/atomic_files.ts";
+import { readFileBytesIfExists, replaceFileOrRetryLater } from "../files/atomic_files.ts";
 import type { Chromium } from "./chromium.ts";
 import type { CommandResult } from "./protocol.ts";
 
@@ -31,7 +31,7 @@ export class CookieBackup {
 
   async restoreAndStartSaving() {
     const { browserSession } = this._chromium;
-    const bytes = await readFileIfExists(this._path);
+    const bytes = await readFileBytesIfExists(this._path);
     if (bytes) {
       try {
         const cookies = JSON.parse(Buffer.from(bytes).toString("utf8")) as EngineCookieList;
@@ -62,7 +62,7 @@ export class CookieBackup {
 /** Deletes a site's cookie from the backup, which the engine loads at its next start. */
 export async function deleteCookieFromBackup(folder: string, name: string, { hostname }: URL) {
   const path = getBackupPath(folder);
-  const bytes = await readFileIfExists(path);
+  const bytes = await readFileBytesIfExists(path);
   if (!bytes) return;
   const cookies = JSON.parse(Buffer.from(bytes).toString("utf8")) as EngineCookieList;
   const remainingCookies = cookies.filter((cookie) => cookie.name !== name || !isInDomain(hostname, cookie.domain));

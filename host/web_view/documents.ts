@@ -24,7 +24,7 @@ export interface FramePlacement extends DocumentPlacement {
 }
 
 /** Converts a rectangle from a document's coordinates to those of the surrounding document. */
-export const toOuterRect = ({ x, y, scale }: DocumentPlacement, rect: Rect): Rect => ({
+export const toRectInOuterDocument = ({ x, y, scale }: DocumentPlacement, rect: Rect): Rect => ({
   x: x + rect.x * scale,
   y: y + rect.y * scale,
   width: rect.width * scale,
@@ -45,17 +45,21 @@ export function getIntersectionOrEmptyRect(rect: Rect, clip: Rect): Rect {
  */
 export class Documents {
   private readonly _pageSession: ProtocolSession;
-  private readonly _onBindingCall: (binding: string, payload: string, world: JavaScriptWorld) => void;
-  private readonly _onWorldGone: (world: JavaScriptWorld) => void;
+  private readonly _bindingCallListener: (binding: string, payload: string, world: JavaScriptWorld) => void;
+  private readonly _worldGoneListener: (world: JavaScriptWorld) => void;
   private readonly _allWorlds = new Set<JavaScriptWorld>();
   private _exposedShadowRootCount = 0;
   /** For each session of a frame: the frame's id, and the session of the surrounding document. */
   private readonly _frameInfoBySession = new Map<ProtocolSession, { frameId: string; outer: ProtocolSession }>();
 
-  constructor(page: ProtocolSession, onCall: Documents["_onBindingCall"], onGone: Documents["_onWorldGone"]) {
+  constructor(
+    page: ProtocolSession,
+    onCall: Documents["_bindingCallListener"],
+    onGone: Documents["_worldGoneListener"],
+  ) {
     this._pageSession = page;
-    this._onBindingCall = onCall;
-    this._onWorldGone = onGone;
+    this._bindingCallListener = onCall;
+    this._worldGoneListener = onGone;
     this._listenToSession(page);
   }
 
@@ -107,7 +111,7 @@ export class Documents {
     const surroundingFrame = this._frameInfoBySession.get(ownerSession);
     if (!surroundingFrame) return { x, y, scale, visibleRect: rectInOwner };
     const surroundingBox = await this.measureFrame(surroundingFrame.frameId, ownerSession);
-    const rectInPage = toOuterRect(surroundingBox, rectInOwner);
+    const rectInPage = toRectInOuterDocument(surroundingBox, rectInOwner);
     return {
       x: rectInPage.x,
       y: rectInPage.y,
@@ -149,7 +153,7 @@ export class Documents {
   }
 
   private _removeWorld(world: JavaScriptWorld) {
-    if (this._allWorlds.delete(world)) this._onWorldGone(world);
+    if (this._allWorlds.delete(world)) this._worldGoneListener(world);
   }
 
   private _listenToSession(session: ProtocolSession) {
@@ -174,10 +178,10 @@ export class Documents {
     });
     session.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
       const world = findWorldById(executionContextId);
-      if (world) this._onBindingCall(name, payload, world);
+      if (world) this._bindingCallListener(name, payload, world);
     });
     session.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
-      const frameSession = session.getFrameSession(sessionId);
+      const frameSession = session.getOrCreateFrameSession(sessionId);
       this._frameInfoBySession.set(frameSession, { frameId: targetInfo.targetId, outer: session });
       this._listenToSession(frameSession);
       this.installPageScripts(frameSession);

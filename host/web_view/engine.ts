@@ -18,13 +18,13 @@ import { createViewGoneError, needsOtherProgram, type Page } from "./page.ts";
 import type { BridgeGlobalNames } from "./page_script_sources.ts";
 import { PageSettingsApplier } from "./page_settings.ts";
 import { FilteringProxy } from "./proxy.ts";
-import { createPlainHttpCheck, RequestInterceptor, toHttps } from "./requests.ts";
+import { createPlainHttpCheck, RequestInterceptor, toHttpsUnlessConfiguredAsHttp } from "./requests.ts";
 import { View, type ViewEngine } from "./view.ts";
 
 /**
  * If the engine exits within this time after a page was closed, the page closed because the whole engine was ending.
  */
-const engineExitWaitAfterPageCloseMs = 1000;
+const pageCloseReportDelayMs = 1000;
 
 /** One run of the engine process, with everything that belongs to it. */
 export interface EngineRun extends ViewEngine {
@@ -54,7 +54,7 @@ export class Engine {
   private _isShutDown = false;
   private readonly _proxy: FilteringProxy;
   private readonly _bridgeGlobalNames: BridgeGlobalNames;
-  private readonly _toHttps: (url: string) => string;
+  private readonly _toHttpsUnlessConfiguredAsHttp: (url: string) => string;
 
   constructor(context: HostContext) {
     this.context = context;
@@ -66,7 +66,7 @@ export class Engine {
       ...context.config.client.bridge,
     };
     const staysHttp = createPlainHttpCheck(context.config);
-    this._toHttps = (url) => toHttps(url, staysHttp);
+    this._toHttpsUnlessConfiguredAsHttp = (url) => toHttpsUnlessConfiguredAsHttp(url, staysHttp);
     context.onShutdown(() => this.shutDown());
   }
 
@@ -107,7 +107,7 @@ export class Engine {
 
   async createView(id: string, options: NewViewOptions) {
     if (this.views.has(id)) throw new PlatformError("refused", "A view with this id already exists");
-    const view = new View(id, options.settings, () => this.getOrStartRun(), this._toHttps);
+    const view = new View(id, options.settings, () => this.getOrStartRun(), this._toHttpsUnlessConfiguredAsHttp);
     view.isOutsideTabs = options.isOutsideTabs === true;
     view.onPageAttached = this._notifyPageCreatedOrShown;
     this.views.set(id, view);
@@ -142,7 +142,7 @@ export class Engine {
 
   private _installClientScriptsInPage(page: Page) {
     const view = this.views.get(page.viewId);
-    page.clientScripts.setScripts([...(view?.scripts ?? []), ...(view?.isOutsideTabs ? [] : this._tabScripts)]);
+    page.clientScripts.setScripts([...(view?.ownScripts ?? []), ...(view?.isOutsideTabs ? [] : this._tabScripts)]);
   }
 
   private _closePage(page: Page) {
@@ -183,7 +183,11 @@ export class Engine {
   private async _waitWhileOtherTabShown(page: Page) {
     const isInBackground = () => {
       const shownPage = this.views.get(this._lastShownView?.id ?? "")?.page;
-      return shownPage !== undefined && shownPage.topAccessibleOpener !== page.topAccessibleOpener && !page.isClosed;
+      return (
+        shownPage !== undefined &&
+        shownPage.topAccessibleOpenerOrSelf !== page.topAccessibleOpenerOrSelf &&
+        !page.isClosed
+      );
     };
     while (isInBackground()) {
       await new Promise<void>((done) => {
@@ -207,7 +211,7 @@ export class Engine {
    * Forces a new layout by a short change of the height, as the engine ignores an unchanged size. After full screen, it
    * would otherwise keep room for browser bars that don't exist.
    */
-  forceLayout(page: Page) {
+  redoLayoutAfterFullScreen(page: Page) {
     this.applyViewSize(page, 1);
     this.applyViewSize(page);
   }
@@ -313,7 +317,7 @@ export class Engine {
     forwardBridgeCalls(this.context, page, this._bridgeGlobalNames.settleFunction);
     forwardDialogs(this.context, page, () => this._waitWhileOtherTabShown(page));
     forwardConsole(page.session, (event) => page.emit(event));
-    fileTransfers.reportFileChoosers(page);
+    fileTransfers.forwardFileChoosers(page);
     // A page in a paused view still loads, and is frozen again afterwards.
     page.onLoadEndOrTimeout = () => unawaited(this._applyPauses(), "web view");
     page.onOtherProgramUrl = (url, isMainFrame) => {
@@ -342,10 +346,7 @@ export class Engine {
    * ended, the tab stays.
    */
   private async _reportClosedPageToClient(page: Page, { whenEnded }: Chromium) {
-    const hasEngineEnded = await Promise.race([
-      whenEnded.then(() => true),
-      setTimeout(engineExitWaitAfterPageCloseMs, false),
-    ]);
+    const hasEngineEnded = await Promise.race([whenEnded.then(() => true), setTimeout(pageCloseReportDelayMs, false)]);
     if (!this._isShutDown) page.emit(hasEngineEnded ? { is: "rendererGone", didCrash: false } : { is: "closeWindow" });
   }
 

@@ -2,7 +2,7 @@ import { execFile } from "node:child_process";
 import { existsSync, realpathSync } from "node:fs";
 import { homedir } from "node:os";
 import { delimiter, isAbsolute, join } from "node:path";
-import { readFileIfExists } from "../files/atomic_files.ts";
+import { readFileBytesIfExists } from "../files/atomic_files.ts";
 
 /**
  * Names of the supported browsers, in order of preference. The headless shell comes last, as it lacks some features.
@@ -66,7 +66,7 @@ export function getInstallationAdvice(configuredPath: string): string {
  * `--version` takes a third of a second and prints nothing on Windows.
  */
 export async function findChromiumVersionBeforeLaunch(path: string, profile: string): Promise<string | null> {
-  const versionFile = await readFileIfExists(join(profile, "Last Version"));
+  const versionFile = await readFileBytesIfExists(join(profile, "Last Version"));
   if (versionFile) return Buffer.from(versionFile).toString().trim();
   if (process.platform === "win32") return null;
   return new Promise((done) => {

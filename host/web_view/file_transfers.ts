@@ -207,7 +207,7 @@ export class FileTransfers {
   }
 
   /** Reports to the client when a web page asks for files. If the user chooses none, the page needs no answer. */
-  reportFileChoosers(page: Page) {
+  forwardFileChoosers(page: Page) {
     page.session.on("Page.fileChooserOpened", async ({ backendNodeId, mode }) => {
       if (backendNodeId === undefined) return;
       const { node } = await page.session.send("DOM.describeNode", { backendNodeId });

@@ -136,7 +136,7 @@ export class Page {
   /** Called when the current document has drawn itself for the first time. */
   onFirstPaint: (() => void) | undefined;
   /** Called when `isAppNavigationPending` changes. */
-  onAppNavigationPendingChange: (() => void) | undefined;
+  onAppNavigationStartOrEnd: (() => void) | undefined;
   /** Called when a web page calls the app through the bridge. `text`: the call as JSON. */
   onBridgeCall: ((text: string, world: JavaScriptWorld) => void) | undefined;
   /**
@@ -157,7 +157,7 @@ export class Page {
   private _userActionTimesAllowingDownload: number[];
   /** The last navigation that the app started. `isHistoryStep`: whether it goes back or forward in the history. */
   private _lastAppNavigation = { isHistoryStep: false };
-  private _lastOtherProgramReportTimes = { lastInputOrAppNavigationAt: -1, at: 0 };
+  private _lastOtherProgramReport = { lastInputOrAppNavigationAt: -1, at: 0 };
   private readonly _hostContext: HostContext;
   private readonly _fields: PageFields;
   /** The document in which the user last pressed a finger or mouse button. */
@@ -165,7 +165,7 @@ export class Page {
   private _isLoading = false;
   /** Whether a new document has replaced the old one since the page last began to navigate. */
   private _hasDocumentSinceNavigationStart = false;
-  private _freezingDelayTimer: NodeJS.Timeout | undefined;
+  private _maxFreezingDelayTimer: NodeJS.Timeout | undefined;
   /** Makes address reports wait for each other, so that the client gets them in order. */
   private _addressReportQueue: Promise<unknown> = Promise.resolve();
 
@@ -243,8 +243,8 @@ export class Page {
   }
 
   /** The first of the pages that can access each other by script. A dialog in one of them blocks all. */
-  get topAccessibleOpener(): Page {
-    return this.opener && this.canAccessOpener ? this.opener.topAccessibleOpener : this;
+  get topAccessibleOpenerOrSelf(): Page {
+    return this.opener && this.canAccessOpener ? this.opener.topAccessibleOpenerOrSelf : this;
   }
 
   /** Throws if the page is closed or has crashed. */
@@ -394,7 +394,7 @@ export class Page {
   private _setAppNavigationPending(isAppNavigationPending: boolean) {
     if (isAppNavigationPending === this.isAppNavigationPending) return;
     this.isAppNavigationPending = isAppNavigationPending;
-    this.onAppNavigationPendingChange?.();
+    this.onAppNavigationStartOrEnd?.();
   }
 
   /**
@@ -449,11 +449,11 @@ export class Page {
     const { lastInputOrAppNavigationAt } = this;
     const now = Date.now();
     if (
-      lastInputOrAppNavigationAt === this._lastOtherProgramReportTimes.lastInputOrAppNavigationAt &&
-      now - this._lastOtherProgramReportTimes.at < minOtherProgramReportIntervalMs
+      lastInputOrAppNavigationAt === this._lastOtherProgramReport.lastInputOrAppNavigationAt &&
+      now - this._lastOtherProgramReport.at < minOtherProgramReportIntervalMs
     )
       return;
-    this._lastOtherProgramReportTimes = { lastInputOrAppNavigationAt, at: now };
+    this._lastOtherProgramReport = { lastInputOrAppNavigationAt, at: now };
     this.onOtherProgramUrl?.(url, isMainFrame);
   }
 
@@ -518,10 +518,13 @@ export class Page {
   }
 
   private _setShouldDelayFreezing(shouldDelay: boolean) {
-    clearTimeout(this._freezingDelayTimer);
+    clearTimeout(this._maxFreezingDelayTimer);
     this.shouldDelayFreezing = shouldDelay;
     if (shouldDelay)
-      this._freezingDelayTimer = setTimeout(() => this._setShouldDelayFreezing(false), maxLoadBeforeFreezingMs).unref();
+      this._maxFreezingDelayTimer = setTimeout(
+        () => this._setShouldDelayFreezing(false),
+        maxLoadBeforeFreezingMs,
+      ).unref();
     else this.onLoadEndOrTimeout?.();
   }
 

@@ -6,7 +6,7 @@ import {
   type FramePlacement,
   getIntersectionOrEmptyRect,
   type JavaScriptWorld,
-  toOuterRect,
+  toRectInOuterDocument,
 } from "./documents.ts";
 import type {
   LiveViewScriptMessage,
@@ -46,13 +46,13 @@ const maxReportedFields = 200;
  */
 export class PageFields {
   private readonly _page: PageForFields;
-  private readonly _fieldsByWorld = new Map<JavaScriptWorld, TextFieldPositionsMessage>();
+  private readonly _fieldsMessageByWorld = new Map<JavaScriptWorld, TextFieldPositionsMessage>();
   private readonly _framePlacements = new Map<JavaScriptWorld, FramePlacement>();
   private _lastFieldsReportNumber = 0;
   /** The document with the focused field, and the number that this document has given the focus. */
   private _focusedDocument: { world: JavaScriptWorld; focusNumber: number } | undefined;
   /** Number of the last focus that was reported to the client, counted across all documents. */
-  private _lastFocusNumber = 0;
+  private _lastReportedFocusNumber = 0;
   private _focusLossTimer: NodeJS.Timeout | undefined;
   /** The document whose selected text has handles and a menu in the client. */
   private _worldWithTextSelection: JavaScriptWorld | undefined;
@@ -72,7 +72,7 @@ export class PageFields {
       this._page.callPageScript("scrollToFocusedField", [], this._focusedDocument?.world).catch(() => undefined);
     else if (message.is === "focus") this._onFocusChange(world, message.field);
     else if (message.is === "fields") {
-      this._fieldsByWorld.set(world, message);
+      this._fieldsMessageByWorld.set(world, message);
       unawaited(this._reportFields(), "fields");
     } else if (this._isMainFrame(world)) this._page.onScriptMessageForLiveView?.(message, world);
     else unawaited(this._forwardFrameMessageToClient(message, world), "frame");
@@ -80,8 +80,8 @@ export class PageFields {
 
   /** Forgets a document that no longer exists, and reports that its fields, focus and selection are gone. */
   removeDocument(world: JavaScriptWorld) {
-    const hadFields = (this._fieldsByWorld.get(world)?.fields.length ?? 0) > 0;
-    this._fieldsByWorld.delete(world);
+    const hadFields = (this._fieldsMessageByWorld.get(world)?.fields.length ?? 0) > 0;
+    this._fieldsMessageByWorld.delete(world);
     this._framePlacements.delete(world);
     if (hadFields) unawaited(this._reportFields(), "fields");
     if (this._focusedDocument?.world === world) this._onFocusChange(world, null);
@@ -97,8 +97,8 @@ export class PageFields {
 
   private _isMainFrame = (world: JavaScriptWorld) => world.frameId === this._page.targetId;
 
-  private get _mainFrameFields() {
-    const [world, fieldsMessage] = [...this._fieldsByWorld].findLast(([one]) => this._isMainFrame(one)) ?? [];
+  private get _mainFrameFieldsMessage() {
+    const [world, fieldsMessage] = [...this._fieldsMessageByWorld].findLast(([one]) => this._isMainFrame(one)) ?? [];
     return world && fieldsMessage && { world, ...fieldsMessage };
   }
 
@@ -108,7 +108,7 @@ export class PageFields {
     const measuredBox = await withTimeout(box, frameMeasurementTimeoutMs, new Error("the page doesn't answer")).catch(
       () => undefined,
     );
-    if (measuredBox && this._fieldsByWorld.has(world)) this._framePlacements.set(world, measuredBox);
+    if (measuredBox && this._fieldsMessageByWorld.has(world)) this._framePlacements.set(world, measuredBox);
   }
 
   /**
@@ -117,9 +117,12 @@ export class PageFields {
    */
   private _toClippedPictureRect(world: JavaScriptWorld, rect: Rect): Rect {
     const box = this._framePlacements.get(world);
-    const mainPlacement = this._mainFrameFields?.documentPlacement;
+    const mainPlacement = this._mainFrameFieldsMessage?.documentPlacement;
     if (!box || !mainPlacement) return { x: 0, y: 0, width: 0, height: 0 };
-    return toOuterRect(mainPlacement, getIntersectionOrEmptyRect(toOuterRect(box, rect), box.visibleRect));
+    return toRectInOuterDocument(
+      mainPlacement,
+      getIntersectionOrEmptyRect(toRectInOuterDocument(box, rect), box.visibleRect),
+    );
   }
 
   /**
@@ -129,7 +132,7 @@ export class PageFields {
   async pictureToFramePoint(world: JavaScriptWorld, x: number, y: number): Promise<[x: number, y: number] | undefined> {
     await this._updateFramePlacement(world);
     const box = this._framePlacements.get(world);
-    const mainPlacement = this._mainFrameFields?.documentPlacement;
+    const mainPlacement = this._mainFrameFieldsMessage?.documentPlacement;
     if (!box || !mainPlacement) return undefined;
     return [
       ((x - mainPlacement.x) / mainPlacement.scale - box.x) / box.scale,
@@ -140,11 +143,11 @@ export class PageFields {
   /** Reports the fields of all documents. Measures the frames anew, as any change may have moved them. */
   private async _reportFields() {
     const reportNumber = ++this._lastFieldsReportNumber;
-    const frameEntries = [...this._fieldsByWorld].filter(
+    const frameEntries = [...this._fieldsMessageByWorld].filter(
       ([world, { fields }]) => !this._isMainFrame(world) && fields.length > 0,
     );
     if (frameEntries.length > 0) await Promise.all(frameEntries.map(([world]) => this._updateFramePlacement(world)));
-    const mainFields = this._mainFrameFields;
+    const mainFields = this._mainFrameFieldsMessage;
     if (reportNumber !== this._lastFieldsReportNumber || !mainFields) return;
     const frameFields = frameEntries.flatMap(([world, { fields }]) =>
       fields.map((field) => ({ ...field, ...this._toClippedPictureRect(world, field) })),
@@ -171,9 +174,9 @@ export class PageFields {
       else reportFocusLoss();
       return;
     }
-    if (previousFocus?.world !== world || previousFocus.focusNumber !== field.focus) this._lastFocusNumber++;
+    if (previousFocus?.world !== world || previousFocus.focusNumber !== field.focus) this._lastReportedFocusNumber++;
     this._focusedDocument = { world, focusNumber: field.focus };
-    const focusMessage = { is: "focus", field: { ...field, focus: this._lastFocusNumber } } as const;
+    const focusMessage = { is: "focus", field: { ...field, focus: this._lastReportedFocusNumber } } as const;
     if (this._isMainFrame(world)) this._page.onScriptMessageForLiveView?.(focusMessage, world);
     else unawaited(this._forwardFrameMessageToClient(focusMessage, world), "focus");
   }

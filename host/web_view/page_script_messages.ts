@@ -75,10 +75,10 @@ export interface PageFunctionsCalledByHost {
   findPressedElementShift(x: number, y: number, from: number, to: number): ElementShift | "scrolls" | "missed";
   /**
    * Handles a long press. Selects the word under the finger, unless that is a link or an image. `editable`: whether the
-   * finger is on a text field. `hasMenuOrSelection`: a menu opens or text was selected, so the web page gets no more
+   * finger is on a text field. `isHandledByApp`: a menu opens or text was selected, so the web page gets no more
    * events of this finger.
    */
-  selectWordOrDescribeLink(x: number, y: number): { hit: HitResult; editable: boolean; hasMenuOrSelection: boolean };
+  selectWordOrDescribeLink(x: number, y: number): { hit: HitResult; editable: boolean; isHandledByApp: boolean };
   moveSelectionEdge(edge: "start" | "end", x: number, y: number): void;
   selectAll(): void;
   clearSelection(): void;

@@ -37,9 +37,9 @@ export interface BridgeGlobalNames {
  * Added to the size of each handler call when the size of all unanswered calls is limited, in characters. Thousands of
  * tiny calls would otherwise keep the client busy.
  */
-export const overheadLengthPerBridgeCall = 1000;
+export const extraLengthCountedPerBridgeCall = 1000;
 export const buildBridgeSource = (names: BridgeGlobalNames) =>
-  `(${bridgeSource})(${JSON.stringify(names)}, ${overheadLengthPerBridgeCall})`;
+  `(${bridgeSource})(${JSON.stringify(names)}, ${extraLengthCountedPerBridgeCall})`;
 
 /**
  * Maximum length of the URLs that the client gets, in characters. Longer ones are cut off: the client stores URLs, and

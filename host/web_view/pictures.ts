@@ -20,7 +20,7 @@ import { SentPictures } from "./sent_pictures.ts";
 /** Time after user input or scrolling in which pictures come at full speed. */
 const fullFrameRateDurationMs = 500;
 /** Minimum interval between pictures while the user neither touches nor scrolls the page. */
-const idlePictureIntervalMs = 1000 / 12;
+const minIdlePictureIntervalMs = 1000 / 12;
 /** Time after the last scrolling at which a sharp picture is made. */
 const sharpPictureAfterScrollMs = 120;
 const maxPixelRatio = 2;
@@ -53,7 +53,7 @@ type LongPressOrRightClickRequest = Extract<LiveViewRequest, { is: "hold" }>;
 
 interface ShownView {
   /** Number that the client has given the view on this connection. */
-  viewNumber: number;
+  clientViewNumber: number;
   /** Id of the view, and size of the box that shows it in CSS pixels. */
   id: string;
   width: number;
@@ -63,7 +63,7 @@ interface ShownView {
 }
 
 /** Returns the picture pixels per CSS pixel: as sharp as the screen, but no more than can be drawn in time. */
-const choosePixelRatio = ({ width, height, screenPixelRatio }: ShownView) =>
+const choosePixelRatioForView = ({ width, height, screenPixelRatio }: ShownView) =>
   Math.min(
     screenPixelRatio,
     maxPixelRatio,
@@ -118,9 +118,9 @@ class PictureConnection {
   /** All views that the client shows, the topmost last. Only the topmost one gets new pictures. */
   private _shownViewsTopmostLast: ShownView[] = [];
   private _screencast: Screencast | undefined;
-  private _isSwitchingScreencast = false;
+  private _isSwitchingView = false;
   private _shouldSwitchAgain = false;
-  private _screencastSwitchCount = 0;
+  private _viewSwitchCount = 0;
   /** User input for the topmost view that came before its page was ready. */
   private _earlyInput: { request: LiveViewRequest; at: number }[] = [];
 
@@ -155,7 +155,7 @@ class PictureConnection {
   constructor(engine: Engine, socket: WebSocket) {
     this._engine = engine;
     this._socket = socket;
-    this._removePageListener = engine.addPageCreatedOrShownListener(() => this._requestScreencastSwitch());
+    this._removePageListener = engine.addPageCreatedOrShownListener(() => this._requestSwitchToTopmostView());
     const measureRoundTrip = () => {
       const sentAt = performance.now();
       socket.once("pong", () => {
@@ -173,39 +173,41 @@ class PictureConnection {
     clearTimeout(this._acknowledgeOrSharpenTimer);
     clearTimeout(this._missingPictureTimer);
     this._removePageListener();
-    this._requestScreencastSwitch();
+    this._requestSwitchToTopmostView();
   }
 
   handleClientRequest(request: LiveViewRequest) {
     if (request.is === "show") {
       const { view, id, width, height, ratio } = request;
       const shownView = {
-        viewNumber: view,
+        clientViewNumber: view,
         id,
         width: Math.round(width),
         height: Math.round(height),
         screenPixelRatio: ratio,
       };
-      const index = this._shownViewsTopmostLast.findIndex((one) => one.viewNumber === view);
+      const index = this._shownViewsTopmostLast.findIndex((one) => one.clientViewNumber === view);
       if (index === -1) this._shownViewsTopmostLast.push(shownView);
       else this._shownViewsTopmostLast[index] = shownView;
-      this._requestScreencastSwitch();
+      this._requestSwitchToTopmostView();
       return;
     }
     if (request.is === "hide") {
-      this._shownViewsTopmostLast = this._shownViewsTopmostLast.filter(({ viewNumber }) => viewNumber !== request.view);
-      this._requestScreencastSwitch();
+      this._shownViewsTopmostLast = this._shownViewsTopmostLast.filter(
+        ({ clientViewNumber }) => clientViewNumber !== request.view,
+      );
+      this._requestSwitchToTopmostView();
       return;
     }
     if (request.is === "drawn") {
       this._lastDrawnPictureNumber = Math.max(this._lastDrawnPictureNumber, request.picture);
-      this._sentPictureHistory.markDrawn(request.picture);
+      this._sentPictureHistory.recordWhenDrawn(request.picture);
       this._acknowledgeDueFramesOrSharpen();
       return;
     }
     const screencast = this._screencast;
-    if (screencast?.shownView.viewNumber !== request.view || !screencast.page.isInFront) {
-      if (this._shownViewsTopmostLast.at(-1)?.viewNumber === request.view)
+    if (screencast?.shownView.clientViewNumber !== request.view || !screencast.page.isInFront) {
+      if (this._shownViewsTopmostLast.at(-1)?.clientViewNumber === request.view)
         this._earlyInput = [...this._takeEarlyInput(), { request, at: performance.now() }];
       return;
     }
@@ -215,11 +217,11 @@ class PictureConnection {
     this._acknowledgeDueFramesOrSharpen();
     if (request.is === "touch" || request.is === "mouse") screencast.pressQueue.sendOrQueueRequest(request);
     else if (request.is === "wheel") screencast.inputHandler.sendRequest(request);
-    else screencast.pressQueue.runAfterPresses(() => this._handleNonPointerInput(screencast, request));
+    else screencast.pressQueue.runAfterPresses(() => this._handleTypingOrLongPress(screencast, request));
   }
 
   /** Handles keys, typed text, editing commands and long presses. */
-  private _handleNonPointerInput(
+  private _handleTypingOrLongPress(
     screencast: Screencast,
     request: Exclude<UserInputRequest, { is: "touch" | "mouse" | "wheel" }> | LongPressOrRightClickRequest,
   ) {
@@ -236,7 +238,7 @@ class PictureConnection {
     y: number,
     seen: SeenPictureAndDocumentNumbers | undefined,
   ): Promise<PressShiftOrMiss> {
-    const timeSpan = seen?.picture ? this._sentPictureHistory.getSeenTimeSpan(seen.picture) : undefined;
+    const timeSpan = seen?.picture ? this._sentPictureHistory.getWhenPageLookedAsSeen(seen.picture) : undefined;
     const isSeen = () => !page.isAppNavigationPending && seen?.document === page.documentNumber;
     if (!timeSpan || !isSeen()) return "missed";
     // A navigating page answers only from its next document, which itself refuses presses meant for the old one.
@@ -259,18 +261,18 @@ class PictureConnection {
   }
 
   /** Starts the screencast of the topmost view and stops any other. Changes that come meanwhile cause one more run. */
-  private _requestScreencastSwitch() {
-    if (this._isSwitchingScreencast) {
+  private _requestSwitchToTopmostView() {
+    if (this._isSwitchingView) {
       this._shouldSwitchAgain = true;
       return;
     }
-    this._isSwitchingScreencast = true;
+    this._isSwitchingView = true;
     unawaited(async () => {
       do {
         this._shouldSwitchAgain = false;
         try {
           // An engine that crashes leaves some commands unanswered.
-          await withTimeout(this._switchScreencast(), pageSwitchTimeoutMs, new Error("the browser didn't answer"));
+          await withTimeout(this._switchToTopmostView(), pageSwitchTimeoutMs, new Error("the browser didn't answer"));
         } catch (error) {
           // Tries again, as the engine may be restarting.
           log(`pictures: ${errorText(error)}`, "browser");
@@ -278,12 +280,12 @@ class PictureConnection {
           this._shouldSwitchAgain ||= this._shownViewsTopmostLast.length > 0;
         }
       } while (this._shouldSwitchAgain);
-      this._isSwitchingScreencast = false;
+      this._isSwitchingView = false;
     }, "pictures");
   }
 
-  private async _switchScreencast() {
-    const switchNumber = ++this._screencastSwitchCount;
+  private async _switchToTopmostView() {
+    const switchNumber = ++this._viewSwitchCount;
     const engine = this._engine;
     const shownView = this._shownViewsTopmostLast.at(-1);
     const view = shownView && engine.views.get(shownView.id);
@@ -305,10 +307,10 @@ class PictureConnection {
       this._handleEarlyInput();
       return;
     }
-    await engine.setViewSize({ ...shownView, ratio: choosePixelRatio(shownView) }, page);
+    await engine.setViewSize({ ...shownView, ratio: choosePixelRatioForView(shownView) }, page);
     await engine.showView(view);
     // Stops if this run took too long and a newer one has replaced it.
-    if (switchNumber !== this._screencastSwitchCount) return;
+    if (switchNumber !== this._viewSwitchCount) return;
     const inputHandler =
       previousScreencast?.page === page ? previousScreencast.inputHandler : new PageInput(page, this._engine);
     const pressQueue =
@@ -317,7 +319,7 @@ class PictureConnection {
         : new PressQueue(
             (request) => inputHandler.sendRequest(request),
             (x, y, seen) => this._findPressedElementShift(page, x, y, seen),
-            (isScrolling) => this._sendEvent({ is: "missed", view: shownView.viewNumber, isScrolling }),
+            (isScrolling) => this._sendEvent({ is: "missed", view: shownView.clientViewNumber, isScrolling }),
           );
     const removeFrameListener = page.session.on("Page.screencastFrame", (frame) => this._onFrame(frame));
     // Makes sure that a picture follows each load. A page that draws itself early may cause none, and the former page
@@ -330,11 +332,11 @@ class PictureConnection {
     });
     page.onScriptMessageForLiveView = (message, world) => this._onScriptMessageForLiveView(message, world);
     const reportNavigatedByApp = () =>
-      this._sendEvent({ is: "led", view: shownView.viewNumber, yes: page.isAppNavigationPending });
-    page.onAppNavigationPendingChange = reportNavigatedByApp;
+      this._sendEvent({ is: "led", view: shownView.clientViewNumber, yes: page.isAppNavigationPending });
+    page.onAppNavigationStartOrEnd = reportNavigatedByApp;
     page.onFirstPaint = () => {
       if (this._screencast?.page !== page) return;
-      this._reportDocumentIfShown(this._screencast);
+      this._reportDocumentIfInPicture(this._screencast);
       // Restarts the screencast for an empty document, as it looks like the previous empty one and causes no picture.
       if (this._screencast.reportedDocumentNumber !== page.documentNumber)
         this._restartIfNoPicture(this._screencast, 1, page.documentFirstPaintedAt);
@@ -351,7 +353,7 @@ class PictureConnection {
         removeLoadListener();
         removeNavigationListener();
         page.onScriptMessageForLiveView = undefined;
-        page.onAppNavigationPendingChange = undefined;
+        page.onAppNavigationStartOrEnd = undefined;
         page.onFirstPaint = undefined;
         page.session.post("Page.stopScreencast");
       },
@@ -378,7 +380,7 @@ class PictureConnection {
    * Tells the client that no field has the focus, nothing is selected and no list is open. A replaced document doesn't
    * report that.
    */
-  private _reportLostFocusAndSelection({ shownView: { viewNumber: view }, inputHandler }: Screencast) {
+  private _reportLostFocusAndSelection({ shownView: { clientViewNumber: view }, inputHandler }: Screencast) {
     inputHandler.focusedWorld = undefined;
     inputHandler.openPickerWorld = undefined;
     inputHandler.onAllTypingHandled = undefined;
@@ -391,7 +393,7 @@ class PictureConnection {
    * Reports a new document to the client once a picture shows it. Until then, the user's input is meant for the old
    * one.
    */
-  private _reportDocumentIfShown(screencast: Screencast) {
+  private _reportDocumentIfInPicture(screencast: Screencast) {
     const { documentNumber: document, documentFirstPaintedAt } = screencast.page;
     if (
       screencast.reportedDocumentNumber === document ||
@@ -403,7 +405,7 @@ class PictureConnection {
     this._sentPictureHistory.markNewestAsFirstOfDocument();
     this._sendEvent({
       is: "document",
-      view: screencast.shownView.viewNumber,
+      view: screencast.shownView.clientViewNumber,
       document,
       from: this._lastPictureNumber,
       isLed: screencast.page.isAppNavigationPending,
@@ -465,7 +467,10 @@ class PictureConnection {
     const rate = this._frameTimes.length / seconds;
     this._frameTimes = [];
     if (rate > 54)
-      this._scrollingPixelRatio = Math.min(this._scrollingPixelRatio * 1.2, choosePixelRatio(screencast.shownView));
+      this._scrollingPixelRatio = Math.min(
+        this._scrollingPixelRatio * 1.2,
+        choosePixelRatioForView(screencast.shownView),
+      );
     else if (rate < 40) this._scrollingPixelRatio = Math.max(this._scrollingPixelRatio / 1.2, minScrollingPixelRatio);
   }
 
@@ -510,7 +515,7 @@ class PictureConnection {
     // Skips a picture that equals the last one. The engine also sends pictures of unchanged pages.
     if (hasMoved || data !== this._lastJpegBase64) {
       const picture = {
-        view: screencast.shownView.viewNumber,
+        view: screencast.shownView.clientViewNumber,
         picture: ++this._lastPictureNumber,
         width: deviceWidth,
         height: deviceHeight,
@@ -522,7 +527,7 @@ class PictureConnection {
       this._socket.send(encodePicture(picture, jpeg));
     } else this._sentPictureHistory.markNewestAsStillMatchingPage(timestamp * 1000);
     this._lastJpegBase64 = data;
-    this._reportDocumentIfShown(screencast);
+    this._reportDocumentIfInPicture(screencast);
     this._engineFrameNumbersToAcknowledge.push(sessionId);
     // The engine makes no further pictures until one of the two is acknowledged, so changes from now on stay unseen.
     if (this._engineFrameNumbersToAcknowledge.length > 1) this._sentPictureHistory.markNewestAsOutdated(Date.now());
@@ -545,7 +550,7 @@ class PictureConnection {
       this._engineFrameNumbersToAcknowledge.length > 0 &&
       this._lastPictureNumber - this._lastDrawnPictureNumber < maxPicturesInTransit
     ) {
-      const waitMs = isAtFullFrameRate ? 0 : this._lastAcknowledgedToEngineAt + idlePictureIntervalMs - now;
+      const waitMs = isAtFullFrameRate ? 0 : this._lastAcknowledgedToEngineAt + minIdlePictureIntervalMs - now;
       if (waitMs > 0) {
         this._acknowledgeOrSharpenTimer = setTimeout(() => this._acknowledgeDueFramesOrSharpen(), waitMs);
         return;
@@ -577,7 +582,7 @@ class PictureConnection {
   }
 
   private async _handleLongPressOrRightClick(screencast: Screencast, { x, y, byMouse }: LongPressOrRightClickRequest) {
-    const { viewNumber: view } = screencast.shownView;
+    const { clientViewNumber: view } = screencast.shownView;
     const { page, inputHandler } = screencast;
     const shiftOrMiss = await screencast.pressQueue.lastPressShiftOrMissPromise;
     if (typeof shiftOrMiss === "string") return;
@@ -592,26 +597,26 @@ class PictureConnection {
     const { gestureNumber, focusedWorld } = inputHandler;
     const longPressResult = await page.callPageScript("selectWordOrDescribeLink", point, world);
     if (!longPressResult) return;
-    const { hit, editable, hasMenuOrSelection } = longPressResult;
-    if (hasMenuOrSelection) inputHandler.cancelTouch(gestureNumber);
+    const { hit, editable, isHandledByApp } = longPressResult;
+    if (isHandledByApp) inputHandler.cancelTouch(gestureNumber);
     const isFocusInOtherDocument = focusedWorld && focusedWorld.frameId !== (world?.frameId ?? page.targetId);
     // Removes the focus from a field in another document, as copying would otherwise still use that field.
-    if (isFocusInOtherDocument && hasMenuOrSelection && hit.type === 0 && !editable)
+    if (isFocusInOtherDocument && isHandledByApp && hit.type === 0 && !editable)
       await page.callPageScript("blurFocusedElement", [], focusedWorld);
-    this._sendEvent({ is: "held", view, x, y, hit, editable, takes: hasMenuOrSelection });
+    this._sendEvent({ is: "held", view, x, y, hit, editable, takes: isHandledByApp });
   }
 
   private _onScriptMessageForLiveView(message: LiveViewScriptMessage, world: JavaScriptWorld) {
     const screencast = this._screencast;
     if (!screencast) return;
-    const { viewNumber: view } = screencast.shownView;
+    const { clientViewNumber: view } = screencast.shownView;
     const { inputHandler } = screencast;
     if (message.is === "scale") {
       inputHandler.pageScale = message.scale;
       return;
     }
     if (message.is === "leftFullScreen") {
-      this._engine.forceLayout(screencast.page);
+      this._engine.redoLayoutAfterFullScreen(screencast.page);
       return;
     }
     if (message.is === "pressed") return;

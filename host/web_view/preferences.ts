@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { readFileIfExists, replaceFileOrRetryLater } from "../files/atomic_files.ts";
+import { readFileBytesIfExists, replaceFileOrRetryLater } from "../files/atomic_files.ts";
 
 type PreferenceTree = { [name: string]: unknown };
 
@@ -56,7 +56,7 @@ function mergePreferences(oldValue: unknown, requiredValues: PreferenceTree): Pr
 /** Writes the preferences to the profile. Has to run before each start, as Chromium rewrites the file while it runs. */
 export async function writePreferences(profileFolder: string) {
   const path = join(profileFolder, "Default", "Preferences");
-  const bytes = await readFileIfExists(path);
+  const bytes = await readFileBytesIfExists(path);
   let oldPreferences: unknown;
   try {
     oldPreferences = bytes && JSON.parse(Buffer.from(bytes).toString("utf8"));

@@ -11,7 +11,7 @@ export type PressShiftOrMiss = ElementShift | "scrolls" | "missed";
 interface QueuedPress {
   /** User input since the press began, including later typed input, which must not reach the page before the press. */
   delayedInput: (TouchOrMouseRequest | (() => void))[];
-  pressShiftOrMiss: PressShiftOrMiss | undefined;
+  knownShiftOrMiss: PressShiftOrMiss | undefined;
   startPoint: { x: number; y: number };
   /** Maximum distance of the finger from its start point so far, in pixels. */
   maxFingerDistanceSoFar: number;
@@ -48,7 +48,7 @@ export class PressQueue {
     seen: SeenPictureAndDocumentNumbers | undefined,
   ) => Promise<PressShiftOrMiss>;
   /** Called for each press that tapped nothing. `isScrolling`: the press only stopped a scrolling page. */
-  private readonly _onMissedPress: (isScrolling: boolean) => void;
+  private readonly _onPressTappedNothing: (isScrolling: boolean) => void;
   /** Presses in the order of their start. All but the last have ended. */
   private _presses: QueuedPress[] = [];
   /** The result of the check for the newest press. */
@@ -57,11 +57,11 @@ export class PressQueue {
   constructor(
     sendToPage: PressQueue["_sendToPage"],
     findPressedElementShift: PressQueue["_findPressedElementShift"],
-    onMissedPress: PressQueue["_onMissedPress"],
+    onPressTappedNothing: PressQueue["_onPressTappedNothing"],
   ) {
     this._sendToPage = sendToPage;
     this._findPressedElementShift = findPressedElementShift;
-    this._onMissedPress = onMissedPress;
+    this._onPressTappedNothing = onPressTappedNothing;
   }
 
   /** Sends a request to the page, or queues it behind a press that is still being checked. */
@@ -86,7 +86,7 @@ export class PressQueue {
     } else if (isPressStart && point) {
       const press: QueuedPress = {
         delayedInput: [request],
-        pressShiftOrMiss: undefined,
+        knownShiftOrMiss: undefined,
         startPoint: point,
         maxFingerDistanceSoFar: 0,
         hasEnded: false,
@@ -94,7 +94,7 @@ export class PressQueue {
       this._presses.push(press);
       this.lastPressShiftOrMissPromise = this._findPressedElementShift(point.x, point.y, request.seen);
       const onJudged = (shiftOrMiss: PressShiftOrMiss) => {
-        press.pressShiftOrMiss = shiftOrMiss;
+        press.knownShiftOrMiss = shiftOrMiss;
         this._processQueue();
       };
       this.lastPressShiftOrMissPromise.then(onJudged, () => onJudged("missed"));
@@ -112,20 +112,20 @@ export class PressQueue {
 
   private _processQueue() {
     for (let press = this._presses[0]; press; press = this._presses[0]) {
-      const { pressShiftOrMiss, delayedInput, maxFingerDistanceSoFar, hasEnded } = press;
+      const { knownShiftOrMiss, delayedInput, maxFingerDistanceSoFar, hasEnded } = press;
       if (
         maxFingerDistanceSoFar > maxTapDistance ||
-        (pressShiftOrMiss !== undefined && pressShiftOrMiss !== "missed")
+        (knownShiftOrMiss !== undefined && knownShiftOrMiss !== "missed")
       ) {
         for (const one of delayedInput.splice(0))
           typeof one === "function" ? one() : this._sendToPage(this._shiftOrCancelRequest(one, press));
-        if (hasEnded && pressShiftOrMiss === "scrolls" && maxFingerDistanceSoFar < maxFingerMoveOfEngineTap)
-          this._onMissedPress(true);
-      } else if (pressShiftOrMiss === "missed") {
+        if (hasEnded && knownShiftOrMiss === "scrolls" && maxFingerDistanceSoFar < maxFingerMoveOfEngineTap)
+          this._onPressTappedNothing(true);
+      } else if (knownShiftOrMiss === "missed") {
         // Keeps the touch events, as the finger may still begin to scroll.
         press.delayedInput = delayedInput.filter((one) => typeof one !== "function");
         for (const one of delayedInput) if (typeof one === "function") one();
-        if (hasEnded) this._onMissedPress(false);
+        if (hasEnded) this._onPressTappedNothing(false);
       } else return;
       if (!hasEnded) return;
       this._presses.shift();
@@ -137,9 +137,9 @@ export class PressQueue {
    */
   private _shiftOrCancelRequest(
     request: TouchOrMouseRequest,
-    { pressShiftOrMiss, maxFingerDistanceSoFar }: QueuedPress,
+    { knownShiftOrMiss, maxFingerDistanceSoFar }: QueuedPress,
   ): TouchOrMouseRequest {
-    if (typeof pressShiftOrMiss === "object") return shiftRequestPoints(request, pressShiftOrMiss);
+    if (typeof knownShiftOrMiss === "object") return shiftRequestPoints(request, knownShiftOrMiss);
     // Cancels a touch that only stops a scrolling page, so that it doesn't tap anything.
     const isEnd = request.is === "touch" && request.type === "end" && request.points.length === 0;
     return isEnd && maxFingerDistanceSoFar < maxFingerMoveOfEngineTap ? { ...request, type: "cancel" } : request;

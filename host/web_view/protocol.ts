@@ -21,7 +21,7 @@ export class MessageReader {
   private readonly _onSkipped: (head: string) => void;
   private readonly _maxBytes: number;
   private _messageParts: Buffer[] = [];
-  private _messageSize = 0;
+  private _messageSizeSoFar = 0;
 
   constructor(
     onCompleteMessage: (text: string) => void,
@@ -44,8 +44,8 @@ export class MessageReader {
   }
 
   private _addPart(part: Buffer) {
-    this._messageSize += part.length;
-    if (this._messageSize <= this._maxBytes) this._messageParts.push(part);
+    this._messageSizeSoFar += part.length;
+    if (this._messageSizeSoFar <= this._maxBytes) this._messageParts.push(part);
     else if (this._messageParts.length > 1 || this._messageParts[0]?.length !== maxSkippedMessagePreviewBytes) {
       this._messageParts = [
         Buffer.from(Buffer.concat([...this._messageParts, part]).subarray(0, maxSkippedMessagePreviewBytes)),
@@ -55,9 +55,9 @@ export class MessageReader {
 
   private _finishMessage() {
     const parts = this._messageParts;
-    const isWithinLimit = this._messageSize <= this._maxBytes;
+    const isWithinLimit = this._messageSizeSoFar <= this._maxBytes;
     this._messageParts = [];
-    this._messageSize = 0;
+    this._messageSizeSoFar = 0;
     const text = (parts.length === 1 ? parts[0]! : Buffer.concat(parts)).toString("utf8");
     if (isWithinLimit) this._onCompleteMessage(text);
     else this._onSkipped(text);
@@ -103,7 +103,7 @@ export class ProtocolSession {
   }
 
   /** Returns the session for a frame that runs in a process of its own. */
-  getFrameSession(id: string): ProtocolSession {
+  getOrCreateFrameSession(id: string): ProtocolSession {
     return this._connection.getOrCreateSession(id);
   }
   /** Forgets the session, whose page or frame is gone, and rejects its open calls. */

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { createHostConfigFromFile } from "../configuration.ts";
-import { createPlainHttpCheck, toHttps } from "./requests.ts";
+import { createPlainHttpCheck, toHttpsUnlessConfiguredAsHttp } from "./requests.ts";
 import { buildMobileUserAgent } from "./user_agent.ts";
 import { checkAndNormalizeUrl } from "./view.ts";
 
@@ -15,7 +15,7 @@ test.each([
 ])("%s is loaded as %s", (url, loadedUrl) => {
   const config = createHostConfigFromFile(undefined, { port: 9, firstPlayerApiKey: "" });
   config.client.serviceUrls.ovik = "http://plain.test:81/base";
-  expect(toHttps(url, createPlainHttpCheck(config))).toBe(loadedUrl);
+  expect(toHttpsUnlessConfiguredAsHttp(url, createPlainHttpCheck(config))).toBe(loadedUrl);
 });
 
 test("opens only web addresses", () => {

@@ -36,7 +36,7 @@ export function createPlainHttpCheck({ client, addressesByHostName }: HostContex
 }
 
 /** Changes an http URL to https, unless `canStayHttp` returns true for it. Returns other URLs unchanged. */
-export function toHttps(url: string, canStayHttp: (url: URL) => boolean): string {
+export function toHttpsUnlessConfiguredAsHttp(url: string, canStayHttp: (url: URL) => boolean): string {
   if (!/^http:/i.test(url) || !URL.canParse(url) || canStayHttp(new URL(url))) return url;
   const httpsUrl = new URL(url);
   httpsUrl.protocol = "https:";
@@ -185,7 +185,7 @@ export class RequestInterceptor {
       if (!page.viewId) this._chromium.closePage(page);
       return;
     }
-    const httpsUrl = toHttps(request.url, this._canStayHttp);
+    const httpsUrl = toHttpsUnlessConfiguredAsHttp(request.url, this._canStayHttp);
     if (httpsUrl !== request.url) {
       redirectRequest(httpsUrl);
       return;
@@ -204,7 +204,7 @@ export class RequestInterceptor {
         return;
       }
     }
-    const headers = this.httpLogins.buildDummyLoginHeadersIfNeeded(requestId, request.url, request.headers);
+    const headers = this.httpLogins.buildHeadersReplacingDeletedLogin(requestId, request.url, request.headers);
     browserSession.post("Fetch.continueRequest", { requestId, interceptResponse: true, headers });
   }
 

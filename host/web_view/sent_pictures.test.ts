@@ -11,26 +11,26 @@ test.each([
 ])("takes a press $drawnMsAgo ms after a new picture as meant for $seen", ({ drawnMsAgo, isOldSeen, isNewSeen }) => {
   const pictures = new SentPictures();
   pictures.rememberPicture(1, 10_000);
-  pictures.markDrawn(1);
+  pictures.recordWhenDrawn(1);
   vi.setSystemTime(12_000);
   pictures.rememberPicture(2, 12_000);
   vi.setSystemTime(12_100);
-  pictures.markDrawn(2);
+  pictures.recordWhenDrawn(2);
   vi.setSystemTime(12_100 + drawnMsAgo);
-  const { from, to } = pictures.getSeenTimeSpan(2)!;
+  const { from, to } = pictures.getWhenPageLookedAsSeen(2)!;
   expect({ isOldSeen: from < 12_000, isNewSeen: to >= 12_000 }).toEqual({ isOldSeen, isNewSeen });
 });
 
 test("takes no press for a document that has only just appeared", () => {
   const pictures = new SentPictures();
   pictures.rememberPicture(1, 10_000);
-  pictures.markDrawn(1);
+  pictures.recordWhenDrawn(1);
   vi.setSystemTime(12_000);
   pictures.rememberPicture(2, 12_000);
   pictures.markNewestAsFirstOfDocument();
-  pictures.markDrawn(2);
+  pictures.recordWhenDrawn(2);
   vi.setSystemTime(12_130);
-  expect(pictures.getSeenTimeSpan(2)).toBeUndefined();
+  expect(pictures.getWhenPageLookedAsSeen(2)).toBeUndefined();
   vi.setSystemTime(12_300);
-  expect(pictures.getSeenTimeSpan(2)).toBeDefined();
+  expect(pictures.getWhenPageLookedAsSeen(2)).toBeDefined();
 });

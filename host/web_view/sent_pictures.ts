@@ -58,7 +58,7 @@ export class SentPictures {
     if (newest) newest.outdatedSince ??= at;
   }
 
-  markDrawn(number: number) {
+  recordWhenDrawn(number: number) {
     const picture = this._rememberedPictures.findLast((one) => one.number === number);
     if (picture) picture.drawnAt ??= Date.now();
   }
@@ -67,7 +67,7 @@ export class SentPictures {
    * Returns the time span in which the web page looked as the user saw it, in epoch milliseconds. `number`: the picture
    * that is on the user's screen. Undefined: the user can't have seen the current document yet.
    */
-  getSeenTimeSpan(number: number): { from: number; to: number } | undefined {
+  getWhenPageLookedAsSeen(number: number): { from: number; to: number } | undefined {
     const now = Date.now();
     const findLastDrawnBefore = (time: number) =>
       this._rememberedPictures.findLast(

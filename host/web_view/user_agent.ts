@@ -1,13 +1,13 @@
 import type { HostConfig } from "../host_config.ts";
 import type { CommandParams } from "./protocol.ts";
 
-const getAndroidVersionForApiLevel = (apiLevel: number) =>
+const getAndroidVersionNumber = (apiLevel: number) =>
   apiLevel >= 33 ? apiLevel - 20 : apiLevel >= 31 ? 12 : apiLevel - 19;
 
 /** Returns the user agent of an ordinary phone's browser, with Chromium's real major version. */
 export function buildMobileUserAgent(version: string, device: HostConfig["simulatedPhone"]): string {
   const majorVersion = version.split(".")[0];
-  const systemText = `Linux; Android ${getAndroidVersionForApiLevel(device.apiLevel)}; ${device.model}`;
+  const systemText = `Linux; Android ${getAndroidVersionNumber(device.apiLevel)}; ${device.model}`;
   return `Mozilla/5.0 (${systemText}) AppleWebKit/537.36 (KHTML, like Gecko) Chrome/${majorVersion}.0.0.0 Mobile Safari/537.36`;
 }
 
@@ -32,7 +32,7 @@ export function buildUserAgentOverride(
       brands: createBrands(version.split(".")[0]!, "24"),
       fullVersionList: createBrands(version, "24.0.0.0"),
       platform: "Android",
-      platformVersion: `${getAndroidVersionForApiLevel(device.apiLevel)}.0.0`,
+      platformVersion: `${getAndroidVersionNumber(device.apiLevel)}.0.0`,
       architecture: "",
       bitness: "",
       model: device.model,

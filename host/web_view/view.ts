@@ -5,7 +5,7 @@ import { createViewGoneError, type Page } from "./page.ts";
 import { defaultViewSettings, type PageSettingsApplier } from "./page_settings.ts";
 import type { RequestInterceptor } from "./requests.ts";
 
-type StorageKind = "local" | "session";
+type LocalOrSession = "local" | "session";
 
 /** The functions of the running engine that a view needs. */
 export interface ViewEngine {
@@ -38,7 +38,7 @@ export function checkAndNormalizeUrl(url: string): string {
  */
 export class View {
   readonly id: string;
-  scripts: readonly PageScript[] = [];
+  ownScripts: readonly PageScript[] = [];
   /** Whether the client has paused this single view. `pauseAllTabs`, which pauses all tabs, doesn't change this. */
   isPausedIndividually = false;
   /**
@@ -51,7 +51,7 @@ export class View {
   /** Called when the view has got a new page. */
   onPageAttached: (() => void) | undefined;
   private readonly _getOrStartEngine: () => Promise<ViewEngine>;
-  private readonly _toHttps: (url: string) => string;
+  private readonly _toHttpsUnlessConfiguredAsHttp: (url: string) => string;
   private _settingsApplier: PageSettingsApplier | undefined;
   private _pageReplacementPromise: Promise<void> | undefined;
 
@@ -59,12 +59,12 @@ export class View {
     id: string,
     settings: ViewSettings,
     startEngine: () => Promise<ViewEngine>,
-    toHttps: (url: string) => string,
+    toHttpsUnlessConfiguredAsHttp: (url: string) => string,
   ) {
     this.id = id;
     this.settings = { ...defaultViewSettings, ...settings };
     this._getOrStartEngine = startEngine;
-    this._toHttps = toHttps;
+    this._toHttpsUnlessConfiguredAsHttp = toHttpsUnlessConfiguredAsHttp;
   }
 
   /** Attaches a page to this view, and applies the view's settings and scripts to it. */
@@ -86,19 +86,19 @@ export class View {
 
   async create({ scripts, url }: NewViewOptions, windowPage: Page | undefined) {
     const engine = await this._getOrStartEngine();
-    this.scripts = scripts;
+    this.ownScripts = scripts;
     await this.attachPage(windowPage ?? (await engine.openBlankPage()), engine);
     if (url && !windowPage) await this.load(url);
   }
 
   async load(url: string) {
-    const address = this._toHttps(checkAndNormalizeUrl(url));
-    (await this._ensureRunningPage()).startNavigationForApp("Page.navigate", { url: address });
+    const address = this._toHttpsUnlessConfiguredAsHttp(checkAndNormalizeUrl(url));
+    (await this._getOrCreateRunningPage()).startNavigationForApp("Page.navigate", { url: address });
   }
 
   async loadHtml(html: string, baseUrl: string) {
     const address = checkAndNormalizeUrl(baseUrl);
-    const page = await this._ensureRunningPage();
+    const page = await this._getOrCreateRunningPage();
     const { requestInterceptor } = await this._getOrStartEngine();
     requestInterceptor.setNextDocumentHtml(page, html);
     page.startNavigationForApp("Page.navigate", { url: address });
@@ -106,7 +106,7 @@ export class View {
 
   async reload() {
     const previousPage = this.page;
-    const page = await this._ensureRunningPage();
+    const page = await this._getOrCreateRunningPage();
     if (page === previousPage) page.startNavigationForApp("Page.reload");
     else if (previousPage && previousPage.url !== "about:blank")
       page.startNavigationForApp("Page.navigate", { url: previousPage.url });
@@ -137,21 +137,21 @@ export class View {
     this._settingsApplier?.applySettings(this.settings);
   }
 
-  async getStorageItems(kind: StorageKind): Promise<StorageItem[]> {
+  async getStorageItems(kind: LocalOrSession): Promise<StorageItem[]> {
     const { entries } = await this.runningPageOrThrow.session.send(
       "DOMStorage.getDOMStorageItems",
       await this._getStorageId(kind),
     );
     return entries.map(([key = "", value = ""]) => ({ key, value }));
   }
-  async setStorageItem(kind: StorageKind, key: string, value: string) {
+  async setStorageItem(kind: LocalOrSession, key: string, value: string) {
     await this.runningPageOrThrow.session.send("DOMStorage.setDOMStorageItem", {
       ...(await this._getStorageId(kind)),
       key,
       value,
     });
   }
-  async removeStorageItem(kind: StorageKind, key: string) {
+  async removeStorageItem(kind: LocalOrSession, key: string) {
     await this.runningPageOrThrow.session.send("DOMStorage.removeDOMStorageItem", {
       ...(await this._getStorageId(kind)),
       key,
@@ -178,7 +178,7 @@ export class View {
   }
 
   /** Returns the page for a load, and first replaces a closed or crashed one. */
-  private async _ensureRunningPage(): Promise<Page> {
+  private async _getOrCreateRunningPage(): Promise<Page> {
     if (!this.page || this.page.isClosed || this.page.hasCrashedOrHung) {
       this._pageReplacementPromise ??= this._replacePage();
       await this._pageReplacementPromise.finally(() => {
@@ -199,7 +199,7 @@ export class View {
     return new URL(this.runningPageOrThrow.url).origin;
   }
 
-  private async _getStorageId(kind: StorageKind) {
+  private async _getStorageId(kind: LocalOrSession) {
     const { session, targetId } = this.runningPageOrThrow;
     await session.send("DOMStorage.enable");
     const { storageKey } = await session.send("Storage.getStorageKey", { frameId: targetId });

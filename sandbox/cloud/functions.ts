@@ -14,7 +14,8 @@ interface FunctionContext {
 }
 
 /** Returns a text field of a document, or "" if it has none. */
-const getDocumentText = (fields: WireFields | undefined, name: string) => String(fields?.[name]?.stringValue ?? "");
+const getDocumentTextField = (fields: WireFields | undefined, name: string) =>
+  String(fields?.[name]?.stringValue ?? "");
 
 /** Converts a value from the cloud's format to plain JSON. */
 function toPlainValue(value: WireFields[string]): unknown {
@@ -51,9 +52,9 @@ export async function sendAlert(
   body: string,
   data: Record<string, string> = {},
 ): Promise<boolean> {
-  const vibration = await getNotificationChannelsModifiers(getDocumentText(userDocument, "vibration") || "medium");
+  const vibration = await getNotificationChannelsModifiers(getDocumentTextField(userDocument, "vibration") || "medium");
   const { id } = getChannel(subject, vibration);
-  return state.sendPush(getDocumentText(userDocument, "token"), {
+  return state.sendPush(getDocumentTextField(userDocument, "token"), {
     notification: { title, body },
     data: { channelId: id, title, body, ...data },
   });
@@ -123,7 +124,7 @@ export const cloudFunctions: Record<string, (data: unknown, context: FunctionCon
     if (!callerUid) throw new CloudError(401, "UNAUTHENTICATED");
     if (!apiKey) throw new CloudError(400, "INVALID_ARGUMENT");
     const newestDocument = [...(await state.documents.readValues())]
-      .filter(([path, { fields }]) => path.startsWith("players/") && getDocumentText(fields, "apiKey") === apiKey)
+      .filter(([path, { fields }]) => path.startsWith("players/") && getDocumentTextField(fields, "apiKey") === apiKey)
       .map(([path, document]) => ({ ...document, uid: path.slice("players/".length) }))
       .filter((other) => other.uid !== currentUid)
       .sort((a, b) => b.updateTime.localeCompare(a.updateTime))[0];
@@ -142,7 +143,7 @@ export const cloudFunctions: Record<string, (data: unknown, context: FunctionCon
    */
   async "factionAssist-sendAssistMessage"(data, { state, callerUid }) {
     const getKeyOwner = (fields: WireFields | undefined) =>
-      state.options.findKeyOwner(getDocumentText(fields, "apiKey"));
+      state.options.findKeyOwner(getDocumentTextField(fields, "apiKey"));
     const caller = getKeyOwner(await getUserWireFields(state, callerUid));
     if (!caller?.faction) return -2;
     const attack = data as AssistRequest;

@@ -89,7 +89,7 @@ function getServerWrittenDocument({ options }: CloudState, path: string, time: s
  * Deletes the user documents with this API key whose device no longer receives pushes. An app that had to create a new
  * cloud user can't delete its previous document itself.
  */
-async function deleteApiKeyDocumentsWithoutDevice(state: CloudState, apiKey: unknown) {
+async function deleteDevicelessDocumentsOfApiKey(state: CloudState, apiKey: unknown) {
   for (const { path, fields } of await getAllUserDocuments(state)) {
     if (!apiKey || fields.apiKey !== apiKey || (await state.isPushTokenRegistered(String(fields.token)))) continue;
     await state.documents.updateValues((all) => void all.delete(path));
@@ -171,7 +171,7 @@ const routes: [method: string, path: RegExp, handle: (call: CloudRequestContext)
         for (const [path, document] of newDocuments) all.set(path, document);
       });
       for (const { fields } of deletedDocuments)
-        await deleteApiKeyDocumentsWithoutDevice(call.state, fields.apiKey?.stringValue);
+        await deleteDevicelessDocumentsOfApiKey(call.state, fields.apiKey?.stringValue);
       return { writeResults: writes.map(() => ({ updateTime })), commitTime: updateTime };
     },
   ],
@@ -293,7 +293,7 @@ async function savePushCommandConfig(state: CloudState, request: IncomingMessage
   );
 }
 
-async function readWholeBody(request: IncomingMessage): Promise<string> {
+async function readWholeBodyText(request: IncomingMessage): Promise<string> {
   const chunks: Buffer[] = [];
   for await (const part of request) chunks.push(part);
   return Buffer.concat(chunks).toString("utf8");
@@ -307,7 +307,7 @@ export async function handleCloudRequest(request: IncomingMessage, response: Ser
     for (const [method, pattern, handle] of routes) {
       const pathMatch = method === request.method ? pattern.exec(path) : null;
       if (!pathMatch) continue;
-      const readBodyText = () => readWholeBody(request);
+      const readBodyText = () => readWholeBodyText(request);
       const readBodyJson = async () => JSON.parse((await readBodyText()) || "{}");
       const reply = await handle({
         state,

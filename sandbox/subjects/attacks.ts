@@ -138,7 +138,7 @@ function createAttacksResponse(call: ApiCall, list: Attack[]): ApiResponse {
   };
 }
 
-const isAtWarWith = (world: World, player: Player, opponent: Player) =>
+const arePlayersAtWar = (world: World, player: Player, opponent: Player) =>
   getAllWars(world).some(({ sides, start, end }) => {
     const ids = sides.map((side) => side.faction.id);
     return start <= world.nowSeconds() && !end && ids.includes(player.faction) && ids.includes(opponent.faction);
@@ -162,7 +162,7 @@ function getAttacksBetweenSimulatedPlayers(world: World): Attack[] {
       result: "Hospitalized",
       stealthed: seededRandom("stealth", player.id, ended) < 0.2,
       chain: 0,
-      war: isAtWarWith(world, attacker, player),
+      war: arePlayersAtWar(world, attacker, player),
       fairFight: seededInteger(100, 300, "fair", player.id, ended) / 100,
       abroad: false,
     };
@@ -189,7 +189,7 @@ function recordAttackAndHospitalizeLoser(
     result: won ? "Hospitalized" : "Lost",
     stealthed: false,
     chain: chainHitCount,
-    war: isAtWarWith(world, player, target),
+    war: arePlayersAtWar(world, player, target),
     fairFight: Math.round(Math.min(3, Math.max(1, 1 + getTotalStats(target) / getTotalStats(player))) * 100) / 100,
     abroad: false,
   });

@@ -201,7 +201,7 @@ export function handleOvikAwardsRequest({
   method,
   path,
   headers,
-  body,
+  bodyText,
 }: ServiceCall): ServiceResponse | undefined {
   if (path === "/api/v1/auth/") {
     const player = world.getPlayerByKey(headers["api-key"] ?? "");
@@ -218,7 +218,7 @@ export function handleOvikAwardsRequest({
   if (path !== "/awards/pin/" || method !== "POST") return undefined;
   if (headers["x-csrftoken"] !== `guard-${player.id}`)
     return { ...ovikLoginPageResponse, text: "<!doctype html><title>Forbidden</title>" };
-  const { awardId } = JSON.parse(body) as { awardId: string };
+  const { awardId } = JSON.parse(bodyText) as { awardId: string };
   if (player.pinnedAwards.includes(awardId)) player.pinnedAwards = player.pinnedAwards.filter((id) => id !== awardId);
   else if (player.pinnedAwards.length < 3) player.pinnedAwards.push(awardId);
   world.save();

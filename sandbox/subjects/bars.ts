@@ -2,7 +2,7 @@ import { requireOwnPlayer } from "../api_call.ts";
 import { requireNumber } from "../control_fields.ts";
 import { html } from "../site/html.ts";
 import type { Player } from "../state.ts";
-import { createInitialValueByNameGetter, type StatusIcon, type Subject } from "../subject.ts";
+import { createInitialValueGetterByOwnerName, type StatusIcon, type Subject } from "../subject.ts";
 import { formatDuration, formatIconDuration } from "../texts.ts";
 import { daySeconds, hourSeconds, minuteSeconds } from "../times.ts";
 import type { World } from "../world.ts";
@@ -87,7 +87,7 @@ for (const name of cooldownNames) {
 }
 
 /** For each cooldown: title, first icon id, and the remaining seconds from which the next icons apply. */
-const cooldownIcons: [CooldownName, string, number, number[]][] = [
+const cooldownIconRules: [CooldownName, string, number, number[]][] = [
   ["booster", "Booster Cooldown", 39, [6 * hourSeconds, 12 * hourSeconds, 18 * hourSeconds, daySeconds]],
   ["medical", "Medical Cooldown", 44, [90 * minuteSeconds, 3 * hourSeconds, 270 * minuteSeconds, 6 * hourSeconds]],
   ["drug", "Drug Cooldown", 49, [10 * minuteSeconds, hourSeconds, 2 * hourSeconds, 5 * hourSeconds]],
@@ -96,7 +96,7 @@ const cooldownIcons: [CooldownName, string, number, number[]][] = [
 /** The player's bars and cooldowns. */
 export const barsSubject: Subject = {
   initialPlayerValueGetters: {
-    bars: createInitialValueByNameGetter(
+    bars: createInitialValueGetterByOwnerName(
       (now) => ({
         MaraQuill: {
           energy: { value: 85, at: now },
@@ -115,7 +115,7 @@ export const barsSubject: Subject = {
         };
       },
     ),
-    cooldowns: createInitialValueByNameGetter(
+    cooldowns: createInitialValueGetterByOwnerName(
       (now) => ({
         MaraQuill: { drug: now + 95 * minuteSeconds, medical: 0, booster: now + 7 * hourSeconds },
         OdetteMarsh: { drug: 0, medical: now + 3 * hourSeconds, booster: 0 },
@@ -159,7 +159,7 @@ export const barsSubject: Subject = {
     const icons: StatusIcon[] = [];
     const { current, maximum } = getBar(world, player, "life");
     if (current <= maximum / 4) icons.push({ id: 12, title: "Low Life", description: "You should see a doctor" });
-    for (const [name, title, firstIconId, minSecondsPerIcon] of cooldownIcons) {
+    for (const [name, title, firstIconId, minSecondsPerIcon] of cooldownIconRules) {
       const remainingSeconds = getCooldownSeconds(world, player, name);
       const id = firstIconId + minSecondsPerIcon.filter((minSeconds) => remainingSeconds >= minSeconds).length;
       if (remainingSeconds)

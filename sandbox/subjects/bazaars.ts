@@ -60,7 +60,7 @@ function handleAddOrBuyForm(request: PageRequest, sentForm: URLSearchParams): st
 }
 
 /** Players' own shops in the home city. */
-export const bazaarsSubject: Subject = {
+export const bazaarPageSubject: Subject = {
   pages: [
     {
       path: "bazaar.php",

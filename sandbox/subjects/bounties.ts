@@ -2,7 +2,7 @@ import { seededInteger, seededRandom } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
 import { drawPlayerLink, type PageRequest } from "../site/page.ts";
 import { definePagedList } from "../site/paged_list.ts";
-import { createInitialValueByNameGetter, type Subject } from "../subject.ts";
+import { createInitialValueGetterByOwnerName, type Subject } from "../subject.ts";
 import { formatDollars } from "../texts.ts";
 import { getStatus } from "./status.ts";
 
@@ -25,7 +25,7 @@ const { page, listAjaxRoute } = definePagedList("bounties.php", "Bounties", draw
 
 export const bountiesSubject: Subject = {
   initialPlayerValueGetters: {
-    bounty: createInitialValueByNameGetter(
+    bounty: createInitialValueGetterByOwnerName(
       () => ({ TobiasFenn: { amount: 250_000, reason: "Ate Mara's sandwich" } }),
       ({ id, key }) => {
         if (key || seededRandom("bounty", id) > 0.25) return null;

@@ -1,7 +1,7 @@
 import { GameApiError, getRequestedFaction } from "../api_call.ts";
 import { ControlError, requireNumber, toFieldsOrEmpty, type UncheckedJsonFields } from "../control_fields.ts";
 import type { Faction } from "../state.ts";
-import { createInitialValueByNameGetter, type Subject } from "../subject.ts";
+import { createInitialValueGetterByOwnerName, type Subject } from "../subject.ts";
 import { hourSeconds, minuteSeconds } from "../times.ts";
 import type { World } from "../world.ts";
 
@@ -64,7 +64,7 @@ function setChain(world: World, faction: Faction, sentData: UncheckedJsonFields)
 
 export const chainSubject: Subject = {
   initialFactionValueGetters: {
-    chain: createInitialValueByNameGetter(
+    chain: createInitialValueGetterByOwnerName(
       (now) => ({
         "Harbour Lanterns": {
           hits: 27,

@@ -3,7 +3,7 @@ import { seededInteger, seededPick } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
 import { drawButton, drawPostForm } from "../site/page.ts";
 import type { Player } from "../state.ts";
-import { type ApiResponse, createInitialValueByNameGetter, type Subject } from "../subject.ts";
+import { type ApiResponse, createInitialValueGetterByOwnerName, type Subject } from "../subject.ts";
 import { escapeHtml } from "../texts.ts";
 import { daySeconds, getDaysSince } from "../times.ts";
 import { getLastAction, getStatus } from "./status.ts";
@@ -77,7 +77,7 @@ const getJobPoints = (player: Player) => ({
     : [],
 });
 
-function listOwnCompanyEmployees({ world, caller }: ApiCall): ApiResponse {
+function createEmployeesResponse({ world, caller }: ApiCall): ApiResponse {
   if (!caller.company) throw new GameApiError(7);
   const staff = world.state.players.filter((player) => player.company === caller.company);
   return {
@@ -137,7 +137,7 @@ export const companiesSubject: Subject = {
       );
     },
     hired: ({ id }, world) => world.nowSeconds() - seededInteger(5, 400, "hired", id) * daySeconds,
-    work: createInitialValueByNameGetter(
+    work: createInitialValueGetterByOwnerName(
       () => ({ PietNovice: { manual_labor: 5, intelligence: 5, endurance: 5 } }),
       ({ id }) => ({
         manual_labor: seededInteger(500, 90_000, "manual", id),
@@ -146,7 +146,7 @@ export const companiesSubject: Subject = {
       }),
     ),
   },
-  v1Selections: { company: { employees: listOwnCompanyEmployees } },
+  v1Selections: { company: { employees: createEmployeesResponse } },
   v2UserSelections: {
     job: {
       isPublic: true,

@@ -2,7 +2,7 @@ import { seededInteger, seededRandom } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
 import { drawButton, drawHeading, drawPostForm, type PageRequest } from "../site/page.ts";
 import type { Player } from "../state.ts";
-import { createInitialValueByNameGetter, type Subject } from "../subject.ts";
+import { createInitialValueGetterByOwnerName, type Subject } from "../subject.ts";
 import { formatDollars } from "../texts.ts";
 import { minuteSeconds } from "../times.ts";
 import type { World } from "../world.ts";
@@ -83,7 +83,7 @@ function handleOldCrimeForm(request: PageRequest, sentForm: URLSearchParams): st
 
 export const crimesSubject: Subject = {
   initialPlayerValueGetters: {
-    crimeCount: createInitialValueByNameGetter(
+    crimeCount: createInitialValueGetterByOwnerName(
       () => ({ MaraQuill: 6_210, TobiasFenn: 14_800, OdetteMarsh: 420, PietNovice: 0, InesCalloway: 41_000 }),
       ({ id, level }) => Math.round(level ** 2 * (1 + seededRandom("crimes", id) * 4)),
     ),

@@ -1,7 +1,7 @@
 import { requireOwnPlayer } from "../api_call.ts";
 import { seededRandom } from "../seeded_random.ts";
 import type { Player } from "../state.ts";
-import { createInitialValueByNameGetter, type Subject } from "../subject.ts";
+import { createInitialValueGetterByOwnerName, type Subject } from "../subject.ts";
 import { daySeconds, hourSeconds } from "../times.ts";
 import type { World } from "../world.ts";
 
@@ -47,12 +47,12 @@ function getCompletedAndCurrentCourses(world: World, { latestCourse, earlierCour
 
 export const educationSubject: Subject = {
   initialPlayerValueGetters: {
-    earlierCourseIds: createInitialValueByNameGetter(
+    earlierCourseIds: createInitialValueGetterByOwnerName(
       () => ({ MaraQuill: [1, 2, 4, 10, 11, 16], PietNovice: [] }),
       (player) =>
         courses.map(({ id }) => id).filter((id) => seededRandom("course", player.id, id) < player.level / 120),
     ),
-    latestCourse: createInitialValueByNameGetter(
+    latestCourse: createInitialValueGetterByOwnerName(
       (now) => ({ MaraQuill: { id: 3, until: now + 3 * daySeconds + 5 * hourSeconds } }),
       () => null,
     ),

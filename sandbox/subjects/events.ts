@@ -80,7 +80,7 @@ function createInitialEvents(world: World): LocalGameState["events"] {
 }
 
 /** Returns a player's events, the newest first. */
-export function getEvents(world: World, player: Player) {
+export function getReceivedEvents(world: World, player: Player) {
   const now = world.nowSeconds();
   return world.state.events
     .filter(({ to, at }) => to === player.id && at <= now)
@@ -90,9 +90,9 @@ export function getEvents(world: World, player: Player) {
 /** Makes the links in an event absolute, as in the real game's responses. */
 const makeLinksAbsolute = (html: string, site: string) => html.replaceAll('<a href="/', `<a href = "${site}/`);
 
-function listEvents(call: ApiCall, unreadOnly: boolean): ApiResponse {
+function createEventsResponse(call: ApiCall, unreadOnly: boolean): ApiResponse {
   const minTimestamp = Number(call.query.get("from") ?? 0);
-  const playerEvents = getEvents(call.world, requireOwnPlayer(call)).filter(
+  const playerEvents = getReceivedEvents(call.world, requireOwnPlayer(call)).filter(
     ({ at, read }) => at >= minTimestamp && !(unreadOnly && read),
   );
   return {
@@ -106,13 +106,18 @@ function listEvents(call: ApiCall, unreadOnly: boolean): ApiResponse {
 
 export const eventsSubject: Subject = {
   initialLocalGameValueGetters: { events: (_, world) => createInitialEvents(world) },
-  v1Selections: { user: { events: (call) => listEvents(call, false), newevents: (call) => listEvents(call, true) } },
+  v1Selections: {
+    user: {
+      events: (call) => createEventsResponse(call, false),
+      newevents: (call) => createEventsResponse(call, true),
+    },
+  },
   pages: [
     {
       path: "events.php",
       title: "Events",
       draw: ({ world, player }) => {
-        const playerEvents = getEvents(world, player);
+        const playerEvents = getReceivedEvents(world, player);
         const page = html`<ul class="events">${playerEvents.map(
           ({ at, html: text, read }) =>
             html`<li class="${read ? "read" : "unread"}"><span>${formatTimeAgo(world.nowSeconds() - at)}</span> ${new Html(text)}</li>`,

@@ -4,7 +4,7 @@ import { seededInteger } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
 import { drawPlayerLink, type PageRequest } from "../site/page.ts";
 import type { Player } from "../state.ts";
-import { type ApiResponse, createInitialValueByNameGetter, type Subject } from "../subject.ts";
+import { type ApiResponse, createInitialValueGetterByOwnerName, type Subject } from "../subject.ts";
 import { escapeHtml } from "../texts.ts";
 import { daySeconds, getDaysSince } from "../times.ts";
 import type { World } from "../world.ts";
@@ -37,7 +37,7 @@ const positionByPlayerName: Record<string, string> = {
 };
 
 /** Returns the faction's members, the leader first, then by the time they joined. */
-export const getMembers = (world: World, faction: number) =>
+export const getMemberPlayers = (world: World, faction: number) =>
   world.state.players.filter((player) => player.faction === faction).sort((a, b) => a.joined - b.joined);
 
 export function getPlayerFactionJson(world: World, player: Player) {
@@ -68,7 +68,7 @@ function getBasicFactionData(call: ApiCall): ApiResponse {
       members: [],
     };
   }
-  const members = getMembers(world, faction.id);
+  const members = getMemberPlayers(world, faction.id);
   const getMemberIdByPosition = (position: string) => members.find((member) => member.position === position)?.id ?? 0;
   return {
     ID: faction.id,
@@ -110,7 +110,7 @@ function drawFactionPage(request: PageRequest) {
       ${war.start > world.nowSeconds() && `starts ${new Date(war.start * 1000).toISOString().slice(0, 16).replace("T", " ")}`}</p>`
     }
     <table><tr><th>Member</th><th>Level</th><th>Position</th><th>Status</th></tr>
-    ${getMembers(world, faction.id).map(
+    ${getMemberPlayers(world, faction.id).map(
       (member) => html`<tr><td>${drawPlayerLink(member)}</td><td>${member.level}</td><td>${member.position}</td>
         <td>${getStatus(world, member).description}</td></tr>`,
     )}</table>
@@ -126,11 +126,11 @@ export const factionsSubject: Subject = {
   },
   initialFactionValueGetters: {
     founded: (_, world) => world.nowSeconds() - 1_500 * daySeconds,
-    respect: createInitialValueByNameGetter(
+    respect: createInitialValueGetterByOwnerName(
       () => ({ "Harbour Lanterns": 2_418_330, "Fox & Thistle": 1_906_712, "The Late Shift": 18_450 }),
       () => 9_120,
     ),
-    bestChain: createInitialValueByNameGetter(
+    bestChain: createInitialValueGetterByOwnerName(
       () => ({ "Harbour Lanterns": 1_000, "Fox & Thistle": 500, "The Late Shift": 50 }),
       () => 25,
     ),
@@ -144,7 +144,7 @@ export const factionsSubject: Subject = {
       const hasLeader = factionMembers.some(({ name }) => positionByPlayerName[name] === "Leader");
       return !hasLeader && factionMembers.find(({ key }) => !key) === player ? "Leader" : "Member";
     },
-    joined: createInitialValueByNameGetter(
+    joined: createInitialValueGetterByOwnerName(
       (now) => ({
         MaraQuill: now - 1_400 * daySeconds,
         TobiasFenn: now - 1_100 * daySeconds,

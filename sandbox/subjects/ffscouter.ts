@@ -152,9 +152,9 @@ function createTargetsResponse({ world, query }: ServiceCall, me: Player): Servi
 
 const createErrorResponse = (code: number, error: string): ServiceResponse => ({ status: 400, body: { code, error } });
 
-function registerKey({ world, body }: ServiceCall): ServiceResponse {
+function registerKey({ world, bodyText }: ServiceCall): ServiceResponse {
   const { scouted } = world.state;
-  const { key = "", agree_to_data_policy: hasAgreed } = JSON.parse(body) as Record<string, unknown>;
+  const { key = "", agree_to_data_policy: hasAgreed } = JSON.parse(bodyText) as Record<string, unknown>;
   scouted.attempts = [...scouted.attempts.filter((at) => at > world.nowSeconds() - minuteSeconds), world.nowSeconds()];
   if (scouted.attempts.length > 5) return createErrorResponse(7, "Too many attempts");
   if (typeof key !== "string" || !world.getPlayerByKey(key))

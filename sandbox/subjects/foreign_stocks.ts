@@ -115,10 +115,10 @@ export function handleOvikForeignStocksRequest({
   world,
   method,
   path,
-  body,
+  bodyText,
 }: ServiceCall): ServiceResponse | undefined {
   if (path === "/api/v1/travel/export/") return createStocksResponse(world, "ovik");
-  if (path === "/api/v1/travel/import/" && method === "POST") return saveStockReport(world, "ovik", body);
+  if (path === "/api/v1/travel/import/" && method === "POST") return saveStockReport(world, "ovik", bodyText);
   return undefined;
 }
 
@@ -165,9 +165,11 @@ export function getStockHistory(world: World, name: string) {
 export const foreignStocksSubject: Subject = {
   initialLocalGameValueGetters: { stockReports: () => ({ ovik: {}, prometheus: {} }) },
   outsideServiceHandlersByName: {
-    prometheus({ world, method, path, body }) {
+    prometheus({ world, method, path, bodyText }) {
       if (path !== "/api/travel") return undefined;
-      return method === "POST" ? saveStockReport(world, "prometheus", body) : createStocksResponse(world, "prometheus");
+      return method === "POST"
+        ? saveStockReport(world, "prometheus", bodyText)
+        : createStocksResponse(world, "prometheus");
     },
   },
 };

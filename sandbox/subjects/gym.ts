@@ -3,7 +3,7 @@ import { seededInteger, seededRandom } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
 import { drawButton, drawPostForm } from "../site/page.ts";
 import type { Player } from "../state.ts";
-import { type ApiResponse, createInitialValueByNameGetter, type Subject } from "../subject.ts";
+import { type ApiResponse, createInitialValueGetterByOwnerName, type Subject } from "../subject.ts";
 import type { World } from "../world.ts";
 import { getBar, setBar } from "./bars.ts";
 import { getUnableToActReason } from "./status.ts";
@@ -23,7 +23,7 @@ type StatName = (typeof statNames)[number];
 export const getTotalStats = (player: Player) => player.strength + player.defense + player.speed + player.dexterity;
 
 /** Returns the bonuses and penalties on a battle stat, in percent. */
-function getBattleStatModifiers(player: Player, stat: StatName) {
+function getModifiersOfStat(player: Player, stat: StatName) {
   const statEffects = [{ value: Math.min(20, player.earlierCourseIds.length), reason: "from education" }];
   if (player.faction)
     statEffects.push({
@@ -40,16 +40,16 @@ function getBattleStatModifiers(player: Player, stat: StatName) {
       type: "general",
     }));
 }
-const sumBattleStatModifiers = (player: Player, stat: StatName) =>
-  getBattleStatModifiers(player, stat).reduce((sum, { value }) => sum + value, 0);
+const sumModifiersOfStat = (player: Player, stat: StatName) =>
+  getModifiersOfStat(player, stat).reduce((sum, { value }) => sum + value, 0);
 
-function getBattleStats(call: ApiCall): ApiResponse {
+function getBattleStatsV1(call: ApiCall): ApiResponse {
   const player = requireOwnPlayer(call);
   return Object.fromEntries([
     ...statNames.map((stat) => [stat, player[stat]]),
     ["total", getTotalStats(player)],
-    ...statNames.map((stat) => [`${stat}_modifier`, sumBattleStatModifiers(player, stat)]),
-    ...statNames.map((stat) => [`${stat}_info`, getBattleStatModifiers(player, stat).map(({ effect }) => effect)]),
+    ...statNames.map((stat) => [`${stat}_modifier`, sumModifiersOfStat(player, stat)]),
+    ...statNames.map((stat) => [`${stat}_info`, getModifiersOfStat(player, stat).map(({ effect }) => effect)]),
   ]);
 }
 
@@ -68,7 +68,7 @@ function trainStat(world: World, player: Player, stat: string): string {
 }
 
 const createInitialStatGetter = (stat: StatName) =>
-  createInitialValueByNameGetter<Player, number>(
+  createInitialValueGetterByOwnerName<Player, number>(
     () => ({ PietNovice: 10 }),
     ({ id, level }) => Math.round(2 ** (6 + level / 5) * (0.6 + seededRandom(stat, id)) * 10),
   );
@@ -80,7 +80,7 @@ export const gymSubject: Subject = {
     speed: createInitialStatGetter("speed"),
     dexterity: createInitialStatGetter("dexterity"),
   },
-  v1Selections: { user: { battlestats: getBattleStats } },
+  v1Selections: { user: { battlestats: getBattleStatsV1 } },
   v2UserSelections: {
     battlestats: {
       newFormat: ({ caller }) => ({
@@ -90,15 +90,15 @@ export const gymSubject: Subject = {
               stat,
               {
                 value: caller[stat],
-                modifier: sumBattleStatModifiers(caller, stat),
-                modifiers: getBattleStatModifiers(caller, stat),
+                modifier: sumModifiersOfStat(caller, stat),
+                modifiers: getModifiersOfStat(caller, stat),
               },
             ]),
           ),
           total: getTotalStats(caller),
         },
       }),
-      oldFormat: getBattleStats,
+      oldFormat: getBattleStatsV1,
     },
   },
   pages: [

@@ -1,7 +1,7 @@
 import type { ApiCall } from "../api_call.ts";
 import { getNamedPlayersAndRivals } from "../population.ts";
 import type { Player } from "../state.ts";
-import { type ApiResponse, createInitialValueByNameGetter, type Subject } from "../subject.ts";
+import { type ApiResponse, createInitialValueGetterByOwnerName, type Subject } from "../subject.ts";
 import { daySeconds } from "../times.ts";
 import type { World } from "../world.ts";
 
@@ -83,7 +83,7 @@ function listOwnedAndRentedProperties({ world, caller }: ApiCall) {
 
 export const housingSubject: Subject = {
   initialPlayerValueGetters: {
-    ownedPropertyKind: createInitialValueByNameGetter(
+    ownedPropertyKind: createInitialValueGetterByOwnerName(
       () => ({ MaraQuill: 3, TobiasFenn: 4, OdetteMarsh: 2, PietNovice: 1, InesCalloway: 5 }),
       ({ level }) => Math.min(5, 1 + Math.floor(level / 20)),
     ),

@@ -8,7 +8,7 @@ import type { ApiResponse, Subject } from "../subject.ts";
 import { escapeHtml, formatTimeAgo } from "../texts.ts";
 import { hourSeconds, minuteSeconds } from "../times.ts";
 import type { World } from "../world.ts";
-import { getEvents } from "./events.ts";
+import { getReceivedEvents } from "./events.ts";
 
 declare module "../state.ts" {
   interface LocalGameState {
@@ -63,7 +63,7 @@ function getReceivedMessages(world: World, player: Player) {
     .sort((a, b) => b.at - a.at || b.id - a.id);
 }
 
-function listMessages(call: ApiCall, unreadOnly: boolean): ApiResponse {
+function createMessagesResponse(call: ApiCall, unreadOnly: boolean): ApiResponse {
   const { world } = call;
   const playerMessages = getReceivedMessages(world, requireOwnPlayer(call)).filter(({ read }) => !unreadOnly || !read);
   return {
@@ -87,12 +87,12 @@ export const messagesSubject: Subject = {
   initialLocalGameValueGetters: { messages: (_, world) => createInitialMessages(world) },
   v1Selections: {
     user: {
-      messages: (call) => listMessages(call, false),
-      newmessages: (call) => listMessages(call, true),
+      messages: (call) => createMessagesResponse(call, false),
+      newmessages: (call) => createMessagesResponse(call, true),
       notifications: (call) => ({
         notifications: {
           messages: getReceivedMessages(call.world, requireOwnPlayer(call)).filter(({ read }) => !read).length,
-          events: getEvents(call.world, requireOwnPlayer(call)).filter(({ read }) => !read).length,
+          events: getReceivedEvents(call.world, requireOwnPlayer(call)).filter(({ read }) => !read).length,
           awards: 0,
           competition: 0,
         },

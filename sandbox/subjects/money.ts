@@ -2,7 +2,7 @@ import { type ApiCall, requireOwnPlayer } from "../api_call.ts";
 import { requireNumber } from "../control_fields.ts";
 import { seededInteger, seededRandom } from "../seeded_random.ts";
 import type { Player } from "../state.ts";
-import { type ApiResponse, createInitialValueByNameGetter, type StatusIcon, type Subject } from "../subject.ts";
+import { type ApiResponse, createInitialValueGetterByOwnerName, type StatusIcon, type Subject } from "../subject.ts";
 import { formatDollars, formatIconDuration } from "../texts.ts";
 import { daySeconds, hourSeconds } from "../times.ts";
 import type { World } from "../world.ts";
@@ -65,7 +65,7 @@ function getMoneyV1(call: ApiCall): ApiResponse {
 
 export const moneySubject: Subject = {
   initialPlayerValueGetters: {
-    money: createInitialValueByNameGetter(
+    money: createInitialValueGetterByOwnerName(
       (now) => ({
         MaraQuill: {
           wallet: 184_250,

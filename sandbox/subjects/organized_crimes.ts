@@ -7,7 +7,7 @@ import type { ApiResponse, Subject } from "../subject.ts";
 import { formatIconDuration } from "../texts.ts";
 import { hourSeconds } from "../times.ts";
 import type { World } from "../world.ts";
-import { getMembers } from "./factions.ts";
+import { getMemberPlayers } from "./factions.ts";
 import { getStatus } from "./status.ts";
 
 declare module "../state.ts" {
@@ -21,15 +21,15 @@ declare module "../state.ts" {
 }
 
 /** Returns the current round of organized crimes. Each round lasts 30 hours; its crime is ready after 9 hours. */
-function getCrimeRound(world: World) {
+function getCrimeRoundAndTimes(world: World) {
   const roundIndex = Math.floor((world.nowSeconds() - world.state.born) / (30 * hourSeconds));
   const roundStartedAt = world.state.born + roundIndex * 30 * hourSeconds;
   return { round: roundIndex, begins: roundStartedAt, ready: roundStartedAt + 9 * hourSeconds };
 }
 
-function createNewSystemFactionCrime(world: World, faction: Faction) {
-  const { round, begins: startedAt, ready } = getCrimeRound(world);
-  const factionMembers = getMembers(world, faction.id);
+function getNewSystemFactionCrime(world: World, faction: Faction) {
+  const { round, begins: startedAt, ready } = getCrimeRoundAndTimes(world);
+  const factionMembers = getMemberPlayers(world, faction.id);
   const crimeSlots = ["Lookout", "Locksmith", "Driver", "Muscle"].map((position, n) => ({
     position,
     passRate: seededInteger(55, 90, "pass", round, n),
@@ -43,9 +43,9 @@ function createNewSystemFactionCrime(world: World, faction: Faction) {
   return { id: 700_000 + round, name, begins: startedAt, ready, slots: crimeSlots };
 }
 
-function createOldSystemCrimes(world: World, faction: Faction) {
-  const { round, begins: startedAt, ready } = getCrimeRound(world);
-  const factionMembers = getMembers(world, faction.id);
+function getOldSystemFactionCrimes(world: World, faction: Faction) {
+  const { round, begins: startedAt, ready } = getCrimeRoundAndTimes(world);
+  const factionMembers = getMemberPlayers(world, faction.id);
   return [round, round - 1].map((n) => ({
     id: 8_000_000 + n,
     crime: 3,
@@ -57,10 +57,10 @@ function createOldSystemCrimes(world: World, faction: Faction) {
   }));
 }
 
-function listOldSystemCrimes(call: ApiCall): ApiResponse {
+function createOldSystemCrimesResponse(call: ApiCall): ApiResponse {
   const faction = requireOwnFactionWithAccess(call);
   const { world } = call;
-  const oldCrimes = faction.hasNewCrimeSystem ? [] : createOldSystemCrimes(world, faction);
+  const oldCrimes = faction.hasNewCrimeSystem ? [] : getOldSystemFactionCrimes(world, faction);
   return {
     crimes: toKeyedObject(
       oldCrimes,
@@ -87,11 +87,11 @@ function listOldSystemCrimes(call: ApiCall): ApiResponse {
   };
 }
 
-function getOwnNewSystemCrime({ world, caller }: ApiCall): ApiResponse {
+function createOwnNewSystemCrimeResponse({ world, caller }: ApiCall): ApiResponse {
   const faction = world.getFaction(caller.faction);
   if (!faction) return { organizedCrime: null };
   if (!faction.hasNewCrimeSystem) return { organizedCrime: { error: "Must be migrated to organized crimes 2.0" } };
-  const crime = createNewSystemFactionCrime(world, faction);
+  const crime = getNewSystemFactionCrime(world, faction);
   if (!crime.slots.some(({ user }) => user === caller.id)) return { organizedCrime: null };
   return {
     organizedCrime: {
@@ -119,7 +119,7 @@ function drawOldSystemCrimesTab({ world, player }: PageRequest) {
   }
   const drawMember = (member: Player, lastCell: Html) => html`<li class="member">${drawPlayerLink(member)}</li>
     <li class="level">${member.level}</li>${lastCell}`;
-  const currentCrimes = createOldSystemCrimes(world, faction).filter(({ done }) => !done);
+  const currentCrimes = getOldSystemFactionCrimes(world, faction).filter(({ done }) => !done);
   return html`<div id="faction-crimes"><ul class="crimes-list">${currentCrimes.map(
     ({ name, participants }) => html`<li class="organize-wrap"><ul class="item"><li>${name}</li></ul>
       <div class="details-wrap"><ul>
@@ -130,7 +130,7 @@ function drawOldSystemCrimesTab({ world, player }: PageRequest) {
     <li><ul class="item"><li>Plan another</li></ul>
       <div class="plans-wrap"><div class="plans-list">
         <ul class="title"><li class="member">Member</li><li class="level">Level</li><li class="act">Select</li></ul>
-        ${getMembers(world, faction.id)
+        ${getMemberPlayers(world, faction.id)
           .slice(4, 16)
           .map(
             (member) =>
@@ -143,8 +143,8 @@ export const organizedCrimesSubject: Subject = {
   initialFactionValueGetters: {
     hasNewCrimeSystem: ({ name }) => name === "Harbour Lanterns" || name === "The Late Shift",
   },
-  v1Selections: { faction: { crimes: listOldSystemCrimes } },
-  v2Routes: [[/^\/user\/organizedcrime$/, getOwnNewSystemCrime]],
+  v1Selections: { faction: { crimes: createOldSystemCrimesResponse } },
+  v2Routes: [[/^\/user\/organizedcrime$/, createOwnNewSystemCrimeResponse]],
   ajaxRoutes: [
     { path: "factions.php", queryPatterns: { step: /^crimes$/ }, respondWithHtmlOrJson: drawOldSystemCrimesTab },
   ],
@@ -167,7 +167,7 @@ showCrimes();`,
   getStatusIcons(world, player, isOwnPlayer) {
     const faction = world.getFaction(player.faction);
     if (!isOwnPlayer || !faction?.hasNewCrimeSystem) return [];
-    const { name, ready, slots } = createNewSystemFactionCrime(world, faction);
+    const { name, ready, slots } = getNewSystemFactionCrime(world, faction);
     if (!slots.some(({ user }) => user === player.id)) return [];
     const remainingSeconds = ready - world.nowSeconds();
     return remainingSeconds > 0

@@ -8,13 +8,13 @@ import { daySeconds } from "../times.ts";
 import type { World } from "../world.ts";
 import { handleOvikAwardsRequest } from "./awards.ts";
 import { getNaturalMaxNerve } from "./bars.ts";
-import { getMembers } from "./factions.ts";
+import { getMemberPlayers } from "./factions.ts";
 import { handleOvikForeignStocksRequest } from "./foreign_stocks.ts";
 import { getTotalStats } from "./gym.ts";
 
 function createSpyJson(world: World, spiedStats: SpiedStats) {
-  const { player, values } = spiedStats;
-  const valuesWithTotal = { ...values, total: getTotalWithSpyTime(spiedStats) };
+  const { player, valuesWithSpyTimes } = spiedStats;
+  const valuesWithTotal = { ...valuesWithSpyTimes, total: getTotalWithSpyTime(spiedStats) };
   const entries = Object.entries(valuesWithTotal);
   return Object.fromEntries([
     ...entries.map(([stat, seen]) => [stat, seen?.value ?? -1]),
@@ -41,7 +41,7 @@ function createStatsEstimateJson(world: World, player: Player) {
 }
 
 /** Returns the natural nerve of a faction member as the site's API does. Some members don't share theirs. */
-function createMemberNerveJson(world: World, player: Player) {
+function createNaturalNerveJson(world: World, player: Player) {
   const isSharing = player.id % 5 !== 0;
   return {
     id: player.id,
@@ -87,11 +87,11 @@ function saveTargetsFromApp(world: World, body: string): ServiceResponse {
 
 /** Responds as the community site "Ovik", which shares spied stats, estimates and lists of targets. */
 function handleOvikRequest(call: ServiceCall): ServiceResponse | undefined {
-  const { world, method, path, query, body } = call;
+  const { world, method, path, query, bodyText } = call;
   const awardsResponse = handleOvikAwardsRequest(call);
   if (awardsResponse) return awardsResponse;
   if (path.startsWith("/api/v1/travel/")) return handleOvikForeignStocksRequest(call);
-  if (path === "/api/v1/targets/import/" && method === "POST") return saveTargetsFromApp(world, body);
+  if (path === "/api/v1/targets/import/" && method === "POST") return saveTargetsFromApp(world, bodyText);
   const player = world.getPlayerByKey(query.get("key") ?? "");
   if (path === "/api/v1/targets/export/") return createSavedTargetsResponse(world, player);
   if (path === "/api/v1/spies/") {
@@ -103,8 +103,8 @@ function handleOvikRequest(call: ServiceCall): ServiceResponse | undefined {
   }
   if (path === "/api/v1/faction/members/") {
     if (!player) return createErrorResponse("This key is unknown here");
-    const members = getMembers(world, player.faction).map(
-      (one) => [String(one.id), createMemberNerveJson(world, one)] as const,
+    const members = getMemberPlayers(world, player.faction).map(
+      (one) => [String(one.id), createNaturalNerveJson(world, one)] as const,
     );
     return { body: { members: new Map(members), timestamp: world.nowSeconds() } };
   }

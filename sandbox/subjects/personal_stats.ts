@@ -1,7 +1,7 @@
 import { getRequestedPlayer } from "../api_call.ts";
 import { seededInteger } from "../seeded_random.ts";
 import type { Player } from "../state.ts";
-import { type ApiResponse, createInitialValueByNameGetter, type Subject } from "../subject.ts";
+import { type ApiResponse, createInitialValueGetterByOwnerName, type Subject } from "../subject.ts";
 import type { World } from "../world.ts";
 import { getNetworthPartsAndTotal } from "./money.ts";
 import { countAwards } from "./players.ts";
@@ -38,7 +38,7 @@ function getPersonalStatsV2(world: World, player: Player): ApiResponse {
 
 export const personalStatsSubject: Subject = {
   initialPlayerValueGetters: {
-    used: createInitialValueByNameGetter(
+    used: createInitialValueGetterByOwnerName(
       () => ({ PietNovice: { xanax: 0, ecstasy: 0, lsd: 0, enhancers: 0, cans: 0, refills: 0 } }),
       ({ id, level }) => ({
         xanax: level * seededInteger(2, 30, "x", id),

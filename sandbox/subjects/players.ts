@@ -5,7 +5,7 @@ import { seededInteger, seededPick, seededRandom } from "../seeded_random.ts";
 import { Html, html } from "../site/html.ts";
 import { drawButton, drawDelayedContent, drawPlayerLink, getPlayerFromQuery, type PageRequest } from "../site/page.ts";
 import type { Player } from "../state.ts";
-import { type ApiResponse, createInitialValueByNameGetter, type StatusIcon, type Subject } from "../subject.ts";
+import { type ApiResponse, createInitialValueGetterByOwnerName, type StatusIcon, type Subject } from "../subject.ts";
 import { escapeHtml, formatDollars } from "../texts.ts";
 import { daySeconds, getDaysSince, hourSeconds } from "../times.ts";
 import type { World } from "../world.ts";
@@ -53,13 +53,13 @@ function getRank(world: World, player: Player) {
 export const countAwards = (world: World, player: Player) =>
   player.level * 4 + Math.floor(getDaysSince(world, player.signup) / 100);
 
-const getIcons = (world: World, player: Player, isOwnPlayer: boolean) =>
+const getAllStatusIcons = (world: World, player: Player, isOwnPlayer: boolean) =>
   world.subjectList
     .flatMap((subject) => subject.getStatusIcons?.(world, player, isOwnPlayer) ?? [])
     .sort((a, b) => a.id - b.id);
 const getIconTexts = (world: World, player: Player, isOwnPlayer: boolean) =>
   toKeyedObject(
-    getIcons(world, player, isOwnPlayer),
+    getAllStatusIcons(world, player, isOwnPlayer),
     ({ id }) => `icon${id}`,
     ({ title, description }) => escapeHtml(description ? `${title} - ${description}` : title),
   );
@@ -154,7 +154,7 @@ function drawProfilePage(request: PageRequest) {
   const picture = html`<a class="profile-image-wrapper" href="/profiles.php?XID=${player.id}">
     <img src="images/players/${player.id}.svg" alt="" width="64" height="64"></a>`;
   return html`
-    ${drawNeighbourProfileLinks(world, player)}
+    ${drawLinksToNextProfiles(world, player)}
     ${drawDelayedContent(picture)}
     <ul class="boxes">
       <li><span>Level</span><b>${player.level}</b></li>
@@ -181,7 +181,7 @@ function drawProfilePage(request: PageRequest) {
  * Draws links to the profiles of the next four players, one for each kind of profile link on the real website. Links
  * with `data-swap` don't load a new document.
  */
-function drawNeighbourProfileLinks({ state: { players } }: World, player: Player) {
+function drawLinksToNextProfiles({ state: { players } }: World, player: Player) {
   const index = players.indexOf(player);
   const [one, two, three, four] = [1, 2, 3, 4].map((step) => players[(index + step) % players.length]!);
   return html`<nav class="neighbours" aria-label="Neighbours">${drawPlayerLink(one!)}
@@ -230,7 +230,7 @@ function drawHomePage({ world, player }: PageRequest) {
 /** Players' profiles and the home page. */
 export const playersSubject: Subject = {
   initialPlayerValueGetters: {
-    gender: createInitialValueByNameGetter(
+    gender: createInitialValueGetterByOwnerName(
       () => ({
         MaraQuill: "Female",
         TobiasFenn: "Male",
@@ -240,7 +240,7 @@ export const playersSubject: Subject = {
       }),
       ({ id }) => seededPick(["Male", "Female", "Enby"], "gender", id),
     ),
-    title: createInitialValueByNameGetter(
+    title: createInitialValueGetterByOwnerName(
       () => ({
         MaraQuill: "Safecracker",
         TobiasFenn: "Courier",
@@ -250,11 +250,11 @@ export const playersSubject: Subject = {
       }),
       ({ id }) => seededPick(playerTitles, "title", id),
     ),
-    signup: createInitialValueByNameGetter(
+    signup: createInitialValueGetterByOwnerName(
       (now) => ({ PietNovice: now - 2 * hourSeconds }),
       ({ id }, world) => world.nowSeconds() - seededInteger(1_000, 2_500, "age", id) * daySeconds,
     ),
-    donator: createInitialValueByNameGetter(
+    donator: createInitialValueGetterByOwnerName(
       () => ({ MaraQuill: true, PietNovice: false }),
       ({ id }) => seededRandom("donator", id) < 0.7,
     ),
@@ -279,7 +279,7 @@ export const playersSubject: Subject = {
     icons: {
       isPublic: true,
       newFormat: (call) => ({
-        icons: getIcons(call.world, getRequestedPlayer(call), getRequestedPlayer(call) === call.caller).map(
+        icons: getAllStatusIcons(call.world, getRequestedPlayer(call), getRequestedPlayer(call) === call.caller).map(
           ({ id, title, description, until }) => ({
             id,
             title,

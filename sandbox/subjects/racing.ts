@@ -1,6 +1,6 @@
 import { html } from "../site/html.ts";
 import { drawButton, drawPostForm } from "../site/page.ts";
-import { createInitialValueByNameGetter, type Subject } from "../subject.ts";
+import { createInitialValueGetterByOwnerName, type Subject } from "../subject.ts";
 import { formatIconDuration } from "../texts.ts";
 import { minuteSeconds } from "../times.ts";
 
@@ -19,7 +19,7 @@ const drawCustomRaceForm = () =>
 
 export const racingSubject: Subject = {
   initialPlayerValueGetters: {
-    race: createInitialValueByNameGetter(
+    race: createInitialValueGetterByOwnerName(
       (now) => ({
         MaraQuill: { track: "Harbour Run", starts: now + 12 * minuteSeconds, ends: now + 21 * minuteSeconds, place: 3 },
       }),

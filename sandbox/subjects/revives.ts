@@ -12,9 +12,9 @@ function createReviveService(
   createSuccess: (name: string) => ServiceResponse,
   refusedResponse: ServiceResponse,
 ): ServiceHandler {
-  return ({ world, method, path: requestPath, body }) => {
+  return ({ world, method, path: requestPath, bodyText }) => {
     if (method !== "POST" || requestPath !== path) return undefined;
-    const id = readJsonObject(body).get(playerIdKey);
+    const id = readJsonObject(bodyText).get(playerIdKey);
     const player = world.getPlayer(intOrUndefined(id) ?? Number(textOrUndefined(id)));
     return player && getStatus(world, player).state === "Hospital" ? createSuccess(player.name) : refusedResponse;
   };
@@ -28,17 +28,17 @@ const sharedReviveService = createReviveService("/request", "zendraid", () => ({
 });
 
 /** Responds as the chat server to which the app invites users of a revive service. */
-const respondToReviveChatInvite = (): ServiceResponse => ({
+const respondAsReviveChat = (): ServiceResponse => ({
   body: createMessageResponseBody("The local game has no chat server."),
 });
 
-export const revivesSubject: Subject = {
+export const reviveServicesSubject: Subject = {
   outsideServiceHandlersByName: {
-    revive_nuke_chat: respondToReviveChatInvite,
-    revive_uhc_chat: respondToReviveChatInvite,
-    revive_wtf_chat: respondToReviveChatInvite,
-    revive_midnight_chat: respondToReviveChatInvite,
-    revive_wolverines_chat: respondToReviveChatInvite,
+    revive_nuke_chat: respondAsReviveChat,
+    revive_uhc_chat: respondAsReviveChat,
+    revive_wtf_chat: respondAsReviveChat,
+    revive_midnight_chat: respondAsReviveChat,
+    revive_wolverines_chat: respondAsReviveChat,
     revive_nuke: createReviveService("/api/revive-request", "zendra_player_id", () => ({ status: 201, body: {} }), {
       status: 400,
       body: {},

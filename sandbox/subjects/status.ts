@@ -4,7 +4,7 @@ import { seededInteger, seededPick, seededRandom } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
 import { drawPlayerLink, type PageRequest } from "../site/page.ts";
 import type { Player } from "../state.ts";
-import { createInitialValueByNameGetter, type Subject } from "../subject.ts";
+import { createInitialValueGetterByOwnerName, type Subject } from "../subject.ts";
 import { escapeHtml, formatDuration, formatTimeAgo } from "../texts.ts";
 import { hourSeconds, minuteSeconds } from "../times.ts";
 import type { World } from "../world.ts";
@@ -223,7 +223,7 @@ const createPlayersInStateRenderer = (state: string) => (request: PageRequest) =
 /** Players' status: okay, in hospital, in jail, travelling or abroad. */
 export const statusSubject: Subject = {
   initialPlayerValueGetters: {
-    storedStatusCauses: createInitialValueByNameGetter<Player, StatusCauses | null>(
+    storedStatusCauses: createInitialValueGetterByOwnerName<Player, StatusCauses | null>(
       (now) => ({
         TobiasFenn: {
           flight: {

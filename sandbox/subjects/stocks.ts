@@ -1,6 +1,6 @@
 import { requireOwnPlayer, toKeyedObject } from "../api_call.ts";
 import type { Player } from "../state.ts";
-import { createInitialValueByNameGetter, type Subject } from "../subject.ts";
+import { createInitialValueGetterByOwnerName, type Subject } from "../subject.ts";
 import { escapeHtml, formatDollars } from "../texts.ts";
 import { daySeconds, hourSeconds } from "../times.ts";
 import type { World } from "../world.ts";
@@ -47,7 +47,7 @@ export const getStockPerks = ({ sharePurchases }: Player) =>
 
 export const stocksSubject: Subject = {
   initialPlayerValueGetters: {
-    sharePurchases: createInitialValueByNameGetter(
+    sharePurchases: createInitialValueGetterByOwnerName(
       (now) => ({
         MaraQuill: [
           { stock: 1, shares: 500_000, price: 301.22, at: now - 90 * daySeconds },

@@ -4,7 +4,7 @@ import { armourySubject } from "./armoury.ts";
 import { attacksSubject } from "./attacks.ts";
 import { pinnedAwardsSubject } from "./awards.ts";
 import { barsSubject } from "./bars.ts";
-import { bazaarsSubject } from "./bazaars.ts";
+import { bazaarPageSubject } from "./bazaars.ts";
 import { bountiesSubject } from "./bounties.ts";
 import { calendarSubject } from "./calendar.ts";
 import { chainSubject } from "./chain.ts";
@@ -34,7 +34,7 @@ import { perksSubject } from "./perks.ts";
 import { personalStatsSubject } from "./personal_stats.ts";
 import { playersSubject } from "./players.ts";
 import { racingSubject } from "./racing.ts";
-import { revivesSubject } from "./revives.ts";
+import { reviveServicesSubject } from "./revives.ts";
 import { cityShopsSubject } from "./shops.ts";
 import { statusSubject } from "./status.ts";
 import { stocksSubject } from "./stocks.ts";
@@ -58,7 +58,7 @@ export const subjectList: Subject[] = [
   attacksSubject,
   pinnedAwardsSubject,
   barsSubject,
-  bazaarsSubject,
+  bazaarPageSubject,
   bountiesSubject,
   calendarSubject,
   chainSubject,
@@ -88,7 +88,7 @@ export const subjectList: Subject[] = [
   personalStatsSubject,
   playersSubject,
   racingSubject,
-  revivesSubject,
+  reviveServicesSubject,
   cityShopsSubject,
   statusSubject,
   stocksSubject,

@@ -116,9 +116,9 @@ function getErrorIfPriceSitesRefuse({ state }: World): ServiceResponse | undefin
   return state.priceSiteBehavior === "refusing" ? { status: 500, body: { error: "The till is stuck" } } : undefined;
 }
 
-function handleZendraExchange({ world, method, path, body }: ServiceCall): ServiceResponse | undefined {
+function handleZendraExchange({ world, method, path, bodyText }: ServiceCall): ServiceResponse | undefined {
   if (method !== "POST") return undefined;
-  const sentData = JSON.parse(body) as { items: string[]; quantities: number[]; owner_username?: string };
+  const sentData = JSON.parse(bodyText) as { items: string[]; quantities: number[]; owner_username?: string };
   if (path === "/new_create_receipt") {
     const receipt = {
       receipt_id: `ze-${world.createId()}`,
@@ -164,14 +164,14 @@ function getW3bReceiptJson(world: World, id: string) {
   return { receipt: { items, total_value: totalPrice }, receiptURL: `https://w3b.example/receipt/${id}` };
 }
 
-function handleZendraW3b({ world, method, path, body }: ServiceCall): ServiceResponse | undefined {
+function handleZendraW3b({ world, method, path, bodyText }: ServiceCall): ServiceResponse | undefined {
   const priceSiteError = getErrorIfPriceSitesRefuse(world);
   if (priceSiteError) return priceSiteError;
   if (path === "/api/marketplace") {
     return { body: { items: world.items.map(({ id, marketValue }) => ({ item_id: id, market_price: marketValue })) } };
   }
   if (method !== "POST") return undefined;
-  const { items } = JSON.parse(body) as {
+  const { items } = JSON.parse(bodyText) as {
     items: { itemID?: number; itemId?: number; name?: string; quantity: number; price: number }[];
   };
   if (path.startsWith("/api/pricelist/")) {

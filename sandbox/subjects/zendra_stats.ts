@@ -5,7 +5,7 @@ import type { Subject } from "../subject.ts";
 import { daySeconds } from "../times.ts";
 import type { World } from "../world.ts";
 import { getNaturalMaxNerve } from "./bars.ts";
-import { getMembers } from "./factions.ts";
+import { getMemberPlayers } from "./factions.ts";
 import { getTotalStats } from "./gym.ts";
 
 const historyValueCount = 60;
@@ -31,7 +31,7 @@ function getBattleStatsHistory(world: World, player: Player) {
 function createSpiesResponse(world: World, player: Player) {
   const { strength, speed, defense, dexterity } = player;
   const spyRecords = listOtherFactionsSpiedStats(world, player, "zendrastats").map((one) => {
-    const statEntries = Object.entries({ ...one.values, total: getTotalWithSpyTime(one) });
+    const statEntries = Object.entries({ ...one.valuesWithSpyTimes, total: getTotalWithSpyTime(one) });
     return {
       ...Object.fromEntries(statEntries.map(([stat, seen]) => [stat, seen?.value ?? 0])),
       timestamp: Math.max(0, ...statEntries.map(([, seen]) => seen?.at ?? 0)),
@@ -58,7 +58,7 @@ function handleZendraStatsRequest({ world, path }: ServiceCall): ServiceResponse
     return { body: { status: true, message: "", share_hof: 0, data: getBattleStatsHistory(world, player) } };
   }
   if (version === "v2" && endpoint === "faction/crimes") {
-    const members = getMembers(world, player.faction).map(
+    const members = getMemberPlayers(world, player.faction).map(
       (one) =>
         [String(one.id), { name: one.name, natural_nerve: getNaturalMaxNerve(world, one), verified: 1 }] as const,
     );

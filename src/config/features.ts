@@ -19,13 +19,13 @@ export interface Feature {
    * Tools for the game's web pages that have settings in the app. Their settings are shown only if they are listed
    * here.
    */
-  webPageTools?: readonly WebPageToolName[];
+  webPageToolNames?: readonly WebPageToolName[];
   /** Runs once per start, after settings and user are loaded. There may be no user yet. */
-  onStarted?(): HookResult;
+  onAppStarted?(): HookResult;
   /** Runs when the user returns to the app, after the settings are loaded. */
-  onResumed?(): HookResult;
+  onAppResumed?(): HookResult;
   /** Runs when the app is closed, hidden or in the background. */
-  onPaused?(): HookResult;
+  onAppPaused?(): HookResult;
   /** Runs after each start and after each change of the server's remote configuration. */
   onRemoteConfigLoaded?(values: Record<string, string>): HookResult;
   /**
@@ -80,7 +80,7 @@ let registeredFeatures: readonly Feature[] = [];
 /** Registers the pages, providers and tools of all features without starting them. */
 export function registerFeatures(newFeatures: readonly Feature[]) {
   registeredFeatures = newFeatures;
-  for (const { pages = {}, lazyProviderFactories = {}, webPageTools: tools = [] } of newFeatures) {
+  for (const { pages = {}, lazyProviderFactories = {}, webPageToolNames: tools = [] } of newFeatures) {
     for (const [name, load] of Object.entries(pages)) registerPage(name as keyof Pages, load as PageLoader<object>);
     for (const [name, make] of Object.entries(lazyProviderFactories))
       provide(name as keyof SharedInstances, make as () => never);

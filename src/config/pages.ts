@@ -28,6 +28,6 @@ export function registerPage<N extends keyof Pages>(name: N, load: PageLoader<Pa
 
 export const hasPage = (name: keyof Pages): boolean => pageLoaders.has(name as string);
 
-export const getPageLoader = (name: string): PageLoader<never> | undefined => pageLoaders.get(name);
+export const findPageLoader = (name: string): PageLoader<never> | undefined => pageLoaders.get(name);
 
 export const clearPages = () => pageLoaders.clear();

@@ -13,8 +13,8 @@ type InstanceName = keyof SharedInstances;
 const createdInstances = new Map<string, unknown>();
 const instanceFactories = new Map<string, () => unknown>();
 /**
- * Factories registered by `provideOnImport`. `clearRegistry` keeps them, because a provider's file runs only when it is
- * first imported.
+ * Factories registered by `registerImportedProviderFactory`. `clearRegistry` keeps them, because a provider's file runs
+ * only when it is first imported.
  */
 const importedProviderFactories = new Map<string, () => unknown>();
 
@@ -27,7 +27,10 @@ export function provide<N extends InstanceName>(name: N, createInstance: () => S
  * Registers a provider that only some pages use. The provider's own file calls this function when those pages import
  * it, so the file doesn't load at start-up.
  */
-export function provideOnImport<N extends InstanceName>(name: N, createInstance: () => SharedInstances[N]) {
+export function registerImportedProviderFactory<N extends InstanceName>(
+  name: N,
+  createInstance: () => SharedInstances[N],
+) {
   importedProviderFactories.set(name, createInstance);
 }
 

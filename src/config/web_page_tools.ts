@@ -14,10 +14,10 @@ export type WebPageToolName =
   | "travelHome"
   | "travelWarnings";
 
-const registeredTools = new Set<WebPageToolName>();
+const registeredToolNames = new Set<WebPageToolName>();
 
-export const registerWebPageTool = (tool: WebPageToolName) => void registeredTools.add(tool);
+export const registerWebPageTool = (tool: WebPageToolName) => void registeredToolNames.add(tool);
 
-export const isWebPageToolRegistered = (tool: WebPageToolName): boolean => registeredTools.has(tool);
+export const isWebPageToolRegistered = (tool: WebPageToolName): boolean => registeredToolNames.has(tool);
 
-export const clearRegisteredWebPageTools = () => registeredTools.clear();
+export const clearRegisteredWebPageTools = () => registeredToolNames.clear();

@@ -262,7 +262,7 @@ export const mapTypeAcceptingEmptyList = <T>(member: ValueType<T>): ValueType<Ma
 };
 
 /** Like the record type `valueType`, but also accepts a list, which the game sends instead of an empty object. */
-export const recordEmptyIfList = <T>(valueType: ValueType<T>, createEmptyRecord: () => T): ValueType<T> => ({
+export const recordOrEmptyIfList = <T>(valueType: ValueType<T>, createEmptyRecord: () => T): ValueType<T> => ({
   ...valueType,
   readValueOrUndefined: (value) => (Array.isArray(value) ? createEmptyRecord() : valueType.readValueOrUndefined(value)),
 });

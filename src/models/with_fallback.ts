@@ -3,7 +3,7 @@ import { errorText, log } from "../utils/log.ts";
 import type { RecordType } from "./record.ts";
 
 /** Returns a record type whose reader never throws: it logs the error and returns the fallback. */
-export function withFallbackRecord<T>(
+export function recordWithFallback<T>(
   name: string,
   recordType: RecordType<T>,
   fallback = recordType.createEmptyRecord,

@@ -4,7 +4,7 @@ import { errorText } from "../utils/log.ts";
 import type { RecordType } from "./record.ts";
 
 /** Returns a record type that sends a crash report for unreadable data, and then throws an error with `message`. */
-export function withParseErrorCrashReport<T>(
+export function makeRecordReportParseErrors<T>(
   recordType: RecordType<T>,
   message: string,
   reportError = (error: Error) => logErrorToCrashlytics(message, `Error: ${errorText(error)}`, error.stack),

@@ -15,14 +15,14 @@ function parseSafeUrl(url: string): URL | undefined {
 
 /** Maximum time between the two taps of a double tap. */
 const doubleTapMs = 1000;
-/** How long the toast of `askForTap` is shown. */
+/** How long the toast of `showToastAskingForTap` is shown. */
 const tapRequestToastSeconds = 30;
 let closeToastAskingForTap: (() => void) | undefined;
 /**
  * Shows a toast with a button, for actions that browsers allow only right after a tap. Replaces an earlier toast of
  * this kind.
  */
-function askForTap(text: string, button: string, onTap: () => void) {
+function showToastAskingForTap(text: string, button: string, onTap: () => void) {
   closeToastAskingForTap?.();
   closeToastAskingForTap = showToast({ text, seconds: tapRequestToastSeconds, action: { text: button, run: onTap } });
 }
@@ -130,7 +130,7 @@ export function createBrowserDevice(): ClientDevice {
         const copyAgain = () =>
           void writeToClipboardIfNewest(resolvedText).then((isWritten) => (isWritten ? done() : rejectCopy()));
         const newerCopyNote = hasNewerCopy ? ". What you copied since is still there." : "";
-        askForTap(`Your text is ready${newerCopyNote}`, "Copy", copyAgain);
+        showToastAskingForTap(`Your text is ready${newerCopyNote}`, "Copy", copyAgain);
         // Reports an error if the user ignores the toast, unless they have copied something else since.
         if (!hasNewerCopy) setTimeout(rejectCopy, tapRequestToastSeconds * 1000);
       });
@@ -146,7 +146,7 @@ export function createBrowserDevice(): ClientDevice {
         () => undefined,
       );
     },
-    async preloadSounds(assets) {
+    async preloadSoundsForOffline(assets) {
       const missingUrls = assets.map(getSoundUrl).filter((address) => !loadedSoundUrls.has(address));
       await Promise.all(
         missingUrls.map(async (address) => {
@@ -175,13 +175,13 @@ export function createBrowserDevice(): ClientDevice {
         const openedWindow = window.open(address, "_blank");
         if (!openedWindow) return false;
         openedWindow.opener = null;
-        if (!isWebPage) closeEmptyWindowOnReturn(openedWindow);
+        if (!isWebPage) closeEmptyWindowOnReturnToApp(openedWindow);
         return true;
       };
       // Asks for another tap if needed: browsers don't count a tap on a notification as user input, and some forget a
       // tap within a second.
       if (navigator.userActivation?.isActive === false || !openWindow()) {
-        askForTap(
+        showToastAskingForTap(
           isWebPage ? `Open ${address.host}?` : `Open another app for "${address.protocol}"?`,
           "Open",
           openWindow,
@@ -231,7 +231,7 @@ export function createBrowserDevice(): ClientDevice {
         try {
           fileInput.showPicker();
         } catch {
-          askForTap("The page asks for a file", "Choose", () => fileInput.click());
+          showToastAskingForTap("The page asks for a file", "Choose", () => fileInput.click());
         }
       });
     },
@@ -272,7 +272,7 @@ export function createBrowserDevice(): ClientDevice {
  * Closes the empty window that some browsers leave after opening another app. Waits until the user returns, as the
  * browser may still ask for permission in that window.
  */
-function closeEmptyWindowOnReturn(openedWindow: Window) {
+function closeEmptyWindowOnReturnToApp(openedWindow: Window) {
   const returnController = new AbortController();
   const closeEmptyWindow = () => {
     if (document.visibilityState === "hidden") return;

@@ -37,9 +37,9 @@ const maxTapAgeMs = 120_000;
  * tap that opened the client is delivered then.
  */
 export class BrowserNotifications implements DeviceNotifications {
-  readonly availability = new ValueStream<DeviceNotificationsAvailability>({ is: "ask" });
-  /** The host's push service, which `setPushService` provides later. */
-  private readonly _pushServicePromiseWithResolvers = Promise.withResolvers<WebPush>();
+  readonly availabilityStream = new ValueStream<DeviceNotificationsAvailability>({ is: "ask" });
+  /** The host's push service, which `setHostPushService` provides later. */
+  private readonly _hostPushServicePromiseWithResolvers = Promise.withResolvers<WebPush>();
   private _lastAvailabilityUpdatePromise: Promise<void> = Promise.resolve();
   private _worker: ServiceWorkerRegistration | undefined;
   private _tapHandler: ((response: NotificationResponse) => Promise<void>) | undefined;
@@ -57,36 +57,36 @@ export class BrowserNotifications implements DeviceNotifications {
     }, "notification permission");
     // Subscribes again when the user returns, as the push service may be reachable then.
     document.addEventListener("visibilitychange", () => {
-      if (!document.hidden && this.availability.value.is === "while open")
+      if (!document.hidden && this.availabilityStream.value.is === "while open")
         unawaited(this._updateAvailabilityAndSubscribe(), "device notifications");
     });
   }
 
-  get isOn() {
-    const { is } = this.availability.value;
+  get canShow() {
+    const { is } = this.availabilityStream.value;
     return is === "on" || is === "while open";
   }
   get isClientHidden() {
     return document.hidden;
   }
 
-  setPushService(pushService: WebPush) {
-    this._pushServicePromiseWithResolvers.resolve(pushService);
+  setHostPushService(pushService: WebPush) {
+    this._hostPushServicePromiseWithResolvers.resolve(pushService);
   }
 
   waitUntilAvailabilityUpdated() {
     return this._lastAvailabilityUpdatePromise;
   }
 
-  async requestPermission() {
+  async requestPermissionAndSubscribe() {
     await Notification.requestPermission();
     await this._updateAvailabilityAndSubscribe();
   }
 
   async requestPermissionOnce() {
-    if (this.availability.value.is !== "ask" || localStorage.getItem(permissionAskedStorageKey)) return;
+    if (this.availabilityStream.value.is !== "ask" || localStorage.getItem(permissionAskedStorageKey)) return;
     localStorage.setItem(permissionAskedStorageKey, "yes");
-    await this.requestPermission();
+    await this.requestPermissionAndSubscribe();
   }
 
   setTapHandler(handler: (response: NotificationResponse) => Promise<void>) {
@@ -134,8 +134,8 @@ export class BrowserNotifications implements DeviceNotifications {
     const updateState = async () => {
       const state = await this._checkPermissionAndRegisterWorker();
       // Keeps the state "on" while the browser subscribes again.
-      if (state.is !== "while open" || !this.isOn) this.availability.set(state);
-      if (state.is === "while open") this.availability.set(await this._subscribe());
+      if (state.is !== "while open" || !this.canShow) this.availabilityStream.set(state);
+      if (state.is === "while open") this.availabilityStream.set(await this._subscribe());
     };
     this._lastAvailabilityUpdatePromise = this._lastAvailabilityUpdatePromise.catch(() => undefined).then(updateState);
     return this._lastAvailabilityUpdatePromise;
@@ -173,7 +173,7 @@ export class BrowserNotifications implements DeviceNotifications {
 
   private async _subscribe(): Promise<DeviceNotificationsAvailability> {
     try {
-      const pushService = await this._pushServicePromiseWithResolvers.promise;
+      const pushService = await this._hostPushServicePromiseWithResolvers.promise;
       const { applicationServerKey } = await pushService.getWaysToNotifyWhileClosed();
       if (applicationServerKey !== null) {
         const timeoutError = new Error("There is no push service");

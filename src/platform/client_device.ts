@@ -13,7 +13,7 @@ export interface ClientDevice {
   /** Plays a file from "sounds/alerts/". The sound stays silent until the browser allows sounds. */
   playSound(asset: string): void;
   /** Loads the sounds, so that they can be played while the host is offline. */
-  preloadSounds(assets: readonly string[]): Promise<void>;
+  preloadSoundsForOffline(assets: readonly string[]): Promise<void>;
   canPlaySound(): boolean;
   canVibrate(): boolean;
   /** Durations in ms, alternating between pause and vibration, beginning with a pause. */

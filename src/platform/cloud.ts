@@ -42,7 +42,7 @@ export interface Cloud {
  */
 export interface RemoteConfig {
   /** Returns the current texts. First loads them from the cloud if the last load is older than `minimumAgeSeconds`. */
-  refreshIfOlderThanSeconds(minimumAgeSeconds: number): Promise<Record<string, string>>;
+  getValuesNoOlderThanSeconds(minimumAgeSeconds: number): Promise<Record<string, string>>;
   /** Returns the texts as last loaded, without a request to the cloud. */
   getValues(): Promise<Record<string, string>>;
 }

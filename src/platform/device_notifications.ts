@@ -13,17 +13,17 @@ type NotificationKey = Pick<ShownNotification, "purpose" | "id">;
 
 /** Notifications on the user's device. The client shows them, or its service worker while the client is closed. */
 export interface DeviceNotifications {
-  readonly availability: ValueStream<DeviceNotificationsAvailability>;
+  readonly availabilityStream: ValueStream<DeviceNotificationsAvailability>;
   /** Whether the device shows notifications that an open client sends. */
-  readonly isOn: boolean;
+  readonly canShow: boolean;
   /** Whether the client's browser tab is hidden or minimised. */
   readonly isClientHidden: boolean;
   /** Provides the host's push service, to which this device then subscribes. */
-  setPushService(pushService: WebPush): void;
-  /** Resolves when `availability` reflects the user's last answer to the permission question. */
+  setHostPushService(pushService: WebPush): void;
+  /** Resolves when `availabilityStream` reflects the user's last answer to the permission question. */
   waitUntilAvailabilityUpdated(): Promise<void>;
   /** Asks the user for permission. Call this only from a button that says what the notifications are for. */
-  requestPermission(): Promise<void>;
+  requestPermissionAndSubscribe(): Promise<void>;
   /**
    * Asks for permission if this device has never asked. Call this only during a tap, as browsers suppress the question
    * at other times.

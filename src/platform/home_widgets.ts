@@ -25,7 +25,7 @@ export interface HomeWidgets {
 }
 
 /** Message to an open widget, sent as JSON. */
-export interface WidgetUpdate {
+export interface MessageToWidget {
   /** False: the user has removed the widget, so its values are no longer updated. */
   isPlaced: boolean;
   values: WidgetValues;
@@ -43,4 +43,4 @@ export type MessageFromWidget = { widget: WidgetName; opened: boolean; isInstall
 /**
  * Interval of heartbeats to open widgets. After more than twice this time without a message, the connection is broken.
  */
-export const widgetHeartbeatMs = 10_000;
+export const heartbeatToWidgetsMs = 10_000;

@@ -71,7 +71,7 @@ const maxIgnoredClockDifferenceMs = 2000;
 const resultConfirmationBatchDelayMs = 100;
 
 /** Whether this client may not use the host: another client is or was active, or this browser isn't signed in. */
-const isUsedElsewhereOrSignedOut = (state: ConnectionState) =>
+const isElsewhereOrSignedOutState = (state: ConnectionState) =>
   ["elsewhere", "taking", "refused", "overtaken"].includes(state);
 const isConnectedState = (state: ConnectionState) => state === "open" || state === "restarted";
 
@@ -118,7 +118,7 @@ export interface HostConnectionOptions {
 
 /** The client's side of the connection to the host. */
 export class HostConnection {
-  readonly state = new ValueStream<ConnectionState>("connecting");
+  readonly stateStream = new ValueStream<ConnectionState>("connecting");
   /** Whether the host has been silent for some seconds since user input, without the connection being lost yet. */
   readonly stallStatusStream = new ValueStream(false);
   private _lastConnectionCheckAt = 0;
@@ -160,7 +160,7 @@ export class HostConnection {
   }
 
   /** Connects to the host and returns the platform interface. */
-  async connectPlatform(): Promise<Platform> {
+  async connectAndGetPlatform(): Promise<Platform> {
     this._connect();
     const { config } = await this._firstWelcome;
     this._settingsCache = new SettingsCache(this._createService("settings") as SettingsStore);
@@ -180,7 +180,7 @@ export class HostConnection {
         return () =>
           void (this._requestHandlers.get(requestName) === handler && this._requestHandlers.delete(requestName));
       },
-      getSocketParams: (path: string) => ({
+      getParamsForNewSocket: (path: string) => ({
         url: new URL(path, this._options.webSocketUrl).href,
         protocols: [this._token, this._clientId],
       }),
@@ -197,7 +197,7 @@ export class HostConnection {
 
   /** Makes this client the active one, even if another one is in use. */
   takeOver() {
-    this.state.set("taking");
+    this.stateStream.set("taking");
     this._connect();
   }
 
@@ -205,7 +205,7 @@ export class HostConnection {
   async signInWithLink(enteredLink: string): Promise<boolean> {
     if ((await this._options.fetchAccessToken(enteredLink)) === null) return false;
     this._clientOpenedOrShownAt = this._lastUserActivityAt = Date.now();
-    this.state.set("connecting");
+    this.stateStream.set("connecting");
     this._connect();
     return true;
   }
@@ -219,7 +219,7 @@ export class HostConnection {
     this._lastUserActivityAt = now;
     if (now - this._lastAliveMessageSentAt >= heartbeatMs) this._confirmMessagesAndReportUse();
     if (
-      this.state.value !== "open" ||
+      this.stateStream.value !== "open" ||
       this._stallTimer !== undefined ||
       now - this._lastConnectionCheckAt < minCheckIntervalMs
     )
@@ -238,7 +238,7 @@ export class HostConnection {
   /** Handles the user's return to this client, which then becomes active unless another one is in use. */
   checkOrReconnectOnReturn() {
     this._clientOpenedOrShownAt = this._lastUserActivityAt = Date.now();
-    if (this.state.value === "elsewhere") this._connect();
+    if (this.stateStream.value === "elsewhere") this._connect();
     else this.checkOrReconnect();
   }
 
@@ -251,7 +251,7 @@ export class HostConnection {
 
   /** Checks the connection at once, or reconnects, e.g. after the network has returned. */
   checkOrReconnect() {
-    if (isConnectedState(this.state.value)) {
+    if (isConnectedState(this.stateStream.value)) {
       this._sendOrDropMessage(["ping"]);
       this._startSilenceTimer(connectionCheckTimeoutMs);
     } else if (this._retryTimer !== undefined) {
@@ -261,7 +261,7 @@ export class HostConnection {
 
   /** Whether the host is offline and this client holds changes that would be lost if it closed. */
   get hasUnsavedOfflineChanges(): boolean {
-    return this.state.value === "lost" && (this._settingsCache?.getUnsavedChanges().length ?? 0) > 0;
+    return this.stateStream.value === "lost" && (this._settingsCache?.getUnsavedChanges().length ?? 0) > 0;
   }
 
   /** Closes the connection for good. */
@@ -289,12 +289,12 @@ export class HostConnection {
     service: string,
     method: string,
     args: unknown[],
-    canSend = isConnectedState(this.state.value),
+    canSend = isConnectedState(this.stateStream.value),
   ): Promise<unknown> {
     return new Promise((resolve, reject) => {
       // Refuses all calls while another client is active, and calls to web views after a restart of the host, which has
       // ended them.
-      if (isUsedElsewhereOrSignedOut(this.state.value) || (this._mustReload && service === "webViews")) {
+      if (isElsewhereOrSignedOutState(this.stateStream.value) || (this._mustReload && service === "webViews")) {
         reject(new PlatformError("gone", "This page no longer has the app"));
         return;
       }
@@ -405,7 +405,7 @@ export class HostConnection {
         tab,
         timeZone,
         page: this._clientId,
-        takeOver: this.state.value === "taking",
+        takeOver: this.stateStream.value === "taking",
         isNewlyLoaded: !this._lastWelcome,
         // Also counts an opening some seconds ago, as a broken connection may only have been noticed now.
         opened: Date.now() - this._clientOpenedOrShownAt < maxConnectionSilenceMs,
@@ -444,10 +444,12 @@ export class HostConnection {
 
   private _closeSocketAndScheduleReconnect() {
     this._closeSocket();
-    const state = this.state.value;
-    if (isUsedElsewhereOrSignedOut(state) && state !== "taking") return;
+    const state = this.stateStream.value;
+    if (isElsewhereOrSignedOutState(state) && state !== "taking") return;
     if (state !== "taking")
-      this.state.set(!this._lastWelcome && this._failedSocketCount >= failedSocketsUntilBarred ? "barred" : "lost");
+      this.stateStream.set(
+        !this._lastWelcome && this._failedSocketCount >= failedSocketsUntilBarred ? "barred" : "lost",
+      );
     this._retryTimer = setTimeout(() => this._connect(), this._retryPauseMs);
     this._retryPauseMs = Math.min(this._retryPauseMs * 2, maxRetryPauseMs);
   }
@@ -529,10 +531,10 @@ export class HostConnection {
     if (!welcome.resumed) this._lastReceivedMessageNumber = 0;
     if (previousWelcome && (hasHostRestarted || !welcome.resumed || welcome.hasMissedMessages || this._mustReload)) {
       const hasNewestSettings = hasHostRestarted || welcome.resumed;
-      unawaited(this._saveChangesBeforeReload(hasNewestSettings && this.state.value === "lost"), "restart");
+      unawaited(this._saveChangesBeforeReload(hasNewestSettings && this.stateStream.value === "lost"), "restart");
       return;
     }
-    this.state.set("open");
+    this.stateStream.set("open");
     for (const { encodedMessage } of this._pendingCalls.values()) this._sendOrDropBytes(encodedMessage);
     if (!previousWelcome) this._resolveWelcome(welcome);
   }
@@ -558,14 +560,14 @@ export class HostConnection {
     // Sends all pending calls, including those that were made while the settings were being sent.
     if (hasNewestSettings)
       for (const { encodedMessage } of this._pendingCalls.values()) this._sendOrDropBytes(encodedMessage);
-    this.state.set(hasNewestSettings ? "restarted" : "overtaken");
+    this.stateStream.set(hasNewestSettings ? "restarted" : "overtaken");
     // Updates the storage state, as a full disk may only have concerned the former host.
     if (hasNewestSettings) unawaited(this._callService("storageProblemReporter", "emitState", []), "storage");
     for (const [, call] of unrepeatableCalls) call.reject(new PlatformError("gone", "The host was started anew"));
   }
 
   private _onUsedElsewhereOrSignedOut(state: "elsewhere" | "refused") {
-    this.state.set(state);
+    this.stateStream.set(state);
     if (!this._lastWelcome) return;
     for (const call of this._pendingCalls.values())
       call.reject(new PlatformError("gone", "This page no longer has the app"));

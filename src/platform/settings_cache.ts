@@ -23,7 +23,7 @@ export class SettingsCache implements SettingsStore {
   /** Changes that the host hasn't confirmed, oldest first. */
   private readonly _unconfirmedChanges = new Set<readonly SettingChange[]>();
   /** Changes that the host has accepted but not written to disk. They would be lost if the host ended now. */
-  private readonly _unstoredChanges = new Map<string, SettingValue | undefined>();
+  private readonly _changesNotOnDisk = new Map<string, SettingValue | undefined>();
   private _canHostWriteToDisk = true;
 
   constructor(hostStore: SettingsStore) {
@@ -32,13 +32,13 @@ export class SettingsCache implements SettingsStore {
 
   /** Returns the newest change of each setting that the host may not have stored. A restarted host gets them again. */
   getUnsavedChanges(): SettingChange[] {
-    return [...new Map([...this._unstoredChanges, ...[...this._unconfirmedChanges].flat()])];
+    return [...new Map([...this._changesNotOnDisk, ...[...this._unconfirmedChanges].flat()])];
   }
 
   /** Whether the host can write changes to its disk. */
   set canHostWriteToDisk(canStore: boolean) {
     this._canHostWriteToDisk = canStore;
-    if (canStore) this._unstoredChanges.clear();
+    if (canStore) this._changesNotOnDisk.clear();
   }
 
   async get(key: string) {
@@ -80,7 +80,7 @@ export class SettingsCache implements SettingsStore {
     this._unconfirmedChanges.add(changes);
     try {
       await confirmation;
-      if (!this._canHostWriteToDisk) for (const [key, value] of changes) this._unstoredChanges.set(key, value);
+      if (!this._canHostWriteToDisk) for (const [key, value] of changes) this._changesNotOnDisk.set(key, value);
     } catch (error) {
       // Clears the cache, which contains the refused change. The next read loads the stored values.
       this._values = undefined;

@@ -38,15 +38,15 @@ export interface SettingsStore {
   putAll(entries: [string, SettingValue][]): Promise<void>;
 }
 
-export type StoredValue = boolean | string | string[];
+export type KeyValueStoreValue = boolean | string | string[];
 
 /** Small values that background work reads. `get` returns undefined for a missing key. */
 export interface KeyValueStore {
-  get(key: string): Promise<StoredValue | undefined>;
-  set(key: string, value: StoredValue): Promise<void>;
+  get(key: string): Promise<KeyValueStoreValue | undefined>;
+  set(key: string, value: KeyValueStoreValue): Promise<void>;
   remove(key: string): Promise<void>;
   /** Adds a text to the list under this key. Creates the list if it doesn't exist. */
   appendToList(key: string, text: string): Promise<void>;
   /** Returns and removes the value in one step. */
-  take(key: string): Promise<StoredValue | undefined>;
+  take(key: string): Promise<KeyValueStoreValue | undefined>;
 }

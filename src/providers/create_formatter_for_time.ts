@@ -6,7 +6,7 @@ import { msToClampedDate } from "../utils/days.ts";
  * Returns a formatter for one moment, which writes it in the user's time format and time zone. A number is in epoch
  * milliseconds.
  */
-export function createFormatterForSingleTime(moment: number | Date): TimeFormatter {
+export function createFormatterForGivenTime(moment: number | Date): TimeFormatter {
   const { currentTimeFormat, currentTimeZone } = the("SettingsProvider");
   return new TimeFormatter(msToClampedDate(Number(moment)), currentTimeFormat, currentTimeZone);
 }

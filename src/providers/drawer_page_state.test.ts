@@ -55,7 +55,7 @@ beforeEach(async () => {
   registerAndInitInstance("UserController", recordCalls(player, "loadPreferences"));
   registerAndInitInstance(
     "UserScriptsProvider",
-    recordCalls({ getAppAndUserScripts: () => [] }, "loadPreferencesAndScripts"),
+    recordCalls({ getAppAndEnabledUserScripts: () => [] }, "loadPreferencesAndScripts"),
   );
   registerAndInitInstance("WebViewProvider", recordCalls(browser, "resumeAllWebviews"));
   for (const section of drawerSectionsAndDividers)
@@ -169,7 +169,7 @@ test("runs its work in the right order when the app is shown and when it is hidd
   registerAndInitInstance("NotificationTray", recordCalls({}, "dismissSeenAndDeviceNotifications"));
   registerFeatures([notificationsFeature, userscriptsFeature]);
   registerAndInitInstance("StatsController", recordCalls({}, "startAppUseTimer", "stopAndSaveTimer"));
-  const scripts = { userScriptsEnabled: true, userScriptList: [], getAppAndUserScripts: () => [] };
+  const scripts = { userScriptsEnabled: true, userScriptList: [], getAppAndEnabledUserScripts: () => [] };
   registerAndInitInstance("UserScriptsProvider", recordCalls(scripts, "checkForUpdates"));
   calledMethods = [];
   await shell.onAppResumed();
@@ -201,7 +201,7 @@ test(`reports "paused" after "resumed" if the player leaves before the host resp
   await shell.loadAppAndOpenStartSection();
   const calledHooks: string[] = [];
   registerFeatures([
-    { onResumed: () => void calledHooks.push("resumed"), onPaused: () => void calledHooks.push("paused") },
+    { onAppResumed: () => void calledHooks.push("resumed"), onAppPaused: () => void calledHooks.push("paused") },
   ]);
   const delayedTasks = Promise.withResolvers<void>();
   registerMock("PeriodicExecutionController", { checkAndExecuteTasks: () => delayedTasks.promise });
@@ -307,7 +307,7 @@ test("counts seconds of use from the first valid key on, only while the app is v
 test("applies remote configuration at start-up and shows the news dialogs one by one", async () => {
   currentRunInfo.appUpdatedThisRun = true;
   const offer = JSON.stringify({ latest_version_code: 99_999, details: "Newer" });
-  device.remoteConfig.refreshIfOlderThanSeconds = async () => ({
+  device.remoteConfig.getValuesNoOlderThanSeconds = async () => ({
     ffscouter_enabled: "false",
     kuvo_update_details: offer,
   });
@@ -377,7 +377,7 @@ test("shows the list of changes after each reload until the player has closed it
 });
 
 test("keeps a feature disabled by the server while the server can't be reached", async () => {
-  device.remoteConfig.refreshIfOlderThanSeconds = () => Promise.reject(new Error("no network"));
+  device.remoteConfig.getValuesNoOlderThanSeconds = () => Promise.reject(new Error("no network"));
   device.remoteConfig.getValues = async () => ({ ovik_upload_enabled: "false" });
   await shell.startApp();
   await vi.waitFor(() => expect(the("SettingsProvider").ovikUploadEnabledRemoteConfig).toBe(false));

@@ -1,6 +1,6 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { runHookInAllFeatures } from "../config/features.ts";
-import { getPageLoader, hasPage } from "../config/pages.ts";
+import { findPageLoader, hasPage } from "../config/pages.ts";
 import { find, the } from "../config/registry.ts";
 import { DrawerSection, drawerSectionsAndDividers, parseStoredLaunchSection } from "../models/drawer_section.ts";
 import { platform } from "../platform/platform.ts";
@@ -17,7 +17,7 @@ import { NotificationAndLinkRouter } from "./notification_and_link_router.ts";
 import { RemoteConfigLoader } from "./remote_config_loader.ts";
 import { enqueueAnnouncement, enqueueChangelogAfterUpdate } from "./start_up_dialogs.ts";
 import { isAppTheme } from "./theme_provider.ts";
-import { startScriptSync } from "./userscripts/sync_scripts_with_host.ts";
+import { startSendingScriptsToHost } from "./userscripts/sync_scripts_with_host.ts";
 
 /** Sections that have their own visibility setting instead of an entry in the list of hidden sections. */
 const dedicatedVisibilitySettingBySection: Partial<
@@ -169,7 +169,7 @@ export class DrawerPageState {
     else if (launchNotification?.payload)
       unawaited(this.notificationAndLinkRouter.openNotificationPayload(launchNotification.payload), "notification");
     this._remoteConfigLoader.loadAndListen();
-    unawaited(runHookInAllFeatures("onStarted"), "start");
+    unawaited(runHookInAllFeatures("onAppStarted"), "start");
     unawaited(enqueueChangelogAfterUpdate(), "start-up dialogs");
     const recoveryDone = the("AuthRecovery").startAuthRecovery();
     const recoveryFinished = recoveryDone.finally(() => {
@@ -190,7 +190,7 @@ export class DrawerPageState {
         unawaited(this._retryRecoveryThenUploadProfile(), "cloud profile");
     });
     // Uploads the new push token that a browser gets when it is allowed to show notifications.
-    find("DeviceNotifications")?.availability.listenWithCurrentValue(() =>
+    find("DeviceNotifications")?.availabilityStream.listenWithCurrentValue(() =>
       unawaited(this.uploadProfileIfDue(), "cloud profile"),
     );
   }
@@ -200,7 +200,7 @@ export class DrawerPageState {
     const chosenSection =
       this.locationBeforeReload?.section ?? parseStoredLaunchSection(await prefs.getDefaultSection());
     const startSectionId = (await prefs.getOwnDetails()) === "" ? "settings" : chosenSection;
-    await (getPageLoader(`section:${startSectionId}`) ?? getPageLoader("section:profile"))?.();
+    await (findPageLoader(`section:${startSectionId}`) ?? findPageLoader("section:profile"))?.();
   }
 
   async loadAppAndOpenStartSection() {
@@ -216,7 +216,7 @@ export class DrawerPageState {
     await this._runStepAndLogError("settings", () => the("SettingsProvider").whenLoaded);
     await this._runStepAndLogError("userscripts", () => find("UserScriptsProvider")?.loadPreferencesAndScripts());
     await this._runStepAndLogError("player", () => the("UserController").loadPreferences());
-    await this._runStepAndLogError("scripts in pages", startScriptSync);
+    await this._runStepAndLogError("scripts in pages", startSendingScriptsToHost);
     await this._runStepAndLogError("start section", () => this._openStartSection());
     runInAction(() => {
       this.isAppLoaded = true;
@@ -270,7 +270,7 @@ export class DrawerPageState {
     this.syncThemeWithDevice();
     const browser = find("WebViewProvider");
     if (browser?.browserShowInForeground || browser?.webViewSplitActive) browser.resumeAllWebviews();
-    const featuresNotified = runHookInAllFeatures("onResumed");
+    const featuresNotified = runHookInAllFeatures("onAppResumed");
     await this._runStepAndLogError("usage", () => the("StatsController").startAppUseTimer());
     await this._runStepAndLogError("daily tasks", () => the("PeriodicExecutionController").checkAndExecuteTasks());
     await Promise.all([featuresNotified, this._retryRecoveryThenUploadProfile()]);
@@ -290,12 +290,12 @@ export class DrawerPageState {
    */
   uploadProfileIfDue(): Promise<void> {
     this._profileUploadQueue = this._profileUploadQueue.then(() =>
-      this._runStepAndLogError("cloud profile", () => this._checkAndUploadProfile()),
+      this._runStepAndLogError("cloud profile", () => this._checkIfDueAndUploadProfile()),
     );
     return this._profileUploadQueue;
   }
   /** Uploads the user's profile, this device's push token and the time for the alert server, if that is due. */
-  private async _checkAndUploadProfile() {
+  private async _checkIfDueAndUploadProfile() {
     const cloud = find("FirestoreHelper");
     const settings = the("SettingsProvider");
     const { basic, isApiKeyValid, apiKey } = the("UserController");
@@ -318,7 +318,7 @@ export class DrawerPageState {
   async onAppPaused() {
     // Waits for the load as `onAppResumed` does, so that features hear of both in the right order.
     await this.whenAppLoaded;
-    const featuresNotified = runHookInAllFeatures("onPaused");
+    const featuresNotified = runHookInAllFeatures("onAppPaused");
     await this._runStepAndLogError("usage", () => the("StatsController").stopAndSaveTimer());
     await featuresNotified;
   }

@@ -84,18 +84,18 @@ test("fetches the calendar again at the next start if the player's start time is
 
 test("refreshes the calendar when the player returns, if the last fetch failed or is a day old", async () => {
   setUserStart("00:00 ZCT");
-  registerFeatures([{ onResumed: coreFeature.onResumed }]);
+  registerFeatures([{ onAppResumed: coreFeature.onAppResumed }]);
   const gameCalendar = registerAndInitInstance("GameCalendar", new GameCalendar());
   const waitForFreshCalendar = () =>
     vi.waitFor(async () => expect(clock.getMsSince(await prefs.getZendraCalendarLastUpdate())).toBeLessThan(hourMs));
   getGameCalendar.mockResolvedValueOnce(null);
   await gameCalendar.loadThenUpdateOutdatedCalendar();
   expect(gameCalendar.getEventTitleAt(midnight)).toBeUndefined();
-  await runHookInAllFeatures("onResumed");
+  await runHookInAllFeatures("onAppResumed");
   await waitForFreshCalendar();
   expect(gameCalendar.getEventTitleAt(midnight)).toBe("Hunt");
   clock.step(24 * hourMs);
-  await runHookInAllFeatures("onResumed");
+  await runHookInAllFeatures("onAppResumed");
   await waitForFreshCalendar();
   expect(getGameCalendar).toHaveBeenCalledTimes(3);
 });

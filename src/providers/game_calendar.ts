@@ -15,7 +15,7 @@ export class GameCalendar {
    * The user's own start time for events, in milliseconds after midnight. Events without a fixed start begin at a
    * different time of day for each player.
    */
-  private _eventStartMsAfterMidnight = 0;
+  private _userEventStartMsAfterMidnight = 0;
   /**
    * Number of `loadThenUpdateOutdatedCalendar` calls so far. An older call stops when a newer one has begun, as the
    * user may have changed.
@@ -29,7 +29,7 @@ export class GameCalendar {
   /** Returns the title of the event or competition that runs at this time (epoch milliseconds). */
   getEventTitleAt(ms: number): string | undefined {
     const currentActivity = this.activities.find((activity) => {
-      const shiftMs = activity.fixedStartTime === false ? this._eventStartMsAfterMidnight : 0;
+      const shiftMs = activity.fixedStartTime === false ? this._userEventStartMsAfterMidnight : 0;
       return ms >= activity.start * 1000 + shiftMs && ms < activity.end * 1000 + shiftMs;
     });
     return currentActivity?.title;
@@ -61,7 +61,7 @@ export class GameCalendar {
     if (loadNumber !== this._loadCount) return;
     if (!userCalendar) {
       // Stores nothing without the user's start time, so that the next start or return to the app fetches it again.
-      this._setCalendarInMemory(fetchedCalendar, this._eventStartMsAfterMidnight);
+      this._setCalendarInMemory(fetchedCalendar, this._userEventStartMsAfterMidnight);
       return;
     }
     const [, hours, minutes] = /^(\d\d?):(\d\d)/.exec(userCalendar.calendar.startTime) ?? [];
@@ -79,7 +79,7 @@ export class GameCalendar {
   }
 
   private _setCalendarInMemory(calendar: ZendraCalendarResponse | null, ownStartMs: number) {
-    this._eventStartMsAfterMidnight = ownStartMs;
+    this._userEventStartMsAfterMidnight = ownStartMs;
     if (calendar) this.activities = [...calendar.calendar.competitions, ...calendar.calendar.events];
   }
 }

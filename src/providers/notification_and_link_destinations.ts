@@ -66,7 +66,7 @@ function getChosenItemsDestination(
 const getTravelAlertDestination = (choice: string): TapDestination =>
   choice === "foreignStocks" ? { stocks: "there", fallback: { game: "" } } : { game: "" };
 
-const destinationsByPayload: Record<string, (choices: TapDestinationSettings) => TapDestination | null> = {
+const destinationGettersByPayload: Record<string, (choices: TapDestinationSettings) => TapDestination | null> = {
   travel: (choices) => getTravelAlertDestination(choices.travelNotificationTapAction),
   liveTravel: (choices) => getTravelAlertDestination(choices.travelLiveActivityTapAction),
   restocks: () => createPageDestination("ForeignStockPage", {}, { game: "travelagency.php" }),
@@ -106,7 +106,7 @@ function getRetalAlertDestination(id: string, count: string, choices: TapDestina
 }
 
 /** Payloads with parameters. A pattern has to match the whole payload. */
-const destinationsByPayloadPattern: [
+const destinationGettersByPayloadPattern: [
   RegExp,
   (parts: string[], choices: TapDestinationSettings) => TapDestination | null,
 ][] = [
@@ -135,8 +135,8 @@ const destinationsByPayloadPattern: [
 
 /** Returns the destination of a tapped notification. Null opens the app without a page. */
 export function getPayloadDestination(payload: string, choices: TapDestinationSettings): TapDestination | null {
-  if (Object.hasOwn(destinationsByPayload, payload)) return destinationsByPayload[payload]!(choices);
-  for (const [payloadPattern, getDestination] of destinationsByPayloadPattern) {
+  if (Object.hasOwn(destinationGettersByPayload, payload)) return destinationGettersByPayload[payload]!(choices);
+  for (const [payloadPattern, getDestination] of destinationGettersByPayloadPattern) {
     const match = payloadPattern.exec(payload);
     if (match) return getDestination(match.slice(1), choices);
   }

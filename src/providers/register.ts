@@ -10,7 +10,7 @@ import { FirestoreHelper } from "./cloud/firestore_helper.ts";
 import { AuthRecoveryWidgetState } from "./cloud/recovery/auth_recovery_widget_state.ts";
 import { GameCalendar } from "./game_calendar.ts";
 import { ItemCatalogue } from "./items/item_catalogue.ts";
-import { clearNaturalNerves } from "./natural_nerve/natural_nerve.ts";
+import { deleteCachedNerveReplies } from "./natural_nerve/natural_nerve.ts";
 import { Navigation } from "./navigation.ts";
 import { PeriodicExecutionController } from "./periodic_execution_controller.ts";
 import { SettingsProvider } from "./settings_provider.ts";
@@ -54,8 +54,8 @@ export const coreFeature: Feature = {
     PeriodicExecutionController: () => new PeriodicExecutionController(),
     UserController: () => new UserController(),
   },
-  onStarted: () => the("GameCalendar").loadThenUpdateOutdatedCalendar(),
-  onResumed() {
+  onAppStarted: () => the("GameCalendar").loadThenUpdateOutdatedCalendar(),
+  onAppResumed() {
     // Doesn't wait for the calendar: without an API key, its load waits until the user enters one, and would block
     // the other features.
     unawaited(the("GameCalendar").loadThenUpdateOutdatedCalendar(), "calendar");
@@ -67,5 +67,5 @@ export const coreFeature: Feature = {
     // Doesn't wait for the calendar: the new player's sign-in waits for this function, and the game may respond slowly.
     unawaited(the("GameCalendar").reloadForNewPlayer(), "calendar");
   },
-  onFactionChanged: clearNaturalNerves,
+  onFactionChanged: deleteCachedNerveReplies,
 };

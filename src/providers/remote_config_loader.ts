@@ -35,7 +35,7 @@ export class RemoteConfigLoader {
 
   private async _fetchAndApplyConfig() {
     const { remoteConfig } = platform();
-    const values = await remoteConfig.refreshIfOlderThanSeconds(minFetchIntervalSeconds).catch((error) => {
+    const values = await remoteConfig.getValuesNoOlderThanSeconds(minFetchIntervalSeconds).catch((error) => {
       log(`Remote configuration: ${errorText(error)}`);
       // Uses the last known values while the server can't be reached.
       return remoteConfig.getValues();

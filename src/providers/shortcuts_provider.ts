@@ -172,7 +172,7 @@ export class ShortcutsProvider {
     const activeShortcuts = new Set(
       (
         await readEntriesSavingUnreadable("shortcuts_unreadable", texts, (text) =>
-          loadActiveShortcutFromText(text, builtInShortcuts),
+          restoreActiveShortcutOrThrow(text, builtInShortcuts),
         )
       ).flat(),
     );
@@ -250,7 +250,7 @@ function parseStoredShortcutOrThrow(text: string): Shortcut {
  * Converts the stored text of an active shortcut. Returns a shortcut that the user created, or the app's built-in one
  * after applying the user's changes to it. Empty if the app no longer has that shortcut.
  */
-function loadActiveShortcutFromText(text: string, builtInShortcuts: readonly Shortcut[]): Shortcut[] {
+function restoreActiveShortcutOrThrow(text: string, builtInShortcuts: readonly Shortcut[]): Shortcut[] {
   const stored = parseStoredShortcutOrThrow(text);
   if (stored.iconColor === legacyNoColorCode) stored.iconColor = null;
   if (stored.isCustom) return [makeShortcutObservable({ ...stored, active: true })];

@@ -19,7 +19,7 @@ interface SortCriteria<P> {
 }
 
 /** Criteria for lists that can be sorted by the end of a hospital stay. */
-interface HospitalSortCriteria<P> extends SortCriteria<P> {
+interface SortCriteriaIncludingHospital<P> extends SortCriteria<P> {
   /**
    * Whether the player is free to attack, e.g. not in hospital, in jail or abroad. Hospital sort orders list these
    * players separately.
@@ -50,7 +50,7 @@ export const isHospitalSort = (sort: string) => sort === "hospitalAsc" || sort =
  * Returns the sort order for players who aren't in hospital. Their hospital times are all 0, so a hospital sort order
  * is replaced by sorting by name.
  */
-export const toNonHospitalSort = <T extends string>(chosen: T) => (isHospitalSort(chosen) ? "nameAsc" : chosen);
+export const hospitalSortToNameSort = <T extends string>(chosen: T) => (isHospitalSort(chosen) ? "nameAsc" : chosen);
 
 const compareSortValues = (one: SortValue, other: SortValue) => (one < other ? -1 : one > other ? 1 : 0);
 
@@ -76,12 +76,15 @@ function createRankFunction<P>(
   });
 }
 
-function createHospitalRankFunction<P>(sort: string, criteria: HospitalSortCriteria<P>): (player: P) => SortRankParts {
+function createHospitalRankFunction<P>(
+  sort: string,
+  criteria: SortCriteriaIncludingHospital<P>,
+): (player: P) => SortRankParts {
   const { showsOkayFirstInHospitalSort, okayPlayersSort, isPlayerFreeToAttack } = criteria;
   const rankByHospitalTime = createRankFunction(sort, criteria, 1);
   if (sort === "hospitalDes" && !showsOkayFirstInHospitalSort) return rankByHospitalTime;
   const rankOkayPlayer = createRankFunction(
-    toNonHospitalSort(okayPlayersSort),
+    hospitalSortToNameSort(okayPlayersSort),
     criteria,
     showsOkayFirstInHospitalSort ? 0 : 2,
   );
@@ -92,7 +95,7 @@ function createHospitalRankFunction<P>(sort: string, criteria: HospitalSortCrite
 export function sortPlayers<P>(
   players: readonly P[],
   sort: string,
-  criteria: SortCriteria<P> | HospitalSortCriteria<P>,
+  criteria: SortCriteria<P> | SortCriteriaIncludingHospital<P>,
 ): P[] {
   const rank =
     "isPlayerFreeToAttack" in criteria && isHospitalSort(sort)

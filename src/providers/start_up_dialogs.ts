@@ -30,7 +30,7 @@ function parseUpdateOffer(json: string): { version: number; details: string } | 
 }
 
 /** True until the user has closed the list of changes after an update. Kept over a reload. */
-const unreadChangelogSessionFlag = createSessionStorageValue<true>("kuvo_unreadNews");
+const changelogUnreadInSessionStorage = createSessionStorageValue<true>("kuvo_unreadNews");
 
 /**
  * Queues the list of changes after an update of the app. Until the user has closed it, a reload shows it again. Also
@@ -39,11 +39,11 @@ const unreadChangelogSessionFlag = createSessionStorageValue<true>("kuvo_unreadN
 export async function enqueueChangelogAfterUpdate() {
   const navigation = the("Navigation");
   DialogQueue.startCollectingDialogs();
-  if (currentRunInfo.appUpdatedThisRun || unreadChangelogSessionFlag.get()) {
-    unreadChangelogSessionFlag.set(true);
+  if (currentRunInfo.appUpdatedThisRun || changelogUnreadInSessionStorage.get()) {
+    changelogUnreadInSessionStorage.set(true);
     const showChangelog = async () => {
       await navigation.openDialog("LatestChangesDialog", {});
-      unreadChangelogSessionFlag.set(null);
+      changelogUnreadInSessionStorage.set(null);
     };
     DialogQueue.enqueue(showChangelog, "Changelog", 100);
   }

@@ -96,7 +96,7 @@ test("ignores a late response for a player who was removed during the request", 
 
 test("repeats the sign-out after a key's removal if the host restarts meanwhile", async () => {
   const state = new ValueStream<ConnectionState>("lost");
-  registerMock("HostConnection", { state });
+  registerMock("HostConnection", { stateStream: state });
   hooks.onPreviousPlayerSignedOut.mockReturnValueOnce(new Promise(() => undefined));
   void user.signOutEverywhere();
   expect(hooks.onPreviousPlayerSignedOut).toHaveBeenCalledTimes(1);

@@ -70,8 +70,8 @@ export class UserController {
     this._factionId = id;
     const storedFactionId = this.basic?.faction?.factionId ?? id;
     if (storedFactionId !== id)
-      this._updateAndSaveProfile({ faction: { ...Faction.createEmptyRecord(), factionId: id } });
-    unawaited(reportFactionOrCompanyChange("Faction", id), "faction change");
+      this._changeAndSaveProfile({ faction: { ...Faction.createEmptyRecord(), factionId: id } });
+    unawaited(notifyFeaturesIfFactionOrCompanyChanged("Faction", id), "faction change");
   }
   /** Id of the user's company, or 0 if they have none. A new id is also saved and reported to all features. */
   get companyId() {
@@ -80,8 +80,8 @@ export class UserController {
   set companyId(id: number) {
     this._companyId = id;
     const storedCompanyId = this.basic?.job?.companyId ?? id;
-    if (storedCompanyId !== id) this._updateAndSaveProfile({ job: { ...Job.createEmptyRecord(), companyId: id } });
-    unawaited(reportFactionOrCompanyChange("Company", id), "company change");
+    if (storedCompanyId !== id) this._changeAndSaveProfile({ job: { ...Job.createEmptyRecord(), companyId: id } });
+    unawaited(notifyFeaturesIfFactionOrCompanyChanged("Company", id), "company change");
   }
 
   /** The key for this service: the entered key if that is enabled and not empty, otherwise the game's API key. */
@@ -89,7 +89,7 @@ export class UserController {
     return (this.alternativeOvikKeyEnabled && this.enteredAlternativeKeys.alternativeOvikKey) || this.apiKey;
   }
   set alternativeOvikKey(key: string) {
-    this._setAlternativeKeys({ alternativeOvikKey: key });
+    this._setEnteredAlternativeKeys({ alternativeOvikKey: key });
   }
   get alternativeZendraStatsKey() {
     return (
@@ -97,13 +97,13 @@ export class UserController {
     );
   }
   set alternativeZendraStatsKey(key: string) {
-    this._setAlternativeKeys({ alternativeZendraStatsKey: key });
+    this._setEnteredAlternativeKeys({ alternativeZendraStatsKey: key });
   }
   get alternativeFFScouterKey() {
     return (this.alternativeFFScouterKeyEnabled && this.enteredAlternativeKeys.alternativeFFScouterKey) || this.apiKey;
   }
   set alternativeFFScouterKey(key: string) {
-    this._setAlternativeKeys({ alternativeFFScouterKey: key });
+    this._setEnteredAlternativeKeys({ alternativeFFScouterKey: key });
   }
 
   /**
@@ -125,7 +125,7 @@ export class UserController {
     runInAction(() => {
       Object.assign(this, enabledFlags);
       this._lastPlayerId = lastPlayerId;
-      this._setAlternativeKeys(alternativeKeys);
+      this._setEnteredAlternativeKeys(alternativeKeys);
       this._deleteDataIfPlayerChanged();
     });
     if (this.basic?.userApiKeyValid) this.whenProfileRefreshEnded = this._refreshProfile();
@@ -135,13 +135,13 @@ export class UserController {
   /** Signs a player in. `basic` already contains the API key and whether it is valid. */
   setUserDetails(basic: OwnProfileBasic) {
     this._saveProfile(ownProfileBasicToJson(basic));
-    this._setPlayerAndNotify(basic);
+    this._setProfileAndNotifyIfPlayerChanged(basic);
   }
 
   /** Signs the user out but keeps their data: the game has rejected their API key, and they may enter a new one. */
   removeUser() {
     this._saveProfile("");
-    this._setPlayerAndNotify(OwnProfileBasic.createEmptyRecord());
+    this._setProfileAndNotifyIfPlayerChanged(OwnProfileBasic.createEmptyRecord());
   }
 
   /** Signs the user out because they removed their API key. Also stops everything that other servers do for them. */
@@ -158,7 +158,7 @@ export class UserController {
       let repeatedSignOut: Promise<void> | undefined;
       // If the host restarts meanwhile, the requests to sign out are lost. Repeats them at once, because the user may
       // soon close the app.
-      const stopListening = find("HostConnection")?.state.listenWithCurrentValue((state) => {
+      const stopListening = find("HostConnection")?.stateStream.listenWithCurrentValue((state) => {
         if (state === "restarted") repeatedSignOut = runHookInAllFeatures("onPreviousPlayerSignedOut");
       });
       await runHookInAllFeatures("onPreviousPlayerSignedOut");
@@ -173,7 +173,7 @@ export class UserController {
    * Sets the profile, and notifies all features if it belongs to another player than before. Changes all fields in one
    * synchronous step, so that views never show one player's data beside another player's name.
    */
-  private _setPlayerAndNotify(basic: OwnProfileBasic) {
+  private _setProfileAndNotifyIfPlayerChanged(basic: OwnProfileBasic) {
     const previousPlayerId = this.playerId;
     this._setProfile(basic);
     if (previousPlayerId === this.playerId) return;
@@ -214,7 +214,7 @@ export class UserController {
   }
 
   /** Changes the profile and saves it, so that the next start has the new data even if the game is unavailable. */
-  private _updateAndSaveProfile(changes: Partial<OwnProfileBasic>) {
+  private _changeAndSaveProfile(changes: Partial<OwnProfileBasic>) {
     this.basic = { ...this.basic!, ...changes };
     this._saveProfile(ownProfileBasicToJson(this.basic));
   }
@@ -237,7 +237,7 @@ export class UserController {
     if (basic.job?.companyId != null) this.companyId = basic.job.companyId;
   }
 
-  private _setAlternativeKeys(keys: Partial<Record<AlternativeKeyFieldName, string>>) {
+  private _setEnteredAlternativeKeys(keys: Partial<Record<AlternativeKeyFieldName, string>>) {
     const trimmedKeys = Object.entries(keys).map(([name, key]) => [name, trimAndKeepOutOfLogs(key)]);
     this.enteredAlternativeKeys = { ...this.enteredAlternativeKeys, ...Object.fromEntries(trimmedKeys) };
   }
@@ -258,7 +258,7 @@ const factionAndCompanyIdStorage = {
  * Reports a changed faction or company to all features. Every profile refresh sets the ids, so unchanged ones are
  * ignored.
  */
-async function reportFactionOrCompanyChange(groupKind: keyof typeof factionAndCompanyIdStorage, id: number) {
+async function notifyFeaturesIfFactionOrCompanyChanged(groupKind: keyof typeof factionAndCompanyIdStorage, id: number) {
   const { load, store } = factionAndCompanyIdStorage[groupKind];
   const lastKnownId = await load();
   if (lastKnownId === id) return;

@@ -28,7 +28,7 @@ const swordSound = "sword_clash";
 /** What differs between channels. Some ids end in " s"; the name of such a channel usually ends in " s", too. */
 type DescriptionSoundAndSuffix = [description: string, sound: string, suffix?: "s" | "s in the id only"];
 
-const channelDetails = {
+const channelDescriptionsAndSounds = {
   "Alerts test": ["Alerts troubleshooting notification", springBoardSound],
   "Alerts travel": ["Automatic alerts for travel", seatbeltSound, "s"],
   "Alerts restocks": ["Automatic alerts for foreign restocks", springBoardSound],
@@ -71,15 +71,15 @@ const channelDetails = {
 } as const satisfies Record<string, DescriptionSoundAndSuffix>;
 
 /** "Alerts ..." stands for automatic notifications, "Manual ..." mostly for reminders that the user has set. */
-export type ChannelSubject = keyof typeof channelDetails;
-export const allChannelSubjects = Object.keys(channelDetails) as ChannelSubject[];
+export type ChannelSubject = keyof typeof channelDescriptionsAndSounds;
+export const allChannelSubjects = Object.keys(channelDescriptionsAndSounds) as ChannelSubject[];
 
 /**
  * Returns the channel for a subject and vibration pattern. Pass it with every notification, so that a missing channel
  * is created.
  */
 export function getChannel(subject: ChannelSubject, { name, pattern }: VibrationModifier): NotificationChannel {
-  const [description, sound, suffix]: DescriptionSoundAndSuffix = channelDetails[subject];
+  const [description, sound, suffix]: DescriptionSoundAndSuffix = channelDescriptionsAndSounds[subject];
   const baseName = `${subject} ${name}`;
   return {
     id: suffix ? `${baseName} s` : baseName,
@@ -95,8 +95,8 @@ export function getChannel(subject: ChannelSubject, { name, pattern }: Vibration
 }
 
 /**
- * Returns the channel for a kind of reminder that `channelDetails` doesn't list, such as "war member" or "education".
- * The device creates the channel with the first notification that uses it.
+ * Returns the channel for a kind of reminder that `channelDescriptionsAndSounds` doesn't list, such as "war member" or
+ * "education". The device creates the channel with the first notification that uses it.
  */
 export function getUnlistedReminderChannel(subject: string, vibration: VibrationModifier): NotificationChannel {
   const name = `Manual ${subject} ${vibration.name}`;

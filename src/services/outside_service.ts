@@ -10,7 +10,7 @@ interface RequestOptions {
   /** Timeout in milliseconds; the host's default if absent. */
   timeoutMs?: number;
   /** Id for cancelling the request with `http.cancel`. */
-  id?: string;
+  cancellationId?: string;
 }
 
 export interface ServiceResponse {
@@ -34,7 +34,7 @@ export async function requestService(
   path: string,
   options: RequestOptions = {},
 ): Promise<ServiceResponse> {
-  const { body, headers = body === undefined ? undefined : jsonHeaders, timeoutMs, id } = options;
+  const { body, headers = body === undefined ? undefined : jsonHeaders, timeoutMs, cancellationId } = options;
   const baseUrl = platform().config.serviceUrls[service];
   if (!baseUrl) throw new PlatformError("notConfigured", "the service has no address in the configuration");
   const method = body === undefined ? "GET" : "POST";
@@ -44,7 +44,7 @@ export async function requestService(
     headers,
     body,
     timeoutMs,
-    id,
+    id: cancellationId,
   });
   return { status: httpResponse.status, statusText: httpResponse.reason, text: decodeReplyText(httpResponse) };
 }

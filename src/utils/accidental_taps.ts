@@ -1,6 +1,6 @@
 import { attributeNextFrameToUserAction, lastActionAndResultTimes } from "./last_action.ts";
 import { getLayoutPartSelector } from "./layout_parts.ts";
-import { blockTapsOnMovedItems, findContainingCardOrDialog } from "./moved_items.ts";
+import { findContainingCardOrDialog, startBlockingTapsOnMovedItems } from "./moved_items.ts";
 
 /** Maximum distance in pixels between two taps that count as taps on the same place. */
 const maxSamePlaceDistance = 20;
@@ -8,7 +8,7 @@ const maxAccidentalSecondTapMs = 250;
 const maxPressToClickMs = 1000;
 
 /** Events whose default action is scrolling, which must stay possible. */
-const passiveScrollEventTypes = ["touchstart", "touchmove"];
+const scrollingTouchEventTypes = ["touchstart", "touchmove"];
 
 const controlSelector = "a, button, input, label, select, summary, textarea, [role], [tabindex]";
 const findControlOrEventTarget = ({ target }: Event) =>
@@ -20,7 +20,7 @@ const getControlName = (control: Element) => control.getAttribute("aria-label") 
  * title bar count as intended, e.g. "back" and then the menu. The browser's title doesn't, because it lies where the
  * app shows the button that opens the browser.
  */
-const isSecondTapIntended = (firstControl: Element, secondControl: Element) =>
+const isTapOnSecondControlIntended = (firstControl: Element, secondControl: Element) =>
   firstControl.contains(secondControl) ||
   (firstControl instanceof HTMLLabelElement && firstControl.control === secondControl) ||
   (secondControl.closest(getLayoutPartSelector("titleBar")) !== null &&
@@ -36,7 +36,7 @@ const isSecondTapIntended = (firstControl: Element, secondControl: Element) =>
  * Ignores the second of two quick taps if another control has appeared under the finger since the first. The user can't
  * have meant to tap a control that they hadn't seen yet.
  */
-export function ignoreAccidentalTaps() {
+export function startIgnoringAccidentalTaps() {
   let previousTap: { x: number; y: number; at: number; control: Element } | undefined;
   let isAccidental = false;
   let pressedControl: { at: number; control: Element } | undefined;
@@ -49,7 +49,7 @@ export function ignoreAccidentalTaps() {
       controlUnderFinger !== undefined &&
       Math.hypot(x - previousTap.x, y - previousTap.y) <= maxSamePlaceDistance &&
       at < Math.max(previousTap.at + maxAccidentalSecondTapMs, lastActionAndResultTimes.shownAt) &&
-      !isSecondTapIntended(previousTap.control, controlUnderFinger);
+      !isTapOnSecondControlIntended(previousTap.control, controlUnderFinger);
     if (!isAccidental) previousTap = controlUnderFinger && { x, y, at, control: controlUnderFinger };
     pressedControl = controlUnderFinger && { at, control: controlUnderFinger };
   };
@@ -61,11 +61,11 @@ export function ignoreAccidentalTaps() {
     return (
       isClickOfPressedControl &&
       controlUnderFinger !== undefined &&
-      !isSecondTapIntended(pressedControl!.control, controlUnderFinger)
+      !isTapOnSecondControlIntended(pressedControl!.control, controlUnderFinger)
     );
   };
   window.addEventListener("pointerdown", onPointerDown, { capture: true });
-  blockTapsOnMovedItems();
+  startBlockingTapsOnMovedItems();
   for (const type of ["pointerup", "keydown"]) {
     window.addEventListener(type, ({ timeStamp }) => Object.assign(lastActionAndResultTimes, { at: timeStamp }), {
       capture: true,
@@ -84,15 +84,15 @@ export function ignoreAccidentalTaps() {
     }
     event.stopPropagation();
     // Prevents the click and the focus that would follow. Scrolling stays possible.
-    if (event.cancelable && !passiveScrollEventTypes.includes(event.type)) event.preventDefault();
+    if (event.cancelable && !scrollingTouchEventTypes.includes(event.type)) event.preventDefault();
   };
   // Marks changes after a key press or a phone's "back" button as expected, too.
   for (const type of ["keydown", "popstate"])
     window.addEventListener(type, attributeNextFrameToUserAction, { capture: true });
-  for (const type of ["pointerdown", "touchend", "mousedown", "click", ...passiveScrollEventTypes]) {
+  for (const type of ["pointerdown", "touchend", "mousedown", "click", ...scrollingTouchEventTypes]) {
     window.addEventListener(type, blockAccidentalEvent, {
       capture: true,
-      passive: passiveScrollEventTypes.includes(type),
+      passive: scrollingTouchEventTypes.includes(type),
     });
   }
 }

@@ -39,9 +39,9 @@ function closeTopDialogOrMenu(): boolean {
  */
 const spareHistoryEntryCount = 10;
 
-export interface BackRequest {
+export interface BackRequestDetails {
   /** The element that the user last touched or focused. */
-  lastTouchedElement: Element | null;
+  lastTouchedOrFocusedElement: Element | null;
   /** Whether "back" came from the Escape key, which users often press once more than needed. */
   isFromEscapeKey: boolean;
 }
@@ -50,11 +50,11 @@ export interface BackRequest {
  * Calls `onBack` for each "back" that closes no dialog. If `onBack` returns false for a phone's "back", the browser
  * leaves the app.
  */
-export function startHandlingBackNavigation(onBack: (back: BackRequest) => boolean) {
-  let lastTouchedElement: Element | null = null;
+export function startHandlingBackNavigation(onBack: (back: BackRequestDetails) => boolean) {
+  let lastTouchedOrFocusedElement: Element | null = null;
   for (const eventType of ["pointerdown", "focusin"]) {
     const updateLastTouched = ({ target }: Event) => {
-      if (target instanceof Element) lastTouchedElement = target;
+      if (target instanceof Element) lastTouchedOrFocusedElement = target;
     };
     window.addEventListener(eventType, updateLastTouched, { capture: true });
   }
@@ -68,7 +68,7 @@ export function startHandlingBackNavigation(onBack: (back: BackRequest) => boole
   };
   window.addEventListener("pointerup", pushSpareEntries, { capture: true });
   window.addEventListener("popstate", () => {
-    if (!isLeaving && (closeTopDialogOrMenu() || onBack({ lastTouchedElement, isFromEscapeKey: false }))) {
+    if (!isLeaving && (closeTopDialogOrMenu() || onBack({ lastTouchedOrFocusedElement, isFromEscapeKey: false }))) {
       pushSpareEntries();
       return;
     }
@@ -79,7 +79,7 @@ export function startHandlingBackNavigation(onBack: (back: BackRequest) => boole
   window.addEventListener("keydown", (event) => {
     if (event.key !== "Escape" || event.defaultPrevented || isTypingText(event.target)) return;
     const top = findTopDialogOrMenu();
-    if (!top) onBack({ lastTouchedElement, isFromEscapeKey: true });
+    if (!top) onBack({ lastTouchedOrFocusedElement, isFromEscapeKey: true });
     // Closes an open sheet while the focus is in the page beside the sheet. A dialog with the focus handles the key
     // itself.
     else if (top.matches(".MuiModal-root") && !top.contains(event.target as Node)) closeTopDialogOrMenu();

@@ -7,21 +7,21 @@ export function onClientHiddenOrClosed(run: () => void) {
   globalThis.document?.addEventListener("visibilitychange", () => document.visibilityState === "hidden" && run());
 }
 
-const stopWaitingCallbacks = new Set<() => void>();
+const callbacksEndingWaits = new Set<() => void>();
 let isSkippingNewWaits = false;
 
 /**
  * Ends all running waits of `waitForResponseOrLeave`, and those that start within the same moment. If the client
  * continues to run, later calls wait normally.
  */
-export function stopWaitingForResponses() {
+export function continueWithoutResponses() {
   isSkippingNewWaits = true;
   setTimeout(() => {
     isSkippingNewWaits = false;
   });
-  for (const endWait of stopWaitingCallbacks) endWait();
+  for (const endWait of callbacksEndingWaits) endWait();
 }
-onClientHiddenOrClosed(stopWaitingForResponses);
+onClientHiddenOrClosed(continueWithoutResponses);
 
 /**
  * Waits for a response, or returns undefined if the client may end now. The caller must then send its changes without
@@ -31,7 +31,7 @@ export function waitForResponseOrLeave<T>(response: Promise<T>): Promise<T | und
   return new Promise((done, fail) => {
     const endWait = () => done(undefined);
     if (isSkippingNewWaits) endWait();
-    else stopWaitingCallbacks.add(endWait);
-    response.then(done, fail).finally(() => stopWaitingCallbacks.delete(endWait));
+    else callbacksEndingWaits.add(endWait);
+    response.then(done, fail).finally(() => callbacksEndingWaits.delete(endWait));
   });
 }

@@ -46,7 +46,7 @@ export const listOrUndefined = (v: JsonValue | undefined) => (Array.isArray(v) ?
  */
 export class JsonObject {
   readonly entries: Map<string, JsonValue>;
-  private _parent: JsonObject | undefined;
+  private _parentForErrors: JsonObject | undefined;
   private _keyInParent = "";
 
   constructor(entries?: Iterable<readonly [string, JsonValue]>) {
@@ -72,13 +72,15 @@ export class JsonObject {
   }
 
   /** Sets where this object stands in its document, for the paths in error messages. The parser calls this method. */
-  setParent(parent: JsonObject | undefined, key: string): this {
-    this._parent = parent;
+  setParentAndKey(parent: JsonObject | undefined, key: string): this {
+    this._parentForErrors = parent;
     this._keyInParent = key;
     return this;
   }
   getPathForErrors(key?: string): string {
-    const ownPath = this._parent ? this._parent.getPathForErrors(this._keyInParent) : this._keyInParent;
+    const ownPath = this._parentForErrors
+      ? this._parentForErrors.getPathForErrors(this._keyInParent)
+      : this._keyInParent;
     return key === undefined ? ownPath : ownPath ? `${ownPath}.${key}` : key;
   }
 
@@ -229,7 +231,7 @@ class Parser {
   }
 
   private _parseObject(parent: JsonObject | undefined, parentKey: string, depth: number): JsonObject {
-    const object = new JsonObject().setParent(parent, parentKey);
+    const object = new JsonObject().setParentAndKey(parent, parentKey);
     this._position++;
     this._skipWhitespace();
     if (this._text[this._position] === "}") {

@@ -29,7 +29,7 @@ function ensureCapacity(count: number) {
 }
 
 /** Writes the byte for the type, then a length or number in four bytes. */
-function writeTypeAndValue(type: number, value: number) {
+function writeTypeAndUint32(type: number, value: number) {
   ensureCapacity(5);
   outputBuffer[outputPosition] = type;
   outputView.setUint32(outputPosition + 1, value);
@@ -54,7 +54,7 @@ function writeString(text: string) {
   }
   ensureCapacity(length * 3 + 5);
   const { written } = textEncoder.encodeInto(text, outputBuffer.subarray(outputPosition + 5));
-  writeTypeAndValue(0xdb, written);
+  writeTypeAndUint32(0xdb, written);
   outputPosition += written;
 }
 
@@ -63,9 +63,9 @@ function writeNumber(value: number) {
     ensureCapacity(1);
     outputBuffer[outputPosition++] = value;
   } else if (value >>> 0 === value) {
-    writeTypeAndValue(0xce, value);
+    writeTypeAndUint32(0xce, value);
   } else if ((value | 0) === value) {
-    writeTypeAndValue(0xd2, value);
+    writeTypeAndUint32(0xd2, value);
   } else {
     ensureCapacity(9);
     outputBuffer[outputPosition] = 0xcb;
@@ -83,7 +83,7 @@ function writeBigint(value: bigint) {
 }
 
 function writeBytes({ buffer, byteOffset, byteLength }: ArrayBufferView) {
-  writeTypeAndValue(0xc6, byteLength);
+  writeTypeAndUint32(0xc6, byteLength);
   ensureCapacity(byteLength);
   outputBuffer.set(new Uint8Array(buffer, byteOffset, byteLength), outputPosition);
   outputPosition += byteLength;
@@ -124,7 +124,7 @@ function writeValue(value: unknown) {
     ensureCapacity(1);
     outputBuffer[outputPosition++] = 0xc0;
   } else if (Array.isArray(value)) {
-    writeTypeAndValue(0xdd, value.length);
+    writeTypeAndUint32(0xdd, value.length);
     for (const one of value) writeValue(one);
   } else if (ArrayBuffer.isView(value)) {
     writeBytes(value);
@@ -132,7 +132,7 @@ function writeValue(value: unknown) {
     writeDate(value);
   } else {
     const memberKeys = Object.keys(value);
-    writeTypeAndValue(0xdf, memberKeys.length);
+    writeTypeAndUint32(0xdf, memberKeys.length);
     for (const key of memberKeys) {
       writeString(key);
       writeValue((value as Record<string, unknown>)[key]);

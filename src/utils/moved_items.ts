@@ -55,7 +55,7 @@ export function resumeTapBlockingBeforeReordering(list: Element) {
  * Blocks taps for a moment on elements that have appeared or moved under the finger by themselves: the user meant to
  * tap what was there before. Blocked elements get the attribute `data-new`, for which the styles disable taps.
  */
-export function blockTapsOnMovedItems() {
+export function startBlockingTapsOnMovedItems() {
   let layoutPositions = new Map<Element, LayoutPosition>();
   const scrollPositions = new WeakMap<Element, number>();
   const blockedUntil = new WeakMap<Element, number>();

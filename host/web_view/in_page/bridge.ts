@@ -5,7 +5,7 @@
  */
 export function installBridgeAndReplaceApis(
   names: { binding: string; settleFunction: string; object: string; readyEvent: string },
-  overheadLengthPerBridgeCall: number,
+  extraLengthCountedPerBridgeCall: number,
 ) {
   const pageGlobals = window as unknown as Record<string, unknown>;
   const sendToHost = pageGlobals[names.binding] as ((text: string) => void) | undefined;
@@ -31,7 +31,7 @@ export function installBridgeAndReplaceApis(
       new Promise((done, fail) => {
         const id = ++lastCallId;
         const text = stringify({ id, name: String(name), args });
-        const size = text.length + overheadLengthPerBridgeCall;
+        const size = text.length + extraLengthCountedPerBridgeCall;
         if (pendingCallsSize > 0 && pendingCallsSize + size > maxPendingCallsSize)
           throw new Error("Too many open calls: wait for their results");
         pendingCallsSize += size;

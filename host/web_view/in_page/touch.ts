@@ -311,21 +311,21 @@ export function createLinkLookupAndSelectionFunctions(tools: PageTools): Pick<
       const point = toDocumentPoint(x, y);
       const element = findElementAt(...point);
       if (currentFinger?.isHandledByPage || !isMenuAllowed(element, ...point))
-        return { hit: describeLinkOrImage(null), editable: false, hasMenuOrSelection: false };
+        return { hit: describeLinkOrImage(null), editable: false, isHandledByApp: false };
       const hit = describeLinkOrImage(element);
       const editable = isEditable(element);
-      let hasMenuOrSelection = editable || hit.type !== 0;
+      let isHandledByApp = editable || hit.type !== 0;
       if (element && (editable || hit.type === 0)) {
         isSelectedByTouch = true;
         pasteTarget = undefined;
         selectionReporter.forgetLastMessage();
-        hasMenuOrSelection = selectWord(element, ...point) || hasMenuOrSelection;
+        isHandledByApp = selectWord(element, ...point) || isHandledByApp;
         if (isEditable(element)) offerPaste(element, ...point);
         // Reports the selection in any case. The engine reports only changes, and a word that was still selected would
         // get no menu.
         reportSelection();
       }
-      return { hit, editable, hasMenuOrSelection };
+      return { hit, editable, isHandledByApp };
     },
     moveSelectionEdge(edge, x, y) {
       const field = getFocusedField();

@@ -21,7 +21,7 @@ import {
   type RecordOf,
   real,
   record,
-  recordEmptyIfList,
+  recordOrEmptyIfList,
   required,
   text,
 } from "../record.ts";
@@ -51,7 +51,7 @@ export const AppWidgetApiModel = record({
   married: required(Married),
   states: required(States),
   last_action: required(LastAction),
-  icons: nullable(recordEmptyIfList(ZendraIcons, ZendraIcons.createEmptyRecord)),
+  icons: nullable(recordOrEmptyIfList(ZendraIcons, ZendraIcons.createEmptyRecord)),
   happy: required(PersonalBars),
   energy: required(PersonalBars),
   nerve: required(PersonalBars),

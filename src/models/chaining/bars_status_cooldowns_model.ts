@@ -18,7 +18,7 @@ import {
   nullIfInvalid,
   type RecordOf,
   record,
-  recordEmptyIfList,
+  recordOrEmptyIfList,
   required,
   text,
 } from "../record.ts";
@@ -55,7 +55,7 @@ const barsStatusRecord = record({
   job: nullable(Job),
   faction: nullable(OwnFaction),
   married: nullable(Married),
-  icons: nullable(recordEmptyIfList(Basicicons, Basicicons.createEmptyRecord)),
+  icons: nullable(recordOrEmptyIfList(Basicicons, Basicicons.createEmptyRecord)),
   states: nullable(States),
   last_action: nullable(LastAction),
   // The competition in which the user takes part; null if unreadable. The format differs between competitions, and an

@@ -32,7 +32,7 @@ import {
   text,
   withDefault,
 } from "../record.ts";
-import { withParseErrorCrashReport } from "../with_parse_error_report.ts";
+import { makeRecordReportParseErrors } from "../with_parse_error_report.ts";
 
 /** A date that falls back to the current time if it is missing or invalid. */
 const dateOrNowField: Field<Date> = {
@@ -45,7 +45,7 @@ const Discord = record({ userID: nullable(int), discordID: nullable(text) });
 
 const unreadableCompetitionMessage = "Kuvo Crash at Competition model";
 /** A player's results in a competition of the game. Unreadable data is reported as a crash and throws. */
-const Competition = withParseErrorCrashReport(
+const Competition = makeRecordReportParseErrors(
   record({
     attacks: nullable(int),
     image: nullable(text),

@@ -1,5 +1,5 @@
 import { readJsonObject } from "../../utils/exact_json.ts";
-import { bool, int, nullable, type RecordOf, real, record, recordEmptyIfList, text, withDefault } from "../record.ts";
+import { bool, int, nullable, type RecordOf, real, record, recordOrEmptyIfList, text, withDefault } from "../record.ts";
 import { appAddedFields, savedProfileFields } from "./saved_player.ts";
 
 /** The text of the target's status icon 13, which says how high the bounty on them is. */
@@ -17,7 +17,7 @@ export const TargetModel = record({
   /** When the user added the target, in epoch milliseconds. */
   timeAdded: withDefault(int, 0),
   ...savedProfileFields,
-  basicicons: nullable(recordEmptyIfList(TargetBasicIcons, TargetBasicIcons.createEmptyRecord)),
+  basicicons: nullable(recordOrEmptyIfList(TargetBasicIcons, TargetBasicIcons.createEmptyRecord)),
   bountyAmount: nullable(int),
 });
 export type TargetModel = RecordOf<typeof TargetModel>;

@@ -45,8 +45,8 @@ const sortOrderStoredAsIndexType: ValueType<WarSortType> = {
   writeValue: (sort) => warSortTypes.indexOf(sort),
 };
 
-const weightField = withDefault(real, 0);
-const rangeField = nullable(FilterRange);
+const zeroByDefault = withDefault(real, 0);
+const nullableRangeField = nullable(FilterRange);
 
 /** The user's settings for the war page's list of faction members: sorting, smart score and filters. */
 export const WarSettings = record({
@@ -55,32 +55,32 @@ export const WarSettings = record({
   /** The order among the members who aren't in hospital, while the list is sorted by hospital time. */
   secondarySortForOkay: withDefault(sortOrderStoredAsIndexType, "levelDes"),
   // Weights for the smart score, from -1 (low values first) to 1 (high values first). 0 ignores the value.
-  weightHospitalTime: weightField,
-  weightLife: weightField,
-  weightStats: weightField,
-  weightFairFight: weightField,
-  weightLevel: weightField,
-  weightStrength: weightField,
-  weightDefense: weightField,
-  weightSpeed: weightField,
-  weightDexterity: weightField,
-  weightEstimatedStats: weightField,
+  weightHospitalTime: zeroByDefault,
+  weightLife: zeroByDefault,
+  weightStats: zeroByDefault,
+  weightFairFight: zeroByDefault,
+  weightLevel: zeroByDefault,
+  weightStrength: zeroByDefault,
+  weightDefense: zeroByDefault,
+  weightSpeed: zeroByDefault,
+  weightDexterity: zeroByDefault,
+  weightEstimatedStats: zeroByDefault,
   filtersEnabled: withDefault(bool, false),
-  levelRange: rangeField,
-  respectRange: rangeField,
-  lifeRange: rangeField,
-  statsRange: rangeField,
+  levelRange: nullableRangeField,
+  respectRange: nullableRangeField,
+  lifeRange: nullableRangeField,
+  statsRange: nullableRangeField,
   /** Indexes in `estimatedStatsBandsAndValues`, the ranges in which the app estimates battle stats. */
-  estimatedStatsRange: rangeField,
-  strengthRange: rangeField,
-  defenseRange: rangeField,
-  speedRange: rangeField,
-  dexterityRange: rangeField,
+  estimatedStatsRange: nullableRangeField,
+  strengthRange: nullableRangeField,
+  defenseRange: nullableRangeField,
+  speedRange: nullableRangeField,
+  dexterityRange: nullableRangeField,
   /** Remaining minutes in hospital; 0 for members who aren't there. */
-  hospitalTimeRange: rangeField,
+  hospitalTimeRange: nullableRangeField,
   /** Stored, but has no effect. */
-  lastActionRange: rangeField,
-  fairFightRange: rangeField,
+  lastActionRange: nullableRangeField,
+  fairFightRange: nullableRangeField,
   /** The user's favourite sort orders, stored as names such as "WarSortType.levelDes". */
   favoriteSorts: withDefault(listOf(text), (): string[] => []),
   lastSettingsTabIndex: withDefault(int, 0),

@@ -1,5 +1,5 @@
 /** The chain watcher's alert levels. "apiFail" means that the game doesn't respond. */
-export const watchDefconNames = [
+export const watchDefconLevels = [
   "cooldown",
   "green1",
   "green2",
@@ -12,4 +12,4 @@ export const watchDefconNames = [
   "apiFail",
 ] as const;
 
-export type WatchDefcon = (typeof watchDefconNames)[number];
+export type WatchDefcon = (typeof watchDefconLevels)[number];

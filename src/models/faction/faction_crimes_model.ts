@@ -10,10 +10,10 @@ import {
   text,
   type ValueType,
 } from "../record.ts";
-import { withParseErrorCrashReport } from "../with_parse_error_report.ts";
+import { makeRecordReportParseErrors } from "../with_parse_error_report.ts";
 
 /** The present status of a player who takes part in an organised crime. */
-const Participant = withParseErrorCrashReport(
+const Participant = makeRecordReportParseErrors(
   StatusThrowingIfInvalid,
   "Kuvo Crash at Faction Crimes Model [Participant]",
 );
@@ -37,7 +37,7 @@ const participantStatusMapType: ValueType<Map<string, Participant | null>> = {
 };
 
 /** An organised crime of the user's faction. Unreadable data is reported as a crash and throws. */
-export const Crime = withParseErrorCrashReport(
+export const Crime = makeRecordReportParseErrors(
   record({
     crime_id: nullable(int),
     crime_name: nullable(text),

@@ -48,7 +48,7 @@ const ActivityMeta = record({
   truncated: nullable(bool),
   member_count: nullable(int),
 });
-const ActivityMetaResponse = record({ meta: nullable(ActivityMeta) });
+const ResponseWithActivityMeta = record({ meta: nullable(ActivityMeta) });
 const ActivityBucket = record({
   ts: withDefault(int, 0),
   activity_score: withDefault(int, 0),
@@ -64,7 +64,7 @@ export interface FFScouterActivityResponse {
   buckets: FFScouterActivityBucket[];
 }
 export const ffScouterActivityFromJson = (reply: JsonObject): FFScouterActivityResponse => ({
-  bucketSeconds: ActivityMetaResponse.fromJson(reply).meta?.bucketSeconds ?? null,
+  bucketSeconds: ResponseWithActivityMeta.fromJson(reply).meta?.bucketSeconds ?? null,
   buckets: readValueOrThrow(listOrUndefined(reply.get("buckets")) ?? [], bucketListType),
 });
 

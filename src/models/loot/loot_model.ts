@@ -10,11 +10,11 @@ export interface LootModel {
 /** The next joint attack on bosses, as planned by the Loot Rangers, a group of players. */
 export interface LootRangersSchedule {
   /** When the attack begins, in epoch milliseconds; 0 if none is planned. */
-  nextAttackAt: number;
+  scheduledAttackAtMs: number;
   /** Whether an attack without a planned time is in progress. Use `hasRangersAttackStarted` for all attacks. */
   isUnscheduledAttackOngoing: boolean;
   /** What has to happen before the attacks resume, such as "everybody has left hospital"; empty if unknown. */
-  resumeCondition: string;
+  resumeConditionText: string;
   /** The bosses to attack, in order. */
   npcsInAttackOrder: readonly { id: string; name: string }[];
 }

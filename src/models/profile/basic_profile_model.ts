@@ -5,7 +5,7 @@ import {
   nullable,
   type RecordOf,
   record,
-  recordEmptyIfList,
+  recordOrEmptyIfList,
   required,
   text,
 } from "../record.ts";
@@ -44,7 +44,7 @@ export const BasicProfileModel = record({
   job: required(Job),
   faction: required(Faction),
   married: required(Married),
-  basicicons: required(recordEmptyIfList(Basicicons, Basicicons.createEmptyRecord)),
+  basicicons: required(recordOrEmptyIfList(Basicicons, Basicicons.createEmptyRecord)),
   states: required(States),
   last_action: required(LastAction),
 });

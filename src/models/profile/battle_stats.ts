@@ -1,6 +1,6 @@
 import type { JsonObject } from "../../utils/exact_json.ts";
 import { int, listOf, nullable, type RecordOf, real, record, required, text, withDefault } from "../record.ts";
-import { readOrFallback, withFallbackRecord } from "../with_fallback.ts";
+import { readOrFallback, recordWithFallback } from "../with_fallback.ts";
 
 /** Matches percentages such as "+10%" in the text that describes a modifier. */
 const percentagePattern = /(\+|-)([0-9]+)%/g;
@@ -11,7 +11,7 @@ const parseSignedPercentages = (effect: string) =>
     percent: BigInt(digits!) > 0x7fffffffffffffffn ? 0 : Number(digits),
   }));
 
-export const BattleStatModifier = withFallbackRecord(
+export const BattleStatModifier = recordWithFallback(
   "BattleStatModifier",
   record({ effect: withDefault(text, ""), value: withDefault(real, 0), type: withDefault(text, "") }),
 );
@@ -25,7 +25,7 @@ const battleStatRecord = record({
 export type BattleStat = RecordOf<typeof battleStatRecord>;
 
 export const BattleStat = {
-  ...withFallbackRecord("BattleStat", battleStatRecord, () => ({ value: 0, modifier: 0, modifiers: null })),
+  ...recordWithFallback("BattleStat", battleStatRecord, () => ({ value: 0, modifier: 0, modifiers: null })),
 
   /** Creates a stat from the values in the old response format, which describes the modifiers in free text. */
   legacy(value: number, modifier: number, modifierTexts: string[]): BattleStat {

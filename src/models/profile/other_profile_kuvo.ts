@@ -163,7 +163,7 @@ export const OtherProfileKuvo = {
     color: profile.statusColor,
     until: profile.statusUntil,
   }),
-  getLastAction: (profile: OtherProfileKuvo): LastAction => ({
+  getLastActionWithoutTimestamp: (profile: OtherProfileKuvo): LastAction => ({
     status: profile.lastActionStatus,
     relative: profile.lastActionRelative,
     timestamp: null,

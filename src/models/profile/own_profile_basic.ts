@@ -9,7 +9,7 @@ import {
   nullable,
   type RecordOf,
   record,
-  recordEmptyIfList,
+  recordOrEmptyIfList,
   text,
   withDefault,
 } from "../record.ts";
@@ -68,7 +68,7 @@ const profileRecord = record({
   job: nullable(record(makeFieldsIgnoreInvalidValues(Job.fields))),
   faction: nullable(record(makeFieldsIgnoreInvalidValues(Faction.fields))),
   married: nullable(record(makeFieldsIgnoreInvalidValues(Married.fields))),
-  basicicons: nullable(recordEmptyIfList(BasicIcons, BasicIcons.createEmptyRecord)),
+  basicicons: nullable(recordOrEmptyIfList(BasicIcons, BasicIcons.createEmptyRecord)),
   states: nullable(record(makeFieldsIgnoreInvalidValues(States.fields))),
   last_action: nullable(record(makeFieldsIgnoreInvalidValues(LastAction.fields))),
   strength_info: nullableTextListField,

@@ -9,7 +9,7 @@ import {
   type RecordOf,
   real,
   record,
-  recordEmptyIfList,
+  recordOrEmptyIfList,
   required,
   text,
   withDefault,
@@ -81,6 +81,6 @@ export const OwnProfileExtended = record({
   messages: anyJsonOrNull,
   notifications: nullable(Notifications),
   travel: nullable(Travel),
-  icons: nullable(recordEmptyIfList(ZendraIcons, ZendraIcons.createEmptyRecord)),
+  icons: nullable(recordOrEmptyIfList(ZendraIcons, ZendraIcons.createEmptyRecord)),
 });
 export type OwnProfileExtended = RecordOf<typeof OwnProfileExtended>;

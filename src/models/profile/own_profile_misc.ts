@@ -23,7 +23,7 @@ import {
   type ValueType,
   withDefault,
 } from "../record.ts";
-import { readOrFallback, withFallbackRecord } from "../with_fallback.ts";
+import { readOrFallback, recordWithFallback } from "../with_fallback.ts";
 import { BattleStats, getEffectiveStatsAndModifiers } from "./battle_stats.ts";
 import { Metadata, PropertyV2 } from "./user_v2_selections/property_v2_model.ts";
 
@@ -38,7 +38,7 @@ export type CityBankV2 = RecordOf<typeof cityBankRecord>;
 
 /** The user's investment in the city bank. `until` is when it ends, in epoch seconds. */
 export const CityBankV2 = {
-  ...withFallbackRecord("CityBankV2", cityBankRecord),
+  ...recordWithFallback("CityBankV2", cityBankRecord),
   /** Reads the old format, which has no end time. `until` then holds the remaining seconds instead. */
   legacy: (bankValue: JsonObject): CityBankV2 => ({
     amount: bankValue.int("amount", 0),
@@ -46,7 +46,7 @@ export const CityBankV2 = {
   }),
 };
 
-const FactionMoney = withFallbackRecord(
+const FactionMoney = recordWithFallback(
   "FactionMoney",
   record({ money: withDefault(int, 0), points: withDefault(int, 0) }),
 );
@@ -63,7 +63,7 @@ const moneyRecord = record({
 });
 export type Money = RecordOf<typeof moneyRecord>;
 
-export const Money = withFallbackRecord("Money", {
+export const Money = recordWithFallback("Money", {
   ...moneyRecord,
   fromJson(reply) {
     if (reply.hasValue("money")) {
@@ -84,7 +84,7 @@ export const Money = withFallbackRecord("Money", {
 });
 
 /** The user's investment in the city bank, as in the old response format: with the remaining seconds. */
-const CityBank = withFallbackRecord("CityBank", record({ amount: nullable(int), time_left: nullable(int) }));
+const CityBank = recordWithFallback("CityBank", record({ amount: nullable(int), time_left: nullable(int) }));
 
 const workStatsRecord = record({
   manual_labor: amountFieldNullInEmptyRecord,
@@ -94,7 +94,7 @@ const workStatsRecord = record({
 export type WorkStats = RecordOf<typeof workStatsRecord>;
 
 export const WorkStats = {
-  ...withFallbackRecord("WorkStats", {
+  ...recordWithFallback("WorkStats", {
     ...workStatsRecord,
     fromJson: (reply) => workStatsRecord.fromJson(reply.object("workstats", reply)),
   }),
@@ -103,7 +103,7 @@ export const WorkStats = {
 };
 
 /** The user's job points from the jobs that the game offers, not from companies of players. */
-const Jobs = withFallbackRecord(
+const Jobs = recordWithFallback(
   "Jobs",
   record({
     army: nullable(int),
@@ -115,7 +115,7 @@ const Jobs = withFallbackRecord(
   }),
 );
 
-const CompanyInfo = withFallbackRecord("CompanyInfo", record({ id: required(int), name: required(text) }), () => ({
+const CompanyInfo = recordWithFallback("CompanyInfo", record({ id: required(int), name: required(text) }), () => ({
   id: 0,
   name: "",
 }));
@@ -124,7 +124,7 @@ const companyJobpointsRecord = record({ company: required(CompanyInfo), points: 
 export type CompanyJobpoints = RecordOf<typeof companyJobpointsRecord>;
 
 const CompanyJobpoints = {
-  ...withFallbackRecord("CompanyJobpoints", companyJobpointsRecord, () => ({
+  ...recordWithFallback("CompanyJobpoints", companyJobpointsRecord, () => ({
     company: { id: 0, name: "" },
     points: 0,
   })),
@@ -150,7 +150,7 @@ const nullableCompanyJobpointsField: Field<CompanyJobpoints[] | null> = {
 const jobpointsRecord = record({ jobs: nullable(Jobs), companies: nullableCompanyJobpointsField });
 export type Jobpoints = RecordOf<typeof jobpointsRecord>;
 
-export const Jobpoints = withFallbackRecord("jobpoints", {
+export const Jobpoints = recordWithFallback("jobpoints", {
   ...jobpointsRecord,
   fromJson: (reply) =>
     reply.hasValue("jobpoints")
@@ -177,7 +177,7 @@ const skillNamesBySlug = {
   arson: "Arson",
 };
 
-const Skill = withFallbackRecord(
+const Skill = recordWithFallback(
   "Skill",
   record({ slug: withDefault(text, ""), name: withDefault(text, ""), level: withDefault(real, 0) }),
 );
@@ -209,14 +209,14 @@ const nullableSkillsField: Field<Skill[] | null> = {
 const CurrentEducation = record({ id: withDefault(int, 0), until: withDefault(int, 0) });
 
 /** Ids of the courses that the user has completed, and the current course with its end in epoch seconds. */
-export const EducationV2 = withFallbackRecord(
+export const EducationV2 = recordWithFallback(
   "EducationV2",
   record({ complete: withDefault(listOf(int), () => []), current: nullable(CurrentEducation) }),
 );
 export type EducationV2 = RecordOf<typeof EducationV2>;
 
 /** One item that the user sells in their bazaar. */
-export const Bazaar = withFallbackRecord(
+export const Bazaar = recordWithFallback(
   "Bazaar",
   record({
     ID: nullable(int),
@@ -230,7 +230,7 @@ export const Bazaar = withFallbackRecord(
 );
 export type Bazaar = RecordOf<typeof Bazaar>;
 
-const Item = withFallbackRecord(
+const Item = recordWithFallback(
   "Item",
   record({
     id: nullable(int),
@@ -244,7 +244,7 @@ const Item = withFallbackRecord(
 );
 
 /** One of the user's listings on the item market. */
-export const Itemmarket = withFallbackRecord(
+export const Itemmarket = recordWithFallback(
   "Itemmarket",
   record({
     id: nullable(int),
@@ -267,14 +267,14 @@ const createFieldReadingWholeResponse = <T>(
   createValueForEmptyRecord: valueType.createEmptyRecord,
 });
 
-const listField = <T>(valueType: ValueType<T>) => withDefault(listOf(valueType), () => []);
+const createListField = <T>(valueType: ValueType<T>) => withDefault(listOf(valueType), () => []);
 
 const miscProfileRecord = record({
   education: withDefault(EducationV2, EducationV2.createEmptyRecord),
   properties: {
-    ...listField(PropertyV2),
+    ...createListField(PropertyV2),
     readField: (json: JsonObject, key: string) =>
-      listOrUndefined(json.get(key)) ? listField(PropertyV2).readField(json, key) : [],
+      listOrUndefined(json.get(key)) ? createListField(PropertyV2).readField(json, key) : [],
   },
   workstats: createFieldReadingWholeResponse(WorkStats),
   battlestats: createFieldReadingWholeResponse(BattleStats),
@@ -283,12 +283,12 @@ const miscProfileRecord = record({
   skills: nullableSkillsField,
   player_id: nullable(int),
   city_bank: nullable(CityBank),
-  strength_info: listField(text),
-  defense_info: listField(text),
-  speed_info: listField(text),
-  dexterity_info: listField(text),
-  bazaar: listField(Bazaar),
-  itemmarket: listField(Itemmarket),
+  strength_info: createListField(text),
+  defense_info: createListField(text),
+  speed_info: createListField(text),
+  dexterity_info: createListField(text),
+  bazaar: createListField(Bazaar),
+  itemmarket: createListField(Itemmarket),
   _metadata: nullable(Metadata),
 });
 

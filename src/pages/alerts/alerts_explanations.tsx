@@ -18,7 +18,7 @@ export const AlertsExpiryExplanation = () => (
   />
 );
 
-function ScrollableExplanation({ title, children }: { title: string; children: ReactNode }) {
+function ScrollableExplanationDialog({ title, children }: { title: string; children: ReactNode }) {
   const { close } = usePageHandle();
   return (
     <KuvoDialog title={title} onClose={() => close()} actions={<Button onClick={() => close()}>Understood</Button>}>
@@ -33,7 +33,7 @@ export function RetalsGeneralExplanation({ factionAccess }: Pages["RetalsGeneral
   const accessCondition =
     "For retaliation notifications to work, at least one member of your faction with API access privileges must have this alert active in Zendra Kuvo.";
   return (
-    <ScrollableExplanation title="Retaliation alerts">
+    <ScrollableExplanationDialog title="Retaliation alerts">
       <p>
         NOTE: you will not receive retaliation alerts when traveling, nor when the attack took place abroad and you are
         in Zendra, nor if the attack took place in Zendra and you are abroad.
@@ -74,13 +74,13 @@ export function RetalsGeneralExplanation({ factionAccess }: Pages["RetalsGeneral
           </p>
         </>
       )}
-    </ScrollableExplanation>
+    </ScrollableExplanationDialog>
   );
 }
 
 /** Explains the setting that opens the attack page when the user taps a retaliation notification with one target. */
 export const RetalsNotificationTapExplanation = () => (
-  <ScrollableExplanation title="Retaliation notification">
+  <ScrollableExplanationDialog title="Retaliation notification">
     <p>
       By default, on tapping a retaliation notification you will be redirected to the Retaliation section (inside of
       Chaining); this is independent of how many targets are available for retaliation at the same time.
@@ -91,12 +91,12 @@ export const RetalsNotificationTapExplanation = () => (
       browser and take you straight to the attack page.
     </p>
     <p>NOTE: this will have no effect if you have no faction API permissions, as the browser will open in any case.</p>
-  </ScrollableExplanation>
+  </ScrollableExplanationDialog>
 );
 
 /** Explains the setting by which the user's API key serves the faction's alerts while the user gets none. */
 export const ShareKeyWithoutRetalAlertsExplanation = () => (
-  <ScrollableExplanation title="Retaliation API Faction permissions donor">
+  <ScrollableExplanationDialog title="Retaliation API Faction permissions donor">
     <p>
       As explained in the Retalation Alerts information dialog, as a member of your faction with the required Faction
       API access, your API key send retaliation notifications to faction members. This will work as long as retalation
@@ -106,5 +106,5 @@ export const ShareKeyWithoutRetalAlertsExplanation = () => (
       However, if you personally would prefer NOT to receive these notifications but continue to act as a Faction API
       permission donor (so that the server can still notify other members), make sure to activate this option.
     </p>
-  </ScrollableExplanation>
+  </ScrollableExplanationDialog>
 );

@@ -31,7 +31,7 @@ import { hasPage, type Pages } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import { switchMethodNameByAlert } from "../../providers/cloud/firestore_helper.ts";
 import {
-  requestNotificationPermission,
+  requestNotificationPermissionOnce,
   switchAlertWithActivationToast,
 } from "../../providers/notifications/alert_toasts.ts";
 import { analytics } from "../../services/analytics.ts";
@@ -373,7 +373,7 @@ const LootAlerts = observer(() => {
   const alerts = the("FirestoreHelper");
   const { lootAlerts = [], lootAlertAheadSeconds, lootRangersAheadSeconds } = alerts.user ?? {};
   const openLootDialog = () => {
-    requestNotificationPermission();
+    requestNotificationPermissionOnce();
     openDialog("LootAlertsDialog", {});
   };
   return (

@@ -25,7 +25,7 @@ export class AlertsSettingsState {
     makeAutoObservable(this, {}, { autoBind: true });
     // Checks the push address again when the notification permission changes, because some browsers create the address
     // only then.
-    find("DeviceNotifications")?.availability.listenWithCurrentValue(() =>
+    find("DeviceNotifications")?.availabilityStream.listenWithCurrentValue(() =>
       unawaited(this._updateHasPushAddress(), "push address"),
     );
   }
@@ -42,14 +42,14 @@ export class AlertsSettingsState {
     await Promise.all([the("FirestoreHelper").loadDocumentOrSetErrorKind(), accessCheck, this._updateHasPushAddress()]);
     // Sends the user's profile and push address again if the cloud lacks them. Without them, no alert arrives.
     unawaited(() => find("DrawerPageState")?.uploadProfileIfDue(), "cloud profile");
-    await this._shareKeyForRetaliation();
+    await this._shareKeyIfNeededForRetals();
   }
 
   /**
    * Lets the alert server read the faction's attacks with the user's API key, if retaliation alerts are on and the key
    * has only now gained access. Until then, the alerts depend on another member's key.
    */
-  private async _shareKeyForRetaliation() {
+  private async _shareKeyIfNeededForRetals() {
     const alerts = the("FirestoreHelper");
     const { user, loadErrorKind } = alerts;
     const canShareAccess = this.factionAccess === "granted" && user?.retalsNotification && !user.retalsNotificationHost;

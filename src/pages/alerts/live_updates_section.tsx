@@ -2,7 +2,7 @@ import { mdiAirplaneClock, mdiFlagCheckered } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
-import { requestNotificationPermission } from "../../providers/notifications/alert_toasts.ts";
+import { requestNotificationPermissionOnce } from "../../providers/notifications/alert_toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormSection } from "../../widgets/common/form.tsx";
 import { AlertRow } from "./alert_row.tsx";
@@ -14,7 +14,7 @@ export const LiveUpdatesSection = observer(() => {
   const createToggleHandler = (saveSetting: (on: boolean) => void) => (on: boolean) => {
     saveSetting(on);
     if (!on) return;
-    requestNotificationPermission();
+    requestNotificationPermissionOnce();
     unawaited(the("OwnStatusController").fetchStatus(), "live update");
   };
   return (

@@ -36,7 +36,7 @@ test("sends the API key to Ovik only after the player has agreed", async () => {
   await nextState.onShown();
   expect([
     nextState.shownAwards.length > 500,
-    nextState.shownGraphBars.length > 500,
+    nextState.graphBarsOfShownCategories.length > 500,
     nextState.getAchievedAndTotalOfCategory("crimes").total,
   ]).toEqual([true, true, 40]);
   nextState.setAllCategoriesShown(false);

@@ -109,7 +109,7 @@ export default function AwardsGraphs({ entries }: { entries: readonly AwardGraph
   const achievedCount = entries.filter(({ isAchieved }) => isAchieved).length;
   const rarityText =
     selectedEntry &&
-    `Circulation ${formatInteger(selectedEntry.circulation)}, rarity ${selectedEntry.rarityScore.toFixed(4)}`;
+    `Circulation ${formatInteger(selectedEntry.circulation)}, rarity ${selectedEntry.awardRarityScore.toFixed(4)}`;
   const achievementText = selectedEntry?.isAchieved ? "ACHIEVED" : "NOT ACHIEVED";
   return (
     <PageFrame

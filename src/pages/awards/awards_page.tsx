@@ -74,11 +74,11 @@ interface PageStateProps {
 /** The awards page: the user's honors and medals, with data from the community site Ovik. */
 const AwardsPage = observer(() => (
   // Creates new state for each player, because every player must agree separately and sees only their own awards.
-  <PlayerAwards key={the("UserController").playerId} />
+  <AwardsPageOfPlayer key={the("UserController").playerId} />
 ));
 export default AwardsPage;
 
-const PlayerAwards = observer(() => {
+const AwardsPageOfPlayer = observer(() => {
   const [state] = useState(() => new AwardsState());
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
   const isVisible = useIsPageVisible("awards");
@@ -163,16 +163,19 @@ const AwardsErrorMessage = observer(({ state }: PageStateProps) => {
 });
 
 const GraphAndSortButtons = observer(({ state }: PageStateProps) => {
-  const { sort, sortBy, shownGraphBars } = state;
+  const { sort, sortBy, graphBarsOfShownCategories } = state;
   return (
     <>
-      {shownGraphBars.length > 0 && (
+      {graphBarsOfShownCategories.length > 0 && (
         <IconButton
           icon={mdiChartBar}
           label="Graph of the awards' rarity"
           captionIfRoom="Graph"
           onTap={() =>
-            unawaited(the("Navigation").openPage("AwardsGraphs", { entries: state.shownGraphBars }), "awards graph")
+            unawaited(
+              the("Navigation").openPage("AwardsGraphs", { entries: state.graphBarsOfShownCategories }),
+              "awards graph",
+            )
           }
         />
       )}

@@ -25,7 +25,7 @@ export interface AwardGraphBar {
   circulation: number;
   isAchieved: boolean;
   /** Higher for rarer awards. */
-  rarityScore: number;
+  awardRarityScore: number;
 }
 
 interface AwardCount {
@@ -53,7 +53,7 @@ function parseAwardGraphBar(value: JsonValue): AwardGraphBar | null {
     awardName: HtmlParser.fix(name).trim(),
     circulation: parseNumberOrZero(circulation),
     isAchieved: parseNumberOrZero(achieved) !== 0,
-    rarityScore: parseNumberOrZero(rarityScore),
+    awardRarityScore: parseNumberOrZero(rarityScore),
   };
 }
 
@@ -215,7 +215,7 @@ export class AwardsState {
   }
 
   /** Bars for the awards whose category isn't hidden by the filter. */
-  get shownGraphBars(): readonly AwardGraphBar[] {
+  get graphBarsOfShownCategories(): readonly AwardGraphBar[] {
     const shownAwardNames = new Set(
       (this._awardsData?.awards ?? [])
         .filter(({ category }) => !this.hiddenCategories.includes(category))

@@ -99,7 +99,7 @@ function EditCookieDialog({ state, cookie, onClose }: { state: WebPageStorageSta
   };
   // Keeps the dialog open if the user has chosen another expiry date while the cookie was being saved.
   const saveCookie = async (value: string) =>
-    (await state.editCookie(cookie, { value, expiresMs })) && latestExpiryMs.current === expiresMs;
+    (await state.changeCookieValueAndExpiry(cookie, { value, expiresMs })) && latestExpiryMs.current === expiresMs;
   return (
     <EditStorageEntryDialog name={cookie.name} value={cookie.value} onSave={saveCookie} onClose={onClose}>
       <ExpiryDateField label="Expires Date" expiresMs={expiresMs} onChange={changeExpiry} />

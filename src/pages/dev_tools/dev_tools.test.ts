@@ -14,7 +14,7 @@ import {
   getGridLineValues,
   getRequestPhaseDurations,
 } from "./resources.ts";
-import { countChangedScripts, guessMatchingPatternForDisplay } from "./script_changes.ts";
+import { countChangedUserScripts, guessMatchingPatternForDisplay } from "./script_changes.ts";
 import { WebPageStorageState } from "./storage_state.ts";
 
 let app: TestApp;
@@ -121,9 +121,9 @@ test("keeps a cookie's other attributes when it is edited, and reports a rejecte
   };
   const state = new WebPageStorageState(createPageWithView(engineView));
   await state.load();
-  expect(await state.editCookie(storedCookie, { value: "2", expiresMs: 5 })).toBe(true);
+  expect(await state.changeCookieValueAndExpiry(storedCookie, { value: "2", expiresMs: 5 })).toBe(true);
   expect(setCookie).toHaveBeenCalledWith(url, { ...storedCookie, value: "2", expiresMs: 5, domain: undefined });
-  await state.editCookie({ ...storedCookie, domain: ".a.test" }, { value: "2", expiresMs: undefined });
+  await state.changeCookieValueAndExpiry({ ...storedCookie, domain: ".a.test" }, { value: "2", expiresMs: undefined });
   expect(setCookie).toHaveBeenLastCalledWith(url, {
     ...storedCookie,
     value: "2",
@@ -172,14 +172,16 @@ test("removes deleted entries from the list at once, and restores them after an 
   const earlierLoad = state.load();
   const deletions = [state.deleteGivenHttpAuthLogins(logins.slice(0, 1)), state.removeItem("local", "a")];
   await earlierLoad;
-  expect([state.httpAuthLogins, state.localAndSessionItems.local, state.localAndSessionItems.session]).toEqual([
-    [logins[1]],
-    [],
-    items,
-  ]);
+  expect([
+    state.httpAuthLoginsOfAllSites,
+    state.localAndSessionItems.local,
+    state.localAndSessionItems.session,
+  ]).toEqual([[logins[1]], [], items]);
   refuse(new Error("no"));
   expect(await Promise.all(deletions)).toEqual([false, false]);
-  await vi.waitFor(() => expect([state.httpAuthLogins, state.localAndSessionItems.local]).toEqual([logins, items]));
+  await vi.waitFor(() =>
+    expect([state.httpAuthLoginsOfAllSites, state.localAndSessionItems.local]).toEqual([logins, items]),
+  );
 });
 
 test("sets a cookie to expire at the end of the chosen day", () => {
@@ -198,7 +200,7 @@ test("counts changed and removed scripts by name and source", () => {
     ["changed", "2"],
     ["new", "1"],
   ]);
-  expect(countChangedScripts(previousScripts, currentScripts)).toEqual({
+  expect(countChangedUserScripts(previousScripts, currentScripts)).toEqual({
     addedOrChangedScriptCount: 2,
     removedScriptCount: 1,
   });

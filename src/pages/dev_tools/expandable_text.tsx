@@ -3,7 +3,7 @@ import { useState } from "react";
 /** Number of characters shown at first. Browsers need minutes to lay out the longest texts of web pages. */
 const maxCollapsedLength = 5000;
 /** Matches parts of a text of at most `maxCollapsedLength` characters, which end at line breaks where possible. */
-const textPartPattern = new RegExp(`[^]{1,${maxCollapsedLength}}(?:\\n|$)|[^]{1,${maxCollapsedLength}}`, "gu");
+const textChunkPattern = new RegExp(`[^]{1,${maxCollapsedLength}}(?:\\n|$)|[^]{1,${maxCollapsedLength}}`, "gu");
 /** Maximum number of characters in a table row. More than two lines on a wide screen. */
 const maxRowTextLength = 500;
 
@@ -16,7 +16,7 @@ export function ExpandableText({ text }: { text: string }) {
   if (text.length <= maxCollapsedLength) return text;
   // Renders the text in parts, so that the browser can skip the layout of invisible ones.
   if (isExpanded)
-    return text.match(textPartPattern)!.map((part, index) => (
+    return text.match(textChunkPattern)!.map((part, index) => (
       // biome-ignore lint/suspicious/noArrayIndexKey: the parts never change their order
       <span key={index} className="dt-part">
         {part}

@@ -14,13 +14,13 @@ import type { WebPageStorageState } from "./storage_state.ts";
 /** Lists stored HTTP authentication logins by site. A password is shown only after a tap on its row. */
 export const HttpAuthLoginsSection = observer(({ state }: { state: WebPageStorageState }) => {
   const [opened, setOpened] = useState<HttpAuthLogin | null>(null);
-  const { httpAuthLogins } = state;
+  const { httpAuthLoginsOfAllSites } = state;
   const closeDialog = () => setOpened(null);
   return (
     <CollapsibleSection title="Http Auth Credentials">
-      {!httpAuthLogins && <LoadingMessage />}
-      {httpAuthLogins?.length === 0 && <p className="dt-none">No credentials saved.</p>}
-      {[...Map.groupBy(httpAuthLogins ?? [], ({ host }) => host)].map(([host, siteLogins]) => (
+      {!httpAuthLoginsOfAllSites && <LoadingMessage />}
+      {httpAuthLoginsOfAllSites?.length === 0 && <p className="dt-none">No credentials saved.</p>}
+      {[...Map.groupBy(httpAuthLoginsOfAllSites ?? [], ({ host }) => host)].map(([host, siteLogins]) => (
         <div key={host}>
           <b className="dt-space">Protection Space: {host}</b>
           <SortHeader
@@ -43,11 +43,11 @@ export const HttpAuthLoginsSection = observer(({ state }: { state: WebPageStorag
           ))}
         </div>
       ))}
-      {httpAuthLogins && httpAuthLogins.length > 0 && (
+      {httpAuthLoginsOfAllSites && httpAuthLoginsOfAllSites.length > 0 && (
         <Button
           fullWidth
           color="error"
-          onClick={() => unawaited(state.deleteGivenHttpAuthLogins(httpAuthLogins), "forget logins")}
+          onClick={() => unawaited(state.deleteGivenHttpAuthLogins(httpAuthLoginsOfAllSites), "forget logins")}
         >
           Clear all
         </Button>

@@ -5,17 +5,17 @@
 export const guessMatchingPatternForDisplay = (patterns: readonly string[], url: string): string =>
   patterns.find((pattern) => pattern === "*" || url.includes(pattern.replaceAll("*", ""))) ?? "Unknown";
 
-export interface ChangedScriptCounts {
+export interface ChangedUserScriptCounts {
   /** Number of scripts that are new or have changed source code. */
   addedOrChangedScriptCount: number;
   removedScriptCount: number;
 }
 
 /** Compares two sets of userscripts. The maps contain the source code by script name. */
-export function countChangedScripts(
+export function countChangedUserScripts(
   before: ReadonlyMap<string, string>,
   after: ReadonlyMap<string, string>,
-): ChangedScriptCounts {
+): ChangedUserScriptCounts {
   return {
     addedOrChangedScriptCount: [...after].filter(([name, source]) => before.get(name) !== source).length,
     removedScriptCount: [...before.keys()].filter((name) => !after.has(name)).length,

@@ -22,7 +22,11 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { EmptyMessage, LoadingMessage } from "../../widgets/common/status_messages.tsx";
 import { ExpandableText } from "./expandable_text.tsx";
-import { type ChangedScriptCounts, countChangedScripts, guessMatchingPatternForDisplay } from "./script_changes.ts";
+import {
+  type ChangedUserScriptCounts,
+  countChangedUserScripts,
+  guessMatchingPatternForDisplay,
+} from "./script_changes.ts";
 import type { ToolTabProps } from "./tool_tab_props.ts";
 
 const scriptRemovalNotes = [
@@ -33,7 +37,7 @@ const scriptRemovalNotes = [
 const scriptDisablingNotes = ["This will disable the script globally.", ...scriptRemovalNotes];
 
 type OpenedDialog =
-  { is: "source" | "disable"; script: UserScriptModel } | { is: "changes"; changes: ChangedScriptCounts };
+  { is: "source" | "disable"; script: UserScriptModel } | { is: "changes"; changes: ChangedUserScriptCounts };
 
 /** Lists the userscripts that run in the web page. */
 export const ActiveUserScriptsTab = observer(({ page, setDevToolsHidden }: ToolTabProps) => {
@@ -57,7 +61,7 @@ export const ActiveUserScriptsTab = observer(({ page, setDevToolsHidden }: ToolT
     await the("Navigation").openPage("UserScriptsPage", { openedFromBrowser: true });
     // Shows the tools again before the next dialog, which would otherwise be hidden with them.
     flushSync(() => setDevToolsHidden(false));
-    const changes = countChangedScripts(sourcesBefore, getSourcesByName());
+    const changes = countChangedUserScripts(sourcesBefore, getSourcesByName());
     if (changes.addedOrChangedScriptCount + changes.removedScriptCount > 0) setOpened({ is: "changes", changes });
   };
   return (
@@ -121,7 +125,7 @@ export const ActiveUserScriptsTab = observer(({ page, setDevToolsHidden }: ToolT
           onClose={closeDialog}
           actions={<Button onClick={closeDialog}>Close</Button>}
         >
-          <ChangedScriptCountsText changes={opened.changes} />
+          <ChangedUserScriptCountsText changes={opened.changes} />
         </KuvoDialog>
       )}
     </div>
@@ -141,10 +145,10 @@ function PleaseNoteList({ texts }: { texts: readonly string[] }) {
   );
 }
 
-const ChangedScriptCountsText = ({
+const ChangedUserScriptCountsText = ({
   changes: { addedOrChangedScriptCount, removedScriptCount },
 }: {
-  changes: ChangedScriptCounts;
+  changes: ChangedUserScriptCounts;
 }) => (
   <div style={{ display: "grid", gap: 16 }}>
     {addedOrChangedScriptCount > 0 && (

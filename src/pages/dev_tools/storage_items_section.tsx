@@ -14,11 +14,11 @@ import {
   StorageEntryDialog,
   StorageEntryRow,
 } from "./storage_parts.tsx";
-import { getItemSize, type StorageKind, type WebPageStorageState } from "./storage_state.ts";
+import { getItemSize, type LocalOrSession, type WebPageStorageState } from "./storage_state.ts";
 
 interface Props {
   state: WebPageStorageState;
-  kind: StorageKind;
+  kind: LocalOrSession;
   capitalizedKind: string;
 }
 

@@ -8,7 +8,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import type { TabPage } from "../../widgets/webviews/page/page_module.ts";
 import { TableSort } from "./table_sort.ts";
 
-export type StorageKind = "local" | "session";
+export type LocalOrSession = "local" | "session";
 
 const countBytes = (text: string) => new TextEncoder().encode(text).length;
 export const getItemSize = ({ key, value }: StorageItem) => countBytes(key) + countBytes(value);
@@ -27,8 +27,8 @@ export class WebPageStorageState {
   /** URL of the web page. Null if the page has no storage, e.g. an empty tab. */
   url: string | null | undefined = undefined;
   cookies: readonly Cookie[] | undefined = undefined;
-  localAndSessionItems: Partial<Record<StorageKind, readonly StorageItem[]>> = {};
-  httpAuthLogins: readonly HttpAuthLogin[] | undefined = undefined;
+  localAndSessionItems: Partial<Record<LocalOrSession, readonly StorageItem[]>> = {};
+  httpAuthLoginsOfAllSites: readonly HttpAuthLogin[] | undefined = undefined;
   /** How many bytes the website has stored, and how many it may store. Also undefined if loading failed. */
   diskUsageAndQuota: { usage: number; quota: number } | undefined = undefined;
 
@@ -77,7 +77,7 @@ export class WebPageStorageState {
       this,
       {
         cookies: observableRef,
-        httpAuthLogins: observableRef,
+        httpAuthLoginsOfAllSites: observableRef,
         diskUsageAndQuota: observableRef,
         cookieTableSort: false,
         itemTableSorts: false,
@@ -108,7 +108,10 @@ export class WebPageStorageState {
     const url = currentUrl && /^https?:/.test(currentUrl) ? currentUrl : null;
     const applyIfLatest = (
       loadedData: Partial<
-        Pick<WebPageStorageState, "url" | "cookies" | "localAndSessionItems" | "httpAuthLogins" | "diskUsageAndQuota">
+        Pick<
+          WebPageStorageState,
+          "url" | "cookies" | "localAndSessionItems" | "httpAuthLoginsOfAllSites" | "diskUsageAndQuota"
+        >
       >,
     ) =>
       runInAction(() => {
@@ -128,7 +131,7 @@ export class WebPageStorageState {
     applyIfLatest({
       url,
       cookies,
-      httpAuthLogins: logins,
+      httpAuthLoginsOfAllSites: logins,
       diskUsageAndQuota: disk,
       localAndSessionItems: url === this.url ? this.localAndSessionItems : {},
     });
@@ -154,7 +157,9 @@ export class WebPageStorageState {
    * second tap could delete the next row, which moves into its place.
    */
   private _hideDeletedEntries(
-    remainingEntries: Partial<Pick<WebPageStorageState, "cookies" | "localAndSessionItems" | "httpAuthLogins">>,
+    remainingEntries: Partial<
+      Pick<WebPageStorageState, "cookies" | "localAndSessionItems" | "httpAuthLoginsOfAllSites">
+    >,
   ) {
     // Discards the results of a running load, which may still contain the deleted entries.
     this._loadCount++;
@@ -170,7 +175,7 @@ export class WebPageStorageState {
     return this._changeAndReload(async () => platform().webViews.setCookie(this._urlOrThrow, cookie));
   }
   /** Changes a cookie's value and expiry, and keeps its other attributes. */
-  editCookie(cookie: Cookie, change: Pick<Cookie, "value" | "expiresMs">) {
+  changeCookieValueAndExpiry(cookie: Cookie, change: Pick<Cookie, "value" | "expiresMs">) {
     // Omits a domain without a leading dot: setting it explicitly would create another cookie that is also valid for
     // subdomains.
     const domain = cookie.domain?.startsWith(".") ? cookie.domain : undefined;
@@ -187,10 +192,10 @@ export class WebPageStorageState {
     );
   }
 
-  setItem(kind: StorageKind, key: string, value: string) {
+  setItem(kind: LocalOrSession, key: string, value: string) {
     return this._changeAndReload(async () => this._page.controller?.view.setStorageItem(kind, key, value));
   }
-  removeItem(kind: StorageKind, key: string) {
+  removeItem(kind: LocalOrSession, key: string) {
     this._hideDeletedEntries({
       localAndSessionItems: {
         ...this.localAndSessionItems,
@@ -204,7 +209,9 @@ export class WebPageStorageState {
   }
 
   deleteGivenHttpAuthLogins(logins: readonly HttpAuthLogin[]) {
-    this._hideDeletedEntries({ httpAuthLogins: this.httpAuthLogins?.filter((one) => !logins.includes(one)) });
+    this._hideDeletedEntries({
+      httpAuthLoginsOfAllSites: this.httpAuthLoginsOfAllSites?.filter((one) => !logins.includes(one)),
+    });
     return this._changeAndReload(() =>
       platform().webViews.deleteGivenHttpAuthLogins(logins.map(({ host, realm }) => ({ host, realm }))),
     );

@@ -71,7 +71,7 @@ const FFScouterInfoPage = observer(({ openKeySetup, isKeyUnregistered }: FFScout
             <Button
               variant="contained"
               loading={state.keySetupProgress.isEnabling}
-              onClick={() => unawaited(state.enableAndCloseUnlessUnregistered(), "enable FFScouter")}
+              onClick={() => unawaited(state.enableAndCloseUnlessKeyUnregistered(), "enable FFScouter")}
             >
               Accept & Enable FFScouter
             </Button>

@@ -56,7 +56,7 @@ test("checks and registers a new key before the app saves and uses it", async ()
   const page = openPage();
   expect(page.isKeySetupExpanded).toBe(true);
   responses["check-key"] = () => ({ is_registered: false });
-  page.setTypedKey(` ${dedicatedKey} `);
+  page.setKeyInTextField(` ${dedicatedKey} `);
   await page.checkAndSaveKey();
   expect([page.keySetupProgress.isRegistered, await loadStoredKey()]).toEqual([false, null]);
   await page.registerAndSaveKey();
@@ -66,12 +66,12 @@ test("checks and registers a new key before the app saves and uses it", async ()
     isSavedAsAlternative: true,
   });
   expect([await loadStoredKey(), userController.alternativeFFScouterKey]).toEqual([dedicatedKey, dedicatedKey]);
-  await page.enableAndCloseUnlessUnregistered();
+  await page.enableAndCloseUnlessKeyUnregistered();
   expect([settings.ffScouterEnabledStatus, closePage.mock.calls.length]).toEqual([1, 1]);
   expect(requestedEndpoints).toEqual(["check-key", "register"]);
 
   const reopenedPage = openPage();
-  expect([reopenedPage.isKeySetupExpanded, reopenedPage.typedKey, reopenedPage.storedFFScouterKeyKind]).toEqual([
+  expect([reopenedPage.isKeySetupExpanded, reopenedPage.keyInTextField, reopenedPage.storedFFScouterKeyKind]).toEqual([
     false,
     dedicatedKey,
     "dedicated",
@@ -79,15 +79,15 @@ test("checks and registers a new key before the app saves and uses it", async ()
   expect(openPage(true).isKeySetupExpanded).toBe(true);
 });
 
-test.each(["checkAndSaveKey", "registerAndSaveKey", "enableAndCloseUnlessUnregistered"] as const)(
+test.each(["checkAndSaveKey", "registerAndSaveKey", "enableAndCloseUnlessKeyUnregistered"] as const)(
   "stores no key when the player edits it or leaves the page during %s",
   async (method) => {
     for (const interrupt of [
-      (page: FFScouterInfoPageState) => page.setTypedKey("OwnKey12"),
+      (page: FFScouterInfoPageState) => page.setKeyInTextField("OwnKey12"),
       ({ dispose }: FFScouterInfoPageState) => dispose(),
     ]) {
       const page = openPage();
-      page.setTypedKey(dedicatedKey);
+      page.setKeyInTextField(dedicatedKey);
       const pendingCall = page[method]();
       interrupt(page);
       await pendingCall;
@@ -104,7 +104,11 @@ test.each(["checkAndSaveKey", "registerAndSaveKey", "enableAndCloseUnlessUnregis
 
 test("registers the key in use when the player comes because it isn't registered", async () => {
   const page = new FFScouterInfoPageState({ openKeySetup: true, isKeyUnregistered: true, close: closePage });
-  expect([page.typedKey, page.keySetupProgress.isRegistered, page.isKeySetupExpanded]).toEqual([mainKey, false, true]);
+  expect([page.keyInTextField, page.keySetupProgress.isRegistered, page.isKeySetupExpanded]).toEqual([
+    mainKey,
+    false,
+    true,
+  ]);
   await page.registerAndSaveKey();
   expect([page.keySetupProgress.wasJustRegistered, requestedEndpoints, await loadStoredKey()]).toEqual([
     true,
@@ -136,7 +140,7 @@ test.each([
 ])("shows the reason when a registration is refused with error %i", async (code, registerError) => {
   responses.register = () => ({ status: 400, code, error: "The service's own words" });
   const page = openPage();
-  page.setTypedKey(dedicatedKey);
+  page.setKeyInTextField(dedicatedKey);
   await page.registerAndSaveKey();
   expect([page.keySetupProgress.registerError, page.keySetupProgress.isRegistered, await loadStoredKey()]).toEqual([
     registerError,
@@ -148,7 +152,7 @@ test.each([
 test("never stores the main key as the dedicated key", async () => {
   responses.register = () => ({ status: 400, code: 8, error: "known" });
   const page = openPage();
-  page.setTypedKey(mainKey);
+  page.setKeyInTextField(mainKey);
   await page.checkAndSaveKey();
   await page.registerAndSaveKey();
   expect([page.isSameAsMainKey, page.keySetupProgress.isRegistered, await loadStoredKey()]).toEqual([true, true, null]);
@@ -180,9 +184,9 @@ test.each([
 ])("handles the player's consent with %s in the field", async (_, key, answer, status, stored, toast) => {
   responses["check-key"] = answer;
   const page = openPage();
-  page.setTypedKey(key);
+  page.setKeyInTextField(key);
   page.isKeySetupExpanded && page.toggleKeySetup();
-  await page.enableAndCloseUnlessUnregistered();
+  await page.enableAndCloseUnlessKeyUnregistered();
   expect([settings.ffScouterEnabledStatus, closePage.mock.calls.length]).toEqual([status, status === 1 ? 1 : 0]);
   expect([await loadStoredKey(), page.isKeySetupExpanded]).toEqual([stored, status !== 1]);
   expect(toasts).toEqual(toast ? [expect.stringContaining(toast)] : []);

@@ -34,16 +34,16 @@ export interface FFScouterInfoPageProps {
 /** State of the page where the user agrees to use FFScouter and sets up an API key for it. */
 export class FFScouterInfoPageState {
   /** The API key in the text field, saved or not. */
-  typedKey = "";
+  keyInTextField = "";
   isKeySetupExpanded: boolean;
   keySetupProgress = createInitialKeySetupProgress();
   private readonly _closePage: () => void;
 
   constructor({ openKeySetup = false, isKeyUnregistered = false, close }: FFScouterInfoPageProps & { close(): void }) {
     const user = the("UserController");
-    if (user.alternativeFFScouterKeyEnabled) this.typedKey = user.enteredAlternativeKeys.alternativeFFScouterKey;
+    if (user.alternativeFFScouterKeyEnabled) this.keyInTextField = user.enteredAlternativeKeys.alternativeFFScouterKey;
     if (isKeyUnregistered) {
-      this.typedKey = user.alternativeFFScouterKey.trim();
+      this.keyInTextField = user.alternativeFFScouterKey.trim();
       this.keySetupProgress.isRegistered = false;
     }
     this.isKeySetupExpanded = openKeySetup || this.storedFFScouterKeyKind !== "dedicated";
@@ -52,15 +52,16 @@ export class FFScouterInfoPageState {
   }
 
   get isKeyFormatValid() {
-    return /^[a-zA-Z0-9]{16}$/.test(this.typedKey);
+    return /^[a-zA-Z0-9]{16}$/.test(this.keyInTextField);
   }
   get isSameAsMainKey() {
-    return this.typedKey !== "" && this.typedKey === the("UserController").apiKey.trim();
+    return this.keyInTextField !== "" && this.keyInTextField === the("UserController").apiKey.trim();
   }
   /** Whether the typed key is stored neither as the FFScouter key nor as the main key. */
   get isKeyUnsaved() {
     return (
-      !this.isSameAsMainKey && this.typedKey !== the("UserController").enteredAlternativeKeys.alternativeFFScouterKey
+      !this.isSameAsMainKey &&
+      this.keyInTextField !== the("UserController").enteredAlternativeKeys.alternativeFFScouterKey
     );
   }
   /** What kind of FFScouter key is stored, regardless of the text field. */
@@ -74,8 +75,8 @@ export class FFScouterInfoPageState {
     return enteredKeys.alternativeFFScouterKey === apiKey.trim() ? "same as the main key" : "dedicated";
   }
 
-  setTypedKey(text: string) {
-    this.typedKey = text.trim().slice(0, 16);
+  setKeyInTextField(text: string) {
+    this.keyInTextField = text.trim().slice(0, 16);
     this.keySetupProgress = createInitialKeySetupProgress();
   }
   toggleKeySetup() {
@@ -91,7 +92,7 @@ export class FFScouterInfoPageState {
 
   /** Asks FFScouter whether the typed key is registered. If so, saves it as the FFScouter key. */
   async checkAndSaveKey() {
-    const { typedKey: key, keySetupProgress } = this;
+    const { keyInTextField: key, keySetupProgress } = this;
     this._setKeySetupProgressFields({ isChecking: true, checkError: "" });
     const result = await FFScouterComm.checkKey(key);
     if (keySetupProgress !== this.keySetupProgress) return;
@@ -102,7 +103,7 @@ export class FFScouterInfoPageState {
 
   /** Registers the typed key with FFScouter, then saves it as the FFScouter key. */
   async registerAndSaveKey() {
-    const { typedKey: key, keySetupProgress } = this;
+    const { keyInTextField: key, keySetupProgress } = this;
     this._setKeySetupProgressFields({ isRegistering: true, registerError: "" });
     const result = await FFScouterComm.registerKey(key);
     if (keySetupProgress !== this.keySetupProgress) {
@@ -123,15 +124,15 @@ export class FFScouterInfoPageState {
   }
 
   saveAsAlternativeKey() {
-    this._saveAlternativeKey(this.typedKey);
+    this._saveAlternativeKey(this.keyInTextField);
   }
 
   /**
    * Stores the user's consent to FFScouter and closes the page. A new key in the field is checked first: if it isn't
    * registered, the page stays open and asks the user to register it.
    */
-  async enableAndCloseUnlessUnregistered() {
-    const { typedKey: key, keySetupProgress } = this;
+  async enableAndCloseUnlessKeyUnregistered() {
+    const { keyInTextField: key, keySetupProgress } = this;
     if (this.isKeyFormatValid && !this.isSameAsMainKey && !keySetupProgress.isSavedAsAlternative) {
       this._setKeySetupProgressFields({ isEnabling: true });
       const result = await FFScouterComm.checkKey(key);

@@ -19,7 +19,7 @@ import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { EmptyMessage, ErrorMessage, LoadingMessage } from "../../widgets/common/status_messages.tsx";
-import { useCanCancelAfterDelay } from "../../widgets/common/use_can_cancel_after_delay.ts";
+import { useCanCancelAfterHalfSecond } from "../../widgets/common/use_can_cancel_after_delay.ts";
 import "./ffscouter.css";
 import { getLayoutPartAttribute } from "../../utils/layout_parts.ts";
 import { FFScouterPageState } from "./ffscouter_page_state.ts";
@@ -99,7 +99,7 @@ interface PageStateProps {
  */
 const RefreshAllStatusesButton = observer(({ state }: PageStateProps) => {
   const refreshRun = state.runningTargetsRefresh;
-  const canStop = useCanCancelAfterDelay(refreshRun);
+  const canStop = useCanCancelAfterHalfSecond(refreshRun);
   if (!refreshRun) {
     return (
       <IconButton
@@ -119,14 +119,14 @@ const RefreshAllStatusesButton = observer(({ state }: PageStateProps) => {
         onTap={() => canStop && refreshRun.stop()}
       />
       <span className="k-counter">
-        {refreshRun.doneCount}/{refreshRun.totalCount}
+        {refreshRun.processedCount}/{refreshRun.totalCount}
       </span>
     </span>
   );
 });
 
 const SearchResults = observer(({ state }: PageStateProps) => {
-  const { isSearching, searchErrorWithCode, targets } = state;
+  const { isSearching, searchErrorMessageAndCode, targets } = state;
   if (isSearching) return <LoadingMessage text="Searching..." />;
   const targetCards = targets.length > 0 && (
     <div className="pc-roster" {...getLayoutPartAttribute("movingItems")}>
@@ -135,11 +135,11 @@ const SearchResults = observer(({ state }: PageStateProps) => {
       ))}
     </div>
   );
-  if (searchErrorWithCode) {
+  if (searchErrorMessageAndCode) {
     return (
       <>
-        <ErrorMessage icon={mdiAlertCircleOutline} title={searchErrorWithCode.message}>
-          {searchErrorWithCode.code === ffScouterErrorCodeByName.keyNotRegistered && (
+        <ErrorMessage icon={mdiAlertCircleOutline} title={searchErrorMessageAndCode.message}>
+          {searchErrorMessageAndCode.code === ffScouterErrorCodeByName.keyNotRegistered && (
             <>
               <p>Your API key is not registered with FFScouter. You can register it directly from Zendra Kuvo.</p>
               <Button

@@ -70,21 +70,21 @@ test.each([
     const page = await openPage();
     const previousValue = page.filters[field];
     for (const text of invalidTexts) {
-      page.setFieldText(field, text);
+      page.setFieldTextAndFilter(field, text);
       expect([page.fieldTexts[field], page.isFieldValid(field), page.filters[field]]).toEqual([
         text,
         false,
         previousValue,
       ]);
     }
-    page.setFieldText(field, validText);
+    page.setFieldTextAndFilter(field, validText);
     expect((await openPage()).filters[field]).toBe(value);
   },
 );
 
 test("sends a preset without the custom filters, and keeps the custom filters", async () => {
   const page = await openPage();
-  page.setFieldText("minLevel", "20");
+  page.setFieldTextAndFilter("minLevel", "20");
   await page.searchTargets();
   expect([...requestParams.keys()].join()).toBe("key,minlevel,maxlevel,inactiveonly,minff,maxff,factionless,limit");
   expect(requestParams.toString()).toContain(
@@ -105,7 +105,7 @@ test("keeps found targets after a reload and a failed search, but not for anothe
   expect([getTargetIds(page), page.areFiltersExpanded]).toEqual([[1, 2, 3, 4, 5], false]);
   response = { status: 401, body: { code: 6, error: "Unknown key" } };
   await page.searchTargets();
-  expect([getTargetIds(page), page.searchErrorWithCode]).toEqual([
+  expect([getTargetIds(page), page.searchErrorMessageAndCode]).toEqual([
     [1, 2, 3, 4, 5],
     { message: "Unknown key", code: 6 },
   ]);
@@ -118,7 +118,7 @@ test("keeps found targets after a reload and a failed search, but not for anothe
 test("keeps the filters open when the response arrives while the player is typing", async () => {
   const page = await openPage();
   const searchPromise = page.searchTargets();
-  page.setFieldText("limit", "");
+  page.setFieldTextAndFilter("limit", "");
   await searchPromise;
   expect([getTargetIds(page).length, page.areFiltersExpanded]).toEqual([5, true]);
 });
@@ -128,7 +128,7 @@ test("shows a message and clears the old targets when a search finds nobody", as
   await page.searchTargets();
   response = { body: { targets: [] } };
   await page.searchTargets();
-  expect(page.searchErrorWithCode?.message).toMatch(/^No targets found/);
+  expect(page.searchErrorMessageAndCode?.message).toMatch(/^No targets found/);
   expect(getTargetIds(await openPage())).toEqual([]);
 });
 

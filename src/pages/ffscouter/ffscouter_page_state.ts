@@ -105,7 +105,7 @@ export class FFScouterPageState {
   fieldTexts = formatFiltersAsFieldTexts(this.filters);
   areFiltersExpanded = true;
   isSearching = false;
-  searchErrorWithCode: { message: string; code: number | null } | null = null;
+  searchErrorMessageAndCode: { message: string; code: number | null } | null = null;
   /** Search results, in the order in which FFScouter returns them. */
   targets: readonly FFScouterTarget[] = [];
   /** The running refresh of all targets; null when none is running. */
@@ -120,7 +120,7 @@ export class FFScouterPageState {
       this,
       {
         filters: observableRef,
-        searchErrorWithCode: observableRef,
+        searchErrorMessageAndCode: observableRef,
         targets: observableRef,
         runningTargetsRefresh: observableRef,
         targetRefresher: false,
@@ -146,7 +146,7 @@ export class FFScouterPageState {
     return parseFieldNumberIfValid(field, this.fieldTexts[field]) !== undefined;
   }
 
-  setFieldText(field: FilterField, text: string) {
+  setFieldTextAndFilter(field: FilterField, text: string) {
     this.fieldTexts = { ...this.fieldTexts, [field]: text };
     const value = parseFieldNumberIfValid(field, text);
     if (value !== undefined) this.updateFilters({ [field]: value });
@@ -164,19 +164,19 @@ export class FFScouterPageState {
   async searchTargets() {
     if (this.isSearching || !canUseFFScouter()) return;
     this.isSearching = true;
-    this.searchErrorWithCode = null;
+    this.searchErrorMessageAndCode = null;
     const { filters, fieldTexts } = this;
     const result = await FFScouterComm.getTargets(the("UserController").alternativeFFScouterKey, filters);
     if (this._isDisposed) return;
     runInAction(() => {
       this.isSearching = false;
       // Keeps the earlier results when a search fails.
-      if (!result.success) this.searchErrorWithCode = { message: result.errorMessage, code: result.errorCode };
-      else if (!result.data) this.searchErrorWithCode = { message: "Failed to fetch targets", code: null };
+      if (!result.success) this.searchErrorMessageAndCode = { message: result.errorMessage, code: result.errorCode };
+      else if (!result.data) this.searchErrorMessageAndCode = { message: "Failed to fetch targets", code: null };
       else {
         this.runningTargetsRefresh?.stop();
         this.targets = result.data;
-        if (result.data.length === 0) this.searchErrorWithCode = { message: noTargetsText, code: null };
+        if (result.data.length === 0) this.searchErrorMessageAndCode = { message: noTargetsText, code: null };
         // Keeps the filters open if the user has changed them during the search.
         if (filters === this.filters && fieldTexts === this.fieldTexts) this.areFiltersExpanded = false;
         unawaited(this._saveTargets(), "found targets");
@@ -191,9 +191,9 @@ export class FFScouterPageState {
   /** Opens the info page. When the user comes back, the error about an unregistered key is removed. */
   async openInfoPage(props: FFScouterInfoPageProps = {}) {
     await the("Navigation").openPage("FFScouterInfoPage", props);
-    if (this.searchErrorWithCode?.code !== ffScouterErrorCodeByName.keyNotRegistered) return;
+    if (this.searchErrorMessageAndCode?.code !== ffScouterErrorCodeByName.keyNotRegistered) return;
     runInAction(() => {
-      this.searchErrorWithCode = null;
+      this.searchErrorMessageAndCode = null;
     });
   }
 

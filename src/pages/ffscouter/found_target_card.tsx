@@ -50,7 +50,7 @@ export const FoundTargetCard = observer(({ state, target }: Props) => {
             <span className="k-t11 k-quiet">[{playerId}]</span>
           </span>
           <span className="pc-end pc-tight">
-            <FactionIconAndColleagueMark target={target} name={name} />
+            <FactionIconAndSameCompanyMark target={target} name={name} />
             <span className="pc-level">Lv {target.level ?? "?"}</span>
             <RefreshButton
               name={name}
@@ -81,7 +81,7 @@ export const FoundTargetCard = observer(({ state, target }: Props) => {
             )}
           </span>
           {lastAction !== null && (
-            <TimeSinceEvent eventSeconds={lastAction} format={formatTimeAgo} title="Last action" />
+            <TimeSinceEvent eventSeconds={lastAction} format={formatTimeAgo} tooltip="Last action" />
           )}
         </CardRow>
         {(statusState ?? lastActionStatus) !== null && <StatusRow target={target} />}
@@ -92,7 +92,7 @@ export const FoundTargetCard = observer(({ state, target }: Props) => {
 });
 
 /** Marks factions, with the user's own in red, and members of the user's own company, as a warning before an attack. */
-const FactionIconAndColleagueMark = observer(({ target, name }: { target: FFScouterTarget; name: string }) => {
+const FactionIconAndSameCompanyMark = observer(({ target, name }: { target: FFScouterTarget; name: string }) => {
   const { factionId, factionName, companyId, companyName } = target;
   const companyLabel = HtmlParser.fix(companyName ?? "Company");
   return (
@@ -113,13 +113,13 @@ interface TimeSinceEventProps {
   /** Epoch seconds. */
   eventSeconds: number;
   format(elapsedSeconds: number): string;
-  title: string;
+  tooltip: string;
 }
 
-function TimeSinceEvent({ eventSeconds, format, title }: TimeSinceEventProps) {
+function TimeSinceEvent({ eventSeconds, format, tooltip }: TimeSinceEventProps) {
   const elapsedText = useClockValue((now) => format(Math.floor(now / 1000) - eventSeconds));
   return (
-    <span className="pc-end k-t11 k-quiet" title={title}>
+    <span className="pc-end k-t11 k-quiet" title={tooltip}>
       {elapsedText}
     </span>
   );
@@ -137,7 +137,7 @@ function StatusRow({ target }: { target: FFScouterTarget }) {
         <span className="k-cut">{text}</span>
       </b>
       {target.statusLastUpdated !== null && (
-        <TimeSinceEvent eventSeconds={target.statusLastUpdated} format={formatStatusAge} title="When this was read" />
+        <TimeSinceEvent eventSeconds={target.statusLastUpdated} format={formatStatusAge} tooltip="When this was read" />
       )}
     </CardRow>
   );

@@ -99,7 +99,7 @@ const ErrorText = ({ text }: { text: string }) =>
   );
 
 const CreateKeyStep = observer(({ state }: { state: FFScouterInfoPageState }) => {
-  const { typedKey, isSameAsMainKey, isKeyFormatValid, keySetupProgress } = state;
+  const { keyInTextField, isSameAsMainKey, isKeyFormatValid, keySetupProgress } = state;
   return (
     <SetupStep number={1} title="Create a dedicated API key">
       <p>
@@ -114,10 +114,10 @@ const CreateKeyStep = observer(({ state }: { state: FFScouterInfoPageState }) =>
       </Button>
       <p className="k-quiet">Once created, copy the new key and paste it below:</p>
       <TextField
-        value={typedKey}
+        value={keyInTextField}
         type={isSameAsMainKey ? "password" : "text"}
         placeholder="Paste your FFScouter API key here"
-        onChange={(event) => state.setTypedKey(event.target.value)}
+        onChange={(event) => state.setKeyInTextField(event.target.value)}
         slotProps={{
           htmlInput: {
             "aria-label": "FFScouter API key",
@@ -127,7 +127,9 @@ const CreateKeyStep = observer(({ state }: { state: FFScouterInfoPageState }) =>
             style: { fontFamily: "monospace" },
           },
           input: {
-            endAdornment: typedKey && <IconButton icon={mdiClose} label="Clear" onTap={() => state.setTypedKey("")} />,
+            endAdornment: keyInTextField && (
+              <IconButton icon={mdiClose} label="Clear" onTap={() => state.setKeyInTextField("")} />
+            ),
           },
         }}
       />
@@ -147,10 +149,12 @@ const CreateKeyStep = observer(({ state }: { state: FFScouterInfoPageState }) =>
 });
 
 const RegisterKeyStep = observer(({ state }: { state: FFScouterInfoPageState }) => {
-  const { typedKey, isKeyFormatValid, keySetupProgress } = state;
+  const { keyInTextField, isKeyFormatValid, keySetupProgress } = state;
   return (
     <SetupStep number={2} title="Check & register your key">
-      {typedKey !== "" && !isKeyFormatValid && <p className="k-red">Key must be exactly 16 alphanumeric characters.</p>}
+      {keyInTextField !== "" && !isKeyFormatValid && (
+        <p className="k-red">Key must be exactly 16 alphanumeric characters.</p>
+      )}
       {isKeyFormatValid && keySetupProgress.isRegistered === null && (
         <>
           <p>Check if your key is already registered with FFScouter, or register it now.</p>

@@ -98,7 +98,7 @@ const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?
   useRetryEvery30Seconds(useIsPageVisible("travel") && pageState.hasFailed, pageState.load);
   const scrollerRef = useMemo(() => ({ current: scroller }), [scroller]);
   const hasStockData = pageState.stockData !== null;
-  const hasHiddenStocks = stockChoices.hiddenStocks.length + stockChoices.hiddenItemIds.length > 0;
+  const hasHiddenStocks = stockChoices.hiddenStocks.length + stockChoices.itemIdsHiddenEverywhere.length > 0;
   return (
     <PageFrame
       title="Foreign Stock"
@@ -112,7 +112,7 @@ const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?
             captionIfRoom="Sort"
             actions={stockSortOptions.map(([sort, label]) => ({
               label,
-              isChosen: sort === stockChoices.sort,
+              isChosen: sort === stockChoices.currentSort,
               run: () => stockChoices.setSortOrder(sort),
             }))}
           />
@@ -130,11 +130,13 @@ const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?
         hasStockData && (
           <>
             <DataSourceLine pageState={pageState} />
-            {pageState.failedServerKind && <StaleNotice text={staleDataTexts[pageState.failedServerKind]} />}
+            {pageState.failedServerKind && (
+              <StaleNotice text={staleDataTextsByFailedServer[pageState.failedServerKind]} />
+            )}
           </>
         )
       }
-      footer={hasStockData && <StockFilterBar pageState={pageState} />}
+      footer={hasStockData && <StockFilterSummaryBar pageState={pageState} />}
     >
       {scroller && (
         <PullToRefreshListener
@@ -175,7 +177,7 @@ const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?
 });
 export default ForeignStockPage;
 
-const staleDataTexts = {
+const staleDataTextsByFailedServer = {
   sources: "The stocks may be older: no source answers.",
   game: "The stocks may be older: the game doesn't answer.",
 };
@@ -233,7 +235,7 @@ const SingleCountryFilterBanner = observer(
       <div className="fs-banner">
         <Icon path={mdiAirplaneLanding} className="k-orange" />
         <p className="k-grow">
-          Showing only {singleCountryFilter.countryName} stocks {singleCountryFilter.filterReason}
+          Showing only {singleCountryFilter.shownCountryName} stocks {singleCountryFilter.whyOnlyThisCountry}
         </p>
         <IconButton
           icon={mdiFilterOff}
@@ -272,25 +274,25 @@ const StockList = observer(({ pageState, scroller, onFlagTap }: StockListProps) 
 });
 
 /** Sums up the filters, and opens them unless the page is limited to one country. */
-const StockFilterBar = observer(({ pageState: { singleCountryFilter } }: PageStateProps) => {
+const StockFilterSummaryBar = observer(({ pageState: { singleCountryFilter } }: PageStateProps) => {
   const {
     shownCountriesText: countriesText,
     shownKindsText: kindsText,
     hiddenCountries,
     hiddenKinds,
     hiddenStocks,
-    hiddenItemIds,
+    itemIdsHiddenEverywhere,
     showAllKinds,
   } = the("ForeignStockChoices");
   const hiddenCountTexts = [
     hiddenStocks.length > 0 && formatCountWithUnit(hiddenStocks.length, "hidden stock"),
-    hiddenItemIds.length > 0 && formatCountWithUnit(hiddenItemIds.length, "blacklisted item"),
+    itemIdsHiddenEverywhere.length > 0 && formatCountWithUnit(itemIdsHiddenEverywhere.length, "blacklisted item"),
   ].filter(Boolean);
   const filterSummary = (
     <>
       <p>
         {singleCountryFilter ? "Travel destination: " : "Countries: "}
-        <b>{singleCountryFilter ? `${singleCountryFilter.countryName} only` : countriesText}</b>
+        <b>{singleCountryFilter ? `${singleCountryFilter.shownCountryName} only` : countriesText}</b>
       </p>
       <p>
         Items: <b>{kindsText}</b>{" "}

@@ -14,10 +14,10 @@ import { readJsonObject } from "../../utils/exact_json.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import { ForeignStockPageState } from "./foreign_stock_page_state.ts";
 import {
-  checkWasteIfDepartingNow,
+  getArrivalTextIfNotHome,
   getEarliestJourney,
   getFlightTimingAdvice,
-  getTravelTimesExplanation,
+  getWasteChecksIfDepartingNow,
 } from "./journey.ts";
 
 const startMs = Date.UTC(2026, 4, 4, 12);
@@ -123,7 +123,7 @@ test.each([
 ])("opened for %o by a player with %j, shows %s", async (destination, statusFields, visibleKeys, reason = "") => {
   const page = await openPage({ destination, userStatus: createUserStatus(statusFields) });
   expect(getVisibleKeys(page)).toBe(visibleKeys);
-  expect(page.singleCountryFilter?.filterReason ?? "").toContain(reason);
+  expect(page.singleCountryFilter?.whyOnlyThisCountry ?? "").toContain(reason);
   page.disableSingleCountryFilter();
   expect(getVisibleKeys(page)).toBe("mex-5 mex-8 jap-5");
 });
@@ -217,7 +217,7 @@ test.each([
       getTimeAfterStart(arrivalMinutes),
       getTimeAfterStart(returnMinutes),
     ]);
-    expect(getTravelTimesExplanation(journey, stockInJapan, flightDestination).split("\n")[0]).toBe(explanation);
+    expect(getArrivalTextIfNotHome(journey, stockInJapan, flightDestination).split("\n")[0]).toBe(explanation);
   },
 );
 
@@ -268,9 +268,11 @@ test("measures bars and cooldowns from the time of the game's response", () => {
   });
   const nowMs = startMs + 2 * minuteMs;
   expect(
-    checkWasteIfDepartingNow(userStatus, getEarliestJourney("JAPAN", createFlight("Zendra", -5), startMs), nowMs).map(
-      ({ text }) => text,
-    ),
+    getWasteChecksIfDepartingNow(
+      userStatus,
+      getEarliestJourney("JAPAN", createFlight("Zendra", -5), startMs),
+      nowMs,
+    ).map(({ text }) => text),
   ).toEqual([
     "- Energy is full",
     "- Nerve will be full 00h 10m before your return",

@@ -5,7 +5,7 @@ import { getStockAlertKey, type PricedStock, type ReportedStock } from "../../mo
 import type { StockSortType } from "../../models/travel/foreign_stock_sort.ts";
 import { platform } from "../../platform/platform.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import { readAsCloudUser } from "../../providers/cloud/read_as_cloud_user.ts";
+import { runReadAsCloudUser } from "../../providers/cloud/read_as_cloud_user.ts";
 import "../../providers/foreign_stocks/stock_choices.ts";
 import { type ForeignStockData, fetchForeignStocksWithToasts } from "../../providers/foreign_stocks/stock_sources.ts";
 import type { ItemsById } from "../../providers/items/item_catalogue.ts";
@@ -31,10 +31,10 @@ const circulationIfUnknown = 999_999;
 export type StockHistoryResult = StockHistory | "none" | "failed";
 
 export interface SingleCountryFilter {
-  country: CountryName;
-  countryName: string;
+  shownCountry: CountryName;
+  shownCountryName: string;
   /** Why only this country is shown, as text for the user. */
-  filterReason: string;
+  whyOnlyThisCountry: string;
 }
 
 const singleCountryReasonsByPlayerState: Record<string, string> = {
@@ -209,10 +209,10 @@ export class ForeignStockPageState {
     const countryName = isAutomatic ? countryCheck(status.description, status.state) : this._requestedCountry;
     const country = CountryHelper.fromName(countryName);
     if (country === "ZENDRA") return null;
-    const filterReason = isAutomatic
+    const whyOnlyThisCountry = isAutomatic
       ? (singleCountryReasonsByPlayerState[status.state ?? ""] ?? "(you are traveling or abroad)")
       : "from your travel tap";
-    return { country, countryName, filterReason };
+    return { shownCountry: country, shownCountryName: countryName, whyOnlyThisCountry };
   }
   disableSingleCountryFilter() {
     this.hasUserDisabledSingleCountryFilter = true;
@@ -243,17 +243,19 @@ export class ForeignStockPageState {
     };
     // Removes duplicates: a stock site may list an item twice.
     return [
-      ...new Map(this.stockData?.stocksOfAllCountries.map(addPriceFields).map((stock) => [stock.key, stock])).values(),
+      ...new Map(
+        this.stockData?.stockListOfAllCountries.map(addPriceFields).map((stock) => [stock.key, stock]),
+      ).values(),
     ];
   }
 
   /** Stocks that pass the user's filters, in the chosen order. */
   get visibleStocks(): readonly PricedStock[] {
     const stockChoices = the("ForeignStockChoices");
-    const onlyCountry = this.singleCountryFilter?.country;
+    const onlyCountry = this.singleCountryFilter?.shownCountry;
     return this.allStocksWithProfitFields
       .filter((stock) => stockChoices.isStockShown(stock, onlyCountry))
-      .sort(this._stockComparators[stockChoices.sort]);
+      .sort(this._stockComparators[stockChoices.currentSort]);
   }
 
   private get _stockComparators(): Record<StockSortType, StockComparator> {
@@ -309,7 +311,7 @@ async function fetchHistoryFromCloud({ countryCode, name }: ReportedStock): Prom
   if (name.includes("/")) return "none";
   try {
     const documentId = getStockAlertKey({ countryCode, name });
-    const documentFields = await readAsCloudUser(() => platform().cloud.readDocument("stocks-main", documentId));
+    const documentFields = await runReadAsCloudUser(() => platform().cloud.readDocument("stocks-main", documentId));
     return documentFields ? readStockHistory(documentFields) : "none";
   } catch (error) {
     log(`Stock history: ${errorText(error)}`);

@@ -18,8 +18,8 @@ interface Props {
 /** Lists hidden stocks and blacklisted items, each with a button to show it again. */
 export const HiddenStocksAndItemsDialog = observer(({ allGameItemsById, onClose }: Props) => {
   const stockChoices = the("ForeignStockChoices");
-  const { hiddenStocks, hiddenItemIds } = stockChoices;
-  const isNothingHidden = hiddenStocks.length + hiddenItemIds.length === 0;
+  const { hiddenStocks, itemIdsHiddenEverywhere } = stockChoices;
+  const isNothingHidden = hiddenStocks.length + itemIdsHiddenEverywhere.length === 0;
   useEffect(() => {
     if (isNothingHidden) onClose();
   }, [isNothingHidden, onClose]);
@@ -58,13 +58,13 @@ export const HiddenStocksAndItemsDialog = observer(({ allGameItemsById, onClose 
           </ul>
         </section>
       )}
-      {hiddenItemIds.length > 0 && (
+      {itemIdsHiddenEverywhere.length > 0 && (
         <section className="fs-hidden">
           <h2>
             Blacklisted items <small>(ALL COUNTRIES)</small>
           </h2>
           <ul>
-            {hiddenItemIds.map((id) => {
+            {itemIdsHiddenEverywhere.map((id) => {
               const name = allGameItemsById?.get(String(id))?.name ?? `Item #${id}`;
               return renderHiddenRow(String(id), `${name} (all countries)`, () =>
                 stockChoices.setItemHiddenEverywhere(id, false),

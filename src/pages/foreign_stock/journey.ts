@@ -39,7 +39,7 @@ const getHomeReturnOrRevisitTime = ({ positionAfterLanding, backHomeAt, oneWayFl
   positionAfterLanding === "here" ? backHomeAt + oneWayFlightMs : backHomeAt;
 
 /** Returns a text that explains the travel times to a stock. Returns "" if the user is at home. */
-export function getTravelTimesExplanation(
+export function getArrivalTextIfNotHome(
   journey: EarliestJourney,
   { countryFullName }: PricedStock,
   flightDestination: string | null,
@@ -124,7 +124,7 @@ const hourMs = 3_600_000;
  * Checks which bars fill up and which cooldowns end before the user returns. Values missing from the game's response
  * are skipped.
  */
-export function checkBarAndCooldownWaste(
+export function getBarAndCooldownWasteChecks(
   userStatus: BarsStatusCooldownsModel,
   returnAt: number,
   now: number,
@@ -148,8 +148,8 @@ export function checkBarAndCooldownWaste(
   });
 }
 
-export const checkWasteIfDepartingNow = (
+export const getWasteChecksIfDepartingNow = (
   userStatus: BarsStatusCooldownsModel,
   journey: EarliestJourney,
   now: number,
-): BarOrCooldownWasteCheck[] => checkBarAndCooldownWaste(userStatus, getHomeReturnOrRevisitTime(journey), now);
+): BarOrCooldownWasteCheck[] => getBarAndCooldownWasteChecks(userStatus, getHomeReturnOrRevisitTime(journey), now);

@@ -25,7 +25,7 @@ test.each([
   registerMock("OwnStatusController", { statusModel: BarsStatusCooldownsModel.fromJson(json) });
   registerMock("FirestoreHelper", { user: null });
   const pageState = new ForeignStockPageState();
-  pageState.stockData = { source: "ovik", timestamp: 0, stocksOfAllCountries: [] };
+  pageState.stockData = { source: "ovik", timestamp: 0, stockListOfAllCountries: [] };
   render(<StockCard pageState={pageState} stock={stock as PricedStock} onFlagTap={() => undefined} />);
   expect(screen.getByText("there", { exact: false }).textContent).toMatch(expectedText);
 });

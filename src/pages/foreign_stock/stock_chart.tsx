@@ -2,7 +2,7 @@ import { ChartsReferenceLine } from "@mui/x-charts/ChartsReferenceLine";
 import { useDrawingArea } from "@mui/x-charts/hooks";
 import { LineChart } from "@mui/x-charts/LineChart";
 import { memo } from "react";
-import { findRestocks, getChartSamples, type StockSample } from "../../services/travel/restocks.ts";
+import { findRestockSamples, getChartSamples, type StockSample } from "../../services/travel/restocks.ts";
 import { formatInteger } from "../../utils/numbers.ts";
 import { formatClockTime } from "./time_texts.ts";
 
@@ -97,7 +97,7 @@ const StockChart = memo(({ samples: all }: { samples: readonly StockSample[] }) 
         ]}
       >
         <TimeAxisLabels from={samples[0]!.at} to={samples.at(-1)!.at} />
-        {findRestocks(samples).map(({ at }) => (
+        {findRestockSamples(samples).map(({ at }) => (
           <ChartsReferenceLine key={at} x={at} lineStyle={{ stroke: "var(--green)", strokeDasharray: "4 4" }} />
         ))}
       </LineChart>

@@ -3,7 +3,7 @@ import type { ReactNode } from "react";
 import { the } from "../../config/registry.ts";
 import { getStockAlertKey, type PricedStock } from "../../models/travel/foreign_stock_in.ts";
 import {
-  requestNotificationPermission,
+  requestNotificationPermissionOnce,
   showAlertWasSetToast,
   showMainSwitchOffWarning,
 } from "../../providers/notifications/alert_toasts.ts";
@@ -22,13 +22,13 @@ import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import type { ForeignStockPageState } from "./foreign_stock_page_state.ts";
 import {
   type BarOrCooldownWasteCheck,
-  checkBarAndCooldownWaste,
-  checkWasteIfDepartingNow,
   type EarliestJourney,
   type FlightTimingAdvice,
+  getArrivalTextIfNotHome,
+  getBarAndCooldownWasteChecks,
   getEarliestJourney,
   getFlightTimingAdvice,
-  getTravelTimesExplanation,
+  getWasteChecksIfDepartingNow,
 } from "./journey.ts";
 import { formatClockTimeAndRelativeDay, formatTimeWithDateIfFar } from "./time_texts.ts";
 
@@ -111,7 +111,7 @@ const TravelAndRestockSection = observer(({ pageState, stock, history }: StockPr
             <DepartureAdvice stock={stock} advice={advice} />
           ) : (
             <div className="k-line">
-              <p className="fs-why k-grow">{getTravelTimesExplanation(journey, stock, latestFlight.destination)}</p>
+              <p className="fs-why k-grow">{getArrivalTextIfNotHome(journey, stock, latestFlight.destination)}</p>
               <DepartureReminderButton stock={stock} takeOffAt={null} />
             </div>
           )}
@@ -135,13 +135,13 @@ const TravelAndRestockSection = observer(({ pageState, stock, history }: StockPr
         <>
           <BarAndCooldownWasteSection
             title="immediate departure"
-            checks={checkWasteIfDepartingNow(userStatus, journey, now)}
+            checks={getWasteChecksIfDepartingNow(userStatus, journey, now)}
           />
           {isUserHome && advice?.takeOffAt && (
             <BarAndCooldownWasteSection
               title={`delayed departure: ${formatTimeWithDateIfFar(advice.takeOffAt)}`}
               checks={filterWastedBarsAndCooldowns(
-                checkBarAndCooldownWaste(userStatus, getDelayedReturnAt(journey, advice.takeOffAt), now),
+                getBarAndCooldownWasteChecks(userStatus, getDelayedReturnAt(journey, advice.takeOffAt), now),
               )}
             />
           )}
@@ -206,7 +206,7 @@ const RestockAlertSwitch = observer(({ stock }: { stock: PricedStock }) => {
   const alerts = the("FirestoreHelper");
   const alertKey = getStockAlertKey(stock);
   const toggleRestockAlert = async (on: boolean) => {
-    if (on) requestNotificationPermission();
+    if (on) requestNotificationPermissionOnce();
     const isSaved = await alerts.updateActiveRestockAlerts({ [alertKey]: on ? clock.now() : null });
     // Shows no message if the user has switched the alert off again during the request.
     if (!isSaved || !on || !hasRestockAlert(stock)) return;

@@ -30,8 +30,8 @@ const displayNamesByCountry = new Map(countriesAndHomeCity.map(([country, , name
 export const StockFilters = observer(() => {
   const stockChoices = the("ForeignStockChoices");
   const { areCountriesAlphabetical, hiddenCountries, hiddenKinds } = stockChoices;
-  const toggleCountryOrder = () => {
-    stockChoices.toggleCountryOrder();
+  const toggleCountriesAlphabetical = () => {
+    stockChoices.toggleCountriesAlphabetical();
     const toastText = areCountriesAlphabetical
       ? "Showing countries by flight time"
       : "Showing countries alphabetically";
@@ -41,7 +41,7 @@ export const StockFilters = observer(() => {
     <div className="fs-filters">
       <div className="k-line">
         <h2 className="k-grow">Countries</h2>
-        <button type="button" className="k-tap fs-turn" onClick={toggleCountryOrder}>
+        <button type="button" className="k-tap fs-turn" onClick={toggleCountriesAlphabetical}>
           <Icon path={areCountriesAlphabetical ? mdiSortAlphabeticalAscending : mdiSortClockAscendingOutline} />
           {areCountriesAlphabetical ? "Alphabetical" : "By flight time"}
         </button>

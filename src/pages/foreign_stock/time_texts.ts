@@ -1,21 +1,21 @@
-import { createFormatterForSingleTime } from "../../providers/create_formatter_for_time.ts";
+import { createFormatterForGivenTime } from "../../providers/create_formatter_for_time.ts";
 import { clock } from "../../utils/clock.ts";
 import { formatCountWithUnit } from "../../utils/numbers.ts";
 
 const hourMs = 3_600_000;
 
 /** Formats a time as "14:05 LT". */
-export const formatClockTime = (ms: number): string => createFormatterForSingleTime(ms).formatHour;
+export const formatClockTime = (ms: number): string => createFormatterForGivenTime(ms).formatHour;
 
 /** Formats a time as "14:05 LT", or "14:05 LT on Mar 07" if it is more than a day ahead. */
 export const formatTimeWithDateIfFar = (ms: number): string =>
   Math.floor((ms - clock.now()) / hourMs) > 24
-    ? `${formatClockTime(ms)} on ${createFormatterForSingleTime(ms).formatMonthDay}`
+    ? `${formatClockTime(ms)} on ${createFormatterForGivenTime(ms).formatMonthDay}`
     : formatClockTime(ms);
 
 /** Formats a time with its day, e.g. "14:05 LT today". */
 export const formatClockTimeAndRelativeDay = (ms: number): string =>
-  createFormatterForSingleTime(ms).formatHourWithDaysElapsed({ includeToday: true });
+  createFormatterForGivenTime(ms).formatHourWithDaysElapsed({ includeToday: true });
 
 const ageUnits = [
   [86_400_000, "day"],

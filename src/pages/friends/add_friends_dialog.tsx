@@ -16,7 +16,7 @@ import { addIdAndGetToast, cancelFriendsImport } from "../../widgets/player_list
 
 /** Adds one player or all members of a faction to the friends list. */
 export const AddFriendsDialog = observer(({ onClose }: { onClose(): void }) => {
-  const runningImport = the("FriendsProvider").factionImport;
+  const runningImport = the("FriendsProvider").runningFactionImport;
   const idField = usePlayerIdField();
   const [usesMemberId, setUsesMemberId] = useState(false);
   const importTypedFaction = async () => {

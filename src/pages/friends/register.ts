@@ -24,6 +24,6 @@ export const friendsFeature: Feature = {
     FriendsBackupPage: () => import("./friends_backup_page.tsx"),
   },
   lazyProviderFactories: { FriendsProvider: () => new FriendsProvider() },
-  onStarted: () => showToastIfImportInterrupted("friends", () => the("FriendsProvider").friendList),
+  onAppStarted: () => showToastIfImportInterrupted("friends", () => the("FriendsProvider").friendList),
   onSignInOrOut: () => findCreatedInstance("FriendsProvider")?.stopRefreshAndImport(),
 };

@@ -57,7 +57,7 @@ export const homeWidgetsFeature: Feature = {
     AppwidgetExplanationDialog: () => import("./appwidget_explanation_dialog.tsx"),
     PlaceWidgetDialog: () => import("./place_widget_dialog.tsx"),
   },
-  async onStarted() {
+  async onAppStarted() {
     saveWidgetSettingsOnChange();
     // Refreshes the widgets when the API key changes, since they may still show an error about the old key.
     reaction(
@@ -67,6 +67,6 @@ export const homeWidgetsFeature: Feature = {
     await platform().widgets.startOrStopUpdates();
     await explainFirstWidget();
   },
-  onResumed: () => platform().widgets.startOrStopUpdates(),
+  onAppResumed: () => platform().widgets.startOrStopUpdates(),
   onSignInOrOut: updateWidgetsAfterKeySaved,
 };

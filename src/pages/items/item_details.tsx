@@ -1,7 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { useEffect } from "react";
 import type { Coverage, Item } from "../../models/items/items_model.ts";
-import { createFormatterForSingleTime } from "../../providers/create_formatter_for_time.ts";
+import { createFormatterForGivenTime } from "../../providers/create_formatter_for_time.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { formatDollars, formatInteger } from "../../utils/numbers.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -38,7 +38,7 @@ export const ItemDetails = observer(
     }
     return (
       <>
-        {offers ? <OfferList itemOffers={offers} /> : <p className="it-quiet">non-tradeable</p>}
+        {offers ? <MarketOfferList itemOffers={offers} /> : <p className="it-quiet">non-tradeable</p>}
         {description}
         <CoverageWeaponTypeOrEffect item={item} />
         {item.requirement && <p>Requirement: {HtmlParser.fix(item.requirement)}</p>}
@@ -47,9 +47,9 @@ export const ItemDetails = observer(
   },
 );
 
-const OfferList = observer(
+const MarketOfferList = observer(
   ({ itemOffers: { offers, loadedAt, lastRequestError } }: { itemOffers: ItemMarketOffersState }) => {
-    const { formatHour } = createFormatterForSingleTime(loadedAt);
+    const { formatHour } = createFormatterForGivenTime(loadedAt);
     const hasOffers = offers !== null && offers.length > 0;
     return (
       <>

@@ -11,7 +11,7 @@ import {
 import { observer } from "mobx-react-lite";
 import { Fragment } from "react";
 import type { LootModel } from "../../models/loot/loot_model.ts";
-import type { Reminders } from "../../providers/notifications/reminders.ts";
+import type { RemindersForEventKind } from "../../providers/notifications/reminders.ts";
 import { getLevelStartMs, getLootLevel, lootLevelNumbers } from "../../services/loot_levels.ts";
 import { GameLinkButton } from "../../widgets/common/game_link_button.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
@@ -35,7 +35,7 @@ const bossIcons: Record<string, string> = {
 
 interface BossCardProps {
   boss: LootModel;
-  allLootReminders: Reminders;
+  allLootReminders: RemindersForEventKind;
 }
 
 /** Card of a boss: current loot level, and the times of the next levels. */
@@ -65,7 +65,7 @@ export const BossCard = observer(({ boss, allLootReminders }: BossCardProps) => 
           {level === 0 && status === "hospitalized" ? (
             <b className="lt-held k-red">[HOSPITALIZED]</b>
           ) : (
-            <LootLevelMarks level={level} />
+            <ReachedLevelMarks level={level} />
           )}
         </h3>
         {reachedLevels.length > 0 && (
@@ -89,7 +89,7 @@ export const BossCard = observer(({ boss, allLootReminders }: BossCardProps) => 
   );
 });
 
-const LootLevelMarks = ({ level }: { level: number }) => (
+const ReachedLevelMarks = ({ level }: { level: number }) => (
   <span className="lt-marks" aria-hidden="true">
     {lootLevelNumbers.map((one) => (
       <i key={one} className={one > level ? "" : one >= minHighlightedLevel ? "good" : "on"} />

@@ -142,12 +142,15 @@ test("sorts bosses by the schedule, and refreshes it at most once a minute while
   scheduleResponse = createSchedule(0, false, "tea");
   hospitalUntilByBossId[4] = nowSeconds + 9_000;
   expect(await countRequests(1)).toBe(1);
-  expect(pageState.shownRangersSchedule).toMatchObject({ isUnscheduledAttackOngoing: false, resumeCondition: "tea" });
+  expect(pageState.shownRangersSchedule).toMatchObject({
+    isUnscheduledAttackOngoing: false,
+    resumeConditionText: "tea",
+  });
   expect(getReleaseOffsets()).toMatchObject({ 4: 9_000 });
 
   scheduleStatusCode = 502;
   await countRequests(minuteSeconds);
-  expect(pageState.shownRangersSchedule?.resumeCondition).toBe("tea");
+  expect(pageState.shownRangersSchedule?.resumeConditionText).toBe("tea");
   scheduleResponse = null;
   await countRequests(minuteSeconds);
   expect(pageState.shownRangersSchedule).toBeNull();

@@ -117,7 +117,7 @@ const BossList = observer(({ pageState, scroller }: PageStateProps & { scroller:
   const isPreviousAttackOrder = useClockValue(
     (now) =>
       shownRangersSchedule !== null &&
-      shownRangersSchedule.nextAttackAt === 0 &&
+      shownRangersSchedule.scheduledAttackAtMs === 0 &&
       !hasRangersAttackStarted(shownRangersSchedule, now),
   );
   return (

@@ -24,24 +24,24 @@ const scheduleRefreshIntervalMs = 60_000;
  * If the game's hospital release time of a boss is later than the database's by more than this, the game's time is
  * used.
  */
-const hospitalReleaseToleranceSeconds = 60;
+const databaseReleaseTimeToleranceSeconds = 60;
 
 /**
  * Returns whether the Loot Rangers' attack has started. Its planned time counts, even if the service hasn't reported
  * the start yet.
  */
 export const hasRangersAttackStarted = (
-  { nextAttackAt, isUnscheduledAttackOngoing }: LootRangersSchedule,
+  { scheduledAttackAtMs, isUnscheduledAttackOngoing }: LootRangersSchedule,
   now: number,
-) => isUnscheduledAttackOngoing || (nextAttackAt > 0 && nextAttackAt <= now);
+) => isUnscheduledAttackOngoing || (scheduledAttackAtMs > 0 && scheduledAttackAtMs <= now);
 
-function parseRangersSchedule(responseText: string): LootRangersSchedule {
+function parseRangersAttackSchedule(responseText: string): LootRangersSchedule {
   const { time, npcs, order } = LootRangers.fromJson(readJsonObject(responseText));
-  const nextAttackAt = (time.clear ?? 0) * 1000;
+  const scheduledAttackAtMs = (time.clear ?? 0) * 1000;
   return {
-    nextAttackAt,
-    isUnscheduledAttackOngoing: nextAttackAt === 0 && time.attack,
-    resumeCondition: time.reason ?? "",
+    scheduledAttackAtMs,
+    isUnscheduledAttackOngoing: scheduledAttackAtMs === 0 && time.attack,
+    resumeConditionText: time.reason ?? "",
     npcsInAttackOrder: order.flatMap((number) => {
       const npc = npcs.get(String(number));
       return npc?.clear ? [{ id: String(number), name: npc.name ?? "" }] : [];
@@ -124,7 +124,7 @@ export class LootPageState {
    */
   async refreshScheduleIfDue() {
     const previousSchedule = this.rangersSchedule;
-    const isAttackAhead = previousSchedule !== null && previousSchedule.nextAttackAt > clock.now();
+    const isAttackAhead = previousSchedule !== null && previousSchedule.scheduledAttackAtMs > clock.now();
     if (
       !this._isScheduleActiveInDatabase ||
       isAttackAhead ||
@@ -155,7 +155,8 @@ export class LootPageState {
 
   private async _fetchAndStoreBosses() {
     try {
-      const { npcIds, releaseTimeById, isScheduleActive } = await FirebaseRtdbHelper.getNpcReleasesAndScheduleState();
+      const { npcIds, releaseTimeById, isScheduleActive } =
+        await FirebaseRtdbHelper.getNpcReleasesAndLootRangersState();
       runInAction(() => {
         this._isScheduleActiveInDatabase = isScheduleActive;
       });
@@ -189,7 +190,7 @@ export class LootPageState {
     return {
       id,
       name: bossProfile.name ?? "",
-      hospout: releasedAt < (until ?? 0) - hospitalReleaseToleranceSeconds ? until! : releasedAt,
+      hospout: releasedAt < (until ?? 0) - databaseReleaseTimeToleranceSeconds ? until! : releasedAt,
       status: state === "Hospital" ? "hospitalized" : "loot",
     };
   }
@@ -201,7 +202,7 @@ export class LootPageState {
     try {
       const { status, text } = await requestService("loot", "/loot", { timeoutMs: scheduleRequestTimeoutMs });
       if (status !== 200) return;
-      schedule = parseRangersSchedule(text);
+      schedule = parseRangersAttackSchedule(text);
     } catch (error) {
       logToUser(`Error loading @lootRangers: ${errorText(error)}`);
       logErrorToCrashlytics("Kuvo Crash @lootRangers", error);

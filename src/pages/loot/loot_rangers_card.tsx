@@ -13,15 +13,15 @@ import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { ReminderButton } from "../../widgets/notifications/reminder_button.tsx";
 import { hasRangersAttackStarted, type LootPageState } from "./loot_page_state.ts";
 import { rangersAttackReminderId } from "./loot_reminders.ts";
-import { CountdownOrClockTime, formatEventTime } from "./loot_time.tsx";
+import { CountdownOrClockTime, formatCountdownOrClockTime } from "./loot_time.tsx";
 
 const minuteMs = 60_000;
 
 /** Opens the browser, in which the user attacks the scheduled bosses one after another. */
-function joinRangersAttack(schedule: LootRangersSchedule) {
+function attackBossesWithRangers(schedule: LootRangersSchedule) {
   const attackNote = hasRangersAttackStarted(schedule, clock.now())
     ? "The attack is under way!"
-    : `Attacks due to commence ${formatEventTime(schedule.nextAttackAt)}!`;
+    : `Attacks due to commence ${formatCountdownOrClockTime(schedule.scheduledAttackAtMs)}!`;
   const [ids, names] = [
     schedule.npcsInAttackOrder.map(({ id }) => id),
     schedule.npcsInAttackOrder.map(({ name }) => name),
@@ -38,8 +38,8 @@ interface Props {
 export const LootRangersCard = observer(({ schedule, pageState }: Props) => {
   const isAttackRunning = useClockValue((now) => hasRangersAttackStarted(schedule, now));
   // Highlights the attack button one to two minutes before the attack.
-  const isAttackNear = useClockValue((now) => Math.floor((schedule.nextAttackAt - now) / minuteMs) === 1);
-  const hasNextAttack = schedule.nextAttackAt > 0 || isAttackRunning;
+  const isAttackNear = useClockValue((now) => Math.floor((schedule.scheduledAttackAtMs - now) / minuteMs) === 1);
+  const hasNextAttack = schedule.scheduledAttackAtMs > 0 || isAttackRunning;
   return (
     <TitledCard
       title="Loot Rangers"
@@ -59,13 +59,13 @@ export const LootRangersCard = observer(({ schedule, pageState }: Props) => {
             <p className="lt-next k-red">ATTACK ONGOING NOW</p>
           ) : hasNextAttack ? (
             <p className="lt-next">
-              Next attack <CountdownOrClockTime moment={schedule.nextAttackAt} />
+              Next attack <CountdownOrClockTime moment={schedule.scheduledAttackAtMs} />
             </p>
           ) : (
             <>
               <p className="lt-next k-orange">Next attack not set!</p>
-              {schedule.resumeCondition && (
-                <p className="k-orange">Looting will resume after {schedule.resumeCondition}</p>
+              {schedule.resumeConditionText && (
+                <p className="k-orange">Looting will resume after {schedule.resumeConditionText}</p>
               )}
             </>
           )}
@@ -79,7 +79,7 @@ export const LootRangersCard = observer(({ schedule, pageState }: Props) => {
               variant="contained"
               color={isAttackNear ? "error" : "primary"}
               startIcon={<Icon path={mdiSwordCross} />}
-              onClick={() => joinRangersAttack(schedule)}
+              onClick={() => attackBossesWithRangers(schedule)}
             >
               Attack
             </Button>

@@ -1,7 +1,7 @@
 import { the } from "../../config/registry.ts";
 import type { LootModel, LootRangersSchedule } from "../../models/loot/loot_model.ts";
-import { createFormatterForSingleTime } from "../../providers/create_formatter_for_time.ts";
-import { type ReminderContent, Reminders } from "../../providers/notifications/reminders.ts";
+import { createFormatterForGivenTime } from "../../providers/create_formatter_for_time.ts";
+import { type ReminderContent, RemindersForEventKind } from "../../providers/notifications/reminders.ts";
 import type { NotificationType } from "../../services/exact_alarms.ts";
 import { getLevelStartMs } from "../../services/loot_levels.ts";
 import { getChannel } from "../../services/notification_channels.ts";
@@ -32,8 +32,11 @@ const commonReminderContent = {
   discreetName: "L",
 } satisfies Partial<ReminderContent>;
 
-function getRangersAttackReminderContent({ nextAttackAt, npcsInAttackOrder }: LootRangersSchedule): ReminderContent {
-  const attackTimeText = createFormatterForSingleTime(nextAttackAt).formatHour;
+function getRangersAttackReminderContent({
+  scheduledAttackAtMs,
+  npcsInAttackOrder,
+}: LootRangersSchedule): ReminderContent {
+  const attackTimeText = createFormatterForGivenTime(scheduledAttackAtMs).formatHour;
   const bossNames = npcsInAttackOrder.map(({ name }) => name);
   return {
     ...commonReminderContent,
@@ -64,14 +67,14 @@ function getLootLevelReminderContent({ id, name }: LootModel, level: number): Re
 }
 
 /** Creates the reminders for the bosses' loot levels and the next Loot Rangers attack. */
-export function createLootReminders(lootData: LootDataSource): Reminders {
+export function createLootReminders(lootData: LootDataSource): RemindersForEventKind {
   /**
    * Returns when the reminder's event happens, in epoch milliseconds; undefined if unknown at the moment, null if there
    * is no such event.
    */
   function getEventTime(subject: number): number | null | undefined {
     if (subject === rangersAttackReminderId)
-      return lootData.rangersSchedule ? lootData.rangersSchedule.nextAttackAt || null : undefined;
+      return lootData.rangersSchedule ? lootData.rangersSchedule.scheduledAttackAtMs || null : undefined;
     const { id, level } = parseLevelReminderId(subject);
     const boss = lootData.getBoss(id);
     return boss && getLevelStartMs(boss.hospout, level);
@@ -85,7 +88,7 @@ export function createLootReminders(lootData: LootDataSource): Reminders {
     );
     return plannedReminder ? (plannedReminder.eventTime - plannedReminder.at) / 1000 : getChosenLeadTimeOption(kind)[2];
   }
-  const reminders: Reminders = new Reminders({
+  const reminders: RemindersForEventKind = new RemindersForEventKind({
     purpose: "loot",
     getEventTime,
     getContent(subject) {

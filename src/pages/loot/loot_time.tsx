@@ -1,13 +1,13 @@
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
-import { createFormatterForSingleTime } from "../../providers/create_formatter_for_time.ts";
+import { createFormatterForGivenTime } from "../../providers/create_formatter_for_time.ts";
 import { clock } from "../../utils/clock.ts";
 import { padToTwoDigits } from "../../utils/numbers.ts";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 
 /** Formats a time as "14:05 LT". */
 export function formatClockTime(moment: number): string {
-  return createFormatterForSingleTime(moment).formatHour;
+  return createFormatterForGivenTime(moment).formatHour;
 }
 
 /** Formats the time until `moment` as "01:05:09" or "100:00:00"; never below zero. */
@@ -19,7 +19,7 @@ function formatCountdown(moment: number, now: number): string {
 const areCountdownsShown = () => the("SettingsProvider").lootTimerType === "timer";
 
 /** Formats an event's time as "in 01:05:09" or "at 14:05 LT", depending on the user's setting. */
-export const formatEventTime = (moment: number): string =>
+export const formatCountdownOrClockTime = (moment: number): string =>
   areCountdownsShown() ? `in ${formatCountdown(moment, clock.now())}` : `at ${formatClockTime(moment)}`;
 
 /** Shows an event's time as a countdown or clock time. Only this small component renders every second. */

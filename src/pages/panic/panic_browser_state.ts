@@ -22,7 +22,7 @@ import { parseTitlesAndHeading } from "../../widgets/webviews/page/page_title.ts
 export class PanicBrowserState implements WebPageInAnyBrowser, NavigablePage {
   readonly webPageState: WebPageOutsideTabsState;
   readonly attackNavigator = new AttackNavigator(this, {
-    areToastsShownOverBrowser: false,
+    areToastsShownOnBrowserSide: false,
     getTargetSkipSettings: () => ({ skipsAtStart: true, skipsLater: true }),
   });
   /** Whether the app bar's back button closes the browser. Otherwise it returns to the previous page. */
@@ -60,7 +60,7 @@ export class PanicBrowserState implements WebPageInAnyBrowser, NavigablePage {
   }
   /** Loading progress of the web page, from 0 to 1. */
   get loadedPageFraction(): number {
-    return this.webPageState.progress;
+    return this.webPageState.loadedPageFraction;
   }
   get pageTitle(): string {
     return this.attackNavigator.visibleTargetName ?? this._webPageTitle;
@@ -99,7 +99,7 @@ export class PanicBrowserState implements WebPageInAnyBrowser, NavigablePage {
   }
 
   /** Returns to the attack page if the user has left it to heal; otherwise goes back in the browser's history. */
-  goBack() {
+  returnToAttackOrGoBack() {
     // Makes the next tap on the button close the browser, in case the step back fails.
     this.setBackButtonClosesBrowser(true);
     if (!this.attackNavigator.returnToAttackIfHealing()) unawaited(this._goBackOrForwardWithToast("Back"), "back");

@@ -29,14 +29,16 @@ const WebViewPanic = observer((series: ChainingPayload) => {
   const browser = the("WebViewProvider");
   const isCoveredByBrowser = browser.browserShowInForeground && !browser.webViewSplitActive;
   const isVisible = the("Navigation").pages.at(-1)?.id === id && !isCoveredByBrowser;
-  const { controller, errorMessage, progress } = browserState.webPageState;
+  const { controller, errorMessage, loadedPageFraction } = browserState.webPageState;
   return (
     <PageFrame
       title=""
       customBarContent={<PanicBrowserBar page={browserState} />}
       fixedContent={
         <>
-          <div className="k-load">{progress < 1 && <i style={{ transform: `scaleX(${progress})` }} />}</div>
+          <div className="k-load">
+            {loadedPageFraction < 1 && <i style={{ transform: `scaleX(${loadedPageFraction})` }} />}
+          </div>
           <div className="k-panels" data-theme="extraDark">
             {browserState.attackNavigator.isChainPanelShown && <ChainWidget />}
             <ProfileCheckCard check={browserState.profileCheck} />
@@ -44,11 +46,11 @@ const WebViewPanic = observer((series: ChainingPayload) => {
         </>
       }
       isScrolledByFrame={false}
-      onBackInsteadOfClosing={browserState.goBack}
+      onBackInsteadOfClosing={browserState.returnToAttackOrGoBack}
     >
       {errorMessage === null ? (
         <PictureView
-          id={controller.id}
+          webViewId={controller.id}
           isShown={isVisible}
           getTargetNameByUrl={browserState.attackNavigator.getTargetNameByUrl}
           onRefresh={browserState.reload}
@@ -66,11 +68,18 @@ export default WebViewPanic;
 
 const PanicBrowserBar = observer(({ page }: { page: PanicBrowserState }) => {
   const { close } = usePageHandle();
-  const swipes = useSwipe((direction) => (direction === -1 ? page.goForward() : page.goBack()), undefined);
+  const swipes = useSwipe(
+    (direction) => (direction === -1 ? page.goForward() : page.returnToAttackOrGoBack()),
+    undefined,
+  );
   const { isChatHidden } = page;
   return (
     <>
-      <BackOrCloseButton isCloseButton={page.backButtonClosesBrowser} onBack={page.goBack} onClose={() => close()} />
+      <BackOrCloseButton
+        isCloseButton={page.backButtonClosesBrowser}
+        onBack={page.returnToAttackOrGoBack}
+        onClose={() => close()}
+      />
       <div className="k-title-area" {...swipes}>
         <button
           type="button"

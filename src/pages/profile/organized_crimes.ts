@@ -27,7 +27,7 @@ export interface OldSystemCrimeStatus {
   /** Whether `ocTime` has passed according to the crime list. Participants may still be in hospital, for example. */
   ocReadyInCrimeList: boolean;
   /** Whether `ocTime` has passed according to an estimate from events. */
-  ocEventsReady: boolean;
+  ocReadyAccordingToEvents: boolean;
 }
 
 const createEmptyCrimeStatus = (now: number): OldSystemCrimeStatus => ({
@@ -37,7 +37,7 @@ const createEmptyCrimeStatus = (now: number): OldSystemCrimeStatus => ({
   ocStatusText: "",
   ocNameAndStatusText: "",
   ocReadyInCrimeList: false,
-  ocEventsReady: false,
+  ocReadyAccordingToEvents: false,
 });
 
 type CrimeList = Iterable<Crime>;
@@ -63,7 +63,7 @@ export function createCrimeStatusFromFaction(
   const unreadyCount = (upcomingCrime.participants ?? [])
     .flatMap((members) => [...members.values()])
     .filter((member) => member?.state !== "Okay").length;
-  const statusText = isReady ? formatParticipantReadiness(unreadyCount) : `OC will be ready @ ${formatTime(readyTime)}`;
+  const statusText = isReady ? formatUnreadyParticipants(unreadyCount) : `OC will be ready @ ${formatTime(readyTime)}`;
   const statusTextWithCrimeName = `${upcomingCrime.crimeName ?? "OC"}: ${statusText}`;
   return {
     ...createEmptyCrimeStatus(now),
@@ -74,7 +74,7 @@ export function createCrimeStatusFromFaction(
   };
 }
 
-function formatParticipantReadiness(unreadyCount: number): string {
+function formatUnreadyParticipants(unreadyCount: number): string {
   if (unreadyCount === 0) return "OC and all participants are ready!";
   return unreadyCount === 1
     ? "OC is ready, but 1 participant is not!"
@@ -108,7 +108,7 @@ function createCrimeStatusFromEstimate(crimeAt: number, now: number, formatTime:
     ocTime: readyTime,
     ocEventsKnown: true,
     ocEventsText: estimateText,
-    ocEventsReady: isProbablyReady,
+    ocReadyAccordingToEvents: isProbablyReady,
   };
 }
 

@@ -41,7 +41,7 @@ test("fetches the profile once while the app is hidden, and again when the playe
   vi.spyOn(ApiCallsV2, "getUserProfileMisc_v2").mockResolvedValue(apiError);
   vi.spyOn(ApiCallsV2, "getUserVirus_v2").mockResolvedValue(apiError);
   const documentHidden = vi.spyOn(document, "hidden", "get").mockReturnValue(true);
-  await ownStatusFeature.onStarted?.();
+  await ownStatusFeature.onAppStarted?.();
   render(<ProfilePage />);
   await vi.waitFor(() => expect(fetchProfile).toHaveBeenCalled());
   // Waits until the dashboard has processed the response and paused its refreshes.

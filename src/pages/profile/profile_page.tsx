@@ -8,7 +8,7 @@ import { getLayoutPartAttribute } from "../../utils/layout_parts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { TitledCard } from "../../widgets/common/card.tsx";
 import { ErrorBoundary } from "../../widgets/common/error_boundary.tsx";
-import { ErrorCard } from "../../widgets/common/error_views.tsx";
+import { ViewErrorCard } from "../../widgets/common/error_views.tsx";
 import { showUnseenTourSteps, type TourStep } from "../../widgets/common/guided_tour.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
@@ -82,7 +82,7 @@ const ProfilePageForOneUser = observer(() => {
               captionIfRoom="Options"
               onTap={() =>
                 unawaited(
-                  page.openProfileOptions(page.pollQueryAndGetLastResult(fetchStatsHistoryForCards)?.chart ?? null),
+                  page.openProfileOptionsPage(page.pollQueryAndGetLastResult(fetchStatsHistoryForCards)?.chart ?? null),
                   "profile options",
                 )
               }
@@ -150,7 +150,7 @@ const HeaderAndCardColumns = observer(({ page }: CardProps) => {
   );
   const cardHeights = usePersistedCardHeights(page, containerRef, measuredColumnCount);
   const renderCard = (name: string) => (
-    <CardOrPlaceholder key={name} name={name} page={page} savedHeight={cardHeights[name]} />
+    <CardOrLoadingPlaceholder key={name} name={name} page={page} savedHeight={cardHeights[name]} />
   );
   return (
     <div ref={containerRef} className={`p-cards ${hasSeveralColumns ? "wide" : ""}`}>
@@ -227,7 +227,7 @@ function usePersistedCardHeights(
  * Shows a placeholder for a card until the first data is loaded, then the card. Cards without `estimateHeight` need no
  * data and appear immediately.
  */
-const CardOrPlaceholder = observer(
+const CardOrLoadingPlaceholder = observer(
   ({ name, page, savedHeight }: CardProps & { name: string; savedHeight?: number }) => {
     const { View, estimateHeight, hasLateContent } = findCard(name)!;
     const isCardReady = page.canShowCards || !estimateHeight;
@@ -250,7 +250,7 @@ const CardOrPlaceholder = observer(
             hidden={!isCardReady}
             style={{ minHeight: hasLateContent && !page.isAllDataLoaded ? reservedHeight : undefined }}
           >
-            <ErrorBoundary nameInLog={name} renderFallback={(fault) => <ErrorCard viewError={fault} name={name} />}>
+            <ErrorBoundary nameInLog={name} renderFallback={(fault) => <ViewErrorCard viewError={fault} name={name} />}>
               <View page={page} />
             </ErrorBoundary>
           </div>

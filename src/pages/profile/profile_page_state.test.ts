@@ -53,7 +53,7 @@ const createResponse = (body: string, status = 200): HttpReply => ({
 
 function registerStatusController() {
   statusController = registerAndInitInstance("OwnStatusController", new OwnStatusController());
-  statusController.ownReminders.rescheduleOnSettingsChange();
+  statusController.ownReminders.startReschedulingOnSettingsChange();
 }
 
 beforeEach(async () => {
@@ -220,7 +220,7 @@ test("applies changed profile options immediately", async () => {
   await waitUntilIdle();
   const settings = the("SettingsProvider");
   const profileRequestCount = countRequests(profileRequestUrlPart);
-  page.toggleCard("isEventsCardOpen");
+  page.toggleCardWithoutSaving("isEventsCardOpen");
   settings.expandNetworth = true;
   expect([page.isEventsCardOpen, page.isNetworthCardOpen]).toEqual([true, true]);
   settings.messagesShowNumber = 50;
@@ -399,22 +399,25 @@ test("reports which data failed to load, and retries it", async () => {
     failingSelections.some((part) => url.includes(part)) ? Promise.resolve(createResponse("", 502)) : undefined;
   page.initState();
   await vi.waitFor(() =>
-    expect([page.staleMiscError, page.staleEventsError]).toEqual([expect.anything(), expect.anything()]),
+    expect([page.missingOrStaleMiscError, page.missingOrStaleEventsError]).toEqual([
+      expect.anything(),
+      expect.anything(),
+    ]),
   );
   expect([page.hasValidData, page.isMiscLoaded, page.areEventsFetched]).toEqual([true, false, false]);
   await waitUntilIdle();
   mockResponse = undefined;
   advanceClock(20);
   await vi.waitFor(() => expect([page.isMiscLoaded, page.areEventsFetched]).toEqual([true, true]));
-  expect([page.staleMiscError, page.staleEventsError]).toEqual([null, null]);
+  expect([page.missingOrStaleMiscError, page.missingOrStaleEventsError]).toEqual([null, null]);
   await waitUntilIdle();
   // Data that is already loaded counts as stale only after 90 s.
   mockResponse = async () => createResponse("", 502);
   await page.refreshEvents();
-  expect(page.staleEventsError).toBeNull();
+  expect(page.missingOrStaleEventsError).toBeNull();
   clock.step(91_000);
   await page.refreshEvents();
-  expect([page.staleEventsError, page.events.length > 0]).toEqual([expect.anything(), true]);
+  expect([page.missingOrStaleEventsError, page.events.length > 0]).toEqual([expect.anything(), true]);
   mockResponse = undefined;
 
   const { chain } = page.chainModel!;

@@ -10,7 +10,7 @@ import type { StatsChartZendraStats } from "../../models/profile/stats_chart_mod
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import { createFormatterForSingleTime } from "../../providers/create_formatter_for_time.ts";
+import { createFormatterForGivenTime } from "../../providers/create_formatter_for_time.ts";
 import { openLinkByTapSetting, type TappedLink } from "../../services/open_link.ts";
 import { clock, taskTicker } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
@@ -32,7 +32,7 @@ const maxChainRequestWaitMs = 1000;
 const maxFirstDisplayWaitMs = 500;
 
 /** Collapsible cards, each with the setting for its initial state. */
-const cardOpenFieldsAndSettings = [
+const cardOpenFieldsAndDefaultSettings = [
   ["isEventsCardOpen", "expandEvents"],
   ["isMessagesCardOpen", "expandMessages"],
   ["isBasicInfoCardOpen", "expandBasicInfo"],
@@ -63,14 +63,14 @@ export class ProfilePageState {
   /** When the events were last fetched, in epoch milliseconds. */
   eventsFetchedAt = 0;
   /** Why the events are missing or stale. */
-  staleEventsError: ApiError | null = null;
+  missingOrStaleEventsError: ApiError | null = null;
   /** Slowly changing profile data, e.g. money, education, job points and properties. */
   miscProfile: OwnProfileMisc | null = null;
   isMiscLoaded = false;
   /** When `miscProfile` was last fetched, in epoch milliseconds. */
   miscFetchedAt = 0;
   /** Why `miscProfile` is missing or stale. */
-  staleMiscError: ApiError | null = null;
+  missingOrStaleMiscError: ApiError | null = null;
   virus: UserVirus | null = null;
   /** Whether the virus was fetched. `virus` is then null if the user programs none. */
   isVirusFetched = false;
@@ -124,9 +124,9 @@ export class ProfilePageState {
       profile: observableRef,
       chainModel: observableRef,
       events: observableRef,
-      staleEventsError: observableRef,
+      missingOrStaleEventsError: observableRef,
       miscProfile: observableRef,
-      staleMiscError: observableRef,
+      missingOrStaleMiscError: observableRef,
       virus: observableRef,
       rankedWar: observableRef,
       loadError: observableRef,
@@ -177,7 +177,7 @@ export class ProfilePageState {
           this.resetApiTimer({ initCall: true });
         },
       ),
-      ...cardOpenFieldsAndSettings.map(([openStateField, setting]) =>
+      ...cardOpenFieldsAndDefaultSettings.map(([openStateField, setting]) =>
         reaction(
           () => settings[setting],
           (isOpen) => this._setFieldsInAction({ [openStateField]: isOpen }),
@@ -186,7 +186,7 @@ export class ProfilePageState {
       reaction(() => [settings.oCrimesEnabled, settings.zendraStatsChartEnabled], this._rerunCardQueries),
       reaction(
         () => settings.rankedWarsInProfile,
-        () => unawaited(this.getRankedWars().then(this._updateMiscReminders), "ranked wars"),
+        () => unawaited(this.getRankedWars().then(this._updateEducationVirusAndWarReminders), "ranked wars"),
       ),
       reaction(
         () => settings.messagesShowNumber,
@@ -386,10 +386,10 @@ export class ProfilePageState {
         events: eventsResponse,
         areEventsFetched: true,
         eventsFetchedAt: clock.now(),
-        staleEventsError: null,
+        missingOrStaleEventsError: null,
       });
     else if (clock.getMsSince(this.eventsFetchedAt) > minDataAgeForErrorMs)
-      this._setFieldsInAction({ staleEventsError: eventsResponse });
+      this._setFieldsInAction({ missingOrStaleEventsError: eventsResponse });
   }
 
   /**
@@ -406,13 +406,13 @@ export class ProfilePageState {
       for (const outcome of outcomes) {
         if (outcome.status === "rejected") log(`Dashboard: ${errorText(outcome.reason)}`);
       }
-      return this._updateMiscReminders();
+      return this._updateEducationVirusAndWarReminders();
     });
     return this._runningMiscRefresh;
   }
 
   /** Updates the reminders of events that the profile doesn't contain: education, virus and ranked war. */
-  private async _updateMiscReminders() {
+  private async _updateEducationVirusAndWarReminders() {
     if (!this._isPageMounted) return;
     const virus = this.isVirusFetched ? this.virus : undefined;
     const rankedWar = this.isRankedWarFetched ? this.rankedWar : undefined;
@@ -431,10 +431,10 @@ export class ProfilePageState {
         miscProfile: miscResponse,
         isMiscLoaded: true,
         miscFetchedAt: clock.now(),
-        staleMiscError: null,
+        missingOrStaleMiscError: null,
       });
     else if (clock.getMsSince(this.miscFetchedAt) > minDataAgeForErrorMs)
-      this._setFieldsInAction({ staleMiscError: miscResponse });
+      this._setFieldsInAction({ missingOrStaleMiscError: miscResponse });
     if (!(virusResponse instanceof ApiError)) this._setFieldsInAction({ virus: virusResponse, isVirusFetched: true });
   }
 
@@ -503,12 +503,12 @@ export class ProfilePageState {
     if (cardOrder.length !== settings.profileSectionOrder.length) settings.profileSectionOrder = cardOrder;
     this._setFieldsInAction(
       Object.fromEntries(
-        cardOpenFieldsAndSettings.map(([openStateField, setting]) => [openStateField, settings[setting]]),
+        cardOpenFieldsAndDefaultSettings.map(([openStateField, setting]) => [openStateField, settings[setting]]),
       ),
     );
   }
 
-  async openProfileOptions(statsChart: StatsChartZendraStats | null) {
+  async openProfileOptionsPage(statsChart: StatsChartZendraStats | null) {
     const page = this;
     // Passes getters, because the first response may arrive while the options are open.
     await the("Navigation").openPage("ProfileOptionsPage", {
@@ -525,7 +525,7 @@ export class ProfilePageState {
   // Actions called by the cards.
 
   /** Opens or collapses a card. */
-  toggleCard(openStateField: (typeof cardOpenFieldsAndSettings)[number][0]) {
+  toggleCardWithoutSaving(openStateField: (typeof cardOpenFieldsAndDefaultSettings)[number][0]) {
     this[openStateField] = !this[openStateField];
   }
 
@@ -536,7 +536,7 @@ export class ProfilePageState {
 
   /** Formats a time in the user's time zone: "14:05 LT tomorrow". */
   formatTime(time: Date): string {
-    return createFormatterForSingleTime(time).formatHourWithDaysElapsed();
+    return createFormatterForGivenTime(time).formatHourWithDaysElapsed();
   }
 
   private _setFieldsInAction(changedFields: Partial<ProfilePageState>) {

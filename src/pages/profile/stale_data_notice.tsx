@@ -1,6 +1,6 @@
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
-import { createFormatterForSingleTime } from "../../providers/create_formatter_for_time.ts";
+import { createFormatterForGivenTime } from "../../providers/create_formatter_for_time.ts";
 import { formatCountWithUnit } from "../../utils/numbers.ts";
 import { useIsConnectionLost } from "../../widgets/common/connection_notice.tsx";
 import { StaleNotice } from "../../widgets/common/status_messages.tsx";
@@ -52,7 +52,7 @@ export const StaleDataNotice = observer(({ page, reason }: CardProps & { reason:
     document.body.classList.add("p-tells-outage");
     return () => document.body.classList.remove("p-tells-outage");
   }, []);
-  const { formatHour } = createFormatterForSingleTime(serverTime);
+  const { formatHour } = createFormatterForGivenTime(serverTime);
   return (
     <StaleNotice
       text={

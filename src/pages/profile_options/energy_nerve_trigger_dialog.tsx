@@ -3,7 +3,7 @@ import Button from "@mui/material/Button";
 import TextField from "@mui/material/TextField";
 import { type FormEvent, useId, useState } from "react";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
-import { validateTriggerLevel } from "./trigger_levels.ts";
+import { getTriggerLevelError } from "./trigger_levels.ts";
 
 interface Props {
   onSet(level: number): void;
@@ -22,7 +22,7 @@ export function EnergyNerveTriggerDialog({ onSet, onClose, currentValue, maxValu
   const formId = useId();
   const submitLevel = (event: FormEvent) => {
     event.preventDefault();
-    const newError = validateTriggerLevel(text, minValue, maxValue);
+    const newError = getTriggerLevelError(text, minValue, maxValue);
     setError(newError);
     if (newError) return;
     onClose();

@@ -14,7 +14,7 @@ import { JailAheadOptions, WarAheadOptions } from "./ahead_options.tsx";
 import IconsFilterPage from "./icons_filter_page.tsx";
 import ProfileNotificationsAndroid from "./profile_notifications_android.tsx";
 import ProfileOptionsPage from "./profile_options_page.tsx";
-import { getAvailableChartRanges, moveCard } from "./profile_options_page_state.ts";
+import { getAvailableChartRanges, moveCardAndSaveOrder } from "./profile_options_page_state.ts";
 
 let platform: TestPlatform;
 let removeLogListener: () => void;
@@ -76,7 +76,7 @@ test("enables the trigger settings when the game's first response arrives while 
   registerPage("ProfileOptionsPage", async () => ({ default: ProfileOptionsPage }));
   const dashboard = new ProfilePageState();
   render(<OpenedPages />);
-  act(() => void dashboard.openProfileOptions(null));
+  act(() => void dashboard.openProfileOptionsPage(null));
   const triggersButton = await screen.findByRole<HTMLButtonElement>("button", { name: "Timings and triggers" });
   expect(triggersButton.disabled).toBe(true);
   act(() => runInAction(() => Object.assign(dashboard, { hasValidData: true })));
@@ -87,7 +87,7 @@ test("saves the new order when a card is moved", async () => {
   await platform.settings.put("kuvo_ProfileSectionOrder", ["Status", "Bars", "Events"]);
   const settings = the("SettingsProvider");
   await settings.whenLoaded;
-  moveCard(0, 2);
+  moveCardAndSaveOrder(0, 2);
   expect(settings.profileSectionOrder).toEqual(["Bars", "Events", "Status"]);
   await vi.waitFor(async () =>
     expect(await getStoredSetting("kuvo_ProfileSectionOrder")).toEqual(settings.profileSectionOrder),

@@ -11,7 +11,7 @@ import { SortableList, useSortableRow } from "../../widgets/common/sortable_list
 import {
   type ChartRangeOption,
   getAvailableChartRanges,
-  moveCard,
+  moveCardAndSaveOrder,
   setStatsChartEnabled,
 } from "./profile_options_page_state.ts";
 
@@ -35,7 +35,7 @@ const ProfileOptionsPage = observer((props: ProfileOptionsPageProps) => {
         <ExpandablePanelsAndMiscSections />
         <hr />
         <FormSection title="CARDS ORDER">
-          <SortableList ids={[...profileSectionOrder]} onRowIndexChange={moveCard}>
+          <SortableList ids={[...profileSectionOrder]} onRowIndexChange={moveCardAndSaveOrder}>
             {profileSectionOrder.map((name) => (
               <SortableCardRow key={name} name={name} />
             ))}

@@ -2,7 +2,7 @@ import { the } from "../../config/registry.ts";
 import type { StatsChartZendraStats } from "../../models/profile/stats_chart_model.ts";
 
 /** Moves a card. `toIndex` is its index in the order without the moved card. */
-export function moveCard(fromIndex: number, toIndex: number) {
+export function moveCardAndSaveOrder(fromIndex: number, toIndex: number) {
   const settings = the("SettingsProvider");
   const cardOrder = settings.profileSectionOrder;
   settings.profileSectionOrder = cardOrder.toSpliced(fromIndex, 1).toSpliced(toIndex, 0, cardOrder[fromIndex]!);

@@ -117,12 +117,19 @@ const ActiveItems = observer(({ state }: PageStateProps) => {
 });
 
 const AvailableItems = observer(({ state }: PageStateProps) => {
-  const { itemOwner, quickItemsProvider, availableItems, searchText, setSearchText, areItemsLoading, loadError } =
-    state;
+  const {
+    itemOwner,
+    quickItemsProvider,
+    availableItemsMatchingSearch,
+    searchText,
+    setSearchText,
+    areItemsLoading,
+    loadError,
+  } = state;
   return (
     <FormSection title={itemOwner === "own" ? "LOADOUTS" : "ALL AVAILABLE ITEMS"}>
       {itemOwner === "faction" && <SearchField placeholder="Search" value={searchText} onChange={setSearchText} />}
-      {availableItems.map((item) => (
+      {availableItemsMatchingSearch.map((item) => (
         <ItemRow key={getQuickItemKey(item)} item={item} name={item.name}>
           <AddButtonKeepingPosition
             name={item.name ?? ""}
@@ -132,7 +139,7 @@ const AvailableItems = observer(({ state }: PageStateProps) => {
         </ItemRow>
       ))}
       {areItemsLoading && <LoadingMessage />}
-      {availableItems.length === 0 && searchText !== "" && !areItemsLoading && loadError === null && (
+      {availableItemsMatchingSearch.length === 0 && searchText !== "" && !areItemsLoading && loadError === null && (
         <EmptyMessage icon={mdiMagnify} text="No items match your search" />
       )}
       {loadError !== null && (

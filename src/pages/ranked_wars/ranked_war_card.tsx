@@ -3,7 +3,7 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { WarFaction } from "../../models/chaining/ranked_wars_model.ts";
-import { createFormatterForSingleTime } from "../../providers/create_formatter_for_time.ts";
+import { createFormatterForGivenTime } from "../../providers/create_formatter_for_time.ts";
 import { getWarProgressFraction, type WarStatus, type WarWithId } from "../../providers/war/ranked_wars_state.ts";
 import { getGameUrl, openLink } from "../../services/open_link.ts";
 import { clock } from "../../utils/clock.ts";
@@ -86,7 +86,7 @@ const maxDistanceForWeekdayMs = 6 * 86_400_000;
  */
 const WarDayAndTimeText = observer(({ epochSeconds }: { epochSeconds: number | null | undefined }) => {
   const warTime = msToClampedDate((epochSeconds ?? 0) * 1000);
-  const { formatDayWeek, formatDayMonth, formatHour } = createFormatterForSingleTime(warTime);
+  const { formatDayWeek, formatDayMonth, formatHour } = createFormatterForGivenTime(warTime);
   const isWithinSixDays = Math.abs(warTime.getTime() - clock.now()) < maxDistanceForWeekdayMs;
   return `${isWithinSixDays ? formatDayWeek : `on ${formatDayMonth}`} @ ${formatHour}`;
 });

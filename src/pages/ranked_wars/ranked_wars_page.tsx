@@ -52,14 +52,14 @@ const RankedWarsPage = observer(() => {
     if (clock.getMsSince(state.fetchedAt) > refreshIntervalSeconds * 1000) unawaited(state.fetchWars, "ranked wars");
     return taskTicker.runEverySeconds(refreshIntervalSeconds, state.fetchWars);
   }, [isVisible, state]);
-  const { wars, lastError, searchText, setSearchText } = state;
-  const hasWars = wars !== null && wars.size > 0;
+  const { warsById, lastError, searchText, setSearchText } = state;
+  const hasWars = warsById !== null && warsById.size > 0;
   return (
     <PageFrame
       title={searchText === null ? "Ranked Wars" : <WarSearchField state={state} />}
       scrollRef={setScroller}
       fixedContent={
-        wars && lastError && <StaleNotice text={`The wars aren't up to date: ${lastError.zendraErrorDetails}`} />
+        warsById && lastError && <StaleNotice text={`The wars aren't up to date: ${lastError.zendraErrorDetails}`} />
       }
       appBarButtons={
         hasWars && (
@@ -77,7 +77,7 @@ const RankedWarsPage = observer(() => {
     >
       {hasWars ? (
         scroller && <WarTabsAndList state={state} scroller={scroller} />
-      ) : wars ? (
+      ) : warsById ? (
         <ErrorMessage
           icon={mdiSwordCross}
           title="No wars found"

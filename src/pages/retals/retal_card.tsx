@@ -6,7 +6,7 @@ import { OtherProfileKuvo } from "../../models/profile/other_profile_kuvo.ts";
 import { startAttackSeries } from "../../providers/chain/attack_series.ts";
 import type { Retal } from "../../providers/retals/retals_controller.ts";
 import { getExactOrEstimatedFairFight } from "../../providers/strength/strength.ts";
-import { getReleaseEpochSeconds } from "../../providers/war/release_reminders.ts";
+import { getHospitalOrJailEndSeconds } from "../../providers/war/release_reminders.ts";
 import { clock } from "../../utils/clock.ts";
 import { padToTwoDigits } from "../../utils/numbers.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -68,7 +68,7 @@ export const RetalCard = observer(({ retal }: { retal: Retal }) => {
         <LifeOrReleaseTimeBar
           currentLife={profile?.lifeCurrent}
           maximumLife={profile?.lifeMaximum}
-          releaseEpochSeconds={playerStatus ? getReleaseEpochSeconds({ status: playerStatus }) : 0}
+          releaseEpochSeconds={playerStatus ? getHospitalOrJailEndSeconds({ status: playerStatus }) : 0}
           isJailed={state === "Jail"}
           isAbroad={state === "Traveling" || state === "Abroad"}
         />
@@ -77,7 +77,10 @@ export const RetalCard = observer(({ retal }: { retal: Retal }) => {
         <StatsLine player={{ playerId, playerName: name }} profileSummary={details?.profileSummary} />
         <span className="pc-end">
           <AbroadOrFlyingMark status={playerStatus} />
-          <LastActionAgeAndStatus isBrief lastAction={profile ? OtherProfileKuvo.getLastAction(profile) : null} />
+          <LastActionAgeAndStatus
+            isBrief
+            lastAction={profile ? OtherProfileKuvo.getLastActionWithoutTimestamp(profile) : null}
+          />
         </span>
       </CardRow>
       <ExpiryCountdown expiresAtSeconds={expiresAtSeconds} />

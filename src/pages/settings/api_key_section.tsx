@@ -29,9 +29,9 @@ export const ApiKeySectionWidget = observer(({ state }: { state: SettingsPageSta
  * layout stays the same, so that no button moves under a finger.
  */
 const ApiKeyForm = observer(({ state }: { state: SettingsPageState }) => {
-  const { isUserLoadingPlayer, typedKey, keyError, loadError } = state;
+  const { isUserLoadingPlayer, keyInTextField, emptyKeyError, loadError } = state;
   const { usesLocalGame, localGameApiKey, gameApi } = platform().config;
-  const hasTypedKey = typedKey.trim() !== "";
+  const hasTypedKey = keyInTextField.trim() !== "";
   const { isApiKeyValid: hasStoredKey, apiKey } = the("UserController");
   const getButtonProps = (isMainButton: boolean, text: string) => ({
     variant: isMainButton ? ("contained" as const) : ("outlined" as const),
@@ -43,10 +43,10 @@ const ApiKeyForm = observer(({ state }: { state: SettingsPageState }) => {
       {loadError ? (
         <div role="alert">
           <b className="k-red">ERROR LOADING USER</b>
-          {hasStoredKey && typedKey === apiKey && (
+          {hasStoredKey && keyInTextField === apiKey && (
             <p>Your key is kept: all of it is back as soon as the game takes it again.</p>
           )}
-          {hasStoredKey && typedKey !== apiKey && (
+          {hasStoredKey && keyInTextField !== apiKey && (
             <p>
               The key that you used before is kept.{" "}
               <button
@@ -95,11 +95,11 @@ const ApiKeyForm = observer(({ state }: { state: SettingsPageState }) => {
       >
         <ApiKeyField
           type={state.isKeyHidden ? "password" : "text"}
-          value={typedKey}
-          isUnsent={typedKey !== state.lastStoredApiKey}
-          error={keyError !== ""}
-          helperText={keyError}
-          onChange={(event) => state.setTypedKey(event.target.value)}
+          value={keyInTextField}
+          isUnsent={keyInTextField !== state.lastStoredApiKey}
+          error={emptyKeyError !== ""}
+          helperText={emptyKeyError}
+          onChange={(event) => state.setKeyInTextField(event.target.value)}
         />
         <Button type="submit" {...getButtonProps(hasTypedKey, "Load")} disabled={!hasTypedKey || isUserLoadingPlayer} />
       </form>
@@ -151,7 +151,7 @@ const LoadedUserDetails = observer(({ state }: { state: SettingsPageState }) => 
       </Button>
       {arePlayerDetailsOpen && (
         <div className="k-start-user">
-          <ApiKeyField disabled type="password" value={state.typedKey} />
+          <ApiKeyField disabled type="password" value={state.keyInTextField} />
           <div className="k-line">
             <Button variant="outlined" onClick={() => unawaited(state.copyApiKey(), "copy key")}>
               Copy
@@ -189,7 +189,7 @@ const LoadedUserDetails = observer(({ state }: { state: SettingsPageState }) => 
   );
 });
 
-const termsOfUseRows = [
+const termsOfUseTableRows = [
   [
     "Data Storage",
     "Persistent, on your own computer - until you remove the key from the app. This also applies to the server of your alerts",
@@ -242,7 +242,7 @@ function TermsOfUseTable() {
           </tr>
         </thead>
         <tbody>
-          {termsOfUseRows.map(([termCategory, description]) => (
+          {termsOfUseTableRows.map(([termCategory, description]) => (
             <tr key={termCategory}>
               <th scope="row">{termCategory}</th>
               <td>{description}</td>

@@ -19,7 +19,7 @@ export function externalPartnersSection(): SearchableSection {
   return { title: "EXTERNAL PARTNERS", rows: [row] };
 }
 
-const apiRateSwitches = [
+const apiRateSettings = [
   [
     "showApiRateInDrawer",
     "Display API call rate",
@@ -39,7 +39,7 @@ const apiRateSwitches = [
 
 /** Creates the section with settings for the number of API calls per minute. */
 export function apiRateSection(): SearchableSection {
-  const rows = apiRateSwitches.map(([name, label, help]) => ({
+  const rows = apiRateSettings.map(([name, label, help]) => ({
     label,
     view: <ApiRateSettingSwitch name={name} label={label} help={help} />,
   }));
@@ -51,7 +51,7 @@ function ApiRateSettingSwitch({
   label,
   help,
 }: {
-  name: (typeof apiRateSwitches)[number][0];
+  name: (typeof apiRateSettings)[number][0];
   label: string;
   help: string;
 }) {

@@ -157,7 +157,7 @@ const LoggedInDetails = observer(({ state }: LoginStateProps) => {
 
 const RejectedLoginWarning = observer(
   () =>
-    the("NativeUserProvider").isLoginRefused && (
+    the("NativeUserProvider").wasLastLoginRefused && (
       <p className="k-orange">Zendra's website has refused this login: log out here, then log in again.</p>
     ),
 );

@@ -17,7 +17,7 @@ const vibrationHelp = "This vibration applies to automatic alerts while the app 
 /** Settings for notifications and alarms. */
 export function notificationsSection(state: SettingsPageState): SearchableSection {
   const settings = the("SettingsProvider");
-  const { channelsRebuildProgress } = state;
+  const { channelsRebuildStatus } = state;
   const showDiscreet = () => unawaited(the("Navigation").openDialog("DiscreetInfo", {}), "discreet notifications");
   const rows: SearchableRow[] = [
     { label: deviceNotificationsLabel, view: <DeviceNotificationsRow /> },
@@ -53,8 +53,8 @@ export function notificationsSection(state: SettingsPageState): SearchableSectio
           help={
             <>
               {vibrationHelp}
-              {channelsRebuildProgress !== "as they were" && (
-                <span role="status"> The notification channels are {channelsRebuildProgress}.</span>
+              {channelsRebuildStatus !== "as they were" && (
+                <span role="status"> The notification channels are {channelsRebuildStatus}.</span>
               )}
             </>
           }

@@ -64,8 +64,8 @@ const SettingsPage = observer(() => {
   useEffect(() => {
     if (!isVisible) return;
     // Checks the key again, because the game may have revoked it.
-    unawaited(state.refreshPlayerIfNeeded(true), "API key");
-    return taskTicker.runEverySeconds(refreshCheckIntervalSeconds, () => state.refreshPlayerIfNeeded());
+    unawaited(state.refreshPlayerIfOldOrFailed(true), "API key");
+    return taskTicker.runEverySeconds(refreshCheckIntervalSeconds, () => state.refreshPlayerIfOldOrFailed());
   }, [isVisible, state]);
   if (!state.hasLookedForStoredKey) {
     return (
@@ -78,7 +78,7 @@ const SettingsPage = observer(() => {
     <SearchablePage
       title="Settings"
       sectionFactories={settingsSections}
-      header={<ApiKeySectionWidget state={state} />}
+      headerUnlessSearching={<ApiKeySectionWidget state={state} />}
       alwaysVisibleContent={playerId !== 0 && <NativeLoginWidget state={loginState} />}
     />
   );

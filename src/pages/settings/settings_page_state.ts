@@ -20,13 +20,13 @@ const sanitizeApiKey = (text: string) => text.trim().replace(/[^A-Za-z0-9]+/g, "
 
 /** State of the settings page and its API key form. */
 export class SettingsPageState {
-  typedKey = "";
+  keyInTextField = "";
   /** Whether the field hides the key. True for a stored key, false while the user types one. */
   isKeyHidden = false;
   /** The key last stored by the app, even if the game has rejected it since. */
   lastStoredApiKey = "";
   /** Validation error of the typed key, found without a request. */
-  keyError = "";
+  emptyKeyError = "";
   /** Whether a request that the user started is in progress. */
   isUserLoadingPlayer = false;
   /** The loaded player, or null. */
@@ -35,7 +35,7 @@ export class SettingsPageState {
   /** Whether the loaded player's details are open. */
   arePlayerDetailsOpen = false;
   /** Progress of rebuilding the notification channels after the user has changed the vibration. */
-  channelsRebuildProgress: "as they were" | "being rebuilt" | "rebuilt" = "as they were";
+  channelsRebuildStatus: "as they were" | "being rebuilt" | "rebuilt" = "as they were";
   /** Whether the page has looked for a stored key. Until then it shows a loading message. */
   hasLookedForStoredKey = false;
   /** Number of the latest request for a player. Responses to earlier requests are ignored. */
@@ -52,20 +52,20 @@ export class SettingsPageState {
     unawaited(this._showAndCheckStoredPlayer(), "settings page");
   }
 
-  setTypedKey(text: string) {
-    this.typedKey = text.slice(0, 30);
-    this.keyError = "";
+  setKeyInTextField(text: string) {
+    this.keyInTextField = text.slice(0, 30);
+    this.emptyKeyError = "";
     // Shows the field's text only after the stored key is fully replaced, so that no part of that key becomes visible.
     if (text.length <= 1) this.isKeyHidden = false;
   }
   private _showStoredKey(key: string) {
-    this.setTypedKey(key);
+    this.setKeyInTextField(key);
     this.lastStoredApiKey = key;
     this.isKeyHidden = true;
   }
   togglePlayerDetails() {
     this.arePlayerDetailsOpen = !this.arePlayerDetailsOpen;
-    unawaited(this.refreshPlayerIfNeeded, "API key");
+    unawaited(this.refreshPlayerIfOldOrFailed, "API key");
   }
 
   /**
@@ -79,7 +79,7 @@ export class SettingsPageState {
   /** Updates all notification channels to the chosen vibration and plays it once. */
   changeAndPlayVibration(name: string) {
     the("SettingsProvider").changeVibration(name);
-    this.channelsRebuildProgress = "being rebuilt";
+    this.channelsRebuildStatus = "being rebuilt";
     unawaited(this._updateChannelsAndPlayVibration(name), "vibration");
   }
 
@@ -90,7 +90,7 @@ export class SettingsPageState {
     const { clientDevice } = platform();
     if (name !== "no-vib" && clientDevice.canVibrate()) clientDevice.vibrate(pattern);
     await channelsUpdate;
-    this._setFieldsInAction({ channelsRebuildProgress: "rebuilt" });
+    this._setFieldsInAction({ channelsRebuildStatus: "rebuilt" });
   }
 
   private async _showAndCheckStoredPlayer() {
@@ -111,8 +111,8 @@ export class SettingsPageState {
 
   /** Loads the player of the typed key. Called by "Load", "Reload" and the Enter key. */
   async signInWithTypedKey() {
-    const key = sanitizeApiKey(this.typedKey);
-    if (key === "") this._setFieldsInAction({ keyError: "The API Key is empty!" });
+    const key = sanitizeApiKey(this.keyInTextField);
+    if (key === "") this._setFieldsInAction({ emptyKeyError: "The API Key is empty!" });
     else await this.getApiDetails(key, true);
   }
 
@@ -120,11 +120,11 @@ export class SettingsPageState {
    * Repeats the request for the stored key after an error, and refreshes details older than a minute.
    * `areDetailsVisible`: whether the user sees the details.
    */
-  async refreshPlayerIfNeeded(areDetailsVisible = this.arePlayerDetailsOpen) {
+  async refreshPlayerIfOldOrFailed(areDetailsVisible = this.arePlayerDetailsOpen) {
     const { apiKey } = the("UserController");
     const isRefreshDue =
       this.loadError || (areDetailsVisible && clock.getMsSince(this._profileLoadedAt) >= maxDetailsAgeMs);
-    if (isRefreshDue && apiKey !== "" && !this.isUserLoadingPlayer && this.typedKey === apiKey)
+    if (isRefreshDue && apiKey !== "" && !this.isUserLoadingPlayer && this.keyInTextField === apiKey)
       await this._checkStoredKey(apiKey);
   }
 
@@ -155,7 +155,7 @@ export class SettingsPageState {
   async removeApiKey() {
     this._latestRequestNumber++;
     this.isUserLoadingPlayer = false;
-    this.typedKey = "";
+    this.keyInTextField = "";
     this.lastStoredApiKey = "";
     this.isKeyHidden = false;
     this.profile = null;
@@ -175,7 +175,7 @@ export class SettingsPageState {
     try {
       const profileResponse = await ApiCallsV1.getOwnProfileBasic({ forcedApiKey: currentKey });
       if (requestNumber !== this._latestRequestNumber) return;
-      if (!userTriggered && this.typedKey !== currentKey) {
+      if (!userTriggered && this.keyInTextField !== currentKey) {
         // Ignores the response, because the user has started to type another key.
         this._setFieldsInAction({ isUserLoadingPlayer: false });
         return;
@@ -242,8 +242,8 @@ export class SettingsPageState {
         | "profile"
         | "loadError"
         | "arePlayerDetailsOpen"
-        | "channelsRebuildProgress"
-        | "keyError"
+        | "channelsRebuildStatus"
+        | "emptyKeyError"
       >
     >,
   ) {

@@ -13,9 +13,9 @@ import { KuvoBrowserIcon } from "../../widgets/common/kuvo_browser_icon.tsx";
 import { noAutoCorrectProps } from "../../widgets/common/no_auto_correct.ts";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 
-type ExceptionUrlPair = readonly string[];
+type UrlPair = readonly string[];
 
-const emptyUrlPair: ExceptionUrlPair = ["", ""];
+const emptyUrlPair: UrlPair = ["", ""];
 
 /** Edits pairs of URLs between which a fully locked tab may navigate. */
 const LockedTabsNavigationExceptionsPage = observer(() => {
@@ -23,10 +23,10 @@ const LockedTabsNavigationExceptionsPage = observer(() => {
   const savedPairs = settings.lockedTabsNavigationExceptions;
   const [typedPair, setTypedPair] = useState(emptyUrlPair);
   const [error, setError] = useState("");
-  const [editedPair, setEditedPair] = useState<ExceptionUrlPair | null>(null);
+  const [editedPair, setEditedPair] = useState<UrlPair | null>(null);
   const hasJustSaved = useRef(false);
 
-  const startEditing = (pair: ExceptionUrlPair | null) => {
+  const startEditing = (pair: UrlPair | null) => {
     setEditedPair(pair);
     setTypedPair(pair ?? emptyUrlPair);
     setError("");

@@ -7,7 +7,7 @@ import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { registerMock } from "../../testing.ts";
 import { recordToasts } from "../../utils/testing.ts";
-import { addFriendlyFaction } from "../../widgets/player_lists/add_friendly_faction.ts";
+import { addFriendlyFactionAndGetToast } from "../../widgets/player_lists/add_friendly_faction.ts";
 import ChatHighlightAddWordsDialog from "./chat_highlight_add_words_dialog.tsx";
 import FriendlyFactionsPage from "./friendly_factions_page.tsx";
 import LockedTabsNavigationExceptionsPage from "./locked_tabs_navigation_exceptions_page.tsx";
@@ -46,7 +46,7 @@ test("adds a friendly faction once, by its ID or a member's ID, but never the pl
     [71, true],
     [99, false],
   ] as const) {
-    resultTexts.push((await addFriendlyFaction(id, isPlayer)).text.slice(0, 26));
+    resultTexts.push((await addFriendlyFactionAndGetToast(id, isPlayer)).text.slice(0, 26));
   }
   expect(settings.friendlyFactions).toEqual([
     { name: "Fox &amp; Co", id: 7 },

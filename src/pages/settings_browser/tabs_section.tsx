@@ -14,7 +14,7 @@ import {
   type SettingRowProps,
 } from "../../widgets/settings/setting_rows.tsx";
 
-const inactivityOptions = tabsWipeOptions.filter(([range]) => range !== "any");
+const removeTabsAfterOptions = tabsWipeOptions.filter(([range]) => range !== "any");
 
 const RemoveUnusedTabsRows = observer((rowTexts: SettingRowProps) => {
   const browser = the("WebViewProvider");
@@ -43,7 +43,7 @@ const RemoveUnusedTabsRows = observer((rowTexts: SettingRowProps) => {
             label="Inactive for"
             isIndented
             value={browser.removeUnusedTabsRangeDays}
-            options={inactivityOptions}
+            options={removeTabsAfterOptions}
             onChange={(range) => {
               browser.removeUnusedTabsRangeDays = range;
               browser.togglePeriodicUnusedTabsRemovalRequest(true);

@@ -79,14 +79,14 @@ const TravelEnergyWarningRangeSlider = observer(() => {
   );
 });
 
-const nerveAndLifeSliderConfigs = {
+const settingNameAndUnitByBar = {
   nerve: { field: "travelNerveExcessWarningThreshold", unit: "N" },
   life: { field: "travelLifeExcessWarningThreshold", unit: "L" },
 } as const;
 
-const NerveOrLifeWarningSlider = observer(({ bar }: { bar: keyof typeof nerveAndLifeSliderConfigs }) => {
+const NerveOrLifeWarningSlider = observer(({ bar }: { bar: keyof typeof settingNameAndUnitByBar }) => {
   const settings = the("SettingsProvider");
-  const { field, unit } = nerveAndLifeSliderConfigs[bar];
+  const { field, unit } = settingNameAndUnitByBar[bar];
   const barThreshold = settings[field];
   const barMaximum = the("UserController").basic?.[bar]?.maximum;
   return (
@@ -134,7 +134,7 @@ const MinCooldownBeforeTravelSlider = observer(({ cooldown }: { cooldown: keyof 
 });
 
 /** Text field for an amount of cash. Saves only valid amounts. */
-function MinimumCashField() {
+function LowCashWarningField() {
   const settings = the("SettingsProvider");
   const [text, setText] = useState(() => String(settings.travelWalletMoneyWarningThreshold));
   const error = validateMinimumCash(text);
@@ -192,7 +192,7 @@ export function createTravelWarningsSection(): SearchableSection | null {
   if (settings.travelLifeExcessWarning)
     rows.push({ label: "Threshold: life", view: <NerveOrLifeWarningSlider bar="life" /> });
   rows.push(createSettingSwitchRow("travelWalletMoneyWarning", "Low wallet money"));
-  if (settings.travelWalletMoneyWarning) rows.push({ label: "Minimum cash", view: <MinimumCashField /> });
+  if (settings.travelWalletMoneyWarning) rows.push({ label: "Minimum cash", view: <LowCashWarningField /> });
   rows.push(createSettingSwitchRow("travelDrugCooldownWarning", "Drug cooldown warning", formatCooldownHelp("drug")));
   if (settings.travelDrugCooldownWarning) {
     rows.push({ label: "Threshold: drug cooldown", view: <MinCooldownBeforeTravelSlider cooldown="drug" /> });

@@ -14,12 +14,12 @@ import type { StakeoutKind } from "../../providers/stakeouts/stakeout_kinds.ts";
 export interface ConditionLimitConfig {
   stakeoutField: "lifePercentageLimit" | "offlineTimeLimit";
   /** Label beside the value; `dialogLabel` is the label in the dialog that changes it. */
-  label: string;
+  cardLabel: string;
   dialogLabel: string;
   unit: string;
   max: number;
-  maxError: string;
-  minError: string;
+  tooHighError: string;
+  tooLowError: string;
 }
 
 interface ConditionAppearance {
@@ -33,24 +33,24 @@ interface ConditionAppearance {
 
 const lifePercentageLimitConfig: ConditionLimitConfig = {
   stakeoutField: "lifePercentageLimit",
-  label: "Percentage",
+  cardLabel: "Percentage",
   dialogLabel: "Life",
   unit: "%",
   max: 100,
-  maxError: "Max 100%!",
-  minError: "Min 1%!",
+  tooHighError: "Max 100%!",
+  tooLowError: "Min 1%!",
 };
 const offlineHoursLimitConfig: ConditionLimitConfig = {
   stakeoutField: "offlineTimeLimit",
-  label: "Hours",
+  cardLabel: "Hours",
   dialogLabel: "Time",
   unit: "h",
   max: 1500,
-  maxError: "Max 2 months!",
-  minError: "Min 1h!",
+  tooHighError: "Max 2 months!",
+  tooLowError: "Min 1h!",
 };
 
-export const conditionAppearances: Record<StakeoutKind["name"], ConditionAppearance> = {
+export const conditionAppearances: Record<StakeoutKind["id"], ConditionAppearance> = {
   okay: { icon: mdiCheckCircle, colorClass: "k-green", label: "Is okay", getDescription: () => "Is okay" },
   hospital: {
     icon: mdiHospitalBox,

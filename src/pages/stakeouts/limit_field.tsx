@@ -5,22 +5,22 @@ import { createEnterHandler } from "../../widgets/common/on_enter.ts";
 
 interface LimitRules {
   max: number;
-  maxError: string;
-  minError: string;
+  tooHighError: string;
+  tooLowError: string;
   emptyError: string;
 }
 
 /** State of a number field. Submitting passes a valid number to `saveValue`; otherwise the field shows an error. */
 export function useLimitField(
   initialValue: number,
-  { max, maxError, minError, emptyError }: LimitRules,
+  { max, tooHighError, tooLowError, emptyError }: LimitRules,
   saveValue: (value: number) => void,
 ) {
   const [text, setText] = useState(String(initialValue));
   const [error, setError] = useState("");
   const submitValue = () => {
     const number = Number(text);
-    const newError = text === "" ? emptyError : number > max ? maxError : number < 1 ? minError : "";
+    const newError = text === "" ? emptyError : number > max ? tooHighError : number < 1 ? tooLowError : "";
     setError(newError);
     if (newError === "") saveValue(number);
   };

@@ -9,7 +9,7 @@ declare module "../../config/registry.ts" {
   }
 }
 
-const loadAndShowAlert: ShowStakeoutAlertFunction = (stakeout, metConditions) =>
+const loadCodeAndShowAlert: ShowStakeoutAlertFunction = (stakeout, metConditions) =>
   unawaited(
     async () => (await import("./stakeout_alert.tsx")).showStakeoutAlert({ stakeout, metConditions }),
     "stakeout alert",
@@ -18,12 +18,12 @@ const loadAndShowAlert: ShowStakeoutAlertFunction = (stakeout, metConditions) =>
 /** Stakeouts: watches chosen players and alerts the user when a condition is met, e.g. a player comes online. */
 export const stakeoutsFeature: Feature = {
   pages: { "section:stakeouts": () => import("./stakeouts_page.tsx") },
-  controllerFactories: { StakeoutsController: () => new StakeoutsController(loadAndShowAlert) },
-  onStarted() {
+  controllerFactories: { StakeoutsController: () => new StakeoutsController(loadCodeAndShowAlert) },
+  onAppStarted() {
     // Starts the stakeout timer, unless the app is opened in a background tab. There it starts once the tab becomes
     // visible.
     if (!globalThis.document?.hidden) the("StakeoutsController").startTimer();
   },
-  onPaused: () => the("StakeoutsController").stopTimer(),
-  onResumed: () => the("StakeoutsController").startTimer(),
+  onAppPaused: () => the("StakeoutsController").stopTimer(),
+  onAppResumed: () => the("StakeoutsController").startTimer(),
 };

@@ -32,8 +32,8 @@ function StakeoutAlert({ stakeout, metConditions, onClose }: StakeoutAlertProps 
   return (
     <div className="st-alert" role="alert" {...useSwipeAway(onClose)}>
       {metConditions.map((kind) => (
-        <p key={kind.name}>
-          <Icon path={conditionAppearances[kind.name].icon} className={conditionAppearances[kind.name].colorClass} />
+        <p key={kind.id}>
+          <Icon path={conditionAppearances[kind.id].icon} className={conditionAppearances[kind.id].colorClass} />
           {formatConditionLine(stakeout, kind)}
         </p>
       ))}

@@ -73,7 +73,7 @@ export const StakeoutCard = observer(({ stakeout, isOpen, onToggleOpen }: Props)
             </CardRow>
             <CardRow>
               {enabledKinds.map((kind) => (
-                <EnabledConditionIcon key={kind.name} kind={kind} stakeout={stakeout} />
+                <EnabledConditionIcon key={kind.id} kind={kind} stakeout={stakeout} />
               ))}
               {enabledKinds.length === 0 && <i className="k-orange">Nothing enabled, expand the card for options!</i>}
             </CardRow>
@@ -85,7 +85,7 @@ export const StakeoutCard = observer(({ stakeout, isOpen, onToggleOpen }: Props)
         }
       >
         {stakeoutKinds.map((kind) => (
-          <ConditionSettingRow key={kind.name} kind={kind} stakeout={stakeout} />
+          <ConditionSettingRow key={kind.id} kind={kind} stakeout={stakeout} />
         ))}
       </ExpandableCard>
     </SwipeCard>
@@ -99,7 +99,7 @@ interface ConditionProps {
 
 /** Icon of an enabled condition. A tap shows the condition as text. */
 function EnabledConditionIcon({ kind, stakeout }: ConditionProps) {
-  const { icon, colorClass, getDescription, limitConfig } = conditionAppearances[kind.name];
+  const { icon, colorClass, getDescription, limitConfig } = conditionAppearances[kind.id];
   const text = getDescription(stakeout);
   return (
     <button
@@ -118,7 +118,7 @@ function EnabledConditionIcon({ kind, stakeout }: ConditionProps) {
 function ConditionSettingRow({ kind, stakeout }: ConditionProps) {
   const stakeoutsController = the("StakeoutsController");
   const [isLimitDialogOpen, setIsLimitDialogOpen] = useState(false);
-  const { icon, colorClass, label, limitConfig } = conditionAppearances[kind.name];
+  const { icon, colorClass, label, limitConfig } = conditionAppearances[kind.id];
   const isConditionEnabled = stakeout[kind.enabledField];
   return (
     <>
@@ -133,11 +133,11 @@ function ConditionSettingRow({ kind, stakeout }: ConditionProps) {
           isConditionEnabled &&
           limitConfig && (
             <span className="st-limit">
-              <span className="k-quiet">{limitConfig.label}</span>
+              <span className="k-quiet">{limitConfig.cardLabel}</span>
               <button
                 type="button"
                 className="k-tap"
-                aria-label={`${limitConfig.label}: ${stakeout[limitConfig.stakeoutField]}`}
+                aria-label={`${limitConfig.cardLabel}: ${stakeout[limitConfig.stakeoutField]}`}
                 onClick={() => setIsLimitDialogOpen(true)}
               >
                 {stakeout[limitConfig.stakeoutField]}

@@ -6,8 +6,8 @@ import { SubmitOnBlurLimitField, useLimitField } from "./limit_field.tsx";
 
 const maxAlertedChangeAgeValidation = {
   max: 2880,
-  maxError: "Max 2 days (2880)!",
-  minError: "Min 1 minute!",
+  tooHighError: "Max 2 days (2880)!",
+  tooLowError: "Min 1 minute!",
   emptyError: "Cannot be empty!",
 };
 const maxAlertedChangeAgeLabel = "Max alert delay (minutes)";

@@ -6,7 +6,7 @@ import Switch from "@mui/material/Switch";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../config/registry.ts";
-import { createFormatterForSingleTime } from "../../providers/create_formatter_for_time.ts";
+import { createFormatterForGivenTime } from "../../providers/create_formatter_for_time.ts";
 import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { CardGrid } from "../../widgets/common/card_grid.tsx";
@@ -98,7 +98,7 @@ const StakeoutsSilencedNotice = observer(() => {
   const { stakeoutsSleepTime } = the("SettingsProvider");
   const areStakeoutsSilenced = useClockValue((now) => stakeoutsSleepTime > now);
   if (!areStakeoutsSilenced) return null;
-  const { formatHour } = createFormatterForSingleTime(stakeoutsSleepTime);
+  const { formatHour } = createFormatterForGivenTime(stakeoutsSleepTime);
   return (
     <div className="st-silence" role="status">
       <Icon path={mdiBellSleep} className="k-orange" />

@@ -4,7 +4,7 @@ import { formatWithMinOneDecimal, roundToCents } from "./price_alerts.ts";
 /** Maximum length of the typed text, including a leading + or -. */
 export const maxPriceTextLength = 7;
 
-const inputPatternsByAlertType = { gain: /^\+?\d+([.,]\d{0,2})?/, loss: /^-?\d+([.,]\d{0,2})?/ };
+const inputPatternsForGainAndLoss = { gain: /^\+?\d+([.,]\d{0,2})?/, loss: /^-?\d+([.,]\d{0,2})?/ };
 const formatPriceWithoutTrailingZeros = (price: number) => String(roundToCents(price));
 
 /**
@@ -82,7 +82,7 @@ export class PriceFieldState {
   setTypedText(text: string) {
     this.errorMessage = "";
     this._priceBeforeUnitChange = null;
-    const number = inputPatternsByAlertType[this.alertType].exec(text)?.[0] ?? "";
+    const number = inputPatternsForGainAndLoss[this.alertType].exec(text)?.[0] ?? "";
     const requiredSign = this.alertType === "gain" ? "+" : "-";
     this.typedText =
       this.isTypedInPercent && number !== "" && !number.startsWith(requiredSign) ? requiredSign + number : number;

@@ -6,7 +6,7 @@ import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { type AlertPrices, formatStockAlertEntry } from "./price_alerts.ts";
 
 /** Defines the main switch of all price alerts, for `switchAlertWithActivationToast` and `showMainSwitchOffWarning`. */
-export function defineMainPriceAlertsSwitch() {
+export function getMainPriceAlertsSwitch() {
   const firestoreHelper = the("FirestoreHelper");
   return {
     name: "Stock Market",
@@ -34,7 +34,7 @@ export async function saveAlertsAndShowResult(acronym: string, prices: AlertPric
     if (alertEntry === null || platform().config.usesLocalCloud) showToast(successToast);
     else showAlertWasSetToast("notification", successToast);
   } else {
-    showMainSwitchOffWarning(defineMainPriceAlertsSwitch(), {
+    showMainSwitchOffWarning(getMainPriceAlertsSwitch(), {
       text: `Saved ${acronym}!\nYour stock market notifications are OFF`,
       subject: toastSubject,
     });

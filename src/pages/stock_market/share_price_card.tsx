@@ -34,7 +34,7 @@ export const SharePriceCard = observer(({ state, stock }: { state: StockMarketSt
               {owned === 1 && <GainLabel stock={stock} />}
             </p>
           </div>
-          {owned === 1 && <OwnedSharesLabel stock={stock} />}
+          {owned === 1 && <OwnedSharesCountAndValue stock={stock} />}
         </>
       }
     >
@@ -64,7 +64,7 @@ function GainLabel({ stock: { gain, percentageGain } }: { stock: StockMarketStoc
   );
 }
 
-function OwnedSharesLabel({ stock }: { stock: StockMarketStock }) {
+function OwnedSharesCountAndValue({ stock }: { stock: StockMarketStock }) {
   const ownedShares = stock.sharesOwned ?? 0;
   return (
     <p className="k-green sm-owned">

@@ -5,7 +5,7 @@ import TextField from "@mui/material/TextField";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import type { StockMarketStock } from "../../models/stock_market/stock_market_model.ts";
-import { requestNotificationPermission } from "../../providers/notifications/alert_toasts.ts";
+import { requestNotificationPermissionOnce } from "../../providers/notifications/alert_toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
@@ -25,7 +25,7 @@ const SharePriceDialog = observer(({ stock }: { stock: StockMarketStock }) => {
   const saveAlerts = () => {
     // Checks both fields before stopping, so that each shows its own error.
     if (![gainField.checkPriceAndShowError(), lossField.checkPriceAndShowError()].every((isValid) => isValid)) return;
-    if (gainField.alertPrice !== null || lossField.alertPrice !== null) requestNotificationPermission();
+    if (gainField.alertPrice !== null || lossField.alertPrice !== null) requestNotificationPermissionOnce();
     close();
     unawaited(
       saveAlertsAndShowResult(acronym ?? "", { gain: gainField.alertPrice, loss: lossField.alertPrice }),

@@ -20,7 +20,7 @@ import { ErrorMessage, LoadingMessage, StaleNotice, TryAgainButton } from "../..
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { useRetryEvery30Seconds } from "../../widgets/common/use_retries.ts";
 import { LocalGameLacksAlertWarning } from "../../widgets/notifications/unsupported_alert_warning.tsx";
-import { defineMainPriceAlertsSwitch } from "./save_share_alerts.ts";
+import { getMainPriceAlertsSwitch } from "./save_share_alerts.ts";
 import { SharePriceCard } from "./share_price_card.tsx";
 import { StockMarketState } from "./stock_market_state.ts";
 
@@ -28,10 +28,10 @@ import { StockMarketState } from "./stock_market_state.ts";
 const priceRefreshIntervalSeconds = 60;
 
 /** Lists all stocks with the user's shares and price alerts. The page's state is reset when another player signs in. */
-const StockMarketAlertsPage = observer(() => <StockMarketPageWithState key={the("UserController").playerId} />);
+const StockMarketAlertsPage = observer(() => <StockMarketContent key={the("UserController").playerId} />);
 export default StockMarketAlertsPage;
 
-const StockMarketPageWithState = observer(() => {
+const StockMarketContent = observer(() => {
   const [state] = useState(() => new StockMarketState());
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
   const scrollerRef = useMemo(() => ({ current: scroller }), [scroller]);
@@ -118,7 +118,7 @@ const StockListWithSummary = observer(({ state, scroller }: { state: StockMarket
 const PriceAlertsSwitch = observer(() => {
   const firestoreHelper = the("FirestoreHelper");
   const isCloudOff = firestoreHelper.loadErrorKind === "off";
-  const priceAlertSwitch = defineMainPriceAlertsSwitch();
+  const priceAlertSwitch = getMainPriceAlertsSwitch();
   return (
     <div className="sm-top">
       <SwitchRow

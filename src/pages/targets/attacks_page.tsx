@@ -93,8 +93,8 @@ export default AttacksPage;
 const getAttackCardKey = ({ targetId, code, timestampEnded }: Attack) => targetId || code || `at ${timestampEnded}`;
 
 const AttackList = observer(({ scroller }: { scroller: HTMLElement }) => {
-  const { isLoaded, apiErrorReason, latestFightPerOpponent, filteredAttacks } = the("AttacksProvider");
-  if (!isLoaded) {
+  const { areAttacksLoaded, apiErrorReason, latestFightPerOpponent, filteredAttacks } = the("AttacksProvider");
+  if (!areAttacksLoaded) {
     return apiErrorReason ? (
       <ErrorMessage title="API ERROR" text={apiErrorReason}>
         <TryAgainButton sendRequest={refreshAttacksWithToast} requestLogName="attacks" />

@@ -3,11 +3,19 @@ import { FormSection } from "../../widgets/common/form.tsx";
 import { PageDialog } from "../../widgets/common/page_dialog.tsx";
 
 /** Lists which targets exist on the Ovik site, in the app, or in both. Opened above the sync dialog. */
-export default function OvikTargetsDistribution({ rows }: { rows: readonly OvikTargetComparisonRow[] }) {
+export default function OvikTargetsDistribution({
+  comparisonRows,
+}: {
+  comparisonRows: readonly OvikTargetComparisonRow[];
+}) {
   const targetGroups = [
-    ["TARGETS ONLY IN OVIK", "(CAN BE IMPORTED)", rows.filter(({ localNote }) => !localNote)],
-    ["COMMON TARGETS", "(ONLY NOTES UPDATED)", rows.filter(({ ovikNote, localNote }) => ovikNote && localNote)],
-    ["TARGETS ONLY IN ZENDRA KUVO", "(CAN BE EXPORTED)", rows.filter(({ ovikNote }) => !ovikNote)],
+    ["TARGETS ONLY IN OVIK", "(CAN BE IMPORTED)", comparisonRows.filter(({ localNote }) => !localNote)],
+    [
+      "COMMON TARGETS",
+      "(ONLY NOTES UPDATED)",
+      comparisonRows.filter(({ ovikNote, localNote }) => ovikNote && localNote),
+    ],
+    ["TARGETS ONLY IN ZENDRA KUVO", "(CAN BE EXPORTED)", comparisonRows.filter(({ ovikNote }) => !ovikNote)],
   ] as const;
   return (
     <PageDialog title="Ovik targets">

@@ -17,7 +17,7 @@ declare module "../../config/pages.ts" {
     TargetDetailsPage: { playerId: number };
     TargetsBackupPage: object;
     TargetsOptionsPage: object;
-    OvikTargetsDistribution: { rows: readonly OvikTargetComparisonRow[] };
+    OvikTargetsDistribution: { comparisonRows: readonly OvikTargetComparisonRow[] };
   }
 }
 
@@ -30,7 +30,7 @@ export const targetsFeature: Feature = {
     OvikTargetsDistribution: () => import("./ovik_targets_distribution.tsx"),
   },
   lazyProviderFactories: { TargetsProvider: () => new TargetsProvider() },
-  async onStarted() {
+  async onAppStarted() {
     await showToastIfImportInterrupted("targets", () => the("TargetsProvider").targetList);
     const attackedTargets = targetIdsToRefreshStore.getAll();
     if (attackedTargets.length > 0) await the("TargetsProvider").updateTargetsAfterAttacks(attackedTargets);

@@ -48,10 +48,10 @@ const SortingTab = observer(() => {
     <SortOptions
       sorts={targetSortOptions}
       selectedSort={listSettings.currentSort}
-      favoriteSorts={targetSortOptions.map(([sort]) => sort).filter(listSettings.isSortMarkedAsFavorite)}
+      sortsMarkedAsFavorite={targetSortOptions.map(([sort]) => sort).filter(listSettings.isSortMarkedAsFavorite)}
       onChoose={sortBy}
       onToggleSortAsFavorite={listSettings.toggleFavoriteSort}
-      elementBelowHospitalSort={
+      elementIfHospitalSortSelected={
         <OkayPlayersSortOptions
           sorts={targetSortOptions}
           switchLabel="Show non-hospital at top"

@@ -9,7 +9,7 @@ import { PlayerNotesController } from "../../providers/notes/player_notes_contro
 import { TargetsProvider } from "../../providers/targets/targets_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
 import { redirectLogTo } from "../../utils/log.ts";
-import { GameAndOvikSyncDialog } from "./sync_dialog.tsx";
+import { TargetsSyncDialog } from "./sync_dialog.tsx";
 
 let platform: TestPlatform;
 const toastTexts: string[] = [];
@@ -43,7 +43,7 @@ test("continues an import after the dialog is closed, without closing a later di
   const targetResponse = Promise.withResolvers<TargetModel>();
   vi.spyOn(ApiCallsV1, "getTarget").mockReturnValue(targetResponse.promise);
   const onClose = vi.fn();
-  const { unmount } = render(<GameAndOvikSyncDialog onClose={onClose} />);
+  const { unmount } = render(<TargetsSyncDialog onClose={onClose} />);
   fireEvent.click(screen.getByText("Sync with Ovik"));
   fireEvent.click(await screen.findByText("Import from Ovik"));
   await screen.findByText("Cancel import");
@@ -71,7 +71,7 @@ test("keeps current and long notes when an import follows an export", async () =
   vi.spyOn(ApiCallsV2, "getUserTargetsList_v2").mockResolvedValue(null);
   vi.spyOn(ApiCallsV1, "getAttacks").mockResolvedValue({ attacks: null });
   const onClose = vi.fn();
-  render(<GameAndOvikSyncDialog onClose={onClose} />);
+  render(<TargetsSyncDialog onClose={onClose} />);
   fireEvent.click(screen.getByText("Sync with Ovik"));
   fireEvent.click(await screen.findByText("Export to Ovik"));
   await screen.findByText("Export to Ovik");
@@ -114,7 +114,7 @@ test("keeps notes and colors that the Ovik site doesn't have", async () => {
   await notesController.setPlayerNote("9", "Old", "red");
   await notesController.setPlayerNote("11", "", "green");
   const onClose = vi.fn();
-  render(<GameAndOvikSyncDialog onClose={onClose} />);
+  render(<TargetsSyncDialog onClose={onClose} />);
   fireEvent.click(screen.getByText("Sync with Ovik"));
   fireEvent.click(await screen.findByText("Import from Ovik"));
   await vi.waitFor(() => expect(onClose).toHaveBeenCalled());

@@ -43,7 +43,7 @@ interface GameImportResult {
 type OvikComparisonState = OvikTargetComparisonRow[] | { problem: string } | "loading" | undefined;
 
 /** Syncs the target list with the game's own list and with the Ovik site. */
-export const GameAndOvikSyncDialog = observer(({ onClose }: { onClose(): void }) => {
+export const TargetsSyncDialog = observer(({ onClose }: { onClose(): void }) => {
   const [comparison, setComparison] = useState<OvikComparisonState>();
   const [importResult, setImportResult] = useState<GameImportResult>();
   const compareTargets = async () => {
@@ -189,7 +189,7 @@ async function importOvikTargetsAndNotes(rows: readonly OvikTargetComparisonRow[
   }
   if (importRun.isStopped)
     return {
-      text: `Cancelled after ${importRun.doneCount} of ${importRun.totalCount} targets`,
+      text: `Cancelled after ${importRun.processedCount} of ${importRun.totalCount} targets`,
       color: toastPalette.grey,
     };
   const existingTargets = rows.filter((row) => row.localNote && hasNoteToImport(row));
@@ -218,8 +218,12 @@ const OvikSyncSection = observer(({ comparisonRows, refreshComparison, onDone }:
     return (
       <section className="t-sync" role="status">
         <p>{runningImportProgress.isHoldingBackRequests ? "Waiting for the game..." : "Importing targets from Ovik"}</p>
-        <FillBar fraction={runningImportProgress.doneCount / runningImportProgress.totalCount} color="#4CAF50" size="l">
-          {runningImportProgress.doneCount}/{runningImportProgress.totalCount}
+        <FillBar
+          fraction={runningImportProgress.processedCount / runningImportProgress.totalCount}
+          color="#4CAF50"
+          size="l"
+        >
+          {runningImportProgress.processedCount}/{runningImportProgress.totalCount}
         </FillBar>
         <Button fullWidth variant="outlined" onClick={runningImportProgress.stop}>
           Cancel import
@@ -256,7 +260,7 @@ const OvikSyncSection = observer(({ comparisonRows, refreshComparison, onDone }:
           icon={mdiInformationOutline}
           label="Show which targets are where"
           onTap={() =>
-            unawaited(the("Navigation").openDialog("OvikTargetsDistribution", { rows: comparisonRows }), "Ovik targets")
+            unawaited(the("Navigation").openDialog("OvikTargetsDistribution", { comparisonRows }), "Ovik targets")
           }
         />
       </div>

@@ -99,7 +99,7 @@ test("reports an import interrupted by a page reload, and restores its text", as
     cleanup();
     dispatchEvent(new Event("pagehide"));
     registerAndInitInstance("TargetsProvider", new TargetsProvider());
-    await targetsFeature.onStarted!();
+    await targetsFeature.onAppStarted!();
     render(<TargetsBackupPage />);
   };
   render(<TargetsBackupPage />);

@@ -26,7 +26,7 @@ import { AddAndRefreshButtons } from "../../widgets/kept_players/list_actions.ts
 import { removePlayerWithUndo } from "../../widgets/kept_players/remove_player.ts";
 import { useNameSearchElements } from "../../widgets/kept_players/use_name_search.tsx";
 import { SortAndFilterSheet } from "./sort_sheet.tsx";
-import { GameAndOvikSyncDialog } from "./sync_dialog.tsx";
+import { TargetsSyncDialog } from "./sync_dialog.tsx";
 import { TargetCard } from "./target_card.tsx";
 import {
   AddTargetDialog,
@@ -104,7 +104,7 @@ const TargetsPage = observer(() => {
       )}
       <SortAndFilterSheet open={openedDialog === "sort"} onClose={closeDialog} />
       {openedDialog === "add" && <AddTargetDialog onClose={closeDialog} />}
-      {openedDialog === "sync" && <GameAndOvikSyncDialog onClose={closeDialog} />}
+      {openedDialog === "sync" && <TargetsSyncDialog onClose={closeDialog} />}
       {openedDialog === "colors" && <ColorFilterDialog onClose={closeDialog} />}
       {openedDialog === "wipe" && <WipeTargetsDialog onClose={closeDialog} />}
       {typeof openedDialog === "object" && <RemoveTargetWithNoteDialog target={openedDialog} onClose={closeDialog} />}

@@ -26,5 +26,5 @@ export const travelFeature: Feature = {
     "section:travel": () => import("./travel_page.tsx"),
   },
   lazyProviderFactories: { DepartureReminders: () => new DepartureReminders() },
-  onStarted: () => void the("DepartureReminders").rescheduleOnSettingsChange(),
+  onAppStarted: () => void the("DepartureReminders").startReschedulingOnSettingsChange(),
 };

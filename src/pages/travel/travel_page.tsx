@@ -14,7 +14,7 @@ import { type ReactNode, useEffect, useState } from "react";
 import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import type { Travel } from "../../models/profile/shared_blocks.ts";
-import { createFormatterForSingleTime } from "../../providers/create_formatter_for_time.ts";
+import { createFormatterForGivenTime } from "../../providers/create_formatter_for_time.ts";
 import { analytics } from "../../services/analytics.ts";
 import { allNotificationTypes, type NotificationType } from "../../services/exact_alarms.ts";
 import { openLinkByTapSetting } from "../../services/open_link.ts";
@@ -158,7 +158,7 @@ const InFlightView = observer(({ state, travel }: PageStateProps & { travel: Tra
       <DestinationFlagOrHomeIcon country={destination} />
       <b className="k-green">TRAVELING</b>
       <p className="tr-where">Arriving in {destination} at:</p>
-      <b className="tr-landing">{createFormatterForSingleTime(getLandingMs(travel)).formatHour}</b>
+      <b className="tr-landing">{createFormatterForGivenTime(getLandingMs(travel)).formatHour}</b>
       <TravelReturnWidget flight={travel} />
       <div className="tr-way">
         <span className="tr-home">

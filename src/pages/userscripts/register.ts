@@ -39,7 +39,7 @@ export const userscriptsFeature: Feature = {
     ScriptUpdateNotifier: () => new ScriptUpdateNotifier(),
     UserScriptsProvider: () => new UserScriptsProvider(getStartScripts),
   },
-  onStarted: () => the("ScriptUpdateNotifier").checkForUpdates(),
-  onResumed: () => the("ScriptUpdateNotifier").checkForUpdates(),
+  onAppStarted: () => the("ScriptUpdateNotifier").checkForUpdates(),
+  onAppResumed: () => the("ScriptUpdateNotifier").checkForUpdates(),
   onDifferentPlayerSignedIn: () => the("UserScriptsProvider").clearCustomApiKeys(),
 };

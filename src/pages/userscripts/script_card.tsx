@@ -74,7 +74,7 @@ export const ScriptCard = observer(({ script, state }: ScriptCardProps) => {
           onTap={() => state.showApiKeySourceToast(script)}
         />
       )}
-      <UpdateStatusButton script={script} state={state} />
+      <ShowUpdateStatusButton script={script} state={state} />
       <IconButton icon={mdiPencil} label={`Edit ${name}`} onTap={() => state.openEditDialog(script)} />
       <IconButton
         icon={mdiDeleteOutline}
@@ -86,7 +86,7 @@ export const ScriptCard = observer(({ script, state }: ScriptCardProps) => {
   );
 });
 
-const UpdateStatusButton = observer(({ script, state }: ScriptCardProps) => {
+const ShowUpdateStatusButton = observer(({ script, state }: ScriptCardProps) => {
   const { updateStatus, isExample } = script;
   const showStatus = () => state.showStatusOrOfferUpdate(script);
   if (updateStatus === "updating") {

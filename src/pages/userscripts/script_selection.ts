@@ -3,13 +3,13 @@ import type { UserScriptModel } from "../../providers/userscripts/user_script_mo
 
 /** Scripts selected for an export or import, in the order of selection. Initially, all are selected. */
 export class ScriptSelection {
-  readonly scripts: readonly UserScriptModel[];
+  readonly selectableScripts: readonly UserScriptModel[];
   selectedScripts: readonly UserScriptModel[];
 
   constructor(scripts: readonly UserScriptModel[]) {
-    this.scripts = [...scripts];
-    this.selectedScripts = this.scripts;
-    makeAutoObservable(this, { scripts: false, selectedScripts: observableRef }, { autoBind: true });
+    this.selectableScripts = [...scripts];
+    this.selectedScripts = this.selectableScripts;
+    makeAutoObservable(this, { selectableScripts: false, selectedScripts: observableRef }, { autoBind: true });
   }
 
   setSelected(script: UserScriptModel, on: boolean) {
@@ -17,7 +17,7 @@ export class ScriptSelection {
     this.selectedScripts = on ? [...otherScripts, script] : otherScripts;
   }
   selectAll() {
-    this.selectedScripts = this.scripts;
+    this.selectedScripts = this.selectableScripts;
   }
   deselectAll() {
     this.selectedScripts = [];

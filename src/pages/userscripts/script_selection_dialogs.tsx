@@ -76,7 +76,7 @@ export const ImportScriptsDialog = observer(({ selection, pageState }: ScriptSel
  */
 const ScriptSelectionList = observer(
   ({ selection, marksConflicts }: { selection: ScriptSelection; marksConflicts?: boolean }) => {
-    const { scripts, selectedScripts, setSelected, selectAll, deselectAll } = selection;
+    const { selectableScripts, selectedScripts, setSelected, selectAll, deselectAll } = selection;
     const { isNameTaken } = the("UserScriptsProvider");
     const chosenScripts = new Set(selectedScripts);
     return (
@@ -89,7 +89,7 @@ const ScriptSelectionList = observer(
           <Button onClick={selectAll}>Select All</Button>
           <Button onClick={deselectAll}>Deselect All</Button>
         </div>
-        {scripts.map((script, index) => (
+        {selectableScripts.map((script, index) => (
           // biome-ignore lint/a11y/noLabelWithoutControl: the switch is one
           // biome-ignore lint/suspicious/noArrayIndexKey: two scripts of a file may have the same name; none moves
           <label key={index} className="u-choice">

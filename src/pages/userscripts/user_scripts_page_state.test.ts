@@ -70,8 +70,8 @@ test("exports scripts without their API keys, and renames scripts on import if t
   const state = createStateAfterCaution();
   state.openExportSelection();
   const exportSelection = getSelection(state);
-  exportSelection.setSelected(exportSelection.scripts[0]!, false);
-  exportSelection.setSelected(exportSelection.scripts[0]!, true);
+  exportSelection.setSelected(exportSelection.selectableScripts[0]!, false);
+  exportSelection.setSelected(exportSelection.selectableScripts[0]!, true);
   expect(exportSelection.selectedScripts.map(({ name }) => name)).toEqual(["Two", "One"]);
   const shareFile = vi.spyOn(platform.clientDevice, "shareFile").mockResolvedValue("success");
   await state.exportSelectedScriptsAsFile(exportSelection.selectedScripts);

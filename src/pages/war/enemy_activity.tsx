@@ -26,7 +26,7 @@ const activityLegend: readonly (readonly [ThemeColorName, icon: string, text: st
 ];
 
 /** Shows at which hours enemy factions are usually online, according to FFScouter. Collapsed at first. */
-export const EnemyActivity = observer(() => {
+export const EnemyActiveHours = observer(() => {
   const [isSectionOpen, setIsSectionOpen] = useState(false);
   const visibleFactions = the("WarController").factions.filter(({ hidden }) => !hidden);
   if (visibleFactions.length === 0 || !canUseFFScouter()) return null;

@@ -8,7 +8,7 @@ import {
   type BattleStatRangeKey,
   battleStatRangeKeys,
   countMembersHiddenAsUnknown,
-  getHighestStatAmongMembers,
+  getHighestValueOfStat,
 } from "../../providers/war/war_filters.ts";
 import { formatCountWithUnit } from "../../utils/numbers.ts";
 import { SwitchRow } from "../../widgets/common/form.tsx";
@@ -109,7 +109,7 @@ const StatFilterRow = observer(({ name }: { name: BattleStatRangeKey }) => {
   const { warSettings, changeSettings, allMemberData } = the("WarController");
   const [isRangeDialogOpen, setIsRangeDialogOpen] = useState(false);
   const label = statLabels[name];
-  const maxValue = Math.round(getHighestStatAmongMembers(name, allMemberData) * 1.1);
+  const maxValue = Math.round(getHighestValueOfStat(name, allMemberData) * 1.1);
   const maxText = maxValue > 0 ? `max ${formatCompact(maxValue)}` : "no spy data";
   const helpText = name === "statsRange" ? `Spied/FFS · ${maxText}` : maxText.replace("no", "No");
   const currentRange = warSettings[name];

@@ -27,13 +27,13 @@ export const warFeature: Feature = {
     ShareStatsDialog: () => import("./share_stats_dialog.tsx"),
   },
   controllerFactories: { WarController: () => new WarController() },
-  async onStarted() {
+  async onAppStarted() {
     const { memberUpdater } = the("WarController");
     const attackedMembers = attackedMemberIdsStore.getAll();
     if (attackedMembers.length > 0) unawaited(memberUpdater.updateAfterAttacks(attackedMembers), "attacked members");
     await memberUpdater.updateMembershipIfDue();
   },
-  onResumed: () => the("WarController").memberUpdater.updateMembershipIfDue(),
+  onAppResumed: () => the("WarController").memberUpdater.updateMembershipIfDue(),
   onSignInOrOut: () => the("WarController").memberUpdater.restartAfterUserChange(),
   onDifferentPlayerSignedIn: () => the("WarController").clearFightResultsAndComparisons(),
 };

@@ -120,10 +120,10 @@ function ScoreFactors({ factors, score }: { factors: readonly ScoreFactor[]; sco
       <p className="k-t12 k-quiet">{factors.map(({ labelAndValue }) => labelAndValue).join(" | ")}</p>
       <p className="w-parts">
         {factors
-          .toSorted((one, other) => scorePartNames.indexOf(one.partName) - scorePartNames.indexOf(other.partName))
-          .map(({ partName, isValueKnown }) => (
-            <span key={partName}>
-              {partName}: <b>{isValueKnown ? formatScoreAsPoints(score[partName]) : "Unk"}</b>
+          .toSorted((one, other) => scorePartNames.indexOf(one.factorName) - scorePartNames.indexOf(other.factorName))
+          .map(({ factorName, isValueKnown }) => (
+            <span key={factorName}>
+              {factorName}: <b>{isValueKnown ? formatScoreAsPoints(score[factorName]) : "Unk"}</b>
             </span>
           ))}
       </p>

@@ -50,7 +50,7 @@ const factorLabelsAndFormatters: readonly [
 ];
 
 export interface ScoreFactor {
-  partName: ScorePartName;
+  factorName: ScorePartName;
   /** Label and value, e.g. "Life: 250/900". */
   labelAndValue: string;
   isValueKnown: boolean;
@@ -66,5 +66,5 @@ export const getScoreFactors = (
     .filter(([part]) => weightedParts.includes(part))
     .map(([part, name, formatValue]) => {
       const value = formatValue(memberData, nowSeconds);
-      return { partName: part, labelAndValue: `${name}: ${value}`, isValueKnown: value !== unknownValueText };
+      return { factorName: part, labelAndValue: `${name}: ${value}`, isValueKnown: value !== unknownValueText };
     });

@@ -47,11 +47,11 @@ function formatFFScouterStats({ bsEstimate, fairFight, lastUpdated }: FFScouterP
 const ShareAttackDialog = observer(({ targetId, targetName, estimate }: Pages["ShareAttackDialog"]) => {
   const { close } = usePageHandle();
   const settings = the("SettingsProvider");
-  const [{ loadState }] = useState(() => new FFScouterStatsState(targetId));
+  const [{ statsOrLoadState }] = useState(() => new FFScouterStatsState(targetId));
   const optionalLines: readonly (readonly [OptionalDetailName, string])[] = [
     ["estimates", estimate === "" || estimate === "unk" ? "" : `Estimated: ${estimate}`],
     ["spies", formatSpiedTotal(targetId, targetName)],
-    ["ffscouter", loadState.is === "stats" ? formatFFScouterStats(loadState.stats) : ""],
+    ["ffscouter", statsOrLoadState.is === "stats" ? formatFFScouterStats(statsOrLoadState.stats) : ""],
   ];
   const availableLines = optionalLines.filter(([, text]) => text !== "");
   const { shareAttackOptions } = settings;
@@ -118,11 +118,11 @@ const ShareAttackDialog = observer(({ targetId, targetName, estimate }: Pages["S
           onChange={(on) => setOption(shareOption, on)}
         />
       ))}
-      {loadState.is === "loading" && <LoadingSkeleton rows={1} />}
-      {loadState.is === "error" && (
-        <p className="k-t12 k-red">FFScouter details could not be retrieved: {loadState.message}</p>
+      {statsOrLoadState.is === "loading" && <LoadingSkeleton rows={1} />}
+      {statsOrLoadState.is === "error" && (
+        <p className="k-t12 k-red">FFScouter details could not be retrieved: {statsOrLoadState.message}</p>
       )}
-      {availableLines.length === 0 && loadState.is !== "loading" && (
+      {availableLines.length === 0 && statsOrLoadState.is !== "loading" && (
         <p className="k-t12 k-red">
           There's no estimated stats, nor spied stats, nor FFScouter stats available. You will only be able to share the
           player name, ID and attack URL.

@@ -6,8 +6,8 @@ import { find, the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import { canUseFFScouter } from "../../providers/ffscouter/ffscouter_access.ts";
 import {
-  createStatsTableRows,
-  createStatsText,
+  formatMembersAsTableRows,
+  formatMembersAsText,
   getSharedMembers,
   type SharedMember,
 } from "../../providers/war/share_stats.ts";
@@ -26,11 +26,11 @@ import { SettingSwitchRow } from "../../widgets/common/setting_switch_row.tsx";
 const maxBattleScoresWaitMs = 5_000;
 
 const getVisibleOrAllMembers = () =>
-  the("WarController").getMembersToShare(the("SettingsProvider").statsShareIncludeHiddenTargets);
+  the("WarController").getUnfilteredMembersToShare(the("SettingsProvider").statsShareIncludeHiddenTargets);
 
 /** Shares the members' stats as text, or copies the text if the browser can't share. */
 const shareStats = (members: readonly SharedMember[]) =>
-  shareText(createStatsText(members, the("SettingsProvider")), {
+  shareText(formatMembersAsText(members, the("SettingsProvider")), {
     text: "Stats copied to clipboard!",
     color: toastPalette.green,
   });
@@ -38,7 +38,11 @@ const shareStats = (members: readonly SharedMember[]) =>
 /** Shares the members' stats as a CSV file, or downloads the file if the browser can't share. */
 async function shareStatsCsv(members: readonly SharedMember[]) {
   const { clientDevice } = platform();
-  const csvFile = ["stats.csv", formatCsv(createStatsTableRows(members, the("SettingsProvider"))), "text/csv"] as const;
+  const csvFile = [
+    "stats.csv",
+    formatCsv(formatMembersAsTableRows(members, the("SettingsProvider"))),
+    "text/csv",
+  ] as const;
   if ((await clientDevice.shareFile(...csvFile, "War targets stats")) === "unavailable")
     await clientDevice.saveFile(...csvFile);
 }

@@ -25,11 +25,11 @@ export const SortingTab = observer(() => {
     <SortOptions
       sorts={warSortsWithTitles}
       selectedSort={currentSort}
-      favoriteSorts={warSortTypes.filter((sort) => favoriteSorts.includes(getStoredSortName(sort)))}
+      sortsMarkedAsFavorite={warSortTypes.filter((sort) => favoriteSorts.includes(getStoredSortName(sort)))}
       helpBySort={statsSortHelpTexts}
       onChoose={sortTargets}
       onToggleSortAsFavorite={toggleFavorite}
-      elementBelowHospitalSort={
+      elementIfHospitalSortSelected={
         <OkayPlayersSortOptions
           sorts={warSortsWithTitles}
           switchLabel="Show 'Okay' targets at top"

@@ -4,8 +4,8 @@ import { the } from "../../config/registry.ts";
 import type { Member } from "../../models/faction/faction_model.ts";
 import { startAttackSeries } from "../../providers/chain/attack_series.ts";
 import { getExactOrEstimatedFairFight, getPlayerStrength } from "../../providers/strength/strength.ts";
-import { toProfileSummary } from "../../providers/war/member_data.ts";
-import { getReleaseEpochSeconds } from "../../providers/war/release_reminders.ts";
+import { getMemberProfileSummary } from "../../providers/war/member_data.ts";
+import { getHospitalOrJailEndSeconds } from "../../providers/war/release_reminders.ts";
 import { UserHelper } from "../../services/user_helper.ts";
 import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -98,7 +98,7 @@ export const WarCard = observer(({ member, listPositionText, showsFaction }: Pro
           <LifeOrReleaseTimeBar
             currentLife={member.lifeCurrent === -1 ? null : member.lifeCurrent}
             maximumLife={member.lifeMaximum}
-            releaseEpochSeconds={getReleaseEpochSeconds(member)}
+            releaseEpochSeconds={getHospitalOrJailEndSeconds(member)}
             isJailed={status.state === "Jail"}
             isAbroad={status.state === "Traveling" || status.state === "Abroad"}
             isOnlyStatusKnown={!member.overrideEasyLife}
@@ -112,7 +112,7 @@ export const WarCard = observer(({ member, listPositionText, showsFaction }: Pro
           />
         </CardRow>
         <CardRow>
-          <StatsLine player={knownPlayer} profileSummary={toProfileSummary(member)} />
+          <StatsLine player={knownPlayer} profileSummary={getMemberProfileSummary(member)} />
           <span className="pc-end">
             <FFScouterFlightInfo playerId={playerId} status={status} />
             <AbroadOrFlyingMark status={status} />

@@ -25,7 +25,7 @@ import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { LoadingMessage, StaleNotice } from "../../widgets/common/status_messages.tsx";
 import { getEnabledReviveActions } from "../../widgets/revive/revive_buttons.tsx";
 import { manageSpiesMenuAction } from "../../widgets/spies/spies_source.tsx";
-import { EnemyActivity } from "./enemy_activity.tsx";
+import { EnemyActiveHours } from "./enemy_activity.tsx";
 import { AddFactionDialog, HiddenMembersDialog } from "./faction_dialogs.tsx";
 import { QuickFilters } from "./quick_filters.tsx";
 import { WarPageState } from "./war_page_state.ts";
@@ -121,13 +121,13 @@ const WarPage = observer(() => {
         {warController.showChainWidget && <ChainWidget />}
         <QuickFilters state={state} />
       </div>
-      <EnemyActivity />
-      <HiddenEnemiesNotice />
+      <EnemyActiveHours />
+      <UserHiddenEnemiesNotice />
       {warController.initialised && scroller ? (
         <WarRoster
           scroller={scroller}
           onAddFaction={() => setOpenedDialog("add")}
-          onTurnOffFilters={() => state.changeFilterAndRefresh(warController.turnOffFilters)}
+          onTurnOffFilters={() => state.changeFilterAndRefresh(warController.turnOffAllFilters)}
         />
       ) : (
         <LoadingMessage />
@@ -156,7 +156,7 @@ const UpdateOrStopButton = observer(({ state }: { state: WarPageState }) => {
           onTap={stopDisplayedRefreshRuns}
         />
         <span className="k-counter">
-          {displayedRefreshRun.doneCount}/{displayedRefreshRun.totalCount}
+          {displayedRefreshRun.processedCount}/{displayedRefreshRun.totalCount}
         </span>
       </span>
     );
@@ -198,7 +198,7 @@ const WarOptionsMenu = observer(({ state, open }: { state: WarPageState; open(di
 });
 
 /** Shows how many factions and members the user has hidden. */
-const HiddenEnemiesNotice = observer(() => {
+const UserHiddenEnemiesNotice = observer(() => {
   const { factions, hiddenMembers } = the("WarController");
   const hiddenFactionCount = factions.filter(({ hidden }) => hidden).length;
   const hiddenMemberCount = hiddenMembers.length;

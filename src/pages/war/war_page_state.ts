@@ -64,7 +64,7 @@ export class WarPageState {
     // Loads battle scores even without a full refresh: the user may have enabled them in the settings meanwhile.
     the("WarController").memberUpdater.fetchBattleScoresIfPreferred();
     if (this._secondsSinceLastUpdateStart < minReturnRefreshIntervalSeconds) return;
-    await this._updateInBackground();
+    await this._updateAllQuicklyInBackground();
     const fullUpdateHint = getFullUpdateHintIfNeeded();
     if (isFirstUpdate && fullUpdateHint !== "" && the("WarController").members.length > 0)
       showToast({ text: `Your ${fullUpdateHint}`, color: toastPalette.orange, seconds: 5 });
@@ -81,7 +81,7 @@ export class WarPageState {
       this._secondsSinceLastUpdateStart >=
         (memberUpdater.lastQuickUpdateError ? refreshIntervalAfterErrorSeconds : autoRefreshIntervalSeconds) &&
       factions.length > 0;
-    if (isRefreshDue) unawaited(this._updateInBackground(), "war roster");
+    if (isRefreshDue) unawaited(this._updateAllQuicklyInBackground(), "war roster");
   }
 
   async runQuickUpdateAndShowResult() {
@@ -117,13 +117,13 @@ export class WarPageState {
 
   /** Runs a full update. Calls during an update share its result, so that only one message appears. */
   updateVisibleMembersFully(): Promise<void> {
-    this._fullUpdatePromise ??= this._runFullUpdate().finally(() => {
+    this._fullUpdatePromise ??= this._fullyUpdateVisibleMembers().finally(() => {
       this._fullUpdatePromise = null;
     });
     return this._fullUpdatePromise;
   }
 
-  private async _runFullUpdate() {
+  private async _fullyUpdateVisibleMembers() {
     const warController = the("WarController");
     const memberCount = warController.visibleMembers.length;
     if (memberCount === 0) {
@@ -136,11 +136,11 @@ export class WarPageState {
     }
     this._lastUpdateStartSeconds = clock.getEpochSeconds();
     const isSamePlayer = createSamePlayerCheck();
-    const { updatedCount, failedCount, totalCount, doneCount, isStopped } =
+    const { updatedCount, failedCount, totalCount, processedCount, isStopped } =
       await warController.memberUpdater.updateVisibleMembersFully();
     if (!isSamePlayer()) return;
     const [text, color] = isStopped
-      ? [`Stopped after ${doneCount} of ${totalCount} war targets`, toastPalette.grey]
+      ? [`Stopped after ${processedCount} of ${totalCount} war targets`, toastPalette.grey]
       : failedCount > 0
         ? [`Updated ${updatedCount} war targets, but ${failedCount} failed!`, toastPalette.orange]
         : [`Successfully updated ${updatedCount} war targets!`, toastPalette.green];
@@ -160,7 +160,7 @@ export class WarPageState {
     this._closeFilterToast();
     this._closeFilterToast = showToast({ text });
     if (this._secondsSinceLastUpdateStart >= minFilterChangeRefreshIntervalSeconds)
-      unawaited(this._updateInBackground(), "war roster");
+      unawaited(this._updateAllQuicklyInBackground(), "war roster");
   }
 
   /** Seconds since the last update started. Never negative, so that a clock that was set back doesn't block updates. */
@@ -169,7 +169,7 @@ export class WarPageState {
   }
 
   /** Runs a quick update, even during a full update, unless the full update is waiting for the game's request limit. */
-  private async _updateInBackground() {
+  private async _updateAllQuicklyInBackground() {
     const { displayedRefreshRun, updateAllQuicklyInBackground } = the("WarController").memberUpdater;
     if (!displayedRefreshRun?.isPausedByRequestLimit) await this._recordStartAndRunUpdate(updateAllQuicklyInBackground);
   }

@@ -72,7 +72,7 @@ test("applies filters before the game answers, and attacks only visible members"
       <WarRoster
         scroller={document.body}
         onAddFaction={() => undefined}
-        onTurnOffFilters={warController.turnOffFilters}
+        onTurnOffFilters={warController.turnOffAllFilters}
       />
     </>,
   );
@@ -102,7 +102,7 @@ test("shows pinned members above the others, and hides members until the player 
     <WarRoster
       scroller={document.body}
       onAddFaction={() => undefined}
-      onTurnOffFilters={warController.turnOffFilters}
+      onTurnOffFilters={warController.turnOffAllFilters}
     />,
   );
   fireEvent.click(screen.getAllByText("Pin")[2]!);
@@ -118,7 +118,7 @@ test("keeps the card's layout when data is missing, and shows the faction's name
     <WarRoster
       scroller={document.body}
       onAddFaction={() => undefined}
-      onTurnOffFilters={warController.turnOffFilters}
+      onTurnOffFilters={warController.turnOffAllFilters}
     />,
   );
   const getAdaCard = () => within(screen.getByRole("article", { name: "Ada" }));
@@ -221,7 +221,7 @@ test("shows all members again with one tap when filters hide everybody", async (
     <WarRoster
       scroller={document.body}
       onAddFaction={() => undefined}
-      onTurnOffFilters={warController.turnOffFilters}
+      onTurnOffFilters={warController.turnOffAllFilters}
     />,
   );
   screen.getByText("None of 4 members passes your filters.");
@@ -242,7 +242,7 @@ test("treats members as available once their hospital time is over, before the g
     <WarRoster
       scroller={document.body}
       onAddFaction={() => undefined}
-      onTurnOffFilters={warController.turnOffFilters}
+      onTurnOffFilters={warController.turnOffAllFilters}
     />,
   );
   const advanceClock = (seconds: number) => {

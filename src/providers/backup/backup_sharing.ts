@@ -1,6 +1,6 @@
 import { makeAutoObservable, observableRef } from "mobx";
 import type { JsonObject } from "../../utils/exact_json.ts";
-import { type BackupPrefs, backupGroupNames } from "./online_backup_groups.ts";
+import { type BackupPrefs, backupGroups } from "./online_backup_groups.ts";
 
 const passwordPatternsAndErrorTexts: readonly (readonly [RegExp, string])[] = [
   [/^.{6}/s, "Needs to be at least 6 characters long"],
@@ -16,32 +16,32 @@ export const getPasswordProblems = (password: string): string[] =>
 
 /** Which groups of their online backup the user shares with others, as chosen in the dialog. */
 export class BackupSharingChoices {
-  isSharingEnabled = false;
+  isSharingChosen = false;
   password = "";
-  sharedGroups: readonly BackupPrefs[] = [];
+  chosenGroups: readonly BackupPrefs[] = [];
   private _savedChoicesText = "";
 
   constructor() {
-    makeAutoObservable(this, { sharedGroups: observableRef }, { autoBind: true });
+    makeAutoObservable(this, { chosenGroups: observableRef }, { autoBind: true });
     this._savedChoicesText = this._currentChoicesText;
   }
 
   /** Takes over the sharing settings that the cloud has stored. */
   setChoicesFromCloud(configuration: JsonObject) {
     const storedGroups = configuration.textList("ownSharePrefs", null);
-    this.isSharingEnabled = configuration.bool("ownShareEnabled", false);
+    this.isSharingChosen = configuration.bool("ownShareEnabled", false);
     this.password = configuration.text("ownSharePassword", "");
-    if (storedGroups) this.sharedGroups = backupGroupNames.filter((group) => storedGroups.includes(group));
+    if (storedGroups) this.chosenGroups = backupGroups.filter((group) => storedGroups.includes(group));
     this._savedChoicesText = this._currentChoicesText;
   }
-  setSharingEnabled(isShared: boolean) {
-    this.isSharingEnabled = isShared;
+  setSharingChosen(isShared: boolean) {
+    this.isSharingChosen = isShared;
   }
   setPassword(password: string) {
     this.password = password;
   }
-  setGroupShared(group: BackupPrefs, isChosen: boolean) {
-    this.sharedGroups = backupGroupNames.filter((one) => (one === group ? isChosen : this.sharedGroups.includes(one)));
+  setGroupChosen(group: BackupPrefs, isChosen: boolean) {
+    this.chosenGroups = backupGroups.filter((one) => (one === group ? isChosen : this.chosenGroups.includes(one)));
   }
 
   /**
@@ -60,6 +60,6 @@ export class BackupSharingChoices {
     return this._savedChoicesText === this._currentChoicesText;
   }
   get _currentChoicesText() {
-    return [this.isSharingEnabled, this.password.trim(), ...this.sharedGroups].join("\n");
+    return [this.isSharingChosen, this.password.trim(), ...this.chosenGroups].join("\n");
   }
 }

@@ -10,7 +10,7 @@ import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
 import { UserScriptModel } from "../userscripts/user_script_model.ts";
 import { BackupSharingChoices, getPasswordProblems } from "./backup_sharing.ts";
-import { ChosenBackupGroups, OnlineBackup } from "./online_backup.ts";
+import { BackupGroupChoices, OnlineBackup } from "./online_backup.ts";
 import { restoreSettings } from "./online_backup_groups.ts";
 
 let app: TestApp;
@@ -55,12 +55,12 @@ test("uploads the player's lists without API keys, and restores lists that were 
   the("UserScriptsProvider").addUserScriptByModel(createScript("Newer"));
   await the("PlayerNotesController").setPlayerNote("7", "Quick by now", "red");
   await the("TargetsProvider").wipeAllTargets();
-  await backup.restore(new ChosenBackupGroups());
+  await backup.restore(new BackupGroupChoices());
   expect(getScripts()).toEqual([["Mine", true, "SecretKey"]]);
   expect([the("TargetsProvider").targets.length, getTargetNote()]).toEqual([1, "Quick by now"]);
 
   await the("PlayerNotesController").removePlayerNote("7");
-  await backup.restore(new ChosenBackupGroups(["targets"]));
+  await backup.restore(new BackupGroupChoices(["targets"]));
   expect(getTargetNote()).toBe("Slow");
 });
 
@@ -68,7 +68,7 @@ test("imports another player's userscripts disabled and without API keys, even i
   const backup = await createFetchedBackup();
   const list = writeJson([createScript("Mine", "Theirs"), createScript("Bad", "Theirs")]);
   const copy = new JsonObject([["kuvo_userScriptsList", list]]);
-  const chosen = new ChosenBackupGroups(["userscripts", "targets"]);
+  const chosen = new BackupGroupChoices(["userscripts", "targets"]);
   chosen.setGroupOverwrittenOnRestore("userscripts", false);
   await backup.importSharedSettings(copy, chosen);
   expect(getScripts()).toEqual([
@@ -90,7 +90,7 @@ test("imports another player's targets without fight results, but restores the p
   const fights = { respectGain: 5.5, fairFight: 3, userWonOrDefended: false };
   const target = writeJson(TargetModel.toJson({ ...TargetModel.createEmptyRecord(), playerId: 8, ...fights }));
   const copy = new JsonObject([["kuvo_targetsList", [target]]]);
-  await backup.importSharedSettings(copy, new ChosenBackupGroups(["targets"]));
+  await backup.importSharedSettings(copy, new BackupGroupChoices(["targets"]));
   expect(the("TargetsProvider").targets).toMatchObject([{ playerId: 8, ...defaultRespectAndLatestResult }]);
   await restoreSettings(copy, ["targets"], ["targets"], false);
   expect(the("TargetsProvider").targets).toMatchObject([{ playerId: 8, ...fights }]);
@@ -106,7 +106,7 @@ test("never uploads unreadable lists, and reports a failed restore", async () =>
   vi.spyOn(app.settings, "getAll").mockRejectedValue(new Error("broken"));
   await backup.upload(["targets"]);
   expect(cloudCallSpy).not.toHaveBeenCalled();
-  await backup.importSharedSettings(new JsonObject([["kuvo_userScriptsList", "{}"]]), new ChosenBackupGroups());
+  await backup.importSharedSettings(new JsonObject([["kuvo_userScriptsList", "{}"]]), new BackupGroupChoices());
   expect(toasts).toEqual([
     "Error: Your user scripts can't be read",
     "Error: broken",
@@ -132,7 +132,7 @@ test("restores nothing if the player closes the dialog while the cloud is slow",
   const closeDialog = backup.markDialogOpenUntilCleanup();
   await backup.upload(["targets"]);
   await the("TargetsProvider").wipeAllTargets();
-  const restoration = backup.restore(new ChosenBackupGroups());
+  const restoration = backup.restore(new BackupGroupChoices());
   closeDialog();
   await restoration;
   expect([the("TargetsProvider").targets, toasts]).toEqual([[], ["Your settings were saved"]]);
@@ -149,18 +149,18 @@ test("treats sharing choices as saved unless the cloud refuses them, and rejects
   expect(getPasswordProblems("Secret.1")).toEqual([]);
   const sharing = new BackupSharingChoices();
   sharing.setChoicesFromCloud(new JsonObject([["ownSharePrefs", ["targets", "unknown"]]]));
-  expect([sharing.sharedGroups, sharing.areChangesSaved]).toEqual([["targets"], true]);
-  sharing.setGroupShared("shortcuts", true);
+  expect([sharing.chosenGroups, sharing.areChangesSaved]).toEqual([["targets"], true]);
+  sharing.setGroupChosen("shortcuts", true);
   expect(sharing.areChangesSaved).toBe(false);
   const cloudResponse = Promise.withResolvers<boolean>();
   const saving = sharing.saveChanges(() => cloudResponse.promise);
   // Expects the choices to count as saved while the request is running, so that closing the dialog causes no warning.
   expect(sharing.areChangesSaved).toBe(true);
-  sharing.setGroupShared("shortcuts", false);
+  sharing.setGroupChosen("shortcuts", false);
   expect(sharing.areChangesSaved).toBe(false);
   cloudResponse.resolve(false);
   await saving;
   expect(sharing.areChangesSaved).toBe(true);
-  sharing.setGroupShared("shortcuts", true);
+  sharing.setGroupChosen("shortcuts", true);
   expect(sharing.areChangesSaved).toBe(false);
 });

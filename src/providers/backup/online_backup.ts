@@ -6,7 +6,7 @@ import { errorText } from "../../utils/log.ts";
 import { logToUser } from "../../utils/log_to_user.ts";
 import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { firebaseFunctions } from "../cloud/firebase_functions.ts";
-import { type BackupPrefs, backupGroupNames, collectSettings, restoreSettings } from "./online_backup_groups.ts";
+import { type BackupPrefs, backupGroups, collectSettings, restoreSettings } from "./online_backup_groups.ts";
 
 const showBackupToast = (text: string, color: number, seconds: number) =>
   void showToast({ text, color, seconds, subject: "backup" });
@@ -42,12 +42,12 @@ function makeBackupLoadsWaitFor(backupChange: Promise<void>) {
 }
 
 /** The groups of settings that the user ticks, in the order of ticking. */
-export class ChosenBackupGroups {
+export class BackupGroupChoices {
   groups: readonly BackupPrefs[];
   /** Groups whose current list is replaced by the restored one. The lists of all other groups are merged. */
-  groupsOverwrittenOnRestore: readonly BackupPrefs[] = backupGroupNames;
+  groupsOverwrittenOnRestore: readonly BackupPrefs[] = backupGroups;
 
-  constructor(groups: readonly BackupPrefs[] = backupGroupNames) {
+  constructor(groups: readonly BackupPrefs[] = backupGroups) {
     this.groups = groups;
     makeAutoObservable(this, { groups: observableRef, groupsOverwrittenOnRestore: observableRef }, { autoBind: true });
   }
@@ -116,7 +116,7 @@ export class OnlineBackup {
     return makeBackupLoadsWaitFor(upload);
   }
 
-  restore({ groups, groupsOverwrittenOnRestore }: ChosenBackupGroups) {
+  restore({ groups, groupsOverwrittenOnRestore }: BackupGroupChoices) {
     return this._runUnlessBusyShowingErrors("Restoring Online Backup", async () => {
       const reply = await firebaseFunctions.getUserPrefs(this._apiKey, this._playerId);
       // Stops if the user closed the dialog during the request and no longer expects a restore.
@@ -171,7 +171,7 @@ export class OnlineBackup {
     return found;
   }
 
-  importSharedSettings(sharedSettings: JsonObject, { groups, groupsOverwrittenOnRestore }: ChosenBackupGroups) {
+  importSharedSettings(sharedSettings: JsonObject, { groups, groupsOverwrittenOnRestore }: BackupGroupChoices) {
     return this._runUnlessBusyShowingErrors("Importing Other User Settings", async () => {
       await restoreSettings(sharedSettings, groups, groupsOverwrittenOnRestore, true);
       showBackupToast("Settings imported successfully!", toastPalette.green, 3);

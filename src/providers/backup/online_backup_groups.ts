@@ -23,7 +23,7 @@ const storageKeysByGroup = {
 
 /** Name of a group of settings in an online backup. */
 export type BackupPrefs = keyof typeof storageKeysByGroup;
-export const backupGroupNames = Object.keys(storageKeysByGroup) as BackupPrefs[];
+export const backupGroups = Object.keys(storageKeysByGroup) as BackupPrefs[];
 
 /** Whether the backup contains any setting of this group. */
 export const assessIncoming = (backup: JsonObject, group: BackupPrefs): boolean =>
@@ -74,7 +74,7 @@ export const countUnreadableLocalEntries = (group: BackupPrefs): number =>
 /** Returns the settings of these groups for an upload, without any API keys. */
 export async function collectSettings(groups: readonly BackupPrefs[]): Promise<Record<string, JsonWritable>> {
   const settingsByGroup = await Promise.all(
-    backupGroupNames.filter((group) => groups.includes(group)).map((group) => settingsCollectorsByGroup[group]()),
+    backupGroups.filter((group) => groups.includes(group)).map((group) => settingsCollectorsByGroup[group]()),
   );
   return Object.assign({}, ...settingsByGroup);
 }
@@ -117,7 +117,7 @@ export async function restoreSettings(
   overwrittenGroups: readonly BackupPrefs[],
   isFromOtherPlayer: boolean,
 ) {
-  for (const group of backupGroupNames) {
+  for (const group of backupGroups) {
     if (groups.includes(group) && canRestoreGroup(backup, group))
       await settingsRestorersByGroup[group](backup, overwrittenGroups.includes(group), isFromOtherPlayer);
   }

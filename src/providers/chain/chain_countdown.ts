@@ -16,11 +16,11 @@ export class ChainCountdown {
   private _phase: ChainPhase = "none";
   private _chainStart: number | null = null;
   private _hitCount = 0;
-  private _endsAt = 0;
+  private _phaseEndsAt = 0;
 
   /** The seconds left, rounded, as ticks come slightly before or after the full second. */
   get phaseSecondsLeft(): number {
-    return Math.max(0, Math.round((this._endsAt - clock.now()) / 1000));
+    return Math.max(0, Math.round((this._phaseEndsAt - clock.now()) / 1000));
   }
 
   /**
@@ -33,7 +33,7 @@ export class ChainCountdown {
     const isSameChain = phase === this._phase && chain.start === this._chainStart;
     if (isSameChain && hitCount < this._hitCount) return;
     const endsAt = clock.now() + seconds * 1000;
-    this._endsAt = isSameChain && hitCount === this._hitCount ? Math.min(endsAt, this._endsAt) : endsAt;
+    this._phaseEndsAt = isSameChain && hitCount === this._hitCount ? Math.min(endsAt, this._phaseEndsAt) : endsAt;
     this._phase = phase;
     this._chainStart = chain.start;
     this._hitCount = hitCount;

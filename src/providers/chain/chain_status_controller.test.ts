@@ -72,7 +72,7 @@ beforeEach(async () => {
   user.factionId = 8;
   registerAndInitInstance("AudioController", new AudioController());
   provide("Navigation", () => new Navigation());
-  provide("DeviceNotifications", () => ({ isOn: false, pageIsHidden: false }) as never);
+  provide("DeviceNotifications", () => ({ canShow: false, isClientHidden: false }) as never);
   provide("DrawerPageState", () => ({ bringAppInFrontOfBrowser: () => bringForwardCount++ }) as never);
   chainController = createController();
   await chainController.watcherSettings.whenLoaded;
@@ -113,7 +113,7 @@ test("raises the alarm of each alert band at the right second", async () => {
 });
 
 test("waits until the alarm sounds are stored before the watcher counts as on, even if the connection fails once", async () => {
-  vi.spyOn(platform.clientDevice, "preloadSounds").mockRejectedValueOnce(new TypeError("Failed to fetch"));
+  vi.spyOn(platform.clientDevice, "preloadSoundsForOffline").mockRejectedValueOnce(new TypeError("Failed to fetch"));
   const onActivated = vi.fn();
   const activation = chainController.activateWatcher().then(onActivated);
   await waitForPromises();
@@ -359,7 +359,7 @@ test("resumes the chain watcher after a reload, warns about blocked sounds, and 
     () => void toastTexts.pop(),
   );
   let connectionState = new ValueStream<ConnectionState>("open");
-  registerMock("HostConnection", { state: connectionState });
+  registerMock("HostConnection", { stateStream: connectionState });
   platform.clientDevice.canPlaySound = () => false;
   // Simulates a start at which the user isn't loaded yet.
   the("UserController").factionId = 0;
@@ -387,7 +387,7 @@ test("resumes the chain watcher after a reload, warns about blocked sounds, and 
     vi.setSystemTime(Date.now() + seconds * 1000);
     sessionStorage.removeItem("kuvo_watch");
     connectionState = new ValueStream<ConnectionState>("open");
-    registerMock("HostConnection", { state: connectionState });
+    registerMock("HostConnection", { stateStream: connectionState });
     chainController = createController();
     await restoreAndPersistWatcher();
     return chainController.watcherActive;
@@ -414,7 +414,7 @@ test("resumes the chain watcher after a reload, warns about blocked sounds, and 
 test("takes the chain watcher back from another device, unless it was switched off there", async () => {
   stubSessionStorage();
   const connectionState = new ValueStream<ConnectionState>("open");
-  registerMock("HostConnection", { state: connectionState });
+  registerMock("HostConnection", { stateStream: connectionState });
   await restoreAndPersistWatcher();
   await chainController.activateWatcher();
   await vi.waitFor(async () => expect(await platform.keyValue.get("kuvo_watch")).toContain("chain"));

@@ -185,7 +185,7 @@ export class ChainStatusController {
   private async _preloadAlarmSounds() {
     while (this.watcherActive) {
       try {
-        await platform().clientDevice.preloadSounds(allWatcherSoundUrls);
+        await platform().clientDevice.preloadSoundsForOffline(allWatcherSoundUrls);
         return;
       } catch (error) {
         log(`alarm sounds: ${errorText(error)}`);

@@ -34,7 +34,7 @@ export async function restoreAndPersistWatcher() {
     storeWatcherState();
   }
   reaction(getWatcherState, () => storeWatcherState());
-  const connectionState = find("HostConnection")?.state;
+  const connectionState = find("HostConnection")?.stateStream;
   let lastHeartbeatAt = clock.now();
   taskTicker.runEverySeconds(heartbeatSeconds, () => {
     // Detects that this page has slept. Another device may have ended the chain watcher meanwhile, and that newer state

@@ -13,16 +13,16 @@ declare module "../../config/registry.ts" {
 /** The game's chat in the app: notifications for messages, and the sign-in to the chat service. */
 export const chatFeature: Feature = {
   controllerFactories: { SendbirdController: () => new SendbirdController() },
-  async onStarted() {
+  async onAppStarted() {
     const controller = the("SendbirdController");
     if (the("UserController").playerId !== 0) await controller.register();
     // Registers this device after the user has allowed notifications, as some browsers provide a push token only
     // then.
-    find("DeviceNotifications")?.availability.listenWithCurrentValue(() =>
+    find("DeviceNotifications")?.availabilityStream.listenWithCurrentValue(() =>
       unawaited(controller.registerAgainIfNeeded, "chat"),
     );
   },
-  onResumed: () => the("SendbirdController").registerAgainIfNeeded(),
+  onAppResumed: () => the("SendbirdController").registerAgainIfNeeded(),
   onRemoteConfigLoaded(values) {
     const canPush = parseBoolean(values.sendbird_android_notifications_enabled, true);
     the("SendbirdController").sendBirdPushAndroidRemoteConfigEnabled = canPush;

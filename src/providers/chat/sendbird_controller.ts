@@ -24,7 +24,7 @@ import { createSamePlayerCheck } from "../same_player_check.ts";
 type ExcludableChatKind = "Faction" | "Company" | "Elimination";
 const excludableChatKinds: readonly ExcludableChatKind[] = ["Faction", "Company", "Elimination"];
 
-const toastSubject = "chat notifications";
+const replaceableToastSubject = "chat notifications";
 const dayMinutes = 1440;
 
 /** Returns the time of day in a time zone, in minutes since midnight. */
@@ -329,7 +329,7 @@ export class SendbirdController {
       if (!enabled) return;
       await prefs.setSendbirdNotificationsEnabled(false);
       const text = "There was an error activating chat notifications!";
-      this._closeErrorToast = showToast({ text, color: toastPalette.red, subject: toastSubject });
+      this._closeErrorToast = showToast({ text, color: toastPalette.red, subject: replaceableToastSubject });
     } finally {
       runInAction(() => {
         this.isSwitchingNotifications = false;
@@ -359,7 +359,7 @@ export class SendbirdController {
   private _changeChatExclusion(kind: ExcludableChatKind, isExcluded: boolean) {
     if (kind !== "Elimination" && this._getFactionOrCompanyId(kind) === 0) {
       const text = `No ${kind.toLowerCase()} found!\n\nIf you just joined one, please reload your API key or relaunch the app and retry`;
-      showToast({ text, color: toastPalette.red, seconds: 10, subject: toastSubject });
+      showToast({ text, color: toastPalette.red, seconds: 10, subject: replaceableToastSubject });
       this._storeExclusionLocally(kind, false);
       return;
     }
@@ -378,7 +378,7 @@ export class SendbirdController {
         if (version !== this._exclusionVersions[kind]) return;
         this._storeExclusionLocally(kind, this._exclusionsStoredByService[kind]);
         const text = "The chat service didn't take this. Please try again later.";
-        showToast({ text, color: toastPalette.red, subject: toastSubject });
+        showToast({ text, color: toastPalette.red, subject: replaceableToastSubject });
       }
     };
     // Sends the choices one after the other, so that the last one wins.

@@ -1,9 +1,9 @@
 import { platform } from "../../platform/platform.ts";
 import { isNonArrayObject } from "../../utils/is_plain_object.ts";
 import { errorText, log } from "../../utils/log.ts";
-import { readAsCloudUser } from "./read_as_cloud_user.ts";
+import { runReadAsCloudUser } from "./read_as_cloud_user.ts";
 
-const readRealtimeValue = (path: string) => readAsCloudUser(() => platform().cloud.readRealtimeValue(path));
+const readRealtimeValue = (path: string) => runReadAsCloudUser(() => platform().cloud.readRealtimeValue(path));
 
 /** Reads data that is the same for all players from the cloud's realtime database. */
 export const FirebaseRtdbHelper = {
@@ -33,7 +33,7 @@ export const FirebaseRtdbHelper = {
    * Returns when each NPC who can be attacked for loot leaves hospital, in epoch seconds by the NPC's id, and whether
    * the Loot Rangers' attack schedule is in use.
    */
-  async getNpcReleasesAndScheduleState() {
+  async getNpcReleasesAndLootRangersState() {
     const [npcIds, hospital, isActive] = await Promise.all([
       FirebaseRtdbHelper.getLootNpcIds(),
       readRealtimeValue("loot/hospital"),

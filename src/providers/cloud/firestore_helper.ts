@@ -404,7 +404,7 @@ export class FirestoreHelper {
    * is told.
    */
   private _changeFields(fields: CloudFields, writeMode: DocumentChange["mapWriteMode"] = "update") {
-    if (!this._hasCloudUserWithAllAlerts) this._delayChangesUntilDocumentRead();
+    if (!this._hasCloudUserWithAllAlerts) this._startReadDelayingChanges();
     return this._applyAndSendChange({ getFields: () => fields, mapWriteMode: writeMode });
   }
 
@@ -420,11 +420,11 @@ export class FirestoreHelper {
       this.isDocumentFromCloud &&
       this._hasCloudUserWithAllAlerts &&
       clock.getMsSince(this._documentReadAt) < maxDocumentAgeForChangeMs;
-    if (!isFresh) this._delayChangesUntilDocumentRead();
+    if (!isFresh) this._startReadDelayingChanges();
     return this._applyAndSendChange({ getFields, mapWriteMode: writeMode });
   }
 
-  private _delayChangesUntilDocumentRead() {
+  private _startReadDelayingChanges() {
     if (this._documentReadDelayingChanges) return;
     const readDocument = async () => {
       // Waits for the cloud user, who doesn't exist yet right after the API key was entered.

@@ -12,7 +12,7 @@ const maxCloudUserWaitMs = 15_000;
  * Reads data that only cloud users may read. If the cloud refuses, waits for the cloud user and tries again: right
  * after the API key was entered, that user doesn't exist yet.
  */
-export async function readAsCloudUser<T>(readData: () => Promise<T>): Promise<T> {
+export async function runReadAsCloudUser<T>(readData: () => Promise<T>): Promise<T> {
   try {
     return await readData();
   } catch (error) {

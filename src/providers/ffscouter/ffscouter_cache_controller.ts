@@ -3,7 +3,7 @@ import { the } from "../../config/registry.ts";
 import { type FFScouterPlayerStats, StoredBattleStatsEstimate } from "../../models/ffscouter/player_stats.ts";
 import { prefs } from "../../services/prefs.ts";
 import { parseStoredListSavingUnreadable } from "../../services/stored_list.ts";
-import { getTotalStatsTone, type StrengthTone } from "../../services/strength_tone.ts";
+import { getTotalStatsTone, type StrengthColor } from "../../services/strength_tone.ts";
 import { clock } from "../../utils/clock.ts";
 import { writeJson } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
@@ -58,7 +58,7 @@ export class FFScouterCacheEntry {
    * Returns red if this player is clearly stronger than one with `totalStats`, green if clearly weaker, and orange if
    * about equal or unknown.
    */
-  ffsColor(totalStats: number): StrengthTone {
+  ffsColor(totalStats: number): StrengthColor {
     return this.storedEstimate.bsEstimate === null
       ? "orange"
       : getTotalStatsTone(this.storedEstimate.bsEstimate, totalStats);
@@ -73,8 +73,8 @@ export class FFScouterCacheController {
   private readonly _entries = observable.map<number, FFScouterCacheEntry>([], { deep: false });
   private readonly _observableCanUseFFScouter = computed(canUseFFScouter);
   /** Pending and running requests by player id. Each player is requested once, however many cards need them. */
-  private readonly _requestsByPlayerId = new Map<number, PromiseWithResolvers<boolean>>();
-  private _isRequesting = false;
+  private readonly _pendingRequestsByPlayerId = new Map<number, PromiseWithResolvers<boolean>>();
+  private _isRequestLoopRunning = false;
   private _cacheLoadPromise: Promise<void> | undefined;
   private readonly _gatherAndPauseDurations: { gatherMs: number; pauseMs: number };
 
@@ -118,11 +118,11 @@ export class FFScouterCacheController {
     await this.whenLazilyLoaded;
     const staleIds = new Set(playerIds.filter((id) => Number.isSafeInteger(id) && id > 0 && !this.hasFresh(id)));
     const requests = [...staleIds].map((id) => {
-      const request = this._requestsByPlayerId.get(id) ?? Promise.withResolvers<boolean>();
-      this._requestsByPlayerId.set(id, request);
+      const request = this._pendingRequestsByPlayerId.get(id) ?? Promise.withResolvers<boolean>();
+      this._pendingRequestsByPlayerId.set(id, request);
       return request.promise;
     });
-    if (requests.length > 0 && !this._isRequesting) unawaited(this._requestPendingPlayers(), "battle scores");
+    if (requests.length > 0 && !this._isRequestLoopRunning) unawaited(this._requestPendingPlayers(), "battle scores");
     return (await Promise.all(requests)).filter((answered) => answered).length;
   }
 
@@ -133,19 +133,19 @@ export class FFScouterCacheController {
   }
 
   private async _requestPendingPlayers() {
-    this._isRequesting = true;
+    this._isRequestLoopRunning = true;
     try {
       await sleep(this._gatherAndPauseDurations.gatherMs);
-      while (this._requestsByPlayerId.size > 0) {
-        const ids = [...this._requestsByPlayerId.keys()].slice(0, maxIdsPerRequest);
+      while (this._pendingRequestsByPlayerId.size > 0) {
+        const ids = [...this._pendingRequestsByPlayerId.keys()].slice(0, maxIdsPerRequest);
         const canContinue = canUseFFScouter() && (await this._requestPlayers(ids));
-        this._resolveRequests(canContinue ? ids : [...this._requestsByPlayerId.keys()]);
-        if (this._requestsByPlayerId.size === 0) unawaited(this._save(), "battle scores");
+        this._resolveRequests(canContinue ? ids : [...this._pendingRequestsByPlayerId.keys()]);
+        if (this._pendingRequestsByPlayerId.size === 0) unawaited(this._save(), "battle scores");
         await sleep(this._gatherAndPauseDurations.pauseMs);
       }
     } finally {
-      this._isRequesting = false;
-      this._resolveRequests([...this._requestsByPlayerId.keys()]);
+      this._isRequestLoopRunning = false;
+      this._resolveRequests([...this._pendingRequestsByPlayerId.keys()]);
     }
   }
 
@@ -188,8 +188,8 @@ export class FFScouterCacheController {
 
   private _resolveRequests(ids: number[]) {
     for (const id of ids) {
-      this._requestsByPlayerId.get(id)?.resolve(this.hasFresh(id));
-      this._requestsByPlayerId.delete(id);
+      this._pendingRequestsByPlayerId.get(id)?.resolve(this.hasFresh(id));
+      this._pendingRequestsByPlayerId.delete(id);
     }
   }
 

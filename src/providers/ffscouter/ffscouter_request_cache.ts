@@ -54,12 +54,12 @@ export class FFScouterRequestCache<T> {
     const requestKey = `${id} ${getFFScouterKeyRevisionIfUsable()}`;
     const pendingRequest =
       this._runningRequests.get(requestKey) ??
-      this._requestResponse(id).finally(() => this._runningRequests.delete(requestKey));
+      this._requestAndCacheResponse(id).finally(() => this._runningRequests.delete(requestKey));
     this._runningRequests.set(requestKey, pendingRequest);
     return pendingRequest;
   }
 
-  private async _requestResponse(id: number): Promise<T | null> {
+  private async _requestAndCacheResponse(id: number): Promise<T | null> {
     if (this._runningRequestCount < maxParallelRequests) this._runningRequestCount++;
     else await new Promise<void>((start) => this._waitingRequestStarters.push(start));
     try {

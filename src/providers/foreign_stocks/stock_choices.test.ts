@@ -34,7 +34,7 @@ test("keeps the filter of each country when their order changes, also after a re
   choices.setCountryShown("ARGENTINA", true);
   choices.setCountryShown("MEXICO", true);
   expect(choices.shownCountriesText).toBe("ARG, MEX");
-  choices.toggleCountryOrder();
+  choices.toggleCountriesAlphabetical();
   expect(choices.shownCountriesText).toBe("MEX, ARG");
   await vi.waitFor(async () => {
     expect((await prefs.getStockCountryFilter()).join("")).toBe("100001000000");
@@ -78,13 +78,13 @@ test("understands values from older versions, and skips unreadable ones", async 
   await prefs.setHiddenForeignStocks(["{", '{"id":5,"countryCode":"mex"}']);
   const choices = await createLoadedChoices();
   expect(choices).toMatchObject({
-    sort: "country",
+    currentSort: "country",
     shownKindsText: "Flowers, Drugs, OC Items, Others",
-    hiddenItemIds: [7],
+    itemIdsHiddenEverywhere: [7],
   });
   expect(choices.hiddenStocks).toMatchObject([{ id: 5, countryCode: "mex" }]);
   await prefs.setStockSort("by smell");
-  expect((await createLoadedChoices()).sort).toBe("name");
+  expect((await createLoadedChoices()).currentSort).toBe("name");
 });
 
 test("adds a choice to the stored ones if these are still loading", async () => {

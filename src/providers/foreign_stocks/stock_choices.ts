@@ -1,5 +1,5 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
-import { provideOnImport } from "../../config/registry.ts";
+import { registerImportedProviderFactory } from "../../config/registry.ts";
 import type { ItemType } from "../../models/items/item_type.ts";
 import { type CountryName, countriesAndHomeCity } from "../../models/travel/country_name.ts";
 import { ForeignStock, type ReportedStock } from "../../models/travel/foreign_stock_in.ts";
@@ -36,32 +36,33 @@ const countriesSortedByFlightTime = foreignCountryNames.toSorted(
   (one, other) => getStandardFlightMinutes(one) - getStandardFlightMinutes(other),
 );
 
-const shortCountryNames: Record<string, string> = {
+const irregularShortCountryNames: Record<string, string> = {
   CHINA: "CHN",
   JAPAN: "JPN",
   SOUTH_AFRICA: "AFR",
   UNITED_KINGDOM: "UK",
 };
 /** Returns the short name that players use for a country, such as "JPN". Stock data has other codes. */
-export const getShortCountryName = (country: CountryName): string => shortCountryNames[country] ?? country.slice(0, 3);
+export const getShortCountryName = (country: CountryName): string =>
+  irregularShortCountryNames[country] ?? country.slice(0, 3);
 
 const isSameStock = (one: Pick<ForeignStock, "id" | "countryCode">, other: typeof one) =>
   one.id === other.id && one.countryCode === other.countryCode;
-const summarizeShownNames = (names: readonly string[], totalCount: number) =>
+const getAllNoneOrShownNames = (names: readonly string[], totalCount: number) =>
   names.length === 0 ? "NONE" : names.length === totalCount ? "ALL" : names.join(", ");
-const toStoredSwitchTexts = (allNames: readonly string[], hiddenNames: readonly string[]) =>
+const createShownFlagsToStore = (allNames: readonly string[], hiddenNames: readonly string[]) =>
   allNames.map((one) => (hiddenNames.includes(one) ? "0" : "1"));
 
 /** The user's filters and sort order for the foreign stocks. Every change is stored. */
 export class ForeignStockChoices {
-  sort: StockSortType = "profit";
+  currentSort: StockSortType = "profit";
   areCountriesAlphabetical = true;
   hiddenCountries: readonly CountryName[] = [];
   hiddenKinds: readonly StockKind[] = [];
   /** Stocks that are hidden in one country only, in the order of hiding. */
   hiddenStocks: readonly ForeignStock[] = [];
   /** Ids of items that are hidden in all countries. */
-  hiddenItemIds: readonly number[] = [];
+  itemIdsHiddenEverywhere: readonly number[] = [];
   readonly whenLoaded: Promise<void>;
   private readonly _runOnceLoaded: (change: () => void) => void;
 
@@ -72,7 +73,7 @@ export class ForeignStockChoices {
         hiddenCountries: observableRef,
         hiddenKinds: observableRef,
         hiddenStocks: observableRef,
-        hiddenItemIds: observableRef,
+        itemIdsHiddenEverywhere: observableRef,
         whenLoaded: false,
         _runOnceLoaded: false,
       },
@@ -87,10 +88,10 @@ export class ForeignStockChoices {
   }
   get shownCountriesText(): string {
     const shownCountries = this.allCountriesInChosenOrder.filter((country) => !this.hiddenCountries.includes(country));
-    return summarizeShownNames(shownCountries.map(getShortCountryName), foreignCountryNames.length);
+    return getAllNoneOrShownNames(shownCountries.map(getShortCountryName), foreignCountryNames.length);
   }
   get shownKindsText(): string {
-    return summarizeShownNames(
+    return getAllNoneOrShownNames(
       stockKinds.filter((kind) => !this.hiddenKinds.includes(kind)),
       stockKinds.length,
     );
@@ -107,12 +108,12 @@ export class ForeignStockChoices {
   }
   /** Whether the user has hidden this single stock or item. Filters don't matter here. */
   isStockHiddenIndividually(stock: Pick<ReportedStock, "id" | "countryCode">): boolean {
-    return this.hiddenItemIds.includes(stock.id) || this.hiddenStocks.some((one) => isSameStock(one, stock));
+    return this.itemIdsHiddenEverywhere.includes(stock.id) || this.hiddenStocks.some((one) => isSameStock(one, stock));
   }
 
   setSortOrder(sort: StockSortType) {
     this._runOnceLoaded(() => {
-      this.sort = sort;
+      this.currentSort = sort;
       unawaited(prefs.setStockSort(sort), "order of the foreign market");
     });
   }
@@ -128,7 +129,7 @@ export class ForeignStockChoices {
       );
     });
   }
-  toggleCountryOrder() {
+  toggleCountriesAlphabetical() {
     this._runOnceLoaded(() => this._setCountryFilterAndOrder(this.hiddenCountries, !this.areCountriesAlphabetical));
   }
 
@@ -154,9 +155,9 @@ export class ForeignStockChoices {
   }
   setItemHiddenEverywhere(id: number, isHidden: boolean) {
     this._runOnceLoaded(() => {
-      const others = this.hiddenItemIds.filter((one) => one !== id);
-      this.hiddenItemIds = isHidden ? [...others, id] : others;
-      unawaited(prefs.setBlacklistedForeignStockItems(this.hiddenItemIds.map(String)), "foreign blacklist");
+      const others = this.itemIdsHiddenEverywhere.filter((one) => one !== id);
+      this.itemIdsHiddenEverywhere = isHidden ? [...others, id] : others;
+      unawaited(prefs.setBlacklistedForeignStockItems(this.itemIdsHiddenEverywhere.map(String)), "foreign blacklist");
     });
   }
 
@@ -167,7 +168,7 @@ export class ForeignStockChoices {
     this.hiddenCountries = hiddenCountries;
     this.areCountriesAlphabetical = areCountriesAlphabetical;
     const switches = [
-      ...toStoredSwitchTexts(this.allCountriesInChosenOrder, hiddenCountries),
+      ...createShownFlagsToStore(this.allCountriesInChosenOrder, hiddenCountries),
       hiddenCountries.length === 0 ? "1" : "0",
     ];
     const storedFilters = platform().settings.putAll([
@@ -179,7 +180,7 @@ export class ForeignStockChoices {
   private _setHiddenKinds(hiddenKinds: readonly StockKind[]) {
     this.hiddenKinds = hiddenKinds;
     unawaited(
-      prefs.setStockTypeFilter(toStoredSwitchTexts(stockKindsInStorageOrder, hiddenKinds)),
+      prefs.setStockTypeFilter(createShownFlagsToStore(stockKindsInStorageOrder, hiddenKinds)),
       "kinds of the foreign market",
     );
   }
@@ -198,7 +199,7 @@ export class ForeignStockChoices {
     const loadedChoices = {
       areCountriesAlphabetical,
       // Converts "inventoryQuantity", which older versions stored for the sort by country.
-      sort:
+      currentSort:
         sort === "inventoryQuantity" ? "country" : (stockSortOptions.find(([name]) => name === sort)?.[0] ?? "name"),
       hiddenCountries: (areCountriesAlphabetical ? foreignCountryNames : countriesSortedByFlightTime).filter(
         createHiddenCheck(countrySwitches),
@@ -209,10 +210,12 @@ export class ForeignStockChoices {
         await prefs.getHiddenForeignStocks(),
         (text) => ForeignStock.fromJson(readJsonObject(text)),
       ),
-      hiddenItemIds: (await prefs.getBlacklistedForeignStockItems()).filter((id) => /^\d+$/.test(id)).map(Number),
+      itemIdsHiddenEverywhere: (await prefs.getBlacklistedForeignStockItems())
+        .filter((id) => /^\d+$/.test(id))
+        .map(Number),
     };
     runInAction(() => Object.assign(this, loadedChoices));
   }
 }
 
-provideOnImport("ForeignStockChoices", () => new ForeignStockChoices());
+registerImportedProviderFactory("ForeignStockChoices", () => new ForeignStockChoices());

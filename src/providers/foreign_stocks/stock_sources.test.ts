@@ -47,7 +47,11 @@ test.each([
   "with %s preferred and the responses %s and %s, uses the stocks of %s",
   async (first, ovik, prometheus, source, expectedToasts) => {
     setResponses({ ovik, prometheus });
-    expect(await fetchForeignStocksWithToasts(first)).toEqual({ source, timestamp: 1000, stocksOfAllCountries: [tea] });
+    expect(await fetchForeignStocksWithToasts(first)).toEqual({
+      source,
+      timestamp: 1000,
+      stockListOfAllCountries: [tea],
+    });
     expect(toasts).toEqual(expectedToasts);
   },
 );
@@ -55,7 +59,7 @@ test.each([
 test("leaves out unknown countries only", async () => {
   const stocks = { atl: { update: 1, stocks: [stock] }, jap: { update: 900, stocks: [stock] }, mex: {} };
   setResponses({ ovik: JSON.stringify({ stocks, timestamp: 1000 }), prometheus: 500 });
-  expect((await fetchForeignStocksWithToasts("ovik"))?.stocksOfAllCountries).toEqual([tea]);
+  expect((await fetchForeignStocksWithToasts("ovik"))?.stockListOfAllCountries).toEqual([tea]);
 });
 
 test("uses the cloud's copy with its own times if no website responds, and tells the player if there is no copy", async () => {
@@ -74,7 +78,7 @@ test("uses the cloud's copy with its own times if no website responds, and tells
   expect(await fetchForeignStocksWithToasts("ovik")).toEqual({
     source: "cloud",
     timestamp: 900,
-    stocksOfAllCountries: [tea, uk],
+    stockListOfAllCountries: [tea, uk],
   });
   expect(toasts).toEqual(["ALL SOURCES UNAVAILABLE", "SHOWING CACHED DATA"]);
   setResponses({ ovik: createResponse("jap"), prometheus: 500 });

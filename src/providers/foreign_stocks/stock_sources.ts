@@ -20,7 +20,7 @@ export interface ForeignStockData {
   /** Time of the data in epoch seconds. */
   timestamp: number;
   /** One entry for each item in each country. */
-  stocksOfAllCountries: readonly ReportedStock[];
+  stockListOfAllCountries: readonly ReportedStock[];
 }
 
 const getConfiguredStockWebsites = () => (["ovik", "prometheus"] as const).filter(hasServiceAddress);
@@ -28,11 +28,11 @@ const getConfiguredStockWebsites = () => (["ovik", "prometheus"] as const).filte
 export const hasConfiguredStockWebsites = () => getConfiguredStockWebsites().length > 0;
 
 const maxResponseMs = 8000;
-const toastSubject = "stock sources";
+const replaceableToastSubject = "stock sources";
 /** Closes the last message about unavailable sources. */
 let closeLastToast: () => void = () => undefined;
 const showSourceUnavailableToast = (toast: ToastRequest) => {
-  closeLastToast = showToast({ ...toast, color: toastPalette.orange, subject: toastSubject });
+  closeLastToast = showToast({ ...toast, color: toastPalette.orange, subject: replaceableToastSubject });
 };
 
 /**
@@ -103,7 +103,7 @@ async function fetchFromSite(source: StockWebsiteId): Promise<ForeignStockData |
     return {
       source,
       timestamp: timestamp ?? getNewestStockUpdateTime(reportedStocks),
-      stocksOfAllCountries: reportedStocks,
+      stockListOfAllCountries: reportedStocks,
     };
   } catch (error) {
     logErrorToCrashlytics("Issue fetching Foreign Stocks", error);
@@ -125,7 +125,7 @@ async function fetchFromCloud(): Promise<ForeignStockData | null> {
   });
   log(`${stocks.length} foreign stocks from the cloud`);
   return stocks.length > 0
-    ? { source: "cloud", timestamp: getNewestStockUpdateTime(stocks), stocksOfAllCountries: stocks }
+    ? { source: "cloud", timestamp: getNewestStockUpdateTime(stocks), stockListOfAllCountries: stocks }
     : null;
 }
 

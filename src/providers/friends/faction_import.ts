@@ -5,7 +5,7 @@ import { errorText } from "../../utils/log.ts";
 import { pauseForSeconds } from "../../utils/pause.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
-import type { FetchPlayerAndCreateUpdater, StoredPlayerList } from "../kept_players/stored_player_list.ts";
+import type { FetchPlayerAndGetRecordFactory, StoredPlayerList } from "../kept_players/stored_player_list.ts";
 import { tooManyRequestsErrorId } from "../refresh/player_refresher.ts";
 
 export interface AddFriendsFromFactionResult {
@@ -42,23 +42,23 @@ export class FactionImport {
   /** Whether the import stops at its next step. */
   isCancelled = false;
   private readonly _friendList: StoredPlayerList<FriendModel>;
-  private readonly _fetchFriendAndCreateUpdater: FetchPlayerAndCreateUpdater<FriendModel>;
+  private readonly _fetchFriendAndGetRecordFactory: FetchPlayerAndGetRecordFactory<FriendModel>;
   /** Whether the game has refused a request for the current member because of its request limit. */
   private _wasMemberRequestRateLimited = false;
   /** An API error that every other request would get too, for example for a paused API key. */
   private _errorForAllRequests: ApiError | null = null;
 
-  constructor(friends: StoredPlayerList<FriendModel>, fetchFriend: FetchPlayerAndCreateUpdater<FriendModel>) {
+  constructor(friends: StoredPlayerList<FriendModel>, fetchFriend: FetchPlayerAndGetRecordFactory<FriendModel>) {
     this._friendList = friends;
-    this._fetchFriendAndCreateUpdater = fetchFriend;
+    this._fetchFriendAndGetRecordFactory = fetchFriend;
     makeAutoObservable<
       this,
-      "_friendList" | "_fetchFriendAndCreateUpdater" | "_wasMemberRequestRateLimited" | "_errorForAllRequests"
+      "_friendList" | "_fetchFriendAndGetRecordFactory" | "_wasMemberRequestRateLimited" | "_errorForAllRequests"
     >(
       this,
       {
         _friendList: false,
-        _fetchFriendAndCreateUpdater: false,
+        _fetchFriendAndGetRecordFactory: false,
         _wasMemberRequestRateLimited: false,
         _errorForAllRequests: false,
       },
@@ -109,10 +109,10 @@ export class FactionImport {
       return;
     }
     this._wasMemberRequestRateLimited = false;
-    const fetchMember: FetchPlayerAndCreateUpdater<FriendModel> = async (playerId) => {
+    const fetchMember: FetchPlayerAndGetRecordFactory<FriendModel> = async (playerId) => {
       const response =
         this._errorForAllRequests ??
-        (await this._requestWithinApiLimit(() => this._fetchFriendAndCreateUpdater(playerId)));
+        (await this._requestWithinApiLimit(() => this._fetchFriendAndGetRecordFactory(playerId)));
       if (response instanceof ApiError && response.affectsAllRequests) this._errorForAllRequests = response;
       return this.isCancelled ? new ApiError({ zendraErrorDetails: "The import was cancelled" }) : response;
     };

@@ -9,7 +9,7 @@ import { clock, taskTicker } from "../../utils/clock.ts";
 import { type JsonWritable, readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
-import { parsePlayerBackupsOrEmpty, saveNotesAndCreateBackupText } from "../kept_players/players_backup.ts";
+import { parsePlayerBackupsOrEmpty, updateNoteCopiesAndCreateBackupText } from "../kept_players/players_backup.ts";
 import type { AddFriendsFromFactionResult } from "./faction_import.ts";
 
 const createFriend = (id: number, more: Record<string, JsonWritable> = {}) =>
@@ -76,7 +76,7 @@ test("retries refused requests with growing pauses, and then continues with the 
   const progressMessages = new Set<string>();
   const factionImport = friends.addFriendsFromFaction(false, "20");
   const seconds = await measureRequestTimes(factionImport, () =>
-    progressMessages.add(friends.factionImport?.progressMessage ?? ""),
+    progressMessages.add(friends.runningFactionImport?.progressMessage ?? ""),
   );
   expect(await factionImport).toMatchObject({
     success: true,
@@ -101,11 +101,11 @@ test("adds nobody after the player has cancelled an import, and keeps those alre
   getFriends.mockImplementation(async (id) => (id === "3" ? thirdFriendResponse.promise : createFriend(Number(id))));
   const factionImport = friends.addFriendsFromFaction(true, "7");
   await vi.waitFor(() => expect(getFriends).toHaveBeenCalledTimes(3));
-  friends.factionImport!.cancelImport();
+  friends.runningFactionImport!.cancelImport();
   thirdFriendResponse.resolve(createFriend(3));
   expect(await factionImport).toMatchObject({ success: true, addedCount: 2, errorCount: 0 });
   expect(getFaction.mock.calls).toEqual([["20"]]);
-  expect([await getStoredIds(), friends.factionImport]).toEqual([[1, 2], null]);
+  expect([await getStoredIds(), friends.runningFactionImport]).toEqual([[1, 2], null]);
 });
 
 test("stops the import of a large faction at once if the API key is paused", async () => {
@@ -197,7 +197,7 @@ test("restores notes and colours from a backup, and keeps friends whom the game 
   const friends = await loadFriends(createStoredFriend(1), createStoredFriend(2), createStoredFriend(3));
   await notes.setPlayerNote("1", "Pays", "orange");
   await notes.setPlayerNote("2", "", "green");
-  const backup = saveNotesAndCreateBackupText("friend_backup", friends.friendList);
+  const backup = updateNoteCopiesAndCreateBackupText("friend_backup", friends.friendList);
   for (const id of ["1", "2"]) await notes.removePlayerNote(id);
   const importedFriends = parsePlayerBackupsOrEmpty("friend_backup", backup).map(({ id, notes, notesColor }) => ({
     id: id!,

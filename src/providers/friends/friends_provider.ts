@@ -25,16 +25,16 @@ export class FriendsProvider {
   /** The search text, which matches any part of a name. Not stored. */
   filterText = "";
   /** The running import of a faction's members. */
-  factionImport: FactionImport | null = null;
+  runningFactionImport: FactionImport | null = null;
   readonly friendList = new StoredPlayerList<FriendModel>({
     name: "friends",
     alreadyAddedError: "Friend already exists!",
     getId: ({ playerId }) => playerId,
     parseRecord: (text) => FriendModel.fromJson(readJsonObject(text)),
     writeRecord: createCachedSerializer(FriendModel),
-    loadJsonRecords: prefs.getFriendsList,
-    saveJsonRecords: prefs.setFriendsList,
-    createPlayerFetcher: () => fetchFriendAndCreateUpdater,
+    loadRecordTexts: prefs.getFriendsList,
+    saveRecordTexts: prefs.setFriendsList,
+    createPlayerFetcher: () => fetchFriendAndGetRecordFactory,
     maxPlayersWithoutPacing: 90,
     prepareLoadedPlayers: async (friends) => {
       const sort = (await prefs.getFriendsSort()) || defaultSort;
@@ -59,7 +59,7 @@ export class FriendsProvider {
   }
 
   addFriend(playerId: string): Promise<AddPlayerResult> {
-    return this.friendList.addPlayer(playerId, fetchFriendAndCreateUpdater);
+    return this.friendList.addPlayer(playerId, fetchFriendAndGetRecordFactory);
   }
 
   /** Imports friends from a backup. Existing friends stay unchanged, unless the backup replaces the whole list. */
@@ -67,7 +67,7 @@ export class FriendsProvider {
     importedFriends: readonly ImportedPlayer[],
     replacesWholeList: boolean,
   ): Promise<RefreshRun | ApiError> {
-    return this.friendList.importOrJoinRunningImport(importedFriends, async () => fetchFriendAndCreateUpdater, {
+    return this.friendList.importOrJoinRunningImport(importedFriends, async () => fetchFriendAndGetRecordFactory, {
       replacesWholeList,
       skipsExistingPlayers: !replacesWholeList,
     });
@@ -77,12 +77,12 @@ export class FriendsProvider {
    * Adds all members of a faction. `id` is the faction's id, or the id of one of its members if `isPlayerId` is true.
    */
   async addFriendsFromFaction(isPlayerId: boolean, id: string): Promise<AddFriendsFromFactionResult> {
-    const factionImport = new FactionImport(this.friendList, fetchFriendAndCreateUpdater);
-    this._setFactionImport(factionImport);
+    const factionImport = new FactionImport(this.friendList, fetchFriendAndGetRecordFactory);
+    this._setRunningFactionImport(factionImport);
     try {
       return await factionImport.runImport(isPlayerId, id);
     } finally {
-      this._setFactionImport(null);
+      this._setRunningFactionImport(null);
     }
   }
 
@@ -100,16 +100,16 @@ export class FriendsProvider {
 
   /** Stops a running import or refresh. */
   stopRefreshAndImport() {
-    this.factionImport?.cancelImport();
+    this.runningFactionImport?.cancelImport();
     this.friendList.stopRefreshAndImport();
   }
 
-  private _setFactionImport(factionImport: FactionImport | null) {
-    this.factionImport = factionImport;
+  private _setRunningFactionImport(factionImport: FactionImport | null) {
+    this.runningFactionImport = factionImport;
   }
 }
 
-async function fetchFriendAndCreateUpdater(
+async function fetchFriendAndGetRecordFactory(
   playerId: number,
 ): Promise<CreateFromPreviousRecord<FriendModel> | ApiError> {
   const response = await ApiCallsV1.getFriends(String(playerId));

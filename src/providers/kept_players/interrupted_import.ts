@@ -2,7 +2,7 @@ import { createPendingIdsStore } from "../../utils/session_storage_value.ts";
 import { showToast, toastPalette } from "../../utils/toasts.ts";
 
 /** Creates the store for the ids of the players whom a running import is adding to this list. It survives a reload. */
-export const createIdStoreForInterruptionToast = (listName: string) => createPendingIdsStore(`kuvo_import_${listName}`);
+export const createStoreForIdsBeingImported = (listName: string) => createPendingIdsStore(`kuvo_import_${listName}`);
 
 interface ImportDestinationList {
   readonly whenLoaded: Promise<void>;
@@ -14,9 +14,9 @@ interface ImportDestinationList {
  * another player may have signed in, and "Replace" would also remove players who were added since.
  */
 export async function showToastIfImportInterrupted(listName: string, getList: () => ImportDestinationList) {
-  const pendingIds = createIdStoreForInterruptionToast(listName).getAll();
+  const pendingIds = createStoreForIdsBeingImported(listName).getAll();
   if (pendingIds.length === 0) return;
-  createIdStoreForInterruptionToast(listName).clear();
+  createStoreForIdsBeingImported(listName).clear();
   const list = getList();
   await list.whenLoaded;
   const addedCount = pendingIds.filter((id) => list.getPlayer(Number(id))).length;

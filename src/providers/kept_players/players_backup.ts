@@ -46,7 +46,7 @@ export function createRecordWithCurrentNote<P extends PlayerRecordWithNoteCopy>(
 /**
  * Returns the list's players and their notes as backup text. Also stores the current notes in the list's records.
  */
-export function saveNotesAndCreateBackupText<P extends PlayerRecordWithNoteCopy>(
+export function updateNoteCopiesAndCreateBackupText<P extends PlayerRecordWithNoteCopy>(
   key: PlayerListKeyInBackup,
   list: StoredPlayerList<P>,
 ): string {

@@ -8,7 +8,7 @@ import { ApiError } from "../api/api_error.ts";
 import { getNoteCssColors } from "../notes/player_note.ts";
 import { PlayerRefresher, type RefreshPlayerFunction, type RefreshRun } from "../refresh/player_refresher.ts";
 import { createSamePlayerCheck } from "../same_player_check.ts";
-import { createIdStoreForInterruptionToast } from "./interrupted_import.ts";
+import { createStoreForIdsBeingImported } from "./interrupted_import.ts";
 
 /**
  * Creates a player's record for the list from a response of the game. `previousRecord` is the record that the list has
@@ -16,7 +16,7 @@ import { createIdStoreForInterruptionToast } from "./interrupted_import.ts";
  */
 export type CreateFromPreviousRecord<P> = (previousRecord?: P) => P;
 /** Fetches one player from the game. Returns the function that creates the player's record from the response. */
-export type FetchPlayerAndCreateUpdater<P> = (playerId: number) => Promise<CreateFromPreviousRecord<P> | ApiError>;
+export type FetchPlayerAndGetRecordFactory<P> = (playerId: number) => Promise<CreateFromPreviousRecord<P> | ApiError>;
 
 /** A player's record before and after it was fetched. */
 export interface PlayerRecordBeforeAndAfter<P> {
@@ -33,19 +33,19 @@ export interface StoredPlayerListOptions<P> {
   getId(player: P): number | null;
   parseRecord(text: string): P;
   writeRecord(player: P): string;
-  loadJsonRecords(): Promise<string[]>;
-  saveJsonRecords(texts: string[]): Promise<void>;
+  loadRecordTexts(): Promise<string[]>;
+  saveRecordTexts(texts: string[]): Promise<void>;
   /**
    * Returns the function that fetches each of these players. Data that all of them need is requested once, for all
    * players together.
    */
-  createPlayerFetcher(playerIds: readonly number[]): FetchPlayerAndCreateUpdater<P>;
+  createPlayerFetcher(playerIds: readonly number[]): FetchPlayerAndGetRecordFactory<P>;
   /** A refresh of more players than this sends one request per second. */
   maxPlayersWithoutPacing: number;
   /** Changes the loaded list before it is shown for the first time. */
   prepareLoadedPlayers?(players: readonly P[]): Promise<readonly P[]>;
   /** Sorts a list with a fixed order. Lists without this function add new players at the end. */
-  sortPlayers?(players: readonly P[]): readonly P[];
+  keepPlayersSorted?(players: readonly P[]): readonly P[];
 }
 
 export type AddPlayerResult =
@@ -118,7 +118,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
 
   constructor(options: StoredPlayerListOptions<P>) {
     this._options = options;
-    this._listSaver = new ListSaver(options.name, () => options.saveJsonRecords(this.players.map(options.writeRecord)));
+    this._listSaver = new ListSaver(options.name, () => options.saveRecordTexts(this.players.map(options.writeRecord)));
     makeAutoObservable<this, "_options" | "_listSaver" | "_runningImportResultPromise" | "_wipeCount">(
       this,
       {
@@ -150,7 +150,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
 
   async addPlayer(
     playerId: string,
-    fetchPlayer: FetchPlayerAndCreateUpdater<P>,
+    fetchPlayer: FetchPlayerAndGetRecordFactory<P>,
     options: AddPlayerOptions = {},
   ): Promise<AddPlayerResult> {
     const {
@@ -166,7 +166,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
     const wipeCountAtStart = this._wipeCount;
     await this.whenLoaded;
     if (isRejectedDuplicate()) return createAddFailure(this._options.alreadyAddedError);
-    const createRecord = await this._fetchPlayerAndCreateUpdater(id, fetchPlayer);
+    const createRecord = await this._fetchPlayerAndGetRecordFactory(id, fetchPlayer);
     cancelSignal?.throwIfAborted();
     if (createRecord instanceof ApiError) return createAddFailure(createRecord);
     if (wipeCountAtStart !== this._wipeCount)
@@ -201,12 +201,12 @@ export class StoredPlayerList<P extends { name: string | null }> {
    */
   importOrJoinRunningImport(
     importedPlayers: readonly ImportedPlayer[],
-    createPlayerFetcher: () => Promise<FetchPlayerAndCreateUpdater<P> | ApiError>,
+    createPlayerFetcher: () => Promise<FetchPlayerAndGetRecordFactory<P> | ApiError>,
     options: ImportPlayersOptions = {},
   ): Promise<RefreshRun | ApiError> {
     const ids = importedPlayers.map(({ id }) => String(id));
     const runImport = () => this._runImport(importedPlayers, createPlayerFetcher, options);
-    this._runningImportResultPromise ??= createIdStoreForInterruptionToast(this.name)
+    this._runningImportResultPromise ??= createStoreForIdsBeingImported(this.name)
       .keepUntilDone(ids, runImport)
       .finally(() => {
         this._runningImportResultPromise = null;
@@ -261,7 +261,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
     playerId: number,
     fetchPlayer = this._options.createPlayerFetcher([playerId]),
   ): Promise<PlayerRecordBeforeAndAfter<P> | ApiError | null> {
-    const createRecord = await this._fetchPlayerAndCreateUpdater(playerId, fetchPlayer);
+    const createRecord = await this._fetchPlayerAndGetRecordFactory(playerId, fetchPlayer);
     if (createRecord instanceof ApiError) return createRecord;
     const previousRecord = this.getPlayer(playerId);
     if (!previousRecord) return null;
@@ -309,7 +309,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
   /**
    * Parses stored records. Unreadable records and those without a player's id are moved to a file with the given name.
    */
-  async parseStoredPlayers(texts: readonly string[], unreadableFileName: string): Promise<P[]> {
+  async parsePlayersSavingUnreadable(texts: readonly string[], unreadableFileName: string): Promise<P[]> {
     return this._removeDuplicates(await this._parseReadablePlayers(texts, unreadableFileName));
   }
   private _parseReadablePlayers(texts: readonly string[], unreadableFileName: string): Promise<P[]> {
@@ -322,7 +322,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
 
   private async _runImport(
     importedPlayers: readonly ImportedPlayer[],
-    createPlayerFetcher: () => Promise<FetchPlayerAndCreateUpdater<P> | ApiError>,
+    createPlayerFetcher: () => Promise<FetchPlayerAndGetRecordFactory<P> | ApiError>,
     { replacesWholeList = false, skipsExistingPlayers = false }: ImportPlayersOptions,
   ): Promise<RefreshRun | ApiError> {
     await this.whenLoaded;
@@ -382,9 +382,9 @@ export class StoredPlayerList<P extends { name: string | null }> {
     };
   }
 
-  private async _fetchPlayerAndCreateUpdater(
+  private async _fetchPlayerAndGetRecordFactory(
     playerId: number,
-    fetchPlayer: FetchPlayerAndCreateUpdater<P>,
+    fetchPlayer: FetchPlayerAndGetRecordFactory<P>,
   ): Promise<CreateFromPreviousRecord<P> | ApiError> {
     const createRecord = await fetchPlayer(playerId);
     if (createRecord instanceof ApiError || this.getId(createRecord()) === playerId) return createRecord;
@@ -392,7 +392,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
   }
 
   private _sortIfKeptSorted(players: readonly P[]): readonly P[] {
-    return this._options.sortPlayers?.(players) ?? players;
+    return this._options.keepPlayersSorted?.(players) ?? players;
   }
 
   private _removeDuplicates(players: readonly P[]): P[] {
@@ -406,8 +406,8 @@ export class StoredPlayerList<P extends { name: string | null }> {
   }
 
   private async _load() {
-    const { name, loadJsonRecords, prepareLoadedPlayers } = this._options;
-    const texts = await loadJsonRecords();
+    const { name, loadRecordTexts, prepareLoadedPlayers } = this._options;
+    const texts = await loadRecordTexts();
     const readablePlayers = await this._parseReadablePlayers(texts, `${name}_unreadable`);
     const uniquePlayers = this._removeDuplicates(readablePlayers);
     // Waits until the notes are loaded. While loading, they are copied from these records, where an older version

@@ -2,7 +2,7 @@ import type { StatusObservable } from "../../models/chaining/status_observable.t
 import type { LiveUpdate } from "../../platform/live_updates.ts";
 import { getRaceState, type RacingLiveActivityState } from "../../services/racing_texts.ts";
 import { clock } from "../../utils/clock.ts";
-import { createFormatterForSingleTime } from "../create_formatter_for_time.ts";
+import { createFormatterForGivenTime } from "../create_formatter_for_time.ts";
 
 /** Times that differ by less than this belong to the same race, as the game's responses may be some seconds old. */
 const maxSameRaceTimeDifferenceMs = 120_000;
@@ -10,7 +10,7 @@ const maxSameRaceTimeDifferenceMs = 120_000;
  * How long a live update stays if no newer one replaces it: counted from the announced start or end of the race
  * (`timeKnown`), or from now if that time is unknown.
  */
-const lifetimesWithOrWithoutTimeMs = { timeKnown: 60_000, timeUnknown: 3_600_000 };
+const shownMsAfterRaceTimeOrNow = { timeKnown: 60_000, timeUnknown: 3_600_000 };
 const raceResultShownMs = 15_000;
 
 /** Returns the live update for a state of the race. `fetchedAt`: when the game responded, in epoch milliseconds. */
@@ -22,16 +22,16 @@ export function createRacingUpdate({ phase, seconds, result }: RacingLiveActivit
   const title = isWaiting ? "Waiting to race" : "Currently racing";
   if (seconds === null) {
     const body = isWaiting ? "Start time pending" : "";
-    return { subject: phase, title, body, until: clock.now() + lifetimesWithOrWithoutTimeMs.timeUnknown };
+    return { subject: phase, title, body, until: clock.now() + shownMsAfterRaceTimeOrNow.timeUnknown };
   }
   const to = fetchedAt + seconds * 1000;
   return {
     subject: phase,
     title,
-    body: `Race ${isWaiting ? "starts" : "ends"} at ${createFormatterForSingleTime(to).formatHour}`,
+    body: `Race ${isWaiting ? "starts" : "ends"} at ${createFormatterForGivenTime(to).formatHour}`,
     from: isWaiting ? undefined : fetchedAt,
     to,
-    until: to + lifetimesWithOrWithoutTimeMs.timeKnown,
+    until: to + shownMsAfterRaceTimeOrNow.timeKnown,
   };
 }
 

@@ -13,7 +13,7 @@ declare module "../../config/registry.ts" {
   }
 }
 
-async function endBothLiveUpdates() {
+async function endTravelAndRacingUpdates() {
   await Promise.all([
     the("LiveActivityTravelController").endLiveUpdate(),
     the("LiveActivityRacingController").endLiveUpdate(),
@@ -32,11 +32,11 @@ export const liveUpdatesFeature: Feature = {
     LiveActivityTravelController: () => new LiveActivityController("travel", chooseTravelUpdate),
     LiveActivityRacingController: () => new LiveActivityController("racing", chooseRacingUpdate),
   },
-  onStarted() {
+  onAppStarted() {
     const settings = the("SettingsProvider");
     followLiveUpdateSetting(() => settings.androidLiveActivitiesTravelEnabled, the("LiveActivityTravelController"));
     followLiveUpdateSetting(() => settings.androidLiveActivitiesRacingEnabled, the("LiveActivityRacingController"));
   },
-  onSignInOrOut: endBothLiveUpdates,
-  onPreviousPlayerSignedOut: endBothLiveUpdates,
+  onSignInOrOut: endTravelAndRacingUpdates,
+  onPreviousPlayerSignedOut: endTravelAndRacingUpdates,
 };

@@ -3,7 +3,7 @@ import { CountryHelper } from "../../models/travel/country_name.ts";
 import type { LiveUpdate } from "../../platform/live_updates.ts";
 import { getLandingMs, getReturnFlightOrigin } from "../../services/travel/flights.ts";
 import { clock } from "../../utils/clock.ts";
-import { createFormatterForSingleTime } from "../create_formatter_for_time.ts";
+import { createFormatterForGivenTime } from "../create_formatter_for_time.ts";
 
 /** How long a landing is shown. */
 const landingShownMs = 900_000;
@@ -39,7 +39,7 @@ export function createTravelUpdate({
   const to = getLandingMs({ timestamp: landingTimestamp });
   const landingTexts = {
     title: `${landedText} ${destination}`,
-    body: `At ${createFormatterForSingleTime(to).formatHour}`,
+    body: `At ${createFormatterForGivenTime(to).formatHour}`,
   };
   const trip = {
     subject: CountryHelper.fromName(destination),
@@ -51,7 +51,7 @@ export function createTravelUpdate({
   return {
     ...trip,
     title: `${flyingText} ${destination}`,
-    body: `Landing at ${createFormatterForSingleTime(to).formatHour}`,
+    body: `Landing at ${createFormatterForGivenTime(to).formatHour}`,
     from: departureTimestamp * 1000,
     afterwards: landingTexts,
   };

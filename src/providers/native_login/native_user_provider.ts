@@ -8,7 +8,7 @@ export class NativeUserProvider {
   playerEmail = "";
   playerLastLoginMethod: LoginMethod | "none" = "none";
   /** Whether the game's website refused this login when it was last used. */
-  isLoginRefused = false;
+  wasLastLoginRefused = false;
   /** Resolves once the host has sent the login data. */
   whenLoaded: Promise<void> = Promise.resolve();
   /** Number of changes. A response that was requested before the latest change is ignored. */
@@ -43,7 +43,7 @@ export class NativeUserProvider {
       this._loginChangeCount++;
       this.playerEmail = login?.email ?? "";
       this.playerLastLoginMethod = login?.method ?? "none";
-      this.isLoginRefused = login?.isRefused === true;
+      this.wasLastLoginRefused = login?.isRefused === true;
     });
   }
 

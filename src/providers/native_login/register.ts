@@ -18,8 +18,8 @@ export const nativeLoginFeature: Feature = {
     NativeAuthProvider: () => new NativeAuthProvider(),
     NativeUserProvider: () => new NativeUserProvider(),
   },
-  onStarted: () => the("NativeUserProvider").loadPreferences(),
-  onResumed: () => the("NativeUserProvider").loadPreferences(),
+  onAppStarted: () => the("NativeUserProvider").loadPreferences(),
+  onAppResumed: () => the("NativeUserProvider").loadPreferences(),
   onSignInOrOut() {
     the("NativeUserProvider").applyStoredLogin(null);
     return the("NativeUserProvider").loadPreferences();

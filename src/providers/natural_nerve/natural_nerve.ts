@@ -10,7 +10,7 @@ import { redactSecrets } from "../../utils/log.ts";
 import type { NaturalNerveBarSource } from "../setting_fields.ts";
 import { findErrorResultInReply } from "../strength/ovik_estimate.ts";
 
-export type NaturalNerveSource = Exclude<NaturalNerveBarSource, "off">;
+export type NerveSiteId = Exclude<NaturalNerveBarSource, "off">;
 
 /**
  * Natural nerve bar values by player id, for the members of the user's faction. Members who don't share theirs are
@@ -40,7 +40,7 @@ interface NerveSite {
   saveCachedReplyTime(ms: number): Promise<void>;
 }
 
-const nerveSites: Record<NaturalNerveSource, NerveSite> = {
+const nerveSitesById: Record<NerveSiteId, NerveSite> = {
   ovik: {
     service: "ovik",
     getRequestPath: () =>
@@ -80,14 +80,14 @@ const toNaturalNerveByPlayerId = (members: [string, number | null][]): NaturalNe
   Object.fromEntries(members.flatMap(([id, nerve]) => (nerve === null ? [] : [[id, nerve]])));
 
 /** Returns whether this installation has an address for the site. */
-export const hasNerveSourceAddress = (source: NaturalNerveSource): boolean =>
-  hasServiceAddress(nerveSites[source].service);
+export const hasNerveSourceAddress = (source: NerveSiteId): boolean =>
+  hasServiceAddress(nerveSitesById[source].service);
 
 /**
  * Returns the natural nerve of the faction's members from the chosen site, or from a saved response that is less than
  * two hours old. Rejects with the reason as the end of a sentence about the site, e.g. "it can't be reached".
  */
-export async function fetchNaturalNerves(source: NaturalNerveSource): Promise<NaturalNerveByPlayerId> {
+export async function fetchFactionNaturalNerves(source: NerveSiteId): Promise<NaturalNerveByPlayerId> {
   const {
     service,
     getRequestPath,
@@ -96,7 +96,7 @@ export async function fetchNaturalNerves(source: NaturalNerveSource): Promise<Na
     saveReplyToCache,
     loadCachedReplyTime,
     saveCachedReplyTime,
-  } = nerveSites[source];
+  } = nerveSitesById[source];
   if (clock.getMsSince(await loadCachedReplyTime()) < replyCacheMs) {
     try {
       return toNaturalNerveByPlayerId(parseMemberNerves(await loadCachedReply()));
@@ -127,9 +127,9 @@ function describeError(error: unknown): string {
 }
 
 /** Deletes all saved responses, because they belong to the former player or faction. */
-export async function clearNaturalNerves() {
+export async function deleteCachedNerveReplies() {
   await Promise.all(
-    Object.values(nerveSites).flatMap(({ saveReplyToCache, saveCachedReplyTime }) => [
+    Object.values(nerveSitesById).flatMap(({ saveReplyToCache, saveCachedReplyTime }) => [
       saveCachedReplyTime(0),
       saveReplyToCache(""),
     ]),

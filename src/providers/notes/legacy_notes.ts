@@ -29,7 +29,7 @@ const getFactionMemberJsonObjects = (faction: JsonObject) =>
  * The stored lists whose records once held notes. If several lists have a note on the same player, the first list's
  * note is used.
  */
-const listsWithLegacyNotes: [
+const legacyNoteSources: [
   listName: string,
   loadRecords: () => Promise<string[]>,
   parseNotes: (json: JsonObject) => LegacyNote[],
@@ -47,7 +47,7 @@ const listsWithLegacyNotes: [
 /** Loads notes that old versions of the app stored inside the lists of players. */
 export async function loadLegacyNotes(): Promise<LegacyNote[]> {
   const notes: LegacyNote[] = [];
-  for (const [listName, loadRecords, parseNotes] of listsWithLegacyNotes) {
+  for (const [listName, loadRecords, parseNotes] of legacyNoteSources) {
     for (const text of await loadRecords()) {
       try {
         notes.push(...parseNotes(readJsonObject(text)));

@@ -7,7 +7,7 @@ import { prefixBodyWithLateness } from "../../services/late_notifications.ts";
 import { clock, taskTicker } from "../../utils/clock.ts";
 import { showToast, type ToastRequest } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { getAlarmToRing } from "./ringing_alarms.ts";
+import { getNotificationAlarmToRing } from "./ringing_alarms.ts";
 
 const defaultAlertSound = "alerts/slow_spring_board.wav";
 
@@ -29,7 +29,7 @@ export function showToastWhileSoundBlocked(toast: ToastRequest, isStillNeeded = 
 let hasShownSoundHint = false;
 
 /** Shows once that browsers block sound until the user taps anywhere in the app. */
-function showSoundHint(sound: string) {
+function showSoundHintOnce(sound: string) {
   if (hasShownSoundHint) return;
   hasShownSoundHint = true;
   showToastWhileSoundBlocked({
@@ -59,9 +59,9 @@ function showNotificationToast(notification: ShownNotification) {
  * hidden, and no sound before the user's first tap.
  */
 export const shouldLeaveSoundToDevice = (
-  { isOn, isClientHidden }: DeviceNotifications,
+  { canShow, isClientHidden }: DeviceNotifications,
   { canPlaySound, canVibrate }: ClientDevice,
-) => isOn && (!canPlaySound() || (isClientHidden && canVibrate()));
+) => canShow && (!canPlaySound() || (isClientHidden && canVibrate()));
 
 /**
  * Shows a new notification on this device, or as a toast if the device can't show it, with sound and vibration as its
@@ -71,13 +71,16 @@ export function showNotificationOnDeviceOrToast(notification: ShownNotification)
   const { clientDevice } = platform();
   const deviceNotifications = the("DeviceNotifications");
   // Ignores a notification that arrived while the client was asleep, because the device has already shown it.
-  if (deviceNotifications.availability.value.is === "on" && clock.now() - notification.shownAt > displayModeTimeoutMs)
+  if (
+    deviceNotifications.availabilityStream.value.is === "on" &&
+    clock.now() - notification.shownAt > displayModeTimeoutMs
+  )
     return;
   const { sound = true, vibration = [], importance } = notification.channel;
   const isQuietChannel = importance === "min" || importance === "low";
   const soundFile = sound === true ? defaultAlertSound : sound;
   const isSoundLeftToDevice = shouldLeaveSoundToDevice(deviceNotifications, clientDevice);
-  if (deviceNotifications.isOn)
+  if (deviceNotifications.canShow)
     unawaited(
       deviceNotifications.show(
         { ...notification, body: prefixBodyWithLateness(notification) },
@@ -89,10 +92,11 @@ export function showNotificationOnDeviceOrToast(notification: ShownNotification)
   // Shows no toast for alarms, which have their own dialog, or for ongoing notifications, which are updated all the
   // time.
   const isShownElsewhere =
-    deviceNotifications.isOn || deviceNotifications.isClientHidden || find("NotificationTray")?.isTrayOpen;
-  if (!isShownElsewhere && !notification.ongoing && !getAlarmToRing(notification)) showNotificationToast(notification);
+    deviceNotifications.canShow || deviceNotifications.isClientHidden || find("NotificationTray")?.isTrayOpen;
+  if (!isShownElsewhere && !notification.ongoing && !getNotificationAlarmToRing(notification))
+    showNotificationToast(notification);
   if (clientDevice.canVibrate() && vibration.some((ms) => ms > 0)) clientDevice.vibrate(vibration);
   if (!soundFile) return;
   if (clientDevice.canPlaySound()) clientDevice.playSound(soundFile);
-  else showSoundHint(soundFile);
+  else showSoundHintOnce(soundFile);
 }

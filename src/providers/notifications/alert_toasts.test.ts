@@ -5,7 +5,11 @@ import type { DeviceNotifications, DeviceNotificationsAvailability } from "../..
 import { recordToasts } from "../../utils/testing.ts";
 import type { ToastRequest } from "../../utils/toasts.ts";
 import { ValueStream } from "../../utils/value_stream.ts";
-import { requestNotificationPermission, showAlertWasSetToast, switchAlertWithActivationToast } from "./alert_toasts.ts";
+import {
+  requestNotificationPermissionOnce,
+  showAlertWasSetToast,
+  switchAlertWithActivationToast,
+} from "./alert_toasts.ts";
 
 let platform: TestPlatform;
 let toasts: ToastRequest[];
@@ -24,10 +28,10 @@ function setUpDevice(
   requestPermissionOnce = async () => undefined as unknown,
 ) {
   permissionState = new ValueStream(initialState);
-  const isOn = initialState.is === "on" || initialState.is === "while open";
+  const canShow = initialState.is === "on" || initialState.is === "while open";
   const device = {
-    availability: permissionState,
-    isOn,
+    availabilityStream: permissionState,
+    canShow,
     requestPermissionOnce,
     waitUntilAvailabilityUpdated: async () => undefined,
   };
@@ -100,7 +104,7 @@ test("asks for permission with the first alert, then says where the alert arrive
   const permissionPrompt = Promise.withResolvers<void>();
   setUpDevice({ is: "ask" }, () => permissionPrompt.promise);
   setPushTargets("key", false);
-  requestNotificationPermission();
+  requestNotificationPermissionOnce();
   showAlertWasSetToast("notification", { text: "Energy set" });
   await new Promise((done) => setTimeout(done, 50));
   expect(toasts).toEqual([]);

@@ -1,6 +1,6 @@
 /**
  * Toasts that confirm a new alert or reminder and say where it will arrive: on this device, at the host's computer, or
- * only in the app's tray. Code that sets an alert first calls `requestNotificationPermission`, and at the end
+ * only in the app's tray. Code that sets an alert first calls `requestNotificationPermissionOnce`, and at the end
  * `showAlertWasSetToast`. For an alert with a switch, `switchAlertWithActivationToast` does both.
  */
 import { when } from "mobx";
@@ -29,7 +29,7 @@ const logError = (error: unknown) => void log(errorText(error));
  * Asks the user to allow notifications when they set an alert for the first time. Must be called first in the tap's
  * handler, because browsers show their permission prompt only in response to a tap.
  */
-export function requestNotificationPermission() {
+export function requestNotificationPermissionOnce() {
   whenPermissionAnswered = Promise.resolve(find("DeviceNotifications")?.requestPermissionOnce()).catch(logError);
 }
 
@@ -43,7 +43,7 @@ async function findDeliveryPlaceWhileClosed(
   await whenPermissionAnswered;
   await device?.waitUntilAvailabilityUpdated();
   const { applicationServerKey, alsoAppearsOnHostComputer } = await platform().webPush.getWaysToNotifyWhileClosed();
-  if (device?.availability.value.is === "on" || applicationServerKey === null) return "device";
+  if (device?.availabilityStream.value.is === "on" || applicationServerKey === null) return "device";
   return alsoAppearsOnHostComputer ? "computer" : "tray";
 }
 
@@ -55,7 +55,7 @@ function getDeliveryPlaceText(
   if (kind !== "notification")
     return `Rings only while the app is open, else a notification ${alertDeliveryPlaceTexts[deliveryPlace]}`;
   if (deliveryPlace !== "tray") return `Arrives ${alertDeliveryPlaceTexts[deliveryPlace]}`;
-  return device?.isOn ? "Arrives here only while the app is open" : "Arrives only in the app's tray";
+  return device?.canShow ? "Arrives here only while the app is open" : "Arrives only in the app's tray";
 }
 
 let latestAlertToast: { close(): void; helpedDevice: DeviceNotifications | undefined; closesAt: number } | undefined;
@@ -84,8 +84,8 @@ function replaceLatestToast(toast: ToastRequest, device?: DeviceNotifications): 
 function createNotificationHelpActionOnce(device: DeviceNotifications): ToastRequest["action"] {
   if (devicesWithHelpShown.has(device)) return undefined;
   devicesWithHelpShown.add(device);
-  if (device.availability.value.is === "ask")
-    return { text: "Allow here", run: () => unawaited(device.requestPermission(), "permission") };
+  if (device.availabilityStream.value.is === "ask")
+    return { text: "Allow here", run: () => unawaited(device.requestPermissionAndSubscribe(), "permission") };
   return { text: "Why not here?", run: () => find("NotificationTray")?.openTray() };
 }
 
@@ -134,7 +134,7 @@ export async function switchAlertWithActivationToast(
   { name, needsRealCloud, isAlertOn, setAlertOn }: AlertSwitch,
   shouldBeOn: boolean,
 ): Promise<boolean> {
-  if (shouldBeOn) requestNotificationPermission();
+  if (shouldBeOn) requestNotificationPermissionOnce();
   else if (latestSwitchToast?.name === name) latestSwitchToast.close();
   const hasChanged = (await setAlertOn(shouldBeOn)) !== false;
   const canBeSent = !needsRealCloud || !platform().config.usesLocalCloud;

@@ -12,7 +12,7 @@ import { getNotificationTag } from "../../platform/web_notification.ts";
 import { chatNotificationPurpose, getReplyChannelUrl } from "../../services/chat_notifications.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
-const seenStorageKey = "kuvo_seenNotifications";
+const seenNotificationsStorageKey = "kuvo_seenNotifications";
 
 type NotificationPurposeAndId = Pick<ShownNotification, "purpose" | "id">;
 const createFilterExcludingNotification = (one: NotificationPurposeAndId) => (other: NotificationPurposeAndId) =>
@@ -25,7 +25,7 @@ export class NotificationTray {
   notifications: readonly ShownNotification[] = [];
   isTrayOpen = false;
   /** The notification to which the user is typing a reply. `notificationTag` is its tag. */
-  replyFieldState: { notificationTag: string; action: NotificationAction } | null = null;
+  notificationBeingAnswered: { notificationTag: string; action: NotificationAction } | null = null;
   private _seenNotificationKeys: readonly string[] = [];
   private _whenLoaded: Promise<void> = Promise.resolve();
 
@@ -34,7 +34,7 @@ export class NotificationTray {
       this,
       {
         notifications: observableRef,
-        replyFieldState: observableRef,
+        notificationBeingAnswered: observableRef,
         _seenNotificationKeys: observableRef,
         _whenLoaded: false,
       },
@@ -70,7 +70,7 @@ export class NotificationTray {
     const { notifications, keyValue } = platform();
     const [hostNotifications, seenKeys] = await Promise.all([
       notifications.getShownNotifications(),
-      keyValue.get(seenStorageKey),
+      keyValue.get(seenNotificationsStorageKey),
     ]);
     const earlyNotifications = this.notifications;
     runInAction(() => {
@@ -98,13 +98,14 @@ export class NotificationTray {
   }
   closeTray() {
     this.isTrayOpen = false;
-    this.replyFieldState = null;
+    this.notificationBeingAnswered = null;
   }
 
   /** Opens the reply field of a notification, or closes it if it is open. */
   toggleReplyField(notification: ShownNotification, action: NotificationAction) {
     const tag = getNotificationTag(notification);
-    this.replyFieldState = this.replyFieldState?.notificationTag === tag ? null : { notificationTag: tag, action };
+    this.notificationBeingAnswered =
+      this.notificationBeingAnswered?.notificationTag === tag ? null : { notificationTag: tag, action };
   }
   /**
    * Opens the tray with the reply field of a notification. Resolves to false if the notification is gone or takes no
@@ -118,7 +119,7 @@ export class NotificationTray {
     const action = fullNotification && findReplyAction(fullNotification);
     if (!action) return false;
     runInAction(() => {
-      this.replyFieldState = { notificationTag: getNotificationTag(notification), action };
+      this.notificationBeingAnswered = { notificationTag: getNotificationTag(notification), action };
     });
     this.openTray();
     return true;
@@ -188,7 +189,7 @@ export class NotificationTray {
     const shouldKeep = (notification: ShownNotification) =>
       notification.ongoing ||
       keptCount++ < maxNonOngoingNotifications ||
-      getNotificationTag(notification) === this.replyFieldState?.notificationTag;
+      getNotificationTag(notification) === this.notificationBeingAnswered?.notificationTag;
     this.notifications = newNotifications.filter(shouldKeep);
     if (this.isTrayOpen) this._markAllSeen();
   }
@@ -201,6 +202,6 @@ export class NotificationTray {
     )
       return;
     this._seenNotificationKeys = newSeenKeys;
-    unawaited(platform().keyValue.set(seenStorageKey, newSeenKeys), "seen notifications");
+    unawaited(platform().keyValue.set(seenNotificationsStorageKey, newSeenKeys), "seen notifications");
   }
 }

@@ -13,15 +13,15 @@ import { showNotificationOnDeviceOrToast } from "./alert_signals.ts";
 import { NotificationTray } from "./notification_tray.ts";
 import { PushReceiver } from "./push_receiver.ts";
 import { RingingAlarms } from "./ringing_alarms.ts";
-import { startNotificationHandling } from "./start_notifications.ts";
+import { startNotificationsAndAlarms } from "./start_notifications.ts";
 
 const startTime = Date.UTC(2026, 0, 5, 12);
 const device = {
-  isOn: false,
+  canShow: false,
   isClientHidden: false,
-  availability: { value: { is: "ask" } },
+  availabilityStream: { value: { is: "ask" } },
   ...{
-    setPushService: vi.fn(),
+    setHostPushService: vi.fn(),
     show: vi.fn(),
     close: vi.fn(),
     closeAllExceptOngoing: vi.fn(),
@@ -35,7 +35,7 @@ let platform: TestPlatform;
 beforeEach(async () => {
   platform = await createTestPlatform();
   clock.stopAt(startTime);
-  Object.assign(device, { isOn: false, isClientHidden: false });
+  Object.assign(device, { canShow: false, isClientHidden: false });
   vi.clearAllMocks();
   provide("Navigation", () => new Navigation());
   provide("DeviceNotifications", () => device as unknown as DeviceNotifications);
@@ -103,7 +103,7 @@ test("ignores a push that the host has already shown while the client slept", as
 });
 
 test("opens the reply field after a tap on a notification that takes a reply, and keeps it open", async () => {
-  startNotificationHandling(device as unknown as DeviceNotifications);
+  startNotificationsAndAlarms(device as unknown as DeviceNotifications);
   const tray = find("NotificationTray")!;
   const [tapNotification] = device.setTapHandler.mock.lastCall as [
     DeviceNotifications["setTapHandler"] extends (answer: infer A) => void ? A : never,
@@ -115,7 +115,10 @@ test("opens the reply field after a tap on a notification that takes a reply, an
   expect(tray.isTrayOpen).toBe(false);
   await tapNotification({ purpose: "alert", id: 1 });
   await tray.dismissSeenAndDeviceNotifications();
-  expect([tray.isTrayOpen, tray.replyFieldState]).toEqual([true, { notificationTag: "alert 1", action: replyAction }]);
+  expect([tray.isTrayOpen, tray.notificationBeingAnswered]).toEqual([
+    true,
+    { notificationTag: "alert 1", action: replyAction },
+  ]);
   expect(await platform.notifications.getShownNotifications()).toMatchObject([{ id: 1 }]);
 });
 
@@ -159,10 +162,10 @@ test.each([
   ["as its channel says", {}, {}, true, ["alerts/car_start.wav"], [[0, 400]], undefined],
   ["without sound", { sound: false }, {}, true, [], [[0, 400]], undefined],
   ["without vibration", { vibration: [0] }, {}, true, ["alerts/car_start.wav"], [], undefined],
-  ["quietly", { importance: "low" }, { isOn: true }, true, [], [], true],
-  ["with a silent notification of the device", {}, { isOn: true }, true, ["alerts/car_start.wav"], [[0, 400]], true],
-  ["by the device while the page is hidden", {}, { isOn: true, isClientHidden: true }, true, [], [], false],
-  ["by the device before the first tap", {}, { isOn: true }, false, [], [], false],
+  ["quietly", { importance: "low" }, { canShow: true }, true, [], [], true],
+  ["with a silent notification of the device", {}, { canShow: true }, true, ["alerts/car_start.wav"], [[0, 400]], true],
+  ["by the device while the page is hidden", {}, { canShow: true, isClientHidden: true }, true, [], [], false],
+  ["by the device before the first tap", {}, { canShow: true }, false, [], [], false],
 ] as const)(
   "signals an alert %s",
   (_, channelOptions, deviceState, canPlaySound, playedSounds, vibrations, isDeviceSilent) => {
@@ -198,7 +201,7 @@ test("explains once that the browser blocks sound, until a tap allows it", () =>
 
 test("shows a toast for a notification that the device doesn't show, and opens its page after a tap", async () => {
   const toasts = recordToasts((toast) => toast);
-  startNotificationHandling(device as unknown as DeviceNotifications);
+  startNotificationsAndAlarms(device as unknown as DeviceNotifications);
   const responses: unknown[] = [];
   platform.on("notification.response", ({ payload }) => responses.push(payload));
   const showNotification = (more = {}) =>
@@ -206,9 +209,9 @@ test("shows a toast for a notification that the device doesn't show, and opens i
   await showNotification({ ongoing: true });
   await setAlarm("energy");
   await vi.waitFor(() => expect(find("RingingAlarms")!.ringingAlarms).toHaveLength(1));
-  device.isOn = true;
+  device.canShow = true;
   await showNotification();
-  device.isOn = false;
+  device.canShow = false;
   expect(toasts).toEqual([]);
   await showNotification({ payload: "energy" });
   expect(toasts).toMatchObject([{ title: "T\n", text: "B" }]);
@@ -279,7 +282,7 @@ const countSoundsInTwoSeconds = () => {
 };
 
 test("rings alarms until they are stopped or their notification is gone", async () => {
-  startNotificationHandling(device as unknown as DeviceNotifications);
+  startNotificationsAndAlarms(device as unknown as DeviceNotifications);
   const alarms = find("RingingAlarms")!;
   await setAlarm("energy");
   await setAlarm("travel", { silent: true });
@@ -319,8 +322,8 @@ test.each(["elsewhere", "refused"] as const)(
   "moves a ringing alarm from a client that is %s to the next client",
   async (lostState) => {
     const state = new ValueStream<ConnectionState>("open");
-    registerMock("HostConnection", { state });
-    startNotificationHandling(device as unknown as DeviceNotifications);
+    registerMock("HostConnection", { stateStream: state });
+    startNotificationsAndAlarms(device as unknown as DeviceNotifications);
     const firstAlarms = find("RingingAlarms")!;
     await setAlarm("energy");
     await setAlarm("travel");

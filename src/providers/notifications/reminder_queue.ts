@@ -7,7 +7,7 @@ import { errorText } from "../../utils/log.ts";
 import { createSessionStorageValue } from "../../utils/session_storage_value.ts";
 import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { createFormatterForSingleTime } from "../create_formatter_for_time.ts";
+import { createFormatterForGivenTime } from "../create_formatter_for_time.ts";
 import { showAlertWasSetToast } from "./alert_toasts.ts";
 
 /** A reminder in the form in which the host stores it. */
@@ -59,7 +59,7 @@ function removeChangeFromQueue(queuedChange: QueuedReminderChange) {
  * Sets or cancels a reminder on the host. Keeps it in the queue until the host has responded, so that it is sent again
  * after a reload if the client closes first.
  */
-export async function sendReminderChangeNow(queuedChange: QueuedReminderChange) {
+export async function queueAndSendReminderChange(queuedChange: QueuedReminderChange) {
   addChangeToQueue(queuedChange);
   try {
     await applyReminderChangeOnHost(queuedChange);
@@ -69,7 +69,7 @@ export async function sendReminderChangeNow(queuedChange: QueuedReminderChange) 
 }
 
 /** Returns whether the connection to the host is lost. */
-export const isHostConnectionCurrentlyLost = () => find("HostConnection")?.state.value === "lost";
+export const isHostConnectionCurrentlyLost = () => find("HostConnection")?.stateStream.value === "lost";
 
 /**
  * Queues a reminder that the user sets or cancels while the connection to the host is lost, and tells the user so by a
@@ -87,7 +87,7 @@ export function queueReminderChangeWithToast(queuedChange: QueuedReminderChange)
 
 /** Sends the queued reminders whenever the connection to the host opens, including those from before a reload. */
 export function sendQueuedRemindersOnConnect() {
-  find("HostConnection")?.state.listenWithCurrentValue((state) => {
+  find("HostConnection")?.stateStream.listenWithCurrentValue((state) => {
     if (state === "open" || state === "restarted")
       for (const queuedChange of getQueuedReminderChanges())
         unawaited(sendQueuedReminderChange(queuedChange), "queued reminder");
@@ -97,7 +97,7 @@ export function sendQueuedRemindersOnConnect() {
 async function sendQueuedReminderChange(queuedChange: QueuedReminderChange) {
   const { name, made, isWanted } = queuedChange;
   const belongsToUser = made.reminder?.player === the("UserController").playerId;
-  const time = createFormatterForSingleTime(made.at).formatHourWithDaysElapsed();
+  const time = createFormatterForGivenTime(made.at).formatHourWithDaysElapsed();
   let errorReason = isWanted && made.at <= clock.now() ? `it was due at ${time}, before your computer answered` : null;
   try {
     if (belongsToUser && errorReason === null) await applyReminderChangeOnHost(queuedChange);

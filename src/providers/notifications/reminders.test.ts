@@ -6,13 +6,13 @@ import { PlatformError } from "../../platform/platform_error.ts";
 import { getChannel } from "../../services/notification_channels.ts";
 import { cancelAllExceptRemindersOfPlayer } from "../../services/notifications_of_other_players.ts";
 import { registerMock } from "../../testing.ts";
-import { stopWaitingForResponses } from "../../utils/client_leave.ts";
+import { continueWithoutResponses } from "../../utils/client_leave.ts";
 import { clock } from "../../utils/clock.ts";
 import { recordToasts, stubSessionStorage } from "../../utils/testing.ts";
 import { ValueStream } from "../../utils/value_stream.ts";
 import { SettingsProvider } from "../settings_provider.ts";
 import { sendQueuedRemindersOnConnect } from "./reminder_queue.ts";
-import { Reminders } from "./reminders.ts";
+import { RemindersForEventKind } from "./reminders.ts";
 
 const minuteMs = 60_000;
 let platform: TestPlatform;
@@ -20,7 +20,7 @@ let startTime: number;
 let toasts: string[];
 /** Times at which players leave hospital, in epoch milliseconds, by player id. */
 let releaseTimes: Map<number, number | null>;
-let reminders: Reminders;
+let reminders: RemindersForEventKind;
 
 beforeEach(async () => {
   platform = await createTestPlatform();
@@ -30,7 +30,7 @@ beforeEach(async () => {
   registerAndInitInstance("SettingsProvider", new SettingsProvider());
   registerMock("UserController", { playerId: 7 });
   releaseTimes = new Map([[123, startTime + 30 * minuteMs]]);
-  reminders = new Reminders({
+  reminders = new RemindersForEventKind({
     purpose: "release",
     getEventTime: (player) => releaseTimes.get(player),
     getContent: (player) => ({
@@ -80,7 +80,7 @@ test("sends a tapped reminder when the client closes while the host is still bus
   void reminders.syncWithEvents();
   void reminders.toggleReminder(123);
   await Promise.resolve();
-  stopWaitingForResponses();
+  continueWithoutResponses();
   await vi.waitFor(async () => expect(await getScheduledNotifications.call(platform.notifications)).toHaveLength(1));
 });
 
@@ -122,7 +122,7 @@ test.each([
   ],
 ])("a reminder that is tapped while the connection is lost %s", async (_, actWhileOffline, count, expectedToast) => {
   stubSessionStorage();
-  registerMock("HostConnection", { state: new ValueStream<ConnectionState>("lost") });
+  registerMock("HostConnection", { stateStream: new ValueStream<ConnectionState>("lost") });
   await reminders.toggleReminder(123);
   expect([reminders.isReminderSet(123), toasts, await getPendingReminders()]).toEqual([
     true,
@@ -131,7 +131,7 @@ test.each([
   ]);
   await actWhileOffline();
   const state = new ValueStream<ConnectionState>("connecting");
-  registerMock("HostConnection", { state });
+  registerMock("HostConnection", { stateStream: state });
   sendQueuedRemindersOnConnect();
   state.set("open");
   await vi.waitFor(() => expect(sessionStorage.getItem("kuvo_heldReminders")).toBe("[]"));
@@ -146,12 +146,12 @@ test("sends a reminder after a reload if the connection was dead without notice"
   Object.assign(platform.notifications, { getScheduledNotifications: neverRespond, schedule: neverRespond });
   const tap = reminders.toggleReminder(123);
   await Promise.resolve();
-  stopWaitingForResponses();
+  continueWithoutResponses();
   await vi.waitFor(() => expect(sessionStorage.getItem("kuvo_heldReminders")).toContain("WAR"));
-  stopWaitingForResponses();
+  continueWithoutResponses();
   await tap;
   Object.assign(platform.notifications, { getScheduledNotifications, schedule });
-  registerMock("HostConnection", { state: new ValueStream<ConnectionState>("open") });
+  registerMock("HostConnection", { stateStream: new ValueStream<ConnectionState>("open") });
   sendQueuedRemindersOnConnect();
   await vi.waitFor(async () => expect(await getPendingReminders()).toHaveLength(1));
   await vi.waitFor(() => expect(sessionStorage.getItem("kuvo_heldReminders")).toBe("[]"));

@@ -2,11 +2,11 @@
  * Reminders that the user sets for events: a full bar, a landing, another player's release from hospital. A reminder is
  * a notification, an alarm or a timer. The host stores it and shows it in time, even if no client is open.
  *
- * A page creates one `Reminders` object for each kind of event, which tells when an event happens and which texts the
- * reminder has. `<ReminderButton>` sets and cancels reminders. After each fetch from the game, `syncWithEvents` moves
- * reminders to the new times of their events, and cancels those whose event is over:
+ * A page creates one `RemindersForEventKind` object for each kind of event, which tells when an event happens and
+ * which texts the reminder has. `<ReminderButton>` sets and cancels reminders. After each fetch from the game,
+ * `syncWithEvents` moves reminders to the new times of their events, and cancels those whose event is over:
  *
- *     const releases = new Reminders({ purpose: "release", getContent, getEventTime });
+ *     const releases = new RemindersForEventKind({ purpose: "release", getContent, getEventTime });
  *     <ReminderButton reminders={releases} subject={playerId} name="release" />
  *     releases.syncWithEvents();
  *
@@ -24,13 +24,13 @@ import { clock } from "../../utils/clock.ts";
 import { errorText } from "../../utils/log.ts";
 import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { withTimeout } from "../../utils/with_timeout.ts";
-import { createFormatterForSingleTime } from "../create_formatter_for_time.ts";
-import { requestNotificationPermission, showAlertWasSetToast } from "./alert_toasts.ts";
+import { createFormatterForGivenTime } from "../create_formatter_for_time.ts";
+import { requestNotificationPermissionOnce, showAlertWasSetToast } from "./alert_toasts.ts";
 import {
   type HostReminder,
   isHostConnectionCurrentlyLost,
+  queueAndSendReminderChange,
   queueReminderChangeWithToast,
-  sendReminderChangeNow,
   setHostReminder,
 } from "./reminder_queue.ts";
 
@@ -111,7 +111,7 @@ export function getSettingsAffectingAllReminders() {
 }
 
 /** The reminders for one kind of event. All changes run one after the other. */
-export class Reminders {
+export class RemindersForEventKind {
   plannedReminders: readonly PlannedReminder[] = [];
   private readonly _eventSource: ReminderEventSource;
   /**
@@ -176,7 +176,7 @@ export class Reminders {
    */
   toggleReminder(subject: number, kind?: NotificationType): Promise<void> {
     const shouldBeSet = !this.isReminderSet(subject, kind);
-    if (shouldBeSet) requestNotificationPermission();
+    if (shouldBeSet) requestNotificationPermissionOnce();
     return this._runUserChange(subject, kind, async (name) => {
       const existingReminders = this._findReminders(subject, kind);
       if (shouldBeSet === existingReminders.length > 0) return;
@@ -321,7 +321,7 @@ export class Reminders {
     const eventTime = this.getEventTime(subject);
     if (eventTime === null) return;
     const at = eventTime - this._getMsAhead(subject, kind);
-    const time = createFormatterForSingleTime(at).formatHourWithDaysElapsed();
+    const time = createFormatterForGivenTime(at).formatHourWithDaysElapsed();
     if (at <= clock.now()) {
       showToast({ text: `Too late for this ${kind}: it was due at ${time}`, color: toastPalette.orange });
       return;
@@ -355,7 +355,7 @@ export class Reminders {
     name: string,
   ) {
     await waitForResponseOrLeave(
-      sendReminderChangeNow({
+      queueAndSendReminderChange({
         name,
         made: await this._buildReminder(subject, notificationOrAlarmKind, eventTime),
         isWanted: shouldBeSet,

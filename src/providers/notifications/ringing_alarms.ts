@@ -12,7 +12,7 @@ const ringVibration = [0, 600, 300, 600];
 const maxRingDelayMs = 600_000;
 
 /** Returns the alarm that a notification shows, or undefined if there is none or it was due too long ago to ring. */
-export const getAlarmToRing = ({ rings, shownAt, lateMs }: ShownNotification): Alarm | undefined =>
+export const getNotificationAlarmToRing = ({ rings, shownAt, lateMs }: ShownNotification): Alarm | undefined =>
   clock.getMsSince(shownAt - lateMs) < maxRingDelayMs ? rings : undefined;
 const getAlarmNotificationPurpose = (id: string) => `alarm ${id}`;
 
@@ -39,7 +39,7 @@ export class RingingAlarms {
     );
     // Stops ringing when another device has taken over the app or this one was signed out, because the user could no
     // longer stop the alarm here.
-    find("HostConnection")?.state.listenWithCurrentValue(
+    find("HostConnection")?.stateStream.listenWithCurrentValue(
       (state) => (state === "elsewhere" || state === "refused") && this._stopRingingHere(),
     );
     // Also rings alarms that came due while no client was open, and those that rang before a reload.
@@ -58,7 +58,7 @@ export class RingingAlarms {
 
   /** Rings the alarm that a notification shows, if any, and opens the dialog that stops it. */
   private _startRingingIfAlarm(notification: ShownNotification) {
-    const alarm = getAlarmToRing(notification);
+    const alarm = getNotificationAlarmToRing(notification);
     if (!alarm) return;
     this.ringingAlarms = [...this.ringingAlarms.filter(({ id }) => id !== alarm.id), alarm];
     if (this._stopRingTicker) return;

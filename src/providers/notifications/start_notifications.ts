@@ -13,12 +13,12 @@ import { PushReceiver } from "./push_receiver.ts";
  * Starts everything that receives pushes, shows notifications and rings alarms. Must be called as soon as the platform
  * interface is ready, so that no event is missed.
  */
-export function startNotificationHandling(device: DeviceNotifications) {
+export function startNotificationsAndAlarms(device: DeviceNotifications) {
   provide("DeviceNotifications", () => device);
-  device.setPushService(platform().webPush);
+  device.setHostPushService(platform().webPush);
   platform().on("notification.shown", showNotificationOnDeviceOrToast);
   platform().setRequestHandler("getNotificationDisplayMode", async () =>
-    device.isClientHidden ? (device.isOn ? "notifications" : null) : "page",
+    device.isClientHidden ? (device.canShow ? "notifications" : null) : "page",
   );
   platform().on("notification.gone", (notification) => unawaited(device.close(notification), "device notification"));
   const tray = the("NotificationTray");

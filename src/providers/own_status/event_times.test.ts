@@ -1,21 +1,21 @@
 import { expect, test } from "vitest";
 import { OwnProfileExtended } from "../../models/profile/own_profile_extended.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
-import { getEventTime, type OwnEventData } from "./event_times.ts";
+import { type DataForEventTimes, getEventTime } from "./event_times.ts";
 import type { ProfileNotification } from "./profile_notification.ts";
 
 const now = 1_700_000_000;
 
-function createEventData(profile: object, reminderBarLevels = { energy: 0, nerve: 0 }): OwnEventData {
+function createEventData(profile: object, chosenReminderLevels = { energy: 0, nerve: 0 }): DataForEventTimes {
   const statusData = OwnProfileExtended.fromJson(readJsonObject(JSON.stringify({ server_time: now, ...profile })));
-  return { profile: statusData, miscProfile: null, virus: undefined, rankedWar: null, reminderBarLevels };
+  return { profile: statusData, miscProfile: null, virus: undefined, rankedWar: null, chosenReminderLevels };
 }
 const createEnergyBar = (current: number, fulltime: number) => ({
   energy: { current, maximum: 150, increment: 5, interval: 600, ticktime: 100, fulltime },
 });
 const createRaceIcon = (text: string) => ({ icons: { icon17: `Racing - ${text}` } });
 
-test.each<[string, ProfileNotification, OwnEventData, number | null | undefined]>([
+test.each<[string, ProfileNotification, DataForEventTimes, number | null | undefined]>([
   ["a full bar", "energy", createEventData(createEnergyBar(85, 7300)), 7300],
   ["a level chosen by the user", "energy", createEventData(createEnergyBar(85, 7300), { energy: 100, nerve: 0 }), 1300],
   ["a level between two steps", "energy", createEventData(createEnergyBar(85, 7300), { energy: 101, nerve: 0 }), 1900],

@@ -17,13 +17,13 @@ type ProfileWithEventTimes = Pick<
  * What the app knows about the user's events. Profiles are null and the others undefined until they have been fetched.
  * A null `virus` or `rankedWar` means that there is none.
  */
-export interface OwnEventData {
+export interface DataForEventTimes {
   profile: ProfileWithEventTimes | null;
   miscProfile: OwnProfileMisc | null;
   virus: UserVirus | null | undefined;
   rankedWar: RankedWar | null | undefined;
   /** Energy and nerve levels at which the user wants a reminder; 0 means when the bar is full. */
-  reminderBarLevels: { energy: number; nerve: number };
+  chosenReminderLevels: { energy: number; nerve: number };
 }
 
 /**
@@ -61,10 +61,10 @@ function getSecondsToRaceStart({ icons }: ProfileWithEventTimes): SecondsOrUnkno
  */
 export function getEventTime(
   event: ProfileNotification,
-  eventData: OwnEventData,
+  eventData: DataForEventTimes,
   now: number,
 ): number | null | undefined {
-  const { profile, miscProfile: misc, virus, rankedWar, reminderBarLevels } = eventData;
+  const { profile, miscProfile: misc, virus, rankedWar, chosenReminderLevels } = eventData;
   if (!profile) return undefined;
   const { travel, status, states, cooldowns } = profile;
   const responseTime = profile.serverTime ?? now / 1000;
@@ -78,8 +78,8 @@ export function getEventTime(
     fromTimestamp(status?.state && status.state !== state ? 0 : until);
   const times: Record<ProfileNotification, () => number | null | undefined> = {
     travel: () => fromTimestamp(travel?.timeLeft === 0 ? 0 : travel?.timestamp),
-    energy: () => fromDuration(getSecondsToNextReminderLevel(profile.energy, reminderBarLevels.energy)),
-    nerve: () => fromDuration(getSecondsToNextReminderLevel(profile.nerve, reminderBarLevels.nerve)),
+    energy: () => fromDuration(getSecondsToNextReminderLevel(profile.energy, chosenReminderLevels.energy)),
+    nerve: () => fromDuration(getSecondsToNextReminderLevel(profile.nerve, chosenReminderLevels.nerve)),
     life: () => fromDuration(getSecondsToNextReminderLevel(profile.life, 0)),
     hospital: () => fromReleaseTime("Hospital", states?.hospitalTimestamp),
     jail: () => fromReleaseTime("Jail", states?.jailTimestamp),

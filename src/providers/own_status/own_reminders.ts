@@ -11,8 +11,12 @@ import {
 import { travelReminderLeadTimes } from "../../services/travel/travel_reminder_times.ts";
 import { clock } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { getSettingsAffectingAllReminders, type ReminderContent, Reminders } from "../notifications/reminders.ts";
-import { getEventTime, getNextReminderLevel, type OwnEventData } from "./event_times.ts";
+import {
+  getSettingsAffectingAllReminders,
+  type ReminderContent,
+  RemindersForEventKind,
+} from "../notifications/reminders.ts";
+import { type DataForEventTimes, getEventTime, getNextReminderLevel } from "./event_times.ts";
 import {
   getNameOfAheadSetting,
   getNameOfChosenKindSetting,
@@ -118,9 +122,9 @@ const getOwnReminderChannel = (subject: string, vibration: VibrationModifier): N
     ? getUnlistedReminderChannel(subject, vibration)
     : getChannel(`Manual ${subject}` as ChannelSubject, vibration);
 
-const ownEventNames = Object.keys(profileNotificationIds) as ProfileNotification[];
+const allOwnEvents = Object.keys(profileNotificationIds) as ProfileNotification[];
 const findEventByNotificationId = (subject: number) =>
-  ownEventNames.find((event) => profileNotificationIds[event] === subject)!;
+  allOwnEvents.find((event) => profileNotificationIds[event] === subject)!;
 
 /** Returns how many seconds before the event the user wants the reminder. */
 function getSecondsAhead(event: ProfileNotification, kind: NotificationType): number {
@@ -144,7 +148,7 @@ function getSecondsAhead(event: ProfileNotification, kind: NotificationType): nu
 }
 
 /** Functions that return whether the user has hidden an event's line on the dashboard. Other lines can't be hidden. */
-const hiddenLineChecks: Partial<Record<ProfileNotification, () => boolean>> = {
+const hiddenDashboardLineChecks: Partial<Record<ProfileNotification, () => boolean>> = {
   education: () => !the("SettingsProvider").educationBarEnabled,
   virus: () => !the("SettingsProvider").virusBarEnabled,
   rankedWar: () => !the("SettingsProvider").rankedWarsInProfile,
@@ -155,13 +159,13 @@ const hiddenLineChecks: Partial<Record<ProfileNotification, () => boolean>> = {
  * has its own settings for the kind of reminder and for how early the reminder comes.
  */
 export class OwnReminders {
-  readonly reminders: Reminders;
+  readonly reminders: RemindersForEventKind;
   private _hasAppliedSettings = false;
-  private readonly _getDataOfAllEvents: () => OwnEventData;
+  private readonly _getDataOfAllEvents: () => DataForEventTimes;
 
-  constructor(getEventData: () => OwnEventData) {
+  constructor(getEventData: () => DataForEventTimes) {
     this._getDataOfAllEvents = getEventData;
-    this.reminders = new Reminders({
+    this.reminders = new RemindersForEventKind({
       purpose: ownReminderPurpose,
       getContent: (subject) => this._getReminderContent(findEventByNotificationId(subject)),
       getEventTime: (subject) =>
@@ -187,8 +191,8 @@ export class OwnReminders {
   }
 
   /** Reschedules the reminders whenever the user changes a setting for them. Returns a function that ends this. */
-  rescheduleOnSettingsChange(): () => void {
-    return reaction(getOwnReminderSettings, () => unawaited(this._applySettings(), "reminder settings"), {
+  startReschedulingOnSettingsChange(): () => void {
+    return reaction(getSettingsAffectingOwnReminders, () => unawaited(this._applySettings(), "reminder settings"), {
       equals: compareStructural,
     });
   }
@@ -208,8 +212,8 @@ export class OwnReminders {
   private async _applySettings() {
     await this.reminders.rescheduleAll();
     // Cancels reminders whose line on the dashboard is hidden, because the user could neither see nor cancel them.
-    for (const event of ownEventNames)
-      if (hiddenLineChecks[event]?.() && this.isReminderSet(event)) await this.toggleReminder(event);
+    for (const event of allOwnEvents)
+      if (hiddenDashboardLineChecks[event]?.() && this.isReminderSet(event)) await this.toggleReminder(event);
   }
 
   private _getReminderContent(event: ProfileNotification): ReminderContent {
@@ -239,13 +243,13 @@ export class OwnReminders {
 }
 
 /** Returns all settings that affect the user's own reminders, so that changes can be observed. */
-function getOwnReminderSettings() {
+function getSettingsAffectingOwnReminders() {
   const settings = the("SettingsProvider");
   return [
-    ownEventNames.map((event) => [
+    allOwnEvents.map((event) => [
       settings[getNameOfChosenKindSetting(event)],
       allNotificationTypes.map((kind) => getSecondsAhead(event, kind)),
-      hiddenLineChecks[event]?.(),
+      hiddenDashboardLineChecks[event]?.(),
     ]),
     [settings.dedicatedTravelCard, settings.energyNotificationValue, settings.nerveNotificationValue],
     [settings.travelNotificationTitle, settings.travelNotificationBody],

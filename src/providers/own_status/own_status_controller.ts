@@ -15,13 +15,13 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
 import { createSamePlayerCheck } from "../same_player_check.ts";
-import type { OwnEventData } from "./event_times.ts";
+import type { DataForEventTimes } from "./event_times.ts";
 import { OwnReminders } from "./own_reminders.ts";
 
 const pollIntervalSeconds = 20;
 
 /** Data for the user's events that isn't part of their status. Undefined values haven't been fetched yet. */
-type EducationVirusAndWar = Omit<OwnEventData, "profile" | "reminderBarLevels">;
+type EducationVirusAndWar = Omit<DataForEventTimes, "profile" | "chosenReminderLevels">;
 const unknownEducationVirusAndWar: EducationVirusAndWar = {
   miscProfile: null,
   virus: undefined,
@@ -65,7 +65,7 @@ export class OwnStatusController {
     this.ownReminders = new OwnReminders(() => ({
       ...this._educationVirusAndWar,
       profile: this.statusModel,
-      reminderBarLevels: {
+      chosenReminderLevels: {
         energy: the("SettingsProvider").energyNotificationValue,
         nerve: the("SettingsProvider").nerveNotificationValue,
       },
@@ -123,7 +123,7 @@ export class OwnStatusController {
    * status from the game.
    */
   async getOrSetStatus({ externalStatusModel }: { externalStatusModel?: BarsStatusCooldownsModel } = {}) {
-    if (this.statusSource === "provider") await this._fetchStatusOnce();
+    if (this.statusSource === "provider") await this._getOrSendRequest();
     else if (externalStatusModel) this._applyStatus(externalStatusModel, ++this._lastUpdateNumber);
     await this.ownReminders.syncWithEvents();
   }
@@ -133,12 +133,12 @@ export class OwnStatusController {
    * request. Resolves to null if the request fails or the user has changed meanwhile.
    */
   async fetchStatus(): Promise<BarsStatusCooldownsModel | null> {
-    const status = await this._fetchStatusOnce();
+    const status = await this._getOrSendRequest();
     unawaited(this.ownReminders.syncWithEvents(), "own reminders");
     return status;
   }
 
-  private async _fetchStatusOnce() {
+  private async _getOrSendRequest() {
     // Sends no request while the API key is empty, as during the start of the app.
     if (the("UserController").apiKey === "") return null;
     this._runningRequest ??= this._fetchAndApplyStatus();

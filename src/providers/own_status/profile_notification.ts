@@ -26,7 +26,7 @@ export const getNameOfChosenKindSetting = (event: ProfileNotification) =>
 /** Events for which the user can choose how many seconds or minutes earlier the reminder comes. */
 export type EventWithNumericAheadTime = "hospital" | "jail" | "rankedWar" | "raceStart";
 
-const settingNamePartByType = { notification: "Notification", alarm: "Alarm", timer: "Timer" } as const;
+const settingNamePartByReminderKind = { notification: "Notification", alarm: "Alarm", timer: "Timer" } as const;
 
 /**
  * Returns the name of the setting for how early a reminder comes: in seconds, for an alarm in minutes. For travel the
@@ -35,4 +35,4 @@ const settingNamePartByType = { notification: "Notification", alarm: "Alarm", ti
 export const getNameOfAheadSetting = <E extends EventWithNumericAheadTime | "travel">(
   event: E,
   kind: NotificationType,
-) => `${event}${settingNamePartByType[kind]}Ahead` as const;
+) => `${event}${settingNamePartByReminderKind[kind]}Ahead` as const;

@@ -11,13 +11,13 @@ declare module "../../config/registry.ts" {
 /** The user's own status and the reminders for its events. */
 export const ownStatusFeature: Feature = {
   controllerFactories: { OwnStatusController: () => new OwnStatusController() },
-  onStarted() {
+  onAppStarted() {
     const status = the("OwnStatusController");
-    status.ownReminders.rescheduleOnSettingsChange();
+    status.ownReminders.startReschedulingOnSettingsChange();
     // Pauses fetching if the app was opened in a hidden browser tab.
     if (globalThis.document?.hidden) status.setFetchingPaused(true);
   },
-  onPaused: () => the("OwnStatusController").setFetchingPaused(true),
-  onResumed: () => the("OwnStatusController").setFetchingPaused(false),
+  onAppPaused: () => the("OwnStatusController").setFetchingPaused(true),
+  onAppResumed: () => the("OwnStatusController").setFetchingPaused(false),
   onSignInOrOut: () => the("OwnStatusController").clearPlayerData(),
 };

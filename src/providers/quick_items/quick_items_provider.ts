@@ -1,5 +1,5 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
-import { provideOnImport, the } from "../../config/registry.ts";
+import { registerImportedProviderFactory, the } from "../../config/registry.ts";
 import { QuickItem } from "../../models/items/quick_item.ts";
 import { getRawAccessors } from "../../services/prefs.ts";
 import { readEntriesSavingUnreadable } from "../../services/stored_list.ts";
@@ -163,5 +163,5 @@ export class QuickItemsProvider {
   }
 }
 
-provideOnImport("QuickItemsProvider", () => new QuickItemsProvider("own"));
-provideOnImport("QuickItemsProviderFaction", () => new QuickItemsProvider("faction"));
+registerImportedProviderFactory("QuickItemsProvider", () => new QuickItemsProvider("own"));
+registerImportedProviderFactory("QuickItemsProviderFaction", () => new QuickItemsProvider("faction"));

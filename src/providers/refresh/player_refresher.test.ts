@@ -35,7 +35,7 @@ test("refreshes one player a second, and repeats a refused request after a pause
   );
   await waitForPromises();
   await passSeconds(2);
-  expect(run).toMatchObject({ isHoldingBackRequests: true, updatedCount: 1, doneCount: 1 });
+  expect(run).toMatchObject({ isHoldingBackRequests: true, updatedCount: 1, processedCount: 1 });
   await passSeconds(20);
   expect(requestLog).toEqual(["1 at 0", "2 at 1", "2 at 6", "2 at 16", "3 at 18"]);
   expect(run).toMatchObject({ updatedCount: 3, failedCount: 0, isHoldingBackRequests: false });
@@ -112,8 +112,8 @@ test("leaves part of the request limit to the page in front", async () => {
   );
   await waitForPromises();
   await passSeconds(30);
-  expect(run).toMatchObject({ doneCount: 75, isHoldingBackRequests: true, isPausedByRequestLimit: false });
-  expect(apiCaller.getMinSecondsForBulkCalls(75)).toBe(30);
+  expect(run).toMatchObject({ processedCount: 75, isHoldingBackRequests: true, isPausedByRequestLimit: false });
+  expect(apiCaller.getSecondsNeededForBulkCalls(75)).toBe(30);
   // Simulates requests by other pages of the app, which the user opens during the refresh.
   for (let n = 0; n < 20; n++) await fetchPlayer();
   await passSeconds(300);

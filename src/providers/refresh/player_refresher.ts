@@ -80,7 +80,7 @@ export class RefreshRun {
     );
   }
 
-  get doneCount() {
+  get processedCount() {
     return this.updatedCount + this.failedCount;
   }
   /** Whether the run pauses because the game has refused a request as too many. */

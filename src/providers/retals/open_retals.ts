@@ -4,7 +4,7 @@ import type { FactionAttack, FactionAttacksModel } from "../../models/faction/fa
 const retalWindowSeconds = 300;
 
 /** A player whom members of the user's faction can hit back. */
-export interface OpenRetal {
+export interface PlayerToHitBack {
   playerId: number;
   name: string;
   /** End of the time for hitting back, in epoch seconds. */
@@ -21,11 +21,15 @@ function isRevengeFor({ defenderId, defenderName }: FactionAttack, { attackerId,
  * Returns the players who recently won a fight against the faction and haven't been beaten in return, each once. The
  * latest attack comes first.
  */
-export function findOpenRetals({ attacks }: FactionAttacksModel, factionId: number, nowSeconds: number): OpenRetal[] {
+export function findPlayersToHitBack(
+  { attacks }: FactionAttacksModel,
+  factionId: number,
+  nowSeconds: number,
+): PlayerToHitBack[] {
   const wonAttacks = [...(attacks?.values() ?? [])]
     .filter(({ respect }) => (respect ?? 0) > 0)
     .sort((one, other) => getAttackEndedAtSeconds(other) - getAttackEndedAtSeconds(one));
-  const openRetals = new Map<number, OpenRetal>();
+  const playersToHitBack = new Map<number, PlayerToHitBack>();
   for (const attack of wonAttacks) {
     const { attackerId, attackerName: name, attackerFaction } = attack;
     const expiresAtSeconds = getAttackEndedAtSeconds(attack) + retalWindowSeconds;
@@ -34,13 +38,13 @@ export function findOpenRetals({ attacks }: FactionAttacksModel, factionId: numb
       !name ||
       expiresAtSeconds <= nowSeconds ||
       Number(attackerFaction) === factionId ||
-      openRetals.has(Number(attackerId))
+      playersToHitBack.has(Number(attackerId))
     )
       continue;
     const isAvenged = wonAttacks.some(
       (other) => getAttackEndedAtSeconds(other) > getAttackEndedAtSeconds(attack) && isRevengeFor(other, attack),
     );
-    if (!isAvenged) openRetals.set(Number(attackerId), { playerId: Number(attackerId), name, expiresAtSeconds });
+    if (!isAvenged) playersToHitBack.set(Number(attackerId), { playerId: Number(attackerId), name, expiresAtSeconds });
   }
-  return [...openRetals.values()];
+  return [...playersToHitBack.values()];
 }

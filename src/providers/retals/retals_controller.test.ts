@@ -13,7 +13,7 @@ import { ApiCallsV2 } from "../api/api_calls_v2.ts";
 import { ApiError } from "../api/api_error.ts";
 import { SettingsProvider } from "../settings_provider.ts";
 import { UserController } from "../user_controller.ts";
-import { findOpenRetals } from "./open_retals.ts";
+import { findPlayersToHitBack } from "./open_retals.ts";
 import { RetalsController } from "./retals_controller.ts";
 
 const now = 1_900_000_000;
@@ -53,9 +53,9 @@ test.each([
   ["revenge failed", ["7 > 1, 90", "2 > 7, 20 in vain"], "7 for 210"],
   ["revenge on another player of the same name", ["7 > 1, 90", "2 > 8, 20"], "7 for 210"],
 ])("lists players who can be hit back: %s", (_, lines, expected) => {
-  const openRetals = findOpenRetals(createAttacks(...lines), ownFactionId, now);
+  const playersToHitBack = findPlayersToHitBack(createAttacks(...lines), ownFactionId, now);
   expect(
-    openRetals.map(({ playerId, expiresAtSeconds }) => `${playerId} for ${expiresAtSeconds - now}`).join(", "),
+    playersToHitBack.map(({ playerId, expiresAtSeconds }) => `${playerId} for ${expiresAtSeconds - now}`).join(", "),
   ).toBe(expected);
 });
 

@@ -15,7 +15,7 @@ import {
 } from "../refresh/player_refresher.ts";
 import { type ProfileSummary, summarizeProfile } from "../strength/training.ts";
 import { getExpectedRespectAndLatestResult } from "../targets/fights.ts";
-import { findOpenRetals, type OpenRetal } from "./open_retals.ts";
+import { findPlayersToHitBack, type PlayerToHitBack } from "./open_retals.ts";
 
 /** Details of a player that the list of attacks doesn't contain. */
 interface RetalDetails {
@@ -27,14 +27,14 @@ interface RetalDetails {
   expectedRespectAndLatestResult: ExpectedRespectAndLatestResult | null;
 }
 
-export interface Retal extends OpenRetal {
+export interface Retal extends PlayerToHitBack {
   /** Null if the details haven't been fetched yet. */
   details: RetalDetails | null;
 }
 
 const updateIntervalSeconds = 20;
 /** If the list is this recent, opening its page doesn't fetch it again. */
-const maxFreshAgeSeconds = 5;
+const maxFreshListAgeSeconds = 5;
 const parallelDetailsRefreshOptions: RefreshSpeedAndRetryOptions = { maxParallel: 4 };
 
 /**
@@ -87,7 +87,7 @@ export class RetalsController {
 
   /** Keeps the list up to date until the returned function is called. */
   startUpdating(): () => void {
-    if (!this._isListYoungerThan(maxFreshAgeSeconds)) unawaited(this.updateRetals(), "retaliation");
+    if (!this._isListYoungerThan(maxFreshListAgeSeconds)) unawaited(this.updateRetals(), "retaliation");
     const stopTicker = taskTicker.runEverySeconds(1, this._updateIfStale);
     return () => {
       stopTicker();
@@ -127,19 +127,22 @@ export class RetalsController {
       if (response instanceof ApiError) return;
       this.isLoaded = true;
       const detailsByPlayer = new Map(this.retals.map((retal) => [retal.playerId, retal.details]));
-      const openRetals = findOpenRetals(response, factionId, clock.getEpochSeconds());
-      this.retals = openRetals.map((retal) => ({ ...retal, details: detailsByPlayer.get(retal.playerId) ?? null }));
+      const playersToHitBack = findPlayersToHitBack(response, factionId, clock.getEpochSeconds());
+      this.retals = playersToHitBack.map((retal) => ({
+        ...retal,
+        details: detailsByPlayer.get(retal.playerId) ?? null,
+      }));
     });
     // Fetches the oldest details first. During a war there may be more players than the game's request limit allows.
     const retalsByAge = this.retals.toSorted(
       (one, other) => (one.details?.fetchedAt ?? 0) - (other.details?.fetchedAt ?? 0),
     );
-    this._fetchDetails(retalsByAge.map(({ playerId }) => playerId));
+    this._startDetailsRefresh(retalsByAge.map(({ playerId }) => playerId));
     return this.lastError === null;
   }
 
   /** Fetches details of the players, which the list shows as they arrive. */
-  private _fetchDetails(playerIds: number[]) {
+  private _startDetailsRefresh(playerIds: number[]) {
     if (this.lastError || playerIds.length === 0) return;
     if (the("SettingsProvider").preferFFScouterOverEstimated)
       unawaited(async () => find("FFScouterCacheController")?.ensureFresh(playerIds), "battle scores for retaliation");

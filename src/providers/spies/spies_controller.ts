@@ -89,7 +89,10 @@ export class SpiesController {
     this.runningRequestSourceAndId = newFetch;
     try {
       const requestPath = getRequestPath();
-      const reply = await requestService(service, requestPath, { timeoutMs: requestTimeoutMs, id: newFetch.id });
+      const reply = await requestService(service, requestPath, {
+        timeoutMs: requestTimeoutMs,
+        cancellationId: newFetch.id,
+      });
       // Waits until the older, stored spies are loaded, so that they don't replace the new ones.
       await this.whenLoaded;
       if (reply.status !== 200) throw new Error(`status ${reply.status}`);

@@ -9,7 +9,7 @@ type StakeoutFieldEndingWith<End extends string> = Extract<keyof Stakeout, `${st
  * stakeout for "the user watches for this event" and "the condition was true at the last fetch".
  */
 export interface StakeoutKind {
-  name: "okay" | "hospital" | "revivable" | "landed" | "online" | "life" | "offline";
+  id: "okay" | "hospital" | "revivable" | "landed" | "online" | "life" | "offline";
   enabledField: StakeoutFieldEndingWith<"Enabled">;
   lastStateField: StakeoutFieldEndingWith<"Last">;
   isConditionMet(profile: BasicProfileModel, stakeout: Stakeout): boolean;
@@ -24,42 +24,42 @@ function getHoursOfflineOrZero({ lastAction: { status, timestamp } }: BasicProfi
 /** All kinds, in the order in which the app shows them. */
 export const stakeoutKinds: readonly StakeoutKind[] = [
   {
-    name: "okay",
+    id: "okay",
     enabledField: "okayEnabled",
     lastStateField: "okayLast",
     isConditionMet: ({ status }) => status.state === "Okay",
     getAlertTextAfterName: () => "is now OK!",
   },
   {
-    name: "hospital",
+    id: "hospital",
     enabledField: "hospitalEnabled",
     lastStateField: "hospitalLast",
     isConditionMet: ({ status }) => status.state === "Hospital",
     getAlertTextAfterName: () => "has been hospitalized!",
   },
   {
-    name: "revivable",
+    id: "revivable",
     enabledField: "revivableEnabled",
     lastStateField: "revivableLast",
     isConditionMet: ({ revivable }) => revivable === 1,
     getAlertTextAfterName: () => "is now revivable!",
   },
   {
-    name: "landed",
+    id: "landed",
     enabledField: "landedEnabled",
     lastStateField: "landedLast",
     isConditionMet: ({ status }) => status.state !== "Traveling",
     getAlertTextAfterName: () => "has landed!",
   },
   {
-    name: "online",
+    id: "online",
     enabledField: "onlineEnabled",
     lastStateField: "onlineLast",
     isConditionMet: ({ lastAction }) => lastAction.status === "Online",
     getAlertTextAfterName: () => "is online!",
   },
   {
-    name: "life",
+    id: "life",
     enabledField: "lifeBelowPercentageEnabled",
     lastStateField: "lifeBelowPercentageLast",
     isConditionMet: ({ life: { current, maximum } }, { lifePercentageLimit }) =>
@@ -67,7 +67,7 @@ export const stakeoutKinds: readonly StakeoutKind[] = [
     getAlertTextAfterName: ({ lifePercentageLimit }) => `life is below ${lifePercentageLimit}%!`,
   },
   {
-    name: "offline",
+    id: "offline",
     enabledField: "offlineTimeEnabled",
     lastStateField: "offlineTimeLast",
     isConditionMet: (profile, { offlineTimeLimit }) => getHoursOfflineOrZero(profile) > offlineTimeLimit,

@@ -45,9 +45,9 @@ export class StakeoutsController {
     getId: ({ id }) => Number(id),
     parseRecord: (text) => Stakeout.fromJson(readJsonObject(text)),
     writeRecord: createCachedSerializer(Stakeout),
-    loadJsonRecords: prefs.getStakeouts,
-    saveJsonRecords: prefs.setStakeouts,
-    createPlayerFetcher: () => this._createStakeoutUpdateFromGame,
+    loadRecordTexts: prefs.getStakeouts,
+    saveRecordTexts: prefs.setStakeouts,
+    createPlayerFetcher: () => this._fetchStakeoutAndGetRecordFactory,
     maxPlayersWithoutPacing: 90,
   });
   private readonly _showAlert: ShowStakeoutAlertFunction;
@@ -99,7 +99,7 @@ export class StakeoutsController {
   }
 
   addStakeout(playerId: string, options?: AddPlayerOptions): Promise<AddPlayerResult> {
-    return this.stakeoutList.addPlayer(playerId, this._createStakeoutUpdateFromGame, options);
+    return this.stakeoutList.addPlayer(playerId, this._fetchStakeoutAndGetRecordFactory, options);
   }
 
   /**
@@ -217,7 +217,7 @@ export class StakeoutsController {
   }
 
   /** Fetches a player from the game. Resolves to a function that updates or creates the stakeout, or to an error. */
-  private async _createStakeoutUpdateFromGame(
+  private async _fetchStakeoutAndGetRecordFactory(
     playerId: number,
   ): Promise<CreateFromPreviousRecord<Stakeout> | ApiError> {
     const id = String(playerId);

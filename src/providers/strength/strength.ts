@@ -4,7 +4,7 @@
  * else the app's own estimate from the player's public statistics. On a card, `<StatsLine>` shows the result.
  */
 import { find, the } from "../../config/registry.ts";
-import { getTotalStatsTone, type StrengthTone } from "../../services/strength_tone.ts";
+import { getTotalStatsTone, type StrengthColor } from "../../services/strength_tone.ts";
 import { UserHelper } from "../../services/user_helper.ts";
 import { clock } from "../../utils/clock.ts";
 import { formatBigNumbers } from "../../utils/numbers.ts";
@@ -26,7 +26,7 @@ export interface PlayerStrength {
   /** Total of the battle stats; 0 if unknown. */
   totalStats: number;
   /** Colour that compares the player's strength with the user's. Null for an estimate, whose range is too wide. */
-  tone: StrengthTone | null;
+  tone: StrengthColor | null;
   /** Whether at least one of the four battle stats is unknown. */
   isPartial: boolean;
   /** Age in months of a spy that was ignored in favour of a newer battle score, else null. */

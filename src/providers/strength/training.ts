@@ -1,7 +1,7 @@
 import type { OtherProfileKuvo } from "../../models/profile/other_profile_kuvo.ts";
 import type { OwnPersonalStatsModel } from "../../models/profile/own_personal_stats_model.ts";
 import { StatsCalculator } from "../../services/stats_calculator.ts";
-import type { StrengthTone } from "../../services/strength_tone.ts";
+import type { StrengthColor } from "../../services/strength_tone.ts";
 import { UserHelper } from "../../services/user_helper.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 
@@ -10,7 +10,7 @@ export interface CountComparison {
   /** The player's count minus the user's. */
   difference: number;
   /** Colour of the difference, or null if the difference means nothing. */
-  tone: StrengthTone | null;
+  tone: StrengthColor | null;
 }
 
 /** How much a player has trained compared with the user, judged by the drugs and items they have used. */
@@ -25,7 +25,7 @@ export interface TrainingComparison {
    * Colour that shows how likely the player trains in the Sports Science Lab (SSL), which is closed to players who take
    * many drugs. Null if they have taken too many.
    */
-  sportsLabTrainingProbabilityTone: StrengthTone | null;
+  sportsLabTrainingProbabilityTone: StrengthColor | null;
   otherPlayerDrugCounts: { xanax: number; ecstasy: number; lsd: number };
 }
 

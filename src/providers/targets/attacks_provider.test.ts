@@ -104,5 +104,5 @@ test("keeps the attacks and the chosen order when a load fails, and discards the
   expect(provider.latestFightPerOpponent).toEqual([]);
   delayedResponse.resolve(createAttackModel(createOwnAttack(9, "Lost")));
   await loading;
-  expect(provider).toMatchObject({ latestFightPerOpponent: [], isLoaded: true, currentSort: "dateAsc" });
+  expect(provider).toMatchObject({ latestFightPerOpponent: [], areAttacksLoaded: true, currentSort: "dateAsc" });
 });

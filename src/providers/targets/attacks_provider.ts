@@ -1,5 +1,5 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
-import { provideOnImport, the } from "../../config/registry.ts";
+import { registerImportedProviderFactory, the } from "../../config/registry.ts";
 import type { Attack, AttackModel } from "../../models/chaining/attack_model.ts";
 import { prefs } from "../../services/prefs.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -21,7 +21,7 @@ export class AttacksProvider {
   /** The latest attack for each opponent. `seriesResults` holds the results of all attacks between the two. */
   latestFightPerOpponent: readonly Attack[] = [];
   /** Whether the attacks have been fetched successfully at least once. */
-  isLoaded = false;
+  areAttacksLoaded = false;
   /** Error text of the last fetch; empty if that succeeded. */
   apiErrorReason = "";
   currentSort: AttackSortType = "dateDes";
@@ -75,7 +75,7 @@ export class AttacksProvider {
   /** Clears the attacks after another player has signed in. */
   clearAttacks() {
     this.latestFightPerOpponent = [];
-    this.isLoaded = false;
+    this.areAttacksLoaded = false;
     this.apiErrorReason = "";
   }
 
@@ -93,7 +93,7 @@ export class AttacksProvider {
         return;
       }
       this.apiErrorReason = "";
-      this.isLoaded = true;
+      this.areAttacksLoaded = true;
       this.latestFightPerOpponent = mergeFightsByOpponent(response, String(playerId)).sort(
         attackComparers[this.currentSort],
       );
@@ -152,4 +152,4 @@ export function mergeFightsByOpponent({ attacks }: AttackModel, userId: string):
   return groups;
 }
 
-provideOnImport("AttacksProvider", () => new AttacksProvider());
+registerImportedProviderFactory("AttacksProvider", () => new AttacksProvider());

@@ -15,7 +15,7 @@ import { getFFScouterKeyRevisionIfUsable } from "../ffscouter/ffscouter_access.t
 import {
   type AddPlayerOptions,
   type AddPlayerResult,
-  type FetchPlayerAndCreateUpdater,
+  type FetchPlayerAndGetRecordFactory,
   type ImportedPlayer,
   StoredPlayerList,
 } from "../kept_players/stored_player_list.ts";
@@ -46,16 +46,16 @@ export class TargetsProvider {
     getId: ({ playerId }) => playerId,
     parseRecord: targetModelFromJson,
     writeRecord: createCachedSerializer(TargetModel),
-    loadJsonRecords: prefs.getTargetsList,
-    saveJsonRecords: prefs.setTargetsList,
+    loadRecordTexts: prefs.getTargetsList,
+    saveRecordTexts: prefs.setTargetsList,
     createPlayerFetcher: (playerIds) => {
       this._fetchBattleScoresIfPreferred(playerIds);
       const attacks = this.getAttacks();
-      return (playerId) => fetchTargetAndCreateUpdater(playerId, attacks);
+      return (playerId) => fetchTargetAndGetRecordFactory(playerId, attacks);
     },
     maxPlayersWithoutPacing: 75,
-    prepareLoadedPlayers: (targets) => this._sortLoadedTargets(targets),
-    sortPlayers: (targets) => this._sortTargets(targets),
+    prepareLoadedPlayers: (targets) => this._sortLoadedTargetsIfOrderChosen(targets),
+    keepPlayersSorted: (targets) => this._sortTargets(targets),
   });
   readonly playerRefresher = this.targetList.playerRefresher;
   readonly whenLoaded = this.targetList.whenLoaded;
@@ -185,7 +185,7 @@ export class TargetsProvider {
    * `isFromOtherPlayer` means that the backup is another player's, so its fight results are removed.
    */
   async restoreTargetsFromServerSave(texts: readonly string[], wipe: boolean, isFromOtherPlayer = false) {
-    const parsedTargets = await this.targetList.parseStoredPlayers(texts, "targets_backup_unreadable");
+    const parsedTargets = await this.targetList.parsePlayersSavingUnreadable(texts, "targets_backup_unreadable");
     const restoredTargets = isFromOtherPlayer ? parsedTargets.map(removeFightResults) : parsedTargets;
     if (restoredTargets.length === 0 && texts.length > 0) throw new Error("None of the targets can be read");
     if (restoredTargets.length === 0) return;
@@ -229,7 +229,7 @@ export class TargetsProvider {
   }
 
   /** Returns the loaded targets in their stored order, or sorted if the user has chosen an order. */
-  private async _sortLoadedTargets(targets: readonly TargetModel[]): Promise<readonly TargetModel[]> {
+  private async _sortLoadedTargetsIfOrderChosen(targets: readonly TargetModel[]): Promise<readonly TargetModel[]> {
     await this.listSettings.whenLoaded;
     if (this._isSortedByFairFight) await find("FFScouterCacheController")?.whenLazilyLoaded;
     this._fetchBattleScoresIfPreferred(targets.map(({ playerId }) => playerId!));
@@ -263,7 +263,10 @@ const getNote = ({ playerId }: TargetModel) => find("PlayerNotesController")?.ge
  * Fetches a player from the game. Resolves to a function that adds the app's own data from the old target, or to an
  * error. `attacksRequest` loads the user's own attacks, once for many players.
  */
-async function fetchTargetAndCreateUpdater(playerId: number, attacksRequest: AttacksOrError | Promise<AttacksOrError>) {
+async function fetchTargetAndGetRecordFactory(
+  playerId: number,
+  attacksRequest: AttacksOrError | Promise<AttacksOrError>,
+) {
   const [profile, attacks] = await Promise.all([ApiCallsV1.getTarget(String(playerId)), attacksRequest]);
   return profile instanceof ApiError
     ? profile
@@ -272,9 +275,9 @@ async function fetchTargetAndCreateUpdater(playerId: number, attacksRequest: Att
 
 /** Returns a function that fetches new targets. It fails if the user's attacks couldn't be fetched. */
 const createTargetFetcher =
-  (attacks: AttacksOrError): FetchPlayerAndCreateUpdater<TargetModel> =>
+  (attacks: AttacksOrError): FetchPlayerAndGetRecordFactory<TargetModel> =>
   async (playerId) =>
-    attacks instanceof ApiError ? attacks : fetchTargetAndCreateUpdater(playerId, attacks);
+    attacks instanceof ApiError ? attacks : fetchTargetAndGetRecordFactory(playerId, attacks);
 
 /** Adds the app's own data to a fetched profile. Without the user's attacks, the earlier fight results stay. */
 function addLocalTargetData(profile: TargetModel, attacks: AttacksOrError, oldTarget?: TargetModel): TargetModel {

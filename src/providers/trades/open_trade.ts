@@ -74,7 +74,7 @@ type PrivateFields =
   | "_getTradeTexts"
   | "_getTradeId"
   | "_marketValuesByItemName"
-  | "_lastSiteRequest"
+  | "_latestSiteRequest"
   | "_matchedPrices"
   | "_userPricesWithTrade"
   | "_cachedSiteMarketPrices"
@@ -103,7 +103,7 @@ export class OpenTrade {
   /** Why market values are missing, as a message for the user; empty if they aren't. */
   private _marketValuesError = "";
   /** The latest request to the trading site, sent or about to be sent. Responses to earlier ones are ignored. */
-  private _lastSiteRequest: SitePriceRequest | null = null;
+  private _latestSiteRequest: SitePriceRequest | null = null;
   private _matchedPrices: MatchedPrices | null = null;
   /** Why the trading site gave no prices, as a message for the user; empty if it did. */
   sitePriceError = "";
@@ -131,7 +131,7 @@ export class OpenTrade {
         _getTradeTexts: false,
         _getTradeId: false,
         _marketValuesByItemName: observableRef,
-        _lastSiteRequest: observableRef,
+        _latestSiteRequest: observableRef,
         _matchedPrices: observableRef,
         _userPricesWithTrade: false,
         _cachedSiteMarketPrices: false,
@@ -176,7 +176,7 @@ export class OpenTrade {
   }
   /** Whether the totals are missing because the market values couldn't be fetched. */
   get hasFailedToLoadMarketValues(): boolean {
-    return this.isTradeOpen && !this._requiredMarketValues && this._marketValuesError !== "";
+    return this.isTradeOpen && !this._marketValuesIfSufficient && this._marketValuesError !== "";
   }
 
   /**
@@ -185,7 +185,7 @@ export class OpenTrade {
   refetchPricesAfterPageReload() {
     this._hasPageEverReloaded = true;
     if (this.isTradeOpen) unawaited(this.refreshMarketValues, "market values");
-    if (this._lastSiteRequest) this.scheduleSiteRequest();
+    if (this._latestSiteRequest) this.scheduleSiteRequest();
   }
 
   /** What both sides give, or null if the totals can't be calculated. */
@@ -197,7 +197,7 @@ export class OpenTrade {
     if (this._getTradeTexts() === null) return "";
     return this._revaluedSidesOrError instanceof Error
       ? this._revaluedSidesOrError.message
-      : this._requiredMarketValues
+      : this._marketValuesIfSufficient
         ? ""
         : this._marketValuesError;
   }
@@ -233,7 +233,7 @@ export class OpenTrade {
       sellerHeadingHtml: this._getTradeTexts()?.sellerHeadingHtml ?? "",
     };
     Object.assign(this, {
-      _lastSiteRequest: requestWithSeller,
+      _latestSiteRequest: requestWithSeller,
       _matchedPrices: null,
       sitePriceError: "",
       isSiteUnavailable: false,
@@ -247,18 +247,18 @@ export class OpenTrade {
 
   /** Repeats the last request. The last error message stays until the response arrives. */
   async retrySiteRequest() {
-    if (this._lastSiteRequest) await this._updateSitePrices(this._lastSiteRequest);
+    if (this._latestSiteRequest) await this._updateSitePrices(this._latestSiteRequest);
   }
 
   /** Returns the trading site's receipt for the trade. Creates the receipt if there is none yet. */
   async getOrCreateReceipt(): Promise<Receipt> {
-    const { tradeSite, _lastSiteRequest: lastSiteRequest, _matchedPrices: matchedPrices } = this;
-    if (!tradeSite || !lastSiteRequest || !matchedPrices)
+    const { tradeSite, _latestSiteRequest: latestSiteRequest, _matchedPrices: matchedPrices } = this;
+    if (!tradeSite || !latestSiteRequest || !matchedPrices)
       throw new Error("There is no receipt information available for this trade.");
     const { sitePrices } = matchedPrices;
     if (sitePrices.receipt) return sitePrices.receipt;
     if (!tradeSite.createReceipt) throw new Error(`${tradeSite.name} gave no receipt.`);
-    const receipt = await this._runReceiptChange(() => tradeSite.createReceipt!(lastSiteRequest, sitePrices));
+    const receipt = await this._runReceiptChange(() => tradeSite.createReceipt!(latestSiteRequest, sitePrices));
     this._setPricesOrThrowIfTradeChanged(matchedPrices, { ...sitePrices, receipt });
     unawaited(this._saveTrade(), "kept trade");
     return receipt;
@@ -266,16 +266,16 @@ export class OpenTrade {
 
   /** Changes prices on the trading site's receipt, and saves them. `changes` holds the new prices by item id. */
   async changeReceiptPrices(changes: ReadonlyMap<number, number>) {
-    const { tradeSite, _matchedPrices: matchedPrices, _lastSiteRequest: lastSiteRequest } = this;
-    if (!tradeSite?.changeReceiptPrices || !matchedPrices || !lastSiteRequest)
+    const { tradeSite, _matchedPrices: matchedPrices, _latestSiteRequest: latestSiteRequest } = this;
+    if (!tradeSite?.changeReceiptPrices || !matchedPrices || !latestSiteRequest)
       throw new Error("There is no receipt for this trade yet.");
     // Saves the new prices without waiting for the trading site's response. If the client closes first, they are
     // applied after its restart.
     const saveChangedPrices = async () => {
-      const userPrices = await this._getOrLoadUserPrices(lastSiteRequest);
-      this._userPricesWithTrade = { pricedTrade: lastSiteRequest, prices: userPrices };
+      const userPrices = await this._getOrLoadUserPrices(latestSiteRequest);
+      this._userPricesWithTrade = { pricedTrade: latestSiteRequest, prices: userPrices };
       const newUserPrices = new Map([...userPrices, ...changes]);
-      unawaited(saveTrade(lastSiteRequest, matchedPrices.sitePrices, [...newUserPrices]), "kept trade");
+      unawaited(saveTrade(latestSiteRequest, matchedPrices.sitePrices, [...newUserPrices]), "kept trade");
       return newUserPrices;
     };
     try {
@@ -285,7 +285,7 @@ export class OpenTrade {
         Promise.all([tradeSite.changeReceiptPrices!(matchedPrices.sitePrices, changes), saveChangedPrices()]),
       );
       this._setPricesOrThrowIfTradeChanged(matchedPrices, prices);
-      this._userPricesWithTrade = { pricedTrade: lastSiteRequest, prices: userPrices };
+      this._userPricesWithTrade = { pricedTrade: latestSiteRequest, prices: userPrices };
     } finally {
       unawaited(this._saveTrade(), "kept trade");
     }
@@ -302,7 +302,7 @@ export class OpenTrade {
   }
 
   /** Market values by item name. Empty if neither side has items, because money and shares need no market values. */
-  private get _requiredMarketValues(): ItemIdsAndValuesByName | null {
+  private get _marketValuesIfSufficient(): ItemIdsAndValuesByName | null {
     const texts = this._getTradeTexts();
     const needsNoMarketValues = texts && !hasTradeSideItems(texts.left) && !hasTradeSideItems(texts.right);
     return this._marketValuesByItemName ?? (needsNoMarketValues ? emptyMarketValues : null);
@@ -310,7 +310,7 @@ export class OpenTrade {
 
   /** Both sides with the game's market values. Null if no trade is open or the market values are missing. */
   private get _parsedSidesOrError(): TradeSides | AmountTooLargeError | null {
-    const { _requiredMarketValues: values } = this;
+    const { _marketValuesIfSufficient: values } = this;
     const texts = this._getTradeTexts();
     if (!texts || !values) return null;
     return catchAmountTooLargeError(() => ({
@@ -363,8 +363,8 @@ export class OpenTrade {
     try {
       const site = tradeSites[request.site];
       const [prices, marketPrices] = await Promise.all([
-        this._fetchPricesWithUserChanges(site, request, savedPrices),
-        this._getOrFetchMarketPrices(site),
+        this._fetchPricesAndApplyUserPrices(site, request, savedPrices),
+        this._getOrFetchAllMarketPrices(site),
       ]);
       hasNewPrices = prices !== savedPrices;
       const _matchedPrices = matchSitePrices(request, { ...prices, marketPrices });
@@ -372,14 +372,14 @@ export class OpenTrade {
     } catch (error) {
       result = { sitePriceError: errorText(error), isSiteUnavailable: error instanceof SiteUnavailableError };
     }
-    if (this._lastSiteRequest !== request) return;
+    if (this._latestSiteRequest !== request) return;
     runInAction(() => Object.assign(this, result));
     // Saves only new prices, so that the saved ones keep their original time.
     if (hasNewPrices) await this._saveTrade();
   }
 
   /** Returns the saved prices, or else asks the trading site. Prices that the user has set replace the site's. */
-  private async _fetchPricesWithUserChanges(
+  private async _fetchPricesAndApplyUserPrices(
     site: TradeSite,
     request: SitePriceRequest,
     savedPrices: Omit<SitePrices, "marketPrices"> | null,
@@ -394,10 +394,10 @@ export class OpenTrade {
   }
 
   private async _saveTrade() {
-    const { _lastSiteRequest: lastSiteRequest, _matchedPrices: matchedPrices } = this;
-    if (lastSiteRequest && matchedPrices)
-      await saveTrade(lastSiteRequest, matchedPrices.sitePrices, [
-        ...(await this._getOrLoadUserPrices(lastSiteRequest)),
+    const { _latestSiteRequest: latestSiteRequest, _matchedPrices: matchedPrices } = this;
+    if (latestSiteRequest && matchedPrices)
+      await saveTrade(latestSiteRequest, matchedPrices.sitePrices, [
+        ...(await this._getOrLoadUserPrices(latestSiteRequest)),
       ]);
   }
 
@@ -405,10 +405,10 @@ export class OpenTrade {
    * Returns the trading site's market prices, cached for ten minutes. Returns an empty map on failure, because only the
    * comparison with the market needs them.
    */
-  private async _getOrFetchMarketPrices(site: TradeSite): Promise<SitePrices["marketPrices"]> {
-    if (!site.fetchMarketPrices) return new Map();
+  private async _getOrFetchAllMarketPrices(site: TradeSite): Promise<SitePrices["marketPrices"]> {
+    if (!site.fetchAllMarketPrices) return new Map();
     if (!this._cachedSiteMarketPrices || clock.now() - this._cachedSiteMarketPrices.sentAt >= marketPricesCacheMs) {
-      this._cachedSiteMarketPrices = { sentAt: clock.now(), prices: site.fetchMarketPrices() };
+      this._cachedSiteMarketPrices = { sentAt: clock.now(), prices: site.fetchAllMarketPrices() };
     }
     const pricesRequest = this._cachedSiteMarketPrices;
     try {
@@ -430,9 +430,9 @@ export class OpenTrade {
 
   /** Replaces the prices after a change of the receipt. Throws if the trade has changed since `oldPrices`. */
   private _setPricesOrThrowIfTradeChanged(oldPrices: MatchedPrices, prices: SitePrices) {
-    if (this._matchedPrices !== oldPrices || !this._lastSiteRequest)
+    if (this._matchedPrices !== oldPrices || !this._latestSiteRequest)
       throw new Error("The trade has changed meanwhile, try again.");
-    this._matchedPrices = matchSitePrices(this._lastSiteRequest, prices);
+    this._matchedPrices = matchSitePrices(this._latestSiteRequest, prices);
   }
 
   /** Runs a change of the receipt. `isChangingReceipt` is true meanwhile. */

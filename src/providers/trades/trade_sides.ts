@@ -45,7 +45,8 @@ export function requireSafeInteger(amount: number): number {
 export const sumAmounts = (amounts: readonly number[]): number =>
   amounts.reduce((sum, one) => requireSafeInteger(sum + one), 0);
 
-const parseAmount = (text: string | undefined) => requireSafeInteger(Number((text ?? "").replaceAll(",", "")));
+const parseIntegerWithCommas = (text: string | undefined) =>
+  requireSafeInteger(Number((text ?? "").replaceAll(",", "")));
 /** Returns whether the text is the placeholder of an empty list, e.g. "No items in trade". */
 const isEmptyListText = (text: string) => text === "" || /^No \w+ in trade$/i.test(text);
 const removePlaceholders = (texts: readonly string[]) => texts.filter((text) => !isEmptyListText(text));
@@ -62,7 +63,7 @@ export const indexItemCatalogueByName = (items: ItemsById): ItemIdsAndValuesByNa
 function parseItem(text: string, values: ItemIdsAndValuesByName): TradeItem {
   const [, name = text, count = "1"] = /^(.*) x([\d,]+)$/.exec(text) ?? [];
   const { id = 0, value = 0 } = values.get(name.trim()) ?? {};
-  const quantity = parseAmount(count);
+  const quantity = parseIntegerWithCommas(count);
   return { id, name: name.trim(), quantity, unitValue: value, total: requireSafeInteger(quantity * value) };
 }
 
@@ -74,9 +75,9 @@ function parseShares(text: string): TradeItem {
   return {
     id: 0,
     name,
-    quantity: parseAmount(count),
+    quantity: parseIntegerWithCommas(count),
     unitValue: Number(price.replaceAll(",", "")),
-    total: parseAmount(total),
+    total: parseIntegerWithCommas(total),
   };
 }
 
@@ -86,7 +87,9 @@ const parseProperty = (text: string) => ({
 });
 
 export function parseTradeSide(texts: TradeSideTexts, values: ItemIdsAndValuesByName): TradeSide {
-  const money = sumAmounts(removePlaceholders(texts.money).map((text) => parseAmount(/\d[\d,]*/.exec(text)?.[0])));
+  const money = sumAmounts(
+    removePlaceholders(texts.money).map((text) => parseIntegerWithCommas(/\d[\d,]*/.exec(text)?.[0])),
+  );
   const items = removePlaceholders(texts.items).map((text) => parseItem(text, values));
   const shares = removePlaceholders(texts.shares).map(parseShares);
   const valuedItems = [...items, ...shares];

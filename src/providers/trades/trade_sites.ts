@@ -51,7 +51,7 @@ export interface TradeSite {
   /** Fetches prices for the items. Rejects with a message for the user. */
   fetchPrices(request: TradeDetails): Promise<Omit<SitePrices, "marketPrices">>;
   /** Fetches the trading site's market prices of all items, by item id. */
-  fetchMarketPrices?(): Promise<SitePrices["marketPrices"]>;
+  fetchAllMarketPrices?(): Promise<SitePrices["marketPrices"]>;
   /** Creates a receipt. Missing if the trading site sends the receipt with the prices. */
   createReceipt?(request: TradeDetails, prices: SitePrices): Promise<Receipt>;
   /** Changes prices on a receipt, and returns all prices as they are then. `changes` holds new prices by item id. */
@@ -240,13 +240,13 @@ const W3bReceiptItemsAndTotal = record({
   items: withDefault(listOf(ReceiptLine), () => []),
   total_value: withDefault(intDefaultingToZeroType, 0),
 });
-const listOfValuesAsTextType = listOf({
+const listOfValuesAsTextsType = listOf({
   ...text,
   readValueOrUndefined: (value) => textOrUndefined(value) ?? writeJson(value),
 });
 const UnpricedItemWarnings = record({
-  notFound: withDefault(listOfValuesAsTextType, () => []),
-  notPriced: withDefault(listOfValuesAsTextType, () => []),
+  notFound: withDefault(listOfValuesAsTextsType, () => []),
+  notPriced: withDefault(listOfValuesAsTextsType, () => []),
 });
 const W3bReceiptResponse = record({
   receipt: nullable(W3bReceiptItemsAndTotal),
@@ -334,7 +334,7 @@ const w3bSite: TradeSite = {
       receipt: createReceiptFromUrl(receiptURL),
     };
   },
-  async fetchMarketPrices() {
+  async fetchAllMarketPrices() {
     const request = {
       errorReportName: "ZendraW3B marketplace",
       service: "zendraw3b",

@@ -8,13 +8,17 @@ import {
 } from "../../services/travel/delayed_departures.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiError } from "../api/api_error.ts";
-import { getSettingsAffectingAllReminders, type ReminderContent, Reminders } from "../notifications/reminders.ts";
+import {
+  getSettingsAffectingAllReminders,
+  type ReminderContent,
+  RemindersForEventKind,
+} from "../notifications/reminders.ts";
 
 const notificationColor = 0xff9e9e9e;
 
 /** Reminders to leave for a country in time to arrive there when an item is restocked. */
 export class DepartureReminders {
-  readonly reminders = new Reminders({
+  readonly reminders = new RemindersForEventKind({
     purpose: "departure",
     getContent: (reminderId) => this._getReminderContent(reminderId),
     // Returns the departure time only while the departure's dialog is open. Reminders that are set keep their time
@@ -48,7 +52,7 @@ export class DepartureReminders {
    * Starts to reschedule all set reminders whenever the user changes how reminders look or sound. Returns a function
    * that stops this.
    */
-  rescheduleOnSettingsChange(): () => void {
+  startReschedulingOnSettingsChange(): () => void {
     const reschedule = () => unawaited(this.reminders.rescheduleAll, "departures");
     return reaction(getSettingsAffectingAllReminders, reschedule, { equals: compareStructural });
   }

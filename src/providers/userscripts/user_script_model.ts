@@ -200,7 +200,7 @@ export class UserScriptModel implements UserScriptFields {
         edited: json.bool("edited"),
         source: json.text("source"),
         url: json.text("url", null),
-        updateStatus: parseUpdateStatus(json) ?? "noRemote",
+        updateStatus: parseUpdateStatusIfStored(json) ?? "noRemote",
         customApiKey: json.text("customApiKey", ""),
         customApiKeyCandidate: json.bool("customApiKeyCandidate", false),
       });
@@ -218,7 +218,7 @@ export class UserScriptModel implements UserScriptFields {
       edited: boolOrUndefined(json.get("edited")) ?? false,
       source,
       url,
-      updateStatus: parseUpdateStatus(json) ?? (url === null ? "noRemote" : "upToDate"),
+      updateStatus: parseUpdateStatusIfStored(json) ?? (url === null ? "noRemote" : "upToDate"),
       customApiKey: "",
       customApiKeyCandidate: false,
     });
@@ -287,7 +287,7 @@ export class UserScriptModel implements UserScriptFields {
   }
 }
 
-function parseUpdateStatus(json: JsonObject): UserScriptUpdateStatus | undefined {
+function parseUpdateStatusIfStored(json: JsonObject): UserScriptUpdateStatus | undefined {
   const name = json.text("updateStatus", undefined);
   const status = updateStatuses.find((one) => one === name);
   if (name !== undefined && !status)

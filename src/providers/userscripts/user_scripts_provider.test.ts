@@ -16,7 +16,7 @@ import { recordToasts } from "../../utils/testing.ts";
 import type { UserController } from "../user_controller.ts";
 import { toJsonTextWithoutApiKeys } from "./script_files.ts";
 import { ScriptUpdateNotifier } from "./script_update_notifier.ts";
-import { startScriptSync } from "./sync_scripts_with_host.ts";
+import { startSendingScriptsToHost } from "./sync_scripts_with_host.ts";
 import { UserScriptModel } from "./user_script_model.ts";
 import { parseScripts, UserScriptsProvider } from "./user_scripts_provider.ts";
 
@@ -313,7 +313,7 @@ test("gives web pages the enabled scripts, each in its own function, with the cu
   const code = 'key = "###KUVO-APIKEY###" + ‘###KUVO-APIKEY###’; // end';
   scripts.addUserScriptByModel(createScript("Own", "// @match *.zendra.com/*", code));
   scripts.addUserScriptByModel(createScript("Start", "// @match *\n// @run-at document-start"));
-  startScriptSync();
+  startSendingScriptsToHost();
   const getSentScripts = () => setScripts.mock.lastCall![0];
   const runAndGetKey = (): unknown => new Function(`let key; ${getSentScripts()[1]!.source}\n return key;`)();
   expect(getSentScripts()).toMatchObject([
@@ -346,7 +346,7 @@ test.each([
 ])("runs a script with typographic quotes: %s", async (code, expectedText) => {
   const scripts = await createLoadedProvider();
   scripts.addUserScriptByModel(createScript("Says", "", `said = ${code};`));
-  const [, script] = scripts.getAppAndUserScripts("AppKey");
+  const [, script] = scripts.getAppAndEnabledUserScripts("AppKey");
   expect(new Function(`let said; ${chooseValidSource(script!)}\n return said;`)()).toBe(expectedText);
   await waitUntilSaved(scripts);
 });

@@ -46,7 +46,7 @@ type PrivateFields =
   | "_getAppPageScripts"
   | "_loadDelays";
 
-const areNamesEqual = (one: string, other: string) => one.toLowerCase() === other.toLowerCase();
+const areEqualIgnoringCase = (one: string, other: string) => one.toLowerCase() === other.toLowerCase();
 
 /** Parses a JSON list of objects. Throws for any other text. */
 function parseObjectListOrThrow(text: string): JsonObject[] {
@@ -153,7 +153,7 @@ export class UserScriptsProvider {
   }
 
   private async _loadScriptsOrBackup() {
-    const text = await this._loadStoredTextWithRetries();
+    const text = await this._loadListTextWithRetries();
     let loadError: unknown;
     if (text !== null) {
       try {
@@ -200,7 +200,7 @@ export class UserScriptsProvider {
    * Loads the stored text, with retries because the settings may be unavailable for a moment. A new installation needs
    * no retries.
    */
-  private async _loadStoredTextWithRetries(): Promise<string | null> {
+  private async _loadListTextWithRetries(): Promise<string | null> {
     const maxAttempts = currentRunInfo.firstRunThisInstall ? 1 : maxLoadAttempts;
     for (let attempt = 1; ; attempt++) {
       const text = await userScriptListStorage.loadJsonText();
@@ -348,12 +348,12 @@ export class UserScriptsProvider {
 
   /** Returns whether another script has this name, ignoring case. */
   isNameTaken(name: string, owner?: UserScriptModel): boolean {
-    return this.userScriptList.some((script) => script !== owner && areNamesEqual(script.name, name));
+    return this.userScriptList.some((script) => script !== owner && areEqualIgnoringCase(script.name, name));
   }
 
   /** Adds a script unless its name is taken. Returns whether it was added. */
   private _addScriptUnlessNameTaken(list: UserScriptModel[], script: UserScriptModel, context: string): boolean {
-    if (list.some(({ name }) => areNamesEqual(name, script.name))) {
+    if (list.some(({ name }) => areEqualIgnoringCase(name, script.name))) {
       logScriptMessage(`📜 Script '${script.name}' already exists in list, skipping (context: ${context})`);
       return false;
     }
@@ -588,7 +588,7 @@ export class UserScriptsProvider {
    * Returns the page scripts for all web pages: the app's own, and the enabled userscripts with the API key filled in.
    * Empty while userscripts are disabled.
    */
-  getAppAndUserScripts(apiKey: string): PageScript[] {
+  getAppAndEnabledUserScripts(apiKey: string): PageScript[] {
     if (!this.userScriptsEnabled) return [];
     const enabledScripts = this.userScriptList.filter(({ enabled }) => enabled);
     const scripts = enabledScripts.map((script) => {

@@ -1,5 +1,5 @@
 import { compareStructural, makeAutoObservable, observableRef, runInAction } from "mobx";
-import { provideOnImport, the } from "../../config/registry.ts";
+import { registerImportedProviderFactory, the } from "../../config/registry.ts";
 import { prefs } from "../../services/prefs.ts";
 import { readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { errorText, log } from "../../utils/log.ts";
@@ -76,4 +76,4 @@ function parseShares(text: string): VaultShares | null {
   return null;
 }
 
-provideOnImport("VaultProvider", () => new VaultProvider());
+registerImportedProviderFactory("VaultProvider", () => new VaultProvider());

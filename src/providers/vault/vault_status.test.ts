@@ -1,9 +1,9 @@
 import { expect, test } from "vitest";
-import { calculateShares, parseTransaction, type VaultRowTexts, type VaultShares } from "./vault_status.ts";
+import { calculateShares, parseTransaction, type VaultShares, type VaultTransactionTexts } from "./vault_status.ts";
 
 const startShares: VaultShares = { player: 600, spouse: 400, timestamp: Date.UTC(2026, 11, 24, 9), total: 1000 };
 /** Creates a row: day in December, player id, change such as "+500" or "-500", and the balance after that. */
-const createRow = (day: number, who: number, change: string, balance: string): VaultRowTexts => ({
+const createRow = (day: number, who: number, change: string, balance: string): VaultTransactionTexts => ({
   date: `${day}/12/26`,
   time: "09:00:00",
   playerNameAndId: `Somebody [${who}]`,
@@ -13,7 +13,7 @@ const createRow = (day: number, who: number, change: string, balance: string): V
 });
 const knownRow = createRow(24, 7, "+1", "1,000");
 
-test.each<[string, VaultRowTexts[], [number, number] | null]>([
+test.each<[string, VaultTransactionTexts[], [number, number] | null]>([
   ["nothing new", [knownRow], [600, 400]],
   [
     "transactions by both players",

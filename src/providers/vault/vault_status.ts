@@ -22,7 +22,7 @@ export interface VaultShares {
 }
 
 /** The texts of one row in the vault's list of transactions. */
-export interface VaultRowTexts {
+export interface VaultTransactionTexts {
   /** Day, month and year, e.g. "25/12/26". */
   date: string;
   /** Time of day, e.g. "14:07:00". */
@@ -52,7 +52,7 @@ function parseAmount(text: string): number | null {
 }
 
 /** Parses a row. Returns null if the row has no valid time, because its position in the list is then unknown. */
-export function parseTransaction(row: VaultRowTexts, userId: number): VaultTransaction | null {
+export function parseTransaction(row: VaultTransactionTexts, userId: number): VaultTransaction | null {
   const [, day, month, year] = /^(\d\d)\/(\d\d)\/(\d\d)$/.exec(row.date) ?? [];
   const date = Date.parse(`20${year}-${month}-${day}T${row.time}Z`);
   if (!Number.isFinite(date)) return null;

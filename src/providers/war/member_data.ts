@@ -64,14 +64,14 @@ export const getHospitalSecondsLeft = ({ status: { state, until } }: Member, now
 const unknownFlightMinutes = 9999;
 
 /** Returns how many minutes a standard flight from home to the member's location takes; 0 if the member is at home. */
-export const getFlightMinutesFromHomeCity = ({ currentCountryOrDestination }: MemberData): number =>
+export const getFlightMinutesFromHomeToMember = ({ currentCountryOrDestination }: MemberData): number =>
   currentCountryOrDestination === homeCity
     ? 0
     : TravelTimes.travelTimeMinutesOneWay("standard", { countryName: currentCountryOrDestination }) ||
       unknownFlightMinutes;
 
 /** Returns the profile data that a member's card shows, from the data of the faction, without another request. */
-export function toProfileSummary(member: Member): ProfileSummary {
+export function getMemberProfileSummary(member: Member): ProfileSummary {
   const { factionName, lastAction, statsEstimated: estimate, statsComparisonSuccess: hasItemCounts } = member;
   const memberUses = {
     xanax: member.memberXanax,

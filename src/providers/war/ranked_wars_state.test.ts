@@ -66,10 +66,10 @@ test("keeps the wars when a fetch fails, and reports the error", async () => {
   const getRankedWars = vi.spyOn(ApiCallsV1, "getRankedWars").mockResolvedValue(new ApiError({ errorId: 5 }));
   const state = new RankedWarsState();
   await state.fetchWars();
-  expect([state.wars, state.lastError?.errorId]).toEqual([null, 5]);
+  expect([state.warsById, state.lastError?.errorId]).toEqual([null, 5]);
   getRankedWars.mockResolvedValue(RankedWarsModel.fromJson(readJsonObject(responseText)));
   await state.fetchWars();
   getRankedWars.mockResolvedValue(new ApiError({ errorId: 9 }));
   await state.fetchWars();
-  expect([state.wars?.size, state.lastError?.errorId]).toEqual([6, 9]);
+  expect([state.warsById?.size, state.lastError?.errorId]).toEqual([6, 9]);
 });

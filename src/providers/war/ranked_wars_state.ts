@@ -72,21 +72,21 @@ const hasMatchingFaction = ({ factions }: RankedWar, text: string) =>
 /** The list of the game's ranked wars, with the user's search and order. */
 export class RankedWarsState {
   /** Ranked wars by id, or null before the first successful fetch. */
-  wars: ReadonlyMap<string, RankedWar> | null = null;
+  warsById: ReadonlyMap<string, RankedWar> | null = null;
   /** The error of the last fetch, or null if that succeeded. */
   lastError: ApiError | null = null;
   selectedStatus: WarStatus = "active";
   sortOrderPerStatus: SortsByStatus = defaultSorts;
   /** The text of the search field, or null if that is closed. */
   searchText: string | null = null;
-  /** When `wars` was last fetched, in epoch milliseconds. */
+  /** When `warsById` was last fetched, in epoch milliseconds. */
   fetchedAt = 0;
   private _runningFetch: Promise<void> | null = null;
 
   constructor() {
     makeAutoObservable<RankedWarsState, "_runningFetch">(
       this,
-      { wars: observableRef, lastError: observableRef, sortOrderPerStatus: observableRef, _runningFetch: false },
+      { warsById: observableRef, lastError: observableRef, sortOrderPerStatus: observableRef, _runningFetch: false },
       { autoBind: true },
     );
   }
@@ -111,13 +111,13 @@ export class RankedWarsState {
 
   /** Returns the number of wars that have started, including finished ones. */
   countWarsEverStarted(nowSeconds: number): number {
-    return [...(this.wars ?? [])].filter(([, { war }]) => (war?.start ?? 0) <= nowSeconds).length;
+    return [...(this.warsById ?? [])].filter(([, { war }]) => (war?.start ?? 0) <= nowSeconds).length;
   }
 
   /** Returns the faction against which the user's faction has an active or upcoming war. */
   findEnemyFaction(ownFactionId: number, nowSeconds: number): { id: string; name: string } | undefined {
     const isCurrentWar = (war: RankedWar) => ["active", "upcoming"].includes(getWarStatus(war, nowSeconds) ?? "");
-    const ownWar = [...(this.wars?.values() ?? [])].find(
+    const ownWar = [...(this.warsById?.values() ?? [])].find(
       (war) => war.factions?.has(String(ownFactionId)) && isCurrentWar(war),
     );
     const [id, faction] = [...(ownWar?.factions ?? [])].find(([factionId]) => factionId !== String(ownFactionId)) ?? [];
@@ -131,7 +131,7 @@ export class RankedWarsState {
   ): { ownWar: WarWithId | undefined; otherWars: WarWithId[] } {
     const { selectedStatus, searchText } = this;
     const sort = this.sortOrderPerStatus[selectedStatus];
-    const warsInTab = [...(this.wars ?? [])].filter(([, war]) => getWarStatus(war, nowSeconds) === selectedStatus);
+    const warsInTab = [...(this.warsById ?? [])].filter(([, war]) => getWarStatus(war, nowSeconds) === selectedStatus);
     const ownWar = warsInTab.find(([, { factions }]) => factions?.has(String(ownFactionId)));
     const foundWars = warsInTab.filter(([, war]) => !searchText || hasMatchingFaction(war, searchText));
     const direction = sort.endsWith("Asc") ? 1 : -1;
@@ -147,13 +147,13 @@ export class RankedWarsState {
   }
 
   private async _fetchWarsAndLoadSorts() {
-    const isFirstFetch = this.wars === null;
+    const isFirstFetch = this.warsById === null;
     const [storedSorts, response] = await Promise.all([prefs.getRankerWarSortPerTab(), ApiCallsV1.getRankedWars()]);
     runInAction(() => {
       if (isFirstFetch) this.sortOrderPerStatus = parseSorts(storedSorts);
       this.lastError = response instanceof ApiError ? response : null;
       if (response instanceof ApiError) return;
-      this.wars = response.rankedwars ?? new Map();
+      this.warsById = response.rankedwars ?? new Map();
       this.fetchedAt = clock.now();
     });
   }

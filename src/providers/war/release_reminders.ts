@@ -5,7 +5,11 @@ import type { Status } from "../../models/profile/shared_blocks.ts";
 import { getUnlistedReminderChannel } from "../../services/notification_channels.ts";
 import { clock } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { getSettingsAffectingAllReminders, type ReminderContent, Reminders } from "../notifications/reminders.ts";
+import {
+  getSettingsAffectingAllReminders,
+  type ReminderContent,
+  RemindersForEventKind,
+} from "../notifications/reminders.ts";
 
 const reminderSecondsAhead = 15;
 const notificationColor = 0xfff44336;
@@ -18,7 +22,7 @@ interface WarControllerForReminders {
 }
 
 /** Returns when a player leaves hospital or jail, in epoch seconds; 0 if they are in neither. */
-export const getReleaseEpochSeconds = ({ status: { state, until } }: { status: Status }): number =>
+export const getHospitalOrJailEndSeconds = ({ status: { state, until } }: { status: Status }): number =>
   state === "Hospital" || state === "Jail" ? (until ?? 0) : 0;
 
 /** Time for which the game still keeps a player in hospital or jail after the announced end of the stay. */
@@ -26,7 +30,7 @@ export const actualReleaseDelaySeconds = 5;
 
 /** Returns whether a member has left hospital or jail, although the last data from the game still show them there. */
 export function isReleasedSinceUpdate(member: Member, nowSeconds: number): boolean {
-  const releaseTime = getReleaseEpochSeconds(member);
+  const releaseTime = getHospitalOrJailEndSeconds(member);
   return releaseTime > 0 && releaseTime + actualReleaseDelaySeconds <= nowSeconds;
 }
 
@@ -34,10 +38,10 @@ export function isReleasedSinceUpdate(member: Member, nowSeconds: number): boole
  * Creates reminders that come 15 seconds before a member leaves hospital or jail. They move when an update changes the
  * release time.
  */
-export function createReleaseReminders(war: WarControllerForReminders): Reminders {
+export function createReleaseReminders(war: WarControllerForReminders): RemindersForEventKind {
   const getReleaseMs = (playerId: number) => {
     const member = war.getMember(playerId);
-    return member ? getReleaseEpochSeconds(member) * 1000 : 0;
+    return member ? getHospitalOrJailEndSeconds(member) * 1000 : 0;
   };
 
   const getContent = (playerId: number): ReminderContent => {
@@ -56,7 +60,7 @@ export function createReleaseReminders(war: WarControllerForReminders): Reminder
     };
   };
 
-  const reminders = new Reminders({
+  const reminders = new RemindersForEventKind({
     purpose: "warRelease",
     getContent,
     getEventTime: (playerId) => {

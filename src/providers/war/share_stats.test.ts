@@ -8,7 +8,7 @@ import { formatCsv } from "../../utils/csv.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { FFScouterCacheEntry } from "../ffscouter/ffscouter_cache_controller.ts";
 import { collectMemberData } from "./member_data.ts";
-import { createStatsTableRows, createStatsText, getSharedMembers } from "./share_stats.ts";
+import { formatMembersAsTableRows, formatMembersAsText, getSharedMembers } from "./share_stats.ts";
 
 const daySeconds = 86_400;
 let platform: TestPlatform;
@@ -68,7 +68,7 @@ const shareSettings = {
 };
 
 test("lists the known stats of each member and their age as text", () => {
-  expect(createStatsText(createSharedMembers(shareSettings), shareSettings)).toBe(`Spied [1] - Fox & Thistle, "F&T"
+  expect(formatMembersAsText(createSharedMembers(shareSettings), shareSettings)).toBe(`Spied [1] - Fox & Thistle, "F&T"
 * Spied stats *
 Strength: 1.5K (1 month old)
 Speed: 900 (1 month old)
@@ -98,7 +98,7 @@ test("writes names to a spreadsheet unchanged, except those that would run as a 
     statsShareIncludeTargetsWithNoStatsAvailable: true,
   };
   expect(
-    formatCsv(createStatsTableRows(createSharedMembers(totalsOnlySettings), totalsOnlySettings)).split("\r\n"),
+    formatCsv(formatMembersAsTableRows(createSharedMembers(totalsOnlySettings), totalsOnlySettings)).split("\r\n"),
   ).toEqual([
     "Name,ID,Faction Name,Type of Stats,Total,Total Updated,FFScouter Battle Score,FFScouter Updated,FFScouter Fair Fight",
     'Spied,1,"Fox & Thistle, ""F&T""",Spied,?,1 month old,,,',
@@ -106,7 +106,7 @@ test("writes names to a spreadsheet unchanged, except those that would run as a 
     "Scored,3,,FFScouter,,,~12.5M,Updated today,1.50",
     "Nobody,4,,Unknown,?,,,,",
   ]);
-  const [titles, spied, judged] = createStatsTableRows(createSharedMembers(shareSettings), shareSettings);
+  const [titles, spied, judged] = formatMembersAsTableRows(createSharedMembers(shareSettings), shareSettings);
   expect(titles).toHaveLength(22);
   expect(spied!.slice(4, 9)).toEqual(["1.5K", "1 month old", "900", "1 month old", ""]);
   expect(judged!.slice(14, 19)).toEqual(["100", "0", "0", "0", "medium"]);

@@ -105,7 +105,7 @@ export const getSharedMembers = (members: readonly MemberData[], choices: ShareS
     .filter((member) => choices.statsShareIncludeTargetsWithNoStatsAvailable || hasStats(member));
 
 /** Returns the shared text, with one paragraph for each member. */
-export const createStatsText = (members: readonly SharedMember[], choices: ShareSettings): string =>
+export const formatMembersAsText = (members: readonly SharedMember[], choices: ShareSettings): string =>
   members.map((member) => `${formatMemberLines(member, choices).join("\n")}\n\n`).join("");
 
 type StatsColumn = readonly [title: string, value: (member: SharedMember) => string];
@@ -116,7 +116,7 @@ const singleStatColumns = battleStatsWithTitles.flatMap(([title, stat]): StatsCo
   [`${title} Updated`, ({ spy }) => (spy ? formatAge(getStatSeenAt(spy[stat])) : "")],
 ]);
 /** Creates a column about the items that members have used. It stays empty for members without an estimate. */
-const createUsedItemsColumn = (title: string, value: (member: Member) => string | number): StatsColumn => [
+const createUsedItemColumn = (title: string, value: (member: Member) => string | number): StatsColumn => [
   title,
   ({ member, estimate }) => (estimate ? String(value(member)) : ""),
 ];
@@ -140,11 +140,11 @@ const totalStatsColumns: StatsColumn[] = [
   ["Total Updated", ({ spy }) => formatAge(spy?.updatedAt)],
 ];
 const usedItemsColumns: StatsColumn[] = [
-  createUsedItemsColumn("Xanax", ({ memberXanax }) => memberXanax),
-  createUsedItemsColumn("Refills", ({ memberRefill }) => memberRefill),
-  createUsedItemsColumn("Enhancers", ({ memberEnhancement }) => memberEnhancement),
-  createUsedItemsColumn("Energy Drinks", ({ memberCans }) => memberCans),
-  createUsedItemsColumn("SSL Probability", describeSportsLabTrainingProbability),
+  createUsedItemColumn("Xanax", ({ memberXanax }) => memberXanax),
+  createUsedItemColumn("Refills", ({ memberRefill }) => memberRefill),
+  createUsedItemColumn("Enhancers", ({ memberEnhancement }) => memberEnhancement),
+  createUsedItemColumn("Energy Drinks", ({ memberCans }) => memberCans),
+  createUsedItemColumn("SSL Probability", describeSportsLabTrainingProbability),
 ];
 const battleScoreColumns: StatsColumn[] = [
   ["FFScouter Battle Score", ({ ffScouterEntry }) => (ffScouterEntry ? `~${ffScouterEntry.displayText}` : "")],
@@ -152,7 +152,7 @@ const battleScoreColumns: StatsColumn[] = [
 ];
 
 /** Returns the shared table: a row of titles, then one row for each member. */
-export function createStatsTableRows(members: readonly SharedMember[], choices: ShareSettings): string[][] {
+export function formatMembersAsTableRows(members: readonly SharedMember[], choices: ShareSettings): string[][] {
   const columns = [
     ...leadingColumns,
     ...(choices.statsShareShowOnlyTotals

@@ -154,7 +154,7 @@ export class WarController {
   }
 
   /** Returns the members whose stats the user shares, in the user's order. Filters don't apply to them. */
-  getMembersToShare(includesHidden: boolean): readonly MemberData[] {
+  getUnfilteredMembersToShare(includesHidden: boolean): readonly MemberData[] {
     return this.sortMembers(
       includesHidden ? this.allMemberData : this._membersOfVisibleFactions.filter(({ member }) => !member.hidden),
     );
@@ -278,7 +278,7 @@ export class WarController {
   }
 
   /** Turns off the filter buttons and the range filters. The chosen ranges are kept. */
-  turnOffFilters() {
+  turnOffAllFilters() {
     this.changeSettings({ filtersEnabled: false });
     this.setOnlineFilter(0);
     this.setOkayRedFilter(0);
@@ -289,7 +289,7 @@ export class WarController {
   resetSortingAndFilters() {
     this.changeSettings(WarSettings.createEmptyRecord());
     this.sortTargets("levelDes");
-    this.turnOffFilters();
+    this.turnOffAllFilters();
   }
 
   /** Clears the former user's fight results and comparisons with the members. The factions stay. */

@@ -77,19 +77,19 @@ export function countMembersHiddenAsUnknown(range: WarRangeKey, members: readonl
 }
 
 /** For each filter by battle stats, a function that returns the filtered stat of a member; 0 or -1 if unknown. */
-const battleStatGetters = {
+const statGettersByRangeFilter = {
   statsRange: ({ spiedTotalOrBattleScore }: MemberData) => spiedTotalOrBattleScore,
   strengthRange: ({ spy }: MemberData) => spy?.strength.value ?? 0,
   defenseRange: ({ spy }: MemberData) => spy?.defense.value ?? 0,
   speedRange: ({ spy }: MemberData) => spy?.speed.value ?? 0,
   dexterityRange: ({ spy }: MemberData) => spy?.dexterity.value ?? 0,
 };
-export type BattleStatRangeKey = keyof typeof battleStatGetters;
-export const battleStatRangeKeys = Object.keys(battleStatGetters) as BattleStatRangeKey[];
+export type BattleStatRangeKey = keyof typeof statGettersByRangeFilter;
+export const battleStatRangeKeys = Object.keys(statGettersByRangeFilter) as BattleStatRangeKey[];
 
 /** Returns the highest value among the members, or 0 if it is unknown for all. */
-export const getHighestStatAmongMembers = (range: BattleStatRangeKey, members: readonly MemberData[]): number =>
-  members.reduce((maximum, member) => Math.max(maximum, battleStatGetters[range](member)), 0);
+export const getHighestValueOfStat = (range: BattleStatRangeKey, members: readonly MemberData[]): number =>
+  members.reduce((maximum, member) => Math.max(maximum, statGettersByRangeFilter[range](member)), 0);
 
 /**
  * Removes filters for battle stats that are unknown for all members. They would hide everybody, and their disabled row
@@ -97,7 +97,7 @@ export const getHighestStatAmongMembers = (range: BattleStatRangeKey, members: r
  */
 export function removeFiltersForUnknownStats(settings: WarSettings, members: readonly MemberData[]): WarSettings {
   const unknownRanges = battleStatRangeKeys.filter(
-    (name) => settings[name] && getHighestStatAmongMembers(name, members) === 0,
+    (name) => settings[name] && getHighestValueOfStat(name, members) === 0,
   );
   return { ...settings, ...Object.fromEntries(unknownRanges.map((name) => [name, null])) };
 }

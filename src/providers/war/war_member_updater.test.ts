@@ -251,7 +251,7 @@ test("refreshes attacked members after a reload, but only once", async () => {
   const reloadApp = async () => {
     taskTicker.removeAllCallbacks();
     war = registerAndInitInstance("WarController", new WarController());
-    await feature.onStarted!();
+    await feature.onAppStarted!();
     clock.step(15_000);
     taskTicker.runDueTasks();
   };
@@ -302,6 +302,6 @@ test("stops a full update at once, even while requests are blocked", async () =>
   const fullUpdate = war.memberUpdater.updateVisibleMembersFully();
   await vi.waitFor(() => expect(war.memberUpdater.displayedRefreshRun?.isHoldingBackRequests).toBe(true));
   war.memberUpdater.stopDisplayedRefreshRuns();
-  expect(await fullUpdate).toMatchObject({ isStopped: true, doneCount: 0 });
+  expect(await fullUpdate).toMatchObject({ isStopped: true, processedCount: 0 });
   expect(war.memberUpdater.displayedRefreshRun).toBeNull();
 });

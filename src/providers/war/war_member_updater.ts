@@ -84,11 +84,11 @@ export class WarMemberUpdater {
   /** Number of `stopDisplayedRefreshRuns` calls, so that a full update notices a stop before its run existed. */
   private _stopCount = 0;
   /** For each member, the number of the request whose response was applied last. */
-  private readonly _lastRequestNumberByMemberId = new Map<number, number>();
-  private readonly _roster: WarControllerForUpdates;
+  private readonly _appliedRequestNumberByMemberId = new Map<number, number>();
+  private readonly _warController: WarControllerForUpdates;
 
   constructor(war: WarControllerForUpdates) {
-    this._roster = war;
+    this._warController = war;
     type PrivateFields =
       | "_displayedRefreshRuns"
       | "_runningQuickUpdate"
@@ -98,8 +98,8 @@ export class WarMemberUpdater {
       | "_lastRequestNumber"
       | "_lastInvalidRequestNumber"
       | "_stopCount"
-      | "_lastRequestNumberByMemberId"
-      | "_roster";
+      | "_appliedRequestNumberByMemberId"
+      | "_warController";
     makeAutoObservable<WarMemberUpdater, PrivateFields>(
       this,
       {
@@ -112,8 +112,8 @@ export class WarMemberUpdater {
         _lastRequestNumber: false,
         _lastInvalidRequestNumber: false,
         _stopCount: false,
-        _lastRequestNumberByMemberId: false,
-        _roster: false,
+        _appliedRequestNumberByMemberId: false,
+        _warController: false,
       },
       { autoBind: true },
     );
@@ -160,18 +160,22 @@ export class WarMemberUpdater {
 
   updateMember(playerId: number): Promise<boolean> {
     this.fetchBattleScoresIfPreferred([playerId]);
-    return this._roster.playerRefresher.refreshOne(playerId, this._createMemberRefreshFunction());
+    return this._warController.playerRefresher.refreshOne(playerId, this._createMemberRefreshFunction());
   }
 
   updateAfterAttacks(playerIds: readonly string[]): Promise<void> {
     const ids = [...playerIds];
     return attackedMemberIdsStore.keepUntilDone(ids, async () => {
       await pauseForSeconds(attackRefreshDelaySeconds);
-      await this._roster.whenLoaded;
-      const members = ids.map(Number).filter((id) => this._roster.getMember(id));
+      await this._warController.whenLoaded;
+      const members = ids.map(Number).filter((id) => this._warController.getMember(id));
       this.fetchBattleScoresIfPreferred(members);
       await this._showRunUntilFinished(
-        this._roster.playerRefresher.refreshAll(members, this._createMemberRefreshFunction(), bulkRefreshOptions),
+        this._warController.playerRefresher.refreshAll(
+          members,
+          this._createMemberRefreshFunction(),
+          bulkRefreshOptions,
+        ),
       );
     });
   }
@@ -181,8 +185,8 @@ export class WarMemberUpdater {
    * than ten minutes old, unless `isForced`.
    */
   async updateMembershipIfDue(isForced = false) {
-    await this._roster.whenLoaded;
-    if (this._roster.factions.length === 0) {
+    await this._warController.whenLoaded;
+    if (this._warController.factions.length === 0) {
       this._clearQuickUpdateError();
       return;
     }
@@ -194,7 +198,7 @@ export class WarMemberUpdater {
    * Fetches missing and outdated battle scores in the background, if the user prefers them to the app's own estimates
    * of battle stats.
    */
-  fetchBattleScoresIfPreferred(playerIds = this._roster.members.map(({ memberId }) => memberId)) {
+  fetchBattleScoresIfPreferred(playerIds = this._warController.members.map(({ memberId }) => memberId)) {
     if (playerIds.length > 0 && find("SettingsProvider")?.preferFFScouterOverEstimated)
       unawaited(async () => find("FFScouterCacheController")?.ensureFresh(playerIds), "battle scores at war");
   }
@@ -211,8 +215,8 @@ export class WarMemberUpdater {
   }
 
   private async _runQuickUpdate(isInBackground: boolean): Promise<QuickUpdateResult> {
-    await this._roster.whenLoaded;
-    const { factions } = this._roster;
+    await this._warController.whenLoaded;
+    const { factions } = this._warController;
     const requestNumber = ++this._lastRequestNumber;
     const [attacks, ownProfile, ...factionResponses] = await Promise.all([
       ApiCallsV1.getAttacks(),
@@ -225,14 +229,14 @@ export class WarMemberUpdater {
     runInAction(() => {
       if (requestNumber <= this._lastInvalidRequestNumber) return;
       // Includes all factions, because a member may have moved from one enemy faction to another.
-      const oldMembers = new Map(this._roster.members.map((member) => [member.memberId, member]));
+      const oldMembers = new Map(this._warController.members.map((member) => [member.memberId, member]));
       if (!(ownProfile instanceof ApiError))
-        this._roster.setUserLocation(
+        this._warController.setUserLocation(
           countryCheck(ownProfile.status?.description ?? null, ownProfile.status?.state ?? null),
         );
       factions.forEach(({ ID, name }, index) => {
         // Skips a faction that the user has removed meanwhile, whose members would all count as new.
-        if (!this._roster.isFactionAdded(ID!)) return;
+        if (!this._warController.isFactionAdded(ID!)) return;
         const response = factionResponses[index]!;
         if (response instanceof ApiError || response.ID !== ID || response.members.size === 0) {
           error ??=
@@ -248,15 +252,15 @@ export class WarMemberUpdater {
             ? updateMemberFromFaction(oldMember, newMember, attacks, isInBackground)
             : oldMember;
         });
-        this._roster.replaceFaction(response, members);
+        this._warController.replaceFaction(response, members);
       });
       this.lastQuickUpdateError = error;
-      if (!isInBackground) this._roster.playerRefresher.showPlayersAsUpdatedBriefly(updatedIds);
+      if (!isInBackground) this._warController.playerRefresher.showPlayersAsUpdatedBriefly(updatedIds);
     });
     if (!error) await prefs.setWarIntegrityCheckTime(clock.now());
     this.fetchBattleScoresIfPreferred();
     if (newMemberIds.length > 0)
-      this._newMembersRefreshRun = this._roster.playerRefresher.refreshAll(
+      this._newMembersRefreshRun = this._warController.playerRefresher.refreshAll(
         newMemberIds,
         this._createMemberRefreshFunction(),
         bulkRefreshOptions,
@@ -268,11 +272,11 @@ export class WarMemberUpdater {
     this.stopDisplayedRefreshRuns();
     const oldStopCount = this._stopCount;
     const { updatedCount, error } = await this._startOrJoinQuickUpdate();
-    const ids = this._roster.visibleMembers.map(({ member }) => member.memberId);
+    const ids = this._warController.visibleMembers.map(({ member }) => member.memberId);
     const hasFailedForAll = error !== null && updatedCount === 0 && error.errorId !== tooManyRequestsErrorId;
     const run = hasFailedForAll
-      ? this._roster.playerRefresher.refreshAll(ids, async () => error)
-      : this._roster.playerRefresher.refreshAll(ids, this._createMemberRefreshFunction(), bulkRefreshOptions);
+      ? this._warController.playerRefresher.refreshAll(ids, async () => error)
+      : this._warController.playerRefresher.refreshAll(ids, this._createMemberRefreshFunction(), bulkRefreshOptions);
     if (oldStopCount !== this._stopCount) run.stop();
     const stopWatching = when(
       () => run.isSlowedDownAfterFailure || run.isHoldingBackRequests,
@@ -301,9 +305,11 @@ export class WarMemberUpdater {
 
   /** Returns whether a response is the newest about a member, and remembers its number if so. */
   private _recordRequestNumberIfNewest(playerId: number, requestNumber: number): boolean {
-    if (requestNumber <= Math.max(this._lastInvalidRequestNumber, this._lastRequestNumberByMemberId.get(playerId) ?? 0))
+    if (
+      requestNumber <= Math.max(this._lastInvalidRequestNumber, this._appliedRequestNumberByMemberId.get(playerId) ?? 0)
+    )
       return false;
-    this._lastRequestNumberByMemberId.set(playerId, requestNumber);
+    this._appliedRequestNumberByMemberId.set(playerId, requestNumber);
     return true;
   }
 
@@ -318,7 +324,7 @@ export class WarMemberUpdater {
     this._userAttacksAndStatsRequest = null;
     this._lastInvalidRequestNumber = this._lastRequestNumber;
     this.lastQuickUpdateError = null;
-    this._roster.setUserLocation("");
+    this._warController.setUserLocation("");
     unawaited(this.updateMembershipIfDue, "war roster");
   }
 
@@ -344,7 +350,7 @@ export class WarMemberUpdater {
       // Discards the response if the user has changed, because the comparison belongs to the former user.
       if (userId !== find("UserController")?.playerId) return null;
       const isNewest = this._recordRequestNumberIfNewest(playerId, requestNumber);
-      this._roster.changeMember(playerId, (member) => {
+      this._warController.changeMember(playerId, (member) => {
         const updatedMember = updateMemberFromProfile(member, profile, attacks, ownStats);
         // If a newer response about the faction has arrived, keeps the member's newer state and takes only the other
         // details.
@@ -359,11 +365,16 @@ export class WarMemberUpdater {
 const createUnknownFactionError = (name: string) =>
   new ApiError({ zendraErrorDetails: `the game doesn't know the faction ${name} any more` });
 
-function showThrottlingToast({ totalCount, doneCount, isSlowedDownAfterFailure, isPausedByRequestLimit }: RefreshRun) {
-  const remainingCount = totalCount - doneCount;
+function showThrottlingToast({
+  totalCount,
+  processedCount,
+  isSlowedDownAfterFailure,
+  isPausedByRequestLimit,
+}: RefreshRun) {
+  const remainingCount = totalCount - processedCount;
   const secondsAtSlowRate =
     isSlowedDownAfterFailure || isPausedByRequestLimit ? Math.ceil((remainingCount * slowIntervalMs) / 1000) : 0;
-  const seconds = Math.max(secondsAtSlowRate, the("ApiCallerController").getMinSecondsForBulkCalls(remainingCount));
+  const seconds = Math.max(secondsAtSlowRate, the("ApiCallerController").getSecondsNeededForBulkCalls(remainingCount));
   showToast({
     text: `Many targets to update. Throttling to avoid API limits. Remaining: ${remainingCount} targets (~${seconds}s).\n\nFailed updates will be retried automatically.`,
     color: toastPalette.orange,

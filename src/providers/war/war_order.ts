@@ -1,7 +1,7 @@
 import type { WarSettings, WarSortType } from "../../models/chaining/war_settings.ts";
 import { sortPlayers } from "../sort_players.ts";
 import { getSourceRankForSorting } from "../strength/strength.ts";
-import { getFlightMinutesFromHomeCity, type MemberData } from "./member_data.ts";
+import { getFlightMinutesFromHomeToMember, type MemberData } from "./member_data.ts";
 import { isReleasedSinceUpdate } from "./release_reminders.ts";
 
 /** The orders in which members can be sorted, each with its title in the menu. */
@@ -63,7 +63,7 @@ export function sortMembers(
       },
       notes: { getValue: getLowerCaseNote, getGroup: (member) => (getLowerCaseNote(member) === "" ? 1 : 0) },
       bounty: { getValue: ({ member }) => member.bountyAmount ?? 0 },
-      travelDistance: { getValue: getFlightMinutesFromHomeCity },
+      travelDistance: { getValue: getFlightMinutesFromHomeToMember },
       smartScore: { getValue: score },
     },
   });

@@ -88,7 +88,7 @@ export class BrowserTabs {
   /** How often the browser's view was removed. A change ends a restore that is still running. */
   private _disposeCount = 0;
   /** Whether the user has opened a link in the main tab. The restore of the other tabs then leaves that tab visible. */
-  private _hasOpenedMainTabLink = false;
+  private _hasUserOpenedLinkInMainTab = false;
   /** The previous state of tabs that are still going back or forward in their history. */
   private readonly _statesBeforeHistoryStep = new WeakMap<TabDetails, Partial<TabDetails>>();
 
@@ -102,12 +102,16 @@ export class BrowserTabs {
     this._webViewProvider = browser;
     makeAutoObservable<
       BrowserTabs,
-      "_disposeCount" | "_hasOpenedMainTabLink" | "_browserSettings" | "_webViewProvider" | "_statesBeforeHistoryStep"
+      | "_disposeCount"
+      | "_hasUserOpenedLinkInMainTab"
+      | "_browserSettings"
+      | "_webViewProvider"
+      | "_statesBeforeHistoryStep"
     >(
       this,
       {
         _disposeCount: false,
-        _hasOpenedMainTabLink: false,
+        _hasUserOpenedLinkInMainTab: false,
         _browserSettings: false,
         _webViewProvider: false,
         _statesBeforeHistoryStep: false,
@@ -556,7 +560,7 @@ export class BrowserTabs {
     this.visibleWebPage?.loadFromExterior(false, url);
   }
   loadMainTabUrl(url: string) {
-    this._hasOpenedMainTabLink = true;
+    this._hasUserOpenedLinkInMainTab = true;
     // Shows the tab first, because that replaces a web page that has crashed in the background.
     this.activateTab(0);
     this.tabList[0]?.webView?.loadFromExterior(false, url);
@@ -626,7 +630,7 @@ export class BrowserTabs {
         this._insertTab(index + 1, { ...toNewTabOptions(entry), sleepTab }),
       );
       const lastVisibleTab = restoredTabs[lastVisibleIndex - 1];
-      const isMainTabUntouched = this.currentTab === 0 && !this._hasOpenedMainTabLink;
+      const isMainTabUntouched = this.currentTab === 0 && !this._hasUserOpenedLinkInMainTab;
       if (lastVisibleTab && options.recallLastSession && options.useTabsFullBrowser && isMainTabUntouched)
         this._showTab(lastVisibleTab);
       this.tabsRestored = true;
@@ -638,7 +642,7 @@ export class BrowserTabs {
   clearOnDispose() {
     this._disposeCount++;
     this.tabsRestored = false;
-    this._hasOpenedMainTabLink = false;
+    this._hasUserOpenedLinkInMainTab = false;
     this._closeTabs(() => true);
     this._visibleTab = null;
   }

@@ -11,7 +11,7 @@ function removeConsecutiveDuplicates(list: string[]) {
   }
 }
 
-function addUrlToHistory(list: string[], url: string) {
+function pushToLimitedHistory(list: string[], url: string) {
   list.push(url);
   if (list.length > maxHistoryLength) removeConsecutiveDuplicates(list);
   if (list.length > maxHistoryLength) list.shift();
@@ -24,9 +24,9 @@ function addUrlToHistory(list: string[], url: string) {
 export function addToHistoryBack(tab: TabDetails, url: string, newUrl?: string) {
   const statisticsPageUrl = getGameUrl("personalstats.php?");
   if (newUrl?.startsWith(statisticsPageUrl) && url.startsWith(statisticsPageUrl)) return;
-  addUrlToHistory(tab.historyBack, url);
+  pushToLimitedHistory(tab.historyBack, url);
 }
 
 export function addToHistoryForward(tab: TabDetails, url: string) {
-  addUrlToHistory(tab.historyForward, url);
+  pushToLimitedHistory(tab.historyForward, url);
 }

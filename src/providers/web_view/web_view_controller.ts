@@ -27,11 +27,11 @@ export interface CallingPageOrFrame {
 export type WebPageCallHandler = (args: unknown[], caller: CallingPageOrFrame) => unknown;
 
 const controllersByViewId = new Map<string, WebViewController>();
-let listenerRemovers: (() => void)[] = [];
+let platformListenerRemovers: (() => void)[] = [];
 
 /** Connects to the platform interface once, and passes on events and requests to the controller of their view. */
 function connectToPlatform() {
-  if (listenerRemovers.length > 0) return;
+  if (platformListenerRemovers.length > 0) return;
   const createRequestHandler =
     <Q extends keyof WebViewClientRequests>(requestName: Q, defaultResponse: unknown) =>
     (view: string, ...rest: unknown[]) => {
@@ -44,7 +44,7 @@ function connectToPlatform() {
   const setRequestHandler = platformInterface.setRequestHandler.bind(
     platformInterface,
   ) as typeof platformInterface.setRequestHandler;
-  listenerRemovers = [
+  platformListenerRemovers = [
     platformInterface.on("webView", (event) => controllersByViewId.get(event.viewId)?.onEvent(event)),
     setRequestHandler(
       "webView.navigate",
@@ -71,7 +71,7 @@ function connectToPlatform() {
 }
 
 /** Calls that load another web page in a view. */
-const webPageNavigationFunctionNames: readonly (keyof WebViews)[] = ["loadUrl", "loadHtml", "goBack", "goForward"];
+const navigationFunctionNames: readonly (keyof WebViews)[] = ["loadUrl", "loadHtml", "goBack", "goForward"];
 /** Navigation calls that the engine hasn't confirmed yet, by view id: their number, and the URL of the last one. */
 const unconfirmedNavigationsByViewId = observable.map<string, { count: number; url: string | null }>();
 /** Returns whether a view is about to load another web page. Until then, user input would still reach the old one. */
@@ -103,8 +103,8 @@ export const hasControllerForView = (view: string): boolean => controllersByView
 
 /** Resets everything for tests, in which each platform interface needs new listeners. */
 export function resetControllersForTest() {
-  for (const stop of listenerRemovers) stop();
-  listenerRemovers = [];
+  for (const stop of platformListenerRemovers) stop();
+  platformListenerRemovers = [];
   controllersByViewId.clear();
 }
 
@@ -130,7 +130,7 @@ export class WebViewController {
       (_, name: keyof WebViews) =>
       (...rest: unknown[]) => {
         const response = (platform().webViews[name] as (...args: unknown[]) => Promise<unknown>)(this.id, ...rest);
-        if (webPageNavigationFunctionNames.includes(name))
+        if (navigationFunctionNames.includes(name))
           countNavigationUntilConfirmed(this.id, response, name === "loadUrl" ? rest[0] : null);
         return response;
       },

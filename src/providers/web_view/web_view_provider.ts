@@ -91,7 +91,7 @@ export class WebViewProvider {
   /** The new theme of the app, which the game's website should adopt; empty if it already has. */
   pendingWebThemeChange: "" | "light" | "dark" = "";
 
-  private _appTheme: "light" | "dark" | null = null;
+  private _currentAppTheme: "light" | "dark" | null = null;
 
   private _lastBrowserOpenRequest: { url: string; at: number } | null = null;
   private _lastEnergyWarningTime: number | null = null;
@@ -113,12 +113,12 @@ export class WebViewProvider {
    * wants that.
    */
   queueChangedThemeForWebsite(theme: "light" | "dark") {
-    const hasThemeChanged = this._appTheme !== null && this._appTheme !== theme;
-    this._appTheme = theme;
+    const hasThemeChanged = this._currentAppTheme !== null && this._currentAppTheme !== theme;
+    this._currentAppTheme = theme;
     if (hasThemeChanged && the("SettingsProvider").syncZendraWebTheme) this.pendingWebThemeChange = theme;
   }
   /** Returns the theme to apply to the game's website, and clears it. */
-  takePendingWebTheme() {
+  takeAppThemeForWebsite() {
     const theme = this.pendingWebThemeChange;
     this.pendingWebThemeChange = "";
     return theme;

@@ -284,7 +284,7 @@ export function readBackup(text: string, key: string): BackupContent {
 }
 
 /** Whether the backup would replace the user's userscripts by those of another player. */
-export const hasScriptsOfOthers = ({ isUnencrypted, settingsToRestore: restoredSettings }: BackupContent) =>
+export const hasUntrustedScripts = ({ isUnencrypted, settingsToRestore: restoredSettings }: BackupContent) =>
   isUnencrypted && restoredSettings.has(userScriptsKey);
 
 /** Whether the text looks like a backup file. An encrypted file can't be checked further without its key. */

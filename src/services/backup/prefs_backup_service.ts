@@ -10,7 +10,7 @@ import {
   type BackupContent,
   type BackupExportMode,
   createBackupText,
-  hasScriptsOfOthers,
+  hasUntrustedScripts,
   readBackup,
 } from "./backup_format.ts";
 import { type ImportOutcome, importOutcomeKey } from "./import_outcome.ts";
@@ -56,7 +56,7 @@ export const PrefsBackupService = {
       if (typeof backupText !== "string" || typeof backupKey !== "string") throw new Error("The file is gone");
       const backupContent = readBackup(backupText, backupKey);
       await signOutOtherPlayerAndRestoreSettings(backupContent, host);
-      outcome = hasScriptsOfOthers(backupContent) ? "restored with others' scripts" : "restored";
+      outcome = hasUntrustedScripts(backupContent) ? "restored with others' scripts" : "restored";
     } catch (error) {
       logBackup(`ERROR: Failed to restore backup: ${errorText(error)}`);
     }

@@ -71,14 +71,14 @@ export function getEarliestArrivalAndReturn(
 /** The last two minutes of a flight count as "approaching". */
 export const approachDurationMs = 120_000;
 /** The game lets players leave the plane up to 15 seconds early. */
-const maxEarlyExitMs = 15_000;
+const maxEarlyLandingMs = 15_000;
 
 /** Returns the stage of the user's travel. */
 export function getFlightStage(flight: LatestFlight, now: number): "home" | "flying" | "approaching" | "arrived" {
   const remainingMs = getLandingMs(flight) - now;
   const isFlyingHome = (flight.destination ?? homeCity) === homeCity;
   if (isFlyingHome && remainingMs <= 0) return "home";
-  if (!isFlyingHome && remainingMs < maxEarlyExitMs) return "arrived";
+  if (!isFlyingHome && remainingMs < maxEarlyLandingMs) return "arrived";
   return remainingMs < approachDurationMs ? "approaching" : "flying";
 }
 

@@ -83,7 +83,7 @@ export function getItemsSoldPerSecond({ samples }: StockHistory): number {
 }
 
 /** Returns the samples at which the item was in stock again. */
-export const findRestocks = (samples: readonly StockSample[]): StockSample[] =>
+export const findRestockSamples = (samples: readonly StockSample[]): StockSample[] =>
   samples.filter(({ quantity }, index) => index > 0 && quantity > 0 && samples[index - 1]!.quantity === 0);
 
 const minRestocksToShortenChart = 6;
@@ -91,7 +91,7 @@ const shortenedChartSeconds = 12 * 3600;
 
 /** Returns the samples for a small chart: the last 12 hours if there were many restocks, else all. */
 export function getChartSamples(samples: readonly StockSample[]): { samples: readonly StockSample[]; isCut: boolean } {
-  const restockCount = findRestocks(samples).length + Number((samples[0]?.quantity ?? 0) > 0);
+  const restockCount = findRestockSamples(samples).length + Number((samples[0]?.quantity ?? 0) > 0);
   if (restockCount < minRestocksToShortenChart) return { samples, isCut: false };
   const chartStart = samples.at(-1)!.at - shortenedChartSeconds;
   return { samples: samples.filter(({ at }) => at >= chartStart), isCut: true };

@@ -2,7 +2,7 @@
  * How long before the landing a reminder comes, by the code in the user's settings. Notifications and timers are in
  * seconds, alarms in minutes.
  */
-const leadSecondsOrMinutesByCode: Record<string, [notification: number, alarm: number, timer: number]> = {
+const reminderLeadTimesByCode: Record<string, [notification: number, alarm: number, timer: number]> = {
   exact: [0, 0, 0],
   "0": [20, 0, 30],
   "1": [40, 1, 45],
@@ -10,12 +10,12 @@ const leadSecondsOrMinutesByCode: Record<string, [notification: number, alarm: n
   "3": [120, 5, 120],
   "4": [300, 5, 300],
 };
-const getLeadSecondsOrMinutes = (code: string) =>
-  (Object.hasOwn(leadSecondsOrMinutesByCode, code) ? leadSecondsOrMinutesByCode[code] : undefined) ??
-  leadSecondsOrMinutesByCode["0"]!;
+const getReminderLeadTimes = (code: string) =>
+  (Object.hasOwn(reminderLeadTimesByCode, code) ? reminderLeadTimesByCode[code] : undefined) ??
+  reminderLeadTimesByCode["0"]!;
 
 export const travelReminderLeadTimes = {
-  getNotificationLeadSeconds: (code: string) => getLeadSecondsOrMinutes(code)[0],
-  getAlarmLeadMinutes: (code: string) => getLeadSecondsOrMinutes(code)[1],
-  getTimerLeadSeconds: (code: string) => getLeadSecondsOrMinutes(code)[2],
+  getNotificationLeadSeconds: (code: string) => getReminderLeadTimes(code)[0],
+  getAlarmLeadMinutes: (code: string) => getReminderLeadTimes(code)[1],
+  getTimerLeadSeconds: (code: string) => getReminderLeadTimes(code)[2],
 };

@@ -1,7 +1,7 @@
 import { mdiDownload } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
-import { ChosenBackupGroups } from "../../providers/backup/online_backup.ts";
+import { BackupGroupChoices } from "../../providers/backup/online_backup.ts";
 import { usePageHandle } from "../common/page_handle.ts";
 import {
   BackupImportWidget,
@@ -14,10 +14,10 @@ import {
 const BackupRestoreDialog = observer(() => {
   const { close } = usePageHandle();
   const backup = useOnlineBackup();
-  const [chosenGroups] = useState(() => new ChosenBackupGroups());
+  const [groupChoices] = useState(() => new BackupGroupChoices());
   const { backedUpSettings } = backup;
   const restoreChosenGroups = async () => {
-    await backup.restore(chosenGroups);
+    await backup.restore(groupChoices);
     close();
   };
   return (
@@ -30,13 +30,13 @@ const BackupRestoreDialog = observer(() => {
         <BackupRestoreButton
           onlineBackupState={backup}
           backedUpSettings={backedUpSettings}
-          chosenGroups={chosenGroups}
+          groupChoices={groupChoices}
           restoreChosenGroups={restoreChosenGroups}
         />
       }
     >
       {backedUpSettings.size > 0 ? (
-        <BackupImportWidget backedUpSettings={backedUpSettings} chosenGroups={chosenGroups} />
+        <BackupImportWidget backedUpSettings={backedUpSettings} groupChoices={groupChoices} />
       ) : (
         "No online backup found!"
       )}

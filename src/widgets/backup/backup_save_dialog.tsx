@@ -2,10 +2,10 @@ import { mdiUpload } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
-import { ChosenBackupGroups } from "../../providers/backup/online_backup.ts";
+import { BackupGroupChoices } from "../../providers/backup/online_backup.ts";
 import {
   assessIncoming,
-  backupGroupNames,
+  backupGroups,
   countUnreadableLocalEntries,
 } from "../../providers/backup/online_backup_groups.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -16,9 +16,9 @@ import { BackupGroupRow, OnlineBackupDialogFrame, useOnlineBackup } from "./onli
 const BackupSaveDialog = observer(() => {
   const { close } = usePageHandle();
   const backup = useOnlineBackup();
-  const [chosenGroups] = useState(() => new ChosenBackupGroups());
+  const [groupChoices] = useState(() => new BackupGroupChoices());
   const uploadBackup = async () => {
-    await backup.upload(chosenGroups.groups);
+    await backup.upload(groupChoices.groups);
     close();
   };
   return (
@@ -28,19 +28,19 @@ const BackupSaveDialog = observer(() => {
       onlineBackupState={backup}
       onClose={close}
       actionButton={
-        chosenGroups.groups.length > 0 && (
+        groupChoices.groups.length > 0 && (
           <Button color="success" loading={backup.isBusy} onClick={() => unawaited(uploadBackup, "upload")}>
             Save
           </Button>
         )
       }
     >
-      {backupGroupNames.map((group) => (
+      {backupGroups.map((group) => (
         <div key={group} className="bk-part">
           <BackupGroupRow
             group={group}
-            selectedGroups={chosenGroups.groups}
-            onGroupToggle={chosenGroups.setGroupChosen}
+            selectedGroups={groupChoices.groups}
+            onGroupToggle={groupChoices.setGroupChosen}
           >
             {assessIncoming(backup.backedUpSettings, group) && (
               <small className="k-red">EXISTING SAVE (OVERWRITE)</small>

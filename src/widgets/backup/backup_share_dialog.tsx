@@ -4,8 +4,8 @@ import TextField from "@mui/material/TextField";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { BackupSharingChoices, getPasswordProblems } from "../../providers/backup/backup_sharing.ts";
-import { ChosenBackupGroups, type OnlineBackup } from "../../providers/backup/online_backup.ts";
-import { type BackupPrefs, backupGroupNames } from "../../providers/backup/online_backup_groups.ts";
+import { BackupGroupChoices, type OnlineBackup } from "../../providers/backup/online_backup.ts";
+import { type BackupPrefs, backupGroups } from "../../providers/backup/online_backup_groups.ts";
 import type { JsonObject } from "../../utils/exact_json.ts";
 import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -28,14 +28,14 @@ import {
 const getSharePasswordAttributes = (maxLength: number) => ({ maxLength, autoComplete: "off" });
 
 interface SharingSettingsProps {
-  sharing: BackupSharingChoices;
+  sharingChoices: BackupSharingChoices;
   passwordError: string;
   onPasswordChange(password: string): void;
 }
 
-const SharingSettings = observer(({ sharing, passwordError, onPasswordChange }: SharingSettingsProps) => {
+const SharingSettings = observer(({ sharingChoices, passwordError, onPasswordChange }: SharingSettingsProps) => {
   const onGroupToggle = (group: BackupPrefs, isChosen: boolean) => {
-    sharing.setGroupShared(group, isChosen);
+    sharingChoices.setGroupChosen(group, isChosen);
     if (group !== "userscripts" || !isChosen) return;
     const text = "Ensure no identificative information is included in your existing scripts (e.g.: API Key!)";
     showToast({ text, color: toastPalette.orange, seconds: 5, subject: "backup" });
@@ -45,12 +45,12 @@ const SharingSettings = observer(({ sharing, passwordError, onPasswordChange }: 
       <SwitchRow
         label="Share own backup"
         help="Enable other players to import your selected settings if they know your id and share password"
-        value={sharing.isSharingEnabled}
-        onChange={sharing.setSharingEnabled}
+        value={sharingChoices.isSharingChosen}
+        onChange={sharingChoices.setSharingChosen}
       />
       <PasswordField
         label="Share password"
-        value={sharing.password}
+        value={sharingChoices.password}
         error={passwordError}
         onChange={onPasswordChange}
         inputAttributes={getSharePasswordAttributes(15)}
@@ -61,9 +61,9 @@ const SharingSettings = observer(({ sharing, passwordError, onPasswordChange }: 
       </p>
       <b>Select what you want to share:</b>
       <p className="k-help">This will be applicable only if you have any settings saved in the server</p>
-      {backupGroupNames.map((group) => (
+      {backupGroups.map((group) => (
         <div key={group} className="bk-part">
-          <BackupGroupRow group={group} selectedGroups={sharing.sharedGroups} onGroupToggle={onGroupToggle} />
+          <BackupGroupRow group={group} selectedGroups={sharingChoices.chosenGroups} onGroupToggle={onGroupToggle} />
         </div>
       ))}
     </>
@@ -126,15 +126,15 @@ const BackupShareDialog = observer(() => {
   const { close } = usePageHandle();
   const backup = useOnlineBackup();
   const [tab, setTab] = useState<"configure" | "import">("configure");
-  const [sharing] = useState(() => new BackupSharingChoices());
-  const [chosenGroups] = useState(() => new ChosenBackupGroups([]));
+  const [sharingChoices] = useState(() => new BackupSharingChoices());
+  const [groupChoices] = useState(() => new BackupGroupChoices([]));
   const [sharedBackup, setSharedBackup] = useState<JsonObject | null>(null);
   const [passwordError, setPasswordError] = useState("");
   const { cloudSharingSettings } = backup;
-  useEffect(() => sharing.setChoicesFromCloud(cloudSharingSettings), [sharing, cloudSharingSettings]);
+  useEffect(() => sharingChoices.setChoicesFromCloud(cloudSharingSettings), [sharingChoices, cloudSharingSettings]);
 
   const saveSharing = async () => {
-    const password = sharing.password.trim();
+    const password = sharingChoices.password.trim();
     const passwordProblems = getPasswordProblems(password);
     setPasswordError(password === "" ? "Cannot be empty!" : passwordProblems.length > 0 ? "Invalid password" : "");
     if (password === "") return;
@@ -143,19 +143,19 @@ const BackupShareDialog = observer(() => {
       showToast({ text, color: toastPalette.red, seconds: 6, subject: "backup" });
       return;
     }
-    await sharing.saveChanges(() =>
-      backup.saveSharingSettings(sharing.isSharingEnabled, password, sharing.sharedGroups),
+    await sharingChoices.saveChanges(() =>
+      backup.saveSharingSettings(sharingChoices.isSharingChosen, password, sharingChoices.chosenGroups),
     );
   };
   const closeWithWarning = () => {
-    if (!sharing.areChangesSaved) {
+    if (!sharingChoices.areChangesSaved) {
       const text = "You made changes to your own backup settings but didn't save them!";
       showToast({ text, color: toastPalette.blue, seconds: 4 });
     }
     close();
   };
   const importSharedBackup = async () => {
-    if (sharedBackup) await backup.importSharedSettings(sharedBackup, chosenGroups);
+    if (sharedBackup) await backup.importSharedSettings(sharedBackup, groupChoices);
     close();
   };
   return (
@@ -174,7 +174,7 @@ const BackupShareDialog = observer(() => {
             <BackupRestoreButton
               onlineBackupState={backup}
               backedUpSettings={sharedBackup}
-              chosenGroups={chosenGroups}
+              groupChoices={groupChoices}
               restoreChosenGroups={importSharedBackup}
             />
           )
@@ -191,17 +191,17 @@ const BackupShareDialog = observer(() => {
       />
       <div className="bk-tab" hidden={tab !== "configure"}>
         <SharingSettings
-          sharing={sharing}
+          sharingChoices={sharingChoices}
           passwordError={passwordError}
           onPasswordChange={(password) => {
-            sharing.setPassword(password);
+            sharingChoices.setPassword(password);
             setPasswordError("");
           }}
         />
       </div>
       <div className="bk-tab" hidden={tab !== "import"}>
         {sharedBackup ? (
-          <BackupImportWidget backedUpSettings={sharedBackup} chosenGroups={chosenGroups} isFromOtherPlayer />
+          <BackupImportWidget backedUpSettings={sharedBackup} groupChoices={groupChoices} isFromOtherPlayer />
         ) : (
           <FetchSharedBackupForm backup={backup} onFound={setSharedBackup} />
         )}

@@ -6,7 +6,7 @@ import {
   countScriptsRunningAfterRestore,
   getBackupFileName,
   hasKnownSettings,
-  hasScriptsOfOthers,
+  hasUntrustedScripts,
   inspectBackup,
   maxBackupBytes,
   readBackup,
@@ -40,7 +40,7 @@ export async function createAndSaveBackup(key: string, mode: BackupExportMode = 
 }
 
 /** Creates a backup and hands it to another app. Returns false if the user cancels or the browser can't do it. */
-async function createAndShareBackup(key: string, mode: BackupExportMode): Promise<boolean> {
+async function createAndSendBackupToOtherApp(key: string, mode: BackupExportMode): Promise<boolean> {
   const { clientDevice } = platform();
   const name = getBackupFileName(mode, clock.date());
   const text = await PrefsBackupService.exportPrefs(key, mode);
@@ -64,7 +64,7 @@ export async function askOptionsAndCreateBackup() {
     return;
   }
   try {
-    const isSaved = await (destination === "local" ? createAndSaveBackup : createAndShareBackup)(
+    const isSaved = await (destination === "local" ? createAndSaveBackup : createAndSendBackupToOtherApp)(
       encryptionKey,
       privateOrShareable,
     );
@@ -75,7 +75,7 @@ export async function askOptionsAndCreateBackup() {
 }
 
 /** Converts the bytes of a file to text. Returns null if the file isn't text or is larger than any backup. */
-export function decodeFileAsText(bytes: Uint8Array): string | null {
+export function decodeBackupTextOrNull(bytes: Uint8Array): string | null {
   if (bytes.length > maxBackupBytes) return null;
   try {
     return decodeUtf8OrThrow(bytes);
@@ -100,7 +100,7 @@ export interface BackupSummary {
 export const summarizeBackup = (text: string, content: BackupContent): BackupSummary => ({
   settingCount: content.entryCount,
   isShareable: inspectBackup(text).mode === "shareable",
-  hasUntrustedScripts: hasScriptsOfOthers(content),
+  hasUntrustedScripts: hasUntrustedScripts(content),
   scriptCountRunningAfterRestore: countScriptsRunningAfterRestore(content),
   unrestoredOversizedEntryCount: content.oversizedEntryCount,
 });
@@ -152,7 +152,7 @@ export async function restoreBackupFromFile() {
     return;
   }
   const invalidFileError = "Invalid key or corrupt file";
-  const text = decodeFileAsText(file.bytes);
+  const text = decodeBackupTextOrNull(file.bytes);
   if (text === null) {
     showBackupErrorToast(file.bytes.length > maxBackupBytes ? "This file is too large for a backup" : invalidFileError);
     return;

@@ -3,8 +3,8 @@ import Checkbox from "@mui/material/Checkbox";
 import FormControlLabel from "@mui/material/FormControlLabel";
 import { observer } from "mobx-react-lite";
 import { type ReactNode, useEffect, useState } from "react";
-import { type ChosenBackupGroups, OnlineBackup } from "../../providers/backup/online_backup.ts";
-import { type BackupPrefs, backupGroupNames, canRestoreGroup } from "../../providers/backup/online_backup_groups.ts";
+import { type BackupGroupChoices, OnlineBackup } from "../../providers/backup/online_backup.ts";
+import { type BackupPrefs, backupGroups, canRestoreGroup } from "../../providers/backup/online_backup_groups.ts";
 import type { JsonObject } from "../../utils/exact_json.ts";
 import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -104,15 +104,15 @@ function showOverwriteOptionHelpToast(group: BackupPrefs) {
 
 interface BackupImportProps {
   backedUpSettings: JsonObject;
-  chosenGroups: ChosenBackupGroups;
+  groupChoices: BackupGroupChoices;
   isFromOtherPlayer?: boolean;
 }
 
 /** Lets the user choose which groups of an online backup to restore, and whether they replace the current lists. */
 export const BackupImportWidget = observer(
-  ({ backedUpSettings, chosenGroups, isFromOtherPlayer }: BackupImportProps) => {
+  ({ backedUpSettings, groupChoices, isFromOtherPlayer }: BackupImportProps) => {
     const onGroupToggle = (group: BackupPrefs, isChosen: boolean) => {
-      chosenGroups.setGroupChosen(group, isChosen);
+      groupChoices.setGroupChosen(group, isChosen);
       if (!isFromOtherPlayer || !isChosen || group !== "userscripts") return;
       const text =
         "Please ensure that you carefully review incoming user scripts and ensure that you trust the source.\n\nBy default, user scripts from other players will be imported as disabled";
@@ -121,18 +121,18 @@ export const BackupImportWidget = observer(
     return (
       <>
         <p className="k-t12 k-quiet">Available parameters</p>
-        {backupGroupNames
+        {backupGroups
           .filter((group) => canRestoreGroup(backedUpSettings, group))
           .map((group) => (
             <div key={group} className="bk-part" role="group" aria-label={backupGroupTexts[group][0]}>
-              <BackupGroupRow group={group} selectedGroups={chosenGroups.groups} onGroupToggle={onGroupToggle} />
-              {chosenGroups.groups.includes(group) && (
+              <BackupGroupRow group={group} selectedGroups={groupChoices.groups} onGroupToggle={onGroupToggle} />
+              {groupChoices.groups.includes(group) && (
                 <SwitchRow
                   isIndented
                   label="Overwrite existing"
                   onInfoTap={() => showOverwriteOptionHelpToast(group)}
-                  value={chosenGroups.groupsOverwrittenOnRestore.includes(group)}
-                  onChange={(on) => chosenGroups.setGroupOverwrittenOnRestore(group, on)}
+                  value={groupChoices.groupsOverwrittenOnRestore.includes(group)}
+                  onChange={(on) => groupChoices.setGroupOverwrittenOnRestore(group, on)}
                 />
               )}
             </div>
@@ -145,14 +145,14 @@ export const BackupImportWidget = observer(
 interface BackupRestoreButtonProps {
   onlineBackupState: OnlineBackup;
   backedUpSettings: JsonObject;
-  chosenGroups: ChosenBackupGroups;
+  groupChoices: BackupGroupChoices;
   restoreChosenGroups(): Promise<void>;
 }
 
 /** Hidden while no group is selected that can be restored. */
 export const BackupRestoreButton = observer(
-  ({ onlineBackupState, backedUpSettings, chosenGroups, restoreChosenGroups }: BackupRestoreButtonProps) =>
-    chosenGroups.groups.some((group) => canRestoreGroup(backedUpSettings, group)) ? (
+  ({ onlineBackupState, backedUpSettings, groupChoices, restoreChosenGroups }: BackupRestoreButtonProps) =>
+    groupChoices.groups.some((group) => canRestoreGroup(backedUpSettings, group)) ? (
       <Button
         color="success"
         loading={onlineBackupState.isBusy}

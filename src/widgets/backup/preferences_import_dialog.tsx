@@ -10,7 +10,7 @@ import { BackupKeyField } from "./backup_key_field.tsx";
 import { BackupWarnings } from "./confirm_restore_dialog.tsx";
 import {
   type BackupSummary,
-  decodeFileAsText,
+  decodeBackupTextOrNull,
   readSummaryOrShowError,
   restoreBackupAndReload,
   showBackupErrorToast,
@@ -19,7 +19,7 @@ import {
 
 /** Returns what can be read from a file without its key, or null if the file isn't a backup. */
 function inspectBackupBeforeKeyEntry(bytes: Uint8Array) {
-  const text = decodeFileAsText(bytes);
+  const text = decodeBackupTextOrNull(bytes);
   if (text === null || !looksLikeBackupText(text)) return null;
   let summary: BackupSummary | null = null;
   try {

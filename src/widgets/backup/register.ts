@@ -48,5 +48,5 @@ export const backupFeature: Feature = {
     PreferencesImportDialog: () => import("./preferences_import_dialog.tsx"),
     PrefsLocalAfterImportDialog: () => import("./after_import_dialog.tsx"),
   },
-  onStarted: enqueueBackupReminderIfDue,
+  onAppStarted: enqueueBackupReminderIfDue,
 };

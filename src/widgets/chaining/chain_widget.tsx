@@ -4,7 +4,7 @@ import { observer } from "mobx-react-lite";
 import { type CSSProperties, useContext, useEffect, useRef } from "react";
 import { the } from "../../config/registry.ts";
 import { panicArmedColor } from "../../providers/chain/alert_level_signals.ts";
-import { requestNotificationPermission } from "../../providers/notifications/alert_toasts.ts";
+import { requestNotificationPermissionOnce } from "../../providers/notifications/alert_toasts.ts";
 import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FillBar } from "../common/fill_bar.tsx";
@@ -22,7 +22,7 @@ export const ChainWidget = observer(() => {
   const isSelectedTab = useContext(IsSelectedTabContext);
   const canBeVisible = !useIsAppHidden() && isSelectedTab;
   useEffect(
-    () => (canBeVisible ? runWhileElementVisible(widgetRef.current!, chainStatus.keepChainUpdated) : undefined),
+    () => (canBeVisible ? startAndStopWithVisibility(widgetRef.current!, chainStatus.keepChainUpdated) : undefined),
     [chainStatus, canBeVisible],
   );
   const { apiFailed, watcherActive, panicModeActive, offersPanicMode, watchDefcon, pulseColor } = chainStatus;
@@ -71,7 +71,7 @@ export const ChainWidget = observer(() => {
  * Calls `onVisible` when the element becomes visible, and the function that it returns when the element is hidden
  * again. Hidden sections and pages stay mounted, but must not send requests to the game.
  */
-function runWhileElementVisible(element: HTMLElement, onVisible: () => () => void): () => void {
+function startAndStopWithVisibility(element: HTMLElement, onVisible: () => () => void): () => void {
   let onHidden: (() => void) | undefined;
   const visibilityObserver = new IntersectionObserver((entries) => {
     onHidden?.();
@@ -158,11 +158,11 @@ const EnergyAndRegenerationBars = observer(() => {
   );
 });
 
-const watcherToastSubject = "chain watcher";
+const replaceableWatcherToastSubject = "chain watcher";
 const showSwitchedOnToast = (text: string) =>
-  showToast({ text, color: toastPalette.green, seconds: 7, subject: watcherToastSubject });
+  showToast({ text, color: toastPalette.green, seconds: 7, subject: replaceableWatcherToastSubject });
 const showSwitchedOffToast = (text: string) =>
-  showToast({ text, color: toastPalette.orange, seconds: 5, subject: watcherToastSubject });
+  showToast({ text, color: toastPalette.orange, seconds: 5, subject: replaceableWatcherToastSubject });
 
 const getKeepAppOpenHint = (keepsScreenOn: boolean) =>
   keepsScreenOn
@@ -170,7 +170,7 @@ const getKeepAppOpenHint = (keepsScreenOn: boolean) =>
     : "It warns you only while this page is open and in sight.";
 
 async function startWatcher() {
-  requestNotificationPermission();
+  requestNotificationPermissionOnce();
   const chainStatus = the("ChainStatusController");
   const keepsScreenOn = await chainStatus.activateWatcher();
   if (chainStatus.watcherActive)
@@ -190,7 +190,7 @@ async function startPanicModeAndWatcher() {
     showSwitchedOnToast("Panic mode activated!");
     return;
   }
-  requestNotificationPermission();
+  requestNotificationPermissionOnce();
   const keepsScreenOn = await chainStatus.activateWatcher();
   if (chainStatus.panicModeActive)
     showSwitchedOnToast(`Chain watcher and panic mode have been activated!\n\n${getKeepAppOpenHint(keepsScreenOn)}`);

@@ -105,7 +105,7 @@ export function CardGrid<T>({
   useLayoutEffect(() => {
     const list = listRef.current!;
     const sizeObserver = new ResizeObserver(() => {
-      if (sizes.measureCards(list)) requestLayout();
+      if (sizes.measureCardsAndCheckChange(list)) requestLayout();
       updateDrawnRange();
     });
     resizeObserver.current = sizeObserver;
@@ -123,7 +123,7 @@ export function CardGrid<T>({
     const list = listRef.current!;
     for (const card of list.children) resizeObserver.current?.observe(card);
     drawnIds.current = new Set(findRenderedCardsAndDivider(list).map(({ dataset }) => dataset.id!));
-    if (sizes.measureCards(list)) {
+    if (sizes.measureCardsAndCheckChange(list)) {
       // Requests a new layout, because the cards were laid out with outdated heights. React renders them again before
       // the browser paints.
       requestLayout();
@@ -188,7 +188,7 @@ class CardSizes {
   readonly getHeight = (id: string) => this._heights.get(id) ?? this._typicalHeight;
 
   /** Measures the drawn cards. Returns true if the layout has to be computed again. */
-  measureCards(list: HTMLElement): boolean {
+  measureCardsAndCheckChange(list: HTMLElement): boolean {
     const width = list.clientWidth;
     const rem = getRemPixels();
     if (width === 0) return false;

@@ -30,9 +30,9 @@ export class CardLayout {
   readonly dividerTop: number | null;
   private readonly _columnCount: number;
   private readonly _topGroupSize: number;
-  private readonly _topByCard: number[] = [];
+  private readonly _topByCardIndex: number[] = [];
   /** Where each card ends, including the gap below it. */
-  private readonly _bottomWithGapByCard: number[] = [];
+  private readonly _bottomWithGapByCardIndex: number[] = [];
   private _indexById: ReadonlyMap<string, number> | undefined;
 
   constructor(ids: readonly string[], sizes: LayoutSizes, topGroupSize: number | null = null) {
@@ -57,16 +57,16 @@ export class CardLayout {
     for (let index = startIndex; index < endIndex; index++) {
       const column = (index - startIndex) % this._columnCount;
       const top = columnEnds[column]!;
-      this._topByCard.push(top);
+      this._topByCardIndex.push(top);
       columnEnds[column] = top + getHeight(this.cardIds[index]!) + cardGapPx;
-      this._bottomWithGapByCard.push(columnEnds[column]);
+      this._bottomWithGapByCardIndex.push(columnEnds[column]);
     }
     return Math.max(...columnEnds);
   }
 
   getPositionByIndex(index: number): CardPixelPosition {
     return {
-      top: this._topByCard[index]!,
+      top: this._topByCardIndex[index]!,
       left: edgePaddingPx + this._getColumnIndex(index) * (this.cardWidth + cardGapPx),
     };
   }
@@ -88,9 +88,9 @@ export class CardLayout {
     // Number of consecutive cards below the range. Once each column has one, all further cards are below the range,
     // too, and the loop ends.
     let columnsBelowRange = 0;
-    for (let index = 0; index < this._topByCard.length && columnsBelowRange < this._columnCount; index++) {
-      columnsBelowRange = this._topByCard[index]! < to ? 0 : columnsBelowRange + 1;
-      if (columnsBelowRange === 0 && this._bottomWithGapByCard[index]! > from) overlappingIndexes.push(index);
+    for (let index = 0; index < this._topByCardIndex.length && columnsBelowRange < this._columnCount; index++) {
+      columnsBelowRange = this._topByCardIndex[index]! < to ? 0 : columnsBelowRange + 1;
+      if (columnsBelowRange === 0 && this._bottomWithGapByCardIndex[index]! > from) overlappingIndexes.push(index);
     }
     return overlappingIndexes;
   }
@@ -98,8 +98,8 @@ export class CardLayout {
   /** Returns for each column the card at this distance in px from the top of the list, or the last card above it. */
   findIdsAtOffset(offset: number): string[] {
     const idByColumn = new Map<number, string>();
-    for (let index = 0; index < this._topByCard.length; index++) {
-      if (this._topByCard[index]! <= offset) idByColumn.set(this._getColumnIndex(index), this.cardIds[index]!);
+    for (let index = 0; index < this._topByCardIndex.length; index++) {
+      if (this._topByCardIndex[index]! <= offset) idByColumn.set(this._getColumnIndex(index), this.cardIds[index]!);
     }
     return [...idByColumn.values()];
   }

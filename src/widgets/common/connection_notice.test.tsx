@@ -15,7 +15,7 @@ afterEach(() => {
 test("reloads the app after a restart of the host, but waits while a dialog has text that the user hasn't submitted", () => {
   clock.stopAt(0);
   const reload = vi.spyOn(location, "reload").mockImplementation(() => undefined);
-  const hostConnection = { state: new ValueStream("restarted") } as unknown as HostConnection;
+  const hostConnection = { stateStream: new ValueStream("restarted") } as unknown as HostConnection;
   const advanceOneSecond = () =>
     act(() => {
       clock.step(1000);
@@ -45,7 +45,7 @@ test("reloads the app after a restart of the host, but waits while a dialog has 
 test("asks before a reload would lose text on a covered page", () => {
   const reload = vi.spyOn(location, "reload").mockImplementation(() => undefined);
   reload.mockClear();
-  const connection = { state: new ValueStream("restarted") } as unknown as HostConnection;
+  const connection = { stateStream: new ValueStream("restarted") } as unknown as HostConnection;
   render(
     <div style={{ display: "none" }}>
       <textarea data-unsent defaultValue="a list to import" />
@@ -78,7 +78,7 @@ test("shows text that the user was typing on a web page when the host ended, so 
       readOnly: false,
     });
   const renderAfterRestart = () => {
-    const connection = { state: new ValueStream("restarted") } as unknown as HostConnection;
+    const connection = { stateStream: new ValueStream("restarted") } as unknown as HostConnection;
     return render(<ConnectionProblemNotice connection={connection} />);
   };
   typeInPageField("textarea", "Dear Odette, bring the long ladder");
@@ -100,7 +100,7 @@ test("shows text that the user was typing on a web page when the host ended, so 
 test("shows unsubmitted text to copy after another device has taken over the app", () => {
   const reload = vi.spyOn(location, "reload").mockImplementation(() => undefined);
   reload.mockClear();
-  const connection = { state: new ValueStream("overtaken") } as unknown as HostConnection;
+  const connection = { stateStream: new ValueStream("overtaken") } as unknown as HostConnection;
   render(
     <div role="dialog">
       <input aria-label="name" defaultValue=" " />

@@ -18,7 +18,7 @@ const subscribeToNothing = () => () => undefined;
 
 /** Returns whether the connection to the host is lost and being restored. */
 export function useIsConnectionLost(): boolean {
-  const state = find("HostConnection")?.state;
+  const state = find("HostConnection")?.stateStream;
   return useSyncExternalStore(
     state ? (onStoreChange) => state.listenWithCurrentValue(onStoreChange) : subscribeToNothing,
     () => state?.value === "lost",
@@ -28,8 +28,8 @@ export function useIsConnectionLost(): boolean {
 /** Shows why the app can't reach the host, or nothing while the connection works. */
 export function ConnectionProblemNotice({ connection }: { connection: HostConnection }) {
   const state = useSyncExternalStore(
-    (onStoreChange) => connection.state.listenWithCurrentValue(onStoreChange),
-    () => connection.state.value,
+    (onStoreChange) => connection.stateStream.listenWithCurrentValue(onStoreChange),
+    () => connection.stateStream.value,
   );
   if (state === "connecting") return null;
   if (state === "open") return <SlowHostNotice connection={connection} />;

@@ -80,13 +80,13 @@ export const FullScreenError = ({ error }: { error: unknown }) => (
 );
 
 /** Replaces a drawer section or page after an error. Has the usual app bar with the menu or back button. */
-export const ErrorPage = ({ viewError }: { viewError: CaughtErrorWithRetry }) => (
+export const ViewErrorPage = ({ viewError }: { viewError: CaughtErrorWithRetry }) => (
   <PageFrame title="">
     <ViewErrorMessage viewError={viewError} />
   </PageFrame>
 );
 
-export const ErrorDialog = ({ viewError, onClose }: { viewError: CaughtErrorWithRetry; onClose(): void }) => (
+export const ViewErrorDialog = ({ viewError, onClose }: { viewError: CaughtErrorWithRetry; onClose(): void }) => (
   <Modal open onClose={onClose}>
     <div className="k-card k-fault-dialog" role="alertdialog" aria-label="Error">
       <ViewErrorMessage viewError={viewError} />
@@ -98,7 +98,7 @@ export const ErrorDialog = ({ viewError, onClose }: { viewError: CaughtErrorWith
 );
 
 /** Replaces a dashboard card after an error. */
-export function ErrorCard({ viewError, name }: { viewError: CaughtErrorWithRetry; name: string }) {
+export function ViewErrorCard({ viewError, name }: { viewError: CaughtErrorWithRetry; name: string }) {
   useFileRetryOnReconnect(viewError);
   return (
     <section className="k-card k-fault">

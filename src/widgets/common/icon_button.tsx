@@ -54,7 +54,7 @@ export function IconButton(props: Props) {
 }
 
 /** Text with an icon button in it. A tap on the text activates the button, too. */
-export const TappableTextWithButton = ({ className, children }: { className: string; children: ReactNode }) => (
+export const LabelActivatingButton = ({ className, children }: { className: string; children: ReactNode }) => (
   // biome-ignore lint/a11y/noLabelWithoutControl: the children include the button
   <label className={className}>{children}</label>
 );

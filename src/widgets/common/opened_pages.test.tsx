@@ -7,7 +7,7 @@ import { registerMock } from "../../testing.ts";
 import { Broadcast } from "../../utils/broadcast.ts";
 import { KuvoDialog } from "./kuvo_dialog.tsx";
 import { MenuButton } from "./menu_button.tsx";
-import { getPageComponent, OpenedDialogs, OpenedPages } from "./opened_pages.tsx";
+import { findLazyPageComponent, OpenedDialogs, OpenedPages } from "./opened_pages.tsx";
 
 afterEach(cleanup);
 
@@ -20,10 +20,10 @@ function createRegistry() {
 test("finds a page's component only while it is registered, also after a new start of the app", async () => {
   for (const text of ["before", "after"]) {
     createRegistry();
-    expect(getPageComponent("section:about")).toBeUndefined();
+    expect(findLazyPageComponent("section:about")).toBeUndefined();
     registerPage("section:about", async () => ({ default: () => <p>{text}</p> }));
-    const View = getPageComponent("section:about")!;
-    expect(getPageComponent("section:about")).toBe(View);
+    const View = findLazyPageComponent("section:about")!;
+    expect(findLazyPageComponent("section:about")).toBe(View);
     render(<View />);
     await screen.findByText(text);
     cleanup();
@@ -43,7 +43,7 @@ test(`shows that a section and a page over it are loading; "back" closes the pag
     });
   }
   const navigation = registerAndInitInstance("Navigation", new Navigation());
-  const Section = getPageComponent("section:about")!;
+  const Section = findLazyPageComponent("section:about")!;
   render(
     <>
       <Section />

@@ -1,12 +1,12 @@
 import Modal from "@mui/material/Modal";
 import { observer } from "mobx-react-lite";
 import { type ComponentType, type ReactElement, type ReactNode, useEffect, useMemo, useRef, useState } from "react";
-import { getPageLoader } from "../../config/pages.ts";
+import { findPageLoader } from "../../config/pages.ts";
 import { find, the } from "../../config/registry.ts";
 import type { OpenedPageOrDialog } from "../../providers/navigation.ts";
 import { isTypingText } from "../../utils/back_gesture.ts";
 import { ErrorBoundary } from "./error_boundary.tsx";
-import { ErrorDialog, ErrorPage } from "./error_views.tsx";
+import { ViewErrorDialog, ViewErrorPage } from "./error_views.tsx";
 import { focusPageContent } from "./focus_page.ts";
 import { lazyView } from "./lazy_view.tsx";
 import { PageHandleContext, useBackHandlerWhileOnTop, usePageHandle } from "./page_handle.ts";
@@ -37,8 +37,8 @@ function LoadingPageNotice() {
 }
 
 /** Returns the component of a registered page. Its file loads when the component is first rendered. */
-export function getPageComponent(name: string, placeholder = <LoadingPage />): PageComponent | undefined {
-  const loadComponent = getPageLoader(name);
+export function findLazyPageComponent(name: string, placeholder = <LoadingPage />): PageComponent | undefined {
+  const loadComponent = findPageLoader(name);
   if (!loadComponent) return undefined;
   const cachedComponent = componentByLoader.get(loadComponent);
   if (cachedComponent) return cachedComponent;
@@ -131,7 +131,7 @@ interface OpenedPageViewProps {
 
 /** Renders an open page or dialog. This is an observer because the props of an open page can change. */
 const OpenedPageView = observer(({ page, close, isDialog }: OpenedPageViewProps) => {
-  const View = getPageComponent(page.name, <LoadingPageNotice />);
+  const View = findLazyPageComponent(page.name, <LoadingPageNotice />);
   const pageHandle = useMemo(
     () => ({ id: page.id, close: (result?: unknown) => close(page.id, result) }),
     [page.id, close],
@@ -143,9 +143,9 @@ const OpenedPageView = observer(({ page, close, isDialog }: OpenedPageViewProps)
         nameInLog={page.name}
         renderFallback={(viewError) =>
           isDialog ? (
-            <ErrorDialog viewError={viewError} onClose={pageHandle.close} />
+            <ViewErrorDialog viewError={viewError} onClose={pageHandle.close} />
           ) : (
-            <ErrorPage viewError={viewError} />
+            <ViewErrorPage viewError={viewError} />
           )
         }
       >

@@ -5,7 +5,7 @@ import { pauseAfterButtonChange } from "../../utils/pause.ts";
  * Returns whether the user can cancel `request`: false for the first half second, so that an accidental second tap on
  * the start button doesn't hit the cancel button that replaces it.
  */
-export function useCanCancelAfterDelay(request: object | null): boolean {
+export function useCanCancelAfterHalfSecond(request: object | null): boolean {
   const [noticedRequest, setNoticedRequest] = useState<object | null>(null);
   useEffect(() => {
     if (request) void pauseAfterButtonChange().then(() => setNoticedRequest(request));

@@ -37,8 +37,8 @@ export const FFScouterStatsDialog = ({ payload: { playerId }, onDisable }: Props
 
 const StatsOrLoadStateView = observer(({ playerId, onDisable }: { playerId: number; onDisable(): void }) => {
   const [state] = useState(() => new FFScouterStatsState(playerId));
-  const { loadState } = state;
-  switch (loadState.is) {
+  const { statsOrLoadState } = state;
+  switch (statsOrLoadState.is) {
     case "loading":
       return <LoadingMessage text="Fetching from FFScouter" />;
     case "closed":
@@ -46,9 +46,9 @@ const StatsOrLoadStateView = observer(({ playerId, onDisable }: { playerId: numb
     case "consent":
       return <ConsentRequest state={state} onDisable={onDisable} />;
     case "error":
-      return <RequestErrorMessage state={state} message={loadState.message} code={loadState.code} />;
+      return <RequestErrorMessage state={state} message={statsOrLoadState.message} code={statsOrLoadState.code} />;
     case "stats":
-      return <BattleScoreAndStatDistribution stats={loadState.stats} />;
+      return <BattleScoreAndStatDistribution stats={statsOrLoadState.stats} />;
   }
 });
 

@@ -6,7 +6,7 @@ import { canUseFFScouter } from "../../providers/ffscouter/ffscouter_access.ts";
 import { FFScouterComm } from "../../providers/ffscouter/ffscouter_comm.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
-type StatsLoadState =
+type StatsOrLoadState =
   | { is: "loading" }
   /** The user has to agree to the use of FFScouter first. */
   | { is: "consent" }
@@ -17,13 +17,13 @@ type StatsLoadState =
 
 /** Loads FFScouter's estimate of a player's strength each time the user opens the stats dialog. */
 export class FFScouterStatsState {
-  loadState: StatsLoadState = { is: "loading" };
+  statsOrLoadState: StatsOrLoadState = { is: "loading" };
   private readonly _playerId: number;
   private _latestRequestNumber = 0;
 
   constructor(playerId: number) {
     this._playerId = playerId;
-    makeAutoObservable(this, { loadState: observableRef }, { autoBind: true });
+    makeAutoObservable(this, { statsOrLoadState: observableRef }, { autoBind: true });
     unawaited(this.fetchStats(), "battle score");
   }
 
@@ -31,15 +31,16 @@ export class FFScouterStatsState {
     const requestNumber = ++this._latestRequestNumber;
     if (!canUseFFScouter()) {
       const hasUserAgreed = the("SettingsProvider").ffScouterEnabledStatus === 1;
-      this._setLoadState({ is: hasUserAgreed ? "closed" : "consent" });
+      this._setStatsOrLoadState({ is: hasUserAgreed ? "closed" : "consent" });
       return;
     }
-    this._setLoadState({ is: "loading" });
+    this._setStatsOrLoadState({ is: "loading" });
     const result = await FFScouterComm.getStats(the("UserController").alternativeFFScouterKey, [this._playerId]);
     if (requestNumber !== this._latestRequestNumber) return;
-    if (!result.success) this._setLoadState({ is: "error", message: result.errorMessage, code: result.errorCode });
-    else if (result.data[0]) this._setLoadState({ is: "stats", stats: result.data[0] });
-    else this._setLoadState({ is: "error", message: "Error fetching data from FFScouter", code: null });
+    if (!result.success)
+      this._setStatsOrLoadState({ is: "error", message: result.errorMessage, code: result.errorCode });
+    else if (result.data[0]) this._setStatsOrLoadState({ is: "stats", stats: result.data[0] });
+    else this._setStatsOrLoadState({ is: "error", message: "Error fetching data from FFScouter", code: null });
   }
 
   /**
@@ -55,7 +56,7 @@ export class FFScouterStatsState {
     the("SettingsProvider").ffScouterEnabledStatus = 0;
   }
 
-  private _setLoadState(loadState: StatsLoadState) {
-    this.loadState = loadState;
+  private _setStatsOrLoadState(statsOrLoadState: StatsOrLoadState) {
+    this.statsOrLoadState = statsOrLoadState;
   }
 }

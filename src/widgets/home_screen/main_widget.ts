@@ -15,7 +15,7 @@ import {
   mdiRefresh,
   mdiWallet,
 } from "@mdi/js";
-import type { WidgetUpdate } from "../../platform/home_widgets.ts";
+import type { MessageToWidget } from "../../platform/home_widgets.ts";
 import {
   createAppLink,
   createElement,
@@ -27,7 +27,7 @@ import {
 
 /** Actions of a widget's own buttons. */
 export interface WidgetActions {
-  reload(): void;
+  requestNewValues(): void;
   /** Shows a short message above the widget for a moment. */
   showMessage(text: string): void;
 }
@@ -46,7 +46,7 @@ const cooldownIcons = [
 const cssColorsByGameColor: Record<string, string> = { green: "#4caf50", red: "#f44336", blue: "#2196f3" };
 
 export function createMainWidgetElements(
-  { values, gameSite }: WidgetUpdate,
+  { values, gameSite }: MessageToWidget,
   hasShortLayout: boolean,
   actions: WidgetActions,
 ): ElementChild[] {
@@ -87,7 +87,7 @@ export function createMainWidgetElements(
       hasTime && getText("last_updated"),
       createIcon(mdiRefresh),
     );
-    button.onclick = actions.reload;
+    button.onclick = actions.requestNewValues;
     return button;
   };
   const createCountLink = (key: string, name: string, path: string) =>

@@ -1,5 +1,5 @@
 import { mdiBullseyeArrow, mdiLinkVariant, mdiSwordCross, mdiTrophy } from "@mdi/js";
-import type { WidgetUpdate } from "../../platform/home_widgets.ts";
+import type { MessageToWidget } from "../../platform/home_widgets.ts";
 import { formatInteger } from "../../utils/numbers.ts";
 import {
   createElement,
@@ -9,7 +9,7 @@ import {
   getGameOrWebLinkAttributes,
 } from "./widget_elements.ts";
 
-export function createRankedWarWidgetElements({ values, gameSite }: WidgetUpdate): ElementChild[] {
+export function createRankedWarWidgetElements({ values, gameSite }: MessageToWidget): ElementChild[] {
   const getText = (key: string) => String(values[key] ?? "");
   const getScore = (key: string) => Number(values[key] ?? 0);
   const userFaction = getText("rw_player_faction_tag") || "Your faction";

@@ -7,7 +7,7 @@ import type { RefreshRun } from "../../providers/refresh/player_refresher.ts";
 import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
-import { useCanCancelAfterDelay } from "../common/use_can_cancel_after_delay.ts";
+import { useCanCancelAfterHalfSecond } from "../common/use_can_cancel_after_delay.ts";
 
 interface ListRefreshProps {
   list: Pick<StoredPlayerList<{ name: string | null }>, "name" | "runningRefreshProgress" | "refreshAllPlayers">;
@@ -16,14 +16,14 @@ interface ListRefreshProps {
 }
 
 function showRefreshOutcome(
-  { updatedCount, failedCount, totalCount, doneCount, isStopped }: RefreshRun,
+  { updatedCount, failedCount, totalCount, processedCount, isStopped }: RefreshRun,
   { list: { name }, successVerb }: ListRefreshProps,
 ) {
   const [text, color] =
     totalCount === 0
       ? [`No ${name} to update!`, toastPalette.red]
       : isStopped
-        ? [`Stopped after ${doneCount} of ${totalCount} ${name}`, toastPalette.grey]
+        ? [`Stopped after ${processedCount} of ${totalCount} ${name}`, toastPalette.grey]
         : failedCount > 0
           ? [`Update with errors: ${failedCount} errors out of ${totalCount} total ${name}!`, toastPalette.red]
           : [`Successfully ${successVerb} ${updatedCount} ${name}!`, toastPalette.green];
@@ -44,13 +44,13 @@ export const AddAndRefreshButtons = ({ onAdd, ...refresh }: ListRefreshProps & {
 const RefreshAllOrStopButton = observer((props: ListRefreshProps) => {
   const { list } = props;
   const runningRefresh = list.runningRefreshProgress;
-  const canStop = useCanCancelAfterDelay(runningRefresh);
+  const canStop = useCanCancelAfterHalfSecond(runningRefresh);
   if (runningRefresh) {
     const stopRefresh = () => canStop && runningRefresh.stop();
     return (
       <Button variant="outlined" startIcon={<Icon path={mdiStop} />} onClick={stopRefresh} aria-label="Stop refreshing">
         {runningRefresh.isHoldingBackRequests ? "Waiting for the game: " : ""}
-        {runningRefresh.doneCount}/{runningRefresh.totalCount}
+        {runningRefresh.processedCount}/{runningRefresh.totalCount}
       </Button>
     );
   }

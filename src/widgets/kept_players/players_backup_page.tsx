@@ -11,7 +11,7 @@ import {
   type PlayerListKeyInBackup,
   type PlayerRecordWithNoteCopy,
   parsePlayerBackupsOrEmpty,
-  saveNotesAndCreateBackupText,
+  updateNoteCopiesAndCreateBackupText,
 } from "../../providers/kept_players/players_backup.ts";
 import type { ImportedPlayer, StoredPlayerList } from "../../providers/kept_players/stored_player_list.ts";
 import type { RefreshRun } from "../../providers/refresh/player_refresher.ts";
@@ -46,7 +46,7 @@ async function exportListTo<P extends PlayerRecordWithNoteCopy>(
   saveText: (text: string) => Promise<unknown>,
 ) {
   await list.whenLoaded;
-  if (list.players.length > 0) await saveText(saveNotesAndCreateBackupText(jsonKey, list));
+  if (list.players.length > 0) await saveText(updateNoteCopiesAndCreateBackupText(jsonKey, list));
   else showToast({ text: `No ${list.name} to export!`, color: toastPalette.red });
 }
 
@@ -71,7 +71,7 @@ const copyList = <P extends PlayerRecordWithNoteCopy>(props: PlayersBackupPagePr
 /** The game's error code for an id that doesn't exist. */
 const incorrectIdErrorCode = 6;
 
-interface ImportOutcome {
+interface ImportOutcomeMessage {
   /** The result as a message for the user. */
   message: string;
   tone: "green" | "red" | "";
@@ -84,13 +84,13 @@ async function importBackupPlayers<P extends PlayerRecordWithNoteCopy>(
   { list, addPlayersOrReplaceList, formatFailedCount, clearsFieldOnWrongIds = false }: PlayersBackupPageProps<P>,
   backup: PlayerBackup[],
   replacesAll: boolean,
-): Promise<ImportOutcome> {
+): Promise<ImportOutcomeMessage> {
   const totalCount = backup.length;
   const importedPlayers = backup.flatMap(({ id, notes, notesColor }) =>
     id === null ? [] : [{ id, notes: notes ?? "", notesColor }],
   );
   const importRun = await addPlayersOrReplaceList(importedPlayers, replacesAll);
-  const createFailureOutcome = (error: ApiError | null, message: string): ImportOutcome => ({
+  const createFailureOutcome = (error: ApiError | null, message: string): ImportOutcomeMessage => ({
     message,
     tone: "red",
     canClearText: error === null && clearsFieldOnWrongIds,
@@ -135,7 +135,7 @@ export const PlayersBackupPage = observer(<P extends PlayerRecordWithNoteCopy>(p
   const importTextStorage = createSessionStorageValue<string>(`kuvo_importText_${name}`);
   const [text, setText] = useState(() => (runningImportProgress ? "" : (importTextStorage.get() ?? "")));
   const [error, setError] = useState("");
-  const [outcome, setOutcome] = useState<ImportOutcome | null>(null);
+  const [outcome, setOutcome] = useState<ImportOutcomeMessage | null>(null);
   const [foundPlayers, setFoundPlayers] = useState<PlayerBackup[]>([]);
   /**
    * Blocks the "Import" button until the import has ended, also before the game's first response. A second text would

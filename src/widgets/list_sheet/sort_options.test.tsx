@@ -21,9 +21,9 @@ test("shows both directions of a sort order side by side in wide windows, except
     <SortOptions
       sorts={sorts}
       selectedSort="hospitalDes"
-      favoriteSorts={["nameAsc"]}
+      sortsMarkedAsFavorite={["nameAsc"]}
       helpBySort={{ statsDes: "Spied first", statsAsc: "Spied first" }}
-      elementBelowHospitalSort={<p>Options</p>}
+      elementIfHospitalSortSelected={<p>Options</p>}
       onChoose={() => undefined}
       onToggleSortAsFavorite={() => undefined}
     />,

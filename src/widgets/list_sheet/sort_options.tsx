@@ -3,7 +3,7 @@ import FormControlLabel from "@mui/material/FormControlLabel";
 import Radio from "@mui/material/Radio";
 import useMediaQuery from "@mui/material/useMediaQuery";
 import { Fragment, type ReactNode } from "react";
-import { isHospitalSort, toNonHospitalSort } from "../../providers/sort_players.ts";
+import { hospitalSortToNameSort, isHospitalSort } from "../../providers/sort_players.ts";
 import { SelectRow, SwitchRow } from "../common/form.tsx";
 import { IconButton } from "../common/icon_button.tsx";
 
@@ -31,22 +31,29 @@ function groupSortDirections<T extends string>(
 interface SortOptionsProps<T extends string> {
   sorts: SortOptionList<T>;
   selectedSort: T | null;
-  favoriteSorts: readonly T[];
+  sortsMarkedAsFavorite: readonly T[];
   /** Help texts below the labels. */
   helpBySort?: Partial<Record<T, string>>;
   /** Shown below an order by hospital time while that order is selected. */
-  elementBelowHospitalSort: ReactNode;
+  elementIfHospitalSortSelected: ReactNode;
   onChoose(sort: T): void;
   onToggleSortAsFavorite(sort: T): void;
 }
 
 /** Radio buttons for the sort orders of a list, with the user's favourites first. */
 export function SortOptions<T extends string>(props: SortOptionsProps<T>) {
-  const { sorts, selectedSort, favoriteSorts, helpBySort, elementBelowHospitalSort, onChoose, onToggleSortAsFavorite } =
-    props;
+  const {
+    sorts,
+    selectedSort,
+    sortsMarkedAsFavorite,
+    helpBySort,
+    elementIfHospitalSortSelected,
+    onChoose,
+    onToggleSortAsFavorite,
+  } = props;
   const isWide = useMediaQuery("(min-width: 700px)", { noSsr: true });
   const renderOption = ([sort, label]: SortOption<T>) => {
-    const isFavorite = favoriteSorts.includes(sort);
+    const isFavorite = sortsMarkedAsFavorite.includes(sort);
     return (
       <div key={sort} className="k-line">
         <FormControlLabel
@@ -72,12 +79,12 @@ export function SortOptions<T extends string>(props: SortOptionsProps<T>) {
   const renderSortRow = (sorts: SortOptionList<T>) => (
     <Fragment key={sorts[0]![0]}>
       {sorts.length > 1 ? <div className="ls-two">{sorts.map(renderOption)}</div> : sorts.map(renderOption)}
-      {sorts.some(([sort]) => sort === selectedSort && isHospitalSort(sort)) && elementBelowHospitalSort}
+      {sorts.some(([sort]) => sort === selectedSort && isHospitalSort(sort)) && elementIfHospitalSortSelected}
     </Fragment>
   );
   const renderSeparately = (sorts: SortOptionList<T>) => sorts.map((sort) => renderSortRow([sort]));
-  const favoriteOptions = sorts.filter(([sort]) => favoriteSorts.includes(sort));
-  const otherSorts = sorts.filter(([sort]) => !favoriteSorts.includes(sort));
+  const favoriteOptions = sorts.filter(([sort]) => sortsMarkedAsFavorite.includes(sort));
+  const otherSorts = sorts.filter(([sort]) => !sortsMarkedAsFavorite.includes(sort));
   const otherOptions = isWide
     ? groupSortDirections(otherSorts, (sort) => helpBySort?.[sort] !== undefined).map(renderSortRow)
     : renderSeparately(otherSorts);
@@ -139,7 +146,7 @@ export function OkayPlayersSortOptions<T extends string>(props: OkayPlayersSortP
         <SelectRow
           label={sortWithinOkayPlayersLabel}
           help={sortWithinOkayPlayersHelp}
-          value={toNonHospitalSort(selectedSortWithinOkayPlayers) as T}
+          value={hospitalSortToNameSort(selectedSortWithinOkayPlayers) as T}
           options={sorts.filter(([sort]) => !isHospitalSort(sort))}
           onChange={onSortWithinOkayPlayersChange}
         />

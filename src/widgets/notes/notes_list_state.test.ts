@@ -36,7 +36,7 @@ test("sorts notes in the stored order, reverses it on a second tap, and finds no
   state.sortOrReverseAndSave("date");
   expect(getVisibleIds(state)).toEqual(["12", "124", "3"]);
   const restoredState = new NotesListState();
-  await expect.poll(() => [restoredState.sort, restoredState.isAscending]).toEqual(["date", false]);
+  await expect.poll(() => [restoredState.sortCriterion, restoredState.isAscending]).toEqual(["date", false]);
   restoredState.setQuery("12");
   expect(getVisibleIds(restoredState)).toEqual(["12", "124"]);
   restoredState.setQuery("BE");

@@ -20,7 +20,7 @@ const sortValueGetters: Record<NoteSortCriterion, (note: PlayerNote) => string |
 /** State of the notes list: the search text, the sort order and the notes to show. */
 export class NotesListState {
   query = "";
-  sort: NoteSortCriterion = "name";
+  sortCriterion: NoteSortCriterion = "name";
   isAscending = true;
   private _hasUserSorted = false;
 
@@ -31,7 +31,7 @@ export class NotesListState {
 
   get sortedNotesOfMatchingPlayers(): PlayerNote[] {
     const searchText = this.query.toLowerCase();
-    const getKey = sortValueGetters[this.sort];
+    const getKey = sortValueGetters[this.sortCriterion];
     const direction = this.isAscending ? 1 : -1;
     return [...the("PlayerNotesController").notes.values()]
       .filter(
@@ -49,8 +49,8 @@ export class NotesListState {
   /** Sorts the notes by this field, or reverses the order if they are already sorted by it. */
   sortOrReverseAndSave(sort: NoteSortCriterion) {
     this._hasUserSorted = true;
-    this.isAscending = sort !== this.sort || !this.isAscending;
-    this.sort = sort;
+    this.isAscending = sort !== this.sortCriterion || !this.isAscending;
+    this.sortCriterion = sort;
     unawaited(prefs.setPlayerNotesSort(noteSortCriteria.indexOf(sort)), "notes sort");
     unawaited(prefs.setPlayerNotesSortAscending(this.isAscending), "notes sort");
   }
@@ -59,7 +59,7 @@ export class NotesListState {
     const sort = noteSortCriteria[await prefs.getPlayerNotesSort()] ?? "name";
     const isAscending = await prefs.getPlayerNotesSortAscending();
     runInAction(() => {
-      if (!this._hasUserSorted) Object.assign(this, { sort, isAscending });
+      if (!this._hasUserSorted) Object.assign(this, { sortCriterion: sort, isAscending });
     });
   }
 }

@@ -40,7 +40,7 @@ const sortLabelsAndIcons: Record<NoteSortCriterion, [text: string, icon: string]
 const PlayerNotesListDialog = observer(() => {
   const { close } = usePageHandle();
   const [listState] = useState(() => new NotesListState());
-  const { sortedNotesOfMatchingPlayers, query, sort, isAscending } = listState;
+  const { sortedNotesOfMatchingPlayers, query, sortCriterion, isAscending } = listState;
   return (
     <ListDialog title="Player Notes" onClose={() => close()} actions={<Button onClick={() => close()}>Close</Button>}>
       <SearchField placeholder="Search by name or ID..." value={query} onChange={listState.setQuery} />
@@ -50,12 +50,12 @@ const PlayerNotesListDialog = observer(() => {
             key={name}
             type="button"
             className="k-tap"
-            aria-pressed={sort === name}
+            aria-pressed={sortCriterion === name}
             onClick={() => listState.sortOrReverseAndSave(name as NoteSortCriterion)}
           >
             <Icon path={icon} size="s" />
             {text}
-            {sort === name && (
+            {sortCriterion === name && (
               <Icon
                 path={isAscending ? mdiArrowUp : mdiArrowDown}
                 size="s"

@@ -21,7 +21,7 @@ const permissionLabels = {
 
 function DeviceNotificationsContent({ isHiddenWhenOn }: { isHiddenWhenOn: boolean }) {
   const deviceNotifications = the("DeviceNotifications");
-  const state = useStreamValue(deviceNotifications.availability);
+  const state = useStreamValue(deviceNotifications.availabilityStream);
   if (state.is === "on" && isHiddenWhenOn) return null;
   const help =
     "why" in state
@@ -32,7 +32,7 @@ function DeviceNotificationsContent({ isHiddenWhenOn }: { isHiddenWhenOn: boolea
       {state.is === "ask" ? (
         <Button
           variant="outlined"
-          onClick={() => unawaited(deviceNotifications.requestPermission(), "notification permission")}
+          onClick={() => unawaited(deviceNotifications.requestPermissionAndSubscribe(), "notification permission")}
         >
           Allow
         </Button>

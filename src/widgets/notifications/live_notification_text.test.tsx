@@ -1,7 +1,7 @@
 import { cleanup, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { the } from "../../config/registry.ts";
-import { createFormatterForSingleTime } from "../../providers/create_formatter_for_time.ts";
+import { createFormatterForGivenTime } from "../../providers/create_formatter_for_time.ts";
 import { createTestApp, type TestApp } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
 import { LiveNotificationText } from "./live_notification_text.tsx";
@@ -25,11 +25,11 @@ test("computes a flight's earliest return from its own duration, not from the ti
     render(
       <LiveNotificationText
         body=""
-        live={{ to: flightTimes.timestamp * 1000, flight: { ...flightTimes, destination, abroad: "Japan" } }}
+        flightOrRace={{ to: flightTimes.timestamp * 1000, flight: { ...flightTimes, destination, abroad: "Japan" } }}
       />,
     );
   renderFlight("Japan");
-  screen.getByText(`(earliest return ~${createFormatterForSingleTime((nowSeconds + 9900) * 1000).formatHour})`);
+  screen.getByText(`(earliest return ~${createFormatterForGivenTime((nowSeconds + 9900) * 1000).formatHour})`);
   cleanup();
   renderFlight("Zendra");
   expect(screen.queryByText(/earliest return/)).toBeNull();

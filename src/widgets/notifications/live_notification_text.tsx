@@ -12,14 +12,14 @@ import { EarliestReturnAfterFlight } from "../travel/travel_return.tsx";
 interface Props {
   body: string;
   /** Start and end of the flight or race in epoch milliseconds. `flight` is set only for flights. */
-  live: NonNullable<ShownNotification["live"]>;
+  flightOrRace: NonNullable<ShownNotification["live"]>;
 }
 
 /** Text of a notification about a running flight or race, with a progress bar that is updated live. */
-export const LiveNotificationText = observer(({ body, live: { from, to, flight } }: Props) => {
+export const LiveNotificationText = observer(({ body, flightOrRace: { from, to, flight } }: Props) => {
   const isInProgress = useClockValue((now) => to !== undefined && now < to);
   if (!isInProgress) return body && <span className="k-words">{body}</span>;
-  if (!flight) return <TextWithCountdownBar body={body} from={from} to={to!} />;
+  if (!flight) return <TextWithProgressBar body={body} from={from} to={to!} />;
   return (
     <>
       <span className="k-words">{body}</span>
@@ -34,7 +34,7 @@ export const LiveNotificationText = observer(({ body, live: { from, to, flight }
 });
 
 /** Shows the time until `to`. Without a start time, the progress bar stays empty. */
-function TextWithCountdownBar({ body, from, to }: { body: string; from?: number; to: number }) {
+function TextWithProgressBar({ body, from, to }: { body: string; from?: number; to: number }) {
   const text = useClockValue((now) => formatHoursAndMinutes(to - now + 59_999));
   const progress = useClockValue((now) =>
     from === undefined ? 0 : Math.round((1000 * (now - from)) / (to - from)) / 1000,

@@ -5,7 +5,7 @@ import { type FormEvent, useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { NotificationAction, ShownNotification } from "../../platform/notifications.ts";
 import { getNotificationTag } from "../../platform/web_notification.ts";
-import { createFormatterForSingleTime } from "../../providers/create_formatter_for_time.ts";
+import { createFormatterForGivenTime } from "../../providers/create_formatter_for_time.ts";
 import { formatLateness } from "../../services/late_notifications.ts";
 import { getTimeParts } from "../../services/time_formatter.ts";
 import { clock } from "../../utils/clock.ts";
@@ -58,8 +58,8 @@ export const NotificationSheet = observer(() => {
 const NotificationItem = observer(({ notification }: { notification: ShownNotification }) => {
   const tray = the("NotificationTray");
   const replyAction =
-    tray.replyFieldState?.notificationTag === getNotificationTag(notification)
-      ? tray.replyFieldState.action
+    tray.notificationBeingAnswered?.notificationTag === getNotificationTag(notification)
+      ? tray.notificationBeingAnswered.action
       : undefined;
   const { title, body, lateMs, shownAt, ongoing, live, icon, color, actions = [] } = notification;
   const runOrToggleReply = (action: NotificationAction) => {
@@ -80,7 +80,7 @@ const NotificationItem = observer(({ notification }: { notification: ShownNotifi
           <span className="k-grow">
             <b>{title || "Zendra Kuvo"}</b>
             {live ? (
-              <LiveNotificationText body={body} live={live} />
+              <LiveNotificationText body={body} flightOrRace={live} />
             ) : (
               <>
                 {body.trim() && <span className="k-words">{body}</span>}
@@ -141,7 +141,7 @@ function ReplyForm({ notification, action }: { notification: ShownNotification; 
 
 function formatShownTime(ms: number): string {
   const { currentTimeZone } = the("SettingsProvider");
-  const timeFormatter = createFormatterForSingleTime(ms);
+  const timeFormatter = createFormatterForGivenTime(ms);
   const getCalendarDay = (date: Date) => getTimeParts(date, currentTimeZone).calendarDay;
   return getCalendarDay(new Date(ms)) === getCalendarDay(clock.date())
     ? timeFormatter.formatHour

@@ -41,11 +41,11 @@ export const notificationsFeature: Feature = {
     RingingAlarms: () => new RingingAlarms(),
     MissedStockAlertsController: () => new MissedStockAlertsController(),
   },
-  onStarted() {
+  onAppStarted() {
     sendQueuedRemindersOnConnect();
     return showMissedStockAlertsAndDismissSeenNotifications();
   },
-  onResumed: showMissedStockAlertsAndDismissSeenNotifications,
+  onAppResumed: showMissedStockAlertsAndDismissSeenNotifications,
   async onDifferentPlayerSignedIn(id) {
     const { closeAllToasts } = await import("../common/toasts.tsx");
     // Toasts without a time limit, e.g. about a message that couldn't be sent, would otherwise stay for the new player.

@@ -1,12 +1,12 @@
 import { observer } from "mobx-react-lite";
-import type { Reminders } from "../../providers/notifications/reminders.ts";
+import type { RemindersForEventKind } from "../../providers/notifications/reminders.ts";
 import type { NotificationType } from "../../services/exact_alarms.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ReminderToggle } from "../common/reminder_toggle.tsx";
 import { useClockValue } from "../common/use_clock_value.ts";
 
 interface Props {
-  reminders: Reminders;
+  reminders: RemindersForEventKind;
   /** Identifies the event among those of `reminders`: a number of its own, or the id of the player whom it concerns. */
   eventId: number;
   /** Name of the event in the button's label. */

@@ -6,7 +6,7 @@ import { pauseAfterButtonChange } from "../../utils/pause.ts";
 import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../common/icon_button.tsx";
-import { getPendingIdStore } from "../player_lists/add_id_to_list.ts";
+import { getPendingIdsStore } from "../player_lists/add_id_to_list.ts";
 
 /** Button that adds a player to the user's targets or removes them. */
 export const ToggleTargetButton = observer(({ name, id }: { name: string; id: string }) => {
@@ -29,7 +29,7 @@ export const ToggleTargetButton = observer(({ name, id }: { name: string; id: st
   }
   const addTarget = async () => {
     setIsAdding(true);
-    const addResult = await getPendingIdStore("targets").keepUntilDone([id], async () =>
+    const addResult = await getPendingIdsStore("targets").keepUntilDone([id], async () =>
       targets.addTarget(await targets.getAttacks(), id),
     );
     if (addResult.success)

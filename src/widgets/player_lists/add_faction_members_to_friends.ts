@@ -6,7 +6,7 @@ import { type ToastRequest, toastPalette } from "../../utils/toasts.ts";
  * Adds all members of a faction to the user's friends. `id` is the id of the faction or, with `isPlayerId`, of one of
  * its members. Returns a toast with the result, which is red if the import failed.
  */
-export async function addFactionMembersToFriends(isPlayerId: boolean, id: string): Promise<ToastRequest> {
+export async function addFactionMembersAndGetToast(isPlayerId: boolean, id: string): Promise<ToastRequest> {
   const importResult = await the("FriendsProvider").addFriendsFromFaction(isPlayerId, id);
   const { success, message, factionId, factionName, addedCount, existingCount, errorCount } = importResult;
   if (!success) return { text: `Error importing members. ${message}`, color: toastPalette.red, seconds: 5 };

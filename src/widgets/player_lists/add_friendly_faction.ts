@@ -20,7 +20,7 @@ const isFriendlyFaction = (id: number) => the("SettingsProvider").friendlyFactio
  * Looks up a faction by its id or the id of a member, and adds it to the user's friendly factions. Returns a toast with
  * the result.
  */
-export async function addFriendlyFaction(
+export async function addFriendlyFactionAndGetToast(
   typedId: number,
   isPlayerId: boolean,
   cancelSignal?: AbortSignal,

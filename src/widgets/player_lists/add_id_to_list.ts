@@ -4,8 +4,8 @@ import { ApiError } from "../../providers/api/api_error.ts";
 import { createPendingIdsStore } from "../../utils/session_storage_value.ts";
 import { showToast, type ToastRequest, toastPalette } from "../../utils/toasts.ts";
 import { addFactionOfPlayerToWarAndGetToast, addFactionToWarAndGetToast } from "../war/add_faction.ts";
-import { addFactionMembersToFriends } from "./add_faction_members_to_friends.ts";
-import { addFriendlyFaction } from "./add_friendly_faction.ts";
+import { addFactionMembersAndGetToast } from "./add_faction_members_to_friends.ts";
+import { addFriendlyFactionAndGetToast } from "./add_friendly_faction.ts";
 
 const createAddedToast = (name: string | null, id: string): ToastRequest => ({
   text: `Added ${name} [${id}]`,
@@ -43,12 +43,13 @@ const addFunctionByList = {
   },
   war: addFactionToWarAndGetToast,
   warByPlayer: addFactionOfPlayerToWarAndGetToast,
-  allies: (id: string, cancelSignal?: AbortSignal) => addFriendlyFaction(Number(id), false, cancelSignal),
-  alliesByPlayer: (id: string, cancelSignal?: AbortSignal) => addFriendlyFaction(Number(id), true, cancelSignal),
+  allies: (id: string, cancelSignal?: AbortSignal) => addFriendlyFactionAndGetToast(Number(id), false, cancelSignal),
+  alliesByPlayer: (id: string, cancelSignal?: AbortSignal) =>
+    addFriendlyFactionAndGetToast(Number(id), true, cancelSignal),
   // Import a whole faction, which may take minutes. Both functions come last, so that `addPendingIdsAfterAppReload`
   // adds everything else first.
-  friendsByFaction: (id: string) => addFactionMembersToFriends(false, id),
-  friendsByMember: (id: string) => addFactionMembersToFriends(true, id),
+  friendsByFaction: (id: string) => addFactionMembersAndGetToast(false, id),
+  friendsByMember: (id: string) => addFactionMembersAndGetToast(true, id),
 };
 type AddFunctionKey = keyof typeof addFunctionByList;
 
@@ -56,7 +57,7 @@ type AddFunctionKey = keyof typeof addFunctionByList;
  * Returns the store of the ids that are still being added to a list. The browser tab keeps them, so that the app can
  * add them after a reload.
  */
-export const getPendingIdStore = (list: AddFunctionKey) => createPendingIdsStore(`kuvo_asked_${list}`);
+export const getPendingIdsStore = (list: AddFunctionKey) => createPendingIdsStore(`kuvo_asked_${list}`);
 
 /**
  * Adds an id to one of the user's lists. If the app reloads before the game has responded, it adds the id afterwards.
@@ -68,23 +69,27 @@ export const addIdAndGetToast = async (
   cancelSignal?: AbortSignal,
 ): Promise<ToastRequest> => ({
   subject: `${list} ${id}`,
-  ...(await getPendingIdStore(list).keepUntilDone([id], () => addFunctionByList[list](id, cancelSignal), cancelSignal)),
+  ...(await getPendingIdsStore(list).keepUntilDone(
+    [id],
+    () => addFunctionByList[list](id, cancelSignal),
+    cancelSignal,
+  )),
 });
 
 /** Cancels a running import of a faction into the friends. The import doesn't continue after a reload either. */
 export function cancelFriendsImport() {
-  the("FriendsProvider").factionImport?.cancelImport();
-  getPendingIdStore("friendsByFaction").clear();
-  getPendingIdStore("friendsByMember").clear();
+  the("FriendsProvider").runningFactionImport?.cancelImport();
+  getPendingIdsStore("friendsByFaction").clear();
+  getPendingIdsStore("friendsByMember").clear();
 }
 
 /** Discards all pending ids, because another player has signed in. */
 export function discardPendingIds() {
-  for (const list of Object.keys(addFunctionByList) as AddFunctionKey[]) getPendingIdStore(list).clear();
+  for (const list of Object.keys(addFunctionByList) as AddFunctionKey[]) getPendingIdsStore(list).clear();
 }
 
 /** Adds the ids that were still pending when the app reloaded. */
 export async function addPendingIdsAfterAppReload() {
   for (const list of Object.keys(addFunctionByList) as AddFunctionKey[])
-    for (const id of getPendingIdStore(list).getAll()) showToast(await addIdAndGetToast(list, id));
+    for (const id of getPendingIdsStore(list).getAll()) showToast(await addIdAndGetToast(list, id));
 }

@@ -6,7 +6,7 @@ import { HtmlParser } from "../../utils/html_parser.ts";
 import { type ToastRequest, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { isPanicTarget } from "../player_card/panic_target_actions.ts";
-import { getPendingIdStore } from "./add_id_to_list.ts";
+import { getPendingIdsStore } from "./add_id_to_list.ts";
 
 /** A player who can be in the user's lists. */
 export interface PlayerReference {
@@ -44,7 +44,7 @@ function createTargetMembership({ playerId }: PlayerReference): ListMembership |
     isListed: target !== undefined,
     async addPlayerAndGetToast() {
       const id = String(playerId);
-      const addResult = await getPendingIdStore("targets").keepUntilDone([id], async () =>
+      const addResult = await getPendingIdsStore("targets").keepUntilDone([id], async () =>
         list.addTarget(await list.getAttacks(), id),
       );
       return addResult.success
@@ -71,7 +71,7 @@ function createStakeoutMembership({ playerId, playerName }: PlayerReference): Li
     isListed: stakeout !== undefined,
     async addPlayerAndGetToast() {
       const id = String(playerId);
-      const addResult = await getPendingIdStore("stakeouts").keepUntilDone([id], () => stakeouts.addStakeout(id));
+      const addResult = await getPendingIdsStore("stakeouts").keepUntilDone([id], () => stakeouts.addStakeout(id));
       return addResult.success
         ? {
             ...createAddedToast(
@@ -102,7 +102,7 @@ function createPanicTargetMembership({ playerId }: PlayerReference): ListMembers
       if (chain.panicTargets.length >= maxPanicTargets)
         return createErrorToast(`There are already ${maxPanicTargets} targets in the Panic Mode list, remove some!`);
       const id = String(playerId);
-      const target = await getPendingIdStore("panic").keepUntilDone([id], () => ApiCallsV1.getTarget(id));
+      const target = await getPendingIdsStore("panic").keepUntilDone([id], () => ApiCallsV1.getTarget(id));
       if (target instanceof ApiError)
         return createErrorToast(`Can't locate the given target: ${target.zendraErrorDetails}`);
       const { name, level, faction } = target;
@@ -124,7 +124,7 @@ function createWarFactionMembership({ playerName, factionId }: PlayerReference):
     isListed: war.isFactionAdded(factionId),
     async addPlayerAndGetToast() {
       const id = String(factionId);
-      const addResult = await getPendingIdStore("war").keepUntilDone([id], () => war.addFaction(id));
+      const addResult = await getPendingIdsStore("war").keepUntilDone([id], () => war.addFaction(id));
       if (addResult.success) return createAddedToast(`Added ${HtmlParser.fix(addResult.name)} to war factions!`);
       return addResult.error
         ? createErrorToast(`There was an error adding ${playerName}'s faction to War!`)

@@ -22,6 +22,6 @@ export const playerListsFeature: Feature = {
       return import("./profile_check_add_dialog.tsx");
     },
   },
-  onStarted: addPendingIdsAfterAppReload,
+  onAppStarted: addPendingIdsAfterAppReload,
   onSignInOrOut: discardPendingIds,
 };

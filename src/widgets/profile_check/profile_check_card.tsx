@@ -21,8 +21,8 @@ import { StrengthAndOnlineStatusRow } from "./strength_row.tsx";
  * web page below doesn't move.
  */
 export const ProfileCheckCard = observer(({ check }: { check: ProfileCheckState }) => {
-  const { canShowCard, profileOrError, isAttackPage } = check;
-  if (!canShowCard) return null;
+  const { isEnabledForWebPage, profileOrError, isAttackPage } = check;
+  if (!isEnabledForWebPage) return null;
   return (
     <KeepHeightWhileLoading>
       {profileOrError instanceof ApiError ? (

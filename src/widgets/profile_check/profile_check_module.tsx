@@ -8,7 +8,7 @@ import { ProfileCheckState } from "./profile_check_state.ts";
 const gamePages = ["profile", "attack"] as const;
 
 /** Page script: returns the id of the player whose profile is shown, from the link around their picture. */
-function readIdFromProfileLink(): number | undefined {
+function readPlayerIdFromWebPage(): number | undefined {
   const profileLink = document.querySelector<HTMLAnchorElement>('a.profile-image-wrapper[href*="XID="]');
   return Number(/XID=(\d+)/.exec(profileLink?.href ?? "")?.[1]) || undefined;
 }
@@ -16,7 +16,7 @@ function readIdFromProfileLink(): number | undefined {
 export function profileCheckModule(page: TabPage): PageModule {
   const playerIdQuery = page.watchPageValueAsObservable({
     gamePages: ["profile"],
-    readValue: readIdFromProfileLink,
+    readValue: readPlayerIdFromWebPage,
     isEnabled: () => page.gamePage?.idInUrl === null,
   });
   const profileCheck = new ProfileCheckState(page, () => playerIdQuery.value);

@@ -21,16 +21,21 @@ export class ProfileCheckState {
   /**
    * Reads the player's id from the web page, for URLs without it. If this function is missing, such pages have no card.
    */
-  private readonly _readPlayerId: (() => number | null) | undefined;
+  private readonly _readPlayerIdFromWebPage: (() => number | null) | undefined;
   private readonly _stopWatchingPlayerId: () => void;
   private _loadedPlayer: LoadedPlayer | null = null;
 
-  constructor(page: BrowserPage, readPlayerId?: () => number | null) {
+  constructor(page: BrowserPage, readPlayerIdFromWebPage?: () => number | null) {
     this._browserPage = page;
-    this._readPlayerId = readPlayerId;
-    makeAutoObservable<this, "_browserPage" | "_readPlayerId" | "_stopWatchingPlayerId" | "_loadedPlayer">(
+    this._readPlayerIdFromWebPage = readPlayerIdFromWebPage;
+    makeAutoObservable<this, "_browserPage" | "_readPlayerIdFromWebPage" | "_stopWatchingPlayerId" | "_loadedPlayer">(
       this,
-      { _browserPage: false, _readPlayerId: false, _stopWatchingPlayerId: false, _loadedPlayer: observableRef },
+      {
+        _browserPage: false,
+        _readPlayerIdFromWebPage: false,
+        _stopWatchingPlayerId: false,
+        _loadedPlayer: observableRef,
+      },
       { autoBind: true },
     );
     this._stopWatchingPlayerId = reaction(
@@ -51,16 +56,18 @@ export class ProfileCheckState {
   }
 
   /** Whether the open web page is about a player and the user has enabled the card for it. */
-  get canShowCard(): boolean {
+  get isEnabledForWebPage(): boolean {
     const { extraPlayerInformation, profileCheckAttackEnabled } = the("SettingsProvider");
     if (!extraPlayerInformation || !the("UserController").isApiKeyValid) return false;
     const { gamePage } = this._browserPage;
-    if (!gamePage || (gamePage.idInUrl === null && !this._readPlayerId)) return false;
+    if (!gamePage || (gamePage.idInUrl === null && !this._readPlayerIdFromWebPage)) return false;
     return gamePage.kind === "profile" || (this.isAttackPage && profileCheckAttackEnabled);
   }
   /** Null until the web page shows the player's id. */
   get playerId(): number | null {
-    return this.canShowCard ? (this._browserPage.gamePage?.idInUrl ?? this._readPlayerId?.() ?? null) : null;
+    return this.isEnabledForWebPage
+      ? (this._browserPage.gamePage?.idInUrl ?? this._readPlayerIdFromWebPage?.() ?? null)
+      : null;
   }
 
   /** The player's data, or the error of the failed request. Null while loading. */

@@ -10,7 +10,7 @@ import { FFScouterFlightInfo } from "../ffscouter/ffscouter_flight_info.tsx";
 import { LastActionAgeAndStatus } from "../player_card/player_card_elements.tsx";
 import { ProfileCheckAddButton } from "../player_lists/profile_check_add_button.tsx";
 import { SpiesSourceIcon } from "../spies/spies_source.tsx";
-import { OverallStrengthText, StatsButton } from "../stats/stats_line.tsx";
+import { OverallStrengthText, StatsDialogButton } from "../stats/stats_line.tsx";
 import { AbbreviatedTrainingComparison } from "../stats/training_comparison_line.tsx";
 
 /** Player ids of the game's non-player characters. */
@@ -38,7 +38,12 @@ export const StrengthAndOnlineStatusRow = observer(
               status={{ state: profile.statusState, description: profile.statusDescription }}
             />
             <LastActionAgeAndStatus isBrief lastAction={{ status, relative, timestamp: null }} />
-            <StatsButton playerId={playerId} playerName={playerName} profileSummary={summary} tone={strength.tone} />
+            <StatsDialogButton
+              playerId={playerId}
+              playerName={playerName}
+              profileSummary={summary}
+              tone={strength.tone}
+            />
           </>
         )}
         <span data-tour="player-lists">

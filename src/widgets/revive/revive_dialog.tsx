@@ -34,7 +34,7 @@ const ReviveDialog = observer(({ service, profile }: Props) => {
   const isRequestPending = isReviveRequestPending(service);
 
   const requestReviveAndClose = async () => {
-    await requestReviveAndShowOutcome({ serviceName: service, profile, price, isDialogOpen: () => isOpenRef.current });
+    await requestReviveAndShowOutcome({ serviceId: service, profile, price, isDialogOpen: () => isOpenRef.current });
     close();
   };
   const openForumThread = (tap: "short" | "long") => {

@@ -34,7 +34,7 @@ afterEach(async () => {
 });
 
 const reviveRequest = {
-  serviceName: "nuke",
+  serviceId: "nuke",
   profile: hospitalizedPlayer,
   price: "2 Xanax",
   isDialogOpen: () => true,

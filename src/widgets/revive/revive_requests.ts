@@ -30,7 +30,7 @@ export const isReviveRequestPending = (name: ReviveServiceId): boolean =>
   pendingReviveRequestIds.has(getRequestId(name));
 
 interface ReviveRequest {
-  serviceName: ReviveServiceId;
+  serviceId: ReviveServiceId;
   /** Null: the user's status is loaded from the game first. */
   profile: Patient | null;
   /** The price as shown to the user. */
@@ -44,13 +44,13 @@ interface ReviveRequest {
  * service's answer when it arrives.
  */
 export async function requestReviveAndShowOutcome({
-  serviceName,
+  serviceId,
   profile: givenProfile,
   price,
   isDialogOpen,
 }: ReviveRequest): Promise<void> {
-  if (isReviveRequestPending(serviceName)) return;
-  const requestId = getRequestId(serviceName);
+  if (isReviveRequestPending(serviceId)) return;
+  const requestId = getRequestId(serviceId);
   const isSamePlayer = createSamePlayerCheck();
   runInAction(() => pendingReviveRequestIds.add(requestId));
   const endRequest = () => runInAction(() => void pendingReviveRequestIds.delete(requestId));
@@ -76,8 +76,8 @@ export async function requestReviveAndShowOutcome({
   const request = { profile, price, hospitalCountry: countryCheck(description, state) };
   unawaited(async () => {
     const { text, isAccepted: isSuccess } = await showToastAfterReloadIfInterrupted(
-      callMedic(serviceName, request),
-      createOutcomeToast(getNoResponseText(serviceName), false),
+      callMedic(serviceId, request),
+      createOutcomeToast(getNoResponseText(serviceId), false),
     );
     endRequest();
     // Shows the answer only to the user who sent the request. Another user would take the message for an answer to a

@@ -1,7 +1,7 @@
 import { mdiAmbulance, mdiHospitalBox, mdiMedicalBag, mdiPaw, mdiShieldCross, mdiWeatherNight } from "@mdi/js";
 import type { ReviveServiceId } from "../../services/external/revive_services.ts";
 
-interface ReviveServiceText {
+interface ReviveServiceIconAndTexts {
   icon: string;
   /** Description of the service. "{forum}", "{chat}" and "{price}" are replaced with links and the price. */
   description: string;
@@ -12,7 +12,7 @@ interface ReviveServiceText {
 const unpaidReviveBlacklistWarning =
   "Revives cost {price}, unless on contract. Refusal to pay will result in getting blacklisted.";
 
-export const reviveServiceIconsAndTexts: Record<ReviveServiceId, ReviveServiceText> = {
+export const reviveServiceIconsAndTexts: Record<ReviveServiceId, ReviveServiceIconAndTexts> = {
   nuke: {
     icon: mdiHospitalBox,
     description:

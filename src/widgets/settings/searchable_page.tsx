@@ -12,8 +12,8 @@ interface Props {
   /** Functions that create the sections, from top to bottom. Null: the section has nothing to show at the moment. */
   sectionFactories: readonly (() => SearchableSection | null)[];
   /** Shown above the sections, but hidden during a search. */
-  header?: ReactNode;
-  /** Shown below `header`, also during a search. */
+  headerUnlessSearching?: ReactNode;
+  /** Shown below `headerUnlessSearching`, also during a search. */
   alwaysVisibleContent?: ReactNode;
   /** Buttons in the app bar, before the search button. */
   appBarButtons?: ReactNode;
@@ -24,7 +24,7 @@ const initialSectionCount = 1;
 
 /** A settings page with a search through labels and help texts. */
 export const SearchablePage = observer(
-  ({ title, sectionFactories, header, alwaysVisibleContent, appBarButtons }: Props) => {
+  ({ title, sectionFactories, headerUnlessSearching, alwaysVisibleContent, appBarButtons }: Props) => {
     const [mobxComputedSections] = useState(() => sectionFactories.map((createSection) => computed(createSection)));
     const [renderedCount, setRenderedCount] = useState(initialSectionCount);
     /** Null while the search field is closed. */
@@ -60,7 +60,7 @@ export const SearchablePage = observer(
         }
       >
         <div className="k-form">
-          {query === null && header}
+          {query === null && headerUnlessSearching}
           {alwaysVisibleContent}
           <SectionsFilteredByQuery
             mobxComputedSections={mobxComputedSections.slice(0, renderedCount)}

@@ -1,7 +1,7 @@
 import * as mdi from "@mdi/js";
 
 /** SVG paths of the icons that shortcuts can have, by folder and file name in "images/icons/". */
-const iconSvgPaths: Record<string, Record<string, string>> = {
+const svgPathsByFolderAndFile: Record<string, Record<string, string>> = {
   home: {
     home: mdi.mdiHome,
     messages: mdi.mdiEmail,
@@ -104,5 +104,5 @@ const iconSvgPaths: Record<string, Record<string, string>> = {
 /** Returns the SVG path of a shortcut's icon. Unknown icons are shown as the letter K. */
 export function getShortcutIconSvgPathData(iconUrl: string): string {
   const [, folder = "", file = ""] = /^images\/icons\/(\w+)\/(\w+)\.png$/.exec(iconUrl) ?? [];
-  return iconSvgPaths[folder]?.[file] ?? mdi.mdiAlphaKCircle;
+  return svgPathsByFolderAndFile[folder]?.[file] ?? mdi.mdiAlphaKCircle;
 }

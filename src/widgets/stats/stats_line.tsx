@@ -36,7 +36,12 @@ export const StatsLine = observer(({ player, profileSummary }: Props) => {
       {source !== "spy" && profileSummary?.trainingComparison && (
         <AbbreviatedTrainingComparison training={profileSummary.trainingComparison} isShort />
       )}
-      <StatsButton playerId={playerId} playerName={playerName ?? ""} profileSummary={profileSummary} tone={tone} />
+      <StatsDialogButton
+        playerId={playerId}
+        playerName={playerName ?? ""}
+        profileSummary={profileSummary}
+        tone={tone}
+      />
     </span>
   );
 });
@@ -67,7 +72,7 @@ function SpyTooOldInfoButton({ months, color }: { months: number; color: string 
 }
 
 /** Button that opens the `StatsDialog`, which shows everything known about a player's strength. */
-export const StatsButton = ({ tone, ...player }: Pages["StatsDialog"] & Pick<PlayerStrength, "tone">) => (
+export const StatsDialogButton = ({ tone, ...player }: Pages["StatsDialog"] & Pick<PlayerStrength, "tone">) => (
   <IconButton
     isSmall
     size="s"

@@ -1,5 +1,5 @@
 import type { CountComparison, TrainingComparison } from "../../providers/strength/training.ts";
-import type { StrengthTone } from "../../services/strength_tone.ts";
+import type { StrengthColor } from "../../services/strength_tone.ts";
 
 /** The compared counts, each with its long abbreviation, its one-letter abbreviation and its name. */
 const trainingAidCountLabels = [
@@ -63,7 +63,7 @@ const TrainingAbbreviation = ({
   explanation,
 }: {
   text: string;
-  tone: StrengthTone | null;
+  tone: StrengthColor | null;
   explanation: string;
 }) => (
   <span role="img" className={tone ? `k-${tone}` : ""} title={explanation} aria-label={explanation}>

@@ -2,7 +2,7 @@ import { act, cleanup, fireEvent, render, screen } from "@testing-library/react"
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
 import { Item } from "../../models/items/items_model.ts";
-import { createFormatterForSingleTime } from "../../providers/create_formatter_for_time.ts";
+import { createFormatterForGivenTime } from "../../providers/create_formatter_for_time.ts";
 import {
   decodeDepartureReminderId,
   getDepartureReminderId,
@@ -68,7 +68,7 @@ test("creates a different reminder id for each country and item, from which both
 
 test("shows an existing reminder again, moves it when the user shifts it, and hides its text in discreet mode", async () => {
   const toasts = recordToasts(({ text }) => text);
-  the("DepartureReminders").rescheduleOnSettingsChange();
+  the("DepartureReminders").startReschedulingOnSettingsChange();
   render(<DelayedTravelDialog {...departure} />);
   tapButton("Set boarding call notification");
   await screen.findByRole("button", { name: "Cancel boarding call notification" });
@@ -84,7 +84,7 @@ test("shows an existing reminder again, moves it when the user shifts it, and hi
   fireEvent.mouseDown(screen.getByRole("combobox"));
   await act(async () => fireEvent.click(screen.getByRole("option", { name: "-10 min" })));
   await vi.waitFor(async () => expect(await getPendingNotifications()).toEqual([[211105, 67, ...texts]]));
-  const newTime = createFormatterForSingleTime(nowMs + 67 * minuteMs).formatHour;
+  const newTime = createFormatterForGivenTime(nowMs + 67 * minuteMs).formatHour;
   await vi.waitFor(() => expect(toasts.at(-1)).toContain(`Boarding call notification set for ${newTime}`));
   cleanup();
 

@@ -3,7 +3,7 @@ import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
-import { createFormatterForSingleTime } from "../../providers/create_formatter_for_time.ts";
+import { createFormatterForGivenTime } from "../../providers/create_formatter_for_time.ts";
 import { allNotificationTypes, type NotificationType } from "../../services/exact_alarms.ts";
 import {
   type DelayedDeparture,
@@ -48,7 +48,7 @@ const DelayedTravelDialog = observer((departure: DelayedDeparture) => {
     unawaited(reminders.loadReminders(), "planned departures");
     return () => unawaited(departureReminders.clearDepartureChosenInDialog(reminderId), "departure plan");
   }, [departureReminders, reminders, reminderId]);
-  const formatTime = (at: number) => createFormatterForSingleTime(at).formatHour;
+  const formatTime = (at: number) => createFormatterForGivenTime(at).formatHour;
 
   const toggleReminder = async (kind: NotificationType) => {
     departureReminders.setDepartureChosenInDialog(departure, delayMinutes);

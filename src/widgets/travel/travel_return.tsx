@@ -1,7 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import { CountryHelper } from "../../models/travel/country_name.ts";
-import { createFormatterForSingleTime } from "../../providers/create_formatter_for_time.ts";
+import { createFormatterForGivenTime } from "../../providers/create_formatter_for_time.ts";
 import { homeCity } from "../../services/player_location.ts";
 import { getEarliestArrivalAndReturn, getLandingMs, type LatestFlight } from "../../services/travel/flights.ts";
 import { useClockValue } from "../common/use_clock_value.ts";
@@ -16,7 +16,7 @@ export const TravelReturnWidget = observer(({ flight }: FlightProps) => {
   const country = CountryHelper.fromName(flight.destination);
   const returnTimeText = useClockValue((now) => {
     const { backHomeAt } = getEarliestArrivalAndReturn(country, flight, travelTicket, now);
-    return createFormatterForSingleTime(backHomeAt).formatHour;
+    return createFormatterForGivenTime(backHomeAt).formatHour;
   });
   return <EarliestReturnTime flight={flight} text={returnTimeText} />;
 });
@@ -29,7 +29,7 @@ export const EarliestReturnAfterFlight = observer(({ flight }: FlightProps) => {
   const landingAt = getLandingMs(flight);
   const flightDurationMs = landingAt - (flight.departed ?? 0) * 1000;
   return (
-    <EarliestReturnTime flight={flight} text={createFormatterForSingleTime(landingAt + flightDurationMs).formatHour} />
+    <EarliestReturnTime flight={flight} text={createFormatterForGivenTime(landingAt + flightDurationMs).formatHour} />
   );
 });
 

@@ -94,7 +94,7 @@ export const browserFeature: Feature = {
     WebviewShortcutsDialog: () => import("./dialogs/webview_shortcuts_dialog.tsx"),
     WebviewUrlDialog: () => import("./dialogs/webview_url_dialog.tsx"),
   },
-  webPageTools: [
+  webPageToolNames: [
     "chatHighlight",
     "cityShopsMax",
     "foreignShops",
@@ -104,7 +104,7 @@ export const browserFeature: Feature = {
     "travelWarnings",
   ],
   lazyProviderFactories: { WebViewProvider: () => new WebViewProvider() },
-  async onStarted() {
+  async onAppStarted() {
     const series = attackSeriesSessionStorage.get();
     if (!series?.previouslyAttackedIds?.length || series.skipUpdateAfterAttacks) return;
     // Refreshes the attacked targets if the app was closed during a series of attacks, as the user may not continue it.

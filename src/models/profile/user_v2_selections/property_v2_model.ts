@@ -1,5 +1,5 @@
 import { anyJsonOrNull, int, listOf, nullable, type RecordOf, type RecordType, record, text } from "../../record.ts";
-import { omitNulls, withFallbackRecord } from "../../with_fallback.ts";
+import { omitNulls, recordWithFallback } from "../../with_fallback.ts";
 
 /** Returns the same record type, except that written JSON lacks the fields that are null. */
 function withNullsOmitted<T>(recordType: RecordType<T>): RecordType<T> {
@@ -17,7 +17,7 @@ const Upkeep = withNullsOmitted(record({ property: nullable(int), staff: nullabl
 const StaffMember = withNullsOmitted(record({ type: nullable(text), amount: nullable(int) }));
 
 /** A house or other property of the user. If it is unreadable, all fields are null. */
-export const PropertyV2 = withFallbackRecord(
+export const PropertyV2 = recordWithFallback(
   "PropertyV2",
   withNullsOmitted(
     record({
@@ -43,6 +43,6 @@ export const PropertyV2 = withFallbackRecord(
 export type PropertyV2 = RecordOf<typeof PropertyV2>;
 
 /** The game's URLs for the previous and the next part of a long list. */
-export const Links = withFallbackRecord("Links", record({ prev: anyJsonOrNull, next: anyJsonOrNull }));
-export const Metadata = withFallbackRecord("Metadata", record({ links: nullable(Links) }));
+export const Links = recordWithFallback("Links", record({ prev: anyJsonOrNull, next: anyJsonOrNull }));
+export const Metadata = recordWithFallback("Metadata", record({ links: nullable(Links) }));
 export type Metadata = RecordOf<typeof Metadata>;

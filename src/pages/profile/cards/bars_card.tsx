@@ -60,7 +60,7 @@ export const BarsCard = observer(({ page }: CardProps) => {
           .map(({ bar, fullTimeText }) => (
             <div key={bar} className={fullTimeText ? "p-bar p-filling" : "p-bar"}>
               <span>{bar.charAt(0).toUpperCase() + bar.slice(1)}</span>
-              <BarButton barName={bar} barState={profile[bar]} fullTimeText={fullTimeText} onOpen={openBarPage} />
+              <TappableBar barName={bar} barState={profile[bar]} fullTimeText={fullTimeText} onOpen={openBarPage} />
               {bar === "energy" && isChaining && (
                 <IconButton
                   isSmall
@@ -96,14 +96,14 @@ function formatBarFullTime(page: CardProps["page"], bar: PersonalBars | null): s
   return `Full at ${page.formatTime(msToClampedDate(page.serverTime.getTime() + bar.fulltime * 1000))}`;
 }
 
-interface BarButtonProps {
+interface TappableBarProps {
   barName: BarName;
   barState: PersonalBars | null;
   fullTimeText: string;
   onOpen(bar: BarName, shortTap: boolean): void;
 }
 
-function BarButton({ barName, barState, fullTimeText, onOpen }: BarButtonProps) {
+function TappableBar({ barName, barState, fullTimeText, onOpen }: TappableBarProps) {
   const longPressHandlers = useLongPress(() => onOpen(barName, false));
   const { current, maximum } = barState ?? {};
   return (

@@ -26,7 +26,11 @@ export const BasicInfoCard = observer(({ page }: { page: ProfilePageState }) => 
   if (!profile) return null;
   const { name, playerId, level, rank, age, faction, married } = profile;
   return (
-    <TitledCard title="Basic info" isOpen={isBasicInfoCardOpen} onToggle={() => page.toggleCard("isBasicInfoCardOpen")}>
+    <TitledCard
+      title="Basic info"
+      isOpen={isBasicInfoCardOpen}
+      onToggle={() => page.toggleCardWithoutSaving("isBasicInfoCardOpen")}
+    >
       <LabeledRow label="Name:">
         <b>{name}</b> [{playerId}]
       </LabeledRow>

@@ -99,12 +99,12 @@ test("doesn't report empty cooldowns or events before the game has responded", (
     unmount();
     return text;
   };
-  Object.assign(page, { isAllDataLoaded: true, staleEventsError: new ApiError({ errorId: 9 }) });
+  Object.assign(page, { isAllDataLoaded: true, missingOrStaleEventsError: new ApiError({ errorId: 9 }) });
   expect(renderText()).toMatch(/so far.*Error: API disabled/);
   Object.assign(page, {
     miscProfile: { education: {} },
     isVirusFetched: true,
-    staleEventsError: null,
+    missingOrStaleEventsError: null,
     areEventsFetched: true,
   });
   expect(renderText()).toMatch(/well done!.*Nothing has happened yet/);

@@ -15,14 +15,15 @@ interface Props {
 }
 
 /** Turns an event's name into words for screen readers: "rankedWar" becomes "ranked war". */
-const formatEventName = (event: ProfileNotification) => event.replace(/[A-Z]/g, (letter) => ` ${letter.toLowerCase()}`);
+const getAccessibleEventName = (event: ProfileNotification) =>
+  event.replace(/[A-Z]/g, (letter) => ` ${letter.toLowerCase()}`);
 
 /** Sets or cancels the reminder for one of the dashboard's events. */
 export const DashboardReminderButton = observer(({ event, notificationTypeOverride }: Props) => (
   <ReminderButton
     reminders={the("OwnStatusController").ownReminders.reminders}
     eventId={profileNotificationIds[event]}
-    eventName={formatEventName(event)}
+    eventName={getAccessibleEventName(event)}
     notificationTypeOverride={notificationTypeOverride}
     hasCaption={notificationTypeOverride !== undefined}
   />

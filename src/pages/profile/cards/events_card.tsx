@@ -17,11 +17,11 @@ type LaunchBrowserFunction = ProfilePageState["launchBrowser"];
 
 /** Lists the user's latest events, newest first. */
 export const EventsCard = observer(({ page }: { page: ProfilePageState }) => {
-  const { events, isEventsCardOpen, staleEventsError, eventsFetchedAt, serverTime, launchBrowser } = page;
+  const { events, isEventsCardOpen, missingOrStaleEventsError, eventsFetchedAt, serverTime, launchBrowser } = page;
   const { eventsShowNumber } = the("SettingsProvider");
   const ageText = eventsFetchedAt > 0 ? `As of ${page.formatTime(new Date(eventsFetchedAt))}. ` : "";
-  const errorMessage = staleEventsError && (
-    <CardErrorMessage text={`${ageText}Error: ${staleEventsError.zendraErrorDetails}`} />
+  const errorMessage = missingOrStaleEventsError && (
+    <CardErrorMessage text={`${ageText}Error: ${missingOrStaleEventsError.zendraErrorDetails}`} />
   );
   if (events.length === 0) {
     return (
@@ -38,7 +38,7 @@ export const EventsCard = observer(({ page }: { page: ProfilePageState }) => {
     <TitledCard
       title="Events"
       isOpen={isEventsCardOpen}
-      onToggle={() => page.toggleCard("isEventsCardOpen")}
+      onToggle={() => page.toggleCardWithoutSaving("isEventsCardOpen")}
       actions={
         <IconButton
           icon={mdiOpenInNew}

@@ -145,7 +145,7 @@ function MarketOrBazaarOffersDialog({
         {offers.map((offer, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: two offers may be identical
           <li key={index} style={{ padding: "8px 0", borderTop: "1px solid var(--line)", overflowWrap: "anywhere" }}>
-            <OfferDetails {...offer} />
+            <SingleOfferDetails {...offer} />
           </li>
         ))}
       </ul>
@@ -153,7 +153,7 @@ function MarketOrBazaarOffersDialog({
   );
 }
 
-function OfferDetails({ name, amount, price, averagePrice }: ItemOffer) {
+function SingleOfferDetails({ name, amount, price, averagePrice }: ItemOffer) {
   const priceDifference = price - (averagePrice ?? price);
   return (
     <>

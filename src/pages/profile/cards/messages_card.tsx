@@ -40,7 +40,7 @@ export const MessagesCard = observer(({ page }: { page: ProfilePageState }) => {
     <TitledCard
       title="Messages"
       isOpen={isMessagesCardOpen}
-      onToggle={() => page.toggleCard("isMessagesCardOpen")}
+      onToggle={() => page.toggleCardWithoutSaving("isMessagesCardOpen")}
       actions={<IconButton icon={mdiOpenInNew} label="Open the messages page" {...createPageOpener("messages.php")} />}
     >
       {isMessagesCardOpen ? (

@@ -82,14 +82,14 @@ const OrganizedCrimeLine = observer(({ page }: { page: ProfilePageState }) => {
     return <OrganizedCrimeWidget crimeResponse={newSystemCrimeResponse} playerId={the("UserController").playerId} />;
   }
   if (!oldSystemStatus || isCrimeDisregarded(oldSystemStatus)) return null;
-  const { ocTime, ocNameAndStatusText, ocEventsKnown, ocEventsText, ocReadyInCrimeList, ocEventsReady } =
+  const { ocTime, ocNameAndStatusText, ocEventsKnown, ocEventsText, ocReadyInCrimeList, ocReadyAccordingToEvents } =
     oldSystemStatus;
   const text = ocNameAndStatusText || (ocEventsKnown && ocEventsText);
   if (!text) return null;
   return (
     <div className="k-line">
       <Icon path={mdiFingerprint} />
-      <span className={`k-grow ${ocReadyInCrimeList || ocEventsReady ? "k-orange" : ""}`}>{text}</span>
+      <span className={`k-grow ${ocReadyInCrimeList || ocReadyAccordingToEvents ? "k-orange" : ""}`}>{text}</span>
       {!ocNameAndStatusText && (
         <IconButton icon={mdiClose} size="s" label="Disregard this crime" onTap={() => setIsDialogOpen(true)} />
       )}

@@ -3,19 +3,21 @@ import { CardErrorMessage, LoadingSkeleton } from "../../../widgets/common/statu
 import type { CardProps } from "./card_props.ts";
 
 /** Shows a loading placeholder, or the error, until the slowly changing data is loaded. */
-export const MiscLoadingOrError = observer(({ page: { staleMiscError }, rows }: CardProps & { rows?: number }) =>
-  staleMiscError ? (
-    <CardErrorMessage text={`Error: ${staleMiscError.zendraErrorDetails}`} />
-  ) : (
-    <LoadingSkeleton rows={rows} />
-  ),
+export const MiscLoadingOrError = observer(
+  ({ page: { missingOrStaleMiscError }, rows }: CardProps & { rows?: number }) =>
+    missingOrStaleMiscError ? (
+      <CardErrorMessage text={`Error: ${missingOrStaleMiscError.zendraErrorDetails}`} />
+    ) : (
+      <LoadingSkeleton rows={rows} />
+    ),
 );
 
 /** Warns that the slowly changing data is old because newer requests failed. */
-export const StaleMiscWarning = observer(({ page: { staleMiscError, miscFetchedAt, formatTime } }: CardProps) =>
-  staleMiscError ? (
-    <CardErrorMessage
-      text={`As of ${formatTime(new Date(miscFetchedAt))}. Error: ${staleMiscError.zendraErrorDetails}`}
-    />
-  ) : null,
+export const StaleMiscWarning = observer(
+  ({ page: { missingOrStaleMiscError, miscFetchedAt, formatTime } }: CardProps) =>
+    missingOrStaleMiscError ? (
+      <CardErrorMessage
+        text={`As of ${formatTime(new Date(miscFetchedAt))}. Error: ${missingOrStaleMiscError.zendraErrorDetails}`}
+      />
+    ) : null,
 );

@@ -32,7 +32,11 @@ export const NetworthCard = observer(({ page }: { page: ProfilePageState }) => {
     .filter(([name, value]) => name !== "total" && name !== calculationDurationField && value !== 0)
     .sort(([, a], [, b]) => b - a);
   return (
-    <TitledCard title="Networth" isOpen={isNetworthCardOpen} onToggle={() => page.toggleCard("isNetworthCardOpen")}>
+    <TitledCard
+      title="Networth"
+      isOpen={isNetworthCardOpen}
+      onToggle={() => page.toggleCardWithoutSaving("isNetworthCardOpen")}
+    >
       <LabeledNumber label="Total" tone={getTextColorClassIfEnabled(total < 0 ? "red" : "green")}>
         <b>{formatDollars(total)}</b>
       </LabeledNumber>

@@ -4,7 +4,7 @@ import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
 import type { UserOrganizedCrimeResponse } from "../../../models/api_v2/user_responses.ts";
 import { readOrFallback } from "../../../models/with_fallback.ts";
-import { createFormatterForSingleTime } from "../../../providers/create_formatter_for_time.ts";
+import { createFormatterForGivenTime } from "../../../providers/create_formatter_for_time.ts";
 import { clock } from "../../../utils/clock.ts";
 import { JsonObject } from "../../../utils/exact_json.ts";
 import { Icon } from "../../../widgets/common/icon.tsx";
@@ -67,7 +67,7 @@ function CrimeStartText({
       {incompleteNotice}
       {openSlotCountInCrime > 0 ? "earliest possible start at " : "planned to start at "}
       <span className={hasPlainText ? undefined : getStartTimeColorClass(earliestStart.getTime(), now)}>
-        {createFormatterForSingleTime(earliestStart).formatHourWithDaysElapsed()}
+        {createFormatterForGivenTime(earliestStart).formatHourWithDaysElapsed()}
       </span>
     </>
   );

@@ -2,7 +2,7 @@ import { mdiSwordCross } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
 import { type RankedWar, WarFaction } from "../../../models/chaining/ranked_wars_model.ts";
-import { createFormatterForSingleTime } from "../../../providers/create_formatter_for_time.ts";
+import { createFormatterForGivenTime } from "../../../providers/create_formatter_for_time.ts";
 import { HtmlParser } from "../../../utils/html_parser.ts";
 import { padToTwoDigits } from "../../../utils/numbers.ts";
 import { FillBar } from "../../../widgets/common/fill_bar.tsx";
@@ -61,7 +61,7 @@ const WarCountdown = observer(({ startAt }: { startAt: number }) => {
         <span className="p-count">
           <TickingText getText={(now) => formatCountdown(startAt - now, rankedWarsInProfileShowTotalHours)} />
         </span>
-        <small>{createFormatterForSingleTime(startAt).formatHourAndDayMonth}</small>
+        <small>{createFormatterForGivenTime(startAt).formatHourAndDayMonth}</small>
       </span>
     </span>
   );

@@ -136,13 +136,13 @@ const AtHomeCard = observer(({ page }: CardProps) => {
         </>
       }
     >
-      <CrimeMissedByFlyingWarning page={page} />
+      <CrimeSoonWarning page={page} />
     </TitledCard>
   );
 });
 
 /** Warns players at home of an organized crime in the next ten hours, which they would miss by flying off. */
-const CrimeMissedByFlyingWarning = observer(({ page }: CardProps) => {
+const CrimeSoonWarning = observer(({ page }: CardProps) => {
   const crimeStatus = page.pollQueryAndGetLastResult(fetchUserCrime)?.oldSystemStatus;
   const [isDialogOpen, setIsDialogOpen] = useState(false);
   const isCrimeSoon = useClockValue(

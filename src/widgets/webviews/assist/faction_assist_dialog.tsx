@@ -29,7 +29,7 @@ import {
   removeDeselectedFacts,
 } from "./opponent_facts.ts";
 
-const factRows: readonly (readonly [OptionalFactName, label: string, icon: string])[] = [
+const factLabelsAndIcons: readonly (readonly [OptionalFactName, label: string, icon: string])[] = [
   ["life", "Life", mdiHeart],
   ["age", "Age", mdiCalendar],
   ["exactStats", "Spied stats", mdiIncognito],
@@ -95,7 +95,7 @@ export default function FactionAssistDialog({ playerId }: { playerId: number }) 
             <FactText label="Name & Level" text={formatNameAndLevel(facts)} />
             <Icon path={mdiLock} size="s" className="k-quiet" accessibleName="Always told" />
           </div>
-          {factRows.map(([choice, label, icon]) => {
+          {factLabelsAndIcons.map(([choice, label, icon]) => {
             const text = getFactText(facts, choice);
             return (
               text && (

@@ -67,7 +67,7 @@ beforeEach(async () => {
     setBackButtonClosesBrowser: () => undefined,
   });
   navigator = new AttackNavigator(page, {
-    areToastsShownOverBrowser: true,
+    areToastsShownOnBrowserSide: true,
     getTargetSkipSettings: () => skipRules,
   });
   Object.assign(skipRules, { skipsAtStart: true, skipsLater: true });
@@ -216,7 +216,7 @@ test("refreshes targets that were attacked before a reload of the app", async ()
   await openNextTarget();
   await openNextTarget();
   const reloadedNavigator = new AttackNavigator(page, {
-    areToastsShownOverBrowser: true,
+    areToastsShownOnBrowserSide: true,
     getTargetSkipSettings: () => skipRules,
   });
   reloadedNavigator.startSeriesWithoutOpeningPage(structuredClone(navigator.seriesToContinueAfterReload!));

@@ -30,7 +30,7 @@ interface TargetSkipAndToastOptions {
   /** Text that explains how to end the series manually. */
   howToEndSeriesText?: string;
   /** Whether the toasts appear over the browser in split screen, not over the app. */
-  areToastsShownOverBrowser: boolean;
+  areToastsShownOnBrowserSide: boolean;
 }
 
 /** Maximum number of targets that are skipped in one search. */
@@ -337,6 +337,6 @@ export class AttackNavigator {
   }
 
   private _showToast(request: ToastRequest) {
-    return showToast({ ...request, isAboutBrowser: this._targetSkipAndToastOptions.areToastsShownOverBrowser });
+    return showToast({ ...request, isAboutBrowser: this._targetSkipAndToastOptions.areToastsShownOnBrowserSide });
   }
 }

@@ -19,15 +19,22 @@ const WebPageDialog = observer(({ url, title, closesOnSuccess }: Pages["WebPageD
     () => new WebPageOutsideTabsState(url, closesOnSuccess ? { onSuccessWordInHtml: () => close("success") } : {}),
   );
   useEffect(() => page.dispose, [page]);
-  const { controller, errorMessage, progress } = page;
+  const { controller, errorMessage, loadedPageFraction } = page;
   const hasHistoryButtons = !title || closesOnSuccess;
   return (
     <Dialog open slotProps={{ paper: { "aria-label": title ?? "Web page", className: "w-apart", sx: dialogStyle } }}>
       {title && <h2 className="k-cut">{title}</h2>}
-      <div className="k-load">{progress < 1 && <i style={{ transform: `scaleX(${progress})` }} />}</div>
+      <div className="k-load">
+        {loadedPageFraction < 1 && <i style={{ transform: `scaleX(${loadedPageFraction})` }} />}
+      </div>
       <div>
         {errorMessage === null ? (
-          <PictureView id={controller.id} isShown onRefresh={page.reload} onLinkOrImageLongPress={() => undefined} />
+          <PictureView
+            webViewId={controller.id}
+            isShown
+            onRefresh={page.reload}
+            onLinkOrImageLongPress={() => undefined}
+          />
         ) : (
           <EmptyMessage icon={mdiWebOff} text="This page can't be shown">
             <span style={{ whiteSpace: "pre-line" }}>{errorMessage}</span>

@@ -19,7 +19,7 @@ interface PageCallbacks {
 export class WebPageOutsideTabsState {
   readonly controller = new WebViewController(`apart.${crypto.randomUUID()}`);
   /** Load progress, from 0 to 1. */
-  progress = 0;
+  loadedPageFraction = 0;
   currentUrl = "";
   /** Why the web page can't be shown, as text for the user; null if it can. */
   errorMessage: string | null = null;
@@ -126,9 +126,9 @@ export class WebPageOutsideTabsState {
     }
     // Resets the requested address also if loading ends without a new document, e.g. for a download.
     if (event.is === "loadStart" || (event.is === "progress" && event.percent === 100)) this._pendingUrlFromPage = "";
-    if (event.is === "progress") this.progress = event.percent / 100;
+    if (event.is === "progress") this.loadedPageFraction = event.percent / 100;
     else if (event.is === "loadStop") {
-      this.progress = 1;
+      this.loadedPageFraction = 1;
       if (onSuccessWordInHtml) unawaited(this._reportIfSuccessWordInHtml(onSuccessWordInHtml), "success");
     } else if (event.is === "rendererGone") {
       if (this._crashReloadLimiter.tryAcquire()) this.reload();

@@ -5,7 +5,7 @@ import { getGameUrl } from "../../../services/open_link.ts";
 import { toggleMenu } from "../screen/tab_bar_menu.tsx";
 import { showLockedTabWarning } from "../screen/tab_lock.ts";
 
-export const fabActionAppearances: Record<WebviewFabAction, { icon: string; label: string }> = {
+export const fabActionIconsAndLabels: Record<WebviewFabAction, { icon: string; label: string }> = {
   home: { icon: mdiHome, label: "Home" },
   back: { icon: mdiArrowLeft, label: "Back" },
   forward: { icon: mdiArrowRight, label: "Forward" },

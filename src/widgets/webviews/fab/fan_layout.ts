@@ -18,11 +18,11 @@ const labelHeightWithGap = 30;
  * Angle in degrees over which the action buttons are spread, by their number: if they open upwards (`center`) or
  * sideways (`aside`).
  */
-const fanDegreesByActionCount: Record<number, { center: number; aside: number }> = {
+const fanSpreadDegreesByActionCount: Record<number, { center: number; aside: number }> = {
   2: { center: 60, aside: 60 },
   3: { center: 90, aside: 90 },
 };
-const defaultFanDegrees = { center: 140, aside: 120 };
+const defaultFanSpreadDegrees = { center: 140, aside: 120 };
 
 /** Returns the distance between the floating button and its action buttons. */
 function getFanRadius(count: number, direction: string): number {
@@ -35,7 +35,7 @@ function getFanRadius(count: number, direction: string): number {
  * right or to its left.
  */
 export function getActionOffsetsFromFab(count: number, direction: string): Position[] {
-  const { center, aside } = fanDegreesByActionCount[count] ?? defaultFanDegrees;
+  const { center, aside } = fanSpreadDegreesByActionCount[count] ?? defaultFanSpreadDegrees;
   const spreadDegrees = direction === "center" ? center : aside;
   const middleDegrees = direction === "center" ? 270 : direction === "right" ? 0 : 180;
   const fanShift = direction === "center" ? { x: 0, y: 20 } : { x: direction === "right" ? -30 : 30, y: 0 };

@@ -6,7 +6,7 @@ import { the } from "../../../config/registry.ts";
 import { Icon } from "../../common/icon.tsx";
 import { useLongPress } from "../../common/use_long_press.ts";
 import { useTapCounter } from "../screen/use_tap_counter.ts";
-import { FabSettings, fabActionAppearances } from "./fab_settings.ts";
+import { FabSettings, fabActionIconsAndLabels } from "./fab_settings.ts";
 import {
   clampFabPositionToScreen,
   getActionOffsetsFromFab,
@@ -159,7 +159,7 @@ const ExpandableFab = observer(({ size }: { size: Size }) => {
             <ActionButton
               // biome-ignore lint/suspicious/noArrayIndexKey: the same action may be in several slots, whose order is fixed
               key={slot}
-              {...fabActionAppearances[action]}
+              {...fabActionIconsAndLabels[action]}
               position={actionPositions[slot]!}
               labelSide={getLabelSide(actionPositions[slot]!, direction)}
               run={FabSettings.getCallbackForAction(action)}

@@ -2,10 +2,10 @@ import { makeAutoObservable, observableRef, reaction } from "mobx";
 import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
 import {
-  fetchNaturalNerves,
+  fetchFactionNaturalNerves,
   hasNerveSourceAddress,
   type NaturalNerveByPlayerId,
-  type NaturalNerveSource,
+  type NerveSiteId,
 } from "../../../providers/natural_nerve/natural_nerve.ts";
 import { clock } from "../../../utils/clock.ts";
 import { errorText } from "../../../utils/log.ts";
@@ -39,14 +39,14 @@ class MembersNerveColumnState {
    * The chosen source of the data. Null on other pages, if the column is switched off, and for users of version 2 of
    * organized crimes, which doesn't depend on nerve.
    */
-  get nerveDataSource(): NaturalNerveSource | null {
+  get nerveDataSource(): NerveSiteId | null {
     const { naturalNerveBarSource, playerInOCv2 } = the("SettingsProvider");
     const isOnCrimesPage = this._page.gamePage?.kind === "factionCrimes" && the("UserController").apiKey !== "";
     if (!isOnCrimesPage || playerInOCv2 || naturalNerveBarSource === "off") return null;
     return hasNerveSourceAddress(naturalNerveBarSource) ? naturalNerveBarSource : null;
   }
   /** Identifies the source and the API key that the data is for. A change causes a new request. */
-  get sourceAndApiKey(): string | null {
+  get sourceAndApiKeyText(): string | null {
     return this.nerveDataSource && `${this.nerveDataSource} ${the("UserController").apiKey}`;
   }
 
@@ -55,15 +55,15 @@ class MembersNerveColumnState {
   }
 
   async fetchMembersNerveOrShowError() {
-    const { nerveDataSource: source, sourceAndApiKey } = this;
+    const { nerveDataSource: source, sourceAndApiKeyText } = this;
     this._setMembersNerve(null);
     this._requestedAt = clock.now();
     if (!source) return;
     try {
-      const nerves = await fetchNaturalNerves(source);
-      if (this.sourceAndApiKey === sourceAndApiKey) this._setMembersNerve(nerves);
+      const nerves = await fetchFactionNaturalNerves(source);
+      if (this.sourceAndApiKeyText === sourceAndApiKeyText) this._setMembersNerve(nerves);
     } catch (error) {
-      if (this.sourceAndApiKey !== sourceAndApiKey) return;
+      if (this.sourceAndApiKeyText !== sourceAndApiKeyText) return;
       const text = `Could not load NNB from ${spiesSourceNames[source]}: ${errorText(error)}`;
       showBrowserToast({ text, color: toastPalette.red, seconds: 5 });
     }
@@ -88,10 +88,10 @@ export function naturalNerveColumnModule(page: TabPage): PageModule {
     gamePages: ["factionCrimes"],
     getArgumentsIfEnabled: () =>
       nerveColumn.naturalNerveByPlayerId && [nerveColumn.naturalNerveByPlayerId, the("UserController").playerId],
-    script: wrapScriptWithHelpers(addNerveColumnAndHighlightUserCrime),
+    pageScript: wrapScriptWithHelpers(addNerveColumnAndHighlightUserCrime),
   })(page);
   const stopReaction = reaction(
-    () => nerveColumn.sourceAndApiKey,
+    () => nerveColumn.sourceAndApiKeyText,
     () => unawaited(nerveColumn.fetchMembersNerveOrShowError(), "natural nerve"),
   );
   const View = observer(

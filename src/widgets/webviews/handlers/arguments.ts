@@ -19,7 +19,7 @@ type FieldValue<K extends keyof typeof fieldTypeChecks> = (typeof fieldTypeCheck
 /**
  * Returns a field of the given kind, or `defaultValue` if the field isn't set. Throws if the field has another kind.
  */
-export function readField<K extends keyof typeof fieldTypeChecks>(
+export function readFieldOrThrow<K extends keyof typeof fieldTypeChecks>(
   fields: UncheckedFields,
   name: string,
   kind: K,
@@ -30,12 +30,12 @@ export function readField<K extends keyof typeof fieldTypeChecks>(
   return value as FieldValue<K>;
 }
 
-export type StatusReply = { status: "success" | "error"; message: string };
+export type SuccessOrErrorReply = { status: "success" | "error"; message: string };
 
-export const createSuccessReply = (message: string): StatusReply => ({ status: "success", message });
+export const createSuccessReply = (message: string): SuccessOrErrorReply => ({ status: "success", message });
 
 /** Creates a reply for a web page, and logs the error. */
-export function createLoggedErrorReply(message: string, name = "KUVO Handler"): StatusReply {
+export function createLoggedErrorReply(message: string, name = "KUVO Handler"): SuccessOrErrorReply {
   log(`[${name} Error] ${message}`);
   return { status: "error", message };
 }

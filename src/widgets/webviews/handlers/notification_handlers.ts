@@ -6,8 +6,8 @@ import {
   createLoggedErrorReply,
   createSuccessReply,
   isInt,
-  readField,
-  type StatusReply,
+  readFieldOrThrow,
+  type SuccessOrErrorReply,
   type UncheckedFields,
 } from "./arguments.ts";
 import { registerTrustedOrTestPageHandlers } from "./handler_permissions.ts";
@@ -28,7 +28,10 @@ function getFirstArgument(args: unknown[]): UncheckedFields | null {
   return firstArgument;
 }
 
-async function scheduleNotification(assessPermissions: () => Promise<unknown>, args: unknown[]): Promise<StatusReply> {
+async function scheduleNotification(
+  assessPermissions: () => Promise<unknown>,
+  args: unknown[],
+): Promise<SuccessOrErrorReply> {
   const createRefusal = (message: string) => createLoggedErrorReply(message, "Notification");
   const fields = getFirstArgument(args);
   if (!fields) return createRefusal("No arguments provided for scheduleNotification");
@@ -45,14 +48,14 @@ async function scheduleNotification(assessPermissions: () => Promise<unknown>, a
   const resultMessage = await WebviewNotificationsHelper.scheduleJsNotification(assessPermissions, {
     id,
     timestamp,
-    title: readField(fields, "title", "text"),
-    subtitle: readField(fields, "subtitle", "text", ""),
+    title: readFieldOrThrow(fields, "title", "text"),
+    subtitle: readFieldOrThrow(fields, "subtitle", "text", ""),
     payload: `${timestamp}${payloadSeparator}${urlCallback ?? ""}`,
-    overwriteID: readField(fields, "overwriteID", "bool", false),
-    launchNativeToast: readField(fields, "launchNativeToast", "bool", true),
-    toastMessage: readField(fields, "toastMessage", "text", ""),
-    toastColor: readField(fields, "toastColor", "text", "blue"),
-    toastDurationSeconds: readField(fields, "toastDurationSeconds", "int", 3),
+    overwriteID: readFieldOrThrow(fields, "overwriteID", "bool", false),
+    launchNativeToast: readFieldOrThrow(fields, "launchNativeToast", "bool", true),
+    toastMessage: readFieldOrThrow(fields, "toastMessage", "text", ""),
+    toastColor: readFieldOrThrow(fields, "toastColor", "text", "blue"),
+    toastDurationSeconds: readFieldOrThrow(fields, "toastDurationSeconds", "int", 3),
   });
   return resultMessage.startsWith("Error") ? createRefusal(resultMessage) : createSuccessReply(resultMessage);
 }
@@ -63,10 +66,10 @@ export function addNotificationHandlers(
   controller: WebViewController,
 ) {
   /** Checks the `id` that a web page has passed and calls `handleId` with it, or returns an error for the page. */
-  const withCheckedId = async (args: unknown[], handleId: (id: number) => Promise<StatusReply | object>) => {
+  const withCheckedId = async (args: unknown[], handleId: (id: number) => Promise<SuccessOrErrorReply | object>) => {
     const fields = getFirstArgument(args);
     if (fields?.id == null) return createLoggedErrorReply('Missing required parameter "id"', "Notification");
-    const id = readField(fields, "id", "int");
+    const id = readFieldOrThrow(fields, "id", "int");
     if (!isValidPageNotificationId(id))
       return createLoggedErrorReply('Parameter "id" must be between 0 and 9999', "Notification");
     return handleId(id);
@@ -94,18 +97,21 @@ export function addNotificationHandlers(
       const fields = getFirstArgument(args);
       if (fields?.timestamp == null)
         return createLoggedErrorReply("Missing required parameter: timestamp", "Alarm Handler");
-      const message = readField(fields, "message", "text", "ZENDRA KUVO Alarm");
-      const [sound, vibrate] = [readField(fields, "sound", "bool", true), readField(fields, "vibrate", "bool", true)];
-      const timestamp = readField(fields, "timestamp", "int");
+      const message = readFieldOrThrow(fields, "message", "text", "ZENDRA KUVO Alarm");
+      const [sound, vibrate] = [
+        readFieldOrThrow(fields, "sound", "bool", true),
+        readFieldOrThrow(fields, "vibrate", "bool", true),
+      ];
+      const timestamp = readFieldOrThrow(fields, "timestamp", "int");
       return createSuccessReply(await WebviewNotificationsHelper.setWebviewAlarm(message, sound, timestamp, vibrate));
     },
     setTimer: async (args) => {
       const fields = getFirstArgument(args);
       if (fields?.seconds == null)
         return createLoggedErrorReply("Missing required parameter: seconds", "Timer Handler");
-      const message = readField(fields, "message", "text", "ZENDRA KUVO Timer");
+      const message = readFieldOrThrow(fields, "message", "text", "ZENDRA KUVO Timer");
       return createSuccessReply(
-        await WebviewNotificationsHelper.setAndroidTimer(message, readField(fields, "seconds", "int")),
+        await WebviewNotificationsHelper.setAndroidTimer(message, readFieldOrThrow(fields, "seconds", "int")),
       );
     },
     getPlatform: () => ({ status: "success", platform: "Android" }),

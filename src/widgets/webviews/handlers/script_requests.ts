@@ -2,7 +2,7 @@ import { decodeReplyText, type HttpReply, type HttpRequest } from "../../../plat
 import { platform } from "../../../platform/platform.ts";
 import { fromBase64, toBase64 } from "../../../utils/base64.ts";
 import { isNonArrayObject } from "../../../utils/is_plain_object.ts";
-import { isInt, readField } from "./arguments.ts";
+import { isInt, readFieldOrThrow } from "./arguments.ts";
 
 interface ScriptReply {
   status: number;
@@ -11,7 +11,7 @@ interface ScriptReply {
   responseHeaders: string;
 }
 
-const getCharset = ({ headers }: HttpReply) => /charset="?([\w-]+)/i.exec(headers["content-type"] ?? "")?.[1];
+const findCharsetInHeaders = ({ headers }: HttpReply) => /charset="?([\w-]+)/i.exec(headers["content-type"] ?? "")?.[1];
 
 /**
  * Decodes bytes as Latin-1, which scripts expect if the response names no charset: some decode such text again
@@ -71,7 +71,7 @@ export async function sendScriptRequest(
   return {
     status: reply.status,
     statusText: reply.reason || null,
-    responseText: /^(iso-8859-1|latin-?1)$/i.test(getCharset(reply) ?? "latin1")
+    responseText: /^(iso-8859-1|latin-?1)$/i.test(findCharsetInHeaders(reply) ?? "latin1")
       ? decodeLatin1(reply.body)
       : decodeReplyText(reply),
     responseHeaders: formatHeaders(reply),
@@ -83,11 +83,11 @@ const httpMethods = ["GET", "POST", "PUT", "PATCH", "DELETE", "HEAD", "OPTIONS"]
 /** Sends a userscript's request with binary content. The bodies of the request and the response are base64. */
 export async function sendBase64ScriptRequest(given: unknown) {
   const fields = isNonArrayObject(given) ? given : {};
-  const methodName = readField(fields, "method", "text");
+  const methodName = readFieldOrThrow(fields, "method", "text");
   const method = httpMethods.find((one) => one === methodName);
   if (!method) throw new Error(`There is no method ${methodName}`);
-  const url = readField(fields, "url", "text");
-  const body = readField(fields, "body", "text", "");
+  const url = readFieldOrThrow(fields, "url", "text");
+  const body = readFieldOrThrow(fields, "body", "text", "");
   const reply = await platform().http.request({
     method,
     url,

@@ -11,7 +11,7 @@ import { registerTrustedOrTestPageHandlers, registerTrustedPageHandlers } from "
 import { addNotificationHandlers } from "./notification_handlers.ts";
 import { sendBase64ScriptRequest, sendScriptRequest } from "./script_requests.ts";
 
-interface TabAndBrowserVisibility {
+interface TabVisibilityChecker {
   isTabUidActive(uid: string): boolean;
   readonly browserShowInForeground: boolean;
 }
@@ -76,7 +76,7 @@ async function shareFile({ base64Data, fileName }: UncheckedFields) {
 
 /** Registers the handlers that web pages and userscripts can call. */
 export const WebviewHandlers = {
-  addTabStateHandler(uid: string, tabs: TabAndBrowserVisibility, controller: WebViewController) {
+  addTabStateHandler(uid: string, tabs: TabVisibilityChecker, controller: WebViewController) {
     return registerTrustedPageHandlers(controller, {
       KUVO_getTabState: () => ({
         uid,

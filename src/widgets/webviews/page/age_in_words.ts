@@ -25,5 +25,5 @@ export const playerAgeInYearsAndMonthsModule = defineScriptModule({
   uniqueScriptName: "ageInWords",
   gamePages: ["profile"],
   getArgumentsIfEnabled: () => [],
-  script: wrapScriptWithHelpers(addPlayerAgeInYearsAndMonths),
+  pageScript: wrapScriptWithHelpers(addPlayerAgeInYearsAndMonths),
 });

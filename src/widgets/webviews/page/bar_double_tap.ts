@@ -11,9 +11,9 @@ export function openGymOrCrimesOnBarDoubleTap(signal: AbortSignal) {
   document.addEventListener("dblclick", openBarPage, { signal });
 }
 
-export const energyOrNerveBarDoubleTapModule = defineScriptModule({
+export const openGymOrCrimesOnBarDoubleTapModule = defineScriptModule({
   uniqueScriptName: "barsRedirect",
   getArgumentsIfEnabled: () => [],
-  script: openGymOrCrimesOnBarDoubleTap,
+  pageScript: openGymOrCrimesOnBarDoubleTap,
   idAndVersionForRemoteUpdate: { id: "bars_double_click", version: "1.0.0" },
 });

@@ -47,5 +47,5 @@ export const chatHighlightModule = defineScriptModule({
     const color = settings.highlightColor;
     return [[playerName, ...settings.highlightWordList], toCssColor(color), toCssColor((color | 0xff000000) >>> 0)];
   },
-  script: wrapScriptWithHelpers(highlightChatMessagesWithWords),
+  pageScript: wrapScriptWithHelpers(highlightChatMessagesWithWords),
 });

@@ -9,7 +9,7 @@ const nextQuestionAllowedAtByPage = new WeakMap<object, number>();
  * Asks the user before a web page does something without a tap, such as opening a tab. Resolves to true if they agree.
  * The same page's further requests are refused for 15 seconds, even if the user has answered sooner.
  */
-export function confirmPageRequestWithCooldown(page: object, text: string, buttonText: string): Promise<boolean> {
+export function confirmPageRequestUnlessJustAsked(page: object, text: string, buttonText: string): Promise<boolean> {
   const now = clock.now();
   if (now < (nextQuestionAllowedAtByPage.get(page) ?? 0)) return Promise.resolve(false);
   nextQuestionAllowedAtByPage.set(page, now + toastSeconds * 1000);

@@ -8,7 +8,7 @@ import { clock } from "../../../utils/clock.ts";
 import { errorText, log } from "../../../utils/log.ts";
 import { showBrowserToast, toastPalette } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
-import { confirmPageRequestWithCooldown } from "./confirm_page_request.ts";
+import { confirmPageRequestUnlessJustAsked } from "./confirm_page_request.ts";
 import { DownloadProgressToast } from "./download_progress_toast.tsx";
 import { FileDownload } from "./file_download.ts";
 import type { PageModule, TabPage } from "./page_module.ts";
@@ -28,21 +28,25 @@ export function downloadsModule(page: TabPage): PageModule {
       const url = toHttpsUnlessConfiguredAsHttp(event.url);
       const download = new FileDownload(name || "file");
       // Starts the download at once, so the file may be complete before the user has agreed.
-      const downloadedFileName = waitForDownloadedFileName(id, download);
+      const downloadedFileName = waitForDownloadAndGetFileName(id, download);
       downloadedFileName.catch(() => undefined);
       const isRequestedByUser = event.byTap || clock.getMsSince(nonHttpImageRequestedAt) < 5000;
       // Resets the time, as it allows only one download. The web page's next file needs a question again.
       nonHttpImageRequestedAt = Number.NEGATIVE_INFINITY;
       if (
         !isRequestedByUser &&
-        !(await confirmPageRequestWithCooldown(page, `This page wants to give you a file: ${download.name}`, "Take it"))
+        !(await confirmPageRequestUnlessJustAsked(
+          page,
+          `This page wants to give you a file: ${download.name}`,
+          "Take it",
+        ))
       ) {
         download.cancel();
         await downloadedFileName.then((path) => platform().files.delete("temporary", path)).catch(() => undefined);
         return;
       }
       if (!mime.includes("image/") || !/^https?:/i.test(url))
-        return runDownload(download, async () => ({
+        return downloadAndShareOrSaveFile(download, async () => ({
           bytes: await readAndDeleteDownload(await downloadedFileName, download),
           mime,
         }));
@@ -68,7 +72,7 @@ export async function downloadImage(page: WebViewPage, address: string) {
     return;
   }
   const url = toHttpsUnlessConfiguredAsHttp(address);
-  await runDownload(new FileDownload(getFileNameFromUrl(url)), async () => {
+  await downloadAndShareOrSaveFile(new FileDownload(getFileNameFromUrl(url)), async () => {
     const { status, reason, headers, body } = await platform().http.request({ url, isFromWebPage: true });
     if (status !== 200) throw new Error(`${status} ${reason}`);
     // Passes the exact type, as phones refuse to share files of an unknown type such as "image/*".
@@ -89,7 +93,7 @@ function getFileNameFromUrl(url: string): string {
  * Waits until the engine has downloaded the file to the host, and returns its name among the host's temporary files.
  * Closing the tab doesn't stop the download.
  */
-function waitForDownloadedFileName(id: string, download: FileDownload): Promise<string> {
+function waitForDownloadAndGetFileName(id: string, download: FileDownload): Promise<string> {
   download.signal.addEventListener("abort", () => unawaited(platform().webViews.cancelDownload(id), "cancel"));
   return new Promise((done, fail) => {
     const stopListening = platform().on("webView", (event) => {
@@ -122,7 +126,10 @@ async function readAndDeleteDownload(fileName: string, download: FileDownload): 
 }
 
 /** Shows the progress of a download, then shares or saves the file. */
-async function runDownload(download: FileDownload, fetchFile: () => Promise<{ bytes: Uint8Array; mime: string }>) {
+async function downloadAndShareOrSaveFile(
+  download: FileDownload,
+  fetchFile: () => Promise<{ bytes: Uint8Array; mime: string }>,
+) {
   const { name } = download;
   log(`Downloading file ${name}`);
   const closeProgressToast = showBrowserToast({

@@ -12,7 +12,7 @@ export const exitFullScreenOnDoubleTapModule = defineScriptModule({
       ? [platform().config.bridge.object]
       : null;
   },
-  script: (signal, bridgeName: string) => {
+  pageScript: (signal, bridgeName: string) => {
     const exitFullScreen = ({ target }: Event) => {
       if (!(target as Element).closest("#topHeaderBanner > div.header-wrapper-top")) return;
       void (Reflect.get(window, bridgeName) as PageBridge).callHandler("zendraKuvoExitFullScreen", "exit");

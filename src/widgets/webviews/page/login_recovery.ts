@@ -7,7 +7,7 @@ import { unawaited } from "../../../utils/unawaited.ts";
 import type { PageModule, TabPage } from "./page_module.ts";
 
 /** What a page of the game shows about the login. */
-interface LoginState {
+interface LoginFormState {
   isLoginRefused: boolean;
   hasLoginForm: boolean;
   /** Whether the user has typed something into the login form. */
@@ -18,7 +18,7 @@ interface LoginState {
 const loggedInSelector =
   "#user-money, [data-currency-money], .user-information .money, #chatRoot *, [class*='chat-app-container_'] *";
 
-const readLoginStateScript = `(() => {
+const readLoginFormStateScript = `(() => {
   if (!document.body) return null;
   const hasLoginForm = document.querySelector("[class*='logInWrap_']") !== null;
   // Ignores the page's texts if the user is logged in, as players can write the same error texts, e.g. in the chat.
@@ -32,7 +32,7 @@ const readLoginStateScript = `(() => {
   };
 })()`;
 
-const toastSubject = "game login";
+const replaceableToastSubject = "game login";
 const wrongLoginMessage =
   "Authentication error detected!\n\nIf you have inserted your username and password combination in Zendra Kuvo's settings section, please verify that they are correct!";
 const temporaryErrorMessage = "Temporary authentication issue (timeout or server error). Please retry in a moment.";
@@ -55,7 +55,7 @@ export class LoginRecovery {
   }
 
   async recoverLogin() {
-    const loginState = await this._readLoginState();
+    const loginState = await this._readLoginFormState();
     if (!loginState) return;
     const auth = the("NativeAuthProvider");
     await auth.whenLoaded;
@@ -65,7 +65,12 @@ export class LoginRecovery {
     if (isNewLoginRequested || !loginState.hasLoginForm) this._hasTriedLogin = false;
     if (!loginState.hasLoginForm) this._closeToast();
     if (loginState.isLoginRefused && !isNewLoginRequested)
-      showBrowserToast({ text: wrongLoginMessage, color: toastPalette.red, seconds: 6, subject: toastSubject });
+      showBrowserToast({
+        text: wrongLoginMessage,
+        color: toastPalette.red,
+        seconds: 6,
+        subject: replaceableToastSubject,
+      });
     else if (isNewLoginRequested || (loginState.hasLoginForm && auth.tryAutomaticLogins)) await this._logInOnce();
   }
 
@@ -73,9 +78,9 @@ export class LoginRecovery {
    * Reads the login state from the web page. Returns null if the page has no content yet, and undefined if it isn't on
    * the game's website or if no login is stored.
    */
-  private async _readLoginState(): Promise<LoginState | null | undefined> {
+  private async _readLoginFormState(): Promise<LoginFormState | null | undefined> {
     if (!hasNativeLogin() || !this._page.isOnGame) return undefined;
-    return (await this._page.runScript(readLoginStateScript)) as LoginState | null;
+    return (await this._page.runScript(readLoginFormStateScript)) as LoginFormState | null;
   }
 
   private async _logInOnce() {
@@ -84,11 +89,16 @@ export class LoginRecovery {
     const auth = the("NativeAuthProvider");
     auth.lastAuthRedirect = clock.now();
     const text = "Trying to log back into Zendra\n\nPlease wait...!";
-    this._closeToast = showBrowserToast({ text, color: toastPalette.blue, seconds: 4, subject: toastSubject });
+    this._closeToast = showBrowserToast({
+      text,
+      color: toastPalette.blue,
+      seconds: 4,
+      subject: replaceableToastSubject,
+    });
     const loginReply = await auth.requestZendraRecurrentInitData();
     if (loginReply.success) {
       // Reads the login state again, as the user may have opened another page or started to log in by hand.
-      const currentState = await this._readLoginState();
+      const currentState = await this._readLoginFormState();
       const encodedReturnUrl = encodeURIComponent(this._page.currentUrl);
       // Leaves the address out of the tab's history, as it contains a login token.
       if (currentState && !currentState.hasTypedText)
@@ -103,10 +113,16 @@ export class LoginRecovery {
         text: temporaryErrorMessage,
         color: toastPalette.orange,
         seconds: 8,
-        subject: toastSubject,
+        subject: replaceableToastSubject,
         action: retryAction,
       });
-    } else showBrowserToast({ text: loginFailedMessage, color: toastPalette.red, seconds: 4, subject: toastSubject });
+    } else
+      showBrowserToast({
+        text: loginFailedMessage,
+        color: toastPalette.red,
+        seconds: 4,
+        subject: replaceableToastSubject,
+      });
   }
 }
 

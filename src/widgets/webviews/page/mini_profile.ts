@@ -50,5 +50,5 @@ export const miniProfileNewTabModule = defineScriptModule({
     if (!hitInMiniProfileOpensNewTab || !useTabsFullBrowser) return null;
     return [platform().config.bridge.object, getGameUrl("profiles.php?"), getGameUrl("images/honors")];
   },
-  script: openNewTabOnHonorBarTap,
+  pageScript: openNewTabOnHonorBarTap,
 });

@@ -6,7 +6,7 @@ import { toHttpsUnlessConfiguredAsHttp } from "../../../services/secure_address.
 import { log } from "../../../utils/log.ts";
 import { showBrowserToast, toastPalette } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
-import { confirmPageRequestWithCooldown } from "./confirm_page_request.ts";
+import { confirmPageRequestUnlessJustAsked } from "./confirm_page_request.ts";
 import type { TabHistoryReporter } from "./tab_history_reporter.ts";
 import { httpLoginAndDialogHandlers } from "./user_prompt_handlers.ts";
 
@@ -61,7 +61,7 @@ export class PageNavigationPolicy {
   private _handleNavigation(targetUrl: string, byTap: boolean): boolean {
     const page = this._page;
     if (this.refuseIfFullyLocked(targetUrl)) return false;
-    page.historyReporter.onNavigationByWebPage();
+    page.historyReporter.forgetUnfinishedHistoryStep();
     if (isUserScriptUrl(targetUrl)) {
       unawaited(this._offerUserScript(targetUrl, byTap), "offer script");
       return false;
@@ -87,7 +87,11 @@ export class PageNavigationPolicy {
     if (
       canOpenApp &&
       !byTap &&
-      !(await confirmPageRequestWithCooldown(this._page, `This page wants to open another app: ${urlScheme}`, "Open"))
+      !(await confirmPageRequestUnlessJustAsked(
+        this._page,
+        `This page wants to open another app: ${urlScheme}`,
+        "Open",
+      ))
     )
       return;
     if (canOpenApp && clientDevice.openUrlExternally(targetUrl)) return;
@@ -106,7 +110,7 @@ export class PageNavigationPolicy {
     // Ignores requests while the dialog is open, as no tap can come from the web page behind it.
     if (the("Navigation").dialogs.some(({ name }) => name === "UserScriptsAddDialog")) return;
     const text = `This page wants to add a script: ${new URL(targetUrl).host}`;
-    if (byTap || (await confirmPageRequestWithCooldown(this._page, text, "Look"))) this._page.loadUrl(targetUrl);
+    if (byTap || (await confirmPageRequestUnlessJustAsked(this._page, text, "Look"))) this._page.loadUrl(targetUrl);
   }
 
   /** Opens the dialog for new userscripts if the address is a userscript file. Returns false for other addresses. */
@@ -148,7 +152,7 @@ export class PageNavigationPolicy {
   }
 
   private async _offerNewTab(url: string) {
-    const isTabAccepted = await confirmPageRequestWithCooldown(
+    const isTabAccepted = await confirmPageRequestUnlessJustAsked(
       this._page,
       `This page wants to open a tab: ${new URL(url).host}`,
       "Open",

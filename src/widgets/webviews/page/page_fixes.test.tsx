@@ -139,7 +139,7 @@ test("runs the server's newer script in place of the app's own, with the same va
   const createModule = defineScriptModule({
     uniqueScriptName: "replaced",
     getArgumentsIfEnabled: () => ["a"],
-    script: (_, mark: string) => {
+    pageScript: (_, mark: string) => {
       document.title = `own ${mark}`;
     },
     idAndVersionForRemoteUpdate: { id: "replaced", version: "1.0.0" },

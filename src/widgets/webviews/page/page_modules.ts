@@ -9,7 +9,7 @@ import { jailFilterModule, jailPanelModule, quickBailAndBustModule } from "../pa
 import { armouryQuickItemsModule, quickItemsModule } from "../panels/quick_items/quick_items_module.tsx";
 import { tradeCalculatorModule } from "../panels/trades/trade_module.tsx";
 import { vaultShareModule } from "../panels/vault/vault_module.tsx";
-import { bazaarFillOwnedAmountModule } from "../shops/bazaar_fill.tsx";
+import { bazaarFillButtonsModule } from "../shops/bazaar_fill.tsx";
 import { bazaarMaxButtonModule } from "../shops/bazaar_max.ts";
 import { cityShopMaxButtonModule } from "../shops/city_shops.ts";
 import { terminalModule } from "../terminal/terminal_module.tsx";
@@ -25,7 +25,7 @@ import { hideTravelPlaneModule } from "../travel/travel_plane.ts";
 import { travelWarningsModule } from "../travel/travel_warnings.tsx";
 import { playerAgeInYearsAndMonthsModule } from "./age_in_words.ts";
 import { returnToTradeOnBackModule } from "./back_to_trade.ts";
-import { energyOrNerveBarDoubleTapModule } from "./bar_double_tap.ts";
+import { openGymOrCrimesOnBarDoubleTapModule } from "./bar_double_tap.ts";
 import { bugForumWarningModule } from "./bug_report_warning.ts";
 import { chatVisibilityModule } from "./chat.tsx";
 import { chatHighlightModule } from "./chat_highlight.ts";
@@ -36,7 +36,7 @@ import { loginRecoveryModule } from "./login_recovery.ts";
 import { miniProfileNewTabModule } from "./mini_profile.ts";
 import type { CreatePageModule } from "./page_module.ts";
 import { retiredAddressRedirectModule } from "./retired_address.ts";
-import { sessionSavingModule, websiteThemeModule } from "./session.ts";
+import { applyAppThemeToWebsiteModule, sessionSavingModule } from "./session.ts";
 import { addSpaceForKeyboardModule, centerFocusedFieldModule } from "./text_fields.ts";
 import { tradePageVaultsMenuModule } from "./vaults_menu.tsx";
 
@@ -52,7 +52,7 @@ export const pageModuleCreators: readonly CreatePageModule[] = [
   factionGymPerksModule,
   tradeCalculatorModule,
   vaultShareModule,
-  bazaarFillOwnedAmountModule,
+  bazaarFillButtonsModule,
   cityFinderModule,
   jailPanelModule,
   jailFilterModule,
@@ -62,7 +62,7 @@ export const pageModuleCreators: readonly CreatePageModule[] = [
   chatVisibilityModule,
   chatHighlightModule,
   sessionSavingModule,
-  websiteThemeModule,
+  applyAppThemeToWebsiteModule,
   loginRecoveryModule,
   miniProfileNewTabModule,
   centerFocusedFieldModule,
@@ -72,7 +72,7 @@ export const pageModuleCreators: readonly CreatePageModule[] = [
   fileChooserModule,
   retiredAddressRedirectModule,
   returnToTradeOnBackModule,
-  energyOrNerveBarDoubleTapModule,
+  openGymOrCrimesOnBarDoubleTapModule,
   playerAgeInYearsAndMonthsModule,
   bugForumWarningModule,
   cityShopMaxButtonModule,

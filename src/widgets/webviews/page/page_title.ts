@@ -4,7 +4,7 @@ import { HtmlParser } from "../../../utils/html_parser.ts";
  * Reads the title data of a web page. `isErrorPage` is true for the browser's own error page and for a loaded page
  * without any title.
  */
-export const readTitleScript = `(() => {
+export const readTitleAndHeadingScript = `(() => {
   const heading = document.querySelector(".content-title > h4") ??
     document.querySelector("[class^='titleContainer___'] h4");
   const isUntitled = !heading && document.title === "" && document.readyState === "complete";

@@ -16,7 +16,7 @@ beforeEach(() => {
   vi.useFakeTimers();
   clearRegistry();
   connectionState = new ValueStream<ConnectionState>("open");
-  registerMock("HostConnection", { state: connectionState });
+  registerMock("HostConnection", { stateStream: connectionState });
   resolveScripts = [];
   runScript.mockClear();
   toasts = recordToasts(({ text }) => text);

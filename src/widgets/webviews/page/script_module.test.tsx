@@ -12,7 +12,7 @@ test("runs a setting's script from each page load on, and applies changes of the
   const createModule = defineScriptModule({
     uniqueScriptName: "marks",
     getArgumentsIfEnabled: () => (setting.mark ? [setting.mark] : null),
-    script: (signal, mark: string) => {
+    pageScript: (signal, mark: string) => {
       const appendMark = () => {
         document.title += mark;
       };
@@ -50,7 +50,7 @@ test("runs a script for certain pages of the game before their pictures load, an
       uniqueScriptName: "marks",
       gamePages: [on],
       getArgumentsIfEnabled: () => [],
-      script: () => {},
+      pageScript: () => {},
     })(page);
     for (const percent of [10, 90]) await module.onProgress?.(percent);
     module.dispose?.();

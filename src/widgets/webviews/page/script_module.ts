@@ -20,7 +20,7 @@ interface ScriptModuleOptions<A extends unknown[]> {
    * The script. Runs in the web page as text, so it can't use anything outside itself. `signal` aborts when the feature
    * is switched off.
    */
-  script: (signal: AbortSignal, ...given: A) => void;
+  pageScript: (signal: AbortSignal, ...given: A) => void;
   /** Lets the server replace the script by a newer version, which can use the variables `signal` and `given`. */
   idAndVersionForRemoteUpdate?: { id: string; version: string };
 }
@@ -42,10 +42,10 @@ export function defineScriptModule<A extends unknown[]>(options: ScriptModuleOpt
     isGameOnly = true,
     gamePages,
     getArgumentsIfEnabled,
-    script,
+    pageScript,
     idAndVersionForRemoteUpdate,
   } = options;
-  const builtInScript = `(${script})(signal, ...given);`;
+  const builtInScript = `(${pageScript})(signal, ...given);`;
   if (idAndVersionForRemoteUpdate)
     RemoteSnippets.registerReplaceableBuiltInSnippet(idAndVersionForRemoteUpdate.id, {
       version: idAndVersionForRemoteUpdate.version,

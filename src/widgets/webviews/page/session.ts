@@ -20,11 +20,11 @@ export function sessionSavingModule(page: TabPage): PageModule {
  * Sends a change of the app's theme to the game's website: at once if a page of the game is visible, else after the
  * next page load.
  */
-export function websiteThemeModule(page: TabPage): PageModule {
+export function applyAppThemeToWebsiteModule(page: TabPage): PageModule {
   const browser = the("WebViewProvider");
   const applyTheme = async () => {
     if (!page.isOnGame || !the("SettingsProvider").syncZendraWebTheme) return;
-    const theme = browser.takePendingWebTheme();
+    const theme = browser.takeAppThemeForWebsite();
     if (theme === "") return;
     const eventDetail = JSON.stringify({ checked: theme !== "light" });
     await page.runScript(

@@ -67,7 +67,7 @@ test.each([
     loadPage("a");
   } else arrivals.forEach(loadPage);
   waitFourSeconds();
-  visitReporter.onNavigationByWebPage();
+  visitReporter.forgetUnfinishedHistoryStep();
   loadPage("next");
   expect(reportedUrls).toEqual(["c", ...steps, "next"]);
 });

@@ -50,7 +50,7 @@ export class TabHistoryReporter {
   }
 
   /** Called when the web page itself opens an address. Ends a history step whose page never loaded. */
-  onNavigationByWebPage() {
+  forgetUnfinishedHistoryStep() {
     this._unfinishedHistoryStep = null;
   }
 

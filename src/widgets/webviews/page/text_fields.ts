@@ -24,7 +24,7 @@ export const centerFocusedFieldModule = defineScriptModule({
       the("SettingsProvider");
     return on && allowed ? [] : null;
   },
-  script: centerFieldsOnFocus,
+  pageScript: centerFieldsOnFocus,
 });
 
 /** Adds space below short pages, so that the keyboard doesn't cover their last fields. */
@@ -37,5 +37,5 @@ export const addSpaceForKeyboardModule = defineScriptModule({
     return on && allowed ? [] : null;
   },
   // Uses `min-height`, which doesn't change pages that are longer already.
-  script: wrapScriptWithHelpers((helpers) => helpers.addStyles("body { min-height: 150vh !important }")),
+  pageScript: wrapScriptWithHelpers((helpers) => helpers.addStyles("body { min-height: 150vh !important }")),
 });

@@ -67,14 +67,14 @@ export const WebViewFullView = observer(({ page, isShown }: Props) => {
 const LivePictureOrMessage = observer(({ page, shown }: { page: WebViewFullState; shown: boolean }) => {
   const [hasPicture, setHasPicture] = useState(false);
   const { browserRestoreWebViewFocusRemoteConfigAllowed } = the("SettingsProvider");
-  if (page.engineView.browserUnavailableReason !== null) {
+  if (page.engineViewLifecycle.browserUnavailableReason !== null) {
     return (
       <EmptyMessage icon={mdiWebOff} text="The browser can't run here yet">
-        <span style={{ whiteSpace: "pre-line" }}>{page.engineView.browserUnavailableReason}</span>
+        <span style={{ whiteSpace: "pre-line" }}>{page.engineViewLifecycle.browserUnavailableReason}</span>
       </EmptyMessage>
     );
   }
-  if (page.engineView.needsManualReload) {
+  if (page.engineViewLifecycle.needsManualReload) {
     return (
       <EmptyMessage icon={mdiWebOff} text="The browser can't show this page">
         <TryAgainButton sendRequest={page.reloadFromOutside} requestLogName="reload" />
@@ -88,11 +88,11 @@ const LivePictureOrMessage = observer(({ page, shown }: { page: WebViewFullState
           <LoadingMessage />
         </div>
       )}
-      {page.engineView.id !== null && (
+      {page.engineViewLifecycle.id !== null && (
         <PictureView
-          id={page.engineView.id}
+          webViewId={page.engineViewLifecycle.id}
           isShown={shown}
-          canPullToRefresh={page.canPullToRefresh}
+          isPullToRefreshEnabled={page.isPullToRefreshEnabled}
           // Accepts no keys in split screen, where the keyboard may be meant for the app next to the browser.
           acceptsUnhandledKeys={
             browserRestoreWebViewFocusRemoteConfigAllowed && !the("WebViewProvider").webViewSplitActive

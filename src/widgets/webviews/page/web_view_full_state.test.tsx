@@ -73,7 +73,7 @@ afterEach(async () => {
 });
 
 const emitLoadEvent = (is: "loadStart" | "loadStop", path: string) =>
-  platform.context.emitToHostAndClient("webView", { viewId: page.engineView.id!, is, url: getGameUrl(path) });
+  platform.context.emitToHostAndClient("webView", { viewId: page.engineViewLifecycle.id!, is, url: getGameUrl(path) });
 const waitForEvents = () => new Promise((done) => setTimeout(done, 20));
 
 test.each(["loading", "interactive"] as const)(
@@ -167,9 +167,9 @@ test("keeps a sleeping tab's view after a reload of the app, and closes views wi
     await vi.advanceTimersByTimeAsync(120_000);
     vi.useRealTimers();
     const sleepingPage = tabPages.create({ ...tab.webPageCreationOptions, key: "now" });
-    await expect.poll(() => sleepingPage.engineView.id).not.toBeNull();
+    await expect.poll(() => sleepingPage.engineViewLifecycle.id).not.toBeNull();
     sleepingPage.dispose();
-    return sleepingPage.engineView.id;
+    return sleepingPage.engineViewLifecycle.id;
   };
   expect(await getSleepingTabViewId()).toBe("late.before");
   removeTab({ position: 1 });
@@ -181,7 +181,7 @@ test("checks for the engine again when a tab is reloaded or gets another address
   for (const tryAgain of [() => page.reloadFromOutside(), () => page.loadUrl(getGameUrl(gymPath))]) {
     webViews.getInstallationAdvice.mockResolvedValueOnce("Install one");
     browser.rebuildUnresponsiveWebView(null, false);
-    await expect.poll(() => page.engineView.browserUnavailableReason).toBe("Install one");
+    await expect.poll(() => page.engineViewLifecycle.browserUnavailableReason).toBe("Install one");
     void tryAgain();
     await expect.poll(() => page.controller).not.toBeNull();
   }
@@ -212,7 +212,7 @@ test("reloads a crashing page twice, then waits for the user", async () => {
   const crashPage = async () => {
     const crashedPage = page;
     platform.context.emitToHostAndClient("webView", {
-      viewId: page.engineView.id!,
+      viewId: page.engineViewLifecycle.id!,
       is: "rendererGone",
       didCrash: true,
     });
@@ -220,12 +220,12 @@ test("reloads a crashing page twice, then waits for the user", async () => {
     return page !== crashedPage;
   };
   expect([await crashPage(), await crashPage(), await crashPage()]).toEqual([true, true, false]);
-  expect(page.engineView.needsManualReload).toBe(true);
+  expect(page.engineViewLifecycle.needsManualReload).toBe(true);
   // Simulates that the user returns to the tab.
   await page.resumeThisWebview();
   expect([webViews.loadUrl.mock.calls, webViews.reload.mock.calls]).toEqual([[], []]);
   await page.reloadFromOutside();
-  expect(page.engineView.needsManualReload).toBe(false);
+  expect(page.engineViewLifecycle.needsManualReload).toBe(false);
 });
 
 test("replaces a failed view when the user opens its tab, or reloads the visible one", async () => {
@@ -240,7 +240,7 @@ test("replaces a failed view when the user opens its tab, or reloads the visible
 
   for (let tries = 0; tries < 3; tries++) failNextCreation();
   browser.rebuildUnresponsiveWebView(null, false);
-  await expect.poll(() => page.engineView.needsManualReload).toBe(true);
+  await expect.poll(() => page.engineViewLifecycle.needsManualReload).toBe(true);
   await page.reloadFromOutside();
   await expect.poll(() => page.controller).not.toBeNull();
   browser.clearOnDispose();
@@ -250,7 +250,7 @@ test("keeps a crashed page's console until its tab is closed", async () => {
   const { tabUid } = page.properties;
   const writeToConsole = (text: string) =>
     platform.context.emitToHostAndClient("webView", {
-      viewId: page.engineView.id!,
+      viewId: page.engineViewLifecycle.id!,
       is: "console",
       level: "error",
       text,
@@ -258,7 +258,11 @@ test("keeps a crashed page's console until its tab is closed", async () => {
   const terminal = the("TerminalProvider");
   writeToConsole("my script ran away");
   writeToConsole("GM already defined");
-  platform.context.emitToHostAndClient("webView", { viewId: page.engineView.id!, is: "rendererGone", didCrash: true });
+  platform.context.emitToHostAndClient("webView", {
+    viewId: page.engineViewLifecycle.id!,
+    is: "rendererGone",
+    didCrash: true,
+  });
   await expect.poll(() => terminal.getTerminal(tabUid)).toBe("[ERR] ! my script ran away");
   the("WebViewProvider").clearOnDispose();
   expect(terminal.getTerminal(tabUid)).toBe("");
@@ -285,7 +289,7 @@ test("restores the scroll position after a reload of the same page, without wait
   expect(webViews.scrollTo).not.toHaveBeenCalled();
   await page.reloadFromOutside();
   await loadPage(gymPath);
-  expect(webViews.scrollTo).toHaveBeenCalledWith(page.engineView.id, 0, 500);
+  expect(webViews.scrollTo).toHaveBeenCalledWith(page.engineViewLifecycle.id, 0, 500);
 
   // Simulates a web page whose scripts are stuck.
   webViews.getScrollOffset.mockReturnValueOnce(new Promise(() => undefined));
@@ -295,7 +299,11 @@ test("restores the scroll position after a reload of the same page, without wait
   // Simulates another page that is loading, during which no script responds.
   webViews.getScrollOffset.mockReturnValueOnce(new Promise(() => undefined));
   page.loadUrl(getGameUrl(cityPath));
-  platform.context.emitToHostAndClient("webView", { viewId: page.engineView.id!, is: "progress", percent: 10 });
+  platform.context.emitToHostAndClient("webView", {
+    viewId: page.engineViewLifecycle.id!,
+    is: "progress",
+    percent: 10,
+  });
   await waitForEvents();
   unawaited(page.reloadFromOutside(), "reload");
   await waitForEvents();

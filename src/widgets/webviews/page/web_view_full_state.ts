@@ -25,7 +25,7 @@ import { openDevTools } from "./open_dev_tools.ts";
 import { addPageHandlers } from "./page_handlers.ts";
 import type { CreatePageModule, PageModule, TabPage } from "./page_module.ts";
 import { PageValueReader } from "./page_reader.ts";
-import { parseTitlesAndHeading, readTitleScript } from "./page_title.ts";
+import { parseTitlesAndHeading, readTitleAndHeadingScript } from "./page_title.ts";
 import type { ObservablePageValue, PageValueSource } from "./page_value.ts";
 import { TabHistoryReporter } from "./tab_history_reporter.ts";
 
@@ -48,7 +48,7 @@ const returnTrueOncePerDocumentScript = `(() => {
 })()`;
 
 type PrivateFields =
-  | "_pageReader"
+  | "_pageValueReader"
   | "_allModules"
   | "_reactionDisposers"
   | "_scrollPosition"
@@ -65,7 +65,7 @@ export class WebViewFullState implements TabPage {
   loadedPageFraction = 0;
   chatRemovalActive: boolean;
   wasChatRemovedBeforeFullScreen = false;
-  canPullToRefresh: boolean;
+  isPullToRefreshEnabled: boolean;
   /** Whether the app bar's back button closes the browser. Otherwise it returns to the previous page. */
   backButtonClosesBrowser = true;
   /** Whether a web page has loaded in this tab. The tab's lock applies only from then on. */
@@ -81,7 +81,7 @@ export class WebViewFullState implements TabPage {
   readonly navigationPolicy = new PageNavigationPolicy(this);
   readonly loginRecovery = new LoginRecovery(this);
   readonly attackNavigator = new AttackNavigator(this, {
-    areToastsShownOverBrowser: true,
+    areToastsShownOnBrowserSide: true,
     howToEndSeriesText: "Press and hold the play/pause button to stop the chaining mode",
     getTargetSkipSettings() {
       const { targetSkippingAll, targetSkippingFirst } = the("SettingsProvider");
@@ -89,8 +89,8 @@ export class WebViewFullState implements TabPage {
     },
   });
   readonly historyReporter: TabHistoryReporter;
-  readonly engineView: EngineViewLifecycle;
-  private readonly _pageReader: PageValueReader;
+  readonly engineViewLifecycle: EngineViewLifecycle;
+  private readonly _pageValueReader: PageValueReader;
   private readonly _allModules: readonly PageModule[];
   private readonly _reactionDisposers: readonly (() => void)[];
   private _isAppMemoryUseToggledOn = false;
@@ -119,13 +119,13 @@ export class WebViewFullState implements TabPage {
     this.historyReporter = new TabHistoryReporter(properties.key);
     this.chatRemovalActive = properties.chatRemovalActive;
     if (properties.chainingPayload) this.attackNavigator.startSeriesWithoutOpeningPage(properties.chainingPayload);
-    this.canPullToRefresh = the("SettingsProvider").browserRefreshMethod !== "icon";
+    this.isPullToRefreshEnabled = the("SettingsProvider").browserRefreshMethod !== "icon";
     makeAutoObservable<WebViewFullState, PrivateFields>(
       this,
       {
         properties: false,
         controller: false,
-        engineView: false,
+        engineViewLifecycle: false,
         textSearch: false,
         tabOnlyActions: false,
         navigationPolicy: false,
@@ -133,7 +133,7 @@ export class WebViewFullState implements TabPage {
         historyReporter: false,
         attackNavigator: false,
         hasLoadedPage: false,
-        _pageReader: false,
+        _pageValueReader: false,
         _allModules: false,
         _reactionDisposers: false,
         _scrollPosition: false,
@@ -144,8 +144,8 @@ export class WebViewFullState implements TabPage {
       },
       { autoBind: true },
     );
-    this.engineView = new EngineViewLifecycle(this);
-    this._pageReader = new PageValueReader(this);
+    this.engineViewLifecycle = new EngineViewLifecycle(this);
+    this._pageValueReader = new PageValueReader(this);
     this._allModules = modules.map((createModule) => createModule(this));
     const browser = the("WebViewProvider");
     this._reactionDisposers = [
@@ -158,7 +158,7 @@ export class WebViewFullState implements TabPage {
         (isFull) => isFull && this._forEachModule((module) => module.onFullScreenEntered?.()),
       ),
     ];
-    unawaited(this.engineView.createOrResumeView(existingViewId), "web view");
+    unawaited(this.engineViewLifecycle.createOrResumeView(existingViewId), "web view");
   }
 
   /** Returns the bar buttons and panels of the modules for the current page. */
@@ -179,7 +179,7 @@ export class WebViewFullState implements TabPage {
     return this.attackNavigator.visibleTargetName ?? this._displayedTitle;
   }
   get controller() {
-    return this.engineView.controller;
+    return this.engineViewLifecycle.controller;
   }
   /** False once the tab has been removed, put to sleep or got a new page. */
   get isStillInUse() {
@@ -199,7 +199,7 @@ export class WebViewFullState implements TabPage {
 
   // Creation and disposal
 
-  connectHandlers(controller: WebViewController) {
+  connectAllHandlers(controller: WebViewController) {
     controller.onEvent = this._onEvent;
     controller.engineRequestHandlers = this.navigationPolicy.engineRequestHandlers;
     addPageHandlers(this.properties.tabUid, controller);
@@ -220,7 +220,7 @@ export class WebViewFullState implements TabPage {
     this.historyReporter.onLoadStop(this.properties.url);
     this.currentUrl = url;
     // Ends a text search from before the reload, whose search field no longer exists.
-    controller.view.clearMatches().catch(convertErrorToUndefined);
+    controller.view.clearMatches().catch(returnUndefined);
     // Stops if the page is still loading, as it then sends a load event later.
     const hasLoaded = await this.runScript('document.readyState === "complete"');
     if (!hasLoaded || this.currentUrl !== url) return;
@@ -234,8 +234,8 @@ export class WebViewFullState implements TabPage {
     this.historyReporter.discardDelayedReport();
     for (const stop of this._reactionDisposers) stop();
     for (const module of this._allModules) module.dispose?.();
-    this._pageReader.dispose();
-    this.engineView.dispose();
+    this._pageValueReader.dispose();
+    this.engineViewLifecycle.dispose();
   }
 
   // Events of the engine
@@ -246,10 +246,10 @@ export class WebViewFullState implements TabPage {
     else if (event.is === "progress") this._onProgress(event.percent);
     else if (event.is === "address") this._onAddressChanged(event.url);
     else if (event.is === "loadStop") unawaited(this._onLoadStop(event.url), "load stop");
-    else if (event.is === "fetched") this._pageReader.onPageContentMayHaveChanged();
+    else if (event.is === "fetched") this._pageValueReader.onPageContentMayHaveChanged();
     else if (event.is === "console") this._onConsole(event);
     else if (event.is === "title") unawaited(this._updateTitle(), "title");
-    else if (event.is === "rendererGone") this.engineView.onRendererGone(event.didCrash);
+    else if (event.is === "rendererGone") this.engineViewLifecycle.onRendererGone(event.didCrash);
     else if (event.is === "closeWindow") {
       setTimeout(() => {
         const browser = the("WebViewProvider");
@@ -298,7 +298,7 @@ export class WebViewFullState implements TabPage {
   private _onAddressChanged(url: string) {
     this.currentUrl = url;
     this.historyReporter.onAddressChanged(url);
-    this._pageReader.onPageContentMayHaveChanged();
+    this._pageValueReader.onPageContentMayHaveChanged();
   }
 
   private async _onLoadStop(url: string) {
@@ -311,7 +311,7 @@ export class WebViewFullState implements TabPage {
     this.historyReporter.onLoadStop(url);
     this.textSearch.repeatSearchAfterPageLoad();
     try {
-      this._pageReader.onPageContentMayHaveChanged();
+      this._pageValueReader.onPageContentMayHaveChanged();
       await this._updateTitle();
       if (await this.runScript(returnTrueOncePerDocumentScript))
         this._forEachModule((module) => module.onLoadStop?.(url));
@@ -330,7 +330,7 @@ export class WebViewFullState implements TabPage {
   }
 
   private async _updateTitle() {
-    const { title, displayedTitle, heading } = parseTitlesAndHeading(await this.runScript(readTitleScript));
+    const { title, displayedTitle, heading } = parseTitlesAndHeading(await this.runScript(readTitleAndHeadingScript));
     if (this._isDisposed) return;
     this._setTitleAndHeading(displayedTitle, heading);
     if (title || displayedTitle) the("WebViewProvider").reportTabPageTitle(this.properties.key, this.pageTitle);
@@ -372,8 +372,8 @@ export class WebViewFullState implements TabPage {
 
   /** Opens an address. With `omitHistory`, it isn't added to the tab's history. */
   loadFromExterior(omitHistory: boolean, url: string) {
-    if (this.engineView.needsNewPage && !this._isDisposed)
-      this.engineView.replacePage()?.loadFromExterior(omitHistory, url);
+    if (this.engineViewLifecycle.needsNewPageOwner && !this._isDisposed)
+      this.engineViewLifecycle.replacePageOwner()?.loadFromExterior(omitHistory, url);
     else unawaited(this._loadUrl(url, omitHistory), "load");
   }
 
@@ -415,7 +415,8 @@ export class WebViewFullState implements TabPage {
       the("WebViewProvider").getTabByUid(this.properties.tabUid)?.webView?.loadFromExterior(isHistoryStep, address);
       return;
     }
-    if (this.engineView.browserUnavailableReason !== null || address === "" || address === this.properties.url) return;
+    if (this.engineViewLifecycle.browserUnavailableReason !== null || address === "" || address === this.properties.url)
+      return;
     this._loadWhenCreatedTimer = setTimeout(() => unawaited(this._loadUrl(address, isHistoryStep), "load"), 100);
   }
 
@@ -439,8 +440,8 @@ export class WebViewFullState implements TabPage {
 
   /** Reloads the web page, restores its scroll position and shows a message. A failed page is replaced by a new one. */
   async reloadFromOutside() {
-    if (this.engineView.needsNewPage) {
-      this.engineView.replacePage();
+    if (this.engineViewLifecycle.needsNewPageOwner) {
+      this.engineViewLifecycle.replacePageOwner();
       return;
     }
     const { controller } = this;
@@ -464,7 +465,7 @@ export class WebViewFullState implements TabPage {
   }
 
   watchPageValueAsObservable<A, G = undefined>(source: PageValueSource<A, G>): ObservablePageValue<A> {
-    return this._pageReader.watchPageValueAsObservable(source);
+    return this._pageValueReader.watchPageValueAsObservable(source);
   }
 
   // Methods for the tab manager
@@ -476,15 +477,15 @@ export class WebViewFullState implements TabPage {
   }
 
   async pauseThisWebview() {
-    await this.controller?.view.pause().catch(convertErrorToUndefined);
+    await this.controller?.view.pause().catch(returnUndefined);
   }
 
   async resumeThisWebview({ publish = true } = {}) {
     const { controller } = this;
-    if (!controller || this.engineView.needsManualReload) return;
-    await controller.view.resume().catch(convertErrorToUndefined);
+    if (!controller || this.engineViewLifecycle.needsManualReload) return;
+    await controller.view.resume().catch(returnUndefined);
     // Loads the page again only if it is lost, not if it doesn't respond: that could delete what the user has typed.
-    const url = await controller.view.getUrl().catch(convertErrorToUndefined);
+    const url = await controller.view.getUrl().catch(returnUndefined);
     if (url === null && the("WebViewProvider").isTabUidActive(this.properties.tabUid)) {
       log("Reviving webView!");
       the("WebViewProvider").reviveUrl();
@@ -545,7 +546,7 @@ export class WebViewFullState implements TabPage {
   }
 
   updatePullToRefresh(method: BrowserRefreshSetting) {
-    this.canPullToRefresh = method !== "icon";
+    this.isPullToRefreshEnabled = method !== "icon";
   }
 
   openUrlDialog() {
@@ -595,7 +596,7 @@ export class WebViewFullState implements TabPage {
   }
 }
 
-const convertErrorToUndefined = () => undefined;
+const returnUndefined = () => undefined;
 
 /** Resolves to null after an error, or if the web page doesn't respond in time, e.g. because its scripts are stuck. */
 const ignoreErrorOrTimeout = <T>(response: Promise<T>) =>

@@ -61,5 +61,5 @@ export const bountiesFilterModule = defineScriptModule({
       },
     ];
   },
-  script: wrapScriptWithHelpers(filterRows),
+  pageScript: wrapScriptWithHelpers(filterRows),
 });

@@ -11,7 +11,7 @@ interface Props {
   /** Shown next to the title, whether the panel is open or not. */
   status?: ReactNode;
   /** Shown below the header, whether the panel is open or not. */
-  subheader?: ReactNode;
+  alwaysShownContent?: ReactNode;
   children: ReactNode;
 }
 
@@ -22,7 +22,7 @@ export function FoldingPanel({
   leftSummaryWhenClosed,
   rightSummaryWhenClosed,
   status,
-  subheader,
+  alwaysShownContent,
   children,
 }: Props) {
   const [isOpen, setIsOpen] = useState(false);
@@ -40,7 +40,7 @@ export function FoldingPanel({
           {!isOpen && rightSummaryWhenClosed}
         </span>
       </button>
-      {subheader}
+      {alwaysShownContent}
       {isOpen && <div className="pp-body">{children}</div>}
     </section>
   );

@@ -5,7 +5,7 @@ declare module "../../../config/pages.ts" {
     CityOptions: object;
     CrimesOptions: object;
     /** Asks for the maximum score in the filter of the jail's list. */
-    JailRecordDialog: { minScore: number; currentMaxScore: number };
+    JailRecordDialog: { currentMinScore: number; currentMaxScore: number };
   }
   interface DialogResults {
     /** The entered maximum score. */

@@ -44,13 +44,13 @@ function getWorker(): Worker {
 function keepWorkerConnected(worker: Worker): () => void {
   const hostConnection = find("HostConnection");
   const isHostConnected = () =>
-    !hostConnection || hostConnection.state.value === "open" || hostConnection.state.value === "restarted";
+    !hostConnection || hostConnection.stateStream.value === "open" || hostConnection.stateStream.value === "restarted";
   const connectNow = () => {
-    if (isHostConnected()) worker.postMessage(platform().getSocketParams("/pictures") satisfies MessageToWorker);
+    if (isHostConnected()) worker.postMessage(platform().getParamsForNewSocket("/pictures") satisfies MessageToWorker);
   };
   connectNow();
   let wasHostConnected = isHostConnected();
-  hostConnection?.state.listenWithCurrentValue((state) => {
+  hostConnection?.stateStream.listenWithCurrentValue((state) => {
     // Stops the worker when the app is open elsewhere. The host would refuse the worker forever, and Firefox would then
     // delay all connections, including the one that brings the app back.
     if (state === "elsewhere") worker.terminate();

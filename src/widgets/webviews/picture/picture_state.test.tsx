@@ -28,13 +28,13 @@ function showWebView() {
   );
   onTestFinished(() => void vi.unstubAllGlobals());
   HTMLCanvasElement.prototype.transferControlToOffscreen = () => ({}) as OffscreenCanvas;
-  setPlatform({ clientDevice: createBrowserDevice(), getSocketParams: () => ({}) } as unknown as Platform);
+  setPlatform({ clientDevice: createBrowserDevice(), getParamsForNewSocket: () => ({}) } as unknown as Platform);
   const element = document.createElement("div");
   Object.defineProperties(element, { clientWidth: { value: 400 }, clientHeight: { value: 600 } });
   const doNothing = () => undefined;
   const state = new PictureState({
-    id: "1",
-    canPullToRefresh: false,
+    webViewId: "1",
+    isPullToRefreshEnabled: false,
     acceptsUnhandledKeys: false,
     onRefresh: doNothing,
     onLinkOrImageLongPress: doNothing,

@@ -22,8 +22,8 @@ type LiveViewEventOf<I extends LiveViewEvent["is"]> = Extract<LiveViewEvent, { i
 
 interface PictureInteractionOptions {
   /** Id of the web view. */
-  id: string;
-  canPullToRefresh: boolean;
+  webViewId: string;
+  isPullToRefreshEnabled: boolean;
   /** Whether the web page gets keys that are pressed while no element of the app needs them. */
   acceptsUnhandledKeys: boolean;
   /** Returns the name of the attack target whose page has this URL. Null for other pages. */
@@ -46,7 +46,7 @@ type PrivateFields =
   | "_nextDocument"
   | "_missedPressToastAt"
   | "_distanceFromWindowTop"
-  | "_containerLastMovedAt"
+  | "_containerMovedUnexpectedlyAt"
   | "_resolvePendingCopy"
   | "_touchPoints"
   | "_currentTouch"
@@ -103,7 +103,7 @@ export class PictureState {
   private _missedPressToastAt = Number.NEGATIVE_INFINITY;
   private _distanceFromWindowTop: number | undefined;
   /** Time at which the picture last moved on the screen without a user action. */
-  private _containerLastMovedAt = Number.NEGATIVE_INFINITY;
+  private _containerMovedUnexpectedlyAt = Number.NEGATIVE_INFINITY;
   /** Receives the text that the user copies from the web page. Null while nothing is being copied. */
   private _resolvePendingCopy: ((text: string) => void) | null = null;
 
@@ -146,7 +146,7 @@ export class PictureState {
         _nextDocument: false,
         _missedPressToastAt: false,
         _distanceFromWindowTop: false,
-        _containerLastMovedAt: false,
+        _containerMovedUnexpectedlyAt: false,
         _resolvePendingCopy: false,
         _touchPoints: false,
         _currentTouch: false,
@@ -187,7 +187,7 @@ export class PictureState {
     addListener("mousemove", this._onMouseMove);
     addListener("wheel", this._onWheel);
     addListener("contextmenu", this._onRightClick);
-    addListener("keydown", this._onKeyDown, window);
+    addListener("keydown", this._onUnhandledKeyDown, window);
 
     const observer = new ResizeObserver(() => {
       this._detectContainerMove();
@@ -223,11 +223,11 @@ export class PictureState {
 
   /** Whether the web page is being replaced by another document. While it is, only scrolling has an effect. */
   get isPageBeingReplaced(): boolean {
-    return this._isAppOpeningAnotherPage || isNavigationPending(this.interactionOptions.id);
+    return this._isAppOpeningAnotherPage || isNavigationPending(this.interactionOptions.webViewId);
   }
   /** Name or address of the page that is loading. Null if the app isn't opening another page. */
-  get nextPageName(): string | null {
-    const url = getLastRequestedUrl(this.interactionOptions.id);
+  get nextPageNameOrUrl(): string | null {
+    const url = getLastRequestedUrl(this.interactionOptions.webViewId);
     // Removes the query and fragment, which may log the player in.
     return (
       url && (this.interactionOptions.getTargetNameByUrl?.(url) ?? url.replace(/^https?:\/\/(www\.)?|[?#].*$/g, ""))
@@ -238,8 +238,8 @@ export class PictureState {
   sendToHost(request: RequestWithoutLiveViewNumber) {
     const { picture, document } = this._visiblePictureAndDocumentNumbers;
     const isPictureOutdated =
-      isNavigationPending(this.interactionOptions.id) ||
-      performance.now() - this._containerLastMovedAt < pressesIgnoredAfterContainerMoveMs;
+      isNavigationPending(this.interactionOptions.webViewId) ||
+      performance.now() - this._containerMovedUnexpectedlyAt < pressesIgnoredAfterContainerMoveMs;
     const seenPicture = { picture: isPictureOutdated ? 0 : picture, document };
     this._liveViewClient?.send(/^(show|hide)$/.test(request.is) ? request : { seen: seenPicture, ...request });
     if (request.is === "copy") unawaited(this._copyToClipboard(this._waitForCopiedText()), "copy");
@@ -277,7 +277,7 @@ export class PictureState {
     if (!this._isShown || width === 0 || height === 0) return;
     const showRequest = {
       is: "show",
-      id: this.interactionOptions.id,
+      id: this.interactionOptions.webViewId,
       width,
       height,
       ratio: window.devicePixelRatio,
@@ -291,7 +291,7 @@ export class PictureState {
     const { top = 0, height = 0 } = this._containerElement?.getBoundingClientRect() ?? {};
     if (height === 0) return;
     if (this._distanceFromWindowTop !== undefined && this._distanceFromWindowTop !== top && !isResultOfUserAction())
-      this._containerLastMovedAt = performance.now();
+      this._containerMovedUnexpectedlyAt = performance.now();
     this._distanceFromWindowTop = top;
   }
 
@@ -471,7 +471,7 @@ export class PictureState {
     }
     if (gesture.isWithheldFromPage) return;
     const canPull =
-      this.interactionOptions.canPullToRefresh &&
+      this.interactionOptions.isPullToRefreshEnabled &&
       gesture.canPullDown &&
       !gesture.hasSeveralFingers &&
       !gesture.isLongPress;
@@ -551,7 +551,7 @@ export class PictureState {
    * Sends keys to the web page if no element of the app needs them, so that the user can scroll right after opening a
    * page.
    */
-  private _onKeyDown(event: KeyboardEvent) {
+  private _onUnhandledKeyDown(event: KeyboardEvent) {
     const { target, key, altKey, ctrlKey, metaKey, defaultPrevented } = event;
     if (
       !this._isShown ||

@@ -11,9 +11,9 @@ import { getMenuPositionStyle } from "./selection_menu.ts";
 
 interface Props {
   /** Id of the web view. Later changes of this prop are ignored. */
-  id: string;
+  webViewId: string;
   isShown: boolean;
-  canPullToRefresh?: boolean;
+  isPullToRefreshEnabled?: boolean;
   /** Whether the web page gets keys that are pressed while no element of the app needs them. */
   acceptsUnhandledKeys?: boolean;
   /** Returns the name of the attack target whose page has this URL. Null for other pages. */
@@ -28,9 +28,9 @@ interface Props {
 /** Shows a web view that fills the surrounding element, and sends it touches, clicks and keys. */
 export const PictureView = observer((props: Props) => {
   const {
-    id,
+    webViewId,
     isShown,
-    canPullToRefresh = false,
+    isPullToRefreshEnabled = false,
     acceptsUnhandledKeys = false,
     getTargetNameByUrl,
     onFirstPicture,
@@ -38,7 +38,14 @@ export const PictureView = observer((props: Props) => {
     onLinkOrImageLongPress,
   } = props;
   const containerRef = useRef<HTMLDivElement>(null);
-  const options = { id, canPullToRefresh, acceptsUnhandledKeys, getTargetNameByUrl, onRefresh, onLinkOrImageLongPress };
+  const options = {
+    webViewId,
+    isPullToRefreshEnabled,
+    acceptsUnhandledKeys,
+    getTargetNameByUrl,
+    onRefresh,
+    onLinkOrImageLongPress,
+  };
   const [state] = useState(() => new PictureState(options));
   state.interactionOptions = options;
 
@@ -52,7 +59,9 @@ export const PictureView = observer((props: Props) => {
   return (
     <div ref={containerRef} className="k-picture">
       {state.selection && <SelectionControls state={state} picture={containerRef.current!} />}
-      {state.isPageBeingReplaced && state.hasPicture && <NextPageLoadingCover pageName={state.nextPageName} />}
+      {state.isPageBeingReplaced && state.hasPicture && (
+        <NextPageLoadingCover pageNameOrUrl={state.nextPageNameOrUrl} />
+      )}
       {state.pullDistance > 0 && <PullToRefreshIndicator distance={state.pullDistance} />}
       <SelectListDialog state={state} />
       <DateOrColorPickerDialog state={state} />
@@ -64,7 +73,7 @@ export const PictureView = observer((props: Props) => {
 const loadingCoverDelayMs = 200;
 
 /** Covers a web page that the app is replacing by another one. */
-function NextPageLoadingCover({ pageName }: { pageName: string | null }) {
+function NextPageLoadingCover({ pageNameOrUrl }: { pageNameOrUrl: string | null }) {
   const [isDelayOver, setIsDelayOver] = useState(false);
   useEffect(() => {
     const coverTimer = setTimeout(setIsDelayOver, loadingCoverDelayMs, true);
@@ -75,7 +84,7 @@ function NextPageLoadingCover({ pageName }: { pageName: string | null }) {
   if (!isDelayOver) return null;
   return (
     <div className="k-left">
-      <LoadingMessage text={pageName ? `Loading ${pageName}...` : undefined} />
+      <LoadingMessage text={pageNameOrUrl ? `Loading ${pageNameOrUrl}...` : undefined} />
     </div>
   );
 }

@@ -49,8 +49,8 @@ export class TextInputForwarder {
   /** Number of the last typed input that the page's field already contains, and number of the last one sent. */
   private _lastSyncedInputNumber = 0;
   private _lastSentInputNumber = 0;
-  private _lastText = "";
-  private _lastCaret = { start: 0, end: 0 };
+  private _lastHiddenText = "";
+  private _lastHiddenCaret = { start: 0, end: 0 };
   /** The word that an input method is composing; empty if there is none. */
   private _composedText = "";
   /** Where the composed word starts in the hidden field; null until the word has been sent to the page. */
@@ -169,7 +169,7 @@ export class TextInputForwarder {
   private _focusHiddenField() {
     this._activeHiddenInput.focus({ preventScroll: true });
     if (this._pageField && !this._pageFocusWaitTimer)
-      this._setHiddenTextAndCaret(this._lastText, this._lastCaret.start, this._lastCaret.end);
+      this._setHiddenTextAndCaret(this._lastHiddenText, this._lastHiddenCaret.start, this._lastHiddenCaret.end);
   }
 
   /** Sends a key to the web page that was pressed while no element had the focus, and takes all further keys. */
@@ -300,7 +300,7 @@ export class TextInputForwarder {
     // Ignores reports without the newest typed text, as the page reports again when it has that.
     if (turn < this._lastSentInputNumber) return;
     const staleTextWaitMs = this._lastTypedAt + maxPageTextLagMs - performance.now();
-    const isSameText = field.value === this._lastText;
+    const isSameText = field.value === this._lastHiddenText;
     // Waits while a word is being composed or the page's text may be out of date. A word that a tap has ended doesn't
     // count, although the hidden field may still compose it.
     if ((this._composedText && this._startPositionOfSentComposition) || (staleTextWaitMs > 0 && !isSameText)) {
@@ -356,8 +356,8 @@ export class TextInputForwarder {
   }
 
   private _setHiddenTextAndCaret(text: string, start: number, end: number) {
-    this._lastText = text;
-    this._lastCaret = { start, end };
+    this._lastHiddenText = text;
+    this._lastHiddenCaret = { start, end };
     // Ends the composition, as the page has another field or text now.
     this._startPositionOfSentComposition = null;
     const input = this._activeHiddenInput;
@@ -375,8 +375,12 @@ export class TextInputForwarder {
     const input = this._activeHiddenInput;
     const start = input.selectionStart ?? 0;
     const end = input.selectionEnd ?? 0;
-    if (input.value !== this._lastText || (start === this._lastCaret.start && end === this._lastCaret.end)) return;
-    this._lastCaret = { start, end };
+    if (
+      input.value !== this._lastHiddenText ||
+      (start === this._lastHiddenCaret.start && end === this._lastHiddenCaret.end)
+    )
+      return;
+    this._lastHiddenCaret = { start, end };
     this._sendTypedInput({ is: "caret", start, end });
   };
 
@@ -384,11 +388,11 @@ export class TextInputForwarder {
     if (this._pageFocusWaitTimer) return;
     const input = this._activeHiddenInput;
     const caret = input.selectionStart ?? input.value.length;
-    const previousText = this._lastText;
+    const previousText = this._lastHiddenText;
     const textChange = findTextChange(previousText, input.value, caret);
-    const previousCaret = this._lastCaret;
-    this._lastText = input.value;
-    this._lastCaret = { start: caret, end: input.selectionEnd ?? caret };
+    const previousCaret = this._lastHiddenCaret;
+    this._lastHiddenText = input.value;
+    this._lastHiddenCaret = { start: caret, end: input.selectionEnd ?? caret };
     this._lastTypedAt = performance.now();
     // Includes an empty text, which remains when a composed word is deleted letter by letter.
     if (event.isComposing && (this._composedText || this._startPositionOfSentComposition)) {
@@ -448,7 +452,7 @@ export class TextInputForwarder {
       this._sendTypedInput({ is: "insert", text });
     this._composedText = "";
     this._startPositionOfSentComposition = null;
-    this._lastText = this._activeHiddenInput.value;
+    this._lastHiddenText = this._activeHiddenInput.value;
     this._lastTypedAt = performance.now();
   }
 

@@ -50,8 +50,8 @@ const createMenuClosingAction = (action: () => unknown) => () => {
 };
 
 const openDialog = <N extends keyof Pages>(name: N, props: Pages[N]) =>
-  unawaited(getDialogOpener().openDialog(name, props), "dialog");
-const getDialogOpener = () => the("Navigation");
+  unawaited(getAppNavigation().openDialog(name, props), "dialog");
+const getAppNavigation = () => the("Navigation");
 
 const removeFalseItems = (items: (MenuItem | false)[]) => items.filter((item) => item !== false);
 
@@ -222,7 +222,7 @@ function toggleFullScreen() {
   unawaited(async () => {
     if (await prefs.getFullScreenExplanationShown()) return;
     await prefs.setFullScreenExplanationShown();
-    await getDialogOpener().openDialog("FullScreenExplanationDialog", {});
+    await getAppNavigation().openDialog("FullScreenExplanationDialog", {});
   }, "full screen");
 }
 
@@ -239,6 +239,6 @@ export function openNewTab() {
       return;
     }
     await prefs.setExcessTabsAlerted();
-    await getDialogOpener().openDialog("TabsExcessDialog", {});
+    await getAppNavigation().openDialog("TabsExcessDialog", {});
   }, "new tab");
 }

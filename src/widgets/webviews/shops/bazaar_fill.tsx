@@ -23,13 +23,13 @@ export function addFillOwnedAmountButtons(helpers: PageScriptHelpers) {
 }
 
 /** Adds a "FILL" icon to the tab's bar, which shows or hides the "FILL" buttons of the items. */
-export function bazaarFillOwnedAmountModule(page: TabPage): PageModule {
+export function bazaarFillButtonsModule(page: TabPage): PageModule {
   const fillState = observable({ isOn: false });
   const fillButtons = defineScriptModule({
     uniqueScriptName: "bazaarFill",
     gamePages: ["bazaarAdd"],
     getArgumentsIfEnabled: () => (fillState.isOn ? [] : null),
-    script: wrapScriptWithHelpers(addFillOwnedAmountButtons),
+    pageScript: wrapScriptWithHelpers(addFillOwnedAmountButtons),
   })(page);
   const toggleButtons = () =>
     runInAction(() => {

@@ -54,5 +54,5 @@ export const bazaarMaxButtonModule = defineScriptModule({
   uniqueScriptName: "bazaarMax",
   gamePages: ["bazaar"],
   getArgumentsIfEnabled: () => [],
-  script: wrapScriptWithHelpers(addMaxButtonsInBazaar),
+  pageScript: wrapScriptWithHelpers(addMaxButtonsInBazaar),
 });

@@ -59,6 +59,6 @@ export const cityShopMaxButtonModule = defineScriptModule({
   uniqueScriptName: "cityShops",
   gamePages: ["shops"],
   getArgumentsIfEnabled: () => (the("SettingsProvider").cityShopsBuyMaxEnabled ? [] : null),
-  script: wrapScriptWithHelpers(addMaxButtonsInCityShops),
+  pageScript: wrapScriptWithHelpers(addMaxButtonsInCityShops),
   idAndVersionForRemoteUpdate: { id: "city_shops_max", version: "1.0.1" },
 });

@@ -7,7 +7,7 @@ export const hideForeignItemDetailsModule = defineScriptModule({
   uniqueScriptName: "foreignDetails",
   gamePages: ["travel"],
   getArgumentsIfEnabled: () => (the("SettingsProvider").removeForeignItemsDetails ? [] : null),
-  script: wrapScriptWithHelpers((helpers) =>
+  pageScript: wrapScriptWithHelpers((helpers) =>
     helpers.addStyles("div.show-item-info, [id$='-itemInfoWrapper'] { display: none !important }"),
   ),
 });
@@ -56,7 +56,7 @@ export const preventAmountAutofocusModule = defineScriptModule({
   uniqueScriptName: "basketKeyboard",
   gamePages: ["travel"],
   getArgumentsIfEnabled: () => [the("SettingsProvider").preventBasketKeyboard],
-  script: preventAmountAutofocus,
+  pageScript: preventAmountAutofocus,
 });
 
 /**
@@ -120,6 +120,6 @@ export const foreignShopMaxButtonModule = defineScriptModule({
   uniqueScriptName: "foreignMax",
   gamePages: ["travel"],
   getArgumentsIfEnabled: () => (the("SettingsProvider").foreignStocksBuyMaxEnabled ? [] : null),
-  script: wrapScriptWithHelpers(addMaxButtonsInForeignShops),
+  pageScript: wrapScriptWithHelpers(addMaxButtonsInForeignShops),
   idAndVersionForRemoteUpdate: { id: "travel_buy_max", version: "1.0.1" },
 });

@@ -60,7 +60,7 @@ const minUploadIntervalMs = 3000;
 const maxRequestMs = 8000;
 
 /** Returns the sites that collect foreign stocks and currently accept uploads. */
-function getUploadSites() {
+function getSitesAcceptingUploads() {
   const { ovikUploadEnabledRemoteConfig, prometheusUploadEnabledRemoteConfig } = the("SettingsProvider");
   const uploadSites = [
     { name: "Ovik", site: "ovik", path: "/api/v1/travel/import/", isEnabled: ovikUploadEnabledRemoteConfig },
@@ -69,7 +69,7 @@ function getUploadSites() {
   return uploadSites.filter(({ site, isEnabled }) => hasServiceAddress(site) && isEnabled);
 }
 
-async function uploadToSite({ name, site, path }: ReturnType<typeof getUploadSites>[number], body: string) {
+async function uploadToSite({ name, site, path }: ReturnType<typeof getSitesAcceptingUploads>[number], body: string) {
   try {
     const { status, text } = await requestService(site, path, { body, timeoutMs: maxRequestMs });
     const description = `status code ${status}. Response: ${text}`;
@@ -87,7 +87,7 @@ export function stockUploadModule(page: TabPage): PageModule {
   const shopQuery = page.watchPageValueAsObservable({
     gamePages: ["travel"],
     readValue: readForeignShop,
-    isEnabled: () => getUploadSites().length > 0,
+    isEnabled: () => getSitesAcceptingUploads().length > 0,
   });
   let lastLoadedAt = 0;
   let lastUploadAt = Number.NEGATIVE_INFINITY;
@@ -108,7 +108,8 @@ export function stockUploadModule(page: TabPage): PageModule {
       country: countryCode,
       items,
     };
-    for (const site of getUploadSites()) unawaited(uploadToSite(site, writeJson(uploadBody)), "foreign stocks");
+    for (const site of getSitesAcceptingUploads())
+      unawaited(uploadToSite(site, writeJson(uploadBody)), "foreign stocks");
   };
   return { dispose: reaction(() => shopQuery.value, uploadShop) };
 }

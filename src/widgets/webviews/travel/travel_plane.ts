@@ -7,7 +7,7 @@ export const hideTravelPlaneModule = defineScriptModule({
   uniqueScriptName: "travelPlane",
   gamePages: ["travel"],
   getArgumentsIfEnabled: () => (the("SettingsProvider").removeAirplane ? [] : null),
-  script: wrapScriptWithHelpers((helpers) =>
+  pageScript: wrapScriptWithHelpers((helpers) =>
     helpers.addStyles("[class*='airspaceScene___'], [class*='factWrapper___'] { display: none !important }"),
   ),
   idAndVersionForRemoteUpdate: { id: "travel_remove_plane", version: "1.0.0" },

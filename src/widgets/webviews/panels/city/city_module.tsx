@@ -43,7 +43,7 @@ const CityItemsPanel = observer(({ finder }: { finder: CityItemFinder }) => {
   const { items, isEnabled: isOn } = finder;
   if (!isOn) return null;
   return (
-    <FoldingPanel title="City Finder" subheader={<CitySummary finder={finder} />}>
+    <FoldingPanel title="City Finder" alwaysShownContent={<CitySummary finder={finder} />}>
       <ul className="city-items">
         {items?.map(({ name, marketValue }, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: the same item may be on the map twice

@@ -46,7 +46,7 @@ const CrimesPanel = observer(({ page }: { page: TabPage }) => {
           key={crime.action}
           crime={crime}
           label={getShortCrimeNameUnlessAmbiguous(chosenCrimes, crime)}
-          crimesPage={page}
+          crimesWebPage={page}
         />
       ))}
     </section>
@@ -56,14 +56,17 @@ const CrimesPanel = observer(({ page }: { page: TabPage }) => {
 interface ChipProps {
   crime: Crime;
   label: string;
-  crimesPage: TabPage;
+  crimesWebPage: TabPage;
 }
 
-function CrimeChip({ crime: { nerve, fullName, action }, label, crimesPage }: ChipProps) {
+function CrimeChip({ crime: { nerve, fullName, action }, label, crimesWebPage }: ChipProps) {
   const title = `${crimesCategories[nerve]}: ${fullName}`;
   const nerveColor = nerve <= 10 ? "green" : nerve < 15 ? "orange" : "red";
   const commitThisCrime = async () => {
-    const isRequestSent = await runScriptUnlessConnectionSlow(crimesPage, createPageScript(commitCrime, action, nerve));
+    const isRequestSent = await runScriptUnlessConnectionSlow(
+      crimesWebPage,
+      createPageScript(commitCrime, action, nerve),
+    );
     // Shows no message for `undefined`: `runScriptUnlessConnectionSlow` has already told the user what is wrong.
     if (isRequestSent || isRequestSent === undefined) return;
     showBrowserToast({ text: "The page isn't ready for crimes. Try again in a moment!", color: toastPalette.orange });

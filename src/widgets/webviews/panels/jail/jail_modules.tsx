@@ -28,7 +28,7 @@ export const jailFilterModule = defineScriptModule({
       },
     ];
   },
-  script: wrapScriptWithHelpers(filterRows),
+  pageScript: wrapScriptWithHelpers(filterRows),
 });
 
 export const quickBailAndBustModule = defineScriptModule({
@@ -39,5 +39,5 @@ export const quickBailAndBustModule = defineScriptModule({
     const linkSelectors = [...(bailTicked ? [".buy", ".bye"] : []), ...(bustTicked ? [".bust"] : [])];
     return linkSelectors.length > 0 ? [`.users-list > li :is(${linkSelectors})`] : null;
   },
-  script: wrapScriptWithHelpers(makeLinksSkipConfirmation),
+  pageScript: wrapScriptWithHelpers(makeLinksSkipConfirmation),
 });

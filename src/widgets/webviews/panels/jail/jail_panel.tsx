@@ -18,7 +18,7 @@ function updateJailFilterSettings(changes: Partial<JailModel>) {
 async function letUserSetMaxScore() {
   const { scoreMin, scoreMax } = the("SettingsProvider").jailFilter;
   const enteredScore = await the("Navigation").openDialog("JailRecordDialog", {
-    minScore: scoreMin,
+    currentMinScore: scoreMin,
     currentMaxScore: scoreMax,
   });
   if (enteredScore !== undefined) updateJailFilterSettings({ scoreMax: enteredScore });

@@ -7,20 +7,26 @@ import { KuvoDialog } from "../../../common/kuvo_dialog.tsx";
 import { createEnterHandler } from "../../../common/on_enter.ts";
 import { usePageHandle } from "../../../common/page_handle.ts";
 
-function getScoreError(typed: string, minScore: number): string {
+function getScoreError(typed: string, currentMinScore: number): string {
   if (typed === "") return "Cannot be empty!";
   if (!/^\d+$/.test(typed)) return "Invalid value!";
-  if (Number(typed) <= minScore) return `Min score is ${minScore}!`;
+  if (Number(typed) <= currentMinScore) return `Min score is ${currentMinScore}!`;
   return Number(typed) > maxJailScore ? `Max is ${maxJailScore}!` : "";
 }
 
 /** Lets the user type a maximum score that is hard to set with the slider. Closes with the score. */
-export default function JailRecordDialog({ minScore, currentMaxScore }: { minScore: number; currentMaxScore: number }) {
+export default function JailRecordDialog({
+  currentMinScore,
+  currentMaxScore,
+}: {
+  currentMinScore: number;
+  currentMaxScore: number;
+}) {
   const { close } = usePageHandle<"JailRecordDialog">();
   const [typed, setTyped] = useState(String(currentMaxScore));
   const [errorMessage, setErrorMessage] = useState("");
   const submitScore = () => {
-    const scoreError = getScoreError(typed.trim(), minScore);
+    const scoreError = getScoreError(typed.trim(), currentMinScore);
     if (scoreError) setErrorMessage(scoreError);
     else close(Number(typed));
   };

@@ -42,7 +42,7 @@ function createItemRequest(item: QuickItem, owner: QuickItemOwner): ItemRequest 
     return {
       path: "item.php",
       formFields: equipFields,
-      itemToFind: { number, name: item.name ?? "", lastKnownId: knownId },
+      itemToFind: { catalogueId: number, name: item.name ?? "", lastKnownId: knownId },
     };
   }
   return { path: "item.php", formFields: { step: "useItem", itemID: number, item: number } };

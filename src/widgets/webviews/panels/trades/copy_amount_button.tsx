@@ -22,14 +22,14 @@ function copyAmount(amount: number) {
 interface Props {
   /** The amount to copy; undefined while unknown. */
   amount: number | undefined;
-  caption?: string;
+  captionIfRoom?: string;
 }
 
-export const CopyAmountButton = ({ amount, caption }: Props) => (
+export const CopyAmountButton = ({ amount, captionIfRoom }: Props) => (
   <IconButton
     icon={mdiContentCopy}
     label={amount === undefined ? "Copy" : `Copy ${formatInteger(amount)}`}
-    captionIfRoom={caption}
+    captionIfRoom={captionIfRoom}
     className="k-quiet"
     disabled={amount === undefined}
     onTap={() => amount !== undefined && copyAmount(amount)}

@@ -25,7 +25,7 @@ export const TradePanel = observer(({ trade }: TradeProps) => {
     <FoldingPanel
       title="Trade Calculator"
       status={<TradeSiteStatus trade={trade} />}
-      subheader={<TradeTotals trade={trade} />}
+      alwaysShownContent={<TradeTotals trade={trade} />}
     >
       {totalsCalculationError === "" && tradeSides && (
         <div className="td-sides">
@@ -182,7 +182,7 @@ const CopyTotalAndReceiptButtons = observer(({ side, trade, site }: SiteProps) =
       <span className="td-buttons">
         <CopyAmountButton
           amount={sitePriceError ? side?.totalWithoutProperties : currentSitePrices?.sitePrices.total}
-          caption="Copy"
+          captionIfRoom="Copy"
         />
         {sitePriceError ? (
           <SiteErrorDetailsAndRetryButtons trade={trade} site={site} />

@@ -12,7 +12,7 @@ interface Props {
   /** The money in the vault now, in dollars. */
   total: number;
   savedShares: VaultShares | null;
-  onPlayerShareSet(playerShare: number): void;
+  onUserShareSet(playerShare: number): void;
   onClose(): void;
 }
 
@@ -23,7 +23,7 @@ const parseAmountOrNull = (text: string): number | null => {
 };
 
 /** Asks how the vault's money is divided between the user and their spouse. Typing one share calculates the other. */
-export function DistributionDialog({ total, savedShares, onPlayerShareSet, onClose }: Props) {
+export function DistributionDialog({ total, savedShares, onUserShareSet, onClose }: Props) {
   const [typedShare, setTypedShare] = useState({ shareIndex: 0, text: "" });
   const typedAmount = parseAmountOrNull(typedShare.text);
   const isShareTooLarge = typedAmount !== null && typedAmount > total;
@@ -61,7 +61,7 @@ export function DistributionDialog({ total, savedShares, onPlayerShareSet, onClo
       actions={
         <>
           <Button onClick={onClose}>Cancel</Button>
-          <Button disabled={playerShare === null} onClick={() => playerShare !== null && onPlayerShareSet(playerShare)}>
+          <Button disabled={playerShare === null} onClick={() => playerShare !== null && onUserShareSet(playerShare)}>
             Set
           </Button>
         </>

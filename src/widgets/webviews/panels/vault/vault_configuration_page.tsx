@@ -2,7 +2,7 @@ import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../../../config/registry.ts";
-import { createFormatterForSingleTime } from "../../../../providers/create_formatter_for_time.ts";
+import { createFormatterForGivenTime } from "../../../../providers/create_formatter_for_time.ts";
 import type { VaultShares } from "../../../../providers/vault/vault_status.ts";
 import { formatDollars } from "../../../../utils/numbers.ts";
 import { showBrowserToast, toastPalette } from "../../../../utils/toasts.ts";
@@ -81,7 +81,7 @@ const VaultConfigurationPage = observer(({ vault }: { vault: VaultTracker }) => 
         <DistributionDialog
           total={total}
           savedShares={savedShares}
-          onPlayerShareSet={saveShares}
+          onUserShareSet={saveShares}
           onClose={() => setVisibleDialog("")}
         />
       )}
@@ -113,7 +113,7 @@ const UnknownSharePlaceholders = observer(() => (
 ));
 
 const UserAndSpouseSharesSummary = observer(({ shares, heading }: { shares: VaultShares; heading: string }) => {
-  const timeFormatter = createFormatterForSingleTime(shares.timestamp);
+  const timeFormatter = createFormatterForGivenTime(shares.timestamp);
   return (
     <>
       <h2>

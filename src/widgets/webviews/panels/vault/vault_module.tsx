@@ -3,16 +3,16 @@ import { observer } from "mobx-react-lite";
 import { the } from "../../../../config/registry.ts";
 import { formatDollars } from "../../../../utils/numbers.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
-import { IconButton, TappableTextWithButton } from "../../../common/icon_button.tsx";
+import { IconButton, LabelActivatingButton } from "../../../common/icon_button.tsx";
 import type { PageModule, TabPage } from "../../page/page_module.ts";
-import { getSpouseNameOrPlaceholder, readVaultRowTexts, VaultTracker } from "./vault_tracker.ts";
+import { getSpouseNameOrPlaceholder, readVaultTransactionTexts, VaultTracker } from "./vault_tracker.ts";
 import "./vault.css";
 
 /** Shows how much of the money in a couple's shared vault belongs to whom. */
 export function vaultShareModule(page: TabPage): PageModule {
   const gamePages = ["properties"] as const;
   // Also runs while the tool is switched off, as its options page shows whether there is a vault.
-  const transactionRowsQuery = page.watchPageValueAsObservable({ gamePages, readValue: readVaultRowTexts });
+  const transactionRowsQuery = page.watchPageValueAsObservable({ gamePages, readValue: readVaultTransactionTexts });
   const vault = new VaultTracker(() => transactionRowsQuery.value);
   const isVaultShareEnabled = () => the("SettingsProvider").vaultShareEnabled && the("UserController").playerId !== 0;
   return {
@@ -62,9 +62,9 @@ const VaultPanel = observer(({ vault }: { vault: VaultTracker }) => {
       )}
       {sharesOrProblem.is === "unset" && (
         <>
-          <TappableTextWithButton className="vs-row k-orange">
+          <LabelActivatingButton className="vs-row k-orange">
             Initialise vault values {configureButton}
-          </TappableTextWithButton>
+          </LabelActivatingButton>
           <i className="k-orange">(alternatively, deactivate the widget through the appbar icon)</i>
         </>
       )}

@@ -4,7 +4,7 @@ import { createTestPlatform, type TestPlatform } from "../../../../../host/testi
 import { registerAndInitInstance, the } from "../../../../config/registry.ts";
 import { UserController } from "../../../../providers/user_controller.ts";
 import { VaultProvider } from "../../../../providers/vault/vault_provider.ts";
-import type { VaultRowTexts } from "../../../../providers/vault/vault_status.ts";
+import type { VaultTransactionTexts } from "../../../../providers/vault/vault_status.ts";
 import { VaultTracker } from "./vault_tracker.ts";
 
 let platform: TestPlatform;
@@ -16,7 +16,7 @@ beforeEach(async () => {
 });
 afterEach(() => platform.end());
 
-const createRow = (day: number, who: number, amount: number, balance: number): VaultRowTexts => ({
+const createRow = (day: number, who: number, amount: number, balance: number): VaultTransactionTexts => ({
   date: `${day}/12/26`,
   time: "09:00:00",
   playerNameAndId: `Somebody [${who}]`,
@@ -25,7 +25,7 @@ const createRow = (day: number, who: number, amount: number, balance: number): V
   vaultBalance: `$${balance}`,
 });
 /** Simulates a tab whose web page lists these transactions. */
-function openVaultTab(...first: VaultRowTexts[]) {
+function openVaultTab(...first: VaultTransactionTexts[]) {
   const page = observable({ rows: first }, {}, { deep: false });
   const vault = new VaultTracker(() => page.rows);
   const getShownShares = () =>
@@ -34,7 +34,7 @@ function openVaultTab(...first: VaultRowTexts[]) {
       : vault.sharesOrProblem.is;
   return {
     shown: getShownShares,
-    list: (...rows: VaultRowTexts[]) => runInAction(() => Object.assign(page, { rows })),
+    list: (...rows: VaultTransactionTexts[]) => runInAction(() => Object.assign(page, { rows })),
   };
 }
 const signIn = (playerId: number) => runInAction(() => Object.assign(the("UserController"), { playerId }));

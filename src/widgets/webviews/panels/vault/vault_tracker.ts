@@ -4,9 +4,9 @@ import "../../../../providers/vault/vault_provider.ts";
 import {
   calculateShares,
   parseTransaction,
-  type VaultRowTexts,
   type VaultShares,
   type VaultTransaction,
+  type VaultTransactionTexts,
 } from "../../../../providers/vault/vault_status.ts";
 import { UserHelper } from "../../../../services/user_helper.ts";
 
@@ -16,7 +16,7 @@ export const getSpouseNameOrPlaceholder = (): string =>
 /**
  * Runs in the page of a property. Returns the texts of the vault's transactions, or `undefined` if there are none yet.
  */
-export function readVaultRowTexts(): VaultRowTexts[] | undefined {
+export function readVaultTransactionTexts(): VaultTransactionTexts[] | undefined {
   const rows = [...document.querySelectorAll("ul.vault-trans-list > li:not(.title)")];
   if (rows.length === 0) return undefined;
   return rows.map((row) => {
@@ -40,14 +40,14 @@ export type VaultSharesOrProblem =
 
 /** The state of the vault in one tab's web page. */
 export class VaultTracker {
-  private readonly _getTransactionRows: () => readonly VaultRowTexts[] | null;
+  private readonly _getLastReadRowTexts: () => readonly VaultTransactionTexts[] | null;
   private readonly _stopReaction: () => void;
 
-  constructor(getTransactionRows: () => readonly VaultRowTexts[] | null) {
-    this._getTransactionRows = getTransactionRows;
-    makeAutoObservable<VaultTracker, "_getTransactionRows" | "_stopReaction">(
+  constructor(getLastReadRowTexts: () => readonly VaultTransactionTexts[] | null) {
+    this._getLastReadRowTexts = getLastReadRowTexts;
+    makeAutoObservable<VaultTracker, "_getLastReadRowTexts" | "_stopReaction">(
       this,
-      { _getTransactionRows: false, _stopReaction: false },
+      { _getLastReadRowTexts: false, _stopReaction: false },
       { autoBind: true },
     );
     this._stopReaction = reaction(
@@ -68,7 +68,7 @@ export class VaultTracker {
 
   /** Whether the page lists transactions of a vault. */
   get hasTransactions(): boolean {
-    return this._getTransactionRows() !== null;
+    return this._getLastReadRowTexts() !== null;
   }
   /** The newest transaction, which contains the vault's current balance. */
   get newestTransaction(): VaultTransaction | null {
@@ -89,7 +89,7 @@ export class VaultTracker {
 
   private get _transactions(): readonly VaultTransaction[] | null {
     const { playerId } = the("UserController");
-    const parsedRows = (this._getTransactionRows() ?? []).map((row) => parseTransaction(row, playerId));
+    const parsedRows = (this._getLastReadRowTexts() ?? []).map((row) => parseTransaction(row, playerId));
     return parsedRows.some((one) => one === null) ? null : (parsedRows as VaultTransaction[]);
   }
 }

@@ -5,13 +5,13 @@ import type { ItemTools } from "./item_tools.ts";
  * after each use.
  */
 export function createUpToDateItemIdFinder({ findItemRows, getItemId, searchItems }: ItemTools) {
-  const findIdInRows = (rows: HTMLElement[], number: string) => {
-    const row = rows.find(({ dataset }) => dataset.item === number);
+  const findIdInRows = (rows: HTMLElement[], catalogueId: string) => {
+    const row = rows.find(({ dataset }) => dataset.item === catalogueId);
     return row ? getItemId(row) : "";
   };
 
   /** Scrolls through the game's list to find the item: rows are added while scrolling and may be removed again. */
-  const findIdByScrolling = async (number: string, name: string) => {
+  const findIdByScrolling = async (catalogueId: string, name: string) => {
     const listElements = [...document.querySelectorAll(".items-wrap, .items-wrap ul, .items-cont, #items")];
     const isScrollable = (list: Element) =>
       list.scrollHeight > list.clientHeight && /auto|scroll/.test(getComputedStyle(list).overflowY);
@@ -28,7 +28,7 @@ export function createUpToDateItemIdFinder({ findItemRows, getItemId, searchItem
       scrollArea.scrollTop += scrollArea.clientHeight * 0.8;
       atEnd = scrollArea.scrollTop === previousScrollTop ? atEnd + 1 : 0;
       await new Promise((done) => setTimeout(done, 100));
-      id = findIdInRows(findItemRows(), number);
+      id = findIdInRows(findItemRows(), catalogueId);
     }
     overlay.remove();
     scrollArea.scrollTop = initialScrollTop;
@@ -39,15 +39,15 @@ export function createUpToDateItemIdFinder({ findItemRows, getItemId, searchItem
    * Returns the item's id, or an empty string if the user has none. `lastKnownId`: the id that the app has stored,
    * which may be out of date.
    */
-  return async ({ number, name, lastKnownId }: { number: string; name: string; lastKnownId: string }) => {
+  return async ({ catalogueId, name, lastKnownId }: { catalogueId: string; name: string; lastKnownId: string }) => {
     const foundRows = await searchItems(name).catch(() => null);
-    if (foundRows?.every(({ dataset }) => dataset.item !== number)) return "";
+    if (foundRows?.every(({ dataset }) => dataset.item !== catalogueId)) return "";
     // Falls back to the page's own list, which is more recent than the id that the app has stored.
     return (
-      findIdInRows(foundRows ?? [], number) ||
-      findIdInRows(findItemRows(), number) ||
+      findIdInRows(foundRows ?? [], catalogueId) ||
+      findIdInRows(findItemRows(), catalogueId) ||
       lastKnownId ||
-      findIdByScrolling(number, name)
+      findIdByScrolling(catalogueId, name)
     );
   };
 }

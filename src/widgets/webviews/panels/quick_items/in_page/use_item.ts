@@ -7,7 +7,7 @@ export interface ItemRequest {
   path: string;
   formFields: Record<string, string>;
   /** Set for an item whose id changes with each use. Its current id is searched for and added to `formFields`. */
-  itemToFind?: { number: string; name: string; lastKnownId: string };
+  itemToFind?: { catalogueId: string; name: string; lastKnownId: string };
 }
 
 /** Runs in the game's web pages. Uses, equips or refills one quick item and shows the game's response. */
@@ -25,7 +25,7 @@ export async function useItem(
     if (itemToFind) {
       const id = await findId(itemToFind);
       if (!id) return showError(`Item ${itemToFind.name} not found`);
-      if (id !== itemToFind.lastKnownId) void callApp("updateQuickItemInstanceId", itemToFind.number, id);
+      if (id !== itemToFind.lastKnownId) void callApp("updateQuickItemInstanceId", itemToFind.catalogueId, id);
       formFields.id = id;
     }
     const reply = await sendTapRequest(path, formFields);
