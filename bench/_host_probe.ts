@@ -11,7 +11,7 @@ let writtenBytes = 0;
  * Replaces a function that writes files by one that also counts the bytes. `contentIndex`: index of the argument that
  * holds the bytes.
  */
-function makeFunctionCountBytes(functionOwner: object, functionName: string, contentIndex: number) {
+function addByteCounterToFunction(functionOwner: object, functionName: string, contentIndex: number) {
   const methods = functionOwner as Record<string, (...args: unknown[]) => unknown>;
   const originalFunction = methods[functionName]!;
   methods[functionName] = function (this: unknown, ...args) {
@@ -22,11 +22,11 @@ function makeFunctionCountBytes(functionOwner: object, functionName: string, con
 
 /** Any file handle, to reach the `writeFile` method that all handles share. */
 const anyFileHandle = await fs.promises.open(import.meta.filename);
-makeFunctionCountBytes(Object.getPrototypeOf(anyFileHandle), "writeFile", 0);
+addByteCounterToFunction(Object.getPrototypeOf(anyFileHandle), "writeFile", 0);
 await anyFileHandle.close();
 // Doesn't count `writeFileSync`, with which the local game in the same process writes its files.
-makeFunctionCountBytes(fs, "appendFileSync", 1);
-makeFunctionCountBytes(fs.promises, "appendFile", 1);
+addByteCounterToFunction(fs, "appendFileSync", 1);
+addByteCounterToFunction(fs.promises, "appendFile", 1);
 syncBuiltinESMExports();
 
 setFlagsFromString("--expose-gc");

@@ -10,7 +10,7 @@ interface PageTimings {
 }
 declare const pageTimings: PageTimings;
 
-interface TimingOptions {
+interface TimedPageEvents {
   /** CSS selector of the cards whose first appearance is measured. */
   cardSelector: string;
   /** Smaller responses than this aren't the measured one. */
@@ -23,8 +23,8 @@ interface TimingOptions {
  * Makes the page record its timings, from its next load on. The page keeps them itself, as reporting each event to this
  * process would add a delay.
  */
-export const recordTimingsAfterReload = (page: Page, options: TimingOptions) =>
-  page.addInitScript(({ cardSelector, minResponseBytes, eventType }: TimingOptions) => {
+export const recordTimingsFromNextLoad = (page: Page, options: TimedPageEvents) =>
+  page.addInitScript(({ cardSelector, minResponseBytes, eventType }: TimedPageEvents) => {
     const pageTimings: PageTimings = { responseArrivedAt: 0, cardsShownAt: 0, inputDelaysMs: [] };
     Object.assign(window, { pageTimings });
     const afterNextFrame = (onFrame: () => void) =>

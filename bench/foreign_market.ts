@@ -5,7 +5,7 @@ import { controlGame } from "../e2e/game_control.ts";
 import { finishedTourIds } from "../e2e/player.ts";
 import { readLastGamePort } from "../host/local_game.ts";
 import { countriesAndHomeCity } from "../src/models/travel/country_name.ts";
-import { measureResponseToCardsMs, recordTimingsAfterReload, takeInputDelays } from "./_timings.ts";
+import { measureResponseToCardsMs, recordTimingsFromNextLoad, takeInputDelays } from "./_timings.ts";
 import { getMedian } from "./start.ts";
 
 export const benchmarkTitle = "The foreign market: 200 stocks on a phone, its processor four times slower";
@@ -70,7 +70,7 @@ export async function runBenchmarkAndGetResults() {
     await page.getByRole("button", { name: "Use the local game's key" }).click();
     await page.getByRole("button", { name: "Profile", exact: true }).click();
     await fillMarket(app.dataFolder);
-    await recordTimingsAfterReload(page, {
+    await recordTimingsFromNextLoad(page, {
       cardSelector: "article.fs-card",
       minResponseBytes: 5000,
       eventType: "click",

@@ -2,7 +2,7 @@ import { chromium, type Page } from "playwright-core";
 import { phoneSize, startApp } from "../e2e/app.ts";
 import { findChromium } from "../e2e/browser.ts";
 import { controlGame } from "../e2e/game_control.ts";
-import { measureResponseToCardsMs, recordTimingsAfterReload, takeInputDelays } from "./_timings.ts";
+import { measureResponseToCardsMs, recordTimingsFromNextLoad, takeInputDelays } from "./_timings.ts";
 import { getMedian } from "./start.ts";
 
 export const benchmarkTitle = "Items: 1,500 on a phone";
@@ -40,7 +40,7 @@ export async function runBenchmarkAndGetResults() {
     await page.getByText("ZENDRA API USER LOADED").waitFor();
     await controlGame(app.dataFolder, "player", { player: "MaraQuill", catalogue: 1500 });
     // Measures from the response with the catalogue, which is larger than all others.
-    await recordTimingsAfterReload(page, {
+    await recordTimingsFromNextLoad(page, {
       cardSelector: "article.it-card",
       minResponseBytes: 200_000,
       eventType: "input",

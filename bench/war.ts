@@ -79,7 +79,7 @@ export async function runBenchmarkAndGetResults() {
   const rows = [
     {
       what: "A quick update, from the game's answers to the list in its order",
-      value: await measureMedianActionDurationText(20, () => war.memberUpdater.updateAllQuickly()),
+      value: await measureMedianActionDurationText(20, () => war.memberUpdater.updateAllWithoutDetails()),
       aim: "under 100 ms",
     },
     {

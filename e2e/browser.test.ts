@@ -297,7 +297,7 @@ test("fills the remaining space with the web page in each layout of the browser"
   // Orange, with which the engine marks the current match.
   const matchColor = [255, 150, 50] as const;
   expect(await player.isColorInPicture(...matchColor)).toBe(false);
-  await player.titleBar.click();
+  await player.browserTitleBar.click();
   await player.getButton("Find in page").click();
   await page.getByPlaceholder("What are you looking for?").fill("part twelve");
   await page.keyboard.press("Enter");

@@ -28,16 +28,16 @@ test("closes dialogs and menus of the browser's bars for good, and gives the gam
   const dialog = page.getByRole("dialog");
   const searchField = page.getByRole("textbox", { name: "Find in page" });
 
-  await player.titleBar.tap();
+  await player.browserTitleBar.tap();
   await page.getByRole("textbox", { name: "Browse URL" }).fill(`${player.referenceBrowser.siteUrl}/city.php`);
   await page.keyboard.press("Enter");
   await player.waitForTitle("City");
   expect(await dialog.count()).toBe(0);
   // Expects the focus on the title bar again, which opened the dialog, but without a ring, as it was tapped.
-  await expect.poll(() => player.titleBar.evaluate((bar) => bar === document.activeElement)).toBe(true);
-  expect(await player.titleBar.evaluate((bar) => bar.matches(":focus-visible"))).toBe(false);
+  await expect.poll(() => player.browserTitleBar.evaluate((bar) => bar === document.activeElement)).toBe(true);
+  expect(await player.browserTitleBar.evaluate((bar) => bar.matches(":focus-visible"))).toBe(false);
 
-  await player.titleBar.click();
+  await player.browserTitleBar.click();
   await player.getButton("Find in page").click();
   await searchField.fill("energy");
   await searchField.press("Enter");
@@ -49,7 +49,7 @@ test("closes dialogs and menus of the browser's bars for good, and gives the gam
 
   await player.getButton("Quick menu").click();
   await page.getByRole("menuitem", { name: "Full screen" }).click();
-  await player.titleBar.waitFor({ state: "detached" });
+  await player.browserTitleBar.waitFor({ state: "detached" });
   await player.fingers.longPress(await getTapPoint(player.getButton("Quick menu")));
   await player.waitForTitle("Gym");
   await page.waitForTimeout(400);

@@ -17,7 +17,7 @@ test("changes the web page from the developer tools and shows its changes there,
     await player.getButton("Execute").click();
   };
 
-  await player.titleBar.click();
+  await player.browserTitleBar.click();
   await page.getByRole("switch", { name: "Quick terminal" }).click();
   await player.getButton("Open Dev Tools").click();
   await runCode("document.cookie = 'taste=sweet'; localStorage.note = “old”; nothing.there");
@@ -61,7 +61,7 @@ test("changes the web page from the developer tools and shows its changes there,
   // Expects the terminal's output also in the quick terminal, a panel below the web page.
   await tools.waitFor({ state: "detached" });
   await page.getByRole("region", { name: "Terminal" }).getByText("new true true", { exact: true }).waitFor();
-  await player.titleBar.click();
+  await player.browserTitleBar.click();
   await expect.poll(() => player.getButton(/^Dev Tools in \d s$/).isDisabled()).toBe(true);
   await player.getButton("Close").click();
   await page.getByText("style.css").waitFor();

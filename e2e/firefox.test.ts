@@ -34,7 +34,7 @@ test.skipIf(!firefoxCommandIfInstalled)("lets a new user log in to the game, typ
   const player = await Firefox.start(firefoxCommandIfInstalled!, phoneSize);
   onTestFinished(() => player.end());
 
-  await player.open(address);
+  await player.openUrl(address);
   await player.tapPointOrElement({ role: "button", name: "Use the local game's key" });
   await player.waitForResult(hasText, "ZENDRA API USER LOADED");
   await player.tapPointOrElement({ role: "button", name: "Browser" });

@@ -137,7 +137,7 @@ export class Firefox {
     return new Promise<T>((done, fail) => this._pendingCalls.set(id, { done, fail }));
   }
 
-  async open(url: string) {
+  async openUrl(url: string) {
     await this._send("browsingContext.navigate", { context: this._pageId, url, wait: "complete" });
   }
 

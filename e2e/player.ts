@@ -139,7 +139,7 @@ export class Player {
   }
 
   /** The title bar above the web page. */
-  get titleBar(): Locator {
+  get browserTitleBar(): Locator {
     return this.page.locator(".k-web:visible .k-title");
   }
   getButton(name: string | RegExp): Locator {
@@ -189,7 +189,7 @@ export class Player {
   }
 
   async waitForTitle(title: string) {
-    await this.titleBar.getByText(title, { exact: true }).waitFor();
+    await this.browserTitleBar.getByText(title, { exact: true }).waitFor();
   }
 
   /**
@@ -259,7 +259,7 @@ export class Player {
 
   /** Opens a page of the game through the address dialog. */
   async openGamePath(path: string) {
-    await this.titleBar.click();
+    await this.browserTitleBar.click();
     const field = this.page.getByRole("textbox", { name: "Browse URL" });
     await field.fill(`${this.referenceBrowser.siteUrl}/${path}`);
     await field.press("Enter");

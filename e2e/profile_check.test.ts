@@ -9,7 +9,7 @@ test("shows the card of the current player for every way to open a profile, and 
   const getVisibleButton = (name: string | RegExp) => player.getButton(name).locator("visible=true").first();
   const visibleCard = page.locator("section[aria-label^='About ']").locator("visible=true");
   const visitPath = async (path: string) => {
-    await player.titleBar.click();
+    await player.browserTitleBar.click();
     await page.getByLabel("Browse URL").fill(`${referenceBrowser.siteUrl}/${path}`);
     await getVisibleButton("Go").click();
   };

@@ -104,7 +104,7 @@ test.skipIf(!firefoxCommandIfInstalled)(
     const player = await Firefox.start(firefoxCommandIfInstalled!, phoneSize, pushService.preferences);
     onTestFinished(() => player.end());
 
-    await player.open(address);
+    await player.openUrl(address);
     await player.tapPointOrElement({ role: "button", name: "Use the local game's key" });
     await player.waitForResult(hasText, "ZENDRA API USER LOADED");
     await controlGame(app.dataFolder, "player", { player: "MaraQuill", energy: 140 });

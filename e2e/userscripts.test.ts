@@ -37,7 +37,7 @@ let toasts: string[];
 let loadedUrls: string[];
 let removeLogListener: () => void;
 
-/** Adds a userscript by its text, as a user does. */
+/** Adds a userscript from its source text, without opening the dialog for it. */
 function addScript(name: string, headerLines: string, code: string) {
   const source = `// ==UserScript==\n// @name ${name}\n${headerLines}\n// ==/UserScript==\n${code}`;
   scripts.addUserScriptByModel(UserScriptModel.fromMetaMap(UserScriptModel.parseHeader(source)));
@@ -333,7 +333,7 @@ test("installs a script from an address typed into the browser, and restores a d
   });
   onTestFinished(() => player.end());
   const { page } = player;
-  await player.titleBar.tap();
+  await player.browserTitleBar.tap();
   const services = player.referenceBrowser.siteUrl.replace("//www.", "//services.");
   await page.getByRole("textbox", { name: "Browse URL" }).fill(`${services}/userscripts/custom_gym_ratios.user.js`);
   for (const step of ["Go", "Fetch", "Load", "Continue"]) await player.getButton(step).tap();

@@ -14,9 +14,14 @@ const throwNoClientError = () => {
 };
 
 /** Returns the platform interface for client code that runs in the host. Calls that need an open client throw. */
-function createBackgroundPlatform({ config, onHostEvent }: HostContext, services: HostServices): Platform {
+function createBackgroundPlatform({ config, addHostEventListener }: HostContext, services: HostServices): Platform {
   const clientDevice = new Proxy({} as ClientDevice, { get: () => throwNoClientError });
-  const clientMembers = { config: config.client, clientDevice, on: onHostEvent, setRequestHandler: throwNoClientError };
+  const clientMembers = {
+    config: config.client,
+    clientDevice,
+    on: addHostEventListener,
+    setRequestHandler: throwNoClientError,
+  };
   return Object.create(services, Object.getOwnPropertyDescriptors(clientMembers));
 }
 

@@ -43,11 +43,11 @@ interface ClientSession {
    */
   userLastActiveAt: number;
   /** Whether the browser has closed the client, which also happens at a reload. */
-  hasBrowserClosedClient: boolean;
+  hasBrowserUnloadedClient: boolean;
   /** Resolves when the stored data are ready to be read. The client's calls wait for that. */
   whenStoredDataReady: Promise<unknown>;
   /** Results of calls by number, kept until the client confirms them. */
-  callReplyPromises: Map<number, Promise<Uint8Array>>;
+  resultPromisesOfClientCalls: Map<number, Promise<Uint8Array>>;
   /** Messages to the client by number, kept until the client confirms them. */
   unconfirmedMessages: Map<number, Uint8Array>;
   lastSentMessageNumber: number;
@@ -185,7 +185,7 @@ export class ClientConnections {
       clearTimeout(identificationTimer);
       if (session?.socket !== socket) return;
       session.socket = undefined;
-      session.hasBrowserClosedClient ||= code === pageClosedSocketCode;
+      session.hasBrowserUnloadedClient ||= code === pageClosedSocketCode;
     });
     socket.on("error", () => socket.terminate());
   }
@@ -254,7 +254,7 @@ export class ClientConnections {
     const activeSession = this._activeSession;
     const isResumed = activeSession?.clientId === hello.page;
     const isOtherClientActive =
-      activeSession && !isResumed && activeSession.tabId !== hello.tab && !activeSession.hasBrowserClosedClient;
+      activeSession && !isResumed && activeSession.tabId !== hello.tab && !activeSession.hasBrowserUnloadedClient;
     if (isOtherClientActive && !hello.takeOver && (!hello.opened || isConnectedAndRecentlyUsed(activeSession))) {
       socket.send(encodeMessage(["elsewhere"]));
       return undefined;
@@ -264,7 +264,7 @@ export class ClientConnections {
     if (isResumed) {
       session = activeSession;
       session.socket = socket;
-      session.hasBrowserClosedClient = false;
+      session.hasBrowserUnloadedClient = false;
       previousSocket?.terminate();
     } else {
       this._sessionBeforeReload = hello.isNewlyLoaded && activeSession?.tabId === hello.tab ? activeSession : undefined;
@@ -276,11 +276,11 @@ export class ClientConnections {
         lastMessageAt: 0,
         connectionBusyUntil: 0,
         userLastActiveAt: Number.POSITIVE_INFINITY,
-        hasBrowserClosedClient: false,
+        hasBrowserUnloadedClient: false,
         // Prepares only a newly loaded client, as this may restore a backup. A client that survived the host's restart
         // would overwrite the restored settings.
         whenStoredDataReady: hello.isNewlyLoaded ? this._importBackupAfterPreReloadMessages() : Promise.resolve(),
-        callReplyPromises: new Map(),
+        resultPromisesOfClientCalls: new Map(),
         unconfirmedMessages: new Map(),
         lastSentMessageNumber: 0,
         unconfirmedConsoleMessageNumbers: new Set(),
@@ -299,8 +299,8 @@ export class ClientConnections {
     session.lastMessageAt = Date.now();
     session.connectionBusyUntil = 0;
     const neededResults = new Set(hello.waiting);
-    for (const number of session.callReplyPromises.keys())
-      if (!neededResults.has(number)) session.callReplyPromises.delete(number);
+    for (const number of session.resultPromisesOfClientCalls.keys())
+      if (!neededResults.has(number)) session.resultPromisesOfClientCalls.delete(number);
     if (typeof hello.timeZone === "string") this._options.onClientTimeZone(hello.timeZone);
     const { config } = this._options;
     const hasMissedMessages = session.lastDroppedMessageNumber > hello.seen;
@@ -352,20 +352,20 @@ export class ClientConnections {
     switch (message[0]) {
       case "call": {
         const [, callNumber, service, method, args] = message;
-        let pendingResult = session.callReplyPromises.get(callNumber);
+        let pendingResult = session.resultPromisesOfClientCalls.get(callNumber);
         if (!pendingResult) {
           pendingResult = session.whenStoredDataReady.then(() =>
             this._runCallAndEncodeReply(callNumber, service, method, args),
           );
-          session.callReplyPromises.set(callNumber, pendingResult);
+          session.resultPromisesOfClientCalls.set(callNumber, pendingResult);
         }
         void pendingResult.then((reply) => this._sendMessage(session, reply));
         return;
       }
       case "got":
-        for (const number of message.slice(1) as number[]) session.callReplyPromises.delete(number);
+        for (const number of message.slice(1) as number[]) session.resultPromisesOfClientCalls.delete(number);
         // Without pending results, silence means a broken connection again.
-        if (session.callReplyPromises.size === 0) session.connectionBusyUntil = 0;
+        if (session.resultPromisesOfClientCalls.size === 0) session.connectionBusyUntil = 0;
         return;
       case "alive":
         this._forgetConfirmedMessages(session, message[1]);

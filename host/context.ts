@@ -21,7 +21,10 @@ export interface HostContext {
   /** Emits an event to listeners in the host and to the connected client. */
   emitToHostAndClient<T extends keyof PlatformEvents>(topic: T, event: PlatformEvents[T]): void;
   /** Adds a listener for an event of any host service. Returns a function that removes the listener. */
-  onHostEvent<T extends keyof PlatformEvents>(topic: T, listener: (event: PlatformEvents[T]) => void): () => void;
+  addHostEventListener<T extends keyof PlatformEvents>(
+    topic: T,
+    listener: (event: PlatformEvents[T]) => void,
+  ): () => void;
   /**
    * Sends a request to the client. Resolves with `fallbackResponse` if no client is connected or the client doesn't
    * answer within `timeoutMs`.
@@ -42,7 +45,7 @@ export interface HostContext {
   isBrowserIdSignedIn(browserId: string): boolean;
   /**
    * Accepts WebSockets on an additional path, such as "/pictures", for data that must not wait behind calls. Only the
-   * active client can connect, with `platform().getParamsForNewSocket(path)`. Its socket is closed when another client
+   * active client can connect, with `platform().getWebSocketArgs(path)`. Its socket is closed when another client
    * becomes active.
    */
   addSocketHandler(path: string, accept: (socket: WebSocket, clientId: string) => void): void;

@@ -14,11 +14,13 @@ const serverTimePrecisionMs = 1000;
  * Restores the clock's offset from the last run and stores each later change. Scheduled notifications rely on it until
  * the first reply of the game corrects the clock.
  */
-export async function restoreAndStoreClockOffset({ folder, onHostEvent }: HostContext) {
+export async function restoreAndStoreClockOffset({ folder, addHostEventListener }: HostContext) {
   const path = join(folder, "host", "clock");
   const offset = Number(await readFile(path, "utf8").catch(() => "0"));
   if (Number.isFinite(offset)) clock.setOffset(offset);
-  onHostEvent("clock", (change) => unawaited(replaceFileOrRetryLater(path, String(change.offset)), "game's clock"));
+  addHostEventListener("clock", (change) =>
+    unawaited(replaceFileOrRetryLater(path, String(change.offset)), "game's clock"),
+  );
 }
 
 /** Sets the clock of the host and of the connected client. `offset`: ms by which it is ahead of this computer. */

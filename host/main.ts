@@ -92,7 +92,7 @@ async function main() {
       hostEvents.emitToHostListeners(topic, event);
       clientConnections.emitToActiveClient(topic, event);
     },
-    onHostEvent: (topic, listener) => hostEvents.on(topic, listener),
+    addHostEventListener: (topic, listener) => hostEvents.on(topic, listener),
     requestFromClient: (requestName, args, timeoutMs, fallback) =>
       clientConnections.requestFromClient(requestName, args, timeoutMs, fallback),
     isClientConnected: () => clientConnections.isConnected,

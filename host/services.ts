@@ -14,7 +14,7 @@ import { getNotificationService } from "./services/notifications.ts";
 import { createCloudPushService } from "./services/push.ts";
 import { createRemoteConfigService } from "./services/remote_config.ts";
 import { createSettingsStore } from "./services/settings_file.ts";
-import { createStorageReporterService } from "./services/storage.ts";
+import { createStorageProblemReporter } from "./services/storage.ts";
 import { createTaskService } from "./services/tasks.ts";
 import { createTelemetryService } from "./services/telemetry.ts";
 import { getWebPushSender } from "./services/web_push.ts";
@@ -25,7 +25,7 @@ const serviceFactories: { [S in keyof HostServices]: (context: HostContext) => H
   settings: createSettingsStore,
   keyValue: (context) => createKeyValueStore(context, "key_value"),
   pushInbox: (context) => createKeyValueStore(context, "inbox"),
-  storageProblemReporter: createStorageReporterService,
+  storageProblemReporter: createStorageProblemReporter,
   http: createHttpService,
   hostComputer: createHostComputerService,
   gameReachability: createGameApiReachabilityService,

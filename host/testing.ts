@@ -83,7 +83,7 @@ export async function createTestPlatform(options: TestOptions = {}): Promise<Tes
     folder,
     config,
     emitToHostAndClient: (topic, event) => events.emitToHostListeners(topic, event),
-    onHostEvent: (topic, listener) => events.on(topic, listener),
+    addHostEventListener: (topic, listener) => events.on(topic, listener),
     requestFromClient: async (requestName, args, _limitMs, fallback) => {
       const handler = requestHandlers.get(requestName);
       return (handler ? await handler(...(args as unknown as never[])) : fallback) as never;
@@ -131,9 +131,9 @@ export async function createTestPlatform(options: TestOptions = {}): Promise<Tes
     browserOfConnectedClient: clientBrowser,
     signedInBrowserIds,
     clientDevice,
-    getParamsForNewSocket: (path: string) => ({ url: `ws://localhost:9${path}`, protocols: [] }),
+    getWebSocketArgs: (path: string) => ({ url: `ws://localhost:9${path}`, protocols: [] }),
     config: config.client,
-    on: context.onHostEvent,
+    on: context.addHostEventListener,
     callClientRequestHandler: context.requestFromClient,
     setRequestHandler: (requestName: string, handler: (...args: never[]) => unknown) => {
       requestHandlers.set(requestName, handler);

@@ -26,31 +26,31 @@ async function renewSubscription() {
   }
 }
 
-async function sendToHost(path, news) {
+async function sendToHost(path, data) {
   const authorization = await (await caches.match("/push-key")).text();
   const signal = AbortSignal.timeout(10_000);
-  const answer = await fetch(path, { method: "POST", headers: { authorization }, body: JSON.stringify(news), signal });
+  const response = await fetch(path, { method: "POST", headers: { authorization }, body: JSON.stringify(data), signal });
   // The user has signed out or removed their key, so this browser needs no more messages.
-  if (answer.status === 401) await (await registration.pushManager.getSubscription())?.unsubscribe();
-  return answer;
+  if (response.status === 401) await (await registration.pushManager.getSubscription())?.unsubscribe();
+  return response;
 }
 
 async function showCloudMessage(push) {
   const { title = "Zendra Kuvo", body } = { ...push.data, ...push.notification };
-  let notice = { title, body, tag: push.fcmMessageId, icon: "/images/icon-192.png", data: {} };
+  let notification = { title, body, tag: push.fcmMessageId, icon: "/images/icon-192.png", data: {} };
   try {
-    const answer = await sendToHost("/push/incoming", push);
-    if (answer.status === 401) return;
-    if (answer.ok) notice = await answer.json();
+    const response = await sendToHost("/push/incoming", push);
+    if (response.status === 401) return;
+    if (response.ok) notification = await response.json();
   } catch {
     // The host is out of reach, such as in another network. Show the message as it came.
   }
-  await show({ ...notice, takenBack: [] });
+  await show({ ...notification, takenBack: [] });
 }
 
 async function show({ title, takenBack, ...options }) {
-  for (const notice of await registration.getNotifications()) {
-    if (takenBack.includes(notice.tag)) notice.close();
+  for (const notification of await registration.getNotifications()) {
+    if (takenBack.includes(notification.tag)) notification.close();
   }
   // Browsers cancel the subscription of a worker that receives a message and shows no notification.
   await registration.showNotification(title, options);

@@ -148,9 +148,9 @@ test("returns the same data in the old and the new format", () => {
   expect(getSkillLevels(oldFormatProfile)).toHaveLength(16);
   expect(getSkillLevels(oldFormatProfile)).toEqual(getSkillLevels(newFormatProfile));
   expect(oldFormatProfile.battlestats.effectiveTotal).toBeCloseTo(newFormatProfile.battlestats.effectiveTotal);
-  world.selectionsInOldFormatCsv = "money";
+  world.legacyFormatApiSelectionsCsv = "money";
   expect([...callApi(miscSelections).entries.keys()]).toEqual(expect.arrayContaining(["money_onhand", "workstats"]));
-  world.selectionsInOldFormatCsv = "";
+  world.legacyFormatApiSelectionsCsv = "";
 
   const [, tobias] = world.state.players;
   const profileAddress = `/v2/user?selections=profile,personalstats,bazaar,faction,job,icons&id=${tobias!.id}&legacy=`;

@@ -45,7 +45,7 @@ function handleV1(section: string, call: ApiCall): ApiResponse {
  */
 function handleV2User(call: ApiCall): ApiResponse {
   const callWithId = { ...call, id: call.query.get("id") ?? "" };
-  const legacySelections = (call.query.get("legacy") || call.world.selectionsInOldFormatCsv).split(",");
+  const legacySelections = (call.query.get("legacy") || call.world.legacyFormatApiSelectionsCsv).split(",");
   const reply: ApiResponse = {};
   for (const name of getRequestedSelections(call)) {
     const selection = Object.hasOwn(v2UserSelections, name) ? v2UserSelections[name] : undefined;

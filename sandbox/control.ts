@@ -217,15 +217,15 @@ export class ControlServer {
     },
     /** Sets the selections, separated by commas, that API version 2 returns in the old format by default. */
     "POST /legacy": ({ selections = "" }) => {
-      this._world.selectionsInOldFormatCsv = String(selections);
-      return { selections: this._world.selectionsInOldFormatCsv };
+      this._world.legacyFormatApiSelectionsCsv = String(selections);
+      return { selections: this._world.legacyFormatApiSelectionsCsv };
     },
     "GET /log": () => ({ visits: this._loggedRequests.map((visit) => ({ ...visit })) }),
     /** Starts a new world at the machine's time, and clears the request log and all faults. */
     "POST /reset": () => {
       this._loggedRequests = [];
       this._faults = [];
-      this._world.selectionsInOldFormatCsv = "";
+      this._world.legacyFormatApiSelectionsCsv = "";
       this._world.clock.setOffset(0);
       this._world.reset();
       return this._getTimeAndOffset();

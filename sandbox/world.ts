@@ -55,7 +55,7 @@ export class World {
   readonly subjectList = subjectList;
   state!: LocalGameState;
   /** Selections, separated by commas, that API version 2 returns in the old format if the request names no format. */
-  selectionsInOldFormatCsv = "";
+  legacyFormatApiSelectionsCsv = "";
   /** Called after each chat message, to notify the recipients' devices. */
   onChatMessage: ((line: ChatMessage) => void) | undefined;
   private readonly _filePath: string;

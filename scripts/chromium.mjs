@@ -66,13 +66,13 @@ function installNpmChromium() {
 }
 
 const shouldInstallTestPrograms = process.argv.includes("--for-tests");
-const missingChromiumPackages = [
+const missingChromiumPrograms = [
   ...(findChromium("") ? [] : ["chromium"]),
   ...(shouldInstallTestPrograms && !hasProgram(headlessShellDebianPackage) ? [headlessShellDebianPackage] : []),
 ];
 if (
-  missingChromiumPackages.length > 0 &&
-  !(await installDebianPackages(missingChromiumPackages)) &&
+  missingChromiumPrograms.length > 0 &&
+  !(await installDebianPackages(missingChromiumPrograms)) &&
   !findChromium("")
 ) {
   try {

@@ -169,7 +169,7 @@ for (const name of hostPageScriptPaths) {
 }
 
 /** End of the error messages below. */
-const reportedErrorEnding = "whose text alone runs in web pages";
+const lintErrorEnding = "whose text alone runs in web pages";
 /** Whether the build replaces this syntax by a call of a helper function, which doesn't exist in web pages. */
 const needsBuildHelper = ({ kind, flags }) =>
   (kind === Kind.VariableDeclarationList && (flags & NodeFlags.Using) === NodeFlags.Using) ||
@@ -181,7 +181,7 @@ function getUsedNamesAndReportHelpers(script) {
   visitNodes(script, (node) => {
     if (isTypeNode(node)) return false;
     if (needsBuildHelper(node))
-      reportFault(node, `the build puts a helper for this outside the function, ${reportedErrorEnding}`);
+      reportFault(node, `the build puts a helper for this outside the function, ${lintErrorEnding}`);
     if (node.kind !== Kind.Identifier) return;
     const { parent } = node;
     const isUse =
@@ -207,7 +207,7 @@ for (const script of scriptFunctions) {
     if (!symbol || (symbol.declarations.length > 0 && !symbol.declarations.some(isThere))) {
       reportFault(
         name,
-        `"${name.text}" stands outside the function, ${reportedErrorEnding}: move it inside, or hand it over as an argument`,
+        `"${name.text}" stands outside the function, ${lintErrorEnding}: move it inside, or hand it over as an argument`,
       );
     }
   }

@@ -134,7 +134,7 @@ const program = typeScriptApi.createProgram(
 );
 const { checker } = program.getProject();
 /** Sets `declarations` of each place to the declarations of the name that stands there. */
-function setDeclarationsOfNames(places) {
+function findAndStoreDeclarations(places) {
   for (const [file, placesInFile] of Map.groupBy(places, (place) => place.file)) {
     const positions = placesInFile.map(({ at }) => at);
     const symbols = checker.getSymbolAtPosition(join(projectRoot, file), positions);
@@ -147,7 +147,7 @@ function getDestructuredMemberDeclarations(variable) {
   return checker.getTypeAtLocation(parent).getProperty((propertyName ?? name).text)?.declarations ?? [];
 }
 const getDeclarationId = ({ path, index }) => `${path} ${index}`;
-setDeclarationsOfNames(members);
+findAndStoreDeclarations(members);
 /** Members by declaration id. One id can have several members: a function's overloads, or a getter and its setter. */
 const membersByDeclarationId = Map.groupBy(
   members.flatMap((member) => member.declarations.map((one) => ({ id: getDeclarationId(one), member }))),
@@ -181,7 +181,7 @@ for (let count = 2, next = []; ; count *= 4) {
   const open = [...usesByName].filter(([name]) => membersByName.get(name).some(({ isUsed }) => !isUsed));
   next = open.flatMap(([, all]) => all.splice(0, count));
   if (next.length === 0) break;
-  setDeclarationsOfNames(next);
+  findAndStoreDeclarations(next);
   for (const place of next)
     if (membersByName.get(place.name).some(({ isUsed }) => !isUsed)) markReferencedMembers(place);
 }

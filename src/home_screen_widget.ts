@@ -111,7 +111,7 @@ function restoreRemovedWidget() {
   else void reconnectIfVisible();
 }
 
-const widgetActions = {
+const widgetActionCallbacks = {
   requestNewValues() {
     if (connectionState === "open") sendToHostIfConnected({ link: "kuvoWidget://reload_clicked" });
     else void reconnectIfVisible();
@@ -150,7 +150,7 @@ function createSignInLinkForm(): HTMLElement {
   const signInWithAddress = async () => {
     const token = await getConnectionToken(addressField.value).catch(() => undefined);
     if (!token)
-      return widgetActions.showMessage(
+      return widgetActionCallbacks.showMessage(
         token === null ? "This address is wrong or no longer valid." : "Try again later.",
       );
     hasToReportWidgetOpened = true;
@@ -187,13 +187,13 @@ function createContentElements(): ElementChild[] {
   if (!hasValues || values.player === 0)
     return [
       error
-        ? createMessageElement(error, "Refresh", widgetActions.requestNewValues)
+        ? createMessageElement(error, "Refresh", widgetActionCallbacks.requestNewValues)
         : createMessageElement("Loading..."),
     ];
   const hasShortLayout = location.pathname === "/widgets/short" || innerHeight < minTallHeight;
   const valueElements = isWarWidget
     ? createRankedWarWidgetElements(latestWidgetData)
-    : createMainWidgetElements(latestWidgetData, hasShortLayout, widgetActions);
+    : createMainWidgetElements(latestWidgetData, hasShortLayout, widgetActionCallbacks);
   if (!error) return valueElements;
   return [
     createElement("p", { class: "error", role: "status" }, error),
@@ -256,7 +256,7 @@ setInterval(
     connectionState === "open" &&
     latestWidgetData &&
     getUpdateErrorText(latestWidgetData) &&
-    widgetActions.requestNewValues(),
+    widgetActionCallbacks.requestNewValues(),
   errorRefreshIntervalMs,
 );
 void reconnectIfVisible();

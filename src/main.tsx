@@ -20,7 +20,7 @@ import { showStoredOutcomeAndGetSuccess } from "./services/backup/import_outcome
 import { takePageToReopen, takeSavedToasts } from "./services/reload_client.ts";
 import { getConnectionToken, getTabId, isReload, takeQuickActionName } from "./sign_in.ts";
 import { runStartUpSteps } from "./start_up.ts";
-import { startIgnoringAccidentalTaps } from "./utils/accidental_taps.ts";
+import { installAccidentalTapFilter } from "./utils/accidental_taps.ts";
 import { type BackRequestDetails, startHandlingBackNavigation } from "./utils/back_gesture.ts";
 import { importAppFile, preloadFiles, reloadMissingStyles } from "./utils/load_app_files.ts";
 import { errorText, log } from "./utils/log.ts";
@@ -105,7 +105,7 @@ async function startClient() {
   unawaited(restoreAndPersistWatcher, "chain watcher");
   unawaited(drawerPageState.preloadStartSection(), "first section");
   startHandlingBackNavigation(onBack);
-  startIgnoringAccidentalTaps();
+  installAccidentalTapFilter();
   appReactRoot.render(
     <ErrorBoundary nameInLog="app" renderFallback={({ error }) => <FullScreenError error={error} />}>
       <MyApp />

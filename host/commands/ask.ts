@@ -79,7 +79,7 @@ async function startTemporaryLocalGame() {
 }
 
 /** Prints a heading and returns the record for the caller to print. After an error, prints it and returns null. */
-function printHeadingAndGetResult<T>(heading: string, result: T | ApiError | null): T | null {
+function getResultOrPrintError<T>(heading: string, result: T | ApiError | null): T | null {
   printLine(`\n${heading}`);
   if (result === null) printLine("  Nothing to read");
   if (!(result instanceof ApiError)) return result;
@@ -90,7 +90,7 @@ function printHeadingAndGetResult<T>(heading: string, result: T | ApiError | nul
 }
 
 async function printGameData(itemId: number) {
-  const player = printHeadingAndGetResult("Own profile", await ApiCallsV1.getOwnProfileBasic());
+  const player = getResultOrPrintError("Own profile", await ApiCallsV1.getOwnProfileBasic());
   if (player) {
     printLine(
       `  ${player.name} [${player.playerId}], level ${player.level}, ${player.rank}: ${player.status?.description}`,
@@ -102,7 +102,7 @@ async function printGameData(itemId: number) {
 
   const factionId = player?.faction?.factionId;
   if (factionId) {
-    const faction = printHeadingAndGetResult("Faction", await ApiCallsV1.getFaction(String(factionId)));
+    const faction = getResultOrPrintError("Faction", await ApiCallsV1.getFaction(String(factionId)));
     if (faction) {
       printLine(`  ${faction.name} [${faction.ID}], respect ${faction.respect}, ${faction.members.size} members`);
       for (const [id, { name, level, status }] of faction.members)
@@ -110,7 +110,7 @@ async function printGameData(itemId: number) {
     }
   }
 
-  const market = printHeadingAndGetResult(
+  const market = getResultOrPrintError(
     `Market of item ${itemId}`,
     await ApiCallsV2.getMarketItemApi_v2({ id: itemId }),
   );
@@ -124,7 +124,7 @@ async function printGameData(itemId: number) {
     }
   }
 
-  const calendar = printHeadingAndGetResult("Calendar", await ApiCallsV2.getZendraCalendar_v2());
+  const calendar = getResultOrPrintError("Calendar", await ApiCallsV2.getZendraCalendar_v2());
   for (const { title, start } of [...(calendar?.calendar.competitions ?? []), ...(calendar?.calendar.events ?? [])]) {
     printLine(`  ${new Date(start * 1000).toISOString().slice(0, 16).replace("T", " ")} ${title}`);
   }

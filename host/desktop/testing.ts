@@ -22,15 +22,15 @@ export interface TestDesktop {
 
 const createWriterWithTexts = (...all: string[]) => all.reduce((writer, one) => writer.writeText(one), new BusWriter());
 const notificationServiceOwner = ":1.2";
-const capabilitiesResponseBody = new BusWriter();
-capabilitiesResponseBody.writeArray(4, () => capabilitiesResponseBody.writeText("body").writeText("actions"));
+const notificationCapabilitiesBody = new BusWriter();
+notificationCapabilitiesBody.writeArray(4, () => notificationCapabilitiesBody.writeText("body").writeText("actions"));
 /** Responses to the calls that programs make before they show notifications, by method. */
 const responsesByMember: Record<string, [signature: string, body: BusWriter]> = {
   Hello: ["s", createWriterWithTexts(":1.1")],
   GetNameOwner: ["s", createWriterWithTexts(notificationServiceOwner)],
   StartServiceByName: ["u", new BusWriter().writeUint32(2)],
   GetServerInformation: ["ssss", createWriterWithTexts("test", "test", "1", "1.2")],
-  GetCapabilities: ["as", capabilitiesResponseBody],
+  GetCapabilities: ["as", notificationCapabilitiesBody],
 };
 
 /** Answers one line of a program's authentication. */

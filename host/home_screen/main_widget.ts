@@ -17,7 +17,7 @@ export interface TimeDisplaySettings {
   timeZone: TimeZoneSetting;
 }
 
-const minWrittenShortcuts = 9;
+const minShortcutSlots = 9;
 const shortCountryNames: Record<string, string> = {
   "Cayman Islands": "Cayman",
   "South Africa": "S. Africa",
@@ -151,7 +151,7 @@ function getShortcutValues(
   const ids = { playerId: playerId ?? 0, factionId: faction.factionId ?? 0, companyId: job.companyId ?? 0 };
   const shortcuts = storedShortcuts.map((text) => Shortcut.fromJson(readJsonObject(text)));
   const values: WidgetValues = { shortcuts_number: shortcuts.length };
-  for (let index = 0; index < Math.max(shortcuts.length, minWrittenShortcuts); index++) {
+  for (let index = 0; index < Math.max(shortcuts.length, minShortcutSlots); index++) {
     const shortcut = shortcuts[index];
     values[`shortcut${index + 1}_name`] = shortcut?.nickname ?? "";
     values[`shortcut${index + 1}_url`] = shortcut ? getShortcutAddress(shortcut, ids) : "";

@@ -27,7 +27,7 @@ interface PushRegistration {
 }
 
 /** Maximum time for the client to show a push that it has accepted. */
-const notificationShownTimeoutMs = 1000;
+const notificationCreationTimeoutMs = 1000;
 /** Number of pushes that are recognised if a service worker sends them again. */
 const maxRememberedPushes = 50;
 
@@ -164,7 +164,7 @@ export class BrowserForwardedPushReceiver implements CloudPush {
   ): Promise<WebNotification> {
     const backgroundWork = getBackgroundWorkContext(this._hostContext);
     const shownNotification = Promise.withResolvers<ShownNotification>();
-    const removeListener = this._hostContext.onHostEvent(
+    const removeListener = this._hostContext.addHostEventListener(
       "notification.shown",
       (one) => isNotificationFromPush(one) && shownNotification.resolve(one),
     );
@@ -172,7 +172,7 @@ export class BrowserForwardedPushReceiver implements CloudPush {
     try {
       const isTakenByClient = await handlePushInClientOrHost(this._hostContext, push);
       const notification = toPushNotificationForBrowser(
-        await withTimeout(shownNotification.promise, notificationShownTimeoutMs, new Error("Nothing was shown")),
+        await withTimeout(shownNotification.promise, notificationCreationTimeoutMs, new Error("Nothing was shown")),
       );
       // Silences the notification if the client in this browser plays the sound and vibrates itself.
       const isSilent =

@@ -46,7 +46,7 @@ class LiveUpdateService implements LiveUpdates {
     this._store = new JsonFileStore(join(context.folder, "host", "live_updates.json"));
     getSchedule(context).setHandler<LiveUpdateKind>(notificationPurpose, (kind) => this._showNextStageOrEnd(kind));
     const removeListeners = [
-      context.onHostEvent("notification.gone", (one) => {
+      context.addHostEventListener("notification.gone", (one) => {
         const kind =
           one.purpose === notificationPurpose &&
           liveUpdateKindNames.find((each) => notificationFieldsByKind[each].id === one.id);

@@ -42,7 +42,7 @@ export class NotificationService implements Notifications {
   private readonly _hostContext: HostContext;
   private readonly _shownNotifications: JsonFileStore<ShownNotification>;
   private readonly _storedChannels: JsonFileStore<NotificationChannel>;
-  private readonly _desktopNotifications = new Map<string, DesktopNotification>();
+  private readonly _shownDesktopNotificationsByKey = new Map<string, DesktopNotification>();
   /** Ids of pushes that were already shown, the newest last. */
   private readonly _shownPushIds = new Set<string>();
   private _launchTap: { response: NotificationResponse; at: number } | undefined;
@@ -79,7 +79,7 @@ export class NotificationService implements Notifications {
   }
   /** Changes the text only on the computer's desktop, which can't display a countdown of its own. */
   async updateDesktopText({ purpose, id }: Pick<Notification, "purpose" | "id">, title: string, body: string) {
-    await this._desktopNotifications.get(createKeyFromPurposeAndId(purpose, id))?.updateText(title, body);
+    await this._shownDesktopNotificationsByKey.get(createKeyFromPurposeAndId(purpose, id))?.updateText(title, body);
   }
 
   /**
@@ -273,10 +273,11 @@ export class NotificationService implements Notifications {
     if (!(await this._isStillShown(one))) return desktopNotification.close();
     const key = createKeyFromPurposeAndId(one.purpose, one.id);
     this._closeOnDesktop(key);
-    this._desktopNotifications.set(key, desktopNotification);
+    this._shownDesktopNotificationsByKey.set(key, desktopNotification);
     const isTapped = await desktopNotification.wasTappedPromise;
     // Forgets a live update that the user has closed on the desktop, so that its next countdown doesn't show it again.
-    if (one.live && this._desktopNotifications.get(key) === desktopNotification) this._desktopNotifications.delete(key);
+    if (one.live && this._shownDesktopNotificationsByKey.get(key) === desktopNotification)
+      this._shownDesktopNotificationsByKey.delete(key);
     if (!isTapped) return;
     const { purpose, id } = one;
     const expectsReply = findReplyAction(one) !== undefined && (await this._isStillShown(one));
@@ -300,8 +301,8 @@ export class NotificationService implements Notifications {
   }
 
   private _closeOnDesktop(key: string) {
-    unawaited(async () => this._desktopNotifications.get(key)?.close(), "desktop notification");
-    this._desktopNotifications.delete(key);
+    unawaited(async () => this._shownDesktopNotificationsByKey.get(key)?.close(), "desktop notification");
+    this._shownDesktopNotificationsByKey.delete(key);
   }
 }
 

@@ -13,7 +13,7 @@ import {
 import { reportCopyOfDamagedFile } from "../files/storage_state.ts";
 
 /** Store name in each line of the file. Lines of other stores are ignored. */
-const storeNameInLines = "app_preferences";
+const settingsStoreName = "app_preferences";
 /**
  * Maximum number of characters that are added before the file is rewritten. Long lists are stored as a whole each time,
  * so a few outdated lines can take up hundreds of megabytes.
@@ -27,10 +27,10 @@ type SettingChange = [key: string, value: SettingValue | undefined];
 type SettingValues = Map<string, unknown>;
 
 function formatLine([key, value]: readonly [string, unknown]): string {
-  if (value === undefined) return `${JSON.stringify({ key, store: storeNameInLines, deleted: true })}\n`;
+  if (value === undefined) return `${JSON.stringify({ key, store: settingsStoreName, deleted: true })}\n`;
   // Formats 64-bit integers separately, as JSON.stringify doesn't support them.
   const text = typeof value === "bigint" ? String(value) : JSON.stringify(value);
-  return `{"key":${JSON.stringify(key)},"store":"${storeNameInLines}","value":${text}}\n`;
+  return `{"key":${JSON.stringify(key)},"store":"${settingsStoreName}","value":${text}}\n`;
 }
 
 /** All lines of a batch but the last carry `more`; an incomplete batch is ignored. */
@@ -69,7 +69,7 @@ function applyChangesReportingOldSecret(values: SettingValues, changes: Iterable
  */
 function parseLine(line: string): { change: [string, unknown]; more: boolean } | undefined {
   const { key, store, value, deleted, more } = JSON.parse(line) as Record<string, unknown>;
-  if (typeof key !== "string" || store !== storeNameInLines) return undefined;
+  if (typeof key !== "string" || store !== settingsStoreName) return undefined;
   const digits = Number.isInteger(value) && !Number.isSafeInteger(value) && /"value":(-?\d+)\}$/.exec(line)?.[1];
   return { change: [key, deleted ? undefined : digits ? BigInt(digits) : value], more: more === true };
 }

@@ -5,7 +5,7 @@ import { readFileBytesIfExists, replaceFileOrRetryLater } from "../files/atomic_
 import { reportCopyOfDamagedFile, storageProblemStream } from "../files/storage_state.ts";
 import { resolvePathInside } from "./files.ts";
 
-export function createStorageReporterService(context: HostContext): StorageProblemReporter {
+export function createStorageProblemReporter(context: HostContext): StorageProblemReporter {
   const emitState = (state: StorageState) => context.emitToHostAndClient("storage", state);
   context.onShutdown(storageProblemStream.listenWithCurrentValue(emitState));
   return {

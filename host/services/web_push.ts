@@ -64,7 +64,7 @@ export class WebPushSender implements WebPush {
   constructor(context: HostContext) {
     this._hostContext = context;
     this._subscribers = new JsonFileStore(join(context.folder, "host", "push_subscriptions.json"));
-    context.onHostEvent("notification.gone", (one) => this._onNotificationRemoved(getNotificationTag(one)));
+    context.addHostEventListener("notification.gone", (one) => this._onNotificationRemoved(getNotificationTag(one)));
     context.onShutdown(() => this._shutdownController.abort());
     unawaited(this.removeSignedOutSubscribers(), "push subscriptions");
   }

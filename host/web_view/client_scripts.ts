@@ -115,16 +115,16 @@ function canCompileSource(source: string): boolean {
 }
 
 /** Results of `chooseValidSource`, cached because scripts may be large and run in many pages. */
-const chosenSourceByScript = new WeakMap<PageScript, string>();
+const validSourceByScript = new WeakMap<PageScript, string>();
 
 /** Returns the script's source as the app has adapted it, or the original source if only that is valid JavaScript. */
 export function chooseValidSource(script: PageScript): string {
   const { source, fallbackSource } = script;
   if (fallbackSource === undefined) return source;
   const text =
-    chosenSourceByScript.get(script) ??
+    validSourceByScript.get(script) ??
     (canCompileSource(source) || !canCompileSource(fallbackSource) ? source : fallbackSource);
-  chosenSourceByScript.set(script, text);
+  validSourceByScript.set(script, text);
   return text;
 }
 

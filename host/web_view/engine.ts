@@ -142,7 +142,10 @@ export class Engine {
 
   private _installClientScriptsInPage(page: Page) {
     const view = this.views.get(page.viewId);
-    page.clientScripts.setScripts([...(view?.ownScripts ?? []), ...(view?.isOutsideTabs ? [] : this._tabScripts)]);
+    page.clientScripts.setScripts([
+      ...(view?.viewSpecificScripts ?? []),
+      ...(view?.isOutsideTabs ? [] : this._tabScripts),
+    ]);
   }
 
   private _closePage(page: Page) {

@@ -51,7 +51,7 @@ export class HttpLoginStore {
    * Returns request headers with a dummy login if the user has deleted a login for this host. Undefined: the request
    * stays as it is.
    */
-  buildHeadersReplacingDeletedLogin(requestId: string, url: string, headers: Record<string, string>) {
+  buildDummyLoginHeadersAfterDeletion(requestId: string, url: string, headers: Record<string, string>) {
     const { host } = new URL(url);
     if (
       this._urlsRetriedWithoutDummyLogin.delete(url) ||

@@ -157,11 +157,11 @@ export class Page {
   private _userActionTimesAllowingDownload: number[];
   /** The last navigation that the app started. `isHistoryStep`: whether it goes back or forward in the history. */
   private _lastAppNavigation = { isHistoryStep: false };
-  private _lastOtherProgramReport = { lastInputOrAppNavigationAt: -1, at: 0 };
+  private _lastOtherProgramUrlReport = { lastInputOrAppNavigationAt: -1, at: 0 };
   private readonly _hostContext: HostContext;
   private readonly _fields: PageFields;
   /** The document in which the user last pressed a finger or mouse button. */
-  private _pressedWorld: JavaScriptWorld | undefined;
+  private _lastPressedWorld: JavaScriptWorld | undefined;
   private _isLoading = false;
   /** Whether a new document has replaced the old one since the page last began to navigate. */
   private _hasDocumentSinceNavigationStart = false;
@@ -332,7 +332,7 @@ export class Page {
 
   /** Our isolated world of the frame in which the user last pressed. Undefined if that was the main document. */
   get pressedSubframeWorld(): JavaScriptWorld | undefined {
-    const world = this._pressedWorld;
+    const world = this._lastPressedWorld;
     return world && world.frameId !== this.targetId && this.documents.isolatedWorlds.includes(world)
       ? world
       : undefined;
@@ -449,11 +449,11 @@ export class Page {
     const { lastInputOrAppNavigationAt } = this;
     const now = Date.now();
     if (
-      lastInputOrAppNavigationAt === this._lastOtherProgramReport.lastInputOrAppNavigationAt &&
-      now - this._lastOtherProgramReport.at < minOtherProgramReportIntervalMs
+      lastInputOrAppNavigationAt === this._lastOtherProgramUrlReport.lastInputOrAppNavigationAt &&
+      now - this._lastOtherProgramUrlReport.at < minOtherProgramReportIntervalMs
     )
       return;
-    this._lastOtherProgramReport = { lastInputOrAppNavigationAt, at: now };
+    this._lastOtherProgramUrlReport = { lastInputOrAppNavigationAt, at: now };
     this.onOtherProgramUrl?.(url, isMainFrame);
   }
 
@@ -593,7 +593,7 @@ export class Page {
     } else {
       if (message.is === "pressed") {
         this.lastPressHit = message.hit;
-        this._pressedWorld = world;
+        this._lastPressedWorld = world;
       }
       this._fields.handleMessage(message, world);
     }

@@ -20,7 +20,7 @@ import { SentPictures } from "./sent_pictures.ts";
 /** Time after user input or scrolling in which pictures come at full speed. */
 const fullFrameRateDurationMs = 500;
 /** Minimum interval between pictures while the user neither touches nor scrolls the page. */
-const minIdlePictureIntervalMs = 1000 / 12;
+const minPictureIntervalWithoutInputMs = 1000 / 12;
 /** Time after the last scrolling at which a sharp picture is made. */
 const sharpPictureAfterScrollMs = 120;
 const maxPixelRatio = 2;
@@ -43,7 +43,7 @@ const maxEarlyInputWaitMs = 5000;
  * A picture shows a new document even if it was made up to this long before the time that the document reports as its
  * first paint.
  */
-const paintTimeToleranceMs = 100;
+const maxPictureTimeBeforeFirstPaintMs = 100;
 /** Time to wait for the page script that checks a press. After that, the host checks whether the page is navigating. */
 const pressCheckTimeoutMs = 500;
 /** Further time to wait for the page script that checks a press, if the page is busy but not navigating. */
@@ -155,7 +155,7 @@ class PictureConnection {
   constructor(engine: Engine, socket: WebSocket) {
     this._engine = engine;
     this._socket = socket;
-    this._removePageListener = engine.addPageCreatedOrShownListener(() => this._requestSwitchToTopmostView());
+    this._removePageListener = engine.addPageCreatedOrShownListener(() => this._scheduleSwitchToTopmostView());
     const measureRoundTrip = () => {
       const sentAt = performance.now();
       socket.once("pong", () => {
@@ -173,7 +173,7 @@ class PictureConnection {
     clearTimeout(this._acknowledgeOrSharpenTimer);
     clearTimeout(this._missingPictureTimer);
     this._removePageListener();
-    this._requestSwitchToTopmostView();
+    this._scheduleSwitchToTopmostView();
   }
 
   handleClientRequest(request: LiveViewRequest) {
@@ -189,14 +189,14 @@ class PictureConnection {
       const index = this._shownViewsTopmostLast.findIndex((one) => one.clientViewNumber === view);
       if (index === -1) this._shownViewsTopmostLast.push(shownView);
       else this._shownViewsTopmostLast[index] = shownView;
-      this._requestSwitchToTopmostView();
+      this._scheduleSwitchToTopmostView();
       return;
     }
     if (request.is === "hide") {
       this._shownViewsTopmostLast = this._shownViewsTopmostLast.filter(
         ({ clientViewNumber }) => clientViewNumber !== request.view,
       );
-      this._requestSwitchToTopmostView();
+      this._scheduleSwitchToTopmostView();
       return;
     }
     if (request.is === "drawn") {
@@ -261,7 +261,7 @@ class PictureConnection {
   }
 
   /** Starts the screencast of the topmost view and stops any other. Changes that come meanwhile cause one more run. */
-  private _requestSwitchToTopmostView() {
+  private _scheduleSwitchToTopmostView() {
     if (this._isSwitchingView) {
       this._shouldSwitchAgain = true;
       return;
@@ -398,7 +398,7 @@ class PictureConnection {
     if (
       screencast.reportedDocumentNumber === document ||
       documentFirstPaintedAt === undefined ||
-      this._newestFrameEpochSeconds * 1000 < documentFirstPaintedAt - paintTimeToleranceMs
+      this._newestFrameEpochSeconds * 1000 < documentFirstPaintedAt - maxPictureTimeBeforeFirstPaintMs
     )
       return;
     screencast.reportedDocumentNumber = document;
@@ -550,7 +550,7 @@ class PictureConnection {
       this._engineFrameNumbersToAcknowledge.length > 0 &&
       this._lastPictureNumber - this._lastDrawnPictureNumber < maxPicturesInTransit
     ) {
-      const waitMs = isAtFullFrameRate ? 0 : this._lastAcknowledgedToEngineAt + minIdlePictureIntervalMs - now;
+      const waitMs = isAtFullFrameRate ? 0 : this._lastAcknowledgedToEngineAt + minPictureIntervalWithoutInputMs - now;
       if (waitMs > 0) {
         this._acknowledgeOrSharpenTimer = setTimeout(() => this._acknowledgeDueFramesOrSharpen(), waitMs);
         return;

@@ -48,7 +48,7 @@ export class PressQueue {
     seen: SeenPictureAndDocumentNumbers | undefined,
   ) => Promise<PressShiftOrMiss>;
   /** Called for each press that tapped nothing. `isScrolling`: the press only stopped a scrolling page. */
-  private readonly _onPressTappedNothing: (isScrolling: boolean) => void;
+  private readonly _onPressWithoutEffect: (isScrolling: boolean) => void;
   /** Presses in the order of their start. All but the last have ended. */
   private _presses: QueuedPress[] = [];
   /** The result of the check for the newest press. */
@@ -57,11 +57,11 @@ export class PressQueue {
   constructor(
     sendToPage: PressQueue["_sendToPage"],
     findPressedElementShift: PressQueue["_findPressedElementShift"],
-    onPressTappedNothing: PressQueue["_onPressTappedNothing"],
+    onPressWithoutEffect: PressQueue["_onPressWithoutEffect"],
   ) {
     this._sendToPage = sendToPage;
     this._findPressedElementShift = findPressedElementShift;
-    this._onPressTappedNothing = onPressTappedNothing;
+    this._onPressWithoutEffect = onPressWithoutEffect;
   }
 
   /** Sends a request to the page, or queues it behind a press that is still being checked. */
@@ -120,12 +120,12 @@ export class PressQueue {
         for (const one of delayedInput.splice(0))
           typeof one === "function" ? one() : this._sendToPage(this._shiftOrCancelRequest(one, press));
         if (hasEnded && knownShiftOrMiss === "scrolls" && maxFingerDistanceSoFar < maxFingerMoveOfEngineTap)
-          this._onPressTappedNothing(true);
+          this._onPressWithoutEffect(true);
       } else if (knownShiftOrMiss === "missed") {
         // Keeps the touch events, as the finger may still begin to scroll.
         press.delayedInput = delayedInput.filter((one) => typeof one !== "function");
         for (const one of delayedInput) if (typeof one === "function") one();
-        if (hasEnded) this._onPressTappedNothing(false);
+        if (hasEnded) this._onPressWithoutEffect(false);
       } else return;
       if (!hasEnded) return;
       this._presses.shift();

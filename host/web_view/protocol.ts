@@ -18,7 +18,7 @@ const maxSkippedMessagePreviewBytes = 400;
 /** Splits a stream of bytes into messages, each of which ends with a zero byte. */
 export class MessageReader {
   private readonly _onCompleteMessage: (text: string) => void;
-  private readonly _onSkipped: (head: string) => void;
+  private readonly _onTooLargeMessage: (head: string) => void;
   private readonly _maxBytes: number;
   private _messageParts: Buffer[] = [];
   private _messageSizeSoFar = 0;
@@ -29,7 +29,7 @@ export class MessageReader {
     maxBytes = maxMessageBytes,
   ) {
     this._onCompleteMessage = onCompleteMessage;
-    this._onSkipped = onSkipped;
+    this._onTooLargeMessage = onSkipped;
     this._maxBytes = maxBytes;
   }
 
@@ -60,7 +60,7 @@ export class MessageReader {
     this._messageSizeSoFar = 0;
     const text = (parts.length === 1 ? parts[0]! : Buffer.concat(parts)).toString("utf8");
     if (isWithinLimit) this._onCompleteMessage(text);
-    else this._onSkipped(text);
+    else this._onTooLargeMessage(text);
   }
 }
 

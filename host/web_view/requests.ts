@@ -204,7 +204,7 @@ export class RequestInterceptor {
         return;
       }
     }
-    const headers = this.httpLogins.buildHeadersReplacingDeletedLogin(requestId, request.url, request.headers);
+    const headers = this.httpLogins.buildDummyLoginHeadersAfterDeletion(requestId, request.url, request.headers);
     browserSession.post("Fetch.continueRequest", { requestId, interceptResponse: true, headers });
   }
 

@@ -38,7 +38,7 @@ export function checkAndNormalizeUrl(url: string): string {
  */
 export class View {
   readonly id: string;
-  ownScripts: readonly PageScript[] = [];
+  viewSpecificScripts: readonly PageScript[] = [];
   /** Whether the client has paused this single view. `pauseAllTabs`, which pauses all tabs, doesn't change this. */
   isPausedIndividually = false;
   /**
@@ -86,7 +86,7 @@ export class View {
 
   async create({ scripts, url }: NewViewOptions, windowPage: Page | undefined) {
     const engine = await this._getOrStartEngine();
-    this.ownScripts = scripts;
+    this.viewSpecificScripts = scripts;
     await this.attachPage(windowPage ?? (await engine.openBlankPage()), engine);
     if (url && !windowPage) await this.load(url);
   }

@@ -203,7 +203,7 @@ const routes: [method: string, path: RegExp, handle: (call: CloudRequestContext)
     /^push\/stream\/([\w-]+)$/,
     async ({ state, request, response, pathParams }) => {
       await state.streamPushes(pathParams[0]!, response);
-      await savePushCommandConfig(state, request, pathParams[0]!);
+      await saveServerAccessForPushCommand(state, request, pathParams[0]!);
     },
   ],
   [
@@ -285,7 +285,7 @@ const routes: [method: string, path: RegExp, handle: (call: CloudRequestContext)
 ];
 
 /** Stores this server's address and the push token, for the command that sends pushes by hand. */
-async function savePushCommandConfig(state: CloudState, request: IncomingMessage, token: string) {
+async function saveServerAccessForPushCommand(state: CloudState, request: IncomingMessage, token: string) {
   const senderAddress = { port: request.socket.localPort, host: request.headers.host, token };
   await replaceFileOrRetryLater(
     join(state.options.folder, "cloud_sender.json"),

@@ -23,7 +23,7 @@ type StatName = (typeof statNames)[number];
 export const getTotalStats = (player: Player) => player.strength + player.defense + player.speed + player.dexterity;
 
 /** Returns the bonuses and penalties on a battle stat, in percent. */
-function getModifiersOfStat(player: Player, stat: StatName) {
+function getModifiersOfBattleStat(player: Player, stat: StatName) {
   const statEffects = [{ value: Math.min(20, player.earlierCourseIds.length), reason: "from education" }];
   if (player.faction)
     statEffects.push({
@@ -40,16 +40,16 @@ function getModifiersOfStat(player: Player, stat: StatName) {
       type: "general",
     }));
 }
-const sumModifiersOfStat = (player: Player, stat: StatName) =>
-  getModifiersOfStat(player, stat).reduce((sum, { value }) => sum + value, 0);
+const sumModifiersOfBattleStat = (player: Player, stat: StatName) =>
+  getModifiersOfBattleStat(player, stat).reduce((sum, { value }) => sum + value, 0);
 
 function getBattleStatsV1(call: ApiCall): ApiResponse {
   const player = requireOwnPlayer(call);
   return Object.fromEntries([
     ...statNames.map((stat) => [stat, player[stat]]),
     ["total", getTotalStats(player)],
-    ...statNames.map((stat) => [`${stat}_modifier`, sumModifiersOfStat(player, stat)]),
-    ...statNames.map((stat) => [`${stat}_info`, getModifiersOfStat(player, stat).map(({ effect }) => effect)]),
+    ...statNames.map((stat) => [`${stat}_modifier`, sumModifiersOfBattleStat(player, stat)]),
+    ...statNames.map((stat) => [`${stat}_info`, getModifiersOfBattleStat(player, stat).map(({ effect }) => effect)]),
   ]);
 }
 
@@ -90,8 +90,8 @@ export const gymSubject: Subject = {
               stat,
               {
                 value: caller[stat],
-                modifier: sumModifiersOfStat(caller, stat),
-                modifiers: getModifiersOfStat(caller, stat),
+                modifier: sumModifiersOfBattleStat(caller, stat),
+                modifiers: getModifiersOfBattleStat(caller, stat),
               },
             ]),
           ),

@@ -28,17 +28,17 @@ const sharedReviveService = createReviveService("/request", "zendraid", () => ({
 });
 
 /** Responds as the chat server to which the app invites users of a revive service. */
-const respondAsReviveChat = (): ServiceResponse => ({
+const createNoReviveChatResponse = (): ServiceResponse => ({
   body: createMessageResponseBody("The local game has no chat server."),
 });
 
 export const reviveServicesSubject: Subject = {
   outsideServiceHandlersByName: {
-    revive_nuke_chat: respondAsReviveChat,
-    revive_uhc_chat: respondAsReviveChat,
-    revive_wtf_chat: respondAsReviveChat,
-    revive_midnight_chat: respondAsReviveChat,
-    revive_wolverines_chat: respondAsReviveChat,
+    revive_nuke_chat: createNoReviveChatResponse,
+    revive_uhc_chat: createNoReviveChatResponse,
+    revive_wtf_chat: createNoReviveChatResponse,
+    revive_midnight_chat: createNoReviveChatResponse,
+    revive_wolverines_chat: createNoReviveChatResponse,
     revive_nuke: createReviveService("/api/revive-request", "zendra_player_id", () => ({ status: 201, body: {} }), {
       status: 400,
       body: {},

@@ -180,7 +180,7 @@ export class HostConnection {
         return () =>
           void (this._requestHandlers.get(requestName) === handler && this._requestHandlers.delete(requestName));
       },
-      getParamsForNewSocket: (path: string) => ({
+      getWebSocketArgs: (path: string) => ({
         url: new URL(path, this._options.webSocketUrl).href,
         protocols: [this._token, this._clientId],
       }),

@@ -35,7 +35,7 @@ export const findReplyAction = ({ actions = [] }: { actions?: NotificationAction
   actions.find(({ inputLabel }) => inputLabel !== undefined);
 
 /** An event for which the user has set a reminder. If the event's time changes, the reminder is rescheduled. */
-export interface ReminderEvent {
+export interface EventWithReminder {
   /** Kind of event, such as "travel". */
   purpose: string;
   /** Identifies the event among those of this kind: its number, or the id of the player concerned. */
@@ -65,7 +65,7 @@ export interface Notification {
   ongoing?: boolean;
   actions?: NotificationAction[];
   /** The event of which the notification reminds the user. Missing: the notification is no reminder. */
-  reminder?: ReminderEvent;
+  reminder?: EventWithReminder;
   /** Id of the push that this notification shows. Each push is shown only once. */
   pushId?: string;
   /** The due alarm that this notification shows. An open client rings until the notification is removed. */
@@ -145,7 +145,7 @@ export interface Alarm {
   message: string;
   vibrate: boolean;
   silent: boolean;
-  reminder?: ReminderEvent;
+  reminder?: EventWithReminder;
 }
 
 /** Alarms and timers of the device. A due alarm is shown as a notification with the field `rings`. */

@@ -50,7 +50,8 @@ export const isHospitalSort = (sort: string) => sort === "hospitalAsc" || sort =
  * Returns the sort order for players who aren't in hospital. Their hospital times are all 0, so a hospital sort order
  * is replaced by sorting by name.
  */
-export const hospitalSortToNameSort = <T extends string>(chosen: T) => (isHospitalSort(chosen) ? "nameAsc" : chosen);
+export const replaceHospitalWithNameSort = <T extends string>(chosen: T) =>
+  isHospitalSort(chosen) ? "nameAsc" : chosen;
 
 const compareSortValues = (one: SortValue, other: SortValue) => (one < other ? -1 : one > other ? 1 : 0);
 
@@ -84,7 +85,7 @@ function createHospitalRankFunction<P>(
   const rankByHospitalTime = createRankFunction(sort, criteria, 1);
   if (sort === "hospitalDes" && !showsOkayFirstInHospitalSort) return rankByHospitalTime;
   const rankOkayPlayer = createRankFunction(
-    hospitalSortToNameSort(okayPlayersSort),
+    replaceHospitalWithNameSort(okayPlayersSort),
     criteria,
     showsOkayFirstInHospitalSort ? 0 : 2,
   );

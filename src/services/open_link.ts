@@ -25,4 +25,4 @@ export interface TappedLink {
   shortTap: boolean;
 }
 
-export const openLinkByTapSetting = ({ url, shortTap }: TappedLink) => openLink(url, shortTap ? "short" : "long");
+export const openTappedLink = ({ url, shortTap }: TappedLink) => openLink(url, shortTap ? "short" : "long");

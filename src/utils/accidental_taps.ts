@@ -36,7 +36,7 @@ const isTapOnSecondControlIntended = (firstControl: Element, secondControl: Elem
  * Ignores the second of two quick taps if another control has appeared under the finger since the first. The user can't
  * have meant to tap a control that they hadn't seen yet.
  */
-export function startIgnoringAccidentalTaps() {
+export function installAccidentalTapFilter() {
   let previousTap: { x: number; y: number; at: number; control: Element } | undefined;
   let isAccidental = false;
   let pressedControl: { at: number; control: Element } | undefined;

@@ -14,14 +14,14 @@ let isSkippingNewWaits = false;
  * Ends all running waits of `waitForResponseOrLeave`, and those that start within the same moment. If the client
  * continues to run, later calls wait normally.
  */
-export function continueWithoutResponses() {
+export function stopWaitingForHostResponses() {
   isSkippingNewWaits = true;
   setTimeout(() => {
     isSkippingNewWaits = false;
   });
   for (const endWait of callbacksEndingWaits) endWait();
 }
-onClientHiddenOrClosed(continueWithoutResponses);
+onClientHiddenOrClosed(stopWaitingForHostResponses);
 
 /**
  * Waits for a response, or returns undefined if the client may end now. The caller must then send its changes without

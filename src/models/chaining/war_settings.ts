@@ -46,7 +46,7 @@ const sortOrderStoredAsIndexType: ValueType<WarSortType> = {
 };
 
 const zeroByDefault = withDefault(real, 0);
-const nullableRangeField = nullable(FilterRange);
+const rangeOrNullField = nullable(FilterRange);
 
 /** The user's settings for the war page's list of faction members: sorting, smart score and filters. */
 export const WarSettings = record({
@@ -66,21 +66,21 @@ export const WarSettings = record({
   weightDexterity: zeroByDefault,
   weightEstimatedStats: zeroByDefault,
   filtersEnabled: withDefault(bool, false),
-  levelRange: nullableRangeField,
-  respectRange: nullableRangeField,
-  lifeRange: nullableRangeField,
-  statsRange: nullableRangeField,
+  levelRange: rangeOrNullField,
+  respectRange: rangeOrNullField,
+  lifeRange: rangeOrNullField,
+  statsRange: rangeOrNullField,
   /** Indexes in `estimatedStatsBandsAndValues`, the ranges in which the app estimates battle stats. */
-  estimatedStatsRange: nullableRangeField,
-  strengthRange: nullableRangeField,
-  defenseRange: nullableRangeField,
-  speedRange: nullableRangeField,
-  dexterityRange: nullableRangeField,
+  estimatedStatsRange: rangeOrNullField,
+  strengthRange: rangeOrNullField,
+  defenseRange: rangeOrNullField,
+  speedRange: rangeOrNullField,
+  dexterityRange: rangeOrNullField,
   /** Remaining minutes in hospital; 0 for members who aren't there. */
-  hospitalTimeRange: nullableRangeField,
+  hospitalTimeRange: rangeOrNullField,
   /** Stored, but has no effect. */
-  lastActionRange: nullableRangeField,
-  fairFightRange: nullableRangeField,
+  lastActionRange: rangeOrNullField,
+  fairFightRange: rangeOrNullField,
   /** The user's favourite sort orders, stored as names such as "WarSortType.levelDes". */
   favoriteSorts: withDefault(listOf(text), (): string[] => []),
   lastSettingsTabIndex: withDefault(int, 0),

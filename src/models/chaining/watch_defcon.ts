@@ -1,5 +1,5 @@
 /** The chain watcher's alert levels. "apiFail" means that the game doesn't respond. */
-export const watchDefconLevels = [
+export const watchDefconLevelNames = [
   "cooldown",
   "green1",
   "green2",
@@ -12,4 +12,4 @@ export const watchDefconLevels = [
   "apiFail",
 ] as const;
 
-export type WatchDefcon = (typeof watchDefconLevels)[number];
+export type WatchDefcon = (typeof watchDefconLevelNames)[number];

@@ -163,7 +163,7 @@ export const OtherProfileKuvo = {
     color: profile.statusColor,
     until: profile.statusUntil,
   }),
-  getLastActionWithoutTimestamp: (profile: OtherProfileKuvo): LastAction => ({
+  getLastActionWithNullTimestamp: (profile: OtherProfileKuvo): LastAction => ({
     status: profile.lastActionStatus,
     relative: profile.lastActionRelative,
     timestamp: null,

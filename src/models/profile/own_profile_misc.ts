@@ -132,7 +132,7 @@ const CompanyJobpoints = {
 };
 
 /** The user's job points by company. The new format has a list, the old format an object with company ids as keys. */
-const nullableCompanyJobpointsField: Field<CompanyJobpoints[] | null> = {
+const nullableJobpointsPerCompanyField: Field<CompanyJobpoints[] | null> = {
   readField(json, key) {
     const value = json.get(key);
     if (listOrUndefined(value)) return withDefault(listOf(CompanyJobpoints), []).readField(json, key);
@@ -147,7 +147,7 @@ const nullableCompanyJobpointsField: Field<CompanyJobpoints[] | null> = {
   createValueForEmptyRecord: () => null,
 };
 
-const jobpointsRecord = record({ jobs: nullable(Jobs), companies: nullableCompanyJobpointsField });
+const jobpointsRecord = record({ jobs: nullable(Jobs), companies: nullableJobpointsPerCompanyField });
 export type Jobpoints = RecordOf<typeof jobpointsRecord>;
 
 export const Jobpoints = recordWithFallback("jobpoints", {

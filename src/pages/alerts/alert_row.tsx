@@ -4,7 +4,7 @@ import Switch from "@mui/material/Switch";
 import { type ReactNode, useId } from "react";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
-import { LongText } from "../../widgets/common/long_text.tsx";
+import { TextWithMoreButton } from "../../widgets/common/long_text.tsx";
 import { LocalGameLacksAlertWarning } from "../../widgets/notifications/unsupported_alert_warning.tsx";
 
 interface AlertRowContentProps {
@@ -62,7 +62,7 @@ export function AlertRow({
           </span>
           {help && (
             <small id={`${id}-help`}>
-              {typeof help === "string" ? <LongText text={help} /> : help}
+              {typeof help === "string" ? <TextWithMoreButton text={help} /> : help}
               {needsRealCloud && <LocalGameLacksAlertWarning />}
             </small>
           )}

@@ -39,7 +39,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { FormSection, NavigationRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
-import { LongText } from "../../widgets/common/long_text.tsx";
+import { TextWithMoreButton } from "../../widgets/common/long_text.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { ErrorMessage, LoadingMessage, StaleNotice, TryAgainButton } from "../../widgets/common/status_messages.tsx";
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
@@ -135,7 +135,7 @@ const AlertSections = observer(({ state }: { state: AlertsSettingsState }) => {
           <LiveUpdatesSection />
           <FormSection title="ALERTS">
             <p className="al-note">
-              <LongText text="Alerts are automatic notifications that you only need to activate once. However, you will normally be notified earlier than with manual notifications; also, notifications might be delayed due to network status or device throttling." />
+              <TextWithMoreButton text="Alerts are automatic notifications that you only need to activate once. However, you will normally be notified earlier than with manual notifications; also, notifications might be delayed due to network status or device throttling." />
             </p>
             <div className="al-device">
               <DeviceNotificationsRow isHiddenWhenOn />

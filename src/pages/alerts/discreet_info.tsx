@@ -5,7 +5,7 @@ import { usePageHandle } from "../../widgets/common/page_handle.ts";
 import "./alerts.css";
 
 /** Examples of discreet notifications: kind, title and body. Without a body, the notification has only a title. */
-const discreetTitlesAndBodies: readonly (readonly [kind: string, title: string, body?: string])[] = [
+const exampleDiscreetTitlesAndBodies: readonly (readonly [kind: string, title: string, body?: string])[] = [
   ["Travel", "T"],
   ["Flight departure", "Scheduled", "Body: Departure"],
   ["Energy", "E", "Body: Full"],
@@ -55,7 +55,7 @@ export default function DiscreetInfo() {
         <p>NOTE: This setting also applies to titles for alarms and timers.</p>
         <p>Examples notification titles and bodies if discreet notifications are enabled:</p>
         <dl className="al-examples">
-          {discreetTitlesAndBodies.map(([kind, title, body]) => (
+          {exampleDiscreetTitlesAndBodies.map(([kind, title, body]) => (
             <div key={kind}>
               <dt>
                 <b>{kind}</b>

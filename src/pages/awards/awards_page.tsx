@@ -74,11 +74,11 @@ interface PageStateProps {
 /** The awards page: the user's honors and medals, with data from the community site Ovik. */
 const AwardsPage = observer(() => (
   // Creates new state for each player, because every player must agree separately and sees only their own awards.
-  <AwardsPageOfPlayer key={the("UserController").playerId} />
+  <AwardsPageForOneUser key={the("UserController").playerId} />
 ));
 export default AwardsPage;
 
-const AwardsPageOfPlayer = observer(() => {
+const AwardsPageForOneUser = observer(() => {
   const [state] = useState(() => new AwardsState());
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
   const isVisible = useIsPageVisible("awards");

@@ -80,7 +80,7 @@ const SampleNotificationAndSoundButtons = observer(({ name, label }: { name: Ale
     <>
       <IconButton
         isSmall
-        size="s"
+        iconSize="s"
         icon={mdiMessageText}
         label={`Show a notification of ${label}`}
         className={enabled && watcherSettings.notifications ? "c-lit" : ""}
@@ -88,7 +88,7 @@ const SampleNotificationAndSoundButtons = observer(({ name, label }: { name: Ale
       />
       <IconButton
         isSmall
-        size="s"
+        iconSize="s"
         icon={mdiVolumeHigh}
         label={`Play the alarm of ${label}`}
         className={enabled && watcherSettings.sound ? "c-lit" : ""}

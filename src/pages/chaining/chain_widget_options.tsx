@@ -167,7 +167,7 @@ const ApiFailureSection = observer(() => {
         labelButtons={
           <IconButton
             isSmall
-            size="s"
+            iconSize="s"
             icon={mdiVolumeHigh}
             label="Play the API failure alarm"
             className={apiFailureAlert && sound ? "c-lit" : ""}

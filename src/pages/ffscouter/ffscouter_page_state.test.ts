@@ -70,21 +70,21 @@ test.each([
     const page = await openPage();
     const previousValue = page.filters[field];
     for (const text of invalidTexts) {
-      page.setFieldTextAndFilter(field, text);
+      page.setFieldTextAndSearchFilter(field, text);
       expect([page.fieldTexts[field], page.isFieldValid(field), page.filters[field]]).toEqual([
         text,
         false,
         previousValue,
       ]);
     }
-    page.setFieldTextAndFilter(field, validText);
+    page.setFieldTextAndSearchFilter(field, validText);
     expect((await openPage()).filters[field]).toBe(value);
   },
 );
 
 test("sends a preset without the custom filters, and keeps the custom filters", async () => {
   const page = await openPage();
-  page.setFieldTextAndFilter("minLevel", "20");
+  page.setFieldTextAndSearchFilter("minLevel", "20");
   await page.searchTargets();
   expect([...requestParams.keys()].join()).toBe("key,minlevel,maxlevel,inactiveonly,minff,maxff,factionless,limit");
   expect(requestParams.toString()).toContain(
@@ -118,7 +118,7 @@ test("keeps found targets after a reload and a failed search, but not for anothe
 test("keeps the filters open when the response arrives while the player is typing", async () => {
   const page = await openPage();
   const searchPromise = page.searchTargets();
-  page.setFieldTextAndFilter("limit", "");
+  page.setFieldTextAndSearchFilter("limit", "");
   await searchPromise;
   expect([getTargetIds(page).length, page.areFiltersExpanded]).toEqual([5, true]);
 });

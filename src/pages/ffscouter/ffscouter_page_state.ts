@@ -146,7 +146,7 @@ export class FFScouterPageState {
     return parseFieldNumberIfValid(field, this.fieldTexts[field]) !== undefined;
   }
 
-  setFieldTextAndFilter(field: FilterField, text: string) {
+  setFieldTextAndSearchFilter(field: FilterField, text: string) {
     this.fieldTexts = { ...this.fieldTexts, [field]: text };
     const value = parseFieldNumberIfValid(field, text);
     if (value !== undefined) this.updateFilters({ [field]: value });

@@ -191,7 +191,7 @@ const DataSourceLine = observer(({ pageState: { stockData, load, isLoading } }: 
       <span>Last server update: {appendAgo(dataAge)}</span>
       <IconButton
         isSmall
-        size="s"
+        iconSize="s"
         icon={mdiRefresh}
         label={isLoading ? "Refreshing" : "Refresh"}
         className={isLoading ? "fs-busy" : ""}

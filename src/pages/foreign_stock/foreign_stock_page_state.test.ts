@@ -14,7 +14,7 @@ import { readJsonObject } from "../../utils/exact_json.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import { ForeignStockPageState } from "./foreign_stock_page_state.ts";
 import {
-  getArrivalTextIfNotHome,
+  getArrivalTextUnlessAtHome,
   getEarliestJourney,
   getFlightTimingAdvice,
   getWasteChecksIfDepartingNow,
@@ -217,7 +217,7 @@ test.each([
       getTimeAfterStart(arrivalMinutes),
       getTimeAfterStart(returnMinutes),
     ]);
-    expect(getArrivalTextIfNotHome(journey, stockInJapan, flightDestination).split("\n")[0]).toBe(explanation);
+    expect(getArrivalTextUnlessAtHome(journey, stockInJapan, flightDestination).split("\n")[0]).toBe(explanation);
   },
 );
 

@@ -39,7 +39,7 @@ const getHomeReturnOrRevisitTime = ({ positionAfterLanding, backHomeAt, oneWayFl
   positionAfterLanding === "here" ? backHomeAt + oneWayFlightMs : backHomeAt;
 
 /** Returns a text that explains the travel times to a stock. Returns "" if the user is at home. */
-export function getArrivalTextIfNotHome(
+export function getArrivalTextUnlessAtHome(
   journey: EarliestJourney,
   { countryFullName }: PricedStock,
   flightDestination: string | null,

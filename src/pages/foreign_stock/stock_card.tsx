@@ -26,7 +26,7 @@ import { useLongPress } from "../../widgets/common/use_long_press.ts";
 import { getItemIcon } from "../../widgets/items/item_icon.ts";
 import { Flag } from "../../widgets/travel/flag.tsx";
 import type { ForeignStockPageState } from "./foreign_stock_page_state.ts";
-import { getArrivalTextIfNotHome, getEarliestJourney } from "./journey.ts";
+import { getArrivalTextUnlessAtHome, getEarliestJourney } from "./journey.ts";
 import { hasRestockAlert, StockDetails } from "./stock_details.tsx";
 import { appendAgo, formatAgeUnlessUnderMinute, formatClockTime } from "./time_texts.ts";
 
@@ -93,7 +93,7 @@ export const StockCard = observer(({ pageState, stock, onFlagTap }: Props) => {
                     {arrivalClass === "k-orange" && (
                       <IconButton
                         isSmall
-                        size="s"
+                        iconSize="s"
                         icon={mdiInformationOutline}
                         label="Why so late?"
                         className="k-orange"
@@ -151,7 +151,7 @@ function getTravelTimeTextsAndClass({ country }: PricedStock, flight: LatestFlig
 }
 const showTravelExplanationToast = (stock: PricedStock, flight: LatestFlight) =>
   showToast({
-    text: getArrivalTextIfNotHome(getEarliestJourney(stock.country, flight, clock.now()), stock, flight.destination),
+    text: getArrivalTextUnlessAtHome(getEarliestJourney(stock.country, flight, clock.now()), stock, flight.destination),
     seconds: 6,
   });
 

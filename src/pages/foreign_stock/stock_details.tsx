@@ -24,7 +24,7 @@ import {
   type BarOrCooldownWasteCheck,
   type EarliestJourney,
   type FlightTimingAdvice,
-  getArrivalTextIfNotHome,
+  getArrivalTextUnlessAtHome,
   getBarAndCooldownWasteChecks,
   getEarliestJourney,
   getFlightTimingAdvice,
@@ -111,7 +111,7 @@ const TravelAndRestockSection = observer(({ pageState, stock, history }: StockPr
             <DepartureAdvice stock={stock} advice={advice} />
           ) : (
             <div className="k-line">
-              <p className="fs-why k-grow">{getArrivalTextIfNotHome(journey, stock, latestFlight.destination)}</p>
+              <p className="fs-why k-grow">{getArrivalTextUnlessAtHome(journey, stock, latestFlight.destination)}</p>
               <DepartureReminderButton stock={stock} takeOffAt={null} />
             </div>
           )}

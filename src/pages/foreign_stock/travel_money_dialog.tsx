@@ -1,7 +1,7 @@
 import { mdiCash100, mdiContentCopy, mdiDomain, mdiSafeSquareOutline, mdiShieldHomeOutline } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { copyText } from "../../services/copy_text.ts";
-import { openLinkByTapSetting, type TappedLink } from "../../services/open_link.ts";
+import { openTappedLink, type TappedLink } from "../../services/open_link.ts";
 import { formatProfit } from "../../services/travel/profit_formatter.ts";
 import { toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -26,7 +26,7 @@ export default function VaultLinksDialog({ missingMoney, totalCost }: Props) {
   const { close } = usePageHandle<"VaultLinksDialog">();
   const openVault = (link: TappedLink) => {
     close(true);
-    openLinkByTapSetting(link);
+    openTappedLink(link);
   };
   return (
     <KuvoDialog

@@ -4,7 +4,7 @@ import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../config/registry.ts";
-import type { FactionImport } from "../../providers/friends/faction_import.ts";
+import type { FactionImporter } from "../../providers/friends/faction_import.ts";
 import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FillBar } from "../../widgets/common/fill_bar.tsx";
@@ -12,11 +12,11 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { PlayerIdField, usePlayerIdField } from "../../widgets/common/player_id_field.tsx";
 import { useRequestWithResultToast } from "../../widgets/common/use_request_with_toast.ts";
-import { addIdAndGetToast, cancelFriendsImport } from "../../widgets/player_lists/add_id_to_list.ts";
+import { addIdAndGetToast, cancelFactionImportToFriends } from "../../widgets/player_lists/add_id_to_list.ts";
 
 /** Adds one player or all members of a faction to the friends list. */
 export const AddFriendsDialog = observer(({ onClose }: { onClose(): void }) => {
-  const runningImport = the("FriendsProvider").runningFactionImport;
+  const runningImport = the("FriendsProvider").runningFactionImporter;
   const idField = usePlayerIdField();
   const [usesMemberId, setUsesMemberId] = useState(false);
   const importTypedFaction = async () => {
@@ -29,7 +29,7 @@ export const AddFriendsDialog = observer(({ onClose }: { onClose(): void }) => {
   };
   const startImport = () => unawaited(importTypedFaction, "import faction");
   const cancelImportAndClose = () => {
-    if (runningImport) cancelFriendsImport();
+    if (runningImport) cancelFactionImportToFriends();
     onClose();
   };
   return (
@@ -41,7 +41,7 @@ export const AddFriendsDialog = observer(({ onClose }: { onClose(): void }) => {
       actions={
         <>
           {runningImport ? (
-            <Button disabled={runningImport.isCancelled} onClick={cancelFriendsImport}>
+            <Button disabled={runningImport.isCancelled} onClick={cancelFactionImportToFriends}>
               {runningImport.isCancelled ? "Cancelling..." : "Cancel"}
             </Button>
           ) : (
@@ -102,7 +102,7 @@ const FactionImportProgress = observer(
   ({
     factionImport: { progressMessage, processedCount: current, memberCount: total },
   }: {
-    factionImport: FactionImport;
+    factionImport: FactionImporter;
   }) => (
     <div className="fr-progress" role="status">
       <FillBar

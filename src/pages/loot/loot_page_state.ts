@@ -24,7 +24,7 @@ const scheduleRefreshIntervalMs = 60_000;
  * If the game's hospital release time of a boss is later than the database's by more than this, the game's time is
  * used.
  */
-const databaseReleaseTimeToleranceSeconds = 60;
+const maxDatabaseReleaseTimeErrorSeconds = 60;
 
 /**
  * Returns whether the Loot Rangers' attack has started. Its planned time counts, even if the service hasn't reported
@@ -190,7 +190,7 @@ export class LootPageState {
     return {
       id,
       name: bossProfile.name ?? "",
-      hospout: releasedAt < (until ?? 0) - databaseReleaseTimeToleranceSeconds ? until! : releasedAt,
+      hospout: releasedAt < (until ?? 0) - maxDatabaseReleaseTimeErrorSeconds ? until! : releasedAt,
       status: state === "Hospital" ? "hospitalized" : "loot",
     };
   }

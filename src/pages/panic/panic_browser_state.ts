@@ -22,7 +22,7 @@ import { parseTitlesAndHeading } from "../../widgets/webviews/page/page_title.ts
 export class PanicBrowserState implements WebPageInAnyBrowser, NavigablePage {
   readonly webPageState: WebPageOutsideTabsState;
   readonly attackNavigator = new AttackNavigator(this, {
-    areToastsShownOnBrowserSide: false,
+    areSplitScreenToastsOverBrowser: false,
     getTargetSkipSettings: () => ({ skipsAtStart: true, skipsLater: true }),
   });
   /** Whether the app bar's back button closes the browser. Otherwise it returns to the previous page. */
@@ -42,7 +42,7 @@ export class PanicBrowserState implements WebPageInAnyBrowser, NavigablePage {
     );
     this.profileCheck = new ProfileCheckState(this);
     this.attackNavigator.startSeriesWithoutOpeningPage({ ...series, skipUpdateAfterAttacks: true });
-    this.attackNavigator.skipUnavailableTargetsAndShowNote();
+    this.attackNavigator.skipUnavailableTargetsAtSeriesStart();
   }
 
   dispose() {

@@ -63,7 +63,9 @@ export function createCrimeStatusFromFaction(
   const unreadyCount = (upcomingCrime.participants ?? [])
     .flatMap((members) => [...members.values()])
     .filter((member) => member?.state !== "Okay").length;
-  const statusText = isReady ? formatUnreadyParticipants(unreadyCount) : `OC will be ready @ ${formatTime(readyTime)}`;
+  const statusText = isReady
+    ? formatUnreadyParticipantCount(unreadyCount)
+    : `OC will be ready @ ${formatTime(readyTime)}`;
   const statusTextWithCrimeName = `${upcomingCrime.crimeName ?? "OC"}: ${statusText}`;
   return {
     ...createEmptyCrimeStatus(now),
@@ -74,7 +76,7 @@ export function createCrimeStatusFromFaction(
   };
 }
 
-function formatUnreadyParticipants(unreadyCount: number): string {
+function formatUnreadyParticipantCount(unreadyCount: number): string {
   if (unreadyCount === 0) return "OC and all participants are ready!";
   return unreadyCount === 1
     ? "OC is ready, but 1 participant is not!"

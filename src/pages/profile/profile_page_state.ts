@@ -11,7 +11,7 @@ import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { createFormatterForGivenTime } from "../../providers/create_formatter_for_time.ts";
-import { openLinkByTapSetting, type TappedLink } from "../../services/open_link.ts";
+import { openTappedLink, type TappedLink } from "../../services/open_link.ts";
 import { clock, taskTicker } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -531,7 +531,7 @@ export class ProfilePageState {
 
   /** Opens a link in the browser that the settings choose for this kind of tap. */
   launchBrowser(link: TappedLink) {
-    openLinkByTapSetting(link);
+    openTappedLink(link);
   }
 
   /** Formats a time in the user's time zone: "14:05 LT tomorrow". */

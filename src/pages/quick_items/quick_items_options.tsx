@@ -120,7 +120,7 @@ const AvailableItems = observer(({ state }: PageStateProps) => {
   const {
     itemOwner,
     quickItemsProvider,
-    availableItemsMatchingSearch,
+    addableItemsMatchingSearch,
     searchText,
     setSearchText,
     areItemsLoading,
@@ -129,7 +129,7 @@ const AvailableItems = observer(({ state }: PageStateProps) => {
   return (
     <FormSection title={itemOwner === "own" ? "LOADOUTS" : "ALL AVAILABLE ITEMS"}>
       {itemOwner === "faction" && <SearchField placeholder="Search" value={searchText} onChange={setSearchText} />}
-      {availableItemsMatchingSearch.map((item) => (
+      {addableItemsMatchingSearch.map((item) => (
         <ItemRow key={getQuickItemKey(item)} item={item} name={item.name}>
           <AddButtonKeepingPosition
             name={item.name ?? ""}
@@ -139,7 +139,7 @@ const AvailableItems = observer(({ state }: PageStateProps) => {
         </ItemRow>
       ))}
       {areItemsLoading && <LoadingMessage />}
-      {availableItemsMatchingSearch.length === 0 && searchText !== "" && !areItemsLoading && loadError === null && (
+      {addableItemsMatchingSearch.length === 0 && searchText !== "" && !areItemsLoading && loadError === null && (
         <EmptyMessage icon={mdiMagnify} text="No items match your search" />
       )}
       {loadError !== null && (

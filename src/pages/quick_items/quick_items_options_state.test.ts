@@ -11,12 +11,12 @@ test("keeps added items in the list until the page is reopened, and restores rem
   const quickItemList = registerAndInitInstance("QuickItemsProvider", new QuickItemsProvider("own"));
   await quickItemList.whenLoaded;
   const state = new QuickItemsOptionsState("own");
-  const itemsBefore = state.availableItemsMatchingSearch;
+  const itemsBefore = state.addableItemsMatchingSearch;
   state.addItem(itemsBefore[0]!);
   state.addItem(itemsBefore[1]!);
   expect(quickItemList.quickItems.map(({ name }) => name)).toEqual(["Loadout 1", "Loadout 2"]);
-  expect(state.availableItemsMatchingSearch).toEqual(itemsBefore);
-  expect(new QuickItemsOptionsState("own").availableItemsMatchingSearch).toEqual(itemsBefore.slice(2));
+  expect(state.addableItemsMatchingSearch).toEqual(itemsBefore);
+  expect(new QuickItemsOptionsState("own").addableItemsMatchingSearch).toEqual(itemsBefore.slice(2));
 
   // Removes an item and restores it with the toast's Undo button.
   const toasts = recordToasts(({ action }) => action);
@@ -28,5 +28,5 @@ test("keeps added items in the list until the page is reopened, and restores rem
 
   // Types a trailing space, which phone keyboards add after a completed word.
   state.setSearchText("OUT 9 ");
-  expect(state.availableItemsMatchingSearch.map(({ name }) => name)).toEqual(["Loadout 9"]);
+  expect(state.addableItemsMatchingSearch.map(({ name }) => name)).toEqual(["Loadout 9"]);
 });

@@ -51,7 +51,7 @@ export class QuickItemsOptionsState {
    * Items that match the search and can be added. The personal list only offers loadouts; other personal items are
    * added on the game's items page.
    */
-  get availableItemsMatchingSearch(): readonly QuickItem[] {
+  get addableItemsMatchingSearch(): readonly QuickItem[] {
     const searchText = this.searchText.trim().toLowerCase();
     const allItems = [...quickItemListConfigs[this.itemOwner].extras, ...(this._quickItemsFromCatalogue ?? [])];
     const isItemOffered = (item: QuickItem) =>

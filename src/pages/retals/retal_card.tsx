@@ -79,7 +79,7 @@ export const RetalCard = observer(({ retal }: { retal: Retal }) => {
           <AbroadOrFlyingMark status={playerStatus} />
           <LastActionAgeAndStatus
             isBrief
-            lastAction={profile ? OtherProfileKuvo.getLastActionWithoutTimestamp(profile) : null}
+            lastAction={profile ? OtherProfileKuvo.getLastActionWithNullTimestamp(profile) : null}
           />
         </span>
       </CardRow>

@@ -19,7 +19,7 @@ export function externalPartnersSection(): SearchableSection {
   return { title: "EXTERNAL PARTNERS", rows: [row] };
 }
 
-const apiRateSettings = [
+const apiRateSwitchConfigs = [
   [
     "showApiRateInDrawer",
     "Display API call rate",
@@ -39,7 +39,7 @@ const apiRateSettings = [
 
 /** Creates the section with settings for the number of API calls per minute. */
 export function apiRateSection(): SearchableSection {
-  const rows = apiRateSettings.map(([name, label, help]) => ({
+  const rows = apiRateSwitchConfigs.map(([name, label, help]) => ({
     label,
     view: <ApiRateSettingSwitch name={name} label={label} help={help} />,
   }));
@@ -51,7 +51,7 @@ function ApiRateSettingSwitch({
   label,
   help,
 }: {
-  name: (typeof apiRateSettings)[number][0];
+  name: (typeof apiRateSwitchConfigs)[number][0];
   label: string;
   help: string;
 }) {

@@ -5,7 +5,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { askOptionsAndCreateBackup, restoreBackupFromFile } from "../../widgets/backup/local_backup.ts";
 import { FormRow, NavigationRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
-import { LongText } from "../../widgets/common/long_text.tsx";
+import { TextWithMoreButton } from "../../widgets/common/long_text.tsx";
 import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 import type { SettingsPageState } from "./settings_page_state.ts";
 
@@ -87,7 +87,7 @@ export function createLocalBackupSection(): SearchableSection {
         label: "Save settings locally",
         view: (
           <p className="k-help">
-            <LongText text="Save current settings to a file and restore them later. Private backups use a key; shareable backups exclude sensitive authentication data." />
+            <TextWithMoreButton text="Save current settings to a file and restore them later. Private backups use a key; shareable backups exclude sensitive authentication data." />
           </p>
         ),
       },

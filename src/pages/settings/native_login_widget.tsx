@@ -9,7 +9,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { SwitchRow } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
-import { LongText } from "../../widgets/common/long_text.tsx";
+import { TextWithMoreButton } from "../../widgets/common/long_text.tsx";
 import { PasswordField } from "../../widgets/common/password_field.tsx";
 import type { NativeLoginWidgetState } from "./native_login_widget_state.ts";
 
@@ -85,7 +85,7 @@ const LoginForm = observer(({ state }: LoginStateProps) => {
       )}
       <h3>ZENDRA USER/PASS</h3>
       <p className="k-t12 k-quiet">
-        <LongText text="You can optionally enter your ZENDRA user/pass combination. Even if you registered with another provider, Zendra always sends an email with this details. If you can't find it, you can use the password recovery function in Zendra" />
+        <TextWithMoreButton text="You can optionally enter your ZENDRA user/pass combination. Even if you registered with another provider, Zendra always sends an email with this details. If you can't find it, you can use the password recovery function in Zendra" />
       </p>
       <form
         noValidate

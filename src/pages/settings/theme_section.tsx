@@ -1,7 +1,7 @@
 import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import { SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
-import { LongText } from "../../widgets/common/long_text.tsx";
+import { TextWithMoreButton } from "../../widgets/common/long_text.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 import { createSettingSwitchRow } from "../../widgets/settings/setting_rows.tsx";
 
@@ -22,7 +22,7 @@ export function themeSection(): SearchableSection {
       isSearchable: false,
       view: (
         <p className="k-help">
-          <LongText text="Please note that the main theme selector switch is located in the drawer menu of Zendra Kuvo. Here you will be able to select other theming options" />
+          <TextWithMoreButton text="Please note that the main theme selector switch is located in the drawer menu of Zendra Kuvo. Here you will be able to select other theming options" />
         </p>
       ),
     },

@@ -9,7 +9,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { ConfirmDialog } from "../../widgets/common/confirm_dialog.tsx";
 import { FormRow } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
-import { LongText } from "../../widgets/common/long_text.tsx";
+import { TextWithMoreButton } from "../../widgets/common/long_text.tsx";
 import { SettingSwitchRow } from "../../widgets/common/setting_switch_row.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
@@ -38,7 +38,7 @@ export function troubleshootingSection(): SearchableSection {
           label={<LabelWithMemoryIcon text="Show memory in browser" />}
           help={
             <>
-              <LongText text="This will show an icon in the browser's appbar with which you can toggle real-time information of the app's memory usage where the page title normally goes" />
+              <TextWithMoreButton text="This will show an icon in the browser's appbar with which you can toggle real-time information of the app's memory usage where the page title normally goes" />
               {browser.bottomBarStyleEnabled && (
                 <span className="k-red" style={{ display: "block" }}>
                   NOTE: this option only works in the 'default' browser style. You have currently selected a different

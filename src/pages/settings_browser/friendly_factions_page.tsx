@@ -11,7 +11,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { ConfirmDialog } from "../../widgets/common/confirm_dialog.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
-import { LongText } from "../../widgets/common/long_text.tsx";
+import { TextWithMoreButton } from "../../widgets/common/long_text.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { EmptyMessage } from "../../widgets/common/status_messages.tsx";
 import { useRequestWithResultToast } from "../../widgets/common/use_request_with_toast.ts";
@@ -41,7 +41,7 @@ const FriendlyFactionsPage = observer(() => {
           </Button>
         </div>
         <p className="k-help">
-          <LongText text="Use the 'Add' button to add new friendly factions to the list. Players in said factions will be flagged as allied when you visit their profiles or try to attack them." />
+          <TextWithMoreButton text="Use the 'Add' button to add new friendly factions to the list. Players in said factions will be flagged as allied when you visit their profiles or try to attack them." />
         </p>
         {friendlyFactions.length === 0 && <EmptyMessage icon={mdiAccountGroup} text="No friendly factions yet" />}
         {friendlyFactions.map((faction, factionIndex) => (

@@ -4,7 +4,7 @@ import { the } from "../../config/registry.ts";
 import { type TabsWipeTimeRange, tabsWipeOptions } from "../../models/browser/tabs_wipe_time_range.ts";
 import { ColorPickerRow } from "../../widgets/common/color_row.tsx";
 import { NavigationRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
-import { LongText } from "../../widgets/common/long_text.tsx";
+import { TextWithMoreButton } from "../../widgets/common/long_text.tsx";
 import { SettingSwitchRow } from "../../widgets/common/setting_switch_row.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 import {
@@ -79,7 +79,7 @@ export function createTabsSection(): SearchableSection {
     createUnsearchableRow(
       "Tabs description",
       <p className="k-help">
-        <LongText text="Tabs might increase memory and processor usage; be sure that you get familiar with how tabs work (see the Tips section). It is highly recommended to use tabs to improve your Zendra Kuvo experience." />
+        <TextWithMoreButton text="Tabs might increase memory and processor usage; be sure that you get familiar with how tabs work (see the Tips section). It is highly recommended to use tabs to improve your Zendra Kuvo experience." />
       </p>,
     ),
     {

@@ -13,9 +13,9 @@ import type { StakeoutKind } from "../../providers/stakeouts/stakeout_kinds.ts";
 /** Limit that the user sets for a stakeout condition, e.g. the percentage for "Life below %". */
 export interface ConditionLimitConfig {
   stakeoutField: "lifePercentageLimit" | "offlineTimeLimit";
-  /** Label beside the value; `dialogLabel` is the label in the dialog that changes it. */
-  cardLabel: string;
-  dialogLabel: string;
+  /** Label beside the value; `limitLabelInDialog` is the label in the dialog that changes it. */
+  limitLabelOnCard: string;
+  limitLabelInDialog: string;
   unit: string;
   max: number;
   tooHighError: string;
@@ -33,8 +33,8 @@ interface ConditionAppearance {
 
 const lifePercentageLimitConfig: ConditionLimitConfig = {
   stakeoutField: "lifePercentageLimit",
-  cardLabel: "Percentage",
-  dialogLabel: "Life",
+  limitLabelOnCard: "Percentage",
+  limitLabelInDialog: "Life",
   unit: "%",
   max: 100,
   tooHighError: "Max 100%!",
@@ -42,8 +42,8 @@ const lifePercentageLimitConfig: ConditionLimitConfig = {
 };
 const offlineHoursLimitConfig: ConditionLimitConfig = {
   stakeoutField: "offlineTimeLimit",
-  cardLabel: "Hours",
-  dialogLabel: "Time",
+  limitLabelOnCard: "Hours",
+  limitLabelInDialog: "Time",
   unit: "h",
   max: 1500,
   tooHighError: "Max 2 months!",

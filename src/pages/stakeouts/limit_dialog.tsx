@@ -38,9 +38,9 @@ export function ConditionLimitDialog({ icon, limitConfig, value, onSet, onClose 
         </>
       }
     >
-      <FormRow label={limitConfig.dialogLabel}>
+      <FormRow label={limitConfig.limitLabelInDialog}>
         <SubmitOnBlurLimitField
-          label={limitConfig.dialogLabel}
+          label={limitConfig.limitLabelInDialog}
           unit={limitConfig.unit}
           fieldStateAndHandlers={fieldStateAndHandlers}
         />

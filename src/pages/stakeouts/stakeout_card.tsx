@@ -133,11 +133,11 @@ function ConditionSettingRow({ kind, stakeout }: ConditionProps) {
           isConditionEnabled &&
           limitConfig && (
             <span className="st-limit">
-              <span className="k-quiet">{limitConfig.cardLabel}</span>
+              <span className="k-quiet">{limitConfig.limitLabelOnCard}</span>
               <button
                 type="button"
                 className="k-tap"
-                aria-label={`${limitConfig.cardLabel}: ${stakeout[limitConfig.stakeoutField]}`}
+                aria-label={`${limitConfig.limitLabelOnCard}: ${stakeout[limitConfig.stakeoutField]}`}
                 onClick={() => setIsLimitDialogOpen(true)}
               >
                 {stakeout[limitConfig.stakeoutField]}

@@ -4,18 +4,18 @@ import { PageDialog } from "../../widgets/common/page_dialog.tsx";
 
 /** Lists which targets exist on the Ovik site, in the app, or in both. Opened above the sync dialog. */
 export default function OvikTargetsDistribution({
-  comparisonRows,
+  localAndOvikTargetRows,
 }: {
-  comparisonRows: readonly OvikTargetComparisonRow[];
+  localAndOvikTargetRows: readonly OvikTargetComparisonRow[];
 }) {
   const targetGroups = [
-    ["TARGETS ONLY IN OVIK", "(CAN BE IMPORTED)", comparisonRows.filter(({ localNote }) => !localNote)],
+    ["TARGETS ONLY IN OVIK", "(CAN BE IMPORTED)", localAndOvikTargetRows.filter(({ localNote }) => !localNote)],
     [
       "COMMON TARGETS",
       "(ONLY NOTES UPDATED)",
-      comparisonRows.filter(({ ovikNote, localNote }) => ovikNote && localNote),
+      localAndOvikTargetRows.filter(({ ovikNote, localNote }) => ovikNote && localNote),
     ],
-    ["TARGETS ONLY IN ZENDRA KUVO", "(CAN BE EXPORTED)", comparisonRows.filter(({ ovikNote }) => !ovikNote)],
+    ["TARGETS ONLY IN ZENDRA KUVO", "(CAN BE EXPORTED)", localAndOvikTargetRows.filter(({ ovikNote }) => !ovikNote)],
   ] as const;
   return (
     <PageDialog title="Ovik targets">

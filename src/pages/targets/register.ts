@@ -17,7 +17,7 @@ declare module "../../config/pages.ts" {
     TargetDetailsPage: { playerId: number };
     TargetsBackupPage: object;
     TargetsOptionsPage: object;
-    OvikTargetsDistribution: { comparisonRows: readonly OvikTargetComparisonRow[] };
+    OvikTargetsDistribution: { localAndOvikTargetRows: readonly OvikTargetComparisonRow[] };
   }
 }
 

@@ -114,7 +114,7 @@ export const TargetsSyncDialog = observer(({ onClose }: { onClose(): void }) => 
       )}
       {comparison === "loading" && <LoadingMessage text="Connecting to Ovik..." />}
       {Array.isArray(comparison) && (
-        <OvikSyncSection comparisonRows={comparison} refreshComparison={compareTargets} onDone={onClose} />
+        <OvikSyncSection localAndOvikTargetRows={comparison} refreshComparison={compareTargets} onDone={onClose} />
       )}
       {typeof comparison === "object" && "problem" in comparison && <CardErrorMessage text={comparison.problem} />}
     </KuvoDialog>
@@ -205,12 +205,12 @@ async function importOvikTargetsAndNotes(rows: readonly OvikTargetComparisonRow[
 }
 
 interface OvikSyncProps {
-  comparisonRows: OvikTargetComparisonRow[];
+  localAndOvikTargetRows: OvikTargetComparisonRow[];
   refreshComparison(): Promise<void>;
   onDone(): void;
 }
 
-const OvikSyncSection = observer(({ comparisonRows, refreshComparison, onDone }: OvikSyncProps) => {
+const OvikSyncSection = observer(({ localAndOvikTargetRows, refreshComparison, onDone }: OvikSyncProps) => {
   const { runningImportProgress } = the("TargetsProvider").targetList;
   const [isExporting, setIsExporting] = useState(false);
   const [isImporting, runImport] = useRequestWithResultToast();
@@ -231,7 +231,8 @@ const OvikSyncSection = observer(({ comparisonRows, refreshComparison, onDone }:
       </section>
     );
   }
-  const countRows = (matchesRow: (row: OvikTargetComparisonRow) => unknown) => comparisonRows.filter(matchesRow).length;
+  const countRows = (matchesRow: (row: OvikTargetComparisonRow) => unknown) =>
+    localAndOvikTargetRows.filter(matchesRow).length;
   const inBothCount = countRows(({ ovikNote, localNote }) => ovikNote && localNote);
   const targetCounts = [
     [mdiCloudDownloadOutline, countRows(({ localNote }) => !localNote), "only in Ovik"],
@@ -239,11 +240,11 @@ const OvikSyncSection = observer(({ comparisonRows, refreshComparison, onDone }:
     [mdiCellphone, countRows(({ ovikNote }) => !ovikNote), "only in Zendra Kuvo"],
   ] as const;
   const importTargets = async () => {
-    if (await runImport(() => importOvikTargetsAndNotes(comparisonRows))) onDone();
+    if (await runImport(() => importOvikTargetsAndNotes(localAndOvikTargetRows))) onDone();
   };
   const exportTargets = async () => {
     setIsExporting(true);
-    const { success, text } = await sendTargetsToOvik(comparisonRows);
+    const { success, text } = await sendTargetsToOvik(localAndOvikTargetRows);
     showToast({ text, color: success ? toastPalette.green : toastPalette.red, seconds: 5 });
     // Loads the site's data again. Otherwise an import would restore the notes from before this export.
     await refreshComparison();
@@ -260,7 +261,10 @@ const OvikSyncSection = observer(({ comparisonRows, refreshComparison, onDone }:
           icon={mdiInformationOutline}
           label="Show which targets are where"
           onTap={() =>
-            unawaited(the("Navigation").openDialog("OvikTargetsDistribution", { comparisonRows }), "Ovik targets")
+            unawaited(
+              the("Navigation").openDialog("OvikTargetsDistribution", { localAndOvikTargetRows }),
+              "Ovik targets",
+            )
           }
         />
       </div>
@@ -275,7 +279,7 @@ const OvikSyncSection = observer(({ comparisonRows, refreshComparison, onDone }:
         fullWidth
         variant="outlined"
         loading={isImporting}
-        disabled={isExporting || comparisonRows.every(({ ovikNote }) => !ovikNote)}
+        disabled={isExporting || localAndOvikTargetRows.every(({ ovikNote }) => !ovikNote)}
         startIcon={<Icon path={mdiDownload} />}
         onClick={() => unawaited(importTargets, "import from Ovik")}
       >
@@ -284,7 +288,7 @@ const OvikSyncSection = observer(({ comparisonRows, refreshComparison, onDone }:
       <Button
         fullWidth
         variant="outlined"
-        disabled={isExporting || comparisonRows.every(({ localNote }) => !localNote)}
+        disabled={isExporting || localAndOvikTargetRows.every(({ localNote }) => !localNote)}
         startIcon={<Icon path={mdiUpload} />}
         onClick={() => unawaited(exportTargets, "export to Ovik")}
       >

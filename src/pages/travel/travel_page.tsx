@@ -17,7 +17,7 @@ import type { Travel } from "../../models/profile/shared_blocks.ts";
 import { createFormatterForGivenTime } from "../../providers/create_formatter_for_time.ts";
 import { analytics } from "../../services/analytics.ts";
 import { allNotificationTypes, type NotificationType } from "../../services/exact_alarms.ts";
-import { openLinkByTapSetting } from "../../services/open_link.ts";
+import { openTappedLink } from "../../services/open_link.ts";
 import { homeCity } from "../../services/player_location.ts";
 import {
   approachDurationMs,
@@ -247,9 +247,7 @@ function ForeignStocksButton({ state, isHighlighted }: PageStateProps & { isHigh
     <button
       type="button"
       className={`k-tap tr-button ${isHighlighted ? "main" : ""}`}
-      onClick={() =>
-        unawaited(openStocksAndMaybeTravelAgency(openLinkByTapSetting, canOpenTravelAgency), "foreign stocks")
-      }
+      onClick={() => unawaited(openStocksAndMaybeTravelAgency(openTappedLink, canOpenTravelAgency), "foreign stocks")}
     >
       <Icon path={mdiPackageVariantClosed} />
       Foreign Stock

@@ -64,7 +64,7 @@ export class WarPageState {
     // Loads battle scores even without a full refresh: the user may have enabled them in the settings meanwhile.
     the("WarController").memberUpdater.fetchBattleScoresIfPreferred();
     if (this._secondsSinceLastUpdateStart < minReturnRefreshIntervalSeconds) return;
-    await this._updateAllQuicklyInBackground();
+    await this._updateAllWithoutDetailsInBackground();
     const fullUpdateHint = getFullUpdateHintIfNeeded();
     if (isFirstUpdate && fullUpdateHint !== "" && the("WarController").members.length > 0)
       showToast({ text: `Your ${fullUpdateHint}`, color: toastPalette.orange, seconds: 5 });
@@ -81,7 +81,7 @@ export class WarPageState {
       this._secondsSinceLastUpdateStart >=
         (memberUpdater.lastQuickUpdateError ? refreshIntervalAfterErrorSeconds : autoRefreshIntervalSeconds) &&
       factions.length > 0;
-    if (isRefreshDue) unawaited(this._updateAllQuicklyInBackground(), "war roster");
+    if (isRefreshDue) unawaited(this._updateAllWithoutDetailsInBackground(), "war roster");
   }
 
   async runQuickUpdateAndShowResult() {
@@ -92,7 +92,7 @@ export class WarPageState {
     });
     const isSamePlayer = createSamePlayerCheck();
     const { updatedCount, error } = await this._recordStartAndRunUpdate(
-      the("WarController").memberUpdater.updateAllQuickly,
+      the("WarController").memberUpdater.updateAllWithoutDetails,
     );
     if (!isSamePlayer()) return;
     if (updatedCount === 0) {
@@ -160,7 +160,7 @@ export class WarPageState {
     this._closeFilterToast();
     this._closeFilterToast = showToast({ text });
     if (this._secondsSinceLastUpdateStart >= minFilterChangeRefreshIntervalSeconds)
-      unawaited(this._updateAllQuicklyInBackground(), "war roster");
+      unawaited(this._updateAllWithoutDetailsInBackground(), "war roster");
   }
 
   /** Seconds since the last update started. Never negative, so that a clock that was set back doesn't block updates. */
@@ -169,12 +169,13 @@ export class WarPageState {
   }
 
   /** Runs a quick update, even during a full update, unless the full update is waiting for the game's request limit. */
-  private async _updateAllQuicklyInBackground() {
-    const { displayedRefreshRun, updateAllQuicklyInBackground } = the("WarController").memberUpdater;
-    if (!displayedRefreshRun?.isPausedByRequestLimit) await this._recordStartAndRunUpdate(updateAllQuicklyInBackground);
+  private async _updateAllWithoutDetailsInBackground() {
+    const { displayedRefreshRun, updateAllWithoutDetailsInBackground } = the("WarController").memberUpdater;
+    if (!displayedRefreshRun?.isPausedByRequestLimit)
+      await this._recordStartAndRunUpdate(updateAllWithoutDetailsInBackground);
   }
 
-  private _recordStartAndRunUpdate(runUpdate: WarMemberUpdater["updateAllQuickly"]) {
+  private _recordStartAndRunUpdate(runUpdate: WarMemberUpdater["updateAllWithoutDetails"]) {
     this._lastUpdateStartSeconds = clock.getEpochSeconds();
     return runUpdate();
   }

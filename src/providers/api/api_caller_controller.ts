@@ -151,7 +151,7 @@ export class ApiCallerController {
    * Returns the minimum number of seconds that an update of many players needs for this many more calls. At the limit,
    * a call can only start once an earlier one is a minute old.
    */
-  getSecondsNeededForBulkCalls(callCount: number): number {
+  getMinSecondsForBulkCalls(callCount: number): number {
     const now = clock.now();
     this._dropOldCallTimestamps(now);
     const callIndex = this._callTimestamps.length + callCount - maxCallsPerMinuteBeforeBulkPause - 1;

@@ -16,7 +16,7 @@ export const getPasswordProblems = (password: string): string[] =>
 
 /** Which groups of their online backup the user shares with others, as chosen in the dialog. */
 export class BackupSharingChoices {
-  isSharingChosen = false;
+  isBackupSharingChosen = false;
   password = "";
   chosenGroups: readonly BackupPrefs[] = [];
   private _savedChoicesText = "";
@@ -29,13 +29,13 @@ export class BackupSharingChoices {
   /** Takes over the sharing settings that the cloud has stored. */
   setChoicesFromCloud(configuration: JsonObject) {
     const storedGroups = configuration.textList("ownSharePrefs", null);
-    this.isSharingChosen = configuration.bool("ownShareEnabled", false);
+    this.isBackupSharingChosen = configuration.bool("ownShareEnabled", false);
     this.password = configuration.text("ownSharePassword", "");
     if (storedGroups) this.chosenGroups = backupGroups.filter((group) => storedGroups.includes(group));
     this._savedChoicesText = this._currentChoicesText;
   }
-  setSharingChosen(isShared: boolean) {
-    this.isSharingChosen = isShared;
+  setBackupSharingChosen(isShared: boolean) {
+    this.isBackupSharingChosen = isShared;
   }
   setPassword(password: string) {
     this.password = password;
@@ -60,6 +60,6 @@ export class BackupSharingChoices {
     return this._savedChoicesText === this._currentChoicesText;
   }
   get _currentChoicesText() {
-    return [this.isSharingChosen, this.password.trim(), ...this.chosenGroups].join("\n");
+    return [this.isBackupSharingChosen, this.password.trim(), ...this.chosenGroups].join("\n");
   }
 }

@@ -9,7 +9,7 @@ import { sendPushTokenToCloudAndChat } from "../../services/background_push.ts";
 import { chatNotificationPurpose, replyActionId } from "../../services/chat_notifications.ts";
 import { prefs } from "../../services/prefs.ts";
 import { createTestApp, registerMock, type TestApp } from "../../testing.ts";
-import { continueWithoutResponses } from "../../utils/client_leave.ts";
+import { stopWaitingForHostResponses } from "../../utils/client_leave.ts";
 import { clock, taskTicker } from "../../utils/clock.ts";
 import { redirectLogTo } from "../../utils/log.ts";
 import { recordToasts } from "../../utils/testing.ts";
@@ -162,7 +162,7 @@ test("keeps choices that are made during the sign-in to the chat, even if the pa
   void chatController.register();
   chatController.excludeFactionMessages = true;
   void chatController.sendBirdNotificationsToggle(false);
-  continueWithoutResponses();
+  stopWaitingForHostResponses();
   await vi.waitFor(async () => expect(await app.chat.getChannelPushMode("faction-41207")).toBe("off"));
   expect(await prefs.getSendbirdNotificationsEnabled()).toBe(false);
 });

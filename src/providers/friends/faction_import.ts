@@ -32,7 +32,7 @@ const isTooManyRequests = (response: unknown) =>
     response.zendraErrorDetails.toLowerCase().includes("too many requests"));
 
 /** Adds all members of a faction to the friends, one after the other. */
-export class FactionImport {
+export class FactionImporter {
   progressMessage = "Fetching...";
   /** Number of members; 0 until the faction is known. */
   memberCount = 0;

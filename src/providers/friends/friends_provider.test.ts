@@ -76,7 +76,7 @@ test("retries refused requests with growing pauses, and then continues with the 
   const progressMessages = new Set<string>();
   const factionImport = friends.addFriendsFromFaction(false, "20");
   const seconds = await measureRequestTimes(factionImport, () =>
-    progressMessages.add(friends.runningFactionImport?.progressMessage ?? ""),
+    progressMessages.add(friends.runningFactionImporter?.progressMessage ?? ""),
   );
   expect(await factionImport).toMatchObject({
     success: true,
@@ -101,11 +101,11 @@ test("adds nobody after the player has cancelled an import, and keeps those alre
   getFriends.mockImplementation(async (id) => (id === "3" ? thirdFriendResponse.promise : createFriend(Number(id))));
   const factionImport = friends.addFriendsFromFaction(true, "7");
   await vi.waitFor(() => expect(getFriends).toHaveBeenCalledTimes(3));
-  friends.runningFactionImport!.cancelImport();
+  friends.runningFactionImporter!.cancelImport();
   thirdFriendResponse.resolve(createFriend(3));
   expect(await factionImport).toMatchObject({ success: true, addedCount: 2, errorCount: 0 });
   expect(getFaction.mock.calls).toEqual([["20"]]);
-  expect([await getStoredIds(), friends.runningFactionImport]).toEqual([[1, 2], null]);
+  expect([await getStoredIds(), friends.runningFactionImporter]).toEqual([[1, 2], null]);
 });
 
 test("stops the import of a large faction at once if the API key is paused", async () => {

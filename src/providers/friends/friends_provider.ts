@@ -13,7 +13,7 @@ import {
   StoredPlayerList,
 } from "../kept_players/stored_player_list.ts";
 import type { RefreshRun } from "../refresh/player_refresher.ts";
-import { type AddFriendsFromFactionResult, FactionImport } from "./faction_import.ts";
+import { type AddFriendsFromFactionResult, FactionImporter } from "./faction_import.ts";
 import { type FriendSortType, friendSortOptions, sortFriends } from "./sort_friends.ts";
 
 const defaultSort: FriendSortType = "levelDes";
@@ -25,7 +25,7 @@ export class FriendsProvider {
   /** The search text, which matches any part of a name. Not stored. */
   filterText = "";
   /** The running import of a faction's members. */
-  runningFactionImport: FactionImport | null = null;
+  runningFactionImporter: FactionImporter | null = null;
   readonly friendList = new StoredPlayerList<FriendModel>({
     name: "friends",
     alreadyAddedError: "Friend already exists!",
@@ -77,12 +77,12 @@ export class FriendsProvider {
    * Adds all members of a faction. `id` is the faction's id, or the id of one of its members if `isPlayerId` is true.
    */
   async addFriendsFromFaction(isPlayerId: boolean, id: string): Promise<AddFriendsFromFactionResult> {
-    const factionImport = new FactionImport(this.friendList, fetchFriendAndGetRecordFactory);
-    this._setRunningFactionImport(factionImport);
+    const factionImport = new FactionImporter(this.friendList, fetchFriendAndGetRecordFactory);
+    this._setRunningFactionImporter(factionImport);
     try {
       return await factionImport.runImport(isPlayerId, id);
     } finally {
-      this._setRunningFactionImport(null);
+      this._setRunningFactionImporter(null);
     }
   }
 
@@ -100,12 +100,12 @@ export class FriendsProvider {
 
   /** Stops a running import or refresh. */
   stopRefreshAndImport() {
-    this.runningFactionImport?.cancelImport();
+    this.runningFactionImporter?.cancelImport();
     this.friendList.stopRefreshAndImport();
   }
 
-  private _setRunningFactionImport(factionImport: FactionImport | null) {
-    this.runningFactionImport = factionImport;
+  private _setRunningFactionImporter(factionImport: FactionImporter | null) {
+    this.runningFactionImporter = factionImport;
   }
 }
 

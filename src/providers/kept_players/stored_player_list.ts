@@ -45,7 +45,7 @@ export interface StoredPlayerListOptions<P> {
   /** Changes the loaded list before it is shown for the first time. */
   prepareLoadedPlayers?(players: readonly P[]): Promise<readonly P[]>;
   /** Sorts a list with a fixed order. Lists without this function add new players at the end. */
-  keepPlayersSorted?(players: readonly P[]): readonly P[];
+  sortPlayersByFixedOrder?(players: readonly P[]): readonly P[];
 }
 
 export type AddPlayerResult =
@@ -166,7 +166,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
     const wipeCountAtStart = this._wipeCount;
     await this.whenLoaded;
     if (isRejectedDuplicate()) return createAddFailure(this._options.alreadyAddedError);
-    const createRecord = await this._fetchPlayerAndGetRecordFactory(id, fetchPlayer);
+    const createRecord = await this._fetchRecordFactoryAndCheckId(id, fetchPlayer);
     cancelSignal?.throwIfAborted();
     if (createRecord instanceof ApiError) return createAddFailure(createRecord);
     if (wipeCountAtStart !== this._wipeCount)
@@ -261,7 +261,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
     playerId: number,
     fetchPlayer = this._options.createPlayerFetcher([playerId]),
   ): Promise<PlayerRecordBeforeAndAfter<P> | ApiError | null> {
-    const createRecord = await this._fetchPlayerAndGetRecordFactory(playerId, fetchPlayer);
+    const createRecord = await this._fetchRecordFactoryAndCheckId(playerId, fetchPlayer);
     if (createRecord instanceof ApiError) return createRecord;
     const previousRecord = this.getPlayer(playerId);
     if (!previousRecord) return null;
@@ -382,7 +382,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
     };
   }
 
-  private async _fetchPlayerAndGetRecordFactory(
+  private async _fetchRecordFactoryAndCheckId(
     playerId: number,
     fetchPlayer: FetchPlayerAndGetRecordFactory<P>,
   ): Promise<CreateFromPreviousRecord<P> | ApiError> {
@@ -392,7 +392,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
   }
 
   private _sortIfKeptSorted(players: readonly P[]): readonly P[] {
-    return this._options.keepPlayersSorted?.(players) ?? players;
+    return this._options.sortPlayersByFixedOrder?.(players) ?? players;
   }
 
   private _removeDuplicates(players: readonly P[]): P[] {

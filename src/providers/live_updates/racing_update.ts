@@ -10,7 +10,7 @@ const maxSameRaceTimeDifferenceMs = 120_000;
  * How long a live update stays if no newer one replaces it: counted from the announced start or end of the race
  * (`timeKnown`), or from now if that time is unknown.
  */
-const shownMsAfterRaceTimeOrNow = { timeKnown: 60_000, timeUnknown: 3_600_000 };
+const raceUpdateExpiryDelaysMs = { timeKnown: 60_000, timeUnknown: 3_600_000 };
 const raceResultShownMs = 15_000;
 
 /** Returns the live update for a state of the race. `fetchedAt`: when the game responded, in epoch milliseconds. */
@@ -22,7 +22,7 @@ export function createRacingUpdate({ phase, seconds, result }: RacingLiveActivit
   const title = isWaiting ? "Waiting to race" : "Currently racing";
   if (seconds === null) {
     const body = isWaiting ? "Start time pending" : "";
-    return { subject: phase, title, body, until: clock.now() + shownMsAfterRaceTimeOrNow.timeUnknown };
+    return { subject: phase, title, body, until: clock.now() + raceUpdateExpiryDelaysMs.timeUnknown };
   }
   const to = fetchedAt + seconds * 1000;
   return {
@@ -31,7 +31,7 @@ export function createRacingUpdate({ phase, seconds, result }: RacingLiveActivit
     body: `Race ${isWaiting ? "starts" : "ends"} at ${createFormatterForGivenTime(to).formatHour}`,
     from: isWaiting ? undefined : fetchedAt,
     to,
-    until: to + shownMsAfterRaceTimeOrNow.timeKnown,
+    until: to + raceUpdateExpiryDelaysMs.timeKnown,
   };
 }
 

@@ -7,7 +7,7 @@ import { prefixBodyWithLateness } from "../../services/late_notifications.ts";
 import { clock, taskTicker } from "../../utils/clock.ts";
 import { showToast, type ToastRequest } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { getNotificationAlarmToRing } from "./ringing_alarms.ts";
+import { findRecentAlarmInNotification } from "./ringing_alarms.ts";
 
 const defaultAlertSound = "alerts/slow_spring_board.wav";
 
@@ -93,7 +93,7 @@ export function showNotificationOnDeviceOrToast(notification: ShownNotification)
   // time.
   const isShownElsewhere =
     deviceNotifications.canShow || deviceNotifications.isClientHidden || find("NotificationTray")?.isTrayOpen;
-  if (!isShownElsewhere && !notification.ongoing && !getNotificationAlarmToRing(notification))
+  if (!isShownElsewhere && !notification.ongoing && !findRecentAlarmInNotification(notification))
     showNotificationToast(notification);
   if (clientDevice.canVibrate() && vibration.some((ms) => ms > 0)) clientDevice.vibrate(vibration);
   if (!soundFile) return;

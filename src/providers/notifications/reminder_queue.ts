@@ -59,7 +59,7 @@ function removeChangeFromQueue(queuedChange: QueuedReminderChange) {
  * Sets or cancels a reminder on the host. Keeps it in the queue until the host has responded, so that it is sent again
  * after a reload if the client closes first.
  */
-export async function queueAndSendReminderChange(queuedChange: QueuedReminderChange) {
+export async function sendReminderChangeSurvivingReload(queuedChange: QueuedReminderChange) {
   addChangeToQueue(queuedChange);
   try {
     await applyReminderChangeOnHost(queuedChange);

@@ -6,7 +6,7 @@ import { PlatformError } from "../../platform/platform_error.ts";
 import { getChannel } from "../../services/notification_channels.ts";
 import { cancelAllExceptRemindersOfPlayer } from "../../services/notifications_of_other_players.ts";
 import { registerMock } from "../../testing.ts";
-import { continueWithoutResponses } from "../../utils/client_leave.ts";
+import { stopWaitingForHostResponses } from "../../utils/client_leave.ts";
 import { clock } from "../../utils/clock.ts";
 import { recordToasts, stubSessionStorage } from "../../utils/testing.ts";
 import { ValueStream } from "../../utils/value_stream.ts";
@@ -80,7 +80,7 @@ test("sends a tapped reminder when the client closes while the host is still bus
   void reminders.syncWithEvents();
   void reminders.toggleReminder(123);
   await Promise.resolve();
-  continueWithoutResponses();
+  stopWaitingForHostResponses();
   await vi.waitFor(async () => expect(await getScheduledNotifications.call(platform.notifications)).toHaveLength(1));
 });
 
@@ -146,9 +146,9 @@ test("sends a reminder after a reload if the connection was dead without notice"
   Object.assign(platform.notifications, { getScheduledNotifications: neverRespond, schedule: neverRespond });
   const tap = reminders.toggleReminder(123);
   await Promise.resolve();
-  continueWithoutResponses();
+  stopWaitingForHostResponses();
   await vi.waitFor(() => expect(sessionStorage.getItem("kuvo_heldReminders")).toContain("WAR"));
-  continueWithoutResponses();
+  stopWaitingForHostResponses();
   await tap;
   Object.assign(platform.notifications, { getScheduledNotifications, schedule });
   registerMock("HostConnection", { stateStream: new ValueStream<ConnectionState>("open") });

@@ -14,7 +14,12 @@
  */
 import { makeAutoObservable, observableStruct } from "mobx";
 import { the } from "../../config/registry.ts";
-import type { Alarm, NotificationChannel, ReminderEvent, ScheduledNotification } from "../../platform/notifications.ts";
+import type {
+  Alarm,
+  EventWithReminder,
+  NotificationChannel,
+  ScheduledNotification,
+} from "../../platform/notifications.ts";
 import { platform } from "../../platform/platform.ts";
 import { hasErrorKind, PlatformError } from "../../platform/platform_error.ts";
 import { assessExactAlarmsPermissionsAndroid, type NotificationType } from "../../services/exact_alarms.ts";
@@ -29,8 +34,8 @@ import { requestNotificationPermissionOnce, showAlertWasSetToast } from "./alert
 import {
   type HostReminder,
   isHostConnectionCurrentlyLost,
-  queueAndSendReminderChange,
   queueReminderChangeWithToast,
+  sendReminderChangeSurvivingReload,
   setHostReminder,
 } from "./reminder_queue.ts";
 
@@ -181,7 +186,7 @@ export class RemindersForEventKind {
       const existingReminders = this._findReminders(subject, kind);
       if (shouldBeSet === existingReminders.length > 0) return;
       for (const reminder of existingReminders) {
-        if (isHostConnectionCurrentlyLost()) await this._queueAndShowReminderChange(reminder, false, name);
+        if (isHostConnectionCurrentlyLost()) await this._queueChangeAndApplyInMemory(reminder, false, name);
         else {
           const reminderName = `${name} ${reminder.notificationOrAlarmKind}`;
           await this._sendReminderChangeWithoutToast(reminder, false, reminderName);
@@ -302,7 +307,7 @@ export class RemindersForEventKind {
   }
 
   /** Queues a change until the host is available again, and shows it at once. */
-  private async _queueAndShowReminderChange(planned: PlannedReminder, shouldBeSet: boolean, name: string) {
+  private async _queueChangeAndApplyInMemory(planned: PlannedReminder, shouldBeSet: boolean, name: string) {
     const reminder = await this._buildReminder(planned.subject, planned.notificationOrAlarmKind, planned.eventTime);
     queueReminderChangeWithToast({
       name: `${name} ${planned.notificationOrAlarmKind}`,
@@ -327,7 +332,7 @@ export class RemindersForEventKind {
       return;
     }
     if (isHostConnectionCurrentlyLost())
-      return this._queueAndShowReminderChange({ subject, notificationOrAlarmKind: kind, at, eventTime }, true, name);
+      return this._queueChangeAndApplyInMemory({ subject, notificationOrAlarmKind: kind, at, eventTime }, true, name);
     if (kind === "notification")
       await waitForResponseOrLeave(assessExactAlarmsPermissionsAndroid(the("SettingsProvider")));
     const reminderName = `${name} ${kind}`;
@@ -355,7 +360,7 @@ export class RemindersForEventKind {
     name: string,
   ) {
     await waitForResponseOrLeave(
-      queueAndSendReminderChange({
+      sendReminderChangeSurvivingReload({
         name,
         made: await this._buildReminder(subject, notificationOrAlarmKind, eventTime),
         isWanted: shouldBeSet,
@@ -375,7 +380,7 @@ export class RemindersForEventKind {
     const isDiscreet = the("SettingsProvider").discreetNotifications;
     // Shows the reminder at once if its time is over but the event is still ahead.
     const at = Math.max(eventTime - this._getMsAhead(subject, kind), clock.now() + 1000);
-    const reminder: ReminderEvent = { purpose, subject, due: eventTime, player: the("UserController").playerId };
+    const reminder: EventWithReminder = { purpose, subject, due: eventTime, player: the("UserController").playerId };
     if (kind === "notification") {
       return {
         ...appearance,

@@ -12,7 +12,7 @@ const ringVibration = [0, 600, 300, 600];
 const maxRingDelayMs = 600_000;
 
 /** Returns the alarm that a notification shows, or undefined if there is none or it was due too long ago to ring. */
-export const getNotificationAlarmToRing = ({ rings, shownAt, lateMs }: ShownNotification): Alarm | undefined =>
+export const findRecentAlarmInNotification = ({ rings, shownAt, lateMs }: ShownNotification): Alarm | undefined =>
   clock.getMsSince(shownAt - lateMs) < maxRingDelayMs ? rings : undefined;
 const getAlarmNotificationPurpose = (id: string) => `alarm ${id}`;
 
@@ -58,7 +58,7 @@ export class RingingAlarms {
 
   /** Rings the alarm that a notification shows, if any, and opens the dialog that stops it. */
   private _startRingingIfAlarm(notification: ShownNotification) {
-    const alarm = getNotificationAlarmToRing(notification);
+    const alarm = findRecentAlarmInNotification(notification);
     if (!alarm) return;
     this.ringingAlarms = [...this.ringingAlarms.filter(({ id }) => id !== alarm.id), alarm];
     if (this._stopRingTicker) return;

@@ -26,7 +26,7 @@ export const getNameOfChosenKindSetting = (event: ProfileNotification) =>
 /** Events for which the user can choose how many seconds or minutes earlier the reminder comes. */
 export type EventWithNumericAheadTime = "hospital" | "jail" | "rankedWar" | "raceStart";
 
-const settingNamePartByReminderKind = { notification: "Notification", alarm: "Alarm", timer: "Timer" } as const;
+const notificationAlarmTimerSettingWords = { notification: "Notification", alarm: "Alarm", timer: "Timer" } as const;
 
 /**
  * Returns the name of the setting for how early a reminder comes: in seconds, for an alarm in minutes. For travel the
@@ -35,4 +35,4 @@ const settingNamePartByReminderKind = { notification: "Notification", alarm: "Al
 export const getNameOfAheadSetting = <E extends EventWithNumericAheadTime | "travel">(
   event: E,
   kind: NotificationType,
-) => `${event}${settingNamePartByReminderKind[kind]}Ahead` as const;
+) => `${event}${notificationAlarmTimerSettingWords[kind]}Ahead` as const;

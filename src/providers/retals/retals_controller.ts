@@ -137,12 +137,12 @@ export class RetalsController {
     const retalsByAge = this.retals.toSorted(
       (one, other) => (one.details?.fetchedAt ?? 0) - (other.details?.fetchedAt ?? 0),
     );
-    this._startDetailsRefresh(retalsByAge.map(({ playerId }) => playerId));
+    this._startFetchingPlayerDetails(retalsByAge.map(({ playerId }) => playerId));
     return this.lastError === null;
   }
 
   /** Fetches details of the players, which the list shows as they arrive. */
-  private _startDetailsRefresh(playerIds: number[]) {
+  private _startFetchingPlayerDetails(playerIds: number[]) {
     if (this.lastError || playerIds.length === 0) return;
     if (the("SettingsProvider").preferFFScouterOverEstimated)
       unawaited(async () => find("FFScouterCacheController")?.ensureFresh(playerIds), "battle scores for retaliation");

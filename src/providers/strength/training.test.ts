@@ -21,13 +21,13 @@ const compareTrainingWithOwn = (more: Partial<PersonalStats>) => {
 };
 
 test("ignores small differences in common drugs, but not in rare items", () => {
-  const { xanax, refills, statEnhancers, energyDrinks, totalAwardCount } = compareTrainingWithOwn({
+  const { xanax, refills, statEnhancers, energyDrinks, awardCountComparison } = compareTrainingWithOwn({
     xanax: 111,
     energyRefills: 30,
     energyDrinks: 2,
   });
   expect(
-    [xanax, refills, statEnhancers, energyDrinks, totalAwardCount!].map(
+    [xanax, refills, statEnhancers, energyDrinks, awardCountComparison!].map(
       ({ difference, tone }) => `${difference} ${tone}`,
     ),
   ).toEqual(["11 red", "10 orange", "0 null", "-1 green", "1 red"]);

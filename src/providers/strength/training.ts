@@ -20,7 +20,7 @@ export interface TrainingComparison {
   statEnhancers: CountComparison;
   energyDrinks: CountComparison;
   /** Comparison of the numbers of awards, or null if the player's number is unknown. */
-  totalAwardCount: CountComparison | null;
+  awardCountComparison: CountComparison | null;
   /**
    * Colour that shows how likely the player trains in the Sports Science Lab (SSL), which is closed to players who take
    * many drugs. Null if they have taken too many.
@@ -80,7 +80,7 @@ export function compareTraining(
     refills: compareCounts(otherUses.refills, ownUses.refills, 10),
     statEnhancers: statEnhancers.difference === 0 ? { difference: 0, tone: null } : statEnhancers,
     energyDrinks: compareCounts(otherUses.energyDrinks, ownUses.energyDrinks, 0),
-    totalAwardCount:
+    awardCountComparison:
       otherUses.totalAwardCount === null
         ? null
         : compareCounts(otherUses.totalAwardCount, ownUses.totalAwardCount ?? 0, 0),

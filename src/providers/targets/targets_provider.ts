@@ -55,7 +55,7 @@ export class TargetsProvider {
     },
     maxPlayersWithoutPacing: 75,
     prepareLoadedPlayers: (targets) => this._sortLoadedTargetsIfOrderChosen(targets),
-    keepPlayersSorted: (targets) => this._sortTargets(targets),
+    sortPlayersByFixedOrder: (targets) => this._sortTargets(targets),
   });
   readonly playerRefresher = this.targetList.playerRefresher;
   readonly whenLoaded = this.targetList.whenLoaded;

@@ -176,7 +176,7 @@ export class OpenTrade {
   }
   /** Whether the totals are missing because the market values couldn't be fetched. */
   get hasFailedToLoadMarketValues(): boolean {
-    return this.isTradeOpen && !this._marketValuesIfSufficient && this._marketValuesError !== "";
+    return this.isTradeOpen && !this._marketValuesOrEmptyIfUnneeded && this._marketValuesError !== "";
   }
 
   /**
@@ -197,7 +197,7 @@ export class OpenTrade {
     if (this._getTradeTexts() === null) return "";
     return this._revaluedSidesOrError instanceof Error
       ? this._revaluedSidesOrError.message
-      : this._marketValuesIfSufficient
+      : this._marketValuesOrEmptyIfUnneeded
         ? ""
         : this._marketValuesError;
   }
@@ -302,7 +302,7 @@ export class OpenTrade {
   }
 
   /** Market values by item name. Empty if neither side has items, because money and shares need no market values. */
-  private get _marketValuesIfSufficient(): ItemIdsAndValuesByName | null {
+  private get _marketValuesOrEmptyIfUnneeded(): ItemIdsAndValuesByName | null {
     const texts = this._getTradeTexts();
     const needsNoMarketValues = texts && !hasTradeSideItems(texts.left) && !hasTradeSideItems(texts.right);
     return this._marketValuesByItemName ?? (needsNoMarketValues ? emptyMarketValues : null);
@@ -310,7 +310,7 @@ export class OpenTrade {
 
   /** Both sides with the game's market values. Null if no trade is open or the market values are missing. */
   private get _parsedSidesOrError(): TradeSides | AmountTooLargeError | null {
-    const { _marketValuesIfSufficient: values } = this;
+    const { _marketValuesOrEmptyIfUnneeded: values } = this;
     const texts = this._getTradeTexts();
     if (!texts || !values) return null;
     return catchAmountTooLargeError(() => ({

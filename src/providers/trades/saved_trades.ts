@@ -68,19 +68,20 @@ async function loadSavedTrades(): Promise<SavedTrade[]> {
   log("The kept trades can't be read");
   return [];
 }
-const getTradeKey = ({ site, ownPlayerId, tradeId }: TradeDetailsWithSite) => `${site} ${ownPlayerId} ${tradeId}`;
+const getTradeKey = ({ site, ownPlayerId, tradeId }: TradeDetailsWithPricingSite) =>
+  `${site} ${ownPlayerId} ${tradeId}`;
 /** Returns the items as text, one per line, to recognise a trade whose items have changed. */
-const formatItemLinesForComparison = ({ sellerItems }: TradeDetailsWithSite) =>
+const formatItemLinesForComparison = ({ sellerItems }: TradeDetailsWithPricingSite) =>
   sellerItems.map(({ name, quantity }) => `${name} x${quantity}`).join("\n");
 
-type TradeDetailsWithSite = TradeDetails & { site: string };
+type TradeDetailsWithPricingSite = TradeDetails & { site: string };
 
 /**
  * Saves the prices and the receipt of a trade, so that the other player's link to the receipt stays valid after a
  * reload.
  */
 export async function saveTrade(
-  siteTrade: TradeDetailsWithSite,
+  siteTrade: TradeDetailsWithPricingSite,
   { total, profit, items, unpricedItemNames, receipt }: SavableSitePrices,
   userPrices: SavedTrade["own"],
 ) {
@@ -98,11 +99,11 @@ export async function saveTrade(
   await prefs.setTrades(writeJson(savedTradeListType.writeValue([trade, ...otherTrades].slice(0, maxSavedTrades))));
 }
 
-const findSavedTrade = async (siteTrade: TradeDetailsWithSite) =>
+const findSavedTrade = async (siteTrade: TradeDetailsWithPricingSite) =>
   (await loadSavedTrades()).find(({ of }) => of === getTradeKey(siteTrade));
 
 /** Returns the saved prices of a trade, or null if its items have changed or the prices are too old. */
-export async function loadSavedSitePrices(siteTrade: TradeDetailsWithSite): Promise<SavableSitePrices | null> {
+export async function loadSavedSitePrices(siteTrade: TradeDetailsWithPricingSite): Promise<SavableSitePrices | null> {
   const trade = await findSavedTrade(siteTrade);
   if (trade?.lines !== formatItemLinesForComparison(siteTrade) || clock.getMsSince(trade.toldMs) >= receiptEditWindowMs)
     return null;
@@ -110,5 +111,6 @@ export async function loadSavedSitePrices(siteTrade: TradeDetailsWithSite): Prom
   return { ...otherFields, unpricedItemNames };
 }
 /** Returns the prices that the user has set for items of a trade, by item id. */
-export const loadSavedUserPrices = async (siteTrade: TradeDetailsWithSite): Promise<ReadonlyMap<number, number>> =>
-  new Map((await findSavedTrade(siteTrade))?.own);
+export const loadSavedUserPrices = async (
+  siteTrade: TradeDetailsWithPricingSite,
+): Promise<ReadonlyMap<number, number>> => new Map((await findSavedTrade(siteTrade))?.own);

@@ -240,13 +240,13 @@ const W3bReceiptItemsAndTotal = record({
   items: withDefault(listOf(ReceiptLine), () => []),
   total_value: withDefault(intDefaultingToZeroType, 0),
 });
-const listOfValuesAsTextsType = listOf({
+const listConvertedToTextsType = listOf({
   ...text,
   readValueOrUndefined: (value) => textOrUndefined(value) ?? writeJson(value),
 });
 const UnpricedItemWarnings = record({
-  notFound: withDefault(listOfValuesAsTextsType, () => []),
-  notPriced: withDefault(listOfValuesAsTextsType, () => []),
+  notFound: withDefault(listConvertedToTextsType, () => []),
+  notPriced: withDefault(listConvertedToTextsType, () => []),
 });
 const W3bReceiptResponse = record({
   receipt: nullable(W3bReceiptItemsAndTotal),

@@ -43,7 +43,7 @@ type PrivateFields =
   | "_runningUpdateCheck"
   | "_safeModeDialogPromise"
   | "_adaptedSources"
-  | "_getAppPageScripts"
+  | "_getBuiltInPageScripts"
   | "_loadDelays";
 
 const areEqualIgnoringCase = (one: string, other: string) => one.toLowerCase() === other.toLowerCase();
@@ -82,7 +82,7 @@ export class UserScriptsProvider {
   /** Resolves shortly after loading. Changes are saved only from then on. */
   readonly loadCompleter = Promise.withResolvers<void>();
 
-  private readonly _getAppPageScripts: () => PageScript[];
+  private readonly _getBuiltInPageScripts: () => PageScript[];
   /** The wait between two attempts to load the scripts, and the wait after loading before changes are saved. */
   private readonly _loadDelays: { retryMs: number; firstSaveDelayMs: number };
   /** The last save that was queued, which may already have ended. The next save starts after it. */
@@ -96,16 +96,16 @@ export class UserScriptsProvider {
     { source: string; key: string; adaptedSource: AdaptedSourceAndFallback }
   >();
 
-  /** `getAppPageScripts` returns the app's own page scripts, which provide functions for userscripts. */
-  constructor(getAppPageScripts: () => PageScript[], delays = { retryMs: 500, firstSaveDelayMs: 2000 }) {
-    this._getAppPageScripts = getAppPageScripts;
+  /** `getBuiltInPageScripts` returns the app's own page scripts, which provide functions for userscripts. */
+  constructor(getBuiltInPageScripts: () => PageScript[], delays = { retryMs: 500, firstSaveDelayMs: 2000 }) {
+    this._getBuiltInPageScripts = getBuiltInPageScripts;
     this._loadDelays = delays;
     makeAutoObservable<UserScriptsProvider, PrivateFields>(
       this,
       {
         globalDisableState: observableRef,
         loadCompleter: false,
-        _getAppPageScripts: false,
+        _getBuiltInPageScripts: false,
         _loadDelays: false,
         _lastQueuedSave: false,
         _waitingSave: false,
@@ -153,7 +153,7 @@ export class UserScriptsProvider {
   }
 
   private async _loadScriptsOrBackup() {
-    const text = await this._loadListTextWithRetries();
+    const text = await this._loadStoredListTextWithRetries();
     let loadError: unknown;
     if (text !== null) {
       try {
@@ -200,7 +200,7 @@ export class UserScriptsProvider {
    * Loads the stored text, with retries because the settings may be unavailable for a moment. A new installation needs
    * no retries.
    */
-  private async _loadListTextWithRetries(): Promise<string | null> {
+  private async _loadStoredListTextWithRetries(): Promise<string | null> {
     const maxAttempts = currentRunInfo.firstRunThisInstall ? 1 : maxLoadAttempts;
     for (let attempt = 1; ; attempt++) {
       const text = await userScriptListStorage.loadJsonText();
@@ -595,7 +595,7 @@ export class UserScriptsProvider {
       const { name, time, urlPatterns: addresses } = script;
       return { name, ...this._getAdaptedSourceAndFallback(script, apiKey), runAt: time, ...addresses };
     });
-    return [...this._getAppPageScripts(), ...scripts, createInstalledVersionsPageScript(this.userScriptList)];
+    return [...this._getBuiltInPageScripts(), ...scripts, createInstalledVersionsPageScript(this.userScriptList)];
   }
 
   private _getAdaptedSourceAndFallback(script: UserScriptModel, apiKey: string): AdaptedSourceAndFallback {

@@ -135,13 +135,13 @@ export class WarMemberUpdater {
    * Updates the state of all members with one request for each faction. Adds new members and removes those who left.
    * Simultaneous calls share the same requests.
    */
-  updateAllQuickly(): Promise<QuickUpdateResult> {
+  updateAllWithoutDetails(): Promise<QuickUpdateResult> {
     if (!this._runningQuickUpdate) this.stopDisplayedRefreshRuns();
     return this._startOrJoinQuickUpdate();
   }
 
   /** Does a quick update in the background: cards show no status, and details from full updates are kept. */
-  updateAllQuicklyInBackground(): Promise<QuickUpdateResult> {
+  updateAllWithoutDetailsInBackground(): Promise<QuickUpdateResult> {
     return this._startOrJoinQuickUpdate(true);
   }
 
@@ -374,7 +374,7 @@ function showThrottlingToast({
   const remainingCount = totalCount - processedCount;
   const secondsAtSlowRate =
     isSlowedDownAfterFailure || isPausedByRequestLimit ? Math.ceil((remainingCount * slowIntervalMs) / 1000) : 0;
-  const seconds = Math.max(secondsAtSlowRate, the("ApiCallerController").getSecondsNeededForBulkCalls(remainingCount));
+  const seconds = Math.max(secondsAtSlowRate, the("ApiCallerController").getMinSecondsForBulkCalls(remainingCount));
   showToast({
     text: `Many targets to update. Throttling to avoid API limits. Remaining: ${remainingCount} targets (~${seconds}s).\n\nFailed updates will be retried automatically.`,
     color: toastPalette.orange,

@@ -62,7 +62,7 @@ export function completeNewMember(member: Member, attacks: AttackModel | ApiErro
   };
 }
 
-const getRespectAndFightResult = (member: Member, attacks: AttackModel | ApiError) =>
+const calculateRespectAndLatestResult = (member: Member, attacks: AttackModel | ApiError) =>
   attacks instanceof ApiError
     ? {}
     : getExpectedRespectAndLatestResult(attacks, { playerId: member.memberId, level: member.level }, member);
@@ -91,7 +91,7 @@ export function updateMemberFromFaction(
     ...(isStateUnchanged ? {} : { overrideEasyLife: false, bounty: "", bountyAmount: null }),
     hospitalSort: getHospitalEndSeconds(status),
     lastUpdated: clock.date(),
-    ...getRespectAndFightResult(oldMember, attacks),
+    ...calculateRespectAndLatestResult(oldMember, attacks),
   };
 }
 
@@ -113,7 +113,7 @@ export function updateMemberFromProfile(
     lifeCurrent: profile.lifeCurrent ?? -1,
     lifeMaximum: profile.lifeMaximum ?? -1,
     overrideEasyLife: true,
-    lastAction: { ...OtherProfileKuvo.getLastActionWithoutTimestamp(profile), timestamp: member.lastAction.timestamp },
+    lastAction: { ...OtherProfileKuvo.getLastActionWithNullTimestamp(profile), timestamp: member.lastAction.timestamp },
     status,
     bounty: profile.bountyText ?? "",
     bountyAmount: parseBountyAmountFromIcon(profile.bountyText),
@@ -135,6 +135,6 @@ export function updateMemberFromProfile(
       myEnhancement: ownItemCounts.statEnhancers,
       myCans: ownItemCounts.energyDrinks,
     }),
-    ...getRespectAndFightResult(member, attacks),
+    ...calculateRespectAndLatestResult(member, attacks),
   };
 }

@@ -5,7 +5,7 @@ import { registerAndInitInstance } from "../../config/registry.ts";
 import { getGameUrl } from "../../services/open_link.ts";
 import { areUrlsEquivalent } from "./game_address.ts";
 import { TabDetails } from "./tab_details.ts";
-import { getDeveloperOrSupportThreadColor, getTabIcon } from "./tab_icon.ts";
+import { getDeveloperOrSupportPageColor, getTabIcon } from "./tab_icon.ts";
 
 let platform: TestPlatform;
 beforeAll(async () => {
@@ -63,8 +63,8 @@ test("highlights the pages of the app's developers and the app's forum thread", 
   const thread = platform.config.serviceUrls.support_thread!;
   const highlightedUrls = [getGameUrl("page.php?sid=getInAttack&user2ID=8"), thread, `${thread}&b=0`];
   const otherUrls = [getGameUrl("gym.php"), getGameUrl("profiles.php?XID=80"), `${thread}0`];
-  expect(highlightedUrls.map(getDeveloperOrSupportThreadColor)).toEqual(highlightedUrls.map(() => "var(--pink)"));
-  expect(otherUrls.map(getDeveloperOrSupportThreadColor)).toEqual(otherUrls.map(() => undefined));
+  expect(highlightedUrls.map(getDeveloperOrSupportPageColor)).toEqual(highlightedUrls.map(() => "var(--pink)"));
+  expect(otherUrls.map(getDeveloperOrSupportPageColor)).toEqual(otherUrls.map(() => undefined));
 });
 
 test.each([

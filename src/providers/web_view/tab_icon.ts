@@ -14,7 +14,7 @@ export interface TabIconDescription {
   shortcutIconUrl?: string;
 }
 
-const developerOrSupportThreadColor = "var(--pink)";
+const developerOrSupportPageColor = "var(--pink)";
 
 /** Icons for pages whose URL contains one of the texts. The first match is used. */
 const pageIcons: [icon: string, ...parts: string[]][] = [
@@ -72,7 +72,7 @@ const communitySiteIcons: [service: OutsideServiceName, icon: string, color: str
 const playerIdRegex = /(?:sid=(?:attack|getInAttack)&user2ID=|profiles\.php\?XID=)(\d+)/;
 
 /** Returns a highlight colour for profiles of the app's developers, attacks on them, and the app's forum thread. */
-export function getDeveloperOrSupportThreadColor(url: string): string | undefined {
+export function getDeveloperOrSupportPageColor(url: string): string | undefined {
   const { developerIds, serviceUrls } = platform().config;
   const supportThreadUrl = serviceUrls.support_thread;
   // Allows parameters after the thread's URL, but no further digit, which would belong to another thread.
@@ -81,7 +81,7 @@ export function getDeveloperOrSupportThreadColor(url: string): string | undefine
     url.startsWith(supportThreadUrl) &&
     !/^\d/.test(url.slice(supportThreadUrl.length));
   return isSupportThread || developerIds.includes(Number(playerIdRegex.exec(url)?.[1]))
-    ? developerOrSupportThreadColor
+    ? developerOrSupportPageColor
     : undefined;
 }
 
@@ -94,7 +94,7 @@ export function getTabIcon(tab: TabDetails | undefined): TabIconDescription {
   const { url } = tab;
   if (tab.isChainingBrowser) return { svgPathData: mdi.mdiLinkVariant, color: "var(--red)" };
   const [pageIcon] = pageIcons.find(([, ...parts]) => parts.some((part) => url.includes(part))) ?? [];
-  if (pageIcon) return { svgPathData: pageIcon, color: getDeveloperOrSupportThreadColor(url) };
+  if (pageIcon) return { svgPathData: pageIcon, color: getDeveloperOrSupportPageColor(url) };
   if (isGameHome(url)) return { svgPathData: mdi.mdiHome };
   for (const [service, svgPathData, color] of communitySiteIcons) {
     const address = platform().config.serviceUrls[service]?.replace(/^https?:\/\//, "");

@@ -118,7 +118,7 @@ export class WebViewProvider {
     if (hasThemeChanged && the("SettingsProvider").syncZendraWebTheme) this.pendingWebThemeChange = theme;
   }
   /** Returns the theme to apply to the game's website, and clears it. */
-  takeAppThemeForWebsite() {
+  takePendingWebThemeChange() {
     const theme = this.pendingWebThemeChange;
     this.pendingWebThemeChange = "";
     return theme;

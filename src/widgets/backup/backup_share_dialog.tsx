@@ -45,8 +45,8 @@ const SharingSettings = observer(({ sharingChoices, passwordError, onPasswordCha
       <SwitchRow
         label="Share own backup"
         help="Enable other players to import your selected settings if they know your id and share password"
-        value={sharingChoices.isSharingChosen}
-        onChange={sharingChoices.setSharingChosen}
+        value={sharingChoices.isBackupSharingChosen}
+        onChange={sharingChoices.setBackupSharingChosen}
       />
       <PasswordField
         label="Share password"
@@ -144,7 +144,7 @@ const BackupShareDialog = observer(() => {
       return;
     }
     await sharingChoices.saveChanges(() =>
-      backup.saveSharingSettings(sharingChoices.isSharingChosen, password, sharingChoices.chosenGroups),
+      backup.saveSharingSettings(sharingChoices.isBackupSharingChosen, password, sharingChoices.chosenGroups),
     );
   };
   const closeWithWarning = () => {

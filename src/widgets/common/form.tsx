@@ -5,7 +5,7 @@ import Switch from "@mui/material/Switch";
 import { type ReactNode, useId } from "react";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "./icon_button.tsx";
-import { LongText } from "./long_text.tsx";
+import { TextWithMoreButton } from "./long_text.tsx";
 
 /** A group of form rows below a small centred title. */
 export function FormSection({ title, children }: { title: string; children: ReactNode }) {
@@ -68,7 +68,7 @@ export function FormRow({
           {onInfoTap && (
             <IconButton
               isSmall
-              size="s"
+              iconSize="s"
               icon={mdiInformationOutline}
               label={typeof label === "string" ? `About "${label}"` : "What is this?"}
               className="k-quiet"
@@ -81,7 +81,7 @@ export function FormRow({
       </div>
       {help && (
         <p className={`k-help ${isIndented ? "k-in" : ""}`}>
-          {typeof help === "string" && !isHelpShownInFull ? <LongText text={help} /> : help}
+          {typeof help === "string" && !isHelpShownInFull ? <TextWithMoreButton text={help} /> : help}
         </p>
       )}
     </>

@@ -1,9 +1,9 @@
 import type { ReactNode } from "react";
-import { getGameUrl, openLinkByTapSetting, type TappedLink } from "../../services/open_link.ts";
+import { getGameUrl, openTappedLink, type TappedLink } from "../../services/open_link.ts";
 import { useLongPress } from "./use_long_press.ts";
 
 interface Props {
-  /** Replaces `openLinkByTapSetting` for callers that do more than open the page. */
+  /** Replaces `openTappedLink` for callers that do more than open the page. */
   openLink?(link: TappedLink): void;
   /** Path on the game's website. */
   gamePath: string;
@@ -17,7 +17,7 @@ interface Props {
  * settings.
  */
 export function GameLinkButton({
-  openLink = openLinkByTapSetting,
+  openLink = openTappedLink,
   gamePath,
   accessibleName,
   className = "",

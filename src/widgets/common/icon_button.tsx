@@ -9,7 +9,7 @@ interface Props {
   onTap(event: MouseEvent<HTMLButtonElement>): void;
   onLongPress?(): void;
   color?: string;
-  size?: "s" | "l";
+  iconSize?: "s" | "l";
   disabled?: boolean;
   /** Only for toggle buttons: whether the button is on. */
   isPressed?: boolean;
@@ -45,7 +45,7 @@ export function IconButton(props: Props) {
       onClick={props.onTap}
       {...longPressHandlers}
     >
-      <Icon path={props.icon} size={props.size} color={props.color} />
+      <Icon path={props.icon} size={props.iconSize} color={props.color} />
       {props.captionIfRoom && (
         <b aria-hidden="true">{props.captionIfRoom === true ? props.label : props.captionIfRoom}</b>
       )}
@@ -54,7 +54,7 @@ export function IconButton(props: Props) {
 }
 
 /** Text with an icon button in it. A tap on the text activates the button, too. */
-export const LabelActivatingButton = ({ className, children }: { className: string; children: ReactNode }) => (
+export const LabelThatActivatesButton = ({ className, children }: { className: string; children: ReactNode }) => (
   // biome-ignore lint/a11y/noLabelWithoutControl: the children include the button
   <label className={className}>{children}</label>
 );

@@ -19,7 +19,7 @@ function shortenText(text: string): string {
  * Shows the beginning of a long text, with a "More" button for the rest. Shows the whole text if the search only
  * matches the hidden part.
  */
-export function LongText({ text }: { text: string }) {
+export function TextWithMoreButton({ text }: { text: string }) {
   const [isExpanded, setIsExpanded] = useState(false);
   const searchText = useContext(SearchTextToRevealContext).toLowerCase();
   if (isExpanded || text.length < minLongTextCharacters) return text;

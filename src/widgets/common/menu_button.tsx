@@ -20,7 +20,7 @@ interface Props {
   label: string;
   actions: readonly MenuAction[];
   isSmall?: boolean;
-  size?: "s" | "l";
+  iconSize?: "s" | "l";
   captionIfRoom?: boolean | string;
 }
 

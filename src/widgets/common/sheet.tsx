@@ -47,7 +47,7 @@ const sideSheetStyle = {
  * Style of the box around a sheet above the filter bar. The sheet slides out at the bottom of the box, which clips it
  * there. With `overflow: hidden` a scroll during the animation would leave the sheet displaced.
  */
-const aboveFilterBarBoxStyle = { position: "absolute", inset: "auto 0 100%", overflow: "clip", pointerEvents: "none" };
+const sheetContainerStyle = { position: "absolute", inset: "auto 0 100%", overflow: "clip", pointerEvents: "none" };
 
 /**
  * Lets the toasts update their position after the sheet has opened or closed. With reduced motion the browser itself
@@ -91,7 +91,7 @@ export const Sheet = observer(
           // Renders the sheet inside its page where possible, so that the sheet is hidden together with the page and
           // doesn't hide the list from screen readers.
           ModalProps={{ container: isInsidePage ? container : undefined }}
-          sx={isBesidePage ? { pointerEvents: "none" } : isAboveFilterBar ? aboveFilterBarBoxStyle : undefined}
+          sx={isBesidePage ? { pointerEvents: "none" } : isAboveFilterBar ? sheetContainerStyle : undefined}
           open={open && container !== null}
           onOpen={() => undefined}
           onClose={onClose}

@@ -122,7 +122,7 @@ export function CardMenuForMouse({ name, actions }: { name: string; actions: rea
       {otherActions.length === 0 ? (
         <IconButton icon={firstAction.icon} label={`${firstAction.label}: ${name}`} onTap={firstAction.run} />
       ) : (
-        <MenuButton isSmall size="s" icon={mdiDotsVertical} label={`More for ${name}`} actions={actions} />
+        <MenuButton isSmall iconSize="s" icon={mdiDotsVertical} label={`More for ${name}`} actions={actions} />
       )}
     </span>
   );

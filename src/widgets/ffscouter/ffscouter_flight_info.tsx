@@ -52,7 +52,7 @@ function FlightCountdown({ flight, arrival }: { flight: FFScouterFlight; arrival
       <b className="k-t11">{timeLeftText}</b>
       <IconButton
         isSmall
-        size="s"
+        iconSize="s"
         icon={mdiInformationOutline}
         label="When do they land?"
         className="k-blue"

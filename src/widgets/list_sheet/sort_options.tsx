@@ -3,7 +3,7 @@ import FormControlLabel from "@mui/material/FormControlLabel";
 import Radio from "@mui/material/Radio";
 import useMediaQuery from "@mui/material/useMediaQuery";
 import { Fragment, type ReactNode } from "react";
-import { hospitalSortToNameSort, isHospitalSort } from "../../providers/sort_players.ts";
+import { isHospitalSort, replaceHospitalWithNameSort } from "../../providers/sort_players.ts";
 import { SelectRow, SwitchRow } from "../common/form.tsx";
 import { IconButton } from "../common/icon_button.tsx";
 
@@ -146,7 +146,7 @@ export function OkayPlayersSortOptions<T extends string>(props: OkayPlayersSortP
         <SelectRow
           label={sortWithinOkayPlayersLabel}
           help={sortWithinOkayPlayersHelp}
-          value={hospitalSortToNameSort(selectedSortWithinOkayPlayers) as T}
+          value={replaceHospitalWithNameSort(selectedSortWithinOkayPlayers) as T}
           options={sorts.filter(([sort]) => !isHospitalSort(sort))}
           onChange={onSortWithinOkayPlayersChange}
         />

@@ -6,7 +6,7 @@ import { isReplacementFor } from "../../utils/toasts.ts";
 import {
   addIdAndGetToast,
   addPendingIdsAfterAppReload,
-  cancelFriendsImport,
+  cancelFactionImportToFriends,
   discardPendingIds,
 } from "./add_id_to_list.ts";
 import { getMembershipAndActionsPerList } from "./list_memberships.ts";
@@ -84,7 +84,7 @@ test("adds a player to all lists after a reload, if the ids were still pending",
 test("imports a faction into the friends after a reload, unless the import was cancelled", async () => {
   const friends = the("FriendsProvider");
   await addWithoutResponse("friendsByFaction", "9533");
-  cancelFriendsImport();
+  cancelFactionImportToFriends();
   await addPendingIdsAfterAppReload();
   expect([friends.friendList.players, toasts]).toEqual([[], []]);
   await addWithoutResponse("friendsByFaction", "27010");

@@ -77,8 +77,8 @@ export const addIdAndGetToast = async (
 });
 
 /** Cancels a running import of a faction into the friends. The import doesn't continue after a reload either. */
-export function cancelFriendsImport() {
-  the("FriendsProvider").runningFactionImport?.cancelImport();
+export function cancelFactionImportToFriends() {
+  the("FriendsProvider").runningFactionImporter?.cancelImport();
   getPendingIdsStore("friendsByFaction").clear();
   getPendingIdsStore("friendsByMember").clear();
 }

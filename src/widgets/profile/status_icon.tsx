@@ -32,7 +32,7 @@ import {
 import type { IconKey } from "../../models/profile/zendra_icons.ts";
 import type { ThemeColorName } from "../common/badge.tsx";
 import { Icon } from "../common/icon.tsx";
-import { IconAboveLevelTicks } from "./icon_with_level.tsx";
+import { IconWithLevelTicksBelow } from "./icon_with_level.tsx";
 
 /**
  * Status icons that don't belong to `statusIconLevelSeries`. They are coloured only if something waits for the user or
@@ -83,7 +83,7 @@ export function StatusIcon({ id }: { id: IconKey }) {
   const iconNumber = Number(id.slice(4));
   const iconSeries = statusIconLevelSeries.find(([first]) => iconNumber >= first && iconNumber < first + 5);
   return iconSeries ? (
-    <IconAboveLevelTicks path={iconSeries[1]} level={iconNumber - iconSeries[0] + 1} />
+    <IconWithLevelTicksBelow path={iconSeries[1]} level={iconNumber - iconSeries[0] + 1} />
   ) : (
     <Icon path={mdiBiohazard} />
   );

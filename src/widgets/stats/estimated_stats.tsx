@@ -72,7 +72,7 @@ function TrainingComparisonRows({ training }: { training: TrainingComparison }) 
     refills,
     statEnhancers,
     energyDrinks,
-    totalAwardCount,
+    awardCountComparison,
     sportsLabTrainingProbabilityTone: sslTone,
     otherPlayerDrugCounts,
   } = training;
@@ -82,7 +82,7 @@ function TrainingComparisonRows({ training }: { training: TrainingComparison }) 
       <TrainingComparisonRow label="(E) Refills" count={refills} />
       <TrainingComparisonRow label="Enhancer(s)" count={statEnhancers} />
       <TrainingComparisonRow label="Cans" count={energyDrinks} />
-      {totalAwardCount && <TrainingComparisonRow label="Awards" count={totalAwardCount} />}
+      {awardCountComparison && <TrainingComparisonRow label="Awards" count={awardCountComparison} />}
       <div className="st-row">
         <span>&gt; SSL probability:</span>
         <span className={sslTone ? `k-${sslTone}` : ""}>

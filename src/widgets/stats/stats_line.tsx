@@ -68,14 +68,14 @@ export function OverallStrengthText({ strength }: { strength: PlayerStrength }) 
 function SpyTooOldInfoButton({ months, color }: { months: number; color: string }) {
   const label = `Spy is ${formatCountWithUnit(months, "month")} old`;
   const showOldSpyToast = () => showToast({ text: `${label}, the battle score counts in its place`, seconds: 5 });
-  return <IconButton isSmall size="s" icon={mdiHistory} label={label} className={color} onTap={showOldSpyToast} />;
+  return <IconButton isSmall iconSize="s" icon={mdiHistory} label={label} className={color} onTap={showOldSpyToast} />;
 }
 
 /** Button that opens the `StatsDialog`, which shows everything known about a player's strength. */
 export const StatsDialogButton = ({ tone, ...player }: Pages["StatsDialog"] & Pick<PlayerStrength, "tone">) => (
   <IconButton
     isSmall
-    size="s"
+    iconSize="s"
     icon={mdiInformationOutline}
     label={`What is known of ${player.playerName || "this player"}`}
     className={getColorClass({ tone })}

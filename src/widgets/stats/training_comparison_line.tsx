@@ -7,7 +7,7 @@ const trainingAidCountLabels = [
   ["refills", "RFL", "R", "Refills"],
   ["statEnhancers", "ENH", "E", "Enhancers"],
   ["energyDrinks", "CAN", "C", "Cans"],
-  ["totalAwardCount", "AWD", "A", "Awards"],
+  ["awardCountComparison", "AWD", "A", "Awards"],
 ] as const;
 
 /** How likely a player is to train in the Sports Science Lab (SSL), by colour. */
@@ -33,7 +33,7 @@ export function AbbreviatedTrainingComparison({
       <span className="st-uses">
         {trainingAidCountLabels.map(([count, long, letter, name]) => {
           const compared = training[count];
-          if (!compared || (isShort && count === "totalAwardCount")) return null;
+          if (!compared || (isShort && count === "awardCountComparison")) return null;
           const explanation = `${name}: ${describeDifference(compared)}`;
           return (
             <TrainingAbbreviation

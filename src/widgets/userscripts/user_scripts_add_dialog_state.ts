@@ -33,7 +33,7 @@ type ScriptDraft = Pick<UserScriptsAddDialogState, "name" | "source" | "time" | 
 };
 const scriptDraftSessionStorage = createSessionStorageValue<ScriptDraft>("kuvo_scriptDraft");
 
-const libraryFileNamePattern = /([^/?#]+)\/?(?:[?#].*)?$/;
+const fileNameInUrlPattern = /([^/?#]+)\/?(?:[?#].*)?$/;
 const noHeaderWarning = "No header was found in the script, it will be injected in all pages!";
 const nameTakenError = "Script name already taken!";
 /** Time in ms after a warning in which taps don't confirm it, because the user can't have read it yet. */
@@ -121,19 +121,19 @@ export class UserScriptsAddDialogState {
     return JSON.stringify([this.name, this.source, this.time, this.url, this.customApiKey]);
   }
 
-  private get _sourceOnSelectedTab(): string {
+  private get _sourceCodeOnSelectedTab(): string {
     return this.selectedTab === "remote" && this.fetchedScript ? this.fetchedScript.source : this.source;
   }
   /** Whether the shown script contains the placeholder for an API key. */
   get usesApiKey(): boolean {
-    return this._sourceOnSelectedTab.includes(apiKeyPlaceholder);
+    return this._sourceCodeOnSelectedTab.includes(apiKeyPlaceholder);
   }
   /** File names of the libraries that the shown script requires. The app doesn't load them. */
   get unsupportedLibraries(): string[] {
-    const addresses = tryParseHeader(this._sourceOnSelectedTab)?.requires ?? [];
+    const addresses = tryParseHeader(this._sourceCodeOnSelectedTab)?.requires ?? [];
     return addresses
       .filter((address) => address !== "")
-      .map((address) => libraryFileNamePattern.exec(address)?.[1] ?? address);
+      .map((address) => fileNameInUrlPattern.exec(address)?.[1] ?? address);
   }
 
   selectTab(tab: ScriptDialogTab) {

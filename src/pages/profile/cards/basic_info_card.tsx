@@ -97,7 +97,7 @@ const JobRows = observer(({ page }: { page: ProfilePageState }) => {
             {isJobless ? "0" : formatInteger(getCurrentJobPoints(job, jobpoints))}
             <IconButton
               isSmall
-              size="s"
+              iconSize="s"
               icon={mdiInformationOutline}
               label="All job points"
               onTap={() => setIsJobPointsDialogOpen(true)}

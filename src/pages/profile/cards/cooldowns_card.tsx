@@ -9,7 +9,7 @@ import { padToTwoDigits } from "../../../utils/numbers.ts";
 import { ReminderColumnHeading, TitledCard } from "../../../widgets/common/card.tsx";
 import { Icon } from "../../../widgets/common/icon.tsx";
 import { useClockValue } from "../../../widgets/common/use_clock_value.ts";
-import { IconAboveLevelTicks } from "../../../widgets/profile/icon_with_level.tsx";
+import { IconWithLevelTicksBelow } from "../../../widgets/profile/icon_with_level.tsx";
 import type { CardProps } from "./card_props.ts";
 import { DashboardReminderButton } from "./dashboard_reminder_button.tsx";
 import { LinePlaceholder, useShouldReserveLine } from "./line_placeholder.tsx";
@@ -68,7 +68,7 @@ export const CooldownsCard = observer(({ page }: CardProps) => {
         event={event}
         name={name.charAt(0).toUpperCase() + name.slice(1)}
         endAt={endAt}
-        icon={<IconAboveLevelTicks path={icon} level={getCooldownIconStep(seconds, stepThresholds)} />}
+        icon={<IconWithLevelTicksBelow path={icon} level={getCooldownIconStep(seconds, stepThresholds)} />}
       />,
     );
   }

@@ -145,7 +145,7 @@ function MarketOrBazaarOffersDialog({
         {offers.map((offer, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: two offers may be identical
           <li key={index} style={{ padding: "8px 0", borderTop: "1px solid var(--line)", overflowWrap: "anywhere" }}>
-            <SingleOfferDetails {...offer} />
+            <OfferListEntry {...offer} />
           </li>
         ))}
       </ul>
@@ -153,7 +153,7 @@ function MarketOrBazaarOffersDialog({
   );
 }
 
-function SingleOfferDetails({ name, amount, price, averagePrice }: ItemOffer) {
+function OfferListEntry({ name, amount, price, averagePrice }: ItemOffer) {
   const priceDifference = price - (averagePrice ?? price);
   return (
     <>

@@ -91,7 +91,7 @@ const OrganizedCrimeLine = observer(({ page }: { page: ProfilePageState }) => {
       <Icon path={mdiFingerprint} />
       <span className={`k-grow ${ocReadyInCrimeList || ocReadyAccordingToEvents ? "k-orange" : ""}`}>{text}</span>
       {!ocNameAndStatusText && (
-        <IconButton icon={mdiClose} size="s" label="Disregard this crime" onTap={() => setIsDialogOpen(true)} />
+        <IconButton icon={mdiClose} iconSize="s" label="Disregard this crime" onTap={() => setIsDialogOpen(true)} />
       )}
       {isDialogOpen && (
         <DisregardCrimeDialog disregardCallback={() => disregardCrime(ocTime)} onClose={() => setIsDialogOpen(false)} />

@@ -9,7 +9,7 @@ import { useClockValue } from "../../../widgets/common/use_clock_value.ts";
 import type { CardProps } from "./card_props.ts";
 import { DashboardReminderButton } from "./dashboard_reminder_button.tsx";
 import { getWarPhase, RankedWarMini } from "./ranked_war_mini.tsx";
-import { bazaarAndMarketComponents, componentsShownInHospital } from "./status_parts.ts";
+import { bazaarAndMarketLineComponents, componentsShownOnlyInHospital } from "./status_parts.ts";
 import { TravelWidget } from "./travel_widget.tsx";
 
 const cssColorsByGameColor: Record<string, string> = {
@@ -45,7 +45,7 @@ export const StatusCard = observer(({ page }: CardProps) => {
       </div>
       <StatusDetails page={page} isEmphasized={isInHospitalOrJail} />
       {state === "Hospital" &&
-        componentsShownInHospital.map((HospitalView, viewIndex) => (
+        componentsShownOnlyInHospital.map((HospitalView, viewIndex) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes
           <HospitalView key={viewIndex} page={page} />
         ))}
@@ -61,7 +61,7 @@ export const StatusCard = observer(({ page }: CardProps) => {
         </div>
       )}
       {!dedicatedTravelCard && <TravelWidget page={page} repatriated={isRepatriated} />}
-      {bazaarAndMarketComponents.map((DetailLine, lineIndex) => (
+      {bazaarAndMarketLineComponents.map((DetailLine, lineIndex) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes
         <DetailLine key={lineIndex} page={page} />
       ))}

@@ -157,7 +157,7 @@ const CrimeSoonWarning = observer(({ page }: CardProps) => {
       {ocEventsKnown && (
         <IconButton
           isSmall
-          size="s"
+          iconSize="s"
           icon={mdiInformationOutline}
           label="About this crime"
           onTap={() => setIsDialogOpen(true)}

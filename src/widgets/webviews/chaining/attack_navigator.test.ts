@@ -67,7 +67,7 @@ beforeEach(async () => {
     setBackButtonClosesBrowser: () => undefined,
   });
   navigator = new AttackNavigator(page, {
-    areToastsShownOnBrowserSide: true,
+    areSplitScreenToastsOverBrowser: true,
     getTargetSkipSettings: () => skipRules,
   });
   Object.assign(skipRules, { skipsAtStart: true, skipsLater: true });
@@ -105,7 +105,7 @@ test("skips targets in hospital, and shows notes for and refreshes only the atta
   navigator.startSeriesWithoutOpeningPage(series);
   // Changes the original list, which must not affect the series.
   series.attackNameList.reverse();
-  navigator.skipUnavailableTargetsAndShowNote();
+  navigator.skipUnavailableTargetsAtSeriesStart();
   await waitUntilIdle();
   const shownTitles = [navigator.visibleTargetName];
   for (let move = 0; move < 2; move++) {
@@ -131,7 +131,7 @@ test("stays on a healing page that the user opened during the search for a targe
   profilesById["11"] = { color: "red" };
   const healingPage = { description: "Personal", url: getGameUrl("item.php#medical-items") };
   navigator.startSeriesWithoutOpeningPage(createSeries(3));
-  navigator.skipUnavailableTargetsAndShowNote();
+  navigator.skipUnavailableTargetsAtSeriesStart();
   page.loadUrl(getAttackUrl(11));
   navigator.openHealingPage(healingPage);
   await waitUntilIdle();
@@ -216,7 +216,7 @@ test("refreshes targets that were attacked before a reload of the app", async ()
   await openNextTarget();
   await openNextTarget();
   const reloadedNavigator = new AttackNavigator(page, {
-    areToastsShownOnBrowserSide: true,
+    areSplitScreenToastsOverBrowser: true,
     getTargetSkipSettings: () => skipRules,
   });
   reloadedNavigator.startSeriesWithoutOpeningPage(structuredClone(navigator.seriesToContinueAfterReload!));

@@ -30,7 +30,7 @@ interface TargetSkipAndToastOptions {
   /** Text that explains how to end the series manually. */
   howToEndSeriesText?: string;
   /** Whether the toasts appear over the browser in split screen, not over the app. */
-  areToastsShownOnBrowserSide: boolean;
+  areSplitScreenToastsOverBrowser: boolean;
 }
 
 /** Maximum number of targets that are skipped in one search. */
@@ -98,7 +98,7 @@ export class AttackNavigator {
     if (!this.series) return null;
     const { attackIdList, attackNameList, attackNotesList, attackNotesColorList } = this.series;
     const visibleIndex = this._visibleTargetIndex;
-    // Starts with the previous target while the next one's page is loading, so that no target is skipped.
+    // Keeps the previous target in the returned series while the next one's page is loading, so that none is skipped.
     const startIndex = visibleIndex < 0 ? this.targetIndex : Math.min(visibleIndex, this.targetIndex);
     return {
       ...this.series,
@@ -177,7 +177,7 @@ export class AttackNavigator {
    * Checks the first target while their page is loading. Opens the next one if they can't be attacked, then shows the
    * user's note about the target.
    */
-  skipUnavailableTargetsAndShowNote() {
+  skipUnavailableTargetsAtSeriesStart() {
     const { skipsAtStart } = this._targetSkipAndToastOptions.getTargetSkipSettings();
     unawaited(this._findAndOpenTarget(0, skipsAtStart ? maxSkippedBeforeFirstTarget : 0), "first attack");
   }
@@ -337,6 +337,6 @@ export class AttackNavigator {
   }
 
   private _showToast(request: ToastRequest) {
-    return showToast({ ...request, isAboutBrowser: this._targetSkipAndToastOptions.areToastsShownOnBrowserSide });
+    return showToast({ ...request, isAboutBrowser: this._targetSkipAndToastOptions.areSplitScreenToastsOverBrowser });
   }
 }

@@ -18,7 +18,7 @@ test(`doesn't end the series by a second tap on "Next attack" while the last tar
     setBackButtonClosesBrowser: () => undefined,
   });
   const navigator = new AttackNavigator(page, {
-    areToastsShownOnBrowserSide: true,
+    areSplitScreenToastsOverBrowser: true,
     getTargetSkipSettings: () => ({ skipsAtStart: false, skipsLater: false }),
   });
   const seriesLists = { attackNameList: ["A", "B"], attackNotesList: [null, null], attackNotesColorList: [null, null] };
@@ -53,7 +53,7 @@ test("refreshes a target again that is attacked after the user has returned to t
   };
   const page = observable({ ...attackPage, isVisible: true });
   const navigator = new AttackNavigator(page, {
-    areToastsShownOnBrowserSide: true,
+    areSplitScreenToastsOverBrowser: true,
     getTargetSkipSettings: () => ({ skipsAtStart: false, skipsLater: false }),
   });
   const seriesLists = { attackNameList: ["A"], attackNotesList: [null], attackNotesColorList: [null] };

@@ -46,7 +46,7 @@ class MembersNerveColumnState {
     return hasNerveSourceAddress(naturalNerveBarSource) ? naturalNerveBarSource : null;
   }
   /** Identifies the source and the API key that the data is for. A change causes a new request. */
-  get sourceAndApiKeyText(): string | null {
+  get sourceAndApiKeyForComparison(): string | null {
     return this.nerveDataSource && `${this.nerveDataSource} ${the("UserController").apiKey}`;
   }
 
@@ -55,15 +55,15 @@ class MembersNerveColumnState {
   }
 
   async fetchMembersNerveOrShowError() {
-    const { nerveDataSource: source, sourceAndApiKeyText } = this;
+    const { nerveDataSource: source, sourceAndApiKeyForComparison } = this;
     this._setMembersNerve(null);
     this._requestedAt = clock.now();
     if (!source) return;
     try {
       const nerves = await fetchFactionNaturalNerves(source);
-      if (this.sourceAndApiKeyText === sourceAndApiKeyText) this._setMembersNerve(nerves);
+      if (this.sourceAndApiKeyForComparison === sourceAndApiKeyForComparison) this._setMembersNerve(nerves);
     } catch (error) {
-      if (this.sourceAndApiKeyText !== sourceAndApiKeyText) return;
+      if (this.sourceAndApiKeyForComparison !== sourceAndApiKeyForComparison) return;
       const text = `Could not load NNB from ${spiesSourceNames[source]}: ${errorText(error)}`;
       showBrowserToast({ text, color: toastPalette.red, seconds: 5 });
     }
@@ -91,7 +91,7 @@ export function naturalNerveColumnModule(page: TabPage): PageModule {
     pageScript: wrapScriptWithHelpers(addNerveColumnAndHighlightUserCrime),
   })(page);
   const stopReaction = reaction(
-    () => nerveColumn.sourceAndApiKeyText,
+    () => nerveColumn.sourceAndApiKeyForComparison,
     () => unawaited(nerveColumn.fetchMembersNerveOrShowError(), "natural nerve"),
   );
   const View = observer(

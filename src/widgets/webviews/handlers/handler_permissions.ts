@@ -50,9 +50,9 @@ const createHandlerRegistrar =
   };
 
 /** Registers handlers that the game's pages and pages with an active userscript may call. */
-export const registerTrustedPageHandlers = createHandlerRegistrar(canCallApp);
+export const registerGameOrUserscriptHandlers = createHandlerRegistrar(canCallApp);
 /** Registers handlers that the test page for notifications may call, too, besides the pages of `canCallApp`. */
-export const registerTrustedOrTestPageHandlers = createHandlerRegistrar(
+export const registerHandlersAlsoForTestPage = createHandlerRegistrar(
   (caller) => canCallApp(caller) || isCalledByNotificationTestPage(caller),
 );
 /** Registers handlers that only the game's own web pages may call. */

@@ -10,7 +10,7 @@ import {
   type SuccessOrErrorReply,
   type UncheckedFields,
 } from "./arguments.ts";
-import { registerTrustedOrTestPageHandlers } from "./handler_permissions.ts";
+import { registerHandlersAlsoForTestPage } from "./handler_permissions.ts";
 import {
   findPendingPageNotification,
   pageNotificationPurpose,
@@ -77,7 +77,7 @@ export function addNotificationHandlers(
   const createUnknownIdReply = (id: number) =>
     createLoggedErrorReply(`Notification with ID ${id} does not exist`, "Notification");
 
-  return registerTrustedOrTestPageHandlers(controller, {
+  return registerHandlersAlsoForTestPage(controller, {
     scheduleNotification: (args) => scheduleNotification(assessPermissions, args),
     cancelNotification: (args) =>
       withCheckedId(args, async (id) => {

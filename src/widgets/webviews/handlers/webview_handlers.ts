@@ -7,11 +7,11 @@ import { isNonArrayObject } from "../../../utils/is_plain_object.ts";
 import { errorText, log } from "../../../utils/log.ts";
 import { showBrowserToast, toastPalette } from "../../../utils/toasts.ts";
 import { createLoggedErrorReply, createSuccessReply, isInt, type UncheckedFields } from "./arguments.ts";
-import { registerTrustedOrTestPageHandlers, registerTrustedPageHandlers } from "./handler_permissions.ts";
+import { registerGameOrUserscriptHandlers, registerHandlersAlsoForTestPage } from "./handler_permissions.ts";
 import { addNotificationHandlers } from "./notification_handlers.ts";
 import { sendBase64ScriptRequest, sendScriptRequest } from "./script_requests.ts";
 
-interface TabVisibilityChecker {
+interface WebViewProviderForTabState {
   isTabUidActive(uid: string): boolean;
   readonly browserShowInForeground: boolean;
 }
@@ -76,8 +76,8 @@ async function shareFile({ base64Data, fileName }: UncheckedFields) {
 
 /** Registers the handlers that web pages and userscripts can call. */
 export const WebviewHandlers = {
-  addTabStateHandler(uid: string, tabs: TabVisibilityChecker, controller: WebViewController) {
-    return registerTrustedPageHandlers(controller, {
+  addTabStateHandler(uid: string, tabs: WebViewProviderForTabState, controller: WebViewController) {
+    return registerGameOrUserscriptHandlers(controller, {
       KUVO_getTabState: () => ({
         uid,
         isActiveTab: tabs.isTabUidActive(uid),
@@ -87,22 +87,22 @@ export const WebviewHandlers = {
   },
 
   addZendraKuvoCheckHandler(controller: WebViewController) {
-    return registerTrustedOrTestPageHandlers(controller, { isZendraKuvo: () => ({ isZendraKuvo: true }) });
+    return registerHandlersAlsoForTestPage(controller, { isZendraKuvo: () => ({ isZendraKuvo: true }) });
   },
 
   addCopyToClipboardHandler(controller: WebViewController) {
-    return registerTrustedPageHandlers(controller, {
+    return registerGameOrUserscriptHandlers(controller, {
       copyToClipboard: (args) => platform().clientDevice.copyText(joinArguments(args)),
     });
   },
 
   addPageReloadHandler(controller: WebViewController) {
-    return registerTrustedPageHandlers(controller, { reloadPage: () => controller.view.reload() });
+    return registerGameOrUserscriptHandlers(controller, { reloadPage: () => controller.view.reload() });
   },
 
   /** Changes the app's theme when the user changes the theme of the game's website. */
   addThemeChangeHandler(settings: SettingsProvider, theme: ThemeProvider, controller: WebViewController) {
-    return registerTrustedPageHandlers(controller, {
+    return registerGameOrUserscriptHandlers(controller, {
       webThemeChange: (args) => {
         if (!settings.syncZendraWebTheme) return;
         if (args.includes("dark")) {
@@ -120,7 +120,7 @@ export const WebviewHandlers = {
 
   /** Tells the user whether the game has switched to another loadout, i.e. a saved set of equipped items. */
   addLoadoutChangeHandler(controller: WebViewController) {
-    return registerTrustedPageHandlers(controller, {
+    return registerGameOrUserscriptHandlers(controller, {
       loadoutChangeHandler: ([reply]) => {
         if (typeof reply !== "string") throw new Error("The reply must be a text");
         const loadout = /"equippedSet":(\d)/.exec(reply)?.[1];
@@ -135,7 +135,7 @@ export const WebviewHandlers = {
 
   /** Registers the handlers by which userscripts send HTTP requests and run code in their web page. */
   addScriptApiHandlers(controller: WebViewController) {
-    return registerTrustedPageHandlers(controller, {
+    return registerGameOrUserscriptHandlers(controller, {
       KUVO_httpGet: ([url, headers]) => sendScriptRequest("GET", url, headers),
       KUVO_httpPost: ([url, headers, body]) => sendScriptRequest("POST", url, headers, body),
       KUVO_httpPut: ([url, headers, body]) => sendScriptRequest("PUT", url, headers, body),
@@ -154,7 +154,7 @@ export const WebviewHandlers = {
   },
 
   addToastHandler(controller: WebViewController) {
-    return registerTrustedPageHandlers(controller, {
+    return registerGameOrUserscriptHandlers(controller, {
       showToast: ([given]) => {
         const { text, clickClose, seconds, bgColor, textColor } = isNonArrayObject(given) ? given : {};
         if (typeof text !== "string" || text.trim() === "") {
@@ -174,11 +174,11 @@ export const WebviewHandlers = {
 
   /** Lets web pages open another app on the user's device. */
   addLaunchIntentHandler(controller: WebViewController) {
-    return registerTrustedPageHandlers(controller, { launchIntent: ([url]) => openInOtherApp(url) });
+    return registerGameOrUserscriptHandlers(controller, { launchIntent: ([url]) => openInOtherApp(url) });
   },
 
   addExitFullScreenHandler(exitFullScreen: () => unknown, controller: WebViewController) {
-    return registerTrustedPageHandlers(controller, {
+    return registerGameOrUserscriptHandlers(controller, {
       zendraKuvoExitFullScreen: async ([command]) => {
         if (command !== "exit") return createLoggedSuccessFalseReply("Invalid command");
         try {
@@ -192,7 +192,7 @@ export const WebviewHandlers = {
   },
 
   addShareFileHandler(controller: WebViewController) {
-    return registerTrustedPageHandlers(controller, {
+    return registerGameOrUserscriptHandlers(controller, {
       shareFile: ([given]) =>
         isNonArrayObject(given) ? shareFile(given) : createLoggedErrorReply("Invalid arguments"),
     });

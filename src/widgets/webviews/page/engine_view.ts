@@ -108,7 +108,7 @@ export class EngineViewLifecycle {
 
     const existingId = await existingViewIdPromise;
     // Checks whether the first target can be attacked, unless a view from before the reload has already done so.
-    if (existingId === undefined && page.isStillInUse) page.attackNavigator.skipUnavailableTargetsAndShowNote();
+    if (existingId === undefined && page.isStillInUse) page.attackNavigator.skipUnavailableTargetsAtSeriesStart();
     const controller = new WebViewController(existingId ?? `${page.properties.tabUid}.${page.properties.key}`);
     page.connectAllHandlers(controller);
     // Resumes the view, which may have been paused while the app was reloading. A paused view sends no pictures.
@@ -129,7 +129,7 @@ export class EngineViewLifecycle {
       else {
         this._onCreationFailed();
         // Marks the page as failed unless the tab has got a new page, which then makes the next attempt.
-        if (page.isStillInUse) this._markPageOwnerForReplacement();
+        if (page.isStillInUse) this._markTabForRebuild();
       }
       return;
     }
@@ -202,14 +202,14 @@ export class EngineViewLifecycle {
     logToUser(`⚠️ Webview not created in 2.5s — ${actionText}`, undefined, undefined, 6);
     if (!shouldRebuild) return;
     tab.recoveryRebuilds = rebuildCount + 1;
-    this.replacePageOwner();
+    this.rebuildTab();
   }
 
   /**
    * Marks the page as failed. A tab in the background gets a new page when the user opens it; the tab on screen does
    * when the user loads or reloads.
    */
-  private _markPageOwnerForReplacement() {
+  private _markTabForRebuild() {
     const tab = this._tab;
     if (tab && !the("WebViewProvider").isTabUidActive(tab.tabUid)) tab.webViewUnresponsive = true;
     else this.needsManualReload = true;
@@ -230,18 +230,18 @@ export class EngineViewLifecycle {
         ? "once too often"
         : "marked, will reload on focus";
     logToUser(`💥 Android renderer gone (didCrash=${didCrash}): ${actionText}`, undefined, undefined, 6);
-    if (shouldRebuild) this.replacePageOwner();
+    if (shouldRebuild) this.rebuildTab();
     else if (needsNewView) this.needsManualReload = true;
     else if (tab) tab.webViewUnresponsive = true;
   }
 
   /** Whether only a new page can show anything: the browser couldn't run, or the view has failed too often. */
-  get needsNewPageOwner() {
+  get needsTabRebuild() {
     return this.browserUnavailableReason !== null || this.needsManualReload;
   }
 
   /** Gives the tab a new page in place of this one, and returns the new page. */
-  replacePageOwner(): WebViewPage | null | undefined {
+  rebuildTab(): WebViewPage | null | undefined {
     const { properties, attackNavigator } = this._owner;
     the("WebViewProvider").rebuildUnresponsiveWebView(
       attackNavigator.seriesFromCurrentTarget,

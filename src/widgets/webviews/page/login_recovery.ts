@@ -33,10 +33,11 @@ const readLoginFormStateScript = `(() => {
 })()`;
 
 const replaceableToastSubject = "game login";
-const wrongLoginMessage =
+const wrongLoginToastMessage =
   "Authentication error detected!\n\nIf you have inserted your username and password combination in Zendra Kuvo's settings section, please verify that they are correct!";
-const temporaryErrorMessage = "Temporary authentication issue (timeout or server error). Please retry in a moment.";
-const loginFailedMessage =
+const temporaryErrorToastMessage =
+  "Temporary authentication issue (timeout or server error). Please retry in a moment.";
+const loginFailedToastMessage =
   "Browser error while authenticating: please log in again or verify your user / pass combination in the Settings section!";
 
 /**
@@ -66,7 +67,7 @@ export class LoginRecovery {
     if (!loginState.hasLoginForm) this._closeToast();
     if (loginState.isLoginRefused && !isNewLoginRequested)
       showBrowserToast({
-        text: wrongLoginMessage,
+        text: wrongLoginToastMessage,
         color: toastPalette.red,
         seconds: 6,
         subject: replaceableToastSubject,
@@ -110,7 +111,7 @@ export class LoginRecovery {
       this._hasTriedLogin = false;
       const retryAction = { text: "Retry", run: () => unawaited(this._logInOnce(), "game login") };
       showBrowserToast({
-        text: temporaryErrorMessage,
+        text: temporaryErrorToastMessage,
         color: toastPalette.orange,
         seconds: 8,
         subject: replaceableToastSubject,
@@ -118,7 +119,7 @@ export class LoginRecovery {
       });
     } else
       showBrowserToast({
-        text: loginFailedMessage,
+        text: loginFailedToastMessage,
         color: toastPalette.red,
         seconds: 4,
         subject: replaceableToastSubject,

@@ -9,7 +9,7 @@ import { jailFilterModule, jailPanelModule, quickBailAndBustModule } from "../pa
 import { armouryQuickItemsModule, quickItemsModule } from "../panels/quick_items/quick_items_module.tsx";
 import { tradeCalculatorModule } from "../panels/trades/trade_module.tsx";
 import { vaultShareModule } from "../panels/vault/vault_module.tsx";
-import { bazaarFillButtonsModule } from "../shops/bazaar_fill.tsx";
+import { bazaarFillAmountButtonsModule } from "../shops/bazaar_fill.tsx";
 import { bazaarMaxButtonModule } from "../shops/bazaar_max.ts";
 import { cityShopMaxButtonModule } from "../shops/city_shops.ts";
 import { terminalModule } from "../terminal/terminal_module.tsx";
@@ -52,7 +52,7 @@ export const pageModuleCreators: readonly CreatePageModule[] = [
   factionGymPerksModule,
   tradeCalculatorModule,
   vaultShareModule,
-  bazaarFillButtonsModule,
+  bazaarFillAmountButtonsModule,
   cityFinderModule,
   jailPanelModule,
   jailFilterModule,

@@ -24,7 +24,7 @@ export function applyAppThemeToWebsiteModule(page: TabPage): PageModule {
   const browser = the("WebViewProvider");
   const applyTheme = async () => {
     if (!page.isOnGame || !the("SettingsProvider").syncZendraWebTheme) return;
-    const theme = browser.takeAppThemeForWebsite();
+    const theme = browser.takePendingWebThemeChange();
     if (theme === "") return;
     const eventDetail = JSON.stringify({ checked: theme !== "light" });
     await page.runScript(

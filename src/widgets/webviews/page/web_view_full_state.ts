@@ -81,7 +81,7 @@ export class WebViewFullState implements TabPage {
   readonly navigationPolicy = new PageNavigationPolicy(this);
   readonly loginRecovery = new LoginRecovery(this);
   readonly attackNavigator = new AttackNavigator(this, {
-    areToastsShownOnBrowserSide: true,
+    areSplitScreenToastsOverBrowser: true,
     howToEndSeriesText: "Press and hold the play/pause button to stop the chaining mode",
     getTargetSkipSettings() {
       const { targetSkippingAll, targetSkippingFirst } = the("SettingsProvider");
@@ -372,8 +372,8 @@ export class WebViewFullState implements TabPage {
 
   /** Opens an address. With `omitHistory`, it isn't added to the tab's history. */
   loadFromExterior(omitHistory: boolean, url: string) {
-    if (this.engineViewLifecycle.needsNewPageOwner && !this._isDisposed)
-      this.engineViewLifecycle.replacePageOwner()?.loadFromExterior(omitHistory, url);
+    if (this.engineViewLifecycle.needsTabRebuild && !this._isDisposed)
+      this.engineViewLifecycle.rebuildTab()?.loadFromExterior(omitHistory, url);
     else unawaited(this._loadUrl(url, omitHistory), "load");
   }
 
@@ -440,8 +440,8 @@ export class WebViewFullState implements TabPage {
 
   /** Reloads the web page, restores its scroll position and shows a message. A failed page is replaced by a new one. */
   async reloadFromOutside() {
-    if (this.engineViewLifecycle.needsNewPageOwner) {
-      this.engineViewLifecycle.replacePageOwner();
+    if (this.engineViewLifecycle.needsTabRebuild) {
+      this.engineViewLifecycle.rebuildTab();
       return;
     }
     const { controller } = this;
@@ -577,7 +577,7 @@ export class WebViewFullState implements TabPage {
   /** Starts a series of attacks in this tab. */
   convertToChainingBrowser(payload: ChainingPayload) {
     this.attackNavigator.startSeriesWithoutOpeningPage(payload);
-    this.attackNavigator.skipUnavailableTargetsAndShowNote();
+    this.attackNavigator.skipUnavailableTargetsAtSeriesStart();
   }
   /** Ends the series of attacks. The tab stays open. */
   async cancelChainingBrowser() {

@@ -3,7 +3,7 @@ import { the } from "../../../config/registry.ts";
 import type { PageModule } from "../page/page_module.ts";
 import { wrapScriptWithHelpers } from "../page/page_script_helpers.ts";
 import { defineScriptModule } from "../page/script_module.ts";
-import { filterRows, type RowFilter } from "./filter_rows.ts";
+import { filterRows, type RowFilterConditions } from "./filter_rows.ts";
 import { FoldingPanel } from "./folding_panel.tsx";
 import { PanelSlider, PanelSwitch } from "./panel_rows.tsx";
 
@@ -51,7 +51,7 @@ export const bountiesPanelModule = (): PageModule => ({
 export const bountiesFilterModule = defineScriptModule({
   uniqueScriptName: "bountiesFilter",
   gamePages: ["bounties"],
-  getArgumentsIfEnabled(): [RowFilter] | null {
+  getArgumentsIfEnabled(): [RowFilterConditions] | null {
     const { levelMax, removeRed } = the("SettingsProvider").bountiesFilter;
     return [
       {

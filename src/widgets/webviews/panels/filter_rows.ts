@@ -2,7 +2,7 @@ import type { PageScriptHelpers } from "../page/page_script_helpers.ts";
 
 type NumberRange = readonly [min: number, max: number];
 
-export interface RowFilter {
+export interface RowFilterConditions {
   /** CSS selector for the rows of the list. */
   rowSelector: string;
   levelRange: NumberRange;
@@ -28,7 +28,7 @@ export function filterRows(
     scoreRange,
     alwaysShownName,
     disqualifyingContentSelector,
-  }: RowFilter,
+  }: RowFilterConditions,
 ) {
   const findRows = () => document.querySelectorAll<HTMLElement>(rowSelector);
   const isOutsideRange = (value: number, [min, max]: NumberRange = [0, Number.POSITIVE_INFINITY]) =>

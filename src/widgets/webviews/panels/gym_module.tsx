@@ -29,7 +29,7 @@ export function formatGymGainsFromPerks(perks: readonly string[]): string {
 
 /** Shows in the gym by how much the user's faction increases their training. */
 export function factionGymPerksModule(page: TabPage): PageModule {
-  /** The last known gains, which are shown at once on the next visit. */
+  /** The faction's last known gym perks as text, shown at once on the next visit. */
   const knownGains = observable.box({ player: 0, gains: "" });
   /** Returns the id of the user while the gym is open; 0 on other pages. */
   const getGymUserId = () => (page.gamePage?.kind === "gym" ? the("UserController").playerId : 0);

@@ -226,7 +226,7 @@ export class PictureState {
     return this._isAppOpeningAnotherPage || isNavigationPending(this.interactionOptions.webViewId);
   }
   /** Name or address of the page that is loading. Null if the app isn't opening another page. */
-  get nextPageNameOrUrl(): string | null {
+  get loadingPageNameOrUrl(): string | null {
     const url = getLastRequestedUrl(this.interactionOptions.webViewId);
     // Removes the query and fragment, which may log the player in.
     return (

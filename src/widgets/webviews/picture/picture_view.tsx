@@ -60,7 +60,7 @@ export const PictureView = observer((props: Props) => {
     <div ref={containerRef} className="k-picture">
       {state.selection && <SelectionControls state={state} picture={containerRef.current!} />}
       {state.isPageBeingReplaced && state.hasPicture && (
-        <NextPageLoadingCover pageNameOrUrl={state.nextPageNameOrUrl} />
+        <NextPageLoadingCover pageNameOrUrl={state.loadingPageNameOrUrl} />
       )}
       {state.pullDistance > 0 && <PullToRefreshIndicator distance={state.pullDistance} />}
       <SelectListDialog state={state} />

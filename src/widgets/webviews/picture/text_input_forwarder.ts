@@ -49,8 +49,8 @@ export class TextInputForwarder {
   /** Number of the last typed input that the page's field already contains, and number of the last one sent. */
   private _lastSyncedInputNumber = 0;
   private _lastSentInputNumber = 0;
-  private _lastHiddenText = "";
-  private _lastHiddenCaret = { start: 0, end: 0 };
+  private _lastHiddenFieldText = "";
+  private _lastHiddenFieldCaret = { start: 0, end: 0 };
   /** The word that an input method is composing; empty if there is none. */
   private _composedText = "";
   /** Where the composed word starts in the hidden field; null until the word has been sent to the page. */
@@ -75,7 +75,7 @@ export class TextInputForwarder {
    * The element that had the focus when the user last touched the web page, and when that was. A touch doesn't move the
    * focus.
    */
-  private _appElementFocusedBeforePageTouch: Element | null = null;
+  private _appElementAllowedToLoseFocus: Element | null = null;
   private _lastPageTouchAt = 0;
   /** Whether the user last used a finger, not a mouse. The device then probably has an on-screen keyboard. */
   isUsingTouch = false;
@@ -150,8 +150,7 @@ export class TextInputForwarder {
     const { activeElement } = document;
     if (!activeElement || !isTextField(activeElement) || !isVisibleAndNotInert(activeElement)) return false;
     return (
-      activeElement !== this._appElementFocusedBeforePageTouch ||
-      performance.now() - this._lastPageTouchAt > maxFocusWaitMs
+      activeElement !== this._appElementAllowedToLoseFocus || performance.now() - this._lastPageTouchAt > maxFocusWaitMs
     );
   }
 
@@ -169,7 +168,11 @@ export class TextInputForwarder {
   private _focusHiddenField() {
     this._activeHiddenInput.focus({ preventScroll: true });
     if (this._pageField && !this._pageFocusWaitTimer)
-      this._setHiddenTextAndCaret(this._lastHiddenText, this._lastHiddenCaret.start, this._lastHiddenCaret.end);
+      this._setHiddenFieldTextAndCaret(
+        this._lastHiddenFieldText,
+        this._lastHiddenFieldCaret.start,
+        this._lastHiddenFieldCaret.end,
+      );
   }
 
   /** Sends a key to the web page that was pressed while no element had the focus, and takes all further keys. */
@@ -187,7 +190,7 @@ export class TextInputForwarder {
     // Keeps the typed text waiting for the page after a second tap on the same field.
     const isTextWaiting = this._pageFocusWaitTimer !== 0 && this._isTappedField(rect);
     if (!isTextWaiting && !(this._pageField && isSameRectPosition(this._pageField, rect))) {
-      this._setHiddenTextAndCaret("", 0, 0);
+      this._setHiddenFieldTextAndCaret("", 0, 0);
       this._waitingKeyPressSenders = [];
       this._tappedFieldRect = rect;
       window.clearTimeout(this._pageFocusWaitTimer);
@@ -216,7 +219,11 @@ export class TextInputForwarder {
     this._pageFocusWaitTimer = 0;
     this._waitingKeyPressSenders = [];
     this._activeHiddenInput.blur();
-    this._setHiddenTextAndCaret(this._pageField?.value ?? "", this._pageField?.start ?? 0, this._pageField?.end ?? 0);
+    this._setHiddenFieldTextAndCaret(
+      this._pageField?.value ?? "",
+      this._pageField?.start ?? 0,
+      this._pageField?.end ?? 0,
+    );
   }
 
   private _isTappedField(rect: Rect) {
@@ -233,9 +240,9 @@ export class TextInputForwarder {
       start: start + (selectionStart ?? typedText.length),
       end: start + (selectionEnd ?? typedText.length),
     };
-    if (typedText === "") this._setHiddenTextAndCaret(value, start, end);
+    if (typedText === "") this._setHiddenFieldTextAndCaret(value, start, end);
     else {
-      this._setHiddenTextAndCaret(value.slice(0, start) + typedText + value.slice(end), caret.start, caret.end);
+      this._setHiddenFieldTextAndCaret(value.slice(0, start) + typedText + value.slice(end), caret.start, caret.end);
       this._lastTypedAt = performance.now();
       this._sendTypedInput({ is: "insert", text: typedText });
       if (caret.start !== start + typedText.length) this._sendTypedInput({ is: "caret", ...caret });
@@ -248,7 +255,7 @@ export class TextInputForwarder {
    * without that text. Call this only for a touch or click on the web page, as the page may take the focus afterwards.
    */
   flushTextAndAllowPageFocus() {
-    this._appElementFocusedBeforePageTouch = document.activeElement;
+    this._appElementAllowedToLoseFocus = document.activeElement;
     this._lastPageTouchAt = performance.now();
     const { value } = this._activeHiddenInput;
     // Ends the composed word in the page. The hidden field ends it later, and would insert it a second time, into the
@@ -257,7 +264,7 @@ export class TextInputForwarder {
     this._startPositionOfSentComposition = null;
     if (!this._pageFocusWaitTimer || (value === "" && this._waitingKeyPressSenders.length === 0)) return;
     if (value !== "") this._sendTypedInput({ is: "insert", text: value });
-    this._setHiddenTextAndCaret("", 0, 0);
+    this._setHiddenFieldTextAndCaret("", 0, 0);
     for (const press of this._waitingKeyPressSenders.splice(0)) press();
   }
 
@@ -277,7 +284,7 @@ export class TextInputForwarder {
     if (!field) {
       // Keeps the hidden field while a tapped field is about to get the page's focus.
       if (this._pageFocusWaitTimer) return;
-      this._setHiddenTextAndCaret("", 0, 0);
+      this._setHiddenFieldTextAndCaret("", 0, 0);
       if (this.isUsingTouch && this._hasFocus) this._activeHiddenInput.blur();
       this._activateInput(this._textArea);
       this._activeHiddenInput.inputMode = "none";
@@ -291,7 +298,7 @@ export class TextInputForwarder {
     if (previousField?.focus !== field.focus) {
       const hadFocus = this._hasFocus;
       this._copyKeyboardAttributesAndPosition(field, field);
-      this._setHiddenTextAndCaret(field.value, field.start, field.end);
+      this._setHiddenFieldTextAndCaret(field.value, field.start, field.end);
       const shouldFocus = !this._isTypingInApp && (!this.isUsingTouch || navigator.userActivation?.isActive);
       if (hadFocus || shouldFocus) this._focusHiddenField();
       return;
@@ -300,7 +307,7 @@ export class TextInputForwarder {
     // Ignores reports without the newest typed text, as the page reports again when it has that.
     if (turn < this._lastSentInputNumber) return;
     const staleTextWaitMs = this._lastTypedAt + maxPageTextLagMs - performance.now();
-    const isSameText = field.value === this._lastHiddenText;
+    const isSameText = field.value === this._lastHiddenFieldText;
     // Waits while a word is being composed or the page's text may be out of date. A word that a tap has ended doesn't
     // count, although the hidden field may still compose it.
     if ((this._composedText && this._startPositionOfSentComposition) || (staleTextWaitMs > 0 && !isSameText)) {
@@ -309,7 +316,7 @@ export class TextInputForwarder {
         Math.max(staleTextWaitMs, 50),
       );
     } else if (!isSameText || staleTextWaitMs <= 0) {
-      this._setHiddenTextAndCaret(field.value, field.start, field.end);
+      this._setHiddenFieldTextAndCaret(field.value, field.start, field.end);
     }
   }
 
@@ -355,9 +362,9 @@ export class TextInputForwarder {
     });
   }
 
-  private _setHiddenTextAndCaret(text: string, start: number, end: number) {
-    this._lastHiddenText = text;
-    this._lastHiddenCaret = { start, end };
+  private _setHiddenFieldTextAndCaret(text: string, start: number, end: number) {
+    this._lastHiddenFieldText = text;
+    this._lastHiddenFieldCaret = { start, end };
     // Ends the composition, as the page has another field or text now.
     this._startPositionOfSentComposition = null;
     const input = this._activeHiddenInput;
@@ -376,11 +383,11 @@ export class TextInputForwarder {
     const start = input.selectionStart ?? 0;
     const end = input.selectionEnd ?? 0;
     if (
-      input.value !== this._lastHiddenText ||
-      (start === this._lastHiddenCaret.start && end === this._lastHiddenCaret.end)
+      input.value !== this._lastHiddenFieldText ||
+      (start === this._lastHiddenFieldCaret.start && end === this._lastHiddenFieldCaret.end)
     )
       return;
-    this._lastHiddenCaret = { start, end };
+    this._lastHiddenFieldCaret = { start, end };
     this._sendTypedInput({ is: "caret", start, end });
   };
 
@@ -388,11 +395,11 @@ export class TextInputForwarder {
     if (this._pageFocusWaitTimer) return;
     const input = this._activeHiddenInput;
     const caret = input.selectionStart ?? input.value.length;
-    const previousText = this._lastHiddenText;
+    const previousText = this._lastHiddenFieldText;
     const textChange = findTextChange(previousText, input.value, caret);
-    const previousCaret = this._lastHiddenCaret;
-    this._lastHiddenText = input.value;
-    this._lastHiddenCaret = { start: caret, end: input.selectionEnd ?? caret };
+    const previousCaret = this._lastHiddenFieldCaret;
+    this._lastHiddenFieldText = input.value;
+    this._lastHiddenFieldCaret = { start: caret, end: input.selectionEnd ?? caret };
     this._lastTypedAt = performance.now();
     // Includes an empty text, which remains when a composed word is deleted letter by letter.
     if (event.isComposing && (this._composedText || this._startPositionOfSentComposition)) {
@@ -452,7 +459,7 @@ export class TextInputForwarder {
       this._sendTypedInput({ is: "insert", text });
     this._composedText = "";
     this._startPositionOfSentComposition = null;
-    this._lastHiddenText = this._activeHiddenInput.value;
+    this._lastHiddenFieldText = this._activeHiddenInput.value;
     this._lastTypedAt = performance.now();
   }
 

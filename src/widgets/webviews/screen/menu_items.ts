@@ -50,8 +50,7 @@ const createMenuClosingAction = (action: () => unknown) => () => {
 };
 
 const openDialog = <N extends keyof Pages>(name: N, props: Pages[N]) =>
-  unawaited(getAppNavigation().openDialog(name, props), "dialog");
-const getAppNavigation = () => the("Navigation");
+  unawaited(the("Navigation").openDialog(name, props), "dialog");
 
 const removeFalseItems = (items: (MenuItem | false)[]) => items.filter((item) => item !== false);
 
@@ -222,7 +221,7 @@ function toggleFullScreen() {
   unawaited(async () => {
     if (await prefs.getFullScreenExplanationShown()) return;
     await prefs.setFullScreenExplanationShown();
-    await getAppNavigation().openDialog("FullScreenExplanationDialog", {});
+    await the("Navigation").openDialog("FullScreenExplanationDialog", {});
   }, "full screen");
 }
 
@@ -239,6 +238,6 @@ export function openNewTab() {
       return;
     }
     await prefs.setExcessTabsAlerted();
-    await getAppNavigation().openDialog("TabsExcessDialog", {});
+    await the("Navigation").openDialog("TabsExcessDialog", {});
   }, "new tab");
 }

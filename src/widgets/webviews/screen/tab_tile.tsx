@@ -2,7 +2,7 @@ import { mdiLock, mdiText } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
 import type { TabDetails } from "../../../providers/web_view/tab_details.ts";
-import { getDeveloperOrSupportThreadColor, getTabIcon } from "../../../providers/web_view/tab_icon.ts";
+import { getDeveloperOrSupportPageColor, getTabIcon } from "../../../providers/web_view/tab_icon.ts";
 import { Icon } from "../../common/icon.tsx";
 import { ResponsiveText } from "../../common/responsive_text.tsx";
 import { ShortcutIcon } from "../../shortcuts/shortcut_icon.tsx";
@@ -30,7 +30,7 @@ const TabNameOrIcon = observer(({ tab }: { tab: TabDetails }) => {
     return <Icon path={icon.svgPathData} color={icon.color} />;
   }
   return (
-    <span className="k-words" style={{ color: getDeveloperOrSupportThreadColor(tab.url) }}>
+    <span className="k-words" style={{ color: getDeveloperOrSupportPageColor(tab.url) }}>
       {tab.isChainingBrowser && <b style={{ display: "block", fontSize: 8, color: "var(--red)" }}>CHAIN</b>}
       {tab.pageTitle || "…"}
     </span>

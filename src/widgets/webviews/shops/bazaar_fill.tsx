@@ -23,7 +23,7 @@ export function addFillOwnedAmountButtons(helpers: PageScriptHelpers) {
 }
 
 /** Adds a "FILL" icon to the tab's bar, which shows or hides the "FILL" buttons of the items. */
-export function bazaarFillButtonsModule(page: TabPage): PageModule {
+export function bazaarFillAmountButtonsModule(page: TabPage): PageModule {
   const fillState = observable({ isOn: false });
   const fillButtons = defineScriptModule({
     uniqueScriptName: "bazaarFill",

@@ -38,14 +38,14 @@ const QuickTerminal = observer(({ page }: { page: TabPage }) => {
       <header>
         <IconButton
           icon={mdiClose}
-          size="s"
+          iconSize="s"
           color="var(--red)"
           label="Close the terminal"
           onTap={() => the("SettingsProvider").changeTerminalEnabled(false)}
         />
         <IconButton
           icon={isLarge ? mdiArrowCollapse : mdiArrowExpand}
-          size="s"
+          iconSize="s"
           color="var(--amber)"
           label={isLarge ? "Smaller" : "Larger"}
           onTap={() => setIsLarge(!isLarge)}
@@ -58,7 +58,7 @@ const QuickTerminal = observer(({ page }: { page: TabPage }) => {
         />
         <IconButton
           icon={mdiShareVariant}
-          size="s"
+          iconSize="s"
           color="var(--green)"
           label="Share"
           disabled={isTerminalEmpty}
@@ -66,7 +66,7 @@ const QuickTerminal = observer(({ page }: { page: TabPage }) => {
         />
         <IconButton
           icon={mdiDelete}
-          size="s"
+          iconSize="s"
           color="var(--orange)"
           label="Clear"
           disabled={isTerminalEmpty}

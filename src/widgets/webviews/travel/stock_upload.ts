@@ -60,7 +60,7 @@ const minUploadIntervalMs = 3000;
 const maxRequestMs = 8000;
 
 /** Returns the sites that collect foreign stocks and currently accept uploads. */
-function getSitesAcceptingUploads() {
+function getRemotelyEnabledUploadSites() {
   const { ovikUploadEnabledRemoteConfig, prometheusUploadEnabledRemoteConfig } = the("SettingsProvider");
   const uploadSites = [
     { name: "Ovik", site: "ovik", path: "/api/v1/travel/import/", isEnabled: ovikUploadEnabledRemoteConfig },
@@ -69,7 +69,10 @@ function getSitesAcceptingUploads() {
   return uploadSites.filter(({ site, isEnabled }) => hasServiceAddress(site) && isEnabled);
 }
 
-async function uploadToSite({ name, site, path }: ReturnType<typeof getSitesAcceptingUploads>[number], body: string) {
+async function uploadToSite(
+  { name, site, path }: ReturnType<typeof getRemotelyEnabledUploadSites>[number],
+  body: string,
+) {
   try {
     const { status, text } = await requestService(site, path, { body, timeoutMs: maxRequestMs });
     const description = `status code ${status}. Response: ${text}`;
@@ -87,7 +90,7 @@ export function stockUploadModule(page: TabPage): PageModule {
   const shopQuery = page.watchPageValueAsObservable({
     gamePages: ["travel"],
     readValue: readForeignShop,
-    isEnabled: () => getSitesAcceptingUploads().length > 0,
+    isEnabled: () => getRemotelyEnabledUploadSites().length > 0,
   });
   let lastLoadedAt = 0;
   let lastUploadAt = Number.NEGATIVE_INFINITY;
@@ -108,7 +111,7 @@ export function stockUploadModule(page: TabPage): PageModule {
       country: countryCode,
       items,
     };
-    for (const site of getSitesAcceptingUploads())
+    for (const site of getRemotelyEnabledUploadSites())
       unawaited(uploadToSite(site, writeJson(uploadBody)), "foreign stocks");
   };
   return { dispose: reaction(() => shopQuery.value, uploadShop) };

@@ -46,7 +46,7 @@ const CrimesPanel = observer(({ page }: { page: TabPage }) => {
           key={crime.action}
           crime={crime}
           label={getShortCrimeNameUnlessAmbiguous(chosenCrimes, crime)}
-          crimesWebPage={page}
+          pageToCommitCrimeIn={page}
         />
       ))}
     </section>
@@ -56,15 +56,15 @@ const CrimesPanel = observer(({ page }: { page: TabPage }) => {
 interface ChipProps {
   crime: Crime;
   label: string;
-  crimesWebPage: TabPage;
+  pageToCommitCrimeIn: TabPage;
 }
 
-function CrimeChip({ crime: { nerve, fullName, action }, label, crimesWebPage }: ChipProps) {
+function CrimeChip({ crime: { nerve, fullName, action }, label, pageToCommitCrimeIn }: ChipProps) {
   const title = `${crimesCategories[nerve]}: ${fullName}`;
   const nerveColor = nerve <= 10 ? "green" : nerve < 15 ? "orange" : "red";
   const commitThisCrime = async () => {
     const isRequestSent = await runScriptUnlessConnectionSlow(
-      crimesWebPage,
+      pageToCommitCrimeIn,
       createPageScript(commitCrime, action, nerve),
     );
     // Shows no message for `undefined`: `runScriptUnlessConnectionSlow` has already told the user what is wrong.

@@ -2,7 +2,7 @@ import { the } from "../../../../config/registry.ts";
 import type { PageModule } from "../../page/page_module.ts";
 import { wrapScriptWithHelpers } from "../../page/page_script_helpers.ts";
 import { defineScriptModule } from "../../page/script_module.ts";
-import { filterRows, type RowFilter } from "../filter_rows.ts";
+import { filterRows, type RowFilterConditions } from "../filter_rows.ts";
 import { JailPanel } from "./jail_panel.tsx";
 import { makeLinksSkipConfirmation } from "./quick_links.ts";
 
@@ -14,7 +14,7 @@ export const jailPanelModule = (): PageModule => ({
 export const jailFilterModule = defineScriptModule({
   uniqueScriptName: "jailFilter",
   gamePages: ["jail"],
-  getArgumentsIfEnabled(): [RowFilter] | null {
+  getArgumentsIfEnabled(): [RowFilterConditions] | null {
     const filter = the("SettingsProvider").jailFilter;
     if (!filter.enabled) return null;
     const { levelMin, levelMax, timeMin, timeMax, scoreMin, scoreMax, excludeSelf } = filter;

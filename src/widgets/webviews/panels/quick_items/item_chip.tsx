@@ -12,7 +12,7 @@ import { ChipButton } from "../chip.tsx";
 import { areItemCountsEnabled, canBeCounted } from "./item_counter.ts";
 
 /** Returns an item's label: its name on two lines, "E Refill" or "N Refill" for points, or the name of a loadout. */
-export function getItemChipLabel(item: QuickItem): string {
+export function getNameOnItemChip(item: QuickItem): string {
   const { name, isEnergyPoints, isNervePoints } = item;
   if (item.isLoadout) return getQuickItemName(item);
   if (isEnergyPoints) return "E Refill";
@@ -54,7 +54,7 @@ export const ItemChip = observer(({ item, owner, showsDescriptionOnLongPress, on
         <Icon path={mdiLightningBoltCircle} className={item.isEnergyPoints ? "k-green" : "k-red"} />
       )}
       {owner === "faction" && !isFactionRefill(item) && <Icon path={mdiFlagVariant} size="s" />}
-      <span className="qi-name">{getItemChipLabel(item)}</span>
+      <span className="qi-name">{getNameOnItemChip(item)}</span>
     </ChipButton>
   );
 });

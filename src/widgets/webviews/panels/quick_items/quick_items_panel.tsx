@@ -6,7 +6,7 @@ import type { QuickItem } from "../../../../models/items/quick_item.ts";
 import { getQuickItemKey, type QuickItemOwner } from "../../../../providers/quick_items/quick_item_lists.ts";
 import { showBrowserToast, toastPalette } from "../../../../utils/toasts.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
-import { IconButton, LabelActivatingButton } from "../../../common/icon_button.tsx";
+import { IconButton, LabelThatActivatesButton } from "../../../common/icon_button.tsx";
 import { useLongPress } from "../../../common/use_long_press.ts";
 import { ItemChip } from "./item_chip.tsx";
 import type { InPageItemPickerController } from "./item_picker.ts";
@@ -34,10 +34,10 @@ export const UserQuickItemsPanel = observer(({ picker, onItemTap }: UserQuickIte
   return (
     <section className={`pp qi ${isPickerOn ? "qi-picking" : ""}`} aria-label="Quick items" {...longPressHandlers}>
       <div className="pp-chips">
-        <LabelActivatingButton className="qi-words">
+        <LabelThatActivatesButton className="qi-words">
           {!quickItemsHoldToAdd && <PickerButton picker={picker} startsWithoutLongPress={hasNoItems} />}
           {!isPickerOn && addItemsHint}
-        </LabelActivatingButton>
+        </LabelThatActivatesButton>
         {/* Shows the hint outside the button while items are being added, as a tap on the button ends that. */}
         {isPickerOn && addItemsHint}
         {quickItems.map((item) => (
@@ -75,7 +75,7 @@ const PickerButton = observer(
       <IconButton
         icon={isPickerOn ? mdiCloseCircleOutline : mdiPlusCircleOutline}
         label={isPickerOn ? "Stop adding" : "Add quick items"}
-        size="l"
+        iconSize="l"
         className={isPickerOn ? "k-red" : "k-green"}
         disabled={isTurningPickerOnOrOff}
         onLongPress={isPickerOn ? undefined : () => turnPickerOnOrOff(picker, true)}
@@ -97,10 +97,10 @@ export const ArmouryQuickItemsPanel = observer(({ onItemTap }: { onItemTap(item:
     <section className="pp qi" aria-label="Quick items">
       <div className="pp-chips">
         {quickItems.length === 0 && (
-          <LabelActivatingButton className="qi-words">
+          <LabelThatActivatesButton className="qi-words">
             <span className="k-orange">Configure your faction's armoury quick items</span>
             <QuickItemsOptionsButton owner="faction" iconSvgPath={mdiCog} className="k-orange" />
-          </LabelActivatingButton>
+          </LabelThatActivatesButton>
         )}
         {quickItems.map((item) => (
           <ItemChip

@@ -3,7 +3,7 @@ import { observer } from "mobx-react-lite";
 import { the } from "../../../../config/registry.ts";
 import { formatDollars } from "../../../../utils/numbers.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
-import { IconButton, LabelActivatingButton } from "../../../common/icon_button.tsx";
+import { IconButton, LabelThatActivatesButton } from "../../../common/icon_button.tsx";
 import type { PageModule, TabPage } from "../../page/page_module.ts";
 import { getSpouseNameOrPlaceholder, readVaultTransactionTexts, VaultTracker } from "./vault_tracker.ts";
 import "./vault.css";
@@ -62,9 +62,9 @@ const VaultPanel = observer(({ vault }: { vault: VaultTracker }) => {
       )}
       {sharesOrProblem.is === "unset" && (
         <>
-          <LabelActivatingButton className="vs-row k-orange">
+          <LabelThatActivatesButton className="vs-row k-orange">
             Initialise vault values {configureButton}
-          </LabelActivatingButton>
+          </LabelThatActivatesButton>
           <i className="k-orange">(alternatively, deactivate the widget through the appbar icon)</i>
         </>
       )}
