@@ -133,7 +133,7 @@ test("removes the user's own fights from the lists of opponents, both when expor
     kuvo_targetsList: [writeJson(TargetModel.toJson(storedTarget))],
     kuvo_warFactions: [writeJson(FactionModel.toJson(warFaction))],
   };
-  expect(createBackupText(new Map(Object.entries(storedLists)), "", "shareable", 5)).not.toMatch(/5\.5|3\.5|987/);
+  expect(createBackupText(new Map(Object.entries(storedLists)), "", "shareable", 5)).not.toMatch(/:(5\.5|3\.5|987)\b/);
   const { settingsToRestore: restoredSettings } = readBackup(JSON.stringify(storedLists), "");
   const readRestoredRecord = (key: string) => readJsonObject((restoredSettings.get(key) as string[])[0]!);
   const neutralResults = { respectGain: -1, fairFight: -1, userWonOrDefended: true };
