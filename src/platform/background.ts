@@ -23,7 +23,7 @@ export interface PushMessage {
 
 /**
  * Pushes from the cloud. The host offers each push to the open client with the request "handlePush", and otherwise
- * shows a notification itself. The event "push.opened" follows a tap on a push that the browser has shown by itself.
+ * shows a notification itself.
  */
 export interface CloudPush {
   /** Returns the token to which the cloud sends this user's pushes, or null if no push can arrive. */

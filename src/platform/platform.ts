@@ -58,6 +58,10 @@ export interface PlatformEvents {
   "notification.shown": ShownNotification;
   "notification.gone": { purpose: string; id: number };
   "notification.response": NotificationResponse;
+  /**
+   * A tap on a push that a device has shown by itself. The host doesn't emit this event yet: it shows all pushes as its
+   * own notifications, whose taps are "notification.response".
+   */
   "push.opened": PushMessage;
   "cloud.user": CloudUser | null;
   remoteConfig: Record<string, string>;
