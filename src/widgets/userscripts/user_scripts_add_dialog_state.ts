@@ -24,12 +24,10 @@ export type OverlayDialog =
   | { is: "discard" }
   | { is: "grants"; grants: string[]; answer(allowed: boolean): void };
 
-/**
- * Unsaved input, kept in the session storage. `of` is the name of the edited script, null for a new script. API keys
- * aren't stored.
- */
+/** Unsaved input, kept in the session storage. API keys aren't stored. */
 type ScriptDraft = Pick<UserScriptsAddDialogState, "name" | "source" | "time" | "url"> & {
-  of: string | null;
+  /** Null: the input is for a new script. */
+  editedScriptName: string | null;
 };
 const scriptDraftSessionStorage = createSessionStorageValue<ScriptDraft>("kuvo_scriptDraft");
 
@@ -82,8 +80,8 @@ export class UserScriptsAddDialogState {
     };
     this._initialInputJson = this._currentInputJson;
     const restoredDraft = url === undefined ? scriptDraftSessionStorage.get() : null;
-    if (restoredDraft?.of === this._editedScriptName) {
-      const { of, ...draftInput } = restoredDraft;
+    if (restoredDraft?.editedScriptName === this._editedScriptName) {
+      const { editedScriptName, ...draftInput } = restoredDraft;
       Object.assign(this, draftInput);
       this._hasWrittenOrRestoredDraft = true;
     }
@@ -166,7 +164,7 @@ export class UserScriptsAddDialogState {
   saveInputAsDraft() {
     if (this._currentInputJson === this._initialInputJson) return;
     const { name, source, time, url } = this;
-    scriptDraftSessionStorage.set({ name, source, time, url, of: this._editedScriptName });
+    scriptDraftSessionStorage.set({ name, source, time, url, editedScriptName: this._editedScriptName });
     this._hasWrittenOrRestoredDraft = true;
   }
 
