@@ -14,7 +14,7 @@ export { profileFeature } from "./pages/profile/register.ts";
 export { profileOptionsFeature } from "./pages/profile_options/register.ts";
 export { quickItemsFeature } from "./pages/quick_items/register.ts";
 export { rankedWarsFeature } from "./pages/ranked_wars/register.ts";
-export { tipsWikiAndAboutFeature as aboutTipsAndWikiFeature } from "./pages/register.ts";
+export { tipsWikiAndAboutFeature } from "./pages/register.ts";
 export { retalsFeature } from "./pages/retals/register.ts";
 export { settingsFeature } from "./pages/settings/register.ts";
 export { settingsBrowserFeature } from "./pages/settings_browser/register.ts";

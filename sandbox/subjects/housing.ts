@@ -26,8 +26,8 @@ export const propertyKinds: Record<number, readonly [string, number, number, num
 };
 
 /** Returns the kind of property in which the player lives. */
-export const getHomePropertyKind = (world: World, { rentedProperty, ownedPropertyKind: ownedKind }: Player) =>
-  rentedProperty && rentedProperty.until > world.nowSeconds() ? rentedProperty.kind : ownedKind;
+export const getHomePropertyKind = (world: World, { rentedProperty, ownedPropertyKind }: Player) =>
+  rentedProperty && rentedProperty.until > world.nowSeconds() ? rentedProperty.kind : ownedPropertyKind;
 
 /** Returns the properties that a player owns or rents, with their tenants. */
 function listOwnedAndRentedProperties({ world, caller }: ApiCall) {

@@ -1,5 +1,7 @@
 import { compareShallow, makeAutoObservable, observableRef } from "mobx";
 import type { DialogResult, Pages } from "../config/pages.ts";
+import { the } from "../config/registry.ts";
+import { unawaited } from "../utils/unawaited.ts";
 
 /** An open page or dialog. */
 export interface OpenedPageOrDialog {
@@ -74,3 +76,7 @@ export class Navigation {
     dialog.onClosed(result);
   }
 }
+
+/** Opens a dialog whose result isn't needed. */
+export const showDialog = <N extends keyof Pages>(name: N, props: Pages[N]) =>
+  unawaited(the("Navigation").openDialog(name, props), name as string);

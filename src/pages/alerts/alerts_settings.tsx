@@ -27,9 +27,10 @@ import {
 } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { type ComponentProps, type ReactNode, useEffect, useRef, useState } from "react";
-import { hasPage, type Pages } from "../../config/pages.ts";
+import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import { switchMethodNameByAlert } from "../../providers/cloud/firestore_helper.ts";
+import { showDialog } from "../../providers/navigation.ts";
 import {
   requestNotificationPermissionOnce,
   switchAlertWithActivationToast,
@@ -52,9 +53,6 @@ import { AlertsSettingsState, warnUserGetsNoRetalAlerts } from "./alerts_setting
 import { ChatAlertSettings } from "./chat_alerts.tsx";
 import { LiveUpdatesSection } from "./live_updates_section.tsx";
 import { FlightTapActionRow, TapActionRow } from "./tap_action_row.tsx";
-
-const openDialog = <N extends keyof Pages>(name: N, props: Pages[N]) =>
-  unawaited(the("Navigation").openDialog(name, props), name as string);
 
 /** The alerts page: switches for the alert server's alerts, for chat notifications and for live updates. */
 const AlertsSettings = observer(() => {
@@ -82,7 +80,7 @@ const AlertsSettings = observer(() => {
             icon={mdiInformationOutline}
             label="About alerts"
             captionIfRoom="About"
-            onTap={() => openDialog("AlertsExpiryExplanation", {})}
+            onTap={() => showDialog("AlertsExpiryExplanation", {})}
           />
         </>
       }
@@ -143,7 +141,7 @@ const AlertSections = observer(({ state }: { state: AlertsSettingsState }) => {
             <AlertRow
               icon={mdiIncognito}
               title="Discreet alerts"
-              onInfoTap={() => openDialog("DiscreetInfo", {})}
+              onInfoTap={() => showDialog("DiscreetInfo", {})}
               value={alerts.user?.discrete === true}
               onChange={(on) => unawaited(alerts.toggleDiscreet(on), "discreet alerts")}
             />
@@ -374,7 +372,7 @@ const LootAlerts = observer(() => {
   const { lootAlerts = [], lootAlertAheadSeconds, lootRangersAheadSeconds } = alerts.user ?? {};
   const openLootDialog = () => {
     requestNotificationPermissionOnce();
-    openDialog("LootAlertsDialog", {});
+    showDialog("LootAlertsDialog", {});
   };
   return (
     <FormSection title="LOOT">
@@ -400,7 +398,7 @@ const LootAlerts = observer(() => {
         title="Loot Rangers attack"
         help="Get notified shortly before a Loot Ranger attack is about to take place, including attack order"
         needsRealCloud
-        onInfoTap={() => openDialog("LootRangersExplanationDialog", {})}
+        onInfoTap={() => showDialog("LootRangersExplanationDialog", {})}
         field="lootRangersNotification"
       >
         <SelectRow
@@ -515,7 +513,7 @@ const RetaliationAlertRow = observer(({ state }: { state: AlertsSettingsState })
       help="Get notified whenever it is possible to initiate a retaliation attack."
       needsRealCloud
       infoButtonColorClass={factionAccess === "granted" ? "k-green" : "k-orange"}
-      onInfoTap={() => openDialog("RetalsGeneralExplanation", { factionAccess })}
+      onInfoTap={() => showDialog("RetalsGeneralExplanation", { factionAccess })}
       value={isRetaliationAlertOn}
       disabled={!isRetaliationAlertOn && factionAccess === "checking"}
       onChange={(on) => unawaited(toggleRetaliation(on), "retaliation")}
@@ -524,13 +522,13 @@ const RetaliationAlertRow = observer(({ state }: { state: AlertsSettingsState })
         <div ref={optionsRef}>
           <SwitchRow
             label="Single target opens browser"
-            onInfoTap={() => openDialog("RetalsNotificationTapExplanation", {})}
+            onInfoTap={() => showDialog("RetalsNotificationTapExplanation", {})}
             value={settings.singleRetaliationOpensBrowser}
             onChange={settings.setSingleRetaliationOpensBrowser.bind(settings)}
           />
           <SwitchRow
             label="Only as API permission donor"
-            onInfoTap={() => openDialog("ShareKeyWithoutRetalAlertsExplanation", {})}
+            onInfoTap={() => showDialog("ShareKeyWithoutRetalAlertsExplanation", {})}
             value={alerts.user?.retalsNotificationDonor === true}
             onChange={toggleDonor}
           />

@@ -79,21 +79,21 @@ const getStrongestMembers = ({ members }: FactionModel): MemberData[] =>
 
 /** Lists the most active among a faction's strongest members. */
 const MostActiveStrongMembers = observer(({ faction }: { faction: FactionModel }) => {
-  const { playerActivityCache: activityCache } = the("FFScouterActivityController");
+  const { playerActivityCache } = the("FFScouterActivityController");
   // Keeps the members selected at first, so that refreshing the roster doesn't trigger more requests.
   const [strongestMembers] = useState(() => getStrongestMembers(faction));
   const [isActivityLoaded, setIsActivityLoaded] = useState(false);
   useEffect(() => {
     let isMounted = true;
-    const activityRequests = strongestMembers.map(({ member }) => activityCache.fetchResponse(member.memberId));
+    const activityRequests = strongestMembers.map(({ member }) => playerActivityCache.fetchResponse(member.memberId));
     void Promise.allSettled(activityRequests).then(() => isMounted && setIsActivityLoaded(true));
     return () => {
       isMounted = false;
     };
-  }, [activityCache, strongestMembers]);
+  }, [playerActivityCache, strongestMembers]);
   if (!isActivityLoaded) return <LoadingSkeleton rows={1} />;
   const getActivity = ({ member }: MemberData) =>
-    activityCache.getCachedResponse(member.memberId)?.overallActivity ?? 0;
+    playerActivityCache.getCachedResponse(member.memberId)?.overallActivity ?? 0;
   const mostActiveMembers = strongestMembers
     .filter((memberData) => getActivity(memberData) > 0)
     .sort((a, b) => getActivity(b) - getActivity(a))

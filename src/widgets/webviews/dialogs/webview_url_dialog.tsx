@@ -21,6 +21,7 @@ import type { Pages } from "../../../config/pages.ts";
 import { find, the } from "../../../config/registry.ts";
 import type { WebPageInAnyBrowser } from "../../../models/browser/web_view_page.ts";
 import { platform } from "../../../platform/platform.ts";
+import { showDialog } from "../../../providers/navigation.ts";
 import { copyText } from "../../../services/copy_text.ts";
 import { getGamePage } from "../../../services/game_page.ts";
 import { getGameUrl } from "../../../services/open_link.ts";
@@ -48,8 +49,7 @@ const WebviewUrlDialog = observer(({ page }: { page: WebPageInAnyBrowser }) => {
     close();
     run();
   };
-  const openDialog = <N extends keyof Pages>(name: N, props: Pages[N]) =>
-    closeAndRun(() => unawaited(the("Navigation").openDialog(name, props), name as string));
+  const openDialog = <N extends keyof Pages>(name: N, props: Pages[N]) => closeAndRun(() => showDialog(name, props));
 
   const openTypedAddress = () => {
     const newAddressError = getAddressFormatError(typedAddress);

@@ -22,8 +22,8 @@ import {
   mdiText,
 } from "@mdi/js";
 import { flushSync } from "react-dom";
-import type { Pages } from "../../../config/pages.ts";
 import { find, the } from "../../../config/registry.ts";
+import { showDialog } from "../../../providers/navigation.ts";
 import type { TabDetails } from "../../../providers/web_view/tab_details.ts";
 import { chainingAidPopupChoices } from "../../../services/healing_pages.ts";
 import { getGameUrl } from "../../../services/open_link.ts";
@@ -48,9 +48,6 @@ const createMenuClosingAction = (action: () => unknown) => () => {
   flushSync(() => getWebViewProvider().verticalMenuClose());
   action();
 };
-
-const openDialog = <N extends keyof Pages>(name: N, props: Pages[N]) =>
-  unawaited(the("Navigation").openDialog(name, props), "dialog");
 
 const removeFalseItems = (items: (MenuItem | false)[]) => items.filter((item) => item !== false);
 
@@ -81,7 +78,7 @@ export function createTabMenuItems(tab: TabDetails, index: number): MenuItem[] {
     {
       icon: mdiText,
       label: "Rename",
-      onTap: createMenuClosingAction(() => openDialog("EditTabDialog", { tab })),
+      onTap: createMenuClosingAction(() => showDialog("EditTabDialog", { tab })),
       iconColor: hasCustomName ? customNameIconColor : undefined,
       glowColor: hasCustomName ? customNameIconColor : undefined,
     },
@@ -135,7 +132,7 @@ function createAttackSeriesItems(): MenuItem[] {
   ];
 }
 
-export const openShortcuts = createMenuClosingAction(() => openDialog("WebviewShortcutsDialog", {}));
+export const openShortcuts = createMenuClosingAction(() => showDialog("WebviewShortcutsDialog", {}));
 
 /** Returns the items in the browser's quick menu, from top to bottom. */
 export function createQuickMenuItems(): MenuItem[] {
@@ -145,7 +142,7 @@ export function createQuickMenuItems(): MenuItem[] {
     tabList.length > 1 && {
       icon: mdiDeleteForever,
       label: "Wipe tabs",
-      onTap: createMenuClosingAction(() => openDialog("TabsWipeDialog", {})),
+      onTap: createMenuClosingAction(() => showDialog("TabsWipeDialog", {})),
       backgroundColor: dangerColor,
     },
     isFullScreen && {
@@ -178,7 +175,7 @@ export function createQuickMenuItems(): MenuItem[] {
       icon: mdiHeartPlusOutline,
       label: "Add shortcut",
       onTap: createMenuClosingAction(() =>
-        openDialog("CustomShortcutDialog", {
+        showDialog("CustomShortcutDialog", {
           name: getWebViewProvider().currentTabTitle() ?? "",
           url: getWebViewProvider().currentTabUrl() ?? "",
         }),
