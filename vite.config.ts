@@ -30,8 +30,15 @@ const listLazyFiles: Plugin = {
   },
 };
 
+/** Bundles the state library's own production build, which is smaller than its normal one after our minification. */
+const useSmallMobxBuild: Plugin = {
+  name: "use-small-mobx-build",
+  apply: "build",
+  config: () => ({ resolve: { alias: { mobx: "mobx/dist/mobx.esm.production.min.js" } } }),
+};
+
 export default defineConfig({
-  plugins: [react(), splitIcons, listLazyFiles],
+  plugins: [react(), splitIcons, listLazyFiles, useSmallMobxBuild],
   build: {
     target: "es2023",
     assetsInlineLimit: 0,
@@ -39,6 +46,13 @@ export default defineConfig({
     cssCodeSplit: false,
     // The code of the first page is in one file, which is larger than the default limit for warnings.
     chunkSizeWarningLimit: 1200,
+    // Keeps the first script small: it lists only the dashboard's imports, which then load in parallel. `preloadFiles`
+    // loads the other pages before the user opens them. Browsers that can't preload modules work without the polyfill.
+    modulePreload: {
+      polyfill: false,
+      resolveDependencies: (fileName, importedFiles, { hostType }) =>
+        hostType === "html" || fileName.includes("profile_page") ? importedFiles : [],
+    },
     rolldownOptions: {
       input: ["index.html", "trust.html", "widgets.html"],
       optimization: { inlineConst: { mode: "all" } },

@@ -10,7 +10,7 @@ import { FirestoreHelper } from "./cloud/firestore_helper.ts";
 import { AuthRecoveryWidgetState } from "./cloud/recovery/auth_recovery_widget_state.ts";
 import { GameCalendar } from "./game_calendar.ts";
 import { ItemCatalogue } from "./items/item_catalogue.ts";
-import { deleteCachedNerveReplies } from "./natural_nerve/natural_nerve.ts";
+import { deleteCachedNerveReplies } from "./natural_nerve/nerve_reply_cache.ts";
 import { Navigation } from "./navigation.ts";
 import { PeriodicExecutionController } from "./periodic_execution_controller.ts";
 import { SettingsProvider } from "./settings_provider.ts";

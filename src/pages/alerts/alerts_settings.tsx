@@ -29,12 +29,9 @@ import { observer } from "mobx-react-lite";
 import { type ComponentProps, type ReactNode, useEffect, useRef, useState } from "react";
 import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
-import { switchMethodNameByAlert } from "../../providers/cloud/firestore_helper.ts";
 import { showDialog } from "../../providers/navigation.ts";
-import {
-  requestNotificationPermissionOnce,
-  switchAlertWithActivationToast,
-} from "../../providers/notifications/alert_toasts.ts";
+import { switchAlertWithActivationToast } from "../../providers/notifications/alert_switch.ts";
+import { requestNotificationPermissionOnce } from "../../providers/notifications/alert_toasts.ts";
 import { analytics } from "../../services/analytics.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormSection, NavigationRow, SelectRow, SwitchRow } from "../../widgets/common/form.tsx";
@@ -48,6 +45,7 @@ import { useRetryEvery30Seconds } from "../../widgets/common/use_retries.ts";
 import { DeviceNotificationsRow } from "../../widgets/notifications/device_notifications_row.tsx";
 import { LocalGameLacksAlertWarning } from "../../widgets/notifications/unsupported_alert_warning.tsx";
 import { AlertRow } from "./alert_row.tsx";
+import { switchMethodNameByAlert } from "./switch_method_names.ts";
 import "./alerts.css";
 import { AlertsSettingsState, warnUserGetsNoRetalAlerts } from "./alerts_settings_state.ts";
 import { ChatAlertSettings } from "./chat_alerts.tsx";

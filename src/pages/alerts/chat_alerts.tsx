@@ -1,7 +1,7 @@
 import { mdiChatOutline, mdiClockOutline } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
-import { switchAlertWithActivationToast } from "../../providers/notifications/alert_toasts.ts";
+import { switchAlertWithActivationToast } from "../../providers/notifications/alert_switch.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormSection, NavigationRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { AlertRow } from "./alert_row.tsx";

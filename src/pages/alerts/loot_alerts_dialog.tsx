@@ -3,7 +3,7 @@ import Switch from "@mui/material/Switch";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
-import { switchAlertWithActivationToast } from "../../providers/notifications/alert_toasts.ts";
+import { switchAlertWithActivationToast } from "../../providers/notifications/alert_switch.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { usePageHandle } from "../../widgets/common/page_handle.ts";

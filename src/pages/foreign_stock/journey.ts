@@ -2,13 +2,8 @@ import { the } from "../../config/registry.ts";
 import type { BarsStatusCooldownsModel } from "../../models/chaining/bars_status_cooldowns_model.ts";
 import { CountryHelper, type CountryName } from "../../models/travel/country_name.ts";
 import type { PricedStock } from "../../models/travel/foreign_stock_in.ts";
-import {
-  type EarliestArrivalAndReturn,
-  formatHoursAndMinutes,
-  getEarliestArrivalAndReturn,
-  getLandingMs,
-  type LatestFlight,
-} from "../../services/travel/flights.ts";
+import { type EarliestArrivalAndReturn, getEarliestArrivalAndReturn } from "../../services/travel/earliest_return.ts";
+import { formatHoursAndMinutes, getLandingMs, type LatestFlight } from "../../services/travel/flights.ts";
 import { getItemsSoldPerSecond, predictRestock, type StockHistory } from "../../services/travel/restocks.ts";
 import { TravelTimes } from "../../services/travel/travel_times.ts";
 import { formatClockTime, formatTimeWithDateIfFar } from "./time_texts.ts";

@@ -2,11 +2,8 @@ import { observer } from "mobx-react-lite";
 import type { ReactNode } from "react";
 import { the } from "../../config/registry.ts";
 import { getStockAlertKey, type PricedStock } from "../../models/travel/foreign_stock_in.ts";
-import {
-  requestNotificationPermissionOnce,
-  showAlertWasSetToast,
-  showMainSwitchOffWarning,
-} from "../../providers/notifications/alert_toasts.ts";
+import { showMainSwitchOffWarning } from "../../providers/notifications/alert_switch.ts";
+import { requestNotificationPermissionOnce, showAlertWasSetToast } from "../../providers/notifications/alert_toasts.ts";
 import { getDepartureReminderId } from "../../services/travel/delayed_departures.ts";
 import { formatHoursAndMinutes } from "../../services/travel/flights.ts";
 import { getItemsSoldPerSecond, predictRestock, type StockHistory } from "../../services/travel/restocks.ts";

@@ -1,6 +1,7 @@
 import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
-import { showAlertWasSetToast, showMainSwitchOffWarning } from "../../providers/notifications/alert_toasts.ts";
+import { showMainSwitchOffWarning } from "../../providers/notifications/alert_switch.ts";
+import { showAlertWasSetToast } from "../../providers/notifications/alert_toasts.ts";
 import { createSamePlayerCheck } from "../../providers/same_player_check.ts";
 import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { type AlertPrices, formatStockAlertEntry } from "./price_alerts.ts";

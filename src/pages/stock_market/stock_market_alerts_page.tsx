@@ -3,7 +3,7 @@ import { mdiOpenInNew } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { useEffect, useMemo, useState } from "react";
 import { the } from "../../config/registry.ts";
-import { switchAlertWithActivationToast } from "../../providers/notifications/alert_toasts.ts";
+import { switchAlertWithActivationToast } from "../../providers/notifications/alert_switch.ts";
 import { analytics } from "../../services/analytics.ts";
 import { getGameUrl, openLink } from "../../services/open_link.ts";
 import { formatProfit } from "../../services/travel/profit_formatter.ts";

@@ -1,7 +1,7 @@
 import { observer } from "mobx-react-lite";
 import { useEffect } from "react";
 import { the } from "../../config/registry.ts";
-import { switchAlertWithActivationToast } from "../../providers/notifications/alert_toasts.ts";
+import { switchAlertWithActivationToast } from "../../providers/notifications/alert_switch.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormSection, SwitchRow } from "../../widgets/common/form.tsx";
 

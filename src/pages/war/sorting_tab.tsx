@@ -1,8 +1,33 @@
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import { type WarSortType, warSortTypes } from "../../models/chaining/war_settings.ts";
-import { warSortsWithTitles } from "../../providers/war/war_order.ts";
 import { OkayPlayersSortOptions, SortOptions } from "../../widgets/list_sheet/sort_options.tsx";
+
+/** The orders in which members can be sorted, each with its title in the menu. */
+const warSortsWithTitles: readonly (readonly [WarSortType, string])[] = [
+  ["levelDes", "Sort by level (des)"],
+  ["levelAsc", "Sort by level (asc)"],
+  ["respectDes", "Sort by respect (des)"],
+  ["respectAsc", "Sort by respect (asc)"],
+  ["nameDes", "Sort by name (des)"],
+  ["nameAsc", "Sort by name (asc)"],
+  ["colorAsc", "Sort by color (G-Y-R-#)"],
+  ["colorDes", "Sort by color (#-R-Y-G)"],
+  ["statsDes", "Sort by stats (des)"],
+  ["statsAsc", "Sort by stats (asc)"],
+  ["onlineDes", "Sort online"],
+  ["onlineAsc", "Sort offline"],
+  ["lifeDes", "Sort by life (des)"],
+  ["lifeAsc", "Sort by life (asc)"],
+  ["hospitalDes", "Sort by hosp. time (des)"],
+  ["hospitalAsc", "Sort by hosp. time (asc)"],
+  ["notesDes", "Sort by note (des)"],
+  ["notesAsc", "Sort by note (asc)"],
+  ["bounty", "Sort by bounty amount"],
+  ["travelDistanceAsc", "Sort by travel distance (asc)"],
+  ["travelDistanceDesc", "Sort by travel distance (des)"],
+  ["smartScore", "Sort by Smart Score"],
+];
 
 const formatStatsSortHelp = (direction: string) => `Spied/FFS ${direction}, then estimates ${direction}, then unknown`;
 const statsSortHelpTexts = {

@@ -4,9 +4,10 @@ import { the } from "../../config/registry.ts";
 import type { Member } from "../../models/faction/faction_model.ts";
 import { startAttackSeries } from "../../providers/chain/attack_series.ts";
 import { getExactOrEstimatedFairFight, getPlayerStrength } from "../../providers/strength/strength.ts";
-import { getMemberProfileSummary } from "../../providers/war/member_data.ts";
+import { compareTraining, type ProfileSummary } from "../../providers/strength/training.ts";
 import { getHospitalOrJailEndSeconds } from "../../providers/war/release_reminders.ts";
 import { UserHelper } from "../../services/user_helper.ts";
+import { HtmlParser } from "../../utils/html_parser.ts";
 import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
@@ -190,4 +191,31 @@ function startAttackSeriesFrom(playerId: number, name: string, tapKind: "chainSh
     tapKind,
     warMembers: true,
   });
+}
+
+/** Returns the profile data that a member's card shows, from the data of the faction, without another request. */
+function getMemberProfileSummary(member: Member): ProfileSummary {
+  const { factionName, lastAction, statsEstimated: estimate, statsComparisonSuccess: hasItemCounts } = member;
+  const memberUses = {
+    xanax: member.memberXanax,
+    refills: member.memberRefill,
+    statEnhancers: member.memberEnhancement,
+    energyDrinks: member.memberCans,
+    ecstasy: member.memberEcstasy,
+    lsd: member.memberLsd,
+    totalAwardCount: null,
+  };
+  const userUses = {
+    ...memberUses,
+    xanax: member.myXanax,
+    refills: member.myRefill,
+    statEnhancers: member.myEnhancement,
+    energyDrinks: member.myCans,
+  };
+  return {
+    factionName: HtmlParser.fix(factionName),
+    lastActionRelative: lastAction.relative ?? "",
+    estimate,
+    trainingComparison: hasItemCounts ? compareTraining(memberUses, userUses) : null,
+  };
 }

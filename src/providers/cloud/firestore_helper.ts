@@ -638,27 +638,6 @@ export class FirestoreHelper {
     this._changeFields({ restockActiveAlerts: entries }, "entries");
 }
 
-/** Alerts with a single switch, and the method that turns each on or off. */
-export const switchMethodNameByAlert = {
-  energyNotification: "subscribeToEnergyNotification",
-  nerveNotification: "subscribeToNerveNotification",
-  lifeNotification: "subscribeToLifeNotification",
-  hospitalNotification: "subscribeToHospitalNotification",
-  drugsNotification: "subscribeToDrugsNotification",
-  medicalNotification: "subscribeToMedicalNotification",
-  boosterNotification: "subscribeToBoosterNotification",
-  factionAssistMessage: "toggleFactionAssistMessage",
-  forumsSubscriptionsNotification: "subscribeToForumsSubcriptionsNotification",
-  travelNotification: "subscribeToTravelNotification",
-  foreignRestockNotification: "subscribeToForeignRestockNotification",
-  abroadStayNotification: "subscribeToAbroadStayNotification",
-  lootRangersNotification: "subscribeToLootRangersNotification",
-  racingNotification: "subscribeToRacingNotification",
-  messagesNotification: "subscribeToMessagesNotification",
-  eventsNotification: "subscribeToEventsNotification",
-  refillsNotification: "subscribeToRefillsNotification",
-} as const satisfies Partial<Record<keyof FirebaseUserModel, keyof FirestoreHelper>>;
-
 function showChangeRefusedToast(error: unknown) {
   const text = hasErrorKind(error, "notConfigured")
     ? "This can't be changed: the cloud is switched off."

@@ -3,14 +3,11 @@ import { bool, int, mapOf, nullable, record, required, text, withDefault } from 
 import { PlatformError } from "../../platform/platform_error.ts";
 import type { OutsideServiceName } from "../../platform/service_names.ts";
 import { hasServiceAddress, requestService } from "../../services/outside_service.ts";
-import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
 import { JsonError, readJsonObject } from "../../utils/exact_json.ts";
 import { redactSecrets } from "../../utils/log.ts";
-import type { NaturalNerveBarSource } from "../setting_fields.ts";
 import { findErrorResultInReply } from "../strength/ovik_estimate.ts";
-
-export type NerveSiteId = Exclude<NaturalNerveBarSource, "off">;
+import { type NerveSiteId, nerveReplyCachesBySite } from "./nerve_reply_cache.ts";
 
 /**
  * Natural nerve bar values by player id, for the members of the user's faction. Members who don't share theirs are
@@ -34,10 +31,6 @@ interface NerveSite {
   /** Path of the request below the site's address. It contains the user's API key. */
   getRequestPath(): string;
   parseMemberNerves(reply: string): [id: string, nerve: number | null][];
-  loadCachedReply(): Promise<string>;
-  saveReplyToCache(reply: string): Promise<void>;
-  loadCachedReplyTime(): Promise<number>;
-  saveCachedReplyTime(ms: number): Promise<void>;
 }
 
 const nerveSitesById: Record<NerveSiteId, NerveSite> = {
@@ -52,10 +45,6 @@ const nerveSitesById: Record<NerveSiteId, NerveSite> = {
       const { members } = OvikReply.fromJson(json);
       return Array.from(members, ([id, { nnb, nnbShare }]) => [id, nnbShare === 1 ? nnb : null]);
     },
-    loadCachedReply: prefs.getNaturalNerveOvikModel,
-    saveReplyToCache: prefs.setNaturalNerveOvikModel,
-    loadCachedReplyTime: prefs.getNaturalNerveOvikTime,
-    saveCachedReplyTime: prefs.setNaturalNerveOvikTime,
   },
   zendraStats: {
     service: "zendrastats",
@@ -66,10 +55,6 @@ const nerveSitesById: Record<NerveSiteId, NerveSite> = {
       if (!status) throw new SiteReportedError(message || "it gives no reason");
       return Array.from(members, ([id, { naturalNerve }]) => [id, naturalNerve]);
     },
-    loadCachedReply: prefs.getNaturalNerveZendraStatsModel,
-    saveReplyToCache: prefs.setNaturalNerveZendraStatsModel,
-    loadCachedReplyTime: prefs.getNaturalNerveZendraStatsTime,
-    saveCachedReplyTime: prefs.setNaturalNerveZendraStatsTime,
   },
 };
 
@@ -88,18 +73,11 @@ export const hasNerveSourceAddress = (source: NerveSiteId): boolean =>
  * two hours old. Rejects with the reason as the end of a sentence about the site, e.g. "it can't be reached".
  */
 export async function fetchFactionNaturalNerves(source: NerveSiteId): Promise<NaturalNerveByPlayerId> {
-  const {
-    service,
-    getRequestPath,
-    parseMemberNerves,
-    loadCachedReply,
-    saveReplyToCache,
-    loadCachedReplyTime,
-    saveCachedReplyTime,
-  } = nerveSitesById[source];
-  if (clock.getMsSince(await loadCachedReplyTime()) < replyCacheMs) {
+  const { service, getRequestPath, parseMemberNerves } = nerveSitesById[source];
+  const cache = nerveReplyCachesBySite[source];
+  if (clock.getMsSince(await cache.loadReplyTime()) < replyCacheMs) {
     try {
-      return toNaturalNerveByPlayerId(parseMemberNerves(await loadCachedReply()));
+      return toNaturalNerveByPlayerId(parseMemberNerves(await cache.loadReply()));
     } catch {
       // Ignores a damaged saved response. The next request replaces it.
     }
@@ -110,8 +88,8 @@ export async function fetchFactionNaturalNerves(source: NerveSiteId): Promise<Na
     const members = parseMemberNerves(reply);
     // Saves the response only if the user's API key hasn't changed during the request.
     if (requestPath === getRequestPath()) {
-      await saveReplyToCache(reply);
-      await saveCachedReplyTime(clock.now());
+      await cache.saveReply(reply);
+      await cache.saveReplyTime(clock.now());
     }
     return toNaturalNerveByPlayerId(members);
   } catch (error) {
@@ -124,14 +102,4 @@ function describeError(error: unknown): string {
   if (error instanceof JsonError) return "its answer can't be read";
   if (!(error instanceof PlatformError)) return "something went wrong";
   return error.kind === "timeout" ? "it doesn't answer in time" : "it can't be reached";
-}
-
-/** Deletes all saved responses, because they belong to the former player or faction. */
-export async function deleteCachedNerveReplies() {
-  await Promise.all(
-    Object.values(nerveSitesById).flatMap(({ saveReplyToCache, saveCachedReplyTime }) => [
-      saveCachedReplyTime(0),
-      saveReplyToCache(""),
-    ]),
-  );
 }

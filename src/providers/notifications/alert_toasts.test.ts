@@ -5,11 +5,8 @@ import type { DeviceNotifications, DeviceNotificationsAvailability } from "../..
 import { recordToasts } from "../../utils/testing.ts";
 import type { ToastRequest } from "../../utils/toasts.ts";
 import { ValueStream } from "../../utils/value_stream.ts";
-import {
-  requestNotificationPermissionOnce,
-  showAlertWasSetToast,
-  switchAlertWithActivationToast,
-} from "./alert_toasts.ts";
+import { switchAlertWithActivationToast } from "./alert_switch.ts";
+import { requestNotificationPermissionOnce, showAlertWasSetToast } from "./alert_toasts.ts";
 
 let platform: TestPlatform;
 let toasts: ToastRequest[];

@@ -2,7 +2,6 @@ import { find } from "../../config/registry.ts";
 import type { Member } from "../../models/faction/faction_model.ts";
 import { countryCheck, homeCity } from "../../services/player_location.ts";
 import { TravelTimes } from "../../services/travel/travel_times.ts";
-import { HtmlParser } from "../../utils/html_parser.ts";
 import type { PlayerNote } from "../notes/player_note.ts";
 import type { Spy } from "../spies/spy.ts";
 import {
@@ -12,7 +11,6 @@ import {
   type OwnStatsAndPreferences,
   type PlayerStrength,
 } from "../strength/strength.ts";
-import { compareTraining, type ProfileSummary } from "../strength/training.ts";
 
 /**
  * A faction member with all data for sorting, filters and the smart score. Calculated once per change, because sorting
@@ -69,30 +67,3 @@ export const getFlightMinutesFromHomeToMember = ({ currentCountryOrDestination }
     ? 0
     : TravelTimes.travelTimeMinutesOneWay("standard", { countryName: currentCountryOrDestination }) ||
       unknownFlightMinutes;
-
-/** Returns the profile data that a member's card shows, from the data of the faction, without another request. */
-export function getMemberProfileSummary(member: Member): ProfileSummary {
-  const { factionName, lastAction, statsEstimated: estimate, statsComparisonSuccess: hasItemCounts } = member;
-  const memberUses = {
-    xanax: member.memberXanax,
-    refills: member.memberRefill,
-    statEnhancers: member.memberEnhancement,
-    energyDrinks: member.memberCans,
-    ecstasy: member.memberEcstasy,
-    lsd: member.memberLsd,
-    totalAwardCount: null,
-  };
-  const userUses = {
-    ...memberUses,
-    xanax: member.myXanax,
-    refills: member.myRefill,
-    statEnhancers: member.myEnhancement,
-    energyDrinks: member.myCans,
-  };
-  return {
-    factionName: HtmlParser.fix(factionName),
-    lastActionRelative: lastAction.relative ?? "",
-    estimate,
-    trainingComparison: hasItemCounts ? compareTraining(memberUses, userUses) : null,
-  };
-}

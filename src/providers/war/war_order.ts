@@ -4,32 +4,6 @@ import { getSourceRankForSorting } from "../strength/strength.ts";
 import { getFlightMinutesFromHomeToMember, type MemberData } from "./member_data.ts";
 import { isReleasedSinceUpdate } from "./release_reminders.ts";
 
-/** The orders in which members can be sorted, each with its title in the menu. */
-export const warSortsWithTitles: readonly (readonly [WarSortType, string])[] = [
-  ["levelDes", "Sort by level (des)"],
-  ["levelAsc", "Sort by level (asc)"],
-  ["respectDes", "Sort by respect (des)"],
-  ["respectAsc", "Sort by respect (asc)"],
-  ["nameDes", "Sort by name (des)"],
-  ["nameAsc", "Sort by name (asc)"],
-  ["colorAsc", "Sort by color (G-Y-R-#)"],
-  ["colorDes", "Sort by color (#-R-Y-G)"],
-  ["statsDes", "Sort by stats (des)"],
-  ["statsAsc", "Sort by stats (asc)"],
-  ["onlineDes", "Sort online"],
-  ["onlineAsc", "Sort offline"],
-  ["lifeDes", "Sort by life (des)"],
-  ["lifeAsc", "Sort by life (asc)"],
-  ["hospitalDes", "Sort by hosp. time (des)"],
-  ["hospitalAsc", "Sort by hosp. time (asc)"],
-  ["notesDes", "Sort by note (des)"],
-  ["notesAsc", "Sort by note (asc)"],
-  ["bounty", "Sort by bounty amount"],
-  ["travelDistanceAsc", "Sort by travel distance (asc)"],
-  ["travelDistanceDesc", "Sort by travel distance (des)"],
-  ["smartScore", "Sort by Smart Score"],
-];
-
 const getLowerCaseNote = ({ note }: MemberData) => note?.note.toLowerCase() ?? "";
 
 /** Returns the members in the given order. Calls `score` only for the order by smart score. */

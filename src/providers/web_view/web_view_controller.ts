@@ -2,6 +2,7 @@ import { observable, runInAction } from "mobx";
 import { platform } from "../../platform/platform.ts";
 import type { NewViewOptions, WebViewClientRequests, WebViewEvent, WebViews } from "../../platform/web_views.ts";
 import { log } from "../../utils/log.ts";
+import { usedViewIds } from "./used_view_ids.ts";
 
 /** Answers to the engine's questions about one view, such as whether the view may navigate. */
 type EngineRequestHandlers = {
@@ -98,14 +99,12 @@ function countNavigationUntilConfirmed(view: string, navigation: Promise<unknown
   navigation.then(onConfirmed, onConfirmed);
 }
 
-/** Returns whether this run of the client uses the view. Views from an earlier run may still be open in the host. */
-export const hasControllerForView = (view: string): boolean => controllersByViewId.has(view);
-
 /** Resets everything for tests, in which each platform interface needs new listeners. */
 export function resetControllersForTest() {
   for (const stop of platformListenerRemovers) stop();
   platformListenerRemovers = [];
   controllersByViewId.clear();
+  usedViewIds.clear();
 }
 
 /** Controls one view of the engine. Panels, scripts and handlers use it to reach their web page. */
@@ -122,6 +121,7 @@ export class WebViewController {
     this.id = id;
     connectToPlatform();
     controllersByViewId.set(id, this);
+    usedViewIds.add(id);
   }
 
   /** The engine's functions for this view, e.g. `controller.view.loadUrl(url)`. */
@@ -153,6 +153,7 @@ export class WebViewController {
     if (this._isDisposed) return;
     this._isDisposed = true;
     controllersByViewId.delete(this.id);
+    usedViewIds.delete(this.id);
     runInAction(() => unconfirmedNavigationsByViewId.delete(this.id));
     platform()
       .webViews.dispose(this.id)

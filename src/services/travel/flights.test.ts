@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
 import { CountryHelper, type CountryName } from "../../models/travel/country_name.ts";
 import type { TravelTicket } from "../../models/travel/travel_ticket.ts";
-import { getEarliestArrivalAndReturn, getFlightProgress, getFlightStage } from "./flights.ts";
+import { getEarliestArrivalAndReturn } from "./earliest_return.ts";
+import { getFlightProgress, getFlightStage } from "./flights.ts";
 import { TravelTimes } from "./travel_times.ts";
 
 const nowSeconds = 1_700_000_000;

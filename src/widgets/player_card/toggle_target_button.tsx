@@ -6,7 +6,7 @@ import { pauseAfterButtonChange } from "../../utils/pause.ts";
 import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../common/icon_button.tsx";
-import { getPendingIdsStore } from "../player_lists/add_id_to_list.ts";
+import { getPendingIdsStore } from "../player_lists/pending_ids.ts";
 
 /** Button that adds a player to the user's targets or removes them. */
 export const ToggleTargetButton = observer(({ name, id }: { name: string; id: string }) => {

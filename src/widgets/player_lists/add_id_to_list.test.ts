@@ -3,13 +3,9 @@ import { the } from "../../config/registry.ts";
 import { createTestApp, type TestApp } from "../../testing.ts";
 import { recordToasts, stubSessionStorage } from "../../utils/testing.ts";
 import { isReplacementFor } from "../../utils/toasts.ts";
-import {
-  addIdAndGetToast,
-  addPendingIdsAfterAppReload,
-  cancelFactionImportToFriends,
-  discardPendingIds,
-} from "./add_id_to_list.ts";
+import { addIdAndGetToast, addPendingIdsAfterAppReload, cancelFactionImportToFriends } from "./add_id_to_list.ts";
 import { getMembershipAndActionsPerList } from "./list_memberships.ts";
+import { discardPendingIds } from "./pending_ids.ts";
 
 let app: TestApp;
 let toasts: string[];

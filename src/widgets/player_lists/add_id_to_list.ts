@@ -1,11 +1,11 @@
 import { the } from "../../config/registry.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import { createPendingIdsStore } from "../../utils/session_storage_value.ts";
 import { showToast, type ToastRequest, toastPalette } from "../../utils/toasts.ts";
 import { addFactionOfPlayerToWarAndGetToast, addFactionToWarAndGetToast } from "../war/add_faction.ts";
 import { addFactionMembersAndGetToast } from "./add_faction_members_to_friends.ts";
 import { addFriendlyFactionAndGetToast } from "./add_friendly_faction.ts";
+import { getPendingIdsStore, type PendingIdsKey, pendingIdsKeys } from "./pending_ids.ts";
 
 const createAddedToast = (name: string | null, id: string): ToastRequest => ({
   text: `Added ${name} [${id}]`,
@@ -46,25 +46,16 @@ const addFunctionByList = {
   allies: (id: string, cancelSignal?: AbortSignal) => addFriendlyFactionAndGetToast(Number(id), false, cancelSignal),
   alliesByPlayer: (id: string, cancelSignal?: AbortSignal) =>
     addFriendlyFactionAndGetToast(Number(id), true, cancelSignal),
-  // Import a whole faction, which may take minutes. Both functions come last, so that `addPendingIdsAfterAppReload`
-  // adds everything else first.
   friendsByFaction: (id: string) => addFactionMembersAndGetToast(false, id),
   friendsByMember: (id: string) => addFactionMembersAndGetToast(true, id),
-};
-type AddFunctionKey = keyof typeof addFunctionByList;
-
-/**
- * Returns the store of the ids that are still being added to a list. The browser tab keeps them, so that the app can
- * add them after a reload.
- */
-export const getPendingIdsStore = (list: AddFunctionKey) => createPendingIdsStore(`kuvo_asked_${list}`);
+} satisfies Record<PendingIdsKey, unknown>;
 
 /**
  * Adds an id to one of the user's lists. If the app reloads before the game has responded, it adds the id afterwards.
  * The toast's `subject` lets a success replace the message about an earlier failure.
  */
 export const addIdAndGetToast = async (
-  list: AddFunctionKey,
+  list: PendingIdsKey,
   id: string,
   cancelSignal?: AbortSignal,
 ): Promise<ToastRequest> => ({
@@ -83,13 +74,8 @@ export function cancelFactionImportToFriends() {
   getPendingIdsStore("friendsByMember").clear();
 }
 
-/** Discards all pending ids, because another player has signed in. */
-export function discardPendingIds() {
-  for (const list of Object.keys(addFunctionByList) as AddFunctionKey[]) getPendingIdsStore(list).clear();
-}
-
 /** Adds the ids that were still pending when the app reloaded. */
 export async function addPendingIdsAfterAppReload() {
-  for (const list of Object.keys(addFunctionByList) as AddFunctionKey[])
+  for (const list of pendingIdsKeys)
     for (const id of getPendingIdsStore(list).getAll()) showToast(await addIdAndGetToast(list, id));
 }

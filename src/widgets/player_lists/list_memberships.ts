@@ -6,7 +6,7 @@ import { HtmlParser } from "../../utils/html_parser.ts";
 import { type ToastRequest, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { isPanicTarget } from "../player_card/panic_target_actions.ts";
-import { getPendingIdsStore } from "./add_id_to_list.ts";
+import { getPendingIdsStore } from "./pending_ids.ts";
 
 /** A player who can be in the user's lists. */
 export interface PlayerReference {

@@ -1,7 +1,8 @@
 import type { Feature } from "../../config/features.ts";
 import { find } from "../../config/registry.ts";
-import { addPendingIdsAfterAppReload, discardPendingIds } from "./add_id_to_list.ts";
+import { importAppFile } from "../../utils/load_app_files.ts";
 import type { PlayerReference } from "./list_memberships.ts";
+import { discardPendingIds, hasPendingIds } from "./pending_ids.ts";
 
 declare module "../../config/pages.ts" {
   interface Pages {
@@ -22,6 +23,10 @@ export const playerListsFeature: Feature = {
       return import("./profile_check_add_dialog.tsx");
     },
   },
-  onAppStarted: addPendingIdsAfterAppReload,
+  async onAppStarted() {
+    if (!hasPendingIds()) return;
+    const { addPendingIdsAfterAppReload } = await importAppFile(() => import("./add_id_to_list.ts"));
+    await addPendingIdsAfterAppReload();
+  },
   onSignInOrOut: discardPendingIds,
 };

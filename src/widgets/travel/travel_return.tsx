@@ -3,7 +3,8 @@ import { the } from "../../config/registry.ts";
 import { CountryHelper } from "../../models/travel/country_name.ts";
 import { createFormatterForGivenTime } from "../../providers/create_formatter_for_time.ts";
 import { homeCity } from "../../services/player_location.ts";
-import { getEarliestArrivalAndReturn, getLandingMs, type LatestFlight } from "../../services/travel/flights.ts";
+import { getEarliestArrivalAndReturn } from "../../services/travel/earliest_return.ts";
+import { getLandingMs, type LatestFlight } from "../../services/travel/flights.ts";
 import { useClockValue } from "../common/use_clock_value.ts";
 
 interface FlightProps {

@@ -5,8 +5,8 @@ import {
   fetchFactionNaturalNerves,
   hasNerveSourceAddress,
   type NaturalNerveByPlayerId,
-  type NerveSiteId,
 } from "../../../providers/natural_nerve/natural_nerve.ts";
+import type { NerveSiteId } from "../../../providers/natural_nerve/nerve_reply_cache.ts";
 import { clock } from "../../../utils/clock.ts";
 import { errorText } from "../../../utils/log.ts";
 import { showBrowserToast, toastPalette } from "../../../utils/toasts.ts";
