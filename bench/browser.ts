@@ -90,7 +90,7 @@ async function measureSlowConnectionTapDelayText(player: Player) {
 
 export async function runBenchmarkAndGetResults() {
   const browser = await chromium.launch({ executablePath: findChromium() });
-  const player = await Player.start({ browserOrAddress: browser, settings: { kuvo_excessTabsAlerted: true } });
+  const player = await Player.start({ browserOrWebSocketUrl: browser, settings: { kuvo_excessTabsAlerted: true } });
   try {
     const { page, fingers } = player;
     const drawTimes = trackPictureDrawTimes(page);

@@ -54,7 +54,7 @@ async function measureReloadToBarsDurationText(page: Page): Promise<string> {
 async function measurePhoneReloadDurationText(): Promise<string> {
   // Starts the app in another browser first, because the measured browser needs the host's port as an argument.
   const hostBrowser = await launchChromium();
-  const app = await startApp({ browserOrAddress: hostBrowser, size: phoneSize });
+  const app = await startApp({ browserOrWebSocketUrl: hostBrowser, size: phoneSize });
   await clickLocalGameKeyButton(app.page);
   const slowConnection = await createSlowConnection(Number(new URL(app.url).port));
   const browser = await launchChromium([`--host-resolver-rules=MAP localhost 127.0.0.1:${slowConnection.port}`]);
@@ -191,7 +191,7 @@ async function measureDayMemoryGrowthAndWrites() {
   process.env.NODE_OPTIONS = `--import ${new URL("_host_probe.ts", import.meta.url)}`;
   process.env.KUVO_PROBE = probeFile;
   const browser = await launchChromium();
-  const app = await startApp({ browserOrAddress: browser, size: desktopSize });
+  const app = await startApp({ browserOrWebSocketUrl: browser, size: desktopSize });
   process.env.NODE_OPTIONS = NODE_OPTIONS ?? "";
   await setUpDashboard(app);
   const session = await app.page.context().newCDPSession(app.page);
@@ -229,7 +229,7 @@ async function measureDayMemoryGrowthAndWrites() {
 
 export async function runBenchmarkAndGetResults() {
   const browser = await launchChromium();
-  const app = await startApp({ browserOrAddress: browser, size: desktopSize });
+  const app = await startApp({ browserOrWebSocketUrl: browser, size: desktopSize });
   await setUpDashboard(app);
   const mainThreadRows = await measureMainThreadResultRows(app);
   const time = await measureReloadToBarsDurationText(app.page);

@@ -64,7 +64,7 @@ async function measureScrollFrameRate(browser: Browser, page: Page): Promise<num
 export async function runBenchmarkAndGetResults() {
   const browser = await chromium.launch({ executablePath: findChromium() });
   const settings = { kuvo_dedicatedTravelCard: true, kuvo_showCases: finishedTourIds };
-  const app = await startApp({ browserOrAddress: browser, size: phoneSize, settings });
+  const app = await startApp({ browserOrWebSocketUrl: browser, size: phoneSize, settings });
   const { page } = app;
   try {
     await page.getByRole("button", { name: "Use the local game's key" }).click();

@@ -30,7 +30,7 @@ async function measureResponseToCardsMedianText(page: Page): Promise<string> {
 export async function runBenchmarkAndGetResults() {
   const browser = await chromium.launch({ executablePath: findChromium() });
   const app = await startApp({
-    browserOrAddress: browser,
+    browserOrWebSocketUrl: browser,
     size: phoneSize,
     settings: { kuvo_defaultSection: "about" },
   });

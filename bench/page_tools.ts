@@ -56,7 +56,7 @@ function getWebPageCpuMs(folder: string): number {
 /** Starts the app with these settings. Returns a function that measures a page load, and one that ends the app. */
 async function startAppWithPageLoadMeasurer(settings: Record<string, boolean> = {}) {
   const browser = await chromium.launch({ executablePath: findChromium() });
-  const player = await Player.start({ browserOrAddress: browser, size: desktopSize, settings });
+  const player = await Player.start({ browserOrWebSocketUrl: browser, size: desktopSize, settings });
   const { page, app } = player;
   await player.getButton("Close browser").click();
   await player.getButton("Use the local game's key").click();

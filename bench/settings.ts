@@ -43,7 +43,7 @@ export async function runBenchmarkAndGetResults() {
       webSocketUrl: url,
       fetchAccessToken: async () => "bench",
       tabId: "bench",
-      isOpenedByUser: true,
+      hasUserJustOpenedClient: true,
       clientDevice: {} as ClientDevice,
     });
     connections.push(connection);

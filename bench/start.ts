@@ -39,7 +39,7 @@ const launchChromium = (args: string[] = []): Promise<Browser> =>
 
 async function measureReloadTimeAndIdleResources() {
   const browser = await launchChromium();
-  const app = await startApp({ browserOrAddress: browser, size: desktopSize });
+  const app = await startApp({ browserOrWebSocketUrl: browser, size: desktopSize });
   const time = await measureReloadToHeaderDurationText(app.page);
   const idleCost = await measureIdleHostCpuAndMemory(app);
   await app.end();
@@ -50,7 +50,7 @@ async function measureReloadTimeAndIdleResources() {
 async function measurePhoneReloadDurationText() {
   // Starts the app in another browser first, because the measured browser needs the host's port as an argument.
   const hostBrowser = await launchChromium();
-  const app = await startApp({ browserOrAddress: hostBrowser, size: phoneSize });
+  const app = await startApp({ browserOrWebSocketUrl: hostBrowser, size: phoneSize });
   const slowConnection = await createSlowConnection(Number(new URL(app.url).port));
   const browser = await launchChromium([`--host-resolver-rules=MAP localhost 127.0.0.1:${slowConnection.port}`]);
   const page = await browser.newPage({ viewport: phoneSize, isMobile: true, hasTouch: true });

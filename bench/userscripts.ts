@@ -38,7 +38,7 @@ async function measureMedianLoadMs(scripts: number): Promise<number> {
     createScript(`s${n}`, n % 2 ? "end" : "start", createLargeSource(n)),
   );
   const settings = { kuvo_userScriptsList: JSON.stringify([...plainScripts, countReportingUserscript]) };
-  const player = await Player.start({ browserOrAddress: browser, settings });
+  const player = await Player.start({ browserOrWebSocketUrl: browser, settings });
   const times: number[] = [];
   for (let i = 0; i < loadCount; i++) {
     const title = i % 2 ? "Gym" : "City";

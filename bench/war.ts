@@ -74,12 +74,12 @@ export async function runBenchmarkAndGetResults() {
   war.sortTargets("smartScore");
   let shownCount = 0;
   const stopObserving = autorun(() => {
-    shownCount = war.visibleMembers.length;
+    shownCount = war.filteredMembers.length;
   });
   const rows = [
     {
       what: "A quick update, from the game's answers to the list in its order",
-      value: await measureMedianActionDurationText(20, () => war.memberUpdater.updateAllWithoutDetails()),
+      value: await measureMedianActionDurationText(20, () => war.memberUpdater.updateAllQuickly()),
       aim: "under 100 ms",
     },
     {

@@ -120,7 +120,7 @@ function getEngineMemoryMb(): number {
 }
 
 /** Returns the engine's memory with 1, 5 and 15 open tabs. */
-async function measureTabCountsMemoryText(): Promise<string> {
+async function measureEngineMemoryText(): Promise<string> {
   if (process.platform !== "linux") return "only on Linux";
   const sizes: string[] = [];
   const viewIds: string[] = [];
@@ -202,7 +202,7 @@ export async function runBenchmarkAndGetResults() {
     { what: "A new tab, until its page is loaded", value: await measureTabOpeningText(), aim: "250 ms" },
     {
       what: "Own memory with 1, 5 and 15 tabs",
-      value: await measureTabCountsMemoryText(),
+      value: await measureEngineMemoryText(),
       aim: "279, 390, 625 MB with program files",
     },
     {

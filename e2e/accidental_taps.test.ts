@@ -6,7 +6,7 @@ import { finishedTourIds, Player } from "./player.ts";
 
 test("ignores the second of two quick taps on what has just appeared under the finger", async () => {
   const app = await startApp({
-    browserOrAddress: inject("sharedBrowserAddress"),
+    browserOrWebSocketUrl: inject("sharedBrowserAddress"),
     settings: { kuvo_showCases: finishedTourIds },
   });
   onTestFinished(app.end);
@@ -40,7 +40,7 @@ test("ignores the second of two quick taps on what has just appeared under the f
 
 test("accepts a tap elsewhere while a list of choices is still closing", async () => {
   const app = await startApp({
-    browserOrAddress: inject("sharedBrowserAddress"),
+    browserOrWebSocketUrl: inject("sharedBrowserAddress"),
     settings: { kuvo_showCases: finishedTourIds },
   });
   onTestFinished(app.end);
@@ -58,7 +58,7 @@ test("accepts a tap elsewhere while a list of choices is still closing", async (
 
 test("doesn't answer a web page's dialog with taps meant for the page or for the former dialog", async () => {
   const player = await Player.start({
-    browserOrAddress: inject("sharedBrowserAddress"),
+    browserOrWebSocketUrl: inject("sharedBrowserAddress"),
     size: { width: 412, height: 1600 },
   });
   onTestFinished(() => player.end());
@@ -91,7 +91,7 @@ test("doesn't answer a web page's dialog with taps meant for the page or for the
 
 test("keeps the order of a roster while a finger is on it, and ignores a tap on a card that then moves under the finger", async () => {
   const settings = { kuvo_showCases: finishedTourIds, kuvo_chainingCurrentPage: 2 };
-  const app = await startApp({ browserOrAddress: inject("sharedBrowserAddress"), settings });
+  const app = await startApp({ browserOrWebSocketUrl: inject("sharedBrowserAddress"), settings });
   onTestFinished(app.end);
   const { page, dataFolder } = app;
   const tapButton = (name: string) => page.getByRole("button", { name, exact: true }).first().tap();

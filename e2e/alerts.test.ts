@@ -6,7 +6,7 @@ import { maxWaitMs } from "./timeouts.ts";
 
 test("shows alerts as the server has them: after quick taps, a refusal, a reload and while the server is unavailable", async () => {
   const app = await startApp({
-    browserOrAddress: inject("sharedBrowserAddress"),
+    browserOrWebSocketUrl: inject("sharedBrowserAddress"),
     settings: { kuvo_showCases: finishedTourIds },
   });
   onTestFinished(app.end);

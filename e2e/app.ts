@@ -38,7 +38,7 @@ export interface App {
 
 interface AppOptions {
   /** A browser, or the WebSocket address of one. */
-  browserOrAddress: string | Browser;
+  browserOrWebSocketUrl: string | Browser;
   /** Size of the page in pixels. Below a width of 800, the browser acts as a phone. */
   size?: { width: number; height: number };
   /** Path of the data folder. By default, a new temporary one. */
@@ -63,7 +63,7 @@ async function disableEnginePrewarm(folder: string) {
 
 /** Starts the real host as a process of its own, and opens the client in a browser. */
 export async function startApp({
-  browserOrAddress,
+  browserOrWebSocketUrl,
   size = phoneSize,
   dataFolder: givenFolder,
   hostArgs = [],
@@ -97,7 +97,7 @@ export async function startApp({
   const firstSignInUrl = await startHostProcess();
   port = new URL(firstSignInUrl).port;
   const connectedBrowser =
-    typeof browserOrAddress === "string" ? await chromium.connect(browserOrAddress) : browserOrAddress;
+    typeof browserOrWebSocketUrl === "string" ? await chromium.connect(browserOrWebSocketUrl) : browserOrWebSocketUrl;
   const isPhone = size.width < 800;
   const context = await connectedBrowser.newContext({
     viewport: size,

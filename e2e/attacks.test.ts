@@ -8,7 +8,7 @@ test("opens the panic browser on the first target who can be attacked when the c
     { id: 2_431_676, name: "PietNovice" },
   ];
   const player = await Player.start({
-    browserOrAddress: inject("sharedBrowserAddress"),
+    browserOrWebSocketUrl: inject("sharedBrowserAddress"),
     settings: {
       kuvo_chainWatcherSettings: JSON.stringify({ panicEnabled: true, panicValue: 250 }),
       kuvo_chainWatcherPanicTargets: targets.map((target) => JSON.stringify(target)),
@@ -47,7 +47,7 @@ test("skips targets in hospital and shows the user's notes on the others", async
   const targetIds = [2_423_757, 2_431_676, 2_439_595, 2_415_838, 2_447_514];
   const notes = { 2431676: "Easy", 2415838: "Hits back" };
   const player = await Player.start({
-    browserOrAddress: inject("sharedBrowserAddress"),
+    browserOrWebSocketUrl: inject("sharedBrowserAddress"),
     settings: {
       kuvo_targetSkippingFirst: true,
       kuvo_targetsList: targetIds.map((id, index) => JSON.stringify({ player_id: id, name: `Target ${index + 1}` })),

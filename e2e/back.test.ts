@@ -6,7 +6,7 @@ const browserTourIds = ["webview_titleBar", "webview_closeButton", "tabs_quickMe
 
 test("closes only the topmost layer when the user goes back", async () => {
   const settings = { kuvo_showCases: browserTourIds, kuvo_userScriptsV2FirstTime: false };
-  const app = await startApp({ browserOrAddress: inject("sharedBrowserAddress"), settings });
+  const app = await startApp({ browserOrWebSocketUrl: inject("sharedBrowserAddress"), settings });
   onTestFinished(app.end);
   const { page } = app;
   const getButton = (name: string) => page.getByRole("button", { name, exact: true });

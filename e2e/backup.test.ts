@@ -16,7 +16,11 @@ const readSettings = async (folder: string) =>
   Object.fromEntries(await createSettingsStore({ folder } as HostContext).getAll());
 
 async function startAppWithSettings(given = {}) {
-  const app = await startApp({ browserOrAddress: inject("sharedBrowserAddress"), size: phoneSize, settings: given });
+  const app = await startApp({
+    browserOrWebSocketUrl: inject("sharedBrowserAddress"),
+    size: phoneSize,
+    settings: given,
+  });
   onTestFinished(app.end);
   return app;
 }

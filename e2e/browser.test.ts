@@ -4,10 +4,10 @@ import { phoneSize } from "./app.ts";
 import { getTapPoint } from "./fingers.ts";
 import { Player } from "./player.ts";
 
-type PlayerOptions = Omit<Parameters<typeof Player.start>[0], "browserOrAddress">;
+type PlayerOptions = Omit<Parameters<typeof Player.start>[0], "browserOrWebSocketUrl">;
 
 async function startPlayer(options: PlayerOptions = {}) {
-  const player = await Player.start({ browserOrAddress: inject("sharedBrowserAddress"), ...options });
+  const player = await Player.start({ browserOrWebSocketUrl: inject("sharedBrowserAddress"), ...options });
   onTestFinished(() => player.end());
   return player;
 }

@@ -6,7 +6,7 @@ import { finishedTourIds, Player } from "./player.ts";
 
 test("closes dialogs and menus of the browser's bars for good, and gives the game the app's theme", async () => {
   const player = await Player.start({
-    browserOrAddress: inject("sharedBrowserAddress"),
+    browserOrWebSocketUrl: inject("sharedBrowserAddress"),
     settings: { kuvo_fullScreenExplanationShown: true, kuvo_theme: "dark" },
   });
   onTestFinished(() => player.end());
@@ -59,7 +59,7 @@ test("closes dialogs and menus of the browser's bars for good, and gives the gam
 test("ignores a long press and extra taps on what they have opened or uncovered, and shows the current one of many tabs", async () => {
   const tabsSave = Array.from({ length: 12 }, (_, index) => ({ tabUid: `${index}`, pageTitle: `Tab ${index}` }));
   const player = await Player.start({
-    browserOrAddress: inject("sharedBrowserAddress"),
+    browserOrWebSocketUrl: inject("sharedBrowserAddress"),
     settings: {
       kuvo_fullScreenExplanationShown: true,
       kuvo_fullScreenIncludesKUVOButtonTap: true,
@@ -107,7 +107,7 @@ test("ignores a long press and extra taps on what they have opened or uncovered,
 
 test("does only one thing for a double tap", async () => {
   const app = await startApp({
-    browserOrAddress: inject("sharedBrowserAddress"),
+    browserOrWebSocketUrl: inject("sharedBrowserAddress"),
     settings: { kuvo_showCases: finishedTourIds },
   });
   onTestFinished(app.end);

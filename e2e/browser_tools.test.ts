@@ -4,7 +4,7 @@ import { Player } from "./player.ts";
 
 test("adds a held link as a shortcut, saves a held image and a file, and keeps the position of the floating button", async () => {
   const player = await Player.start({
-    browserOrAddress: inject("sharedBrowserAddress"),
+    browserOrWebSocketUrl: inject("sharedBrowserAddress"),
     settings: { kuvo_webviewFabEnabled: true, kuvo_webviewFabPositionXY: "[300,600]", kuvo_downloadActionShare: false },
   });
   onTestFinished(() => player.end());

@@ -5,7 +5,7 @@ import { finishedTourIds } from "./player.ts";
 
 test("sounds the chain alarm while the host is down, and again after a reload", async () => {
   const app = await startApp({
-    browserOrAddress: inject("sharedBrowserAddress"),
+    browserOrWebSocketUrl: inject("sharedBrowserAddress"),
     settings: { kuvo_showCases: finishedTourIds },
   });
   onTestFinished(app.end);
@@ -56,7 +56,7 @@ test("sounds the chain alarm while the host is down, and again after a reload", 
 
 test("places messages above the buttons of a dialog", async () => {
   const app = await startApp({
-    browserOrAddress: inject("sharedBrowserAddress"),
+    browserOrWebSocketUrl: inject("sharedBrowserAddress"),
     settings: { kuvo_showCases: finishedTourIds },
   });
   onTestFinished(app.end);

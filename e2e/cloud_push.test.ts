@@ -38,7 +38,7 @@ test.skipIf(!fullChromiumPath)(
     writeFileSync(configFile, JSON.stringify({ cloud: { projectId: "test", apiKey: "key", appId: "1:123:web:abc" } }));
     const fullChromium = await chromium.launch({ executablePath: fullChromiumPath, headless: true });
     onTestFinished(() => fullChromium.close());
-    const app = await startApp({ browserOrAddress: fullChromium, hostArgs: ["--config", configFile] });
+    const app = await startApp({ browserOrWebSocketUrl: fullChromium, hostArgs: ["--config", configFile] });
     onTestFinished(app.end);
     await mockCloudPushServices(app.context);
     await app.page.reload();

@@ -6,7 +6,7 @@ const secondsPerMinute = 60;
 const secondsPerTimeUnit: Record<string, number> = { d: 86_400, h: 3600, m: secondsPerMinute, s: 1 };
 
 test("updates the dashboard through a day of events, and delivers each reminder in time", async () => {
-  const app = await startApp({ browserOrAddress: inject("sharedBrowserAddress") });
+  const app = await startApp({ browserOrWebSocketUrl: inject("sharedBrowserAddress") });
   onTestFinished(app.end);
   const { page, dataFolder } = app;
   const passTime = (seconds: number) => controlGame(dataFolder, "clock", { step: seconds });

@@ -3,7 +3,7 @@ import { Player } from "./player.ts";
 
 test("changes the web page from the developer tools and shows its changes there, also after a reload", async () => {
   const player = await Player.start({
-    browserOrAddress: inject("sharedBrowserAddress"),
+    browserOrWebSocketUrl: inject("sharedBrowserAddress"),
     settings: { kuvo_userScriptsV2FirstTime: false },
   });
   onTestFinished(() => player.end());

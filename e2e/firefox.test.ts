@@ -25,7 +25,7 @@ const controlKey = "\uE009";
 
 test.skipIf(!firefoxCommandIfInstalled)("lets a new user log in to the game, type and copy in Firefox", async () => {
   const app = await startApp({
-    browserOrAddress: inject("sharedBrowserAddress"),
+    browserOrWebSocketUrl: inject("sharedBrowserAddress"),
     settings: { kuvo_showCases: finishedTourIds },
   });
   onTestFinished(app.end);
@@ -36,9 +36,9 @@ test.skipIf(!firefoxCommandIfInstalled)("lets a new user log in to the game, typ
 
   await player.openUrl(address);
   await player.tapPointOrElement({ role: "button", name: "Use the local game's key" });
-  await player.waitForResult(hasText, "ZENDRA API USER LOADED");
+  await player.waitForTruthyResult(hasText, "ZENDRA API USER LOADED");
   await player.tapPointOrElement({ role: "button", name: "Browser" });
-  await player.waitForResult(hasTitle, "Login");
+  await player.waitForTruthyResult(hasTitle, "Login");
   const pictureRect = await player.runInPage(() =>
     document.querySelector(".k-picture")!.getBoundingClientRect().toJSON(),
   );
@@ -70,12 +70,12 @@ test.skipIf(!firefoxCommandIfInstalled)("lets a new user log in to the game, typ
   await tapField(await referenceBrowser.getWebElementPointInApp("input[type=password]"));
   await player.pressKeys("kuvo");
   await player.tapPointOrElement(await referenceBrowser.getWebElementPointInApp("main button"));
-  await player.waitForResult(hasTitle, "Home");
+  await player.waitForTruthyResult(hasTitle, "Home");
   await expectPictureChange();
 
   await referenceBrowser.logIn();
   await player.tapPointOrElement(await referenceBrowser.getWebElementPointInApp('nav a:text-is("Messages")'));
-  await player.waitForResult(hasTitle, "Messages");
+  await player.waitForTruthyResult(hasTitle, "Messages");
   await expectPictureChange();
   await tapField(await referenceBrowser.getWebElementPointInApp("textarea", "messages.php"));
   await player.pressKeys("Soup at eight");

@@ -156,7 +156,10 @@ export class Firefox {
   }
 
   /** Runs a function in the page again and again until it returns a truthy value. */
-  waitForResult<T, A extends unknown[]>(pageFunction: (...args: A) => T, ...args: A): Promise<NonNullable<Awaited<T>>> {
+  waitForTruthyResult<T, A extends unknown[]>(
+    pageFunction: (...args: A) => T,
+    ...args: A
+  ): Promise<NonNullable<Awaited<T>>> {
     return pollUntilTruthy(`${pageFunction} with ${JSON.stringify(args)}`, () => this.runInPage(pageFunction, ...args));
   }
 

@@ -26,7 +26,11 @@ test.each([
   ["phone", phoneSize],
   ["desk", desktopSize],
 ] as const)("a new player starts, gives the key and is known from then on (%s)", async (name, size) => {
-  const app = await startApp({ browserOrAddress: inject("sharedBrowserAddress"), size, settings: initialSettings });
+  const app = await startApp({
+    browserOrWebSocketUrl: inject("sharedBrowserAddress"),
+    size,
+    settings: initialSettings,
+  });
   onTestFinished(app.end);
   const { page, dataFolder } = app;
   const field = page.getByLabel("API key", { exact: true });
@@ -74,7 +78,7 @@ test.each([
 });
 
 test("works in the last browser version that old phones get", async () => {
-  const app = await startApp({ browserOrAddress: inject("sharedBrowserAddress"), settings: initialSettings });
+  const app = await startApp({ browserOrWebSocketUrl: inject("sharedBrowserAddress"), settings: initialSettings });
   onTestFinished(app.end);
   const { page } = app;
   await page.addInitScript(() => {

@@ -5,7 +5,7 @@ import { maxWaitMs } from "./timeouts.ts";
 
 test("shows stocks that the user saw abroad, keeps them while the sources fail, and opens the travel agency from a flag", async () => {
   const settings = { kuvo_dedicatedTravelCard: true, kuvo_stockAutoFilterOnTravel: false, kuvo_stockSort: "country" };
-  const player = await Player.start({ browserOrAddress: inject("sharedBrowserAddress"), settings });
+  const player = await Player.start({ browserOrWebSocketUrl: inject("sharedBrowserAddress"), settings });
   onTestFinished(() => player.end());
   const { app, page, fingers } = player;
   const getButton = (name: string) => player.getButton(name);

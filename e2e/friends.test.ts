@@ -5,7 +5,7 @@ import { Player } from "./player.ts";
 import { maxWaitMs } from "./timeouts.ts";
 
 test("adds a faction as friends, restores them from a backup, and marks them in their profiles", async () => {
-  const player = await Player.start({ browserOrAddress: inject("sharedBrowserAddress") });
+  const player = await Player.start({ browserOrWebSocketUrl: inject("sharedBrowserAddress") });
   onTestFinished(() => player.end());
   const { page, app } = player;
   const tapButton = (name: string | RegExp) => player.getButton(name).locator("visible=true").first().tap();

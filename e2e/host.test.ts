@@ -16,7 +16,7 @@ let app: App;
 
 beforeAll(async () => {
   app = await startApp({
-    browserOrAddress: inject("sharedBrowserAddress"),
+    browserOrWebSocketUrl: inject("sharedBrowserAddress"),
     settings: { kuvo_showCases: finishedTourIds },
   });
 });
@@ -229,7 +229,7 @@ test("never sends the token to another program on the port of the stopped host, 
 
 test("ends a hanging browser engine together with the host", async () => {
   const app = await startApp({
-    browserOrAddress: inject("sharedBrowserAddress"),
+    browserOrWebSocketUrl: inject("sharedBrowserAddress"),
     settings: { kuvo_showCases: finishedTourIds },
   });
   await app.page.getByRole("button", { name: "Browser", exact: true }).click();
@@ -256,7 +256,7 @@ test("starts the app although none of its files can be read or written", async (
     "../sandbox/world.json",
   ];
   for (const name of blockedFiles) mkdirSync(join(dataFolder, "host", name), { recursive: true });
-  const appWithoutFiles = await startApp({ browserOrAddress: inject("sharedBrowserAddress"), dataFolder });
+  const appWithoutFiles = await startApp({ browserOrWebSocketUrl: inject("sharedBrowserAddress"), dataFolder });
   await appWithoutFiles.page.getByRole("button").first().waitFor();
   expect(await appWithoutFiles.createSignInUrl()).toContain("#code=");
   await appWithoutFiles.end();

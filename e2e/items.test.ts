@@ -6,7 +6,7 @@ import { maxWaitMs } from "./timeouts.ts";
 
 test("keeps a pinned item, opens a card in its place with the market's offers, and opens the market from there", async () => {
   const settings = { kuvo_showCases: finishedTourIds, kuvo_defaultSection: "items" };
-  const app = await startApp({ browserOrAddress: inject("sharedBrowserAddress"), settings });
+  const app = await startApp({ browserOrWebSocketUrl: inject("sharedBrowserAddress"), settings });
   onTestFinished(app.end);
   const { page } = app;
   page.setDefaultTimeout(maxWaitMs);

@@ -13,7 +13,7 @@ const email = "mara+1@quill.example";
 
 test("logs in to the game again when the game has ended the session, until the user logs out", async () => {
   const browser = await chromium.connect(inject("sharedBrowserAddress"));
-  const app = await startApp({ browserOrAddress: browser, settings: { kuvo_showCases: finishedTourIds } });
+  const app = await startApp({ browserOrWebSocketUrl: browser, settings: { kuvo_showCases: finishedTourIds } });
   onTestFinished(app.end);
   const { page, dataFolder } = app;
   const clickButton = (name: string) => page.getByRole("button", { name, exact: true }).click();

@@ -6,7 +6,7 @@ import { maxWaitMs } from "./timeouts.ts";
 
 test("delivers a reminder of a boss's next level while the client is closed, and opens the attack on a tap", async () => {
   const settings = { kuvo_showCases: finishedTourIds, kuvo_defaultSection: "loot" };
-  const app = await startApp({ browserOrAddress: inject("sharedBrowserAddress"), settings });
+  const app = await startApp({ browserOrWebSocketUrl: inject("sharedBrowserAddress"), settings });
   onTestFinished(app.end);
   await app.page.getByRole("button", { name: "Use the local game's key" }).tap();
   await app.page.getByRole("button", { name: "Profile", exact: true }).waitFor();

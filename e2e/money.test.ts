@@ -5,7 +5,7 @@ import { Player } from "./player.ts";
 let player: Player;
 beforeEach(async () => {
   player = await Player.start({
-    browserOrAddress: inject("sharedBrowserAddress"),
+    browserOrWebSocketUrl: inject("sharedBrowserAddress"),
     settings: { kuvo_tradePriceProvider: "zendraW3b" },
   });
   await player.getButton("Close browser").tap();

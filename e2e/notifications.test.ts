@@ -33,7 +33,7 @@ beforeEach(async () => {
   process.env.PATH = `${join(desktopFolder, "bin")}:${originalPathVariable}`;
   desktop = await startTestDesktop(desktopFolder);
   app = await startApp({
-    browserOrAddress: inject("sharedBrowserAddress"),
+    browserOrWebSocketUrl: inject("sharedBrowserAddress"),
     settings: { kuvo_showCases: finishedTourIds },
   });
   await app.page.getByRole("button", { name: "Use the local game's key" }).click();
@@ -69,7 +69,12 @@ async function runWithPageClosed(page: Page, runWithPlatform: (platform: Platfor
     },
   );
   const url = app.url.replace(/^http(.*)$/, "ws$1link");
-  const options = { webSocketUrl: url, fetchAccessToken: async () => token, tabId: "test", isOpenedByUser: true };
+  const options = {
+    webSocketUrl: url,
+    fetchAccessToken: async () => token,
+    tabId: "test",
+    hasUserJustOpenedClient: true,
+  };
   const connection = new HostConnection({ ...options, clientDevice: {} as never });
   // Takes over if the host hasn't noticed yet that the page is closed, and says that the app is in use elsewhere.
   connection.stateStream.listenWithCurrentValue((state) => state === "elsewhere" && connection.takeOver());

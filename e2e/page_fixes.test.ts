@@ -4,7 +4,7 @@ import { Player } from "./player.ts";
 
 let player: Player;
 beforeEach(async () => {
-  player = await Player.start({ browserOrAddress: inject("sharedBrowserAddress") });
+  player = await Player.start({ browserOrWebSocketUrl: inject("sharedBrowserAddress") });
   await player.getButton("Close browser").tap();
   await player.getButton("Use the local game's key").tap();
   await player.page.getByText("MaraQuill").first().waitFor();

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, inject, test } from "vitest";
-import { seededPick, seededRandom } from "../sandbox/seeded_random.ts";
+import { getSeededRandomNumber, seededPick } from "../sandbox/seeded_random.ts";
 import { controlGame } from "./game_control.ts";
 import { Player } from "./player.ts";
 
@@ -7,7 +7,7 @@ let player: Player;
 beforeEach(async () => {
   const jailFilters = JSON.stringify({ levelMin: 30, levelMax: 70 });
   player = await Player.start({
-    browserOrAddress: inject("sharedBrowserAddress"),
+    browserOrWebSocketUrl: inject("sharedBrowserAddress"),
     settings: { kuvo_jailOptions: jailFilters },
   });
 });
@@ -131,7 +131,11 @@ test("shows the right panels on each page of the game, however slowly it loads",
   const openSlowly = async (path: string, n: number, openPage: () => Promise<void>) => {
     const file = `/${path.split("#")[0]}`;
     const requestCountBefore = (await getRequests(file)).length;
-    await controlGame(app.dataFolder, "fault", { on: `www${file}`, times: 1, seconds: seededRandom("slow", n) });
+    await controlGame(app.dataFolder, "fault", {
+      on: `www${file}`,
+      times: 1,
+      seconds: getSeededRandomNumber("slow", n),
+    });
     const tryToOpen = async () => {
       await openPage();
       for (let attempt = 0; attempt < 20 && (await getRequests(file)).length === requestCountBefore; attempt++)
@@ -141,21 +145,21 @@ test("shows the right panels on each page of the game, however slowly it loads",
     await expect.poll(tryToOpen, { message: `step ${n}: ${path} is asked for` }).toBeGreaterThan(requestCountBefore);
   };
   for (let n = 0; n < stepCount; n++) {
-    const gamePage = seededPick(gamePages, "walk", n);
-    const { from } = gamePage;
-    if (!from || seededRandom("link", n) < 0.4)
-      await openSlowly(gamePage.path, n, () => player.openGamePath(gamePage.path));
+    const currentGamePage = seededPick(gamePages, "walk", n);
+    const { from } = currentGamePage;
+    if (!from || getSeededRandomNumber("link", n) < 0.4)
+      await openSlowly(currentGamePage.path, n, () => player.openGamePath(currentGamePage.path));
     else {
       await openSlowly(from, n, () => player.openGamePath(from));
       await expect.poll(getPanelNames).toEqual(from === "city.php" ? ["City Finder"] : []);
-      await openSlowly(gamePage.path, n, () =>
-        player.tapWebPageElement(`main a[href="${gamePage.path}"], nav a[href="${gamePage.path}"]`, from),
+      await openSlowly(currentGamePage.path, n, () =>
+        player.tapWebPageElement(`main a[href="${currentGamePage.path}"], nav a[href="${currentGamePage.path}"]`, from),
       );
     }
     // In some steps, goes on to the next page before this one has loaded.
-    if (seededRandom("hurry", n) < 0.3) continue;
-    await expect.poll(getPanelNames, { message: `step ${n}: ${gamePage.path}` }).toEqual(gamePage.shows);
+    if (getSeededRandomNumber("hurry", n) < 0.3) continue;
+    await expect.poll(getPanelNames, { message: `step ${n}: ${currentGamePage.path}` }).toEqual(currentGamePage.shows);
     await page.waitForTimeout(300);
-    expect(await getPanelNames(), `step ${n}: ${gamePage.path}, a moment later`).toEqual(gamePage.shows);
+    expect(await getPanelNames(), `step ${n}: ${currentGamePage.path}, a moment later`).toEqual(currentGamePage.shows);
   }
 });

@@ -28,7 +28,7 @@ export const finishedTourIds = [
 ];
 
 interface PlayerOptions {
-  browserOrAddress: string | Browser;
+  browserOrWebSocketUrl: string | Browser;
   size?: { width: number; height: number };
   settings?: Record<string, SettingValue>;
 }
@@ -103,11 +103,11 @@ export class Player {
   }
 
   /** Starts the app, opens its browser and logs in to the local game. */
-  static async start({ browserOrAddress, size = phoneSize, settings = {} }: PlayerOptions): Promise<Player> {
+  static async start({ browserOrWebSocketUrl, size = phoneSize, settings = {} }: PlayerOptions): Promise<Player> {
     const connectedBrowser =
-      typeof browserOrAddress === "string" ? await chromium.connect(browserOrAddress) : browserOrAddress;
+      typeof browserOrWebSocketUrl === "string" ? await chromium.connect(browserOrWebSocketUrl) : browserOrWebSocketUrl;
     const app = await startApp({
-      browserOrAddress: connectedBrowser,
+      browserOrWebSocketUrl: connectedBrowser,
       size,
       settings: { kuvo_showCases: finishedTourIds, ...settings },
     });

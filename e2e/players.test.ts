@@ -7,7 +7,7 @@ import { finishedTourIds } from "./player.ts";
 
 test("cancels and repeats a download of spy reports, and keeps the user's notes after a crash", async () => {
   const app = await startApp({
-    browserOrAddress: inject("sharedBrowserAddress"),
+    browserOrWebSocketUrl: inject("sharedBrowserAddress"),
     size: phoneSize,
     settings: { kuvo_showCases: finishedTourIds },
   });

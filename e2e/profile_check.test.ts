@@ -3,7 +3,7 @@ import { controlGame } from "./game_control.ts";
 import { Player } from "./player.ts";
 
 test("shows the card of the current player for every way to open a profile, and warns before an attack", async () => {
-  const player = await Player.start({ browserOrAddress: inject("sharedBrowserAddress") });
+  const player = await Player.start({ browserOrWebSocketUrl: inject("sharedBrowserAddress") });
   onTestFinished(() => player.end());
   const { page, app, referenceBrowser } = player;
   const getVisibleButton = (name: string | RegExp) => player.getButton(name).locator("visible=true").first();

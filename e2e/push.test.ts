@@ -92,7 +92,7 @@ test.skipIf(!firefoxCommandIfInstalled)(
     // Disables desktop notifications, so that the alert can only be a push.
     vi.stubEnv("DBUS_SESSION_BUS_ADDRESS", `unix:path=${join(folder, "none")}`);
     const app = await startApp({
-      browserOrAddress: inject("sharedBrowserAddress"),
+      browserOrWebSocketUrl: inject("sharedBrowserAddress"),
       settings: { kuvo_showCases: finishedTourIds },
     });
     onTestFinished(app.end);
@@ -106,14 +106,14 @@ test.skipIf(!firefoxCommandIfInstalled)(
 
     await player.openUrl(address);
     await player.tapPointOrElement({ role: "button", name: "Use the local game's key" });
-    await player.waitForResult(hasText, "ZENDRA API USER LOADED");
+    await player.waitForTruthyResult(hasText, "ZENDRA API USER LOADED");
     await controlGame(app.dataFolder, "player", { player: "MaraQuill", energy: 140 });
     // Sets the clock forward by the time after which the dashboard refreshes itself.
     await controlGame(app.dataFolder, "clock", { step: 20 });
     await player.tapPointOrElement({ role: "button", name: "Menu" });
     await player.tapPointOrElement({ role: "link", name: "Profile" });
-    await player.waitForResult(pressButton, "Tap to activate notification energy");
-    await player.waitForResult(hasText, "Arrives on this device");
+    await player.waitForTruthyResult(pressButton, "Tap to activate notification energy");
+    await player.waitForTruthyResult(hasText, "Arrives on this device");
     await player.replaceWithEmptyPage();
 
     const readSubscriptions = () => readFile(join(app.dataFolder, "host", "push_subscriptions.json"), "utf8");
@@ -129,7 +129,7 @@ test.skipIf(!firefoxCommandIfInstalled)(
     testDesktop.tapNotification("ZENDRA ENERGY");
     await player.waitForNewPageAndSwitch();
     // Expects the login page, which the game shows before the gym.
-    await player.waitForResult(hasTitle, "Login");
+    await player.waitForTruthyResult(hasTitle, "Login");
     await desktopPage.getByRole("heading", { name: "In use elsewhere" }).waitFor();
 
     await app.createSignInUrl("--sign-out");

@@ -3,7 +3,7 @@ import { getTapPoint } from "./fingers.ts";
 import { Player } from "./player.ts";
 
 test("uses an item once for each tap, and ends the selection of items when the page is left", async () => {
-  const player = await Player.start({ browserOrAddress: inject("sharedBrowserAddress") });
+  const player = await Player.start({ browserOrWebSocketUrl: inject("sharedBrowserAddress") });
   onTestFinished(() => player.end());
   const { page, referenceBrowser } = player;
   await player.getButton("Close browser").tap();

@@ -13,7 +13,7 @@ const pagesWithGameData = [
 
 test("reports every refusal of the game on each page, and recovers by itself", async () => {
   const settings = { kuvo_rankedWarsInMenu: true, kuvo_showCases: finishedTourIds };
-  const app = await startApp({ browserOrAddress: inject("sharedBrowserAddress"), settings });
+  const app = await startApp({ browserOrWebSocketUrl: inject("sharedBrowserAddress"), settings });
   onTestFinished(app.end);
   const { page, dataFolder } = app;
   await page.getByRole("button", { name: "Use the local game's key" }).tap();

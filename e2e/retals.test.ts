@@ -5,7 +5,7 @@ import { finishedTourIds } from "./player.ts";
 
 test("lists players who attacked a faction member until somebody has hit them back, and opens the attack on a tap", async () => {
   const settings = { kuvo_showCases: finishedTourIds, kuvo_chainingCurrentPage: 3 };
-  const app = await startApp({ browserOrAddress: inject("sharedBrowserAddress"), settings });
+  const app = await startApp({ browserOrWebSocketUrl: inject("sharedBrowserAddress"), settings });
   onTestFinished(app.end);
   const { page, dataFolder } = app;
   const tapButton = (name: string) => page.getByRole("button", { name, exact: true }).first().tap();

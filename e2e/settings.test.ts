@@ -9,7 +9,7 @@ import { Fingers } from "./fingers.ts";
 const getButton = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 
 async function startAppWithApiKey(settings: Record<string, SettingValue> = {}) {
-  const app = await startApp({ browserOrAddress: inject("sharedBrowserAddress"), size: phoneSize, settings });
+  const app = await startApp({ browserOrWebSocketUrl: inject("sharedBrowserAddress"), size: phoneSize, settings });
   onTestFinished(app.end);
   await getButton(app.page, "Use the local game's key").click();
   await app.page.getByText("ZENDRA API USER LOADED").waitFor();
@@ -305,7 +305,7 @@ test("goes back one step at a time, and closes the app only from its first page 
 
 test("shows a dark theme from the first frame, even on a light device that last showed another theme", async () => {
   const app = await startApp({
-    browserOrAddress: inject("sharedBrowserAddress"),
+    browserOrWebSocketUrl: inject("sharedBrowserAddress"),
     settings: { kuvo_theme: "extraDark" },
   });
   onTestFinished(app.end);

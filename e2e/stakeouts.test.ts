@@ -4,7 +4,7 @@ import { finishedTourIds, Player } from "./player.ts";
 import { maxWaitMs } from "./timeouts.ts";
 
 test("reports a change of a watched player once, over the browser and over the dashboard", async () => {
-  const player = await Player.start({ browserOrAddress: inject("sharedBrowserAddress") });
+  const player = await Player.start({ browserOrWebSocketUrl: inject("sharedBrowserAddress") });
   onTestFinished(() => player.end());
   const { page, app } = player;
   const tapButton = (name: string) => player.getButton(name).locator("visible=true").first().tap();

@@ -5,7 +5,7 @@ import { maxWaitMs } from "./timeouts.ts";
 
 test("marks an alert on the wrong side of a share's price while it is typed, and keeps a set alert after a reload", async () => {
   const settings = { kuvo_showCases: finishedTourIds, kuvo_defaultSection: "stockMarket" };
-  const app = await startApp({ browserOrAddress: inject("sharedBrowserAddress"), settings });
+  const app = await startApp({ browserOrWebSocketUrl: inject("sharedBrowserAddress"), settings });
   onTestFinished(app.end);
   const { page } = app;
   const tapButton = (name: string) => page.getByRole("button", { name, exact: true }).tap();

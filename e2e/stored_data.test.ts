@@ -27,7 +27,7 @@ async function enterApiKey(page: Page, key: string) {
 
 test("sends an outside service the user's own key or the game's key, but never a former user's", async () => {
   const app = await startApp({
-    browserOrAddress: inject("sharedBrowserAddress"),
+    browserOrWebSocketUrl: inject("sharedBrowserAddress"),
     settings: { kuvo_showCases: finishedTourIds },
   });
   onTestFinished(app.end);
@@ -67,7 +67,7 @@ test("sends an outside service the user's own key or the game's key, but never a
 
 test("keeps all readable settings after the file was damaged and the game's address has changed", async () => {
   const settings = { kuvo_showCases: finishedTourIds, kuvo_defaultBrowser: "external", kuvo_defaultSection: "profile" };
-  const app = await startApp({ browserOrAddress: inject("sharedBrowserAddress"), settings });
+  const app = await startApp({ browserOrWebSocketUrl: inject("sharedBrowserAddress"), settings });
   onTestFinished(app.end);
   const { page } = app;
   await enterApiKey(page, "KuvoLocalPlayer1");
@@ -125,7 +125,7 @@ async function openOnSlowConnection(app: App, roundTripMs?: number) {
 
 test("stores the last step of a slider on a slow connection, although the page closes right after it", async () => {
   const settings = { kuvo_showCases: finishedTourIds, kuvo_travelDrugCooldownWarning: true };
-  const app = await startApp({ browserOrAddress: inject("sharedBrowserAddress"), settings });
+  const app = await startApp({ browserOrWebSocketUrl: inject("sharedBrowserAddress"), settings });
   onTestFinished(app.end);
   await enterApiKey(app.page, "KuvoLocalPlayer1");
   const { page } = await openOnSlowConnection(app, 300);
@@ -143,7 +143,7 @@ test("stores the last step of a slider on a slow connection, although the page c
 
 test("sets a reminder on a slow connection, although the page reloads right after the tap", async () => {
   const app = await startApp({
-    browserOrAddress: inject("sharedBrowserAddress"),
+    browserOrWebSocketUrl: inject("sharedBrowserAddress"),
     settings: { kuvo_showCases: finishedTourIds },
   });
   onTestFinished(app.end);
@@ -159,7 +159,7 @@ test("sets a reminder on a slow connection, although the page reloads right afte
 
 test("sets a reminder that was tapped while the connection was closed as soon as it is open again", async () => {
   const app = await startApp({
-    browserOrAddress: inject("sharedBrowserAddress"),
+    browserOrWebSocketUrl: inject("sharedBrowserAddress"),
     settings: { kuvo_showCases: finishedTourIds },
   });
   onTestFinished(app.end);
@@ -181,7 +181,7 @@ test("sets a reminder that was tapped while the connection was closed as soon as
 
 test("asks before closing a page with an alert that was changed while the connection was closed", async () => {
   const app = await startApp({
-    browserOrAddress: inject("sharedBrowserAddress"),
+    browserOrWebSocketUrl: inject("sharedBrowserAddress"),
     settings: { kuvo_showCases: finishedTourIds },
   });
   onTestFinished(app.end);
@@ -209,7 +209,7 @@ test("asks before closing a page with an alert that was changed while the connec
 
 test("sends text for the web page that was typed while the connection was closed", async () => {
   const app = await startApp({
-    browserOrAddress: inject("sharedBrowserAddress"),
+    browserOrWebSocketUrl: inject("sharedBrowserAddress"),
     settings: { kuvo_showCases: finishedTourIds },
   });
   onTestFinished(app.end);
@@ -238,7 +238,7 @@ test("sends text for the web page that was typed while the connection was closed
 
 test("sends a password on a slow connection before the tap on the button that submits it", async () => {
   const app = await startApp({
-    browserOrAddress: inject("sharedBrowserAddress"),
+    browserOrWebSocketUrl: inject("sharedBrowserAddress"),
     settings: { kuvo_showCases: finishedTourIds },
   });
   onTestFinished(app.end);

@@ -4,7 +4,7 @@ import { finishedTourIds } from "./player.ts";
 
 test("registers for the battle-score service, finds targets and attacks the third one", async () => {
   const settings = { kuvo_showCases: finishedTourIds, kuvo_chainingCurrentPage: 4 };
-  const app = await startApp({ browserOrAddress: inject("sharedBrowserAddress"), settings });
+  const app = await startApp({ browserOrWebSocketUrl: inject("sharedBrowserAddress"), settings });
   onTestFinished(app.end);
   const { page } = app;
   const getButton = (name: string) => page.getByRole("button", { name, exact: true });

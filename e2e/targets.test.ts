@@ -7,7 +7,7 @@ import { maxWaitMs } from "./timeouts.ts";
 
 test("imports targets from the game's list, restores a removed one, and starts attacks with a tap on the first", async () => {
   const app = await startApp({
-    browserOrAddress: inject("sharedBrowserAddress"),
+    browserOrWebSocketUrl: inject("sharedBrowserAddress"),
     settings: { kuvo_showCases: finishedTourIds },
   });
   onTestFinished(app.end);

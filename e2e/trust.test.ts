@@ -16,7 +16,7 @@ let app: App;
 let certificateAuthority: CertificateAuthority;
 
 beforeAll(async () => {
-  app = await startApp({ browserOrAddress: inject("sharedBrowserAddress"), hostArgs: ["--listen", "127.0.0.1"] });
+  app = await startApp({ browserOrWebSocketUrl: inject("sharedBrowserAddress"), hostArgs: ["--listen", "127.0.0.1"] });
   certificateAuthority = JSON.parse(readFileSync(join(app.dataFolder, "host", "authority.json"), "utf8"));
 });
 afterAll(() => app.end());

@@ -275,7 +275,7 @@ test("runs each script once in each document, after any kind of navigation and a
     createReportingScript("Old last", "end"),
   ];
   const player = await Player.start({
-    browserOrAddress: inject("sharedBrowserAddress"),
+    browserOrWebSocketUrl: inject("sharedBrowserAddress"),
     settings: { kuvo_userScriptsList: writeJson(reportingScripts), kuvo_userScriptsV2FirstTime: false },
   });
   onTestFinished(() => player.end());
@@ -328,7 +328,7 @@ test("runs each script once in each document, after any kind of navigation and a
 
 test("installs a script from an address typed into the browser, and restores a damaged list from its copy", async () => {
   const player = await Player.start({
-    browserOrAddress: inject("sharedBrowserAddress"),
+    browserOrWebSocketUrl: inject("sharedBrowserAddress"),
     settings: { kuvo_userScriptsList: "[]", kuvo_userScriptsV2FirstTime: false },
   });
   onTestFinished(() => player.end());

@@ -28,7 +28,7 @@ async function openWarPage(page: Page) {
 
 test("adds an enemy faction from the ranked wars, and sorts its members by weights that a finger sets, also after a reload", async () => {
   const settings = { kuvo_showCases: finishedTourIds, kuvo_rankedWarsInMenu: true };
-  const app = await startApp({ browserOrAddress: inject("sharedBrowserAddress"), settings });
+  const app = await startApp({ browserOrWebSocketUrl: inject("sharedBrowserAddress"), settings });
   onTestFinished(app.end);
   const { page } = app;
   const tapButton = (name: string | RegExp) => page.getByRole("button", { name }).first().tap();
@@ -75,7 +75,7 @@ test("adds an enemy faction from the ranked wars, and sorts its members by weigh
 
 test("finds enemies who can be attacked now, pins one, attacks, and updates the list afterwards", async () => {
   const settings = { kuvo_showCases: finishedTourIds, kuvo_chainingCurrentPage: 2 };
-  const app = await startApp({ browserOrAddress: inject("sharedBrowserAddress"), settings });
+  const app = await startApp({ browserOrWebSocketUrl: inject("sharedBrowserAddress"), settings });
   onTestFinished(app.end);
   const { page } = app;
   const tapButton = createButtonTapper(page);
@@ -115,7 +115,7 @@ test("reports an enemy's release just before it while the page is closed", async
   const desktopFolder = mkdtempSync(join(tmpdir(), "kuvo-desk-"));
   const desktop = await startTestDesktop(desktopFolder);
   const settings = { kuvo_showCases: finishedTourIds, kuvo_chainingCurrentPage: 2 };
-  const app = await startApp({ browserOrAddress: inject("sharedBrowserAddress"), settings });
+  const app = await startApp({ browserOrWebSocketUrl: inject("sharedBrowserAddress"), settings });
   onTestFinished(async () => {
     await app.end();
     await desktop.end();

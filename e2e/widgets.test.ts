@@ -9,7 +9,7 @@ let widget: Page;
 
 beforeAll(async () => {
   const settings = { kuvo_showCases: finishedTourIds, kuvo_appwidgetExplanationShown_v2: true };
-  app = await startApp({ browserOrAddress: inject("sharedBrowserAddress"), settings });
+  app = await startApp({ browserOrWebSocketUrl: inject("sharedBrowserAddress"), settings });
   await app.page.getByRole("button", { name: "Use the local game's key" }).tap();
   await app.page.getByText("MaraQuill").first().waitFor();
   await app.page.getByRole("button", { name: "Place Status widget" }).tap();

@@ -7,7 +7,7 @@ import { JsonFileStore } from "./files/json_file_store.ts";
 const codeLifetimeMs = 10 * 60_000;
 const hashText = (text: string) => createHash("sha256").update(text).digest("base64url");
 /** Returns the hash of a browser's token. It identifies the browser where the token itself must stay secret. */
-export const getBrowserIdFromToken = hashText;
+export const hashTokenToBrowserId = hashText;
 
 interface ValidOneTimeCodeInfo {
   /**
@@ -97,7 +97,7 @@ export class Access {
    * has evidently received the token.
    */
   checkTokenAndCancelCode(token: string): boolean {
-    if (!this.isBrowserIdSignedIn(getBrowserIdFromToken(token))) return false;
+    if (!this.isBrowserIdSignedIn(hashTokenToBrowserId(token))) return false;
     for (const [codeHash, code] of this._codeInfosByHash)
       if (code.issuedToken === token) this._cancelOneTimeCode(codeHash);
     return true;

@@ -7,7 +7,7 @@ import { brotliCompressSync, constants } from "node:zlib";
 import { type WebSocket, WebSocketServer } from "ws";
 import { maxMessageBytes } from "../src/platform/connection_protocol.ts";
 import { errorText, log } from "../src/utils/log.ts";
-import { type Access, getBrowserIdFromToken } from "./access.ts";
+import { type Access, hashTokenToBrowserId } from "./access.ts";
 import type { SignedInBrowser } from "./context.ts";
 import type { ServerAddressAndCertificate } from "./server_address.ts";
 
@@ -221,7 +221,7 @@ export class AppServer {
     if (request.method === "POST" && path === "/session") return this._sendHostProofOrToken(request, response);
     const handleMessage = this._options.serviceWorkerHandlers[path];
     if (request.method === "POST" && handleMessage)
-      return this._handleServiceWorkerRequest(request, response, handleMessage);
+      return this._handleRequestFromServiceWorker(request, response, handleMessage);
     const isReadRequest = request.method === "GET" || request.method === "HEAD";
     const originalFile = isReadRequest
       ? (this._staticFiles.get(path) ?? this._getAuthorityCertificateFile(path, request))
@@ -286,7 +286,7 @@ export class AppServer {
     response.end(text ?? "");
   }
 
-  private async _handleServiceWorkerRequest(
+  private async _handleRequestFromServiceWorker(
     request: IncomingMessage,
     response: ServerResponse,
     handleMessage: AppServerOptions["serviceWorkerHandlers"][string],
@@ -318,7 +318,7 @@ export class AppServer {
     const path = getRequestPath(request);
     if (path === "/link") {
       const { remoteAddress, localAddress } = request.socket;
-      const browser = { id: getBrowserIdFromToken(token), isOnHostComputer: remoteAddress === localAddress };
+      const browser = { id: hashTokenToBrowserId(token), isOnHostComputer: remoteAddress === localAddress };
       return (socket) => this._options.onClientSocket(socket, browser);
     }
     if (path === "/widgets") return (socket) => this._options.onWidgetSocket(socket);

@@ -49,7 +49,7 @@ function createClient(tabId = "tab", options: Partial<HostConnectionOptions> = {
     webSocketUrl: url,
     fetchAccessToken: async () => "token",
     tabId,
-    isOpenedByUser: true,
+    hasUserJustOpenedClient: true,
     clientDevice: {} as ClientDevice,
     ...options,
   });
@@ -307,7 +307,7 @@ test("opens the app where the user is, but asks before replacing a client in use
   advanceClock(minute);
   hostSockets.at(-1)!.terminate();
   await expect.poll(() => host.isConnected).toBe(false);
-  const reloadedClient = createClient("desk", { isOpenedByUser: false });
+  const reloadedClient = createClient("desk", { hasUserJustOpenedClient: false });
   const reloadedClientConnected = reloadedClient.connectAndGetPlatform();
   await waitForState(reloadedClient, "elsewhere");
   await expect.poll(() => host.isConnected).toBe(true);
@@ -321,7 +321,7 @@ test("opens the app where the user is, but asks before replacing a client in use
 
   // Expects that a client whose page was closed is replaced without asking.
   hostSockets.at(-1)!.emit("close", 1001);
-  await createClient("phone", { isOpenedByUser: false }).connectAndGetPlatform();
+  await createClient("phone", { hasUserJustOpenedClient: false }).connectAndGetPlatform();
 });
 
 test("reloads a client whose browser was signed out and then signed in again", async () => {

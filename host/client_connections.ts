@@ -16,7 +16,7 @@ import {
   type NumberedMessage,
   type SerializedError,
 } from "../src/platform/connection_protocol.ts";
-import type { ClientRequests, HostServices, PlatformEvents } from "../src/platform/platform.ts";
+import type { HostServices, PlatformEvents, RequestsToClient } from "../src/platform/platform.ts";
 import { PlatformError } from "../src/platform/platform_error.ts";
 import { clock } from "../src/utils/clock.ts";
 import { errorText, log } from "../src/utils/log.ts";
@@ -43,7 +43,7 @@ interface ClientSession {
    */
   userLastActiveAt: number;
   /** Whether the browser has closed the client, which also happens at a reload. */
-  hasBrowserUnloadedClient: boolean;
+  hasBrowserClosedClient: boolean;
   /** Resolves when the stored data are ready to be read. The client's calls wait for that. */
   whenStoredDataReady: Promise<unknown>;
   /** Results of calls by number, kept until the client confirms them. */
@@ -125,7 +125,7 @@ export class ClientConnections {
     if (this._activeSession) this._sendNumberedMessage(this._activeSession, "event", topic, event);
   }
 
-  requestFromClient<Q extends keyof ClientRequests>(
+  requestFromClient<Q extends keyof RequestsToClient>(
     requestName: Q,
     args: unknown[],
     timeoutMs: number,
@@ -185,7 +185,7 @@ export class ClientConnections {
       clearTimeout(identificationTimer);
       if (session?.socket !== socket) return;
       session.socket = undefined;
-      session.hasBrowserUnloadedClient ||= code === pageClosedSocketCode;
+      session.hasBrowserClosedClient ||= code === pageClosedSocketCode;
     });
     socket.on("error", () => socket.terminate());
   }
@@ -239,7 +239,7 @@ export class ClientConnections {
     const bytes = encodeMessage([messageType, messageNumber, topic, value] as NumberedMessage);
     session.lastSentMessageNumber = messageNumber;
     unconfirmedMessages.set(messageNumber, bytes);
-    if (isConsoleLine(topic, value)) session.unconfirmedConsoleMessageNumbers.add(messageNumber);
+    if (isWebPageConsoleLine(topic, value)) session.unconfirmedConsoleMessageNumbers.add(messageNumber);
     if (unconfirmedMessages.size > maxKeptUnconfirmedMessages) dropLeastNeededMessage(session);
     this._sendMessage(session, bytes);
     return messageNumber;
@@ -254,7 +254,7 @@ export class ClientConnections {
     const activeSession = this._activeSession;
     const isResumed = activeSession?.clientId === hello.page;
     const isOtherClientActive =
-      activeSession && !isResumed && activeSession.tabId !== hello.tab && !activeSession.hasBrowserUnloadedClient;
+      activeSession && !isResumed && activeSession.tabId !== hello.tab && !activeSession.hasBrowserClosedClient;
     if (isOtherClientActive && !hello.takeOver && (!hello.opened || isConnectedAndRecentlyUsed(activeSession))) {
       socket.send(encodeMessage(["elsewhere"]));
       return undefined;
@@ -264,7 +264,7 @@ export class ClientConnections {
     if (isResumed) {
       session = activeSession;
       session.socket = socket;
-      session.hasBrowserUnloadedClient = false;
+      session.hasBrowserClosedClient = false;
       previousSocket?.terminate();
     } else {
       this._sessionBeforeReload = hello.isNewlyLoaded && activeSession?.tabId === hello.tab ? activeSession : undefined;
@@ -276,7 +276,7 @@ export class ClientConnections {
         lastMessageAt: 0,
         connectionBusyUntil: 0,
         userLastActiveAt: Number.POSITIVE_INFINITY,
-        hasBrowserUnloadedClient: false,
+        hasBrowserClosedClient: false,
         // Prepares only a newly loaded client, as this may restore a backup. A client that survived the host's restart
         // would overwrite the restored settings.
         whenStoredDataReady: hello.isNewlyLoaded ? this._importBackupAfterPreReloadMessages() : Promise.resolve(),
@@ -412,7 +412,7 @@ export class ClientConnections {
 const isConnectedAndRecentlyUsed = ({ socket, userLastActiveAt }: ClientSession) =>
   socket !== undefined && Date.now() - userLastActiveAt < inUseTimeoutMs;
 
-const isConsoleLine = (topic: string, value: unknown) =>
+const isWebPageConsoleLine = (topic: string, value: unknown) =>
   topic === "webView" && (value as PlatformEvents["webView"]).is === "console";
 
 /** Drops the oldest unconfirmed message, preferably a console line. Only other lost messages make the client reload. */

@@ -1,5 +1,5 @@
 import type { WebSocket } from "ws";
-import type { ClientRequests, PlatformEvents } from "../src/platform/platform.ts";
+import type { PlatformEvents, RequestsToClient } from "../src/platform/platform.ts";
 import type { HostConfig } from "./host_config.ts";
 
 export interface SignedInBrowser {
@@ -29,12 +29,12 @@ export interface HostContext {
    * Sends a request to the client. Resolves with `fallbackResponse` if no client is connected or the client doesn't
    * answer within `timeoutMs`.
    */
-  requestFromClient<Q extends keyof ClientRequests>(
+  requestFromClient<Q extends keyof RequestsToClient>(
     requestName: Q,
-    args: Parameters<ClientRequests[Q]>,
+    args: Parameters<RequestsToClient[Q]>,
     timeoutMs: number,
-    fallbackResponse: Awaited<ReturnType<ClientRequests[Q]>>,
-  ): Promise<Awaited<ReturnType<ClientRequests[Q]>>>;
+    fallbackResponse: Awaited<ReturnType<RequestsToClient[Q]>>,
+  ): Promise<Awaited<ReturnType<RequestsToClient[Q]>>>;
   /** Whether the active client is connected. Of several open clients, only one is active. */
   isClientConnected(): boolean;
   /** Returns the browser of the active client, or undefined if that client isn't connected. */

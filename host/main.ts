@@ -32,7 +32,7 @@ import { applyTimeZoneOfLastRun } from "./services/device.ts";
 import { getWebPushSender } from "./services/web_push.ts";
 import { getHomeWidgetStore } from "./services/widgets.ts";
 import { createLazyServices } from "./services.ts";
-import { type PhoneSignInLink, type SignInLink, SignInLinks } from "./sign_in_links.ts";
+import { type PhoneSignInLink, type SignInLink, SignInLinkFactory } from "./sign_in_links.ts";
 import { findChromium } from "./web_view/executable.ts";
 
 const maxShutdownMs = 3000;
@@ -148,7 +148,7 @@ async function main() {
     await catchAndLogRejection("game's clock", restoreAndStoreClockOffset(context));
   }
   const tickTimer = setInterval(() => taskTicker.runDueTasks(), 1000);
-  const signInLinks = new SignInLinks(folder, access, () => serverAddress.getBaseUrl(port));
+  const signInLinks = new SignInLinkFactory(folder, access, () => serverAddress.getBaseUrl(port));
   shutdownSteps.unshift(() => access.cancelOneTimeCodes());
   const createSignInLink = async ({ open }: SecondStartRequest): Promise<SignInLink> => {
     const link = open ? await signInLinks.createWithRedirectFile() : signInLinks.create();

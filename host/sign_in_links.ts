@@ -23,7 +23,7 @@ export interface PhoneSignInLink extends PhoneInstructionsAndFingerprint {
  * Creates sign-in links. A process's arguments are visible to every account on the computer, so browsers are started
  * with the path of a private redirect file instead of the URL.
  */
-export class SignInLinks {
+export class SignInLinkFactory {
   private readonly _redirectFilesFolder: string;
   private readonly _access: Access;
   private readonly _getBaseUrl: () => string;

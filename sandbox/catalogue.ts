@@ -1,4 +1,4 @@
-import { seededInteger, seededRandom } from "./seeded_random.ts";
+import { getSeededRandomNumber, seededInteger } from "./seeded_random.ts";
 
 export interface Item {
   id: number;
@@ -194,7 +194,7 @@ export function createItems(count = itemTemplates.length): Item[] {
       sellPrice: Math.round(value * 0.7),
       marketValue: value,
       // Number of pieces in the whole game: 1 to 10,000,000, or 0 for unused items.
-      circulation: type === "Unused" ? 0 : Math.floor(10 ** (seededRandom("circulation", id) * 7)),
+      circulation: type === "Unused" ? 0 : Math.floor(10 ** (getSeededRandomNumber("circulation", id) * 7)),
       coverage:
         type === "Defensive"
           ? Object.fromEntries(

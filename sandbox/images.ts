@@ -1,9 +1,9 @@
 import { crc32, deflateSync } from "node:zlib";
-import { seededRandom } from "./seeded_random.ts";
+import { getSeededRandomNumber } from "./seeded_random.ts";
 
 /** Returns an SVG image for an item or player: a coloured tile with a letter. */
 export function createLetterTileSvg(seed: string, letter: string): string {
-  const hue = Math.floor(seededRandom("hue", seed) * 360);
+  const hue = Math.floor(getSeededRandomNumber("hue", seed) * 360);
   return `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 48 48"><rect width="48" height="48" rx="6" fill="hsl(${hue} 40% 32%)"/><text x="24" y="32" font-family="sans-serif" font-size="22" font-weight="700" text-anchor="middle" fill="hsl(${hue} 60% 85%)">${letter}</text></svg>`;
 }
 
@@ -26,7 +26,7 @@ const compressedPixelsByPattern = new Map<number, Buffer>();
 function getCompressedWavePixels(patternIndex: number): Buffer {
   const cachedPixels = compressedPixelsByPattern.get(patternIndex);
   if (cachedPixels) return cachedPixels;
-  const [a, b, c, d] = ["a", "b", "c", "d"].map((name) => seededRandom(name, patternIndex) * 0.05 + 0.01) as [
+  const [a, b, c, d] = ["a", "b", "c", "d"].map((name) => getSeededRandomNumber(name, patternIndex) * 0.05 + 0.01) as [
     number,
     number,
     number,
@@ -53,7 +53,7 @@ export function createPaintingPng(n: number): Buffer {
   headerBytes.writeUInt32BE(paintingHeight, 4);
   headerBytes.set([8, 3, 0, 0, 0], 8);
   const [startColour, endColour] = [0, 1].map((end) =>
-    [0, 1, 2].map((part) => seededRandom("colour", n, end, part) * 255),
+    [0, 1, 2].map((part) => getSeededRandomNumber("colour", n, end, part) * 255),
   ) as [number[], number[]];
   const colours = Buffer.from(
     Array.from({ length: 256 }, (_, shade) =>

@@ -1,4 +1,4 @@
-import { seededInteger, seededRandom } from "./seeded_random.ts";
+import { getSeededRandomNumber, seededInteger } from "./seeded_random.ts";
 import type { Player } from "./state.ts";
 import { daySeconds } from "./times.ts";
 import type { World } from "./world.ts";
@@ -17,10 +17,10 @@ export interface SpiedStats {
  */
 export function listOtherFactionsSpiedStats(world: World, caller: Player, site: string): SpiedStats[] {
   return world.state.players
-    .filter((player) => player.faction !== caller.faction && seededRandom(site, player.id) < 0.7)
+    .filter((player) => player.faction !== caller.faction && getSeededRandomNumber(site, player.id) < 0.7)
     .map((player) => {
       const getSpiedValue = (stat: (typeof battleStatNames)[number]) => {
-        if (seededRandom(site, stat, player.id) < 0.08) return null;
+        if (getSeededRandomNumber(site, stat, player.id) < 0.08) return null;
         const daysAgo = seededInteger(0, 500, site, player.id) + seededInteger(0, 9, stat, player.id);
         const growthFactor = 1 - Math.min(0.6, daysAgo / 900);
         return {

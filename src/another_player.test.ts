@@ -5,7 +5,7 @@ import { getCreatedInstances, the } from "./config/registry.ts";
 import { ApiCallsV1 } from "./providers/api/api_calls_v1.ts";
 import { ApiError } from "./providers/api/api_error.ts";
 import { FFScouterComm } from "./providers/ffscouter/ffscouter_comm.ts";
-import { fetchFactionNaturalNerves } from "./providers/natural_nerve/natural_nerve.ts";
+import { fetchFactionMembersNaturalNerve } from "./providers/natural_nerve/natural_nerve.ts";
 import "./providers/targets/attacks_provider.ts";
 import { drainFcmInbox, messagingBackgroundHandler } from "./services/background_push.ts";
 import { getRawAccessors, prefs } from "./services/prefs.ts";
@@ -55,7 +55,7 @@ test("clears everything about the previous player after another one signs in, an
   await the("AttacksProvider").refreshAttackList();
   await the("RetalsController").updateRetals();
   await the("SpiesController").refreshSpyList();
-  await fetchFactionNaturalNerves("ovik");
+  await fetchFactionMembersNaturalNerve("ovik");
   await the("NativeAuthProvider").requestZendraFirstStandardLoginAuth(emailAddress, "kuvo");
   settingsProvider.ffScouterEnabledStatus = 1;
   await FFScouterComm.registerKey(userController.apiKey);

@@ -33,7 +33,7 @@ const widgetElement = document.querySelector("main")!;
 let socket: WebSocket | undefined;
 let connectionAttemptNumber = 0;
 /** Consecutive WebSockets that failed to open although the host responded to requests. */
-let failedSocketCount = 0;
+let socketFailuresDespiteHostReply = 0;
 let latestWidgetData: MessageToWidget | undefined;
 let connectionState: "connecting" | "open" | "lost" | "refused" = "connecting";
 let shownMessage = "";
@@ -71,9 +71,9 @@ async function reconnectIfVisible() {
   hostSilenceOrReconnectTimer = setTimeout(onConnectionLost, maxHostSilenceMs);
   const newSocket = new WebSocket(`${location.origin.replace("http", "ws")}/widgets`, [token]);
   socket = newSocket;
-  failedSocketCount++;
+  socketFailuresDespiteHostReply++;
   newSocket.onopen = () => {
-    failedSocketCount = 0;
+    socketFailuresDespiteHostReply = 0;
     sendToHostIfConnected({ widget: widgetName, opened: hasToReportWidgetOpened, isInstalled });
   };
   newSocket.onmessage = ({ data }) => {
@@ -177,7 +177,7 @@ function createContentElements(): ElementChild[] {
     signInLinkForm ??= createSignInLinkForm();
     return [signInLinkForm];
   }
-  if (!latestWidgetData && failedSocketCount >= maxFailedSockets)
+  if (!latestWidgetData && socketFailuresDespiteHostReply >= maxFailedSockets)
     return [createMessageElement(untrustedHostText, "Show how", () => location.assign("/trust"))];
   if (!latestWidgetData) return [createMessageElement(connectionState === "lost" ? hostUnreachableText : "")];
   const { values, isPlaced } = latestWidgetData;
@@ -203,7 +203,7 @@ function createContentElements(): ElementChild[] {
 
 /** Set while a pointer is pressed. Redrawing waits until this timer has ended. */
 let redrawAfterPressTimer: ReturnType<typeof setTimeout> | undefined;
-let isRedrawDue = false;
+let isRedrawPostponed = false;
 /**
  * Delays redrawing while a pointer is pressed. A mouse click is lost if the pressed element is replaced before the
  * release.
@@ -211,7 +211,7 @@ let isRedrawDue = false;
 function delayRedrawWhilePressed(event: Event) {
   const onPressReleased = () => {
     redrawAfterPressTimer = undefined;
-    if (isRedrawDue) redraw();
+    if (isRedrawPostponed) redraw();
   };
   clearTimeout(redrawAfterPressTimer);
   // Redraws only after the click event that follows the release. After a long press that opens the browser's menu, no
@@ -227,8 +227,8 @@ const getControlKey = (one: Element) =>
   one.getAttribute("href") ?? one.getAttribute("aria-label")?.split(/[,:]/)[0] ?? one.textContent;
 
 function redraw() {
-  isRedrawDue = redrawAfterPressTimer !== undefined;
-  if (isRedrawDue) return;
+  isRedrawPostponed = redrawAfterPressTimer !== undefined;
+  if (isRedrawPostponed) return;
   // Sets the theme once values have arrived. Until then, the page keeps the theme that the host has put into it.
   if (latestWidgetData) document.documentElement.classList.toggle("dark", latestWidgetData.values.darkMode === true);
   const focusedElement = document.activeElement;

@@ -47,7 +47,7 @@ async function startClient() {
     webSocketUrl: `${location.protocol === "https:" ? "wss" : "ws"}://${location.host}/link`,
     fetchAccessToken: getConnectionToken,
     tabId: getTabId(),
-    isOpenedByUser: !isReload(),
+    hasUserJustOpenedClient: !isReload(),
     clientDevice: createBrowserDevice(),
   });
   // Creates a separate React root, so that connection problems are shown even if the app fails.

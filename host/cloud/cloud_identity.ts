@@ -41,7 +41,7 @@ function translateSignInErrorForClient(error: unknown): unknown {
 export class CloudIdentity {
   private readonly _hostContext: HostContext;
   private readonly _client: CloudHttpClient;
-  private _userPromise: Promise<StoredUser | null> | undefined;
+  private _storedUserPromise: Promise<StoredUser | null> | undefined;
   private _token: { user: StoredUser; text: string; renewAt: number } | undefined;
   private _pendingRenewal: Promise<string> | undefined;
   private _pendingSignIn: Promise<CloudUser> | undefined;
@@ -95,7 +95,7 @@ export class CloudIdentity {
   }
 
   private _loadUser() {
-    this._userPromise ??= getPrivateFileSecretStore(this._hostContext)
+    this._storedUserPromise ??= getPrivateFileSecretStore(this._hostContext)
       .get(this._storageKey)
       .then((text) => {
         if (text === null) return null;
@@ -104,10 +104,10 @@ export class CloudIdentity {
         keepOutOfLogs(refreshToken);
         return { uid: storedUser.text("uid"), refreshToken };
       });
-    this._userPromise.catch(() => {
-      this._userPromise = undefined;
+    this._storedUserPromise.catch(() => {
+      this._storedUserPromise = undefined;
     });
-    return this._userPromise;
+    return this._storedUserPromise;
   }
 
   private async _storeUser(user: StoredUser | null) {
@@ -117,7 +117,7 @@ export class CloudIdentity {
       await secretStore.set(this._storageKey, writeJson({ uid: user.uid, refreshToken: user.refreshToken }));
     } else await secretStore.delete(this._storageKey);
     this._token = undefined;
-    this._userPromise = Promise.resolve(user);
+    this._storedUserPromise = Promise.resolve(user);
   }
 
   private async _getOrCreateUser(): Promise<CloudUser> {

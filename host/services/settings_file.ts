@@ -86,7 +86,7 @@ interface QueuedReadOrWrite {
  * The settings database: a file with one JSON object per line, of which the last one for a key counts. Calls take
  * effect in order. Consecutive writes are stored together. The values in memory always match the file.
  */
-class SettingsFile implements SettingsStore {
+class AppSettingsFile implements SettingsStore {
   private readonly _folder: string;
   private readonly _path: string;
   private _values: SettingValues | undefined;
@@ -252,4 +252,4 @@ class SettingsFile implements SettingsStore {
   }
 }
 
-export const createSettingsStore = (context: HostContext): SettingsStore => new SettingsFile(context.folder);
+export const createSettingsStore = (context: HostContext): SettingsStore => new AppSettingsFile(context.folder);

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { getCACertificates, setDefaultCACertificates } from "node:tls";
 import { afterAll, afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Notification } from "../../src/platform/notifications.ts";
-import type { ClientRequests } from "../../src/platform/platform.ts";
+import type { RequestsToClient } from "../../src/platform/platform.ts";
 import type { WebNotification } from "../../src/platform/web_notification.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { startBackgroundWork } from "../background.ts";
@@ -56,7 +56,7 @@ afterEach(async () => {
 });
 
 /** Simulates a user who opens the app in this browser. Returns a function that closes the app. */
-function openApp(id: string, seesAlerts: Awaited<ReturnType<ClientRequests["getNotificationDisplayMode"]>> = "page") {
+function openApp(id: string, seesAlerts: Awaited<ReturnType<RequestsToClient["getNotificationDisplayMode"]>> = "page") {
   host.signedInBrowserIds.add(id);
   Object.assign(host.browserOfConnectedClient, { id, isOnHostComputer: id === "computer" });
   return host.setRequestHandler("getNotificationDisplayMode", async () => seesAlerts);

@@ -128,9 +128,9 @@ export class HomeWidgetStore implements HomeWidgets {
   /**
    * Records that the widget was open. A widget that the user has removed only comes back when the user opens it again.
    */
-  private _recordWidgetSeenUnlessRemoved(name: WidgetName, isOpenedByUser: boolean) {
+  private _recordWidgetSeenUnlessRemoved(name: WidgetName, hasUserJustOpenedClient: boolean) {
     return this._placedWidgetLastSeenTimes.updateValues((all) => {
-      if (isOpenedByUser || all.has(name)) all.set(name, clock.now());
+      if (hasUserJustOpenedClient || all.has(name)) all.set(name, clock.now());
     });
   }
 

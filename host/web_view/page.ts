@@ -51,7 +51,7 @@ const functionsWithUserActivation: readonly (keyof PageFunctionsCalledByHost)[] 
 ];
 /** Maximum time that a hidden page may load before it is frozen. */
 const maxLoadBeforeFreezingMs = 60_000;
-const minOtherProgramReportIntervalMs = 10_000;
+const minOtherProgramUrlReportIntervalMs = 10_000;
 /** Time after loading at which a document counts as drawn, even if it hasn't reported that. */
 const firstPaintTimeoutMs = 500;
 /** Time after a tap or key press in which it counts as the reason for what the page does, as in ordinary browsers. */
@@ -450,7 +450,7 @@ export class Page {
     const now = Date.now();
     if (
       lastInputOrAppNavigationAt === this._lastOtherProgramUrlReport.lastInputOrAppNavigationAt &&
-      now - this._lastOtherProgramUrlReport.at < minOtherProgramReportIntervalMs
+      now - this._lastOtherProgramUrlReport.at < minOtherProgramUrlReportIntervalMs
     )
       return;
     this._lastOtherProgramUrlReport = { lastInputOrAppNavigationAt, at: now };

@@ -15,7 +15,7 @@ import type { Page } from "./page.ts";
 import type { LiveViewScriptMessage } from "./page_script_messages.ts";
 import { noElementShift, PressQueue, type PressShiftOrMiss } from "./press_queue.ts";
 import type { EventParams } from "./protocol.ts";
-import { SentPictures } from "./sent_pictures.ts";
+import { SentPictureHistory } from "./sent_pictures.ts";
 
 /** Time after user input or scrolling in which pictures come at full speed. */
 const fullFrameRateDurationMs = 500;
@@ -125,7 +125,7 @@ class PictureConnection {
   private _earlyInput: { request: LiveViewRequest; at: number }[] = [];
 
   private _lastPictureNumber = 0;
-  private readonly _sentPictureHistory = new SentPictures();
+  private readonly _sentPictureHistory = new SentPictureHistory();
   private _lastDrawnPictureNumber = 0;
   /**
    * The engine's numbers of the pictures that we haven't acknowledged. The engine makes no new ones while there are
@@ -304,7 +304,7 @@ class PictureConnection {
       return;
     }
     if (this._screencast) {
-      this._handleEarlyInput();
+      this._replayEarlyInput();
       return;
     }
     await engine.setViewSize({ ...shownView, ratio: choosePixelRatioForView(shownView) }, page);
@@ -364,10 +364,10 @@ class PictureConnection {
     page.requestFieldsAndSelection();
     // Reports a navigation that is under way, as the user may still see the old document, whose input is ignored.
     if (page.isAppNavigationPending) reportNavigatedByApp();
-    this._handleEarlyInput();
+    this._replayEarlyInput();
   }
 
-  private _handleEarlyInput() {
+  private _replayEarlyInput() {
     if (this._screencast?.page.isInFront)
       for (const { request } of this._takeEarlyInput()) this.handleClientRequest(request);
   }

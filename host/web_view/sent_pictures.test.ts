@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { SentPictures } from "./sent_pictures.ts";
+import { SentPictureHistory } from "./sent_pictures.ts";
 
 beforeEach(() => void vi.useFakeTimers({ now: 10_000 }));
 afterEach(() => void vi.useRealTimers());
@@ -9,7 +9,7 @@ test.each([
   { drawnMsAgo: 130, seen: "either picture", isOldSeen: true, isNewSeen: true },
   { drawnMsAgo: 200, seen: "the new picture", isOldSeen: false, isNewSeen: true },
 ])("takes a press $drawnMsAgo ms after a new picture as meant for $seen", ({ drawnMsAgo, isOldSeen, isNewSeen }) => {
-  const pictures = new SentPictures();
+  const pictures = new SentPictureHistory();
   pictures.rememberPicture(1, 10_000);
   pictures.recordWhenDrawn(1);
   vi.setSystemTime(12_000);
@@ -22,7 +22,7 @@ test.each([
 });
 
 test("takes no press for a document that has only just appeared", () => {
-  const pictures = new SentPictures();
+  const pictures = new SentPictureHistory();
   pictures.rememberPicture(1, 10_000);
   pictures.recordWhenDrawn(1);
   vi.setSystemTime(12_000);

@@ -6,10 +6,10 @@ const maxChangeToPictureDelayMs = 100;
 const maxChangeToPictureDelayUnderLoadMs = 400;
 /**
  * Users can't react to a picture sooner than `minUserReactionMs` after it appeared, and have surely seen it after
- * `maxUserNoticeDelayMs`. In between, a press may be meant for this picture or for the one before.
+ * `maxMsUntilUserSeesPicture`. In between, a press may be meant for this picture or for the one before.
  */
 const minUserReactionMs = 110;
-const maxUserNoticeDelayMs = 150;
+const maxMsUntilUserSeesPicture = 150;
 /** Maximum number of remembered pictures. Enough for the slowest connection. */
 const maxRememberedPictures = 600;
 
@@ -26,7 +26,7 @@ interface SentPicture {
 }
 
 /** Remembers when the web page looked like each of the last pictures, and when the user saw them. */
-export class SentPictures {
+export class SentPictureHistory {
   private _rememberedPictures: SentPicture[] = [];
   /** Number of the first picture that shows the current document. */
   private _firstPictureNumberOfDocument = 0;
@@ -73,7 +73,7 @@ export class SentPictures {
       this._rememberedPictures.findLast(
         (one) => one.number <= number && one.drawnAt !== undefined && one.drawnAt <= time,
       );
-    const oldest = findLastDrawnBefore(now - maxUserNoticeDelayMs);
+    const oldest = findLastDrawnBefore(now - maxMsUntilUserSeesPicture);
     const newest = findLastDrawnBefore(now - minUserReactionMs);
     if (!oldest || !newest || oldest.number < this._firstPictureNumberOfDocument) return undefined;
     return { from: getTimeSpanMatchingPage(oldest).from, to: getTimeSpanMatchingPage(newest).to };

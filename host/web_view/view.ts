@@ -140,20 +140,20 @@ export class View {
   async getStorageItems(kind: LocalOrSession): Promise<StorageItem[]> {
     const { entries } = await this.runningPageOrThrow.session.send(
       "DOMStorage.getDOMStorageItems",
-      await this._getStorageId(kind),
+      await this._getDomStorageId(kind),
     );
     return entries.map(([key = "", value = ""]) => ({ key, value }));
   }
   async setStorageItem(kind: LocalOrSession, key: string, value: string) {
     await this.runningPageOrThrow.session.send("DOMStorage.setDOMStorageItem", {
-      ...(await this._getStorageId(kind)),
+      ...(await this._getDomStorageId(kind)),
       key,
       value,
     });
   }
   async removeStorageItem(kind: LocalOrSession, key: string) {
     await this.runningPageOrThrow.session.send("DOMStorage.removeDOMStorageItem", {
-      ...(await this._getStorageId(kind)),
+      ...(await this._getDomStorageId(kind)),
       key,
     });
   }
@@ -199,7 +199,7 @@ export class View {
     return new URL(this.runningPageOrThrow.url).origin;
   }
 
-  private async _getStorageId(kind: LocalOrSession) {
+  private async _getDomStorageId(kind: LocalOrSession) {
     const { session, targetId } = this.runningPageOrThrow;
     await session.send("DOMStorage.enable");
     const { storageKey } = await session.send("Storage.getStorageKey", { frameId: targetId });

@@ -12,7 +12,7 @@ import {
   type UncheckedJsonFields,
 } from "../control_fields.ts";
 import { getNamedPlayersAndRivals } from "../population.ts";
-import { seededInteger, seededPick, seededRandom } from "../seeded_random.ts";
+import { getSeededRandomNumber, seededInteger, seededPick } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
 import {
   drawButton,
@@ -60,7 +60,7 @@ function createInitialAttacks(world: World): Attack[] {
   const { mara, friends, rivals, foe } = getNamedPlayersAndRivals(world);
   const attackResults = ["Attacked", "Mugged", "Hospitalized", "Hospitalized", "Lost", "Stalemate", "Escape", "Assist"];
   return Array.from({ length: 90 }, (_, n) => {
-    const isOurAttack = seededRandom("ours", n) < 0.55;
+    const isOurAttack = getSeededRandomNumber("ours", n) < 0.55;
     const ownPlayer = n % 4 === 0 ? mara : seededPick(friends, "own", n);
     const opponent = n % 9 === 0 ? foe : seededPick(rivals, "other", n);
     const endedAt = world.nowSeconds() - 5 * minuteSeconds - (89 - n) * 31 * minuteSeconds;
@@ -71,11 +71,11 @@ function createInitialAttacks(world: World): Attack[] {
       attacker: isOurAttack ? ownPlayer.id : opponent.id,
       defender: isOurAttack ? opponent.id : ownPlayer.id,
       result: seededPick(attackResults, "result", n),
-      stealthed: !isOurAttack && seededRandom("stealth", n) < 0.3,
+      stealthed: !isOurAttack && getSeededRandomNumber("stealth", n) < 0.3,
       chain: isOurAttack ? (n % 30) + 1 : 0,
       war: false,
       fairFight: seededInteger(100, 300, "fair", n) / 100,
-      abroad: seededRandom("abroad", n) < 0.1,
+      abroad: getSeededRandomNumber("abroad", n) < 0.1,
     };
   });
 }
@@ -160,7 +160,7 @@ function getAttacksBetweenSimulatedPlayers(world: World): Attack[] {
       attacker: by,
       defender: player.id,
       result: "Hospitalized",
-      stealthed: seededRandom("stealth", player.id, ended) < 0.2,
+      stealthed: getSeededRandomNumber("stealth", player.id, ended) < 0.2,
       chain: 0,
       war: arePlayersAtWar(world, attacker, player),
       fairFight: seededInteger(100, 300, "fair", player.id, ended) / 100,
@@ -210,7 +210,7 @@ function tryToAttack(world: World, player: Player, target: Player): string {
   setBar(world, player, "energy", energy - 25);
 
   const strengthRatio = getTotalStats(player) / getTotalStats(target);
-  const won = strengthRatio > 0.8 + seededRandom("fight", player.id, target.id, world.nowSeconds()) * 0.4;
+  const won = strengthRatio > 0.8 + getSeededRandomNumber("fight", player.id, target.id, world.nowSeconds()) * 0.4;
   recordAttackAndHospitalizeLoser(world, player, target, won);
   return won ? `You won. ${target.name} needs a doctor.` : `You lost against ${target.name}.`;
 }

@@ -1,4 +1,4 @@
-import { seededRandom } from "../seeded_random.ts";
+import { getSeededRandomNumber } from "../seeded_random.ts";
 import type { ServiceCall, ServiceResponse } from "../services.ts";
 import type { Player } from "../state.ts";
 import type { ApiResponse, Subject } from "../subject.ts";
@@ -126,7 +126,9 @@ type Award = (typeof allAwards)[number];
 function getProgressAndAwardTime(world: World, player: Player, { title, goal }: Award) {
   // Goal of the award's highest level. All levels share one counter, which is calculated from this goal.
   const highestGoal = allAwards.findLast((award) => award.title === title)!.goal;
-  const activityCount = Math.floor((highestGoal * player.level * seededRandom("award", player.id, title) ** 4) / 30);
+  const activityCount = Math.floor(
+    (highestGoal * player.level * getSeededRandomNumber("award", player.id, title) ** 4) / 30,
+  );
   const daysSinceAward = Math.round(getDaysSince(world, player.signup) * (1 - goal / activityCount));
   return {
     current: Math.min(goal, activityCount),
@@ -136,7 +138,7 @@ function getProgressAndAwardTime(world: World, player: Player, { title, goal }: 
 }
 
 const getCirculation = ({ id, goal }: Award) =>
-  Math.max(1, Math.round((900_000 * (0.3 + seededRandom("held", id))) / goal));
+  Math.max(1, Math.round((900_000 * (0.3 + getSeededRandomNumber("held", id))) / goal));
 
 function createOvikAwardsResponse(world: World, player: Player): ApiResponse {
   const awardsByCategory = new Map<string, Map<string, ApiResponse>>();

@@ -1,4 +1,4 @@
-import { seededInteger, seededRandom } from "../seeded_random.ts";
+import { getSeededRandomNumber, seededInteger } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
 import { drawPlayerLink, type PageRequest } from "../site/page.ts";
 import { definePagedList } from "../site/paged_list.ts";
@@ -28,7 +28,7 @@ export const bountiesSubject: Subject = {
     bounty: createInitialValueGetterByOwnerName(
       () => ({ TobiasFenn: { amount: 250_000, reason: "Ate Mara's sandwich" } }),
       ({ id, key }) => {
-        if (key || seededRandom("bounty", id) > 0.25) return null;
+        if (key || getSeededRandomNumber("bounty", id) > 0.25) return null;
         return { amount: seededInteger(1, 80, "reward", id) * 25_000, reason: "Sings at night" };
       },
     ),

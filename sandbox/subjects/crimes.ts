@@ -1,4 +1,4 @@
-import { seededInteger, seededRandom } from "../seeded_random.ts";
+import { getSeededRandomNumber, seededInteger } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
 import { drawButton, drawHeading, drawPostForm, type PageRequest } from "../site/page.ts";
 import type { Player } from "../state.ts";
@@ -52,7 +52,7 @@ function commitCrime(world: World, player: Player, nerveCost: number, maxReward:
   if (currentNerve < nerveCost) return "You don't dare.";
   setBar(world, player, "nerve", currentNerve - nerveCost);
   player.crimeCount++;
-  const randomValue = seededRandom("crime", player.id, player.crimeCount);
+  const randomValue = getSeededRandomNumber("crime", player.id, player.crimeCount);
   if (randomValue < 0.1) {
     const jailedUntil = world.nowSeconds() + seededInteger(5, 40, "term", player.id, player.crimeCount) * minuteSeconds;
     player.storedStatusCauses = {
@@ -85,7 +85,7 @@ export const crimesSubject: Subject = {
   initialPlayerValueGetters: {
     crimeCount: createInitialValueGetterByOwnerName(
       () => ({ MaraQuill: 6_210, TobiasFenn: 14_800, OdetteMarsh: 420, PietNovice: 0, InesCalloway: 41_000 }),
-      ({ id, level }) => Math.round(level ** 2 * (1 + seededRandom("crimes", id) * 4)),
+      ({ id, level }) => Math.round(level ** 2 * (1 + getSeededRandomNumber("crimes", id) * 4)),
     ),
   },
   v2UserSelections: {

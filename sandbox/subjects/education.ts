@@ -1,5 +1,5 @@
 import { requireOwnPlayer } from "../api_call.ts";
-import { seededRandom } from "../seeded_random.ts";
+import { getSeededRandomNumber } from "../seeded_random.ts";
 import type { Player } from "../state.ts";
 import { createInitialValueGetterByOwnerName, type Subject } from "../subject.ts";
 import { daySeconds, hourSeconds } from "../times.ts";
@@ -50,7 +50,7 @@ export const educationSubject: Subject = {
     earlierCourseIds: createInitialValueGetterByOwnerName(
       () => ({ MaraQuill: [1, 2, 4, 10, 11, 16], PietNovice: [] }),
       (player) =>
-        courses.map(({ id }) => id).filter((id) => seededRandom("course", player.id, id) < player.level / 120),
+        courses.map(({ id }) => id).filter((id) => getSeededRandomNumber("course", player.id, id) < player.level / 120),
     ),
     latestCourse: createInitialValueGetterByOwnerName(
       (now) => ({ MaraQuill: { id: 3, until: now + 3 * daySeconds + 5 * hourSeconds } }),

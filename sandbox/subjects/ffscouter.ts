@@ -1,5 +1,5 @@
 import type { JsonWritable } from "../../src/utils/exact_json.ts";
-import { seededInteger, seededRandom } from "../seeded_random.ts";
+import { getSeededRandomNumber, seededInteger } from "../seeded_random.ts";
 import type { ServiceCall, ServiceResponse } from "../services.ts";
 import type { Player } from "../state.ts";
 import type { ApiResponse, Subject } from "../subject.ts";
@@ -24,12 +24,12 @@ const formatShortStats = (total: number) =>
 
 /** Returns the service's estimate of a player's battle stats. It is never exact, and missing for some players. */
 function createStatsEstimateJson(world: World, me: Player, player: Player | undefined, id: number) {
-  if (!player || seededRandom("unscouted", id) < 0.06) {
+  if (!player || getSeededRandomNumber("unscouted", id) < 0.06) {
     return { player_id: id, fair_fight: null, bs_estimate: null, bs_estimate_human: null, last_updated: null };
   }
-  const estimatedStats = Math.round(getTotalStats(player) * (0.85 + 0.3 * seededRandom("scouted", id)));
+  const estimatedStats = Math.round(getTotalStats(player) * (0.85 + 0.3 * getSeededRandomNumber("scouted", id)));
   const updatedAt = world.nowSeconds() - seededInteger(1, 40 * 24, "scouted", id) * hourSeconds;
-  const hasDistribution = seededRandom("distribution", id) < 0.5;
+  const hasDistribution = getSeededRandomNumber("distribution", id) < 0.5;
   const sortedStatNames = [...statNames].sort((one, other) => player[other] - player[one]);
   return {
     player_id: id,
@@ -53,7 +53,7 @@ function createStatsEstimateJson(world: World, me: Player, player: Player | unde
 
 /** Returns the probability that a player is online at this time. Most have regular hours, some never play. */
 function getOnlineProbability(id: number, time: number): number {
-  if (seededRandom("idle", id) < 0.1) return 0;
+  if (getSeededRandomNumber("idle", id) < 0.1) return 0;
   const hoursApart = Math.abs((time % daySeconds) / hourSeconds - seededInteger(0, 23, "awake", id));
   return Math.max(0.04, 0.95 - 0.13 * Math.min(hoursApart, 24 - hoursApart));
 }
@@ -68,7 +68,7 @@ function createPlayerOrFactionActivity({ world, path, query }: ServiceCall): Ser
     for (let ts = start - (start % length); ts < end; ts += length) {
       if (isAboutFaction) {
         const activeMembers = members.filter(
-          (member) => seededRandom(member.id, ts) < getOnlineProbability(member.id, ts),
+          (member) => getSeededRandomNumber(member.id, ts) < getOnlineProbability(member.id, ts),
         ).length;
         activityBuckets.push({
           ts,
@@ -76,7 +76,10 @@ function createPlayerOrFactionActivity({ world, path, query }: ServiceCall): Ser
           active_ratio: activeMembers / Math.max(1, members.length),
         });
       } else {
-        activityBuckets.push({ ts, activity_score: seededRandom(id, ts) < getOnlineProbability(id, ts) ? 1 : 0 });
+        activityBuckets.push({
+          ts,
+          activity_score: getSeededRandomNumber(id, ts) < getOnlineProbability(id, ts) ? 1 : 0,
+        });
       }
     }
   }
@@ -110,7 +113,7 @@ function createPlayerCurrentFlightResponse({ world, query }: ServiceCall): Servi
             status_description: getStatus(world, player).description,
             ...getArrivalRange(2, 4),
             travel_method: "Private",
-            book_likely_being_used: seededRandom("book", player.id) < 0.3,
+            book_likely_being_used: getSeededRandomNumber("book", player.id) < 0.3,
             approx_landing_time: currentFlight.arrives,
           }
         : null,

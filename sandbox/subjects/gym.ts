@@ -1,5 +1,5 @@
 import { type ApiCall, requireOwnPlayer } from "../api_call.ts";
-import { seededInteger, seededRandom } from "../seeded_random.ts";
+import { getSeededRandomNumber, seededInteger } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
 import { drawButton, drawPostForm } from "../site/page.ts";
 import type { Player } from "../state.ts";
@@ -70,7 +70,7 @@ function trainStat(world: World, player: Player, stat: string): string {
 const createInitialStatGetter = (stat: StatName) =>
   createInitialValueGetterByOwnerName<Player, number>(
     () => ({ PietNovice: 10 }),
-    ({ id, level }) => Math.round(2 ** (6 + level / 5) * (0.6 + seededRandom(stat, id)) * 10),
+    ({ id, level }) => Math.round(2 ** (6 + level / 5) * (0.6 + getSeededRandomNumber(stat, id)) * 10),
   );
 
 export const gymSubject: Subject = {

@@ -1,5 +1,5 @@
 import { createNthSimulatedPlayer } from "../population.ts";
-import { seededInteger, seededRandom } from "../seeded_random.ts";
+import { getSeededRandomNumber, seededInteger } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
 import { drawPlayerLink, type PageRequest } from "../site/page.ts";
 import { definePagedList } from "../site/paged_list.ts";
@@ -97,7 +97,7 @@ function handleBailOrBust({ world, player, query }: PageRequest) {
     const currentNerve = getBar(world, player, "nerve").current;
     if (currentNerve < bustNerveCost) return html`<p>You don't dare.</p>`;
     setBar(world, player, "nerve", currentNerve - bustNerveCost);
-    if (seededRandom("bust", player.id, inmate.id, currentNerve) < 0.2)
+    if (getSeededRandomNumber("bust", player.id, inmate.id, currentNerve) < 0.2)
       return html`<p>The guard was awake. ${inmate.name} stays.</p>`;
   }
   freeInmate(world, inmate);

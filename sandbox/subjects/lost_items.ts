@@ -1,4 +1,4 @@
-import { seededInteger, seededPick, seededRandom } from "../seeded_random.ts";
+import { getSeededRandomNumber, seededInteger, seededPick } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
 import type { PageRequest } from "../site/page.ts";
 import type { Player } from "../state.ts";
@@ -18,7 +18,9 @@ function getLostItems(world: World, player: Player) {
   const periodIndex = Math.floor(world.nowSeconds() / (6 * hourSeconds));
   return Array.from({ length: seededInteger(2, 5, "lost", player.id, periodIndex) }, (_, n) => {
     const item = seededPick(world.items, "thing", player.id, periodIndex, n % 3);
-    const [x, y] = ["x", "y"].map((axis) => Math.round(8 + 84 * seededRandom(axis, player.id, periodIndex, n)));
+    const [x, y] = ["x", "y"].map((axis) =>
+      Math.round(8 + 84 * getSeededRandomNumber(axis, player.id, periodIndex, n)),
+    );
     return { thing: `${periodIndex}-${n}`, id: item.id, x, y };
   }).filter(({ thing }) => !player.found.includes(thing));
 }

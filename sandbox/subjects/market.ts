@@ -1,6 +1,6 @@
 import { type ApiCall, GameApiError, getRequestedPlayer, paginate } from "../api_call.ts";
 import type { Item } from "../catalogue.ts";
-import { seededInteger, seededRandom } from "../seeded_random.ts";
+import { getSeededRandomNumber, seededInteger } from "../seeded_random.ts";
 import type { Subject } from "../subject.ts";
 import { minuteSeconds } from "../times.ts";
 import type { World } from "../world.ts";
@@ -17,7 +17,10 @@ declare module "../state.ts" {
 function getListingsOfItem(world: World, item: Item) {
   const periodIndex = Math.floor(world.nowSeconds() / (10 * minuteSeconds));
   const unknownOffers = Array.from({ length: seededInteger(3, 140, "offers", item.id) }, (_, n) => ({
-    price: Math.max(1, Math.round(item.marketValue * (0.97 + seededRandom("offer", item.id, periodIndex, n) * 0.4))),
+    price: Math.max(
+      1,
+      Math.round(item.marketValue * (0.97 + getSeededRandomNumber("offer", item.id, periodIndex, n) * 0.4)),
+    ),
     amount: seededInteger(1, 30, "amount", item.id, periodIndex, n),
   }));
   const playerOffers = world.state.players.flatMap(({ listings }) =>

@@ -1,6 +1,6 @@
 import { type ApiCall, requireOwnPlayer } from "../api_call.ts";
 import { requireNumber } from "../control_fields.ts";
-import { seededInteger, seededRandom } from "../seeded_random.ts";
+import { getSeededRandomNumber, seededInteger } from "../seeded_random.ts";
 import type { Player } from "../state.ts";
 import { type ApiResponse, createInitialValueGetterByOwnerName, type StatusIcon, type Subject } from "../subject.ts";
 import { formatDollars, formatIconDuration } from "../texts.ts";
@@ -89,7 +89,7 @@ export const moneySubject: Subject = {
       }),
       ({ id, level }) => ({
         wallet: seededInteger(0, 2_000_000, "wallet", id),
-        vault: Math.round(level ** 3 * 300 * seededRandom("vault", id)),
+        vault: Math.round(level ** 3 * 300 * getSeededRandomNumber("vault", id)),
         cayman: 0,
         points: seededInteger(0, 400, "points", id),
         faction: 0,

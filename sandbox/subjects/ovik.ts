@@ -1,5 +1,5 @@
 import { getNamedPlayersAndRivals } from "../population.ts";
-import { seededInteger, seededRandom } from "../seeded_random.ts";
+import { getSeededRandomNumber, seededInteger } from "../seeded_random.ts";
 import type { ServiceCall, ServiceResponse } from "../services.ts";
 import { getTotalWithSpyTime, listOtherFactionsSpiedStats, type SpiedStats } from "../spied_stats.ts";
 import type { Player } from "../state.ts";
@@ -29,7 +29,7 @@ function createSpyJson(world: World, spiedStats: SpiedStats) {
 
 /** Returns the site's estimate of a player's battle stats, which is never exact. */
 function createStatsEstimateJson(world: World, player: Player) {
-  const estimatedTotal = Math.round(getTotalStats(player) * (0.75 + seededRandom("ovik", player.id) / 2));
+  const estimatedTotal = Math.round(getTotalStats(player) * (0.75 + getSeededRandomNumber("ovik", player.id) / 2));
   return {
     total: estimatedTotal,
     score: Math.round(2 * Math.sqrt(estimatedTotal)),

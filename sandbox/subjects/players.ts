@@ -1,7 +1,7 @@
 import { statsRanksTriggers } from "../../src/services/stats_calculator.ts";
 import { type ApiCall, getRequestedPlayer, requireOwnPlayer, toKeyedObject } from "../api_call.ts";
 import { getNamedPlayersAndRivals } from "../population.ts";
-import { seededInteger, seededPick, seededRandom } from "../seeded_random.ts";
+import { getSeededRandomNumber, seededInteger, seededPick } from "../seeded_random.ts";
 import { Html, html } from "../site/html.ts";
 import { drawButton, drawDelayedContent, drawPlayerLink, getPlayerFromQuery, type PageRequest } from "../site/page.ts";
 import type { Player } from "../state.ts";
@@ -256,7 +256,7 @@ export const playersSubject: Subject = {
     ),
     donator: createInitialValueGetterByOwnerName(
       () => ({ MaraQuill: true, PietNovice: false }),
-      ({ id }) => seededRandom("donator", id) < 0.7,
+      ({ id }) => getSeededRandomNumber("donator", id) < 0.7,
     ),
     spouse: (player, world) => {
       const { mara, tobias } = getNamedPlayersAndRivals(world);

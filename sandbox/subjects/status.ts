@@ -1,6 +1,6 @@
 import { requireNumber } from "../control_fields.ts";
 import { getNamedPlayersAndRivals } from "../population.ts";
-import { seededInteger, seededPick, seededRandom } from "../seeded_random.ts";
+import { getSeededRandomNumber, seededInteger, seededPick } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
 import { drawPlayerLink, type PageRequest } from "../site/page.ts";
 import type { Player } from "../state.ts";
@@ -108,7 +108,7 @@ function getWarStatusCauses(world: World, player: Player): StatusCauses {
   const periodOffset = seededInteger(0, periodSeconds, "round", player.id);
   const n = Math.floor((world.nowSeconds() + periodOffset) / periodSeconds);
   const attackedAt = n * periodSeconds - periodOffset + seededInteger(0, 10 * minuteSeconds, "hit", player.id, n);
-  if (world.nowSeconds() < attackedAt || seededRandom("hurt", player.id, n) > 0.6) return {};
+  if (world.nowSeconds() < attackedAt || getSeededRandomNumber("hurt", player.id, n) > 0.6) return {};
   return createHospitalStayAfterAttack(
     world,
     player,
@@ -127,7 +127,7 @@ function getRoutineStatusCauses(world: World, player: Player): StatusCauses {
   const shiftOffset = seededInteger(0, shiftSeconds, "offset", player.id);
   const n = Math.floor((world.nowSeconds() + shiftOffset) / shiftSeconds);
   const shiftStart = n * shiftSeconds - shiftOffset;
-  const routineKind = seededRandom("shift", player.id, n);
+  const routineKind = getSeededRandomNumber("shift", player.id, n);
   const routineStartsAt = shiftStart + seededInteger(0, 50 * minuteSeconds, "from", player.id, n);
   if (world.nowSeconds() < routineStartsAt) return {};
   if (routineKind < 0.22)
@@ -191,7 +191,7 @@ export function getLastAction(world: World, player: Player) {
   if (!player.key) {
     const activityPeriod = 20 * minuteSeconds;
     let n = Math.floor(now / activityPeriod);
-    while (seededRandom("awake", player.id, n) > 0.3) n--;
+    while (getSeededRandomNumber("awake", player.id, n) > 0.3) n--;
     timestamp = Math.min(now, n * activityPeriod + seededInteger(0, activityPeriod, "act", player.id, n));
   }
   const secondsAgo = Math.max(0, now - timestamp);

@@ -1,5 +1,5 @@
 import { requireNumber, toFieldsOrEmpty } from "../control_fields.ts";
-import { seededInteger, seededRandom } from "../seeded_random.ts";
+import { getSeededRandomNumber, seededInteger } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
 import { drawButton, drawDelayedContent, drawPostForm, type PageRequest } from "../site/page.ts";
 import type { Player } from "../state.ts";
@@ -69,7 +69,8 @@ export const homeVaultSubject: Subject = {
       let balance = player.money.vault;
       for (let n = 0; n < (balance > 0 ? 40 : 0); n++) {
         const change = Math.min(balance, seededInteger(-90, 100, "vault", player.id, n) * 10_000);
-        const playerId = player.spouse && seededRandom("vault who", player.id, n) < 0.4 ? player.spouse : player.id;
+        const playerId =
+          player.spouse && getSeededRandomNumber("vault who", player.id, n) < 0.4 ? player.spouse : player.id;
         if (change !== 0)
           transactions.push({ at: world.nowSeconds() - (n + 1) * 7 * hourSeconds, player: playerId, change, balance });
         balance -= change;

@@ -22,7 +22,7 @@ import {
   type WelcomeMessage,
 } from "./connection_protocol.ts";
 import type { HttpRequest } from "./http.ts";
-import type { ClientRequests, HostServices, Platform, PlatformEvents } from "./platform.ts";
+import type { HostServices, Platform, PlatformEvents, RequestsToClient } from "./platform.ts";
 import { PlatformError } from "./platform_error.ts";
 import { SettingsCache } from "./settings_cache.ts";
 import type { SettingsStore, StorageState } from "./stores.ts";
@@ -112,7 +112,7 @@ export interface HostConnectionOptions {
   fetchAccessToken(enteredLink?: string): Promise<string | null>;
   tabId: string;
   /** Whether the user has just opened the client. False: the browser tab has only reloaded. */
-  isOpenedByUser: boolean;
+  hasUserJustOpenedClient: boolean;
   clientDevice: ClientDevice;
 }
 
@@ -156,7 +156,7 @@ export class HostConnection {
 
   constructor(options: HostConnectionOptions) {
     this._options = options;
-    this._clientOpenedOrShownAt = options.isOpenedByUser ? Date.now() : 0;
+    this._clientOpenedOrShownAt = options.hasUserJustOpenedClient ? Date.now() : 0;
   }
 
   /** Connects to the host and returns the platform interface. */
@@ -175,7 +175,7 @@ export class HostConnection {
         this._listeners.set(topic, listeners.add(listener as (event: never) => void));
         return () => void listeners.delete(listener as (event: never) => void);
       },
-      setRequestHandler: <Q extends keyof ClientRequests>(requestName: Q, handler: ClientRequests[Q]) => {
+      setRequestHandler: <Q extends keyof RequestsToClient>(requestName: Q, handler: RequestsToClient[Q]) => {
         this._requestHandlers.set(requestName, handler as (...args: never[]) => unknown);
         return () =>
           void (this._requestHandlers.get(requestName) === handler && this._requestHandlers.delete(requestName));

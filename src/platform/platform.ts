@@ -16,7 +16,7 @@ import type { LiveUpdate, LiveUpdateKind, LiveUpdates } from "./live_updates.ts"
 import type { Alarms, NotificationResponse, Notifications, ShownNotification } from "./notifications.ts";
 import type { KeyValueStore, SettingsStore, StorageProblemReporter, StorageState } from "./stores.ts";
 import type { WebPush } from "./web_push.ts";
-import type { WebViewClientRequests, WebViewEvent, WebViews } from "./web_views.ts";
+import type { WebViewEvent, WebViewRequestsToClient, WebViews } from "./web_views.ts";
 
 /** The services that run in the host. */
 export interface HostServices {
@@ -73,7 +73,7 @@ export interface PlatformEvents {
 }
 
 /** Requests from the host that the client answers. */
-export interface ClientRequests extends WebViewClientRequests {
+export interface RequestsToClient extends WebViewRequestsToClient {
   /**
    * Offers a push to the client. Returns whether the client has handled it. After `until` (epoch milliseconds) the host
    * shows the push itself.
@@ -94,7 +94,7 @@ export interface Platform extends HostServices {
    * Sets the handler for a request from the host and replaces a former one. Returns a function that removes the
    * handler.
    */
-  setRequestHandler<Q extends keyof ClientRequests>(requestName: Q, handler: ClientRequests[Q]): () => void;
+  setRequestHandler<Q extends keyof RequestsToClient>(requestName: Q, handler: RequestsToClient[Q]): () => void;
   /**
    * Returns the arguments for `new WebSocket(url, protocols)` to open an additional socket to the host, also in a
    * worker. Only use them while the client is connected: otherwise another program may listen on the host's port.

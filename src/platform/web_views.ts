@@ -238,7 +238,7 @@ export type WebViewEvent = { viewId: string } & (
  * Requests about web views that the client answers. Each has a timeout and a default answer for when no client is
  * connected: allow the navigation, refuse the window, cancel the login, dismiss the dialog.
  */
-export interface WebViewClientRequests {
+export interface WebViewRequestsToClient {
   /**
    * Returns whether a web page may open this URL by a link, form or script. The app's own navigations don't need
    * permission. Frames in the web page only ask for URLs of other programs, which are never loaded, whatever the

@@ -26,7 +26,7 @@ interface SortCriteriaIncludingHospital<P> extends SortCriteria<P> {
    */
   isPlayerFreeToAttack(player: P): boolean;
   showsOkayFirstInHospitalSort: boolean;
-  okayPlayersSort: string;
+  sortOrderAmongOkayPlayers: string;
 }
 
 /** Determines a player's position in the sorted list. Players are compared by the first field that differs. */
@@ -81,11 +81,11 @@ function createHospitalRankFunction<P>(
   sort: string,
   criteria: SortCriteriaIncludingHospital<P>,
 ): (player: P) => SortRankParts {
-  const { showsOkayFirstInHospitalSort, okayPlayersSort, isPlayerFreeToAttack } = criteria;
+  const { showsOkayFirstInHospitalSort, sortOrderAmongOkayPlayers, isPlayerFreeToAttack } = criteria;
   const rankByHospitalTime = createRankFunction(sort, criteria, 1);
   if (sort === "hospitalDes" && !showsOkayFirstInHospitalSort) return rankByHospitalTime;
   const rankOkayPlayer = createRankFunction(
-    replaceHospitalWithNameSort(okayPlayersSort),
+    replaceHospitalWithNameSort(sortOrderAmongOkayPlayers),
     criteria,
     showsOkayFirstInHospitalSort ? 0 : 2,
   );

@@ -73,7 +73,7 @@ export function parseChatMessage({ id, data: { sendbird, message } }: PushMessag
 /** Returns the URL of the chat to which a reply is sent, from the notification's payload. Empty if there is none. */
 export const getReplyChannelUrl = (payload = "{}") => readJsonObject(payload).text("channelUrl", "");
 
-async function getNameOfAppUser(): Promise<string> {
+async function getUserPlayerName(): Promise<string> {
   try {
     return ownProfileBasicFromJson(await prefs.getOwnDetails()).name ?? "";
   } catch {
@@ -95,7 +95,7 @@ function createNotificationIdFromTime(): number {
  */
 export async function showSendbirdNotification({ senderName, text, channelUrl, pushId }: ChatMessage) {
   if (!(await prefs.getSendbirdNotificationsEnabled())) return;
-  if (senderName.toLowerCase() === (await getNameOfAppUser()).toLowerCase()) return;
+  if (senderName.toLowerCase() === (await getUserPlayerName()).toLowerCase()) return;
   const [, chatLabel = "", isExcluded] = chatKindsByUrlPart.find(([part]) => channelUrl.includes(part)) ?? [];
   if (await isExcluded?.()) {
     log(`Filtered OUT ${chatLabel.slice(1, -1)} message: ${text}`);

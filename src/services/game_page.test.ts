@@ -29,8 +29,10 @@ test.each([
   ["bazaar.php?userId=5#/", "", "bazaar 5"],
   ["index.php", "Home", undefined],
 ])("recognises %s with the heading %j as %s", (path, heading, expected) => {
-  const gamePage = getGamePage(`${platform.config.gameSite}/${path}`, heading);
-  expect(gamePage ? [gamePage.kind, gamePage.idInUrl].filter(Boolean).join(" ") : undefined).toBe(expected);
+  const currentGamePage = getGamePage(`${platform.config.gameSite}/${path}`, heading);
+  expect(currentGamePage ? [currentGamePage.kind, currentGamePage.idInUrl].filter(Boolean).join(" ") : undefined).toBe(
+    expected,
+  );
 });
 
 test("doesn't take another site's page for one of the game's pages", () => {

@@ -1,10 +1,10 @@
-import type { PageTools } from "./tools.ts";
+import type { HostPageScriptHelpers } from "./tools.ts";
 
 /**
  * Reports the document's title, requests of its scripts, copied text, the shape of the mouse pointer and similar
  * changes.
  */
-export function reportDocumentEvents(maxReportedUrlLength: number, tools: PageTools) {
+export function reportDocumentEvents(maxReportedUrlLength: number, tools: HostPageScriptHelpers) {
   const { sendMessage, listen, onDocumentReady, getFocusedField, isTextField, unclobber } = tools;
   const page = unclobber(document);
   if (window === top) {

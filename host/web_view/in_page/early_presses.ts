@@ -1,7 +1,7 @@
-import type { PageTools } from "./tools.ts";
+import type { HostPageScriptHelpers } from "./tools.ts";
 
 /** Blocks presses that the user meant for the previous document but that reach this new one. */
-export function blockPreviousDocumentPresses({ sendMessage, listen }: PageTools) {
+export function blockPreviousDocumentPresses({ sendMessage, listen }: HostPageScriptHelpers) {
   /** Minimum time that a document must exist before a user can react to it. */
   const minDocumentAgeMs = 150;
   let documentShownAt = Date.now();

@@ -4,11 +4,11 @@ import type {
   VisibleTextField,
 } from "../../../src/platform/live_view_protocol.ts";
 import type { PageFunctionsCalledByHost } from "../page_script_messages.ts";
-import type { PageTools } from "./tools.ts";
+import type { HostPageScriptHelpers } from "./tools.ts";
 
 /** Reports the editable fields of the document, and the field that has the focus. */
 export function reportFieldsAndCreateFunctions(
-  tools: PageTools,
+  tools: HostPageScriptHelpers,
   reportSelection: () => void,
 ): Pick<
   PageFunctionsCalledByHost,

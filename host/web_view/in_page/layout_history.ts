@@ -1,5 +1,5 @@
 import type { createVisibleTapTargetsScanner, VisibleTapTarget } from "./tap_targets.ts";
-import type { PageTools } from "./tools.ts";
+import type { HostPageScriptHelpers } from "./tools.ts";
 
 /** Positions of all tappable elements of the page, as they were until the page changed again. */
 export interface LayoutSnapshot {
@@ -13,7 +13,7 @@ export interface LayoutSnapshot {
 
 /** Remembers for some seconds where all tappable elements were, because users act on slightly old pictures. */
 export function createLayoutHistory(
-  { listen, onDocumentReady, unclobber }: PageTools,
+  { listen, onDocumentReady, unclobber }: HostPageScriptHelpers,
   { findTargets, removeCachedTexts }: ReturnType<typeof createVisibleTapTargetsScanner>,
 ) {
   const maxSnapshotAgeMs = 5000;

@@ -1,6 +1,6 @@
 import type { ListOption } from "../../../src/platform/live_view_protocol.ts";
 import type { PageFunctionsCalledByHost } from "../page_script_messages.ts";
-import type { PageTools } from "./tools.ts";
+import type { HostPageScriptHelpers } from "./tools.ts";
 
 /**
  * Lets the app open select lists and date, time and colour fields, as the engine draws them outside the page, where no
@@ -11,7 +11,7 @@ export function letAppOpenPickersAndSetValues({
   listen,
   toBoxRect,
   isPicker,
-}: PageTools): Pick<PageFunctionsCalledByHost, "chooseOptions" | "setPickerValue"> {
+}: HostPageScriptHelpers): Pick<PageFunctionsCalledByHost, "chooseOptions" | "setPickerValue"> {
   let lastPickerNumber = 0;
   let elementWithOpenPicker: HTMLSelectElement | HTMLInputElement | undefined;
   let lastPointerType = "mouse";

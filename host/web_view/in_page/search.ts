@@ -1,8 +1,10 @@
 import type { PageFunctionsCalledByHost } from "../page_script_messages.ts";
-import type { PageTools } from "./tools.ts";
+import type { HostPageScriptHelpers } from "./tools.ts";
 
 /** Checks whether the page contains a text, as the engine's own search doesn't report whether it found one. */
-export function createTextPresenceCheck({ unclobber }: PageTools): Pick<PageFunctionsCalledByHost, "containsText"> {
+export function createTextPresenceCheck({
+  unclobber,
+}: HostPageScriptHelpers): Pick<PageFunctionsCalledByHost, "containsText"> {
   const page = unclobber(document);
   /** Removes case, accents and repeated spaces from a text, which the engine's search ignores as well. */
   const normalizeText = (text: string) =>

@@ -1,5 +1,5 @@
 import type { PageFunctionsCalledByHost } from "../page_script_messages.ts";
-import type { PageTools } from "./tools.ts";
+import type { HostPageScriptHelpers } from "./tools.ts";
 
 /**
  * Outlines light text while a word is being composed, and returns the function that sets the text zoom. Adds the styles
@@ -8,7 +8,7 @@ import type { PageTools } from "./tools.ts";
 export function outlineComposedTextAndCreateTextZoom({
   listen,
   unclobber,
-}: PageTools): Pick<PageFunctionsCalledByHost, "setTextZoom"> {
+}: HostPageScriptHelpers): Pick<PageFunctionsCalledByHost, "setTextZoom"> {
   const addStyleSheet = (css: string) => {
     const sheet = new CSSStyleSheet();
     sheet.replaceSync(css);

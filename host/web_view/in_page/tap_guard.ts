@@ -1,7 +1,7 @@
 import type { PageFunctionsCalledByHost } from "../page_script_messages.ts";
 import type { createLayoutHistory, LayoutSnapshot } from "./layout_history.ts";
 import type { VisibleTapTarget } from "./tap_targets.ts";
-import type { PageTools } from "./tools.ts";
+import type { HostPageScriptHelpers } from "./tools.ts";
 
 /**
  * Drops presses that would hit another element than the user saw. Before each press, the host calls
@@ -9,7 +9,7 @@ import type { PageTools } from "./tools.ts";
  * page may still put another element there, so each press is checked again until its click.
  */
 export function installWrongElementTapGuard(
-  { sendMessage, listen, toDocumentPoint, unclobber }: PageTools,
+  { sendMessage, listen, toDocumentPoint, unclobber }: HostPageScriptHelpers,
   layoutHistory: ReturnType<typeof createLayoutHistory>,
 ): Pick<PageFunctionsCalledByHost, "findPressedElementShift"> {
   const maxExpectedPressAgeMs = 1000;

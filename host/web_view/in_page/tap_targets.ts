@@ -1,4 +1,4 @@
-import type { PageTools } from "./tools.ts";
+import type { HostPageScriptHelpers } from "./tools.ts";
 
 /** An element of the page that the user may want to tap: a control, a text or an image. */
 export interface VisibleTapTarget {
@@ -21,7 +21,7 @@ export interface VisibleTapTarget {
 }
 
 /** Creates functions that find all tappable elements in the visible part of the page, with their labels. */
-export function createVisibleTapTargetsScanner({ unclobber, closedShadowRoots }: PageTools) {
+export function createVisibleTapTargetsScanner({ unclobber, closedShadowRoots }: HostPageScriptHelpers) {
   const maxListEntryHeight = 250;
   const controlSelector =
     "a[href], button, input, label, select, summary, textarea, [onclick], [tabindex], [contenteditable], " +

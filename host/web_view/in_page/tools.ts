@@ -1,7 +1,7 @@
 import type { Rect } from "../../../src/platform/live_view_protocol.ts";
 import type { PageScriptMessage } from "../page_script_messages.ts";
 
-export type PageTools = ReturnType<typeof createPageTools>;
+export type HostPageScriptHelpers = ReturnType<typeof createHostPageScriptHelpers>;
 export type InputOrTextArea = HTMLInputElement | HTMLTextAreaElement;
 interface EditContextLike {
   text: string;
@@ -16,7 +16,7 @@ type DomEventMap = WindowEventMap & DocumentEventMap & { "kuvo-open": Event };
  * scripts, in an isolated world that the web page can't access. They are passed as text, so each can use nothing from
  * outside itself.
  */
-export function createPageTools(bindingName: string) {
+export function createHostPageScriptHelpers(bindingName: string) {
   const sendText = (globalThis as unknown as Record<string, (text: string) => void>)[bindingName]!;
   const nonTextTypes = ["button", "checkbox", "file", "hidden", "image", "radio", "range", "reset", "submit"];
   const pickerTypes = ["date", "time", "datetime-local", "month", "week", "color"];

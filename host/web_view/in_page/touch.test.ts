@@ -2,7 +2,7 @@ import { Window } from "happy-dom";
 import { afterEach, expect, test, vi } from "vitest";
 import type { PageScriptMessage } from "../page_script_messages.ts";
 import { reportDocumentEvents } from "./document_events.ts";
-import { createPageTools, type PageTools } from "./tools.ts";
+import { createHostPageScriptHelpers, type HostPageScriptHelpers } from "./tools.ts";
 import { createLinkLookupAndSelectionFunctions } from "./touch.ts";
 
 afterEach(() => void vi.unstubAllGlobals());
@@ -58,11 +58,11 @@ async function canPullToRefresh(html: string, { cancelledEvent = "" } = {}): Pro
   const sentMessages: PageScriptMessage[] = [];
   const listenersByType = new Map<string, (event: unknown) => void>();
   createLinkLookupAndSelectionFunctions({
-    ...createPageTools(""),
+    ...createHostPageScriptHelpers(""),
     sendMessage: (message: PageScriptMessage) => sentMessages.push(message),
     listen: (type: string, listener: (event: unknown) => void) => listenersByType.set(type, listener),
     createReporter: () => ({ sendIfChanged: () => undefined }),
-  } as unknown as PageTools);
+  } as unknown as HostPageScriptHelpers);
   for (const type of ["touchstart", "touchmove"]) {
     const event = { isTrusted: true, defaultPrevented: false, touches: [{}], composedPath: () => path };
     listenersByType.get(type)!(event);
@@ -98,7 +98,7 @@ test("offers to paste after a long press on a field, even if there is nothing to
   const sentMessages: PageScriptMessage[] = [];
   vi.stubGlobal("tell", (text: string) => sentMessages.push(JSON.parse(text)));
   addMissingFunctions(document, { caretPositionFromPoint: () => null });
-  const touchFunctions = createLinkLookupAndSelectionFunctions(createPageTools("tell"));
+  const touchFunctions = createLinkLookupAndSelectionFunctions(createHostPageScriptHelpers("tell"));
   const longPressField = (id: string) => {
     const field = document.getElementById(id) as unknown as HTMLInputElement;
     addMissingFunctions(document, { elementFromPoint: () => field });
@@ -130,14 +130,14 @@ test("offers to paste after a long press on a field, even if there is nothing to
   addMissingFunctions(document, { getSelection: () => "5" });
   const listenersByType = new Map<string, (event: unknown) => void>();
   const listen = (type: string, listener: (event: unknown) => void) => listenersByType.set(type, listener);
-  reportDocumentEvents(100, { ...createPageTools("tell"), listen } as unknown as PageTools);
+  reportDocumentEvents(100, { ...createHostPageScriptHelpers("tell"), listen } as unknown as HostPageScriptHelpers);
   listenersByType.get("copy")!({ isTrusted: true, defaultPrevented: false });
   expect(sentMessages.at(-1)).toEqual({ is: "copied", text: "5", isFormatted: false });
 });
 
 test("finds links inside and around shadow roots", () => {
   const document = openPage(`<a href="https://a.test/around"><b></b></a><b></b>`);
-  const touchFunctions = createLinkLookupAndSelectionFunctions(createPageTools("tell"));
+  const touchFunctions = createLinkLookupAndSelectionFunctions(createHostPageScriptHelpers("tell"));
   const foundUrls = [...document.querySelectorAll("b")].map((component, place) => {
     const shadowRoot = component.attachShadow({ mode: "open" });
     shadowRoot.innerHTML = place === 0 ? "<i></i>" : `<a href="https://a.test/inside"><i></i></a>`;

@@ -1,9 +1,9 @@
 import type { HitResult } from "../../../src/platform/web_views.ts";
 import type { PageFunctionsCalledByHost } from "../page_script_messages.ts";
-import type { PageTools } from "./tools.ts";
+import type { HostPageScriptHelpers } from "./tools.ts";
 
 /** Finds links and images under a finger, and selects text by touch. */
-export function createLinkLookupAndSelectionFunctions(tools: PageTools): Pick<
+export function createLinkLookupAndSelectionFunctions(tools: HostPageScriptHelpers): Pick<
   PageFunctionsCalledByHost,
   | "describeLinkOrImageAt"
   | "selectWordOrDescribeLink"

@@ -14,7 +14,7 @@ import {
   Life,
   Married,
   middleProfileFields,
-  SavedFaction,
+  SavedPlayerFaction,
   States,
   Status,
 } from "../profile/shared_blocks.ts";
@@ -85,7 +85,7 @@ export const savedProfileFields = {
   life: nullable(Life),
   status: nullable(Status),
   job: nullable(Job),
-  faction: nullable(SavedFaction),
+  faction: nullable(SavedPlayerFaction),
   married: nullable(Married),
   states: nullable(States),
   last_action: nullable(LastAction),

@@ -59,8 +59,8 @@ const factionFields = {
   faction_name: nullable(anyAsText),
 };
 /** The faction of a player in one of the user's lists. Unlike in other profiles, it has no tag. */
-export const SavedFaction = record(factionFields);
-export type SavedFaction = RecordOf<typeof SavedFaction>;
+export const SavedPlayerFaction = record(factionFields);
+export type SavedPlayerFaction = RecordOf<typeof SavedPlayerFaction>;
 
 export const Faction = record({ ...factionFields, faction_tag: nullable(anyAsText) });
 export type Faction = RecordOf<typeof Faction>;

@@ -11,7 +11,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 export type FactionAccessCheckState = "checking" | "granted" | "denied" | "unverifiable";
 
 /** Subject of all toasts about retaliation alerts. A new toast replaces an earlier one with the same subject. */
-const retaliationToastSubject = "retaliation alerts";
+const replaceableToastSubject = "retaliation alerts";
 
 /** State of the alerts page: the device's push address, and the user's access to the faction's attacks. */
 export class AlertsSettingsState {
@@ -94,7 +94,7 @@ export class AlertsSettingsState {
         text: "It's not possible to activate this alert now (Zendra Kuvo can't verify whether you have proper Faction API permissions).\n\nPlease try again later!",
         color: toastPalette.orange,
         seconds: 6,
-        subject: retaliationToastSubject,
+        subject: replaceableToastSubject,
       });
       return false;
     }
@@ -105,7 +105,7 @@ export class AlertsSettingsState {
         text: "You have no faction API permissions (talk to your leadership about it).\n\nThis alert has been activated, but it won't work unless someone with proper permissions in your faction activates it as well.",
         color: toastPalette.orange,
         seconds: 10,
-        subject: retaliationToastSubject,
+        subject: replaceableToastSubject,
       });
     }
     return false;
@@ -118,6 +118,6 @@ export function warnUserGetsNoRetalAlerts() {
     text: "Please make sure that you understand the consequences of this setting by reading the information dialog.\n\nYou will NOT receive relation alerts.",
     color: toastPalette.blue,
     seconds: 6,
-    subject: retaliationToastSubject,
+    subject: replaceableToastSubject,
   });
 }

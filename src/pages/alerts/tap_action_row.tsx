@@ -2,11 +2,11 @@ import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import { SelectRow } from "../../widgets/common/form.tsx";
 
-type TapActionField =
+type TapActionSettingName =
   `${"life" | "travel" | "drugs" | "medical" | "booster"}NotificationTapAction` | "travelLiveActivityTapAction";
 
 interface TapActionRowProps {
-  field: TapActionField;
+  field: TapActionSettingName;
   options: readonly (readonly [string, string])[];
   label?: string;
   help?: string;

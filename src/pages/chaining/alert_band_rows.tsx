@@ -41,7 +41,7 @@ const AlertBandRow = observer(({ name }: { name: AlertBandName }) => {
             {label}
           </span>
         }
-        labelButtons={alarm && <SampleNotificationAndSoundButtons name={name} label={label} />}
+        buttonsAfterLabel={alarm && <SampleNotificationAndSoundButtons name={name} label={label} />}
         value={enabled}
         onChange={(on) =>
           watcherSettings.changeBands((bands) => (on ? bands.enableBand(name) : bands.disableBand(name)))

@@ -164,7 +164,7 @@ const ApiFailureSection = observer(() => {
     <FormSection title="API FAILURE">
       <SwitchRow
         label="API failure check"
-        labelButtons={
+        buttonsAfterLabel={
           <IconButton
             isSmall
             iconSize="s"

@@ -11,7 +11,7 @@ import { formatClockTime, formatTimeWithDateIfFar } from "./time_texts.ts";
 /** A trip from the user's position to a country and back home. */
 export interface EarliestJourney extends EarliestArrivalAndReturn {
   /** Where the user is or is flying to: "here" is the country of the stock, "elsewhere" another foreign country. */
-  positionAfterLanding: "home" | "here" | "elsewhere";
+  locationAfterLanding: "home" | "here" | "elsewhere";
   isFlying: boolean;
   /** Flight time from home to the country, in milliseconds. */
   oneWayFlightMs: number;
@@ -23,15 +23,15 @@ export function getEarliestJourney(country: CountryName, flight: LatestFlight, n
   const isHomeward = CountryHelper.fromName(flight.destination) === "ZENDRA";
   return {
     ...trip,
-    positionAfterLanding: trip.isCurrentDestination ? "here" : isHomeward ? "home" : "elsewhere",
+    locationAfterLanding: trip.isCurrentDestination ? "here" : isHomeward ? "home" : "elsewhere",
     isFlying: getLandingMs(flight) > now,
     oneWayFlightMs: TravelTimes.travelTimeMinutesOneWay(travelTicket, { countryCode: country }) * 60_000,
   };
 }
 
 /** Returns when the user is back home or, if they start in the country itself, back there after a flight home. */
-const getHomeReturnOrRevisitTime = ({ positionAfterLanding, backHomeAt, oneWayFlightMs }: EarliestJourney) =>
-  positionAfterLanding === "here" ? backHomeAt + oneWayFlightMs : backHomeAt;
+const getHomeReturnOrRevisitTime = ({ locationAfterLanding, backHomeAt, oneWayFlightMs }: EarliestJourney) =>
+  locationAfterLanding === "here" ? backHomeAt + oneWayFlightMs : backHomeAt;
 
 /** Returns a text that explains the travel times to a stock. Returns "" if the user is at home. */
 export function getArrivalTextUnlessAtHome(
@@ -39,14 +39,14 @@ export function getArrivalTextUnlessAtHome(
   { countryFullName }: PricedStock,
   flightDestination: string | null,
 ): string {
-  const { positionAfterLanding, isFlying, arrivalAt: arrival } = journey;
-  if (positionAfterLanding === "home") {
+  const { locationAfterLanding, isFlying, arrivalAt: arrival } = journey;
+  if (locationAfterLanding === "home") {
     if (!isFlying) return "";
     const arrivalText = `${formatClockTime(arrival)} is your earliest possible arrival time to ${countryFullName}`;
     return `You are flying back to Zendra\n\n${arrivalText} after you land`;
   }
   const positionText = `You are ${isFlying ? "flying to" : "visiting"} ${flightDestination}`;
-  if (positionAfterLanding === "here") {
+  if (locationAfterLanding === "here") {
     const [placeWord, leaveWord] = isFlying ? ["there", "quickly"] : ["here", "now"];
     const returnText = `${formatClockTime(getHomeReturnOrRevisitTime(journey))} is your earliest possible return time if you leave ${leaveWord}`;
     return `${positionText}\n\nIf you like it ${placeWord} and would like to come back later, ${returnText}`;

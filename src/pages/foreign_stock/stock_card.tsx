@@ -132,18 +132,18 @@ export const StockCard = observer(({ pageState, stock, onFlagTap }: Props) => {
 function getTravelTimeTextsAndClass({ country }: PricedStock, flight: LatestFlight | null, now: number): string[] {
   if (!flight) return ["", "", "", ""];
   const {
-    positionAfterLanding,
+    locationAfterLanding,
     isFlying,
     arrivalAt: arrival,
     backHomeAt: back,
   } = getEarliestJourney(country, flight, now);
   const arrivalClass =
-    positionAfterLanding === "here" ? "k-green" : positionAfterLanding === "elsewhere" || isFlying ? "k-orange" : "";
+    locationAfterLanding === "here" ? "k-green" : locationAfterLanding === "elsewhere" || isFlying ? "k-orange" : "";
   // Labels the return time "home" if the user is in this country already. The other texts on the card then use
   // "return" for coming back to the country.
-  const returnLabel = positionAfterLanding === "here" ? "home" : "back";
+  const returnLabel = locationAfterLanding === "here" ? "home" : "back";
   return [
-    positionAfterLanding === "here" && !isFlying ? "LANDED" : formatClockTime(arrival),
+    locationAfterLanding === "here" && !isFlying ? "LANDED" : formatClockTime(arrival),
     returnLabel,
     formatClockTime(back),
     arrivalClass,

@@ -114,7 +114,7 @@ export class LootPageState {
 
   /** Loads the bosses and the schedule, and moves the user's reminders to changed times. */
   async load() {
-    await Promise.all([this._loadBosses(), this._loadSchedule()]);
+    await Promise.all([this._loadBosses(), this._loadRangersSchedule()]);
     await this.reminders.syncWithEvents();
   }
 
@@ -131,7 +131,7 @@ export class LootPageState {
       clock.getMsSince(this._scheduleRequestedAt) < scheduleRefreshIntervalMs
     )
       return;
-    await this._loadSchedule();
+    await this._loadRangersSchedule();
     const wasAttackOngoing = previousSchedule !== null && hasRangersAttackStarted(previousSchedule, clock.now());
     // Reloads the bosses after an attack: defeated ones are in hospital, so their times have changed.
     if (wasAttackOngoing && this.rangersSchedule && !hasRangersAttackStarted(this.rangersSchedule, clock.now()))
@@ -146,7 +146,7 @@ export class LootPageState {
     });
     return this._bossesPromise;
   }
-  private _loadSchedule(): Promise<void> {
+  private _loadRangersSchedule(): Promise<void> {
     this._schedulePromise ??= this._fetchAndStoreSchedule().finally(() => {
       this._schedulePromise = null;
     });

@@ -69,7 +69,7 @@ export class PanicBrowserState implements WebPageInAnyBrowser, NavigablePage {
     return URL.canParse(this.currentUrl) && new URL(this.currentUrl).origin === platform().config.gameSite;
   }
   /** Which of the game's pages is open, with the id of its player or faction; null if the app has no tools for it. */
-  get gamePage(): GamePageKindAndId | null {
+  get currentGamePage(): GamePageKindAndId | null {
     return getGamePage(this.currentUrl, this._webPageTitle);
   }
   /** Whether the chat is hidden, by the same setting as in new browser tabs. */

@@ -12,7 +12,7 @@ import { EmptyMessage } from "../../widgets/common/status_messages.tsx";
 import { ProfileCheckCard } from "../../widgets/profile_check/profile_check_card.tsx";
 import { AttackSeriesTools } from "../../widgets/webviews/chaining/series_tools.tsx";
 import { BackOrCloseButton } from "../../widgets/webviews/page/back_or_close.tsx";
-import { useSwipe } from "../../widgets/webviews/page/use_swipe.ts";
+import { useBarSwipe } from "../../widgets/webviews/page/use_swipe.ts";
 import { PictureView } from "../../widgets/webviews/picture/picture_view.tsx";
 import "../../widgets/webviews/screen/browser.css";
 import { getLayoutPartAttribute } from "../../utils/layout_parts.ts";
@@ -68,7 +68,7 @@ export default WebViewPanic;
 
 const PanicBrowserBar = observer(({ page }: { page: PanicBrowserState }) => {
   const { close } = usePageHandle();
-  const swipes = useSwipe(
+  const swipes = useBarSwipe(
     (direction) => (direction === -1 ? page.goForward() : page.returnToAttackOrGoBack()),
     undefined,
   );

@@ -10,7 +10,7 @@ import { registerAndInitInstance, the } from "../../config/registry.ts";
 import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import type { HttpReply } from "../../platform/http.ts";
 import { ApiCallerController } from "../../providers/api/api_caller_controller.ts";
-import { ownReminderPurpose } from "../../providers/own_status/own_reminders.ts";
+import { statusReminderPurpose } from "../../providers/own_status/own_reminders.ts";
 import { OwnStatusController } from "../../providers/own_status/own_status_controller.ts";
 import { SettingsProvider } from "../../providers/settings_provider.ts";
 import { UserController } from "../../providers/user_controller.ts";
@@ -324,7 +324,7 @@ test("sets a reminder, follows its event's time, and cancels it by tap or when t
   await controlGame("player", { player: "MaraQuill", hospital: 3000 });
   await openPage();
   await statusController.ownReminders.toggleReminder("hospital");
-  const createHospitalNotification = (seconds: number) => [[ownReminderPurpose, 107, seconds, "hospital"]];
+  const createHospitalNotification = (seconds: number) => [[statusReminderPurpose, 107, seconds, "hospital"]];
   // Notifications for the hospital come 40 s before the release.
   expect(await getPlannedNotifications()).toEqual(createHospitalNotification(2960));
   expect(statusController.ownReminders.isReminderSet("hospital")).toBe(true);
@@ -357,7 +357,7 @@ test("updates reminders from status data that other parts of the app fetch while
   await statusController.ownReminders.toggleReminder("hospital");
   browser.show(true);
   for (const [seconds, expectedNotifications] of [
-    [1500, [[ownReminderPurpose, 107, 1460, "hospital"]]],
+    [1500, [[statusReminderPurpose, 107, 1460, "hospital"]]],
     [0, []],
   ] as const) {
     await controlGame("player", { player: "MaraQuill", hospital: seconds });

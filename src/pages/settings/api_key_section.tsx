@@ -29,13 +29,13 @@ export const ApiKeySectionWidget = observer(({ state }: { state: SettingsPageSta
  * layout stays the same, so that no button moves under a finger.
  */
 const ApiKeyForm = observer(({ state }: { state: SettingsPageState }) => {
-  const { isUserLoadingPlayer, keyInTextField, emptyKeyError, loadError } = state;
+  const { isUserRequestedLoadRunning, keyInTextField, emptyKeyError, loadError } = state;
   const { usesLocalGame, localGameApiKey, gameApi } = platform().config;
   const hasTypedKey = keyInTextField.trim() !== "";
   const { isApiKeyValid: hasStoredKey, apiKey } = the("UserController");
   const getButtonProps = (isMainButton: boolean, text: string) => ({
     variant: isMainButton ? ("contained" as const) : ("outlined" as const),
-    children: isMainButton && isUserLoadingPlayer ? "Loading..." : text,
+    children: isMainButton && isUserRequestedLoadRunning ? "Loading..." : text,
   });
   return (
     <>
@@ -77,7 +77,7 @@ const ApiKeyForm = observer(({ state }: { state: SettingsPageState }) => {
         <>
           <Button
             {...getButtonProps(!hasTypedKey, "Use the local game's key")}
-            disabled={isUserLoadingPlayer}
+            disabled={isUserRequestedLoadRunning}
             onClick={() => unawaited(state.getApiDetails(localGameApiKey, true), "API key")}
           />
           <p className="k-t12 k-quiet">
@@ -101,7 +101,11 @@ const ApiKeyForm = observer(({ state }: { state: SettingsPageState }) => {
           helperText={emptyKeyError}
           onChange={(event) => state.setKeyInTextField(event.target.value)}
         />
-        <Button type="submit" {...getButtonProps(hasTypedKey, "Load")} disabled={!hasTypedKey || isUserLoadingPlayer} />
+        <Button
+          type="submit"
+          {...getButtonProps(hasTypedKey, "Load")}
+          disabled={!hasTypedKey || isUserRequestedLoadRunning}
+        />
       </form>
       {!usesLocalGame && <p className="k-t12 k-quiet">Connected to {new URL(gameApi).host}</p>}
       <ApiKeyHelp />
@@ -128,7 +132,7 @@ const ApiKeyField = ({ isUnsent = false, ...props }: TextFieldProps & { isUnsent
 );
 
 const LoadedUserDetails = observer(({ state }: { state: SettingsPageState }) => {
-  const { profile, newestStatusAndLife, arePlayerDetailsOpen, isUserLoadingPlayer } = state;
+  const { profile, newestStatusAndLife, arePlayerDetailsOpen, isUserRequestedLoadRunning } = state;
   if (!profile) return null;
   const name = `${profile.name} [${profile.playerId}]`;
   return (
@@ -158,7 +162,7 @@ const LoadedUserDetails = observer(({ state }: { state: SettingsPageState }) => 
             </Button>
             <Button
               variant="outlined"
-              disabled={isUserLoadingPlayer}
+              disabled={isUserRequestedLoadRunning}
               onClick={() => unawaited(state.signInWithTypedKey(), "API key")}
             >
               Reload

@@ -28,7 +28,7 @@ export class SettingsPageState {
   /** Validation error of the typed key, found without a request. */
   emptyKeyError = "";
   /** Whether a request that the user started is in progress. */
-  isUserLoadingPlayer = false;
+  isUserRequestedLoadRunning = false;
   /** The loaded player, or null. */
   profile: OwnProfileBasic | null = null;
   loadError: { reason: string; details: string } | null = null;
@@ -124,7 +124,7 @@ export class SettingsPageState {
     const { apiKey } = the("UserController");
     const isRefreshDue =
       this.loadError || (areDetailsVisible && clock.getMsSince(this._profileLoadedAt) >= maxDetailsAgeMs);
-    if (isRefreshDue && apiKey !== "" && !this.isUserLoadingPlayer && this.keyInTextField === apiKey)
+    if (isRefreshDue && apiKey !== "" && !this.isUserRequestedLoadRunning && this.keyInTextField === apiKey)
       await this._checkStoredKey(apiKey);
   }
 
@@ -154,7 +154,7 @@ export class SettingsPageState {
 
   async removeApiKey() {
     this._latestRequestNumber++;
-    this.isUserLoadingPlayer = false;
+    this.isUserRequestedLoadRunning = false;
     this.keyInTextField = "";
     this.lastStoredApiKey = "";
     this.isKeyHidden = false;
@@ -170,24 +170,24 @@ export class SettingsPageState {
    * `isLoading`: whether to show the progress.
    */
   async getApiDetails(currentKey: string, userTriggered: boolean, isLoading = userTriggered) {
-    this._setFieldsInAction({ isUserLoadingPlayer: isLoading });
+    this._setFieldsInAction({ isUserRequestedLoadRunning: isLoading });
     const requestNumber = ++this._latestRequestNumber;
     try {
       const profileResponse = await ApiCallsV1.getOwnProfileBasic({ forcedApiKey: currentKey });
       if (requestNumber !== this._latestRequestNumber) return;
       if (!userTriggered && this.keyInTextField !== currentKey) {
         // Ignores the response, because the user has started to type another key.
-        this._setFieldsInAction({ isUserLoadingPlayer: false });
+        this._setFieldsInAction({ isUserRequestedLoadRunning: false });
         return;
       }
       if (profileResponse instanceof ApiError) {
         // Keeps the loaded profile after a temporary error in the background.
         if (!userTriggered && this.profile && this._profileLoadedAt > 0 && profileResponse.errorId !== 2) {
-          this._setFieldsInAction({ isUserLoadingPlayer: false });
+          this._setFieldsInAction({ isUserRequestedLoadRunning: false });
           return;
         }
         this._setFieldsInAction({
-          isUserLoadingPlayer: false,
+          isUserRequestedLoadRunning: false,
           profile: null,
           loadError: { reason: profileResponse.zendraErrorDetails, details: profileResponse.kuvoErrorDetails },
         });
@@ -203,7 +203,7 @@ export class SettingsPageState {
       if (userTriggered) unawaited(prefs.setNewToCloud(true), "new player");
       the("UserController").setUserDetails(profile);
       this._profileLoadedAt = clock.now();
-      this._setFieldsInAction({ isUserLoadingPlayer: false, loadError: null, profile });
+      this._setFieldsInAction({ isUserRequestedLoadRunning: false, loadError: null, profile });
       this._showStoredKey(currentKey);
       if (!userTriggered) return;
       this._setFieldsInAction({ arePlayerDetailsOpen: false });
@@ -211,7 +211,7 @@ export class SettingsPageState {
       unawaited(the("StatsController").logFirstLoginEver(), "usage");
       await this._registerPlayerInCloud(profile);
     } catch (error) {
-      this._setFieldsInAction({ isUserLoadingPlayer: false });
+      this._setFieldsInAction({ isUserRequestedLoadRunning: false });
       log(`KUVO Crash at LOAD API KEY. Error: ${errorText(error)}`);
       logErrorToCrashlytics("KUVO Crash at LOAD API KEY", error);
     }
@@ -238,7 +238,7 @@ export class SettingsPageState {
     changedFields: Partial<
       Pick<
         this,
-        | "isUserLoadingPlayer"
+        | "isUserRequestedLoadRunning"
         | "profile"
         | "loadError"
         | "arePlayerDetailsOpen"

@@ -129,7 +129,7 @@ function ConditionSettingRow({ kind, stakeout }: ConditionProps) {
             {label}
           </span>
         }
-        labelButtons={
+        buttonsAfterLabel={
           isConditionEnabled &&
           limitConfig && (
             <span className="st-limit">

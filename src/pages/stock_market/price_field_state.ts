@@ -54,7 +54,7 @@ export class PriceFieldState {
   }
 
   /** Formats a price by its difference from the current price, e.g. "+10.00" for 10% above it. */
-  private _formatPriceAsPercent(price: number): string {
+  private _formatPriceAsPercentChange(price: number): string {
     const percent = this._currentPrice > 0 ? (price * 100) / this._currentPrice - 100 : 0;
     return `${percent > 0 ? "+" : ""}${percent.toFixed(2)}`;
   }
@@ -62,11 +62,11 @@ export class PriceFieldState {
   /** The alert price in the other unit: "$220.00" while percent is typed, "+10.00%" while dollars are typed. */
   get textInOtherUnit(): string {
     const price = this.alertPrice ?? this._suggestedPrice;
-    return this.isTypedInPercent ? `$${price.toFixed(2)}` : `${this._formatPriceAsPercent(price)}%`;
+    return this.isTypedInPercent ? `$${price.toFixed(2)}` : `${this._formatPriceAsPercentChange(price)}%`;
   }
   get placeholder(): string {
     return this.isTypedInPercent
-      ? this._formatPriceAsPercent(this._suggestedPrice)
+      ? this._formatPriceAsPercentChange(this._suggestedPrice)
       : formatPriceWithoutTrailingZeros(this._suggestedPrice);
   }
   /** Whether a gain alert isn't above the current price, or a loss alert isn't below it. */
@@ -99,7 +99,7 @@ export class PriceFieldState {
     this._priceBeforeUnitChange = alertPrice;
     if (alertPrice !== null)
       this.typedText = this.isTypedInPercent
-        ? this._formatPriceAsPercent(alertPrice)
+        ? this._formatPriceAsPercentChange(alertPrice)
         : formatPriceWithoutTrailingZeros(alertPrice);
   }
 

@@ -9,7 +9,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { ExpandableCard } from "../../widgets/common/expandable_card.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { formatWithMinOneDecimal } from "./price_alerts.ts";
-import { getOwnedSharesValue, type StockMarketState } from "./stock_market_state.ts";
+import { getOwnedSharesValueOfStock, type StockMarketState } from "./stock_market_state.ts";
 
 /** Card of a stock: its price, the user's shares and the price alerts. */
 export const SharePriceCard = observer(({ state, stock }: { state: StockMarketState; stock: StockMarketStock }) => {
@@ -69,7 +69,7 @@ function OwnedSharesCountAndValue({ stock }: { stock: StockMarketStock }) {
   return (
     <p className="k-green sm-owned">
       OWNED (x{ownedShares > 999 ? formatProfit(ownedShares) : ownedShares})
-      <b>${formatProfit(getOwnedSharesValue(stock))}</b>
+      <b>${formatProfit(getOwnedSharesValueOfStock(stock))}</b>
     </p>
   );
 }

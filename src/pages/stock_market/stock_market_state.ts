@@ -21,7 +21,7 @@ function calculateOwnedSharesAndGain(price: number, { transactions }: Stock): Ow
 }
 
 /** Returns the current value of the user's shares of a stock. */
-export const getOwnedSharesValue = ({ sharesOwned, currentPrice }: StockMarketStock) =>
+export const getOwnedSharesValueOfStock = ({ sharesOwned, currentPrice }: StockMarketStock) =>
   roundToCents((sharesOwned ?? 0) * (currentPrice ?? 0));
 
 /** State of the stock market page: all stocks, with the user's shares and price alerts. */
@@ -118,7 +118,7 @@ export class StockMarketState {
     return this.stocks.filter(({ owned }) => owned === 1).length;
   }
   get totalValue() {
-    return roundToCents(this.stocks.reduce((sum, stock) => sum + getOwnedSharesValue(stock), 0));
+    return roundToCents(this.stocks.reduce((sum, stock) => sum + getOwnedSharesValueOfStock(stock), 0));
   }
   get totalGain() {
     return roundToCents(this.stocks.reduce((sum, { gain }) => sum + (gain ?? 0), 0));

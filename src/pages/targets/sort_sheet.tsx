@@ -48,14 +48,14 @@ const SortingTab = observer(() => {
     <SortOptions
       sorts={targetSortOptions}
       selectedSort={listSettings.currentSort}
-      sortsMarkedAsFavorite={targetSortOptions.map(([sort]) => sort).filter(listSettings.isSortMarkedAsFavorite)}
+      sortsMarkedAsFavorite={targetSortOptions.map(([sort]) => sort).filter(listSettings.isFavoriteSort)}
       onChoose={sortBy}
       onToggleSortAsFavorite={listSettings.toggleFavoriteSort}
       elementIfHospitalSortSelected={
         <OkayPlayersSortOptions
           sorts={targetSortOptions}
-          switchLabel="Show non-hospital at top"
-          switchHelp="Okay targets appear first when sorting by hospital."
+          okayPlayersFirstLabel="Show non-hospital at top"
+          okayPlayersFirstHelp="Okay targets appear first when sorting by hospital."
           sortWithinOkayPlayersLabel="Secondary sort for non-hospital"
           sortWithinOkayPlayersHelp="Used to sort targets that are NOT in hospital when 'Okay at top' is active."
           areOkayPlayersFirst={listSettings.hospitalOkayAtTop}

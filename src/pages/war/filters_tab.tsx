@@ -49,7 +49,8 @@ const statLabels: Record<BattleStatRangeKey, string> = {
 
 /** Range filters for the members in the war roster. */
 export const FiltersTab = observer(() => {
-  const { settingsWithoutFiltersForUnknownStats, changeSettings, allMemberData, visibleMembers } = the("WarController");
+  const { settingsWithoutFiltersForUnknownStats, changeSettings, allMemberData, filteredMembers } =
+    the("WarController");
   const { filtersEnabled } = settingsWithoutFiltersForUnknownStats;
   const areStatFiltersActive = [...battleStatRangeKeys, "estimatedStatsRange" as const].some(
     (name) => settingsWithoutFiltersForUnknownStats[name],
@@ -67,7 +68,7 @@ export const FiltersTab = observer(() => {
         <>
           <h2>Range Filters</h2>
           <p className="k-t12 k-quiet ls-hint">
-            Filter targets based on specific ranges. The list shows {visibleMembers.length} of {allMemberData.length}.
+            Filter targets based on specific ranges. The list shows {filteredMembers.length} of {allMemberData.length}.
           </p>
           {basicRangeFilters.map(([name, label, scale]) => (
             <RangeFilterRow key={name} name={name} label={label} scale={scale} />
@@ -119,7 +120,7 @@ const StatFilterRow = observer(({ name }: { name: BattleStatRangeKey }) => {
       <SwitchableRangeRow
         label={label}
         help={helpText}
-        labelButtons={
+        buttonsAfterLabel={
           <IconButton
             isSmall
             icon={mdiCalculator}

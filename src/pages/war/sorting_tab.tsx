@@ -57,8 +57,8 @@ export const SortingTab = observer(() => {
       elementIfHospitalSortSelected={
         <OkayPlayersSortOptions
           sorts={warSortsWithTitles}
-          switchLabel="Show 'Okay' targets at top"
-          switchHelp="Targets not in hospital will appear first."
+          okayPlayersFirstLabel="Show 'Okay' targets at top"
+          okayPlayersFirstHelp="Targets not in hospital will appear first."
           sortWithinOkayPlayersLabel="Secondary sort:"
           sortWithinOkayPlayersHelp="Used to sort targets that are NOT in hospital when 'Okay at top' is active. If Smart Score is selected, it uses the configured weights even if not active globally."
           areOkayPlayersFirst={okayTargetsAtTop}

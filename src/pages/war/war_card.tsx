@@ -182,7 +182,7 @@ function createPinToggleAction(playerId: number, isPinned: boolean): CardAction 
 
 /** Starts an attack series with this player and all visible members below in the roster. */
 function startAttackSeriesFrom(playerId: number, name: string, tapKind: "chainShort" | "chainLong") {
-  const visiblePlayers = the("WarController").visibleMembers.map(({ member }) => ({
+  const visiblePlayers = the("WarController").filteredMembers.map(({ member }) => ({
     playerId: member.memberId,
     name: member.name ?? "",
   }));

@@ -168,7 +168,7 @@ const UpdateOrStopButton = observer(({ state }: { state: WarPageState }) => {
       captionIfRoom
       className={isQuickUpdateRunning ? "pc-busy" : ""}
       onTap={() => !isQuickUpdateRunning && unawaited(state.runQuickUpdateAndShowResult, "war roster")}
-      onLongPress={() => unawaited(state.updateVisibleMembersFully, "war roster")}
+      onLongPress={() => unawaited(state.updateFilteredMembersFully, "war roster")}
     />
   );
 });
@@ -183,7 +183,7 @@ const WarOptionsMenu = observer(({ state, open }: { state: WarPageState; open(di
           {
             icon: mdiUpdate,
             label: "Full update",
-            run: () => unawaited(state.updateVisibleMembersFully, "war roster"),
+            run: () => unawaited(state.updateFilteredMembersFully, "war roster"),
           },
         ]),
     {

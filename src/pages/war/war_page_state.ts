@@ -64,7 +64,7 @@ export class WarPageState {
     // Loads battle scores even without a full refresh: the user may have enabled them in the settings meanwhile.
     the("WarController").memberUpdater.fetchBattleScoresIfPreferred();
     if (this._secondsSinceLastUpdateStart < minReturnRefreshIntervalSeconds) return;
-    await this._updateAllWithoutDetailsInBackground();
+    await this._updateAllQuicklyInBackground();
     const fullUpdateHint = getFullUpdateHintIfNeeded();
     if (isFirstUpdate && fullUpdateHint !== "" && the("WarController").members.length > 0)
       showToast({ text: `Your ${fullUpdateHint}`, color: toastPalette.orange, seconds: 5 });
@@ -81,7 +81,7 @@ export class WarPageState {
       this._secondsSinceLastUpdateStart >=
         (memberUpdater.lastQuickUpdateError ? refreshIntervalAfterErrorSeconds : autoRefreshIntervalSeconds) &&
       factions.length > 0;
-    if (isRefreshDue) unawaited(this._updateAllWithoutDetailsInBackground(), "war roster");
+    if (isRefreshDue) unawaited(this._updateAllQuicklyInBackground(), "war roster");
   }
 
   async runQuickUpdateAndShowResult() {
@@ -92,7 +92,7 @@ export class WarPageState {
     });
     const isSamePlayer = createSamePlayerCheck();
     const { updatedCount, error } = await this._recordStartAndRunUpdate(
-      the("WarController").memberUpdater.updateAllWithoutDetails,
+      the("WarController").memberUpdater.updateAllQuickly,
     );
     if (!isSamePlayer()) return;
     if (updatedCount === 0) {
@@ -116,16 +116,16 @@ export class WarPageState {
   }
 
   /** Runs a full update. Calls during an update share its result, so that only one message appears. */
-  updateVisibleMembersFully(): Promise<void> {
-    this._fullUpdatePromise ??= this._fullyUpdateVisibleMembers().finally(() => {
+  updateFilteredMembersFully(): Promise<void> {
+    this._fullUpdatePromise ??= this._fullyUpdateFilteredMembers().finally(() => {
       this._fullUpdatePromise = null;
     });
     return this._fullUpdatePromise;
   }
 
-  private async _fullyUpdateVisibleMembers() {
+  private async _fullyUpdateFilteredMembers() {
     const warController = the("WarController");
-    const memberCount = warController.visibleMembers.length;
+    const memberCount = warController.filteredMembers.length;
     if (memberCount === 0) {
       showToast({ text: "No targets to update!", subject: sharedUpdateToastSubject, color: toastPalette.orange });
       return;
@@ -137,7 +137,7 @@ export class WarPageState {
     this._lastUpdateStartSeconds = clock.getEpochSeconds();
     const isSamePlayer = createSamePlayerCheck();
     const { updatedCount, failedCount, totalCount, processedCount, isStopped } =
-      await warController.memberUpdater.updateVisibleMembersFully();
+      await warController.memberUpdater.updateFilteredMembersFully();
     if (!isSamePlayer()) return;
     const [text, color] = isStopped
       ? [`Stopped after ${processedCount} of ${totalCount} war targets`, toastPalette.grey]
@@ -160,7 +160,7 @@ export class WarPageState {
     this._closeFilterToast();
     this._closeFilterToast = showToast({ text });
     if (this._secondsSinceLastUpdateStart >= minFilterChangeRefreshIntervalSeconds)
-      unawaited(this._updateAllWithoutDetailsInBackground(), "war roster");
+      unawaited(this._updateAllQuicklyInBackground(), "war roster");
   }
 
   /** Seconds since the last update started. Never negative, so that a clock that was set back doesn't block updates. */
@@ -169,13 +169,12 @@ export class WarPageState {
   }
 
   /** Runs a quick update, even during a full update, unless the full update is waiting for the game's request limit. */
-  private async _updateAllWithoutDetailsInBackground() {
-    const { displayedRefreshRun, updateAllWithoutDetailsInBackground } = the("WarController").memberUpdater;
-    if (!displayedRefreshRun?.isPausedByRequestLimit)
-      await this._recordStartAndRunUpdate(updateAllWithoutDetailsInBackground);
+  private async _updateAllQuicklyInBackground() {
+    const { displayedRefreshRun, updateAllQuicklyInBackground } = the("WarController").memberUpdater;
+    if (!displayedRefreshRun?.isPausedByRequestLimit) await this._recordStartAndRunUpdate(updateAllQuicklyInBackground);
   }
 
-  private _recordStartAndRunUpdate(runUpdate: WarMemberUpdater["updateAllWithoutDetails"]) {
+  private _recordStartAndRunUpdate(runUpdate: WarMemberUpdater["updateAllQuickly"]) {
     this._lastUpdateStartSeconds = clock.getEpochSeconds();
     return runUpdate();
   }

@@ -184,7 +184,7 @@ test("keeps refreshing the roster during a long full update", async () => {
     vi.spyOn(ApiCallsV1, apiCall).mockResolvedValue(new ApiError());
   vi.spyOn(ApiCallsV2, "getOtherUserProfile_v2").mockReturnValue(new Promise(() => undefined));
   const page = new WarPageState();
-  void page.updateVisibleMembersFully();
+  void page.updateFilteredMembersFully();
   const stopAutoRefresh = page.startAutoRefresh();
   await vi.waitFor(() => expect(warController.memberUpdater.displayedRefreshRun).not.toBeNull());
   clock.step(60_000);

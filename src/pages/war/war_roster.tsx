@@ -70,9 +70,9 @@ interface WarRosterProps {
 /** Lists the members whom the user can attack, filtered and sorted. */
 export const WarRoster = observer(({ scroller, onAddFaction, onTurnOffFilters }: WarRosterProps) => {
   const warController = the("WarController");
-  const { factions, members, visibleMembers, activeFilters, warSettings } = warController;
+  const { factions, members, filteredMembers, activeFilters, warSettings } = warController;
   // Defers the list, so that sliders and switches respond immediately.
-  const deferredMembers = useDeferredValue(visibleMembers);
+  const deferredMembers = useDeferredValue(filteredMembers);
   if (factions.length === 0) return <NoEnemyMessage onAddFaction={onAddFaction} />;
   const shownFactionCount = factions.filter(({ hidden }) => !hidden).length;
   if (shownFactionCount === 0) {
@@ -83,7 +83,7 @@ export const WarRoster = observer(({ scroller, onAddFaction, onTurnOffFilters }:
       </EmptyMessage>
     );
   }
-  if (visibleMembers.length === 0) {
+  if (filteredMembers.length === 0) {
     if (activeFilters.length === 0 && !warSettings.filtersEnabled)
       return <EmptyMessage icon={mdiEyeOffOutline} text="There is nobody left to attack." />;
     return (

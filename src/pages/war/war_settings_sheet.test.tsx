@@ -67,7 +67,7 @@ test("explains and stores a weight, and updates the preview", async () => {
   fireEvent.change(screen.getByRole("slider", { name: "Level" }), { target: { value: 0.8 } });
   await waitFor(() => expect(getRanking()[0]).toContain("#1 Ann"));
   tapControl("button", "Activate Smart Score sorting");
-  expect(warController.visibleMembers.map(({ member }) => member.name)).toEqual(["Ann", "Bob"]);
+  expect(warController.filteredMembers.map(({ member }) => member.name)).toEqual(["Ann", "Bob"]);
   await waitFor(async () => expect((await prefs.getWarSettings()).weightLevel).toBe(0.8));
 });
 
@@ -81,7 +81,7 @@ test("limits typed ranges to the members' values, and sorts minimum and maximum"
   expect(screen.getByRole<HTMLInputElement>("switch", { name: "Speed" }).disabled).toBe(true);
   // Simulates an old speed filter. It must not hide anybody now that no member's speed is known.
   warController.changeSettings({ speedRange: { start: 10, end: 20 } });
-  expect(warController.visibleMembers).toHaveLength(2);
+  expect(warController.filteredMembers).toHaveLength(2);
   tapControl("button", "Type the range of Strength");
   const rangeDialog = within(screen.getByRole("dialog", { name: "Strength Range" }));
   const typeBound = (label: RegExp, value: string) =>
@@ -93,5 +93,5 @@ test("limits typed ranges to the members' values, and sorts minimum and maximum"
   fireEvent.click(rangeDialog.getByRole("button", { name: "Apply" }));
   expect(warController.warSettings.strengthRange).toEqual({ start: 5000, end: 3_300_000 });
   // The strength filter hides Bob, whose strength is unknown.
-  expect(warController.visibleMembers.map(({ member }) => member.name)).toEqual(["Ann"]);
+  expect(warController.filteredMembers.map(({ member }) => member.name)).toEqual(["Ann"]);
 });

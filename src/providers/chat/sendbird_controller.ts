@@ -357,15 +357,15 @@ export class SendbirdController {
   }
 
   private _changeChatExclusion(kind: ExcludableChatKind, isExcluded: boolean) {
-    if (kind !== "Elimination" && this._getFactionOrCompanyId(kind) === 0) {
+    if (kind !== "Elimination" && this._getUserFactionOrCompanyId(kind) === 0) {
       const text = `No ${kind.toLowerCase()} found!\n\nIf you just joined one, please reload your API key or relaunch the app and retry`;
       showToast({ text, color: toastPalette.red, seconds: 10, subject: replaceableToastSubject });
-      this._storeExclusionLocally(kind, false);
+      this._storeChatExclusionLocally(kind, false);
       return;
     }
     const version = ++this._exclusionVersions[kind];
     this._chatsWithUnknownExclusion.delete(kind);
-    this._storeExclusionLocally(kind, isExcluded);
+    this._storeChatExclusionLocally(kind, isExcluded);
     const sendChoice = async () => {
       // Sends nothing if the user has changed the choice since, which has queued another task, or if another player
       // has signed in.
@@ -376,7 +376,7 @@ export class SendbirdController {
       } catch (error) {
         log(`Sendbird push preference: ${errorText(error)}`);
         if (version !== this._exclusionVersions[kind]) return;
-        this._storeExclusionLocally(kind, this._exclusionsStoredByService[kind]);
+        this._storeChatExclusionLocally(kind, this._exclusionsStoredByService[kind]);
         const text = "The chat service didn't take this. Please try again later.";
         showToast({ text, color: toastPalette.red, subject: replaceableToastSubject });
       }
@@ -395,14 +395,14 @@ export class SendbirdController {
     }
   }
 
-  private _storeExclusionLocally(kind: ExcludableChatKind, isExcluded: boolean) {
+  private _storeChatExclusionLocally(kind: ExcludableChatKind, isExcluded: boolean) {
     runInAction(() => {
       this._exclusionByChat = { ...this._exclusionByChat, [kind]: isExcluded };
     });
     unawaited(prefs[`setSendbirdExclude${kind}Messages`](isExcluded), "chat preference");
   }
 
-  private _getFactionOrCompanyId(kind: "Faction" | "Company") {
+  private _getUserFactionOrCompanyId(kind: "Faction" | "Company") {
     const { factionId, companyId } = the("UserController");
     return kind === "Faction" ? factionId : companyId;
   }
@@ -413,7 +413,7 @@ export class SendbirdController {
       this._eliminationChannelUrl = channelUrls.find((channelUrl) => channelUrl.startsWith("elimination-"));
       return this._eliminationChannelUrl;
     }
-    const id = this._getFactionOrCompanyId(kind);
+    const id = this._getUserFactionOrCompanyId(kind);
     return id === 0 ? undefined : `${kind.toLowerCase()}-${id}`;
   }
 
@@ -435,7 +435,7 @@ export class SendbirdController {
         const isExcluded = (await this._signInAndCallChat((chat) => chat.getChannelPushMode(channel))) === "off";
         if (versionAtRequest !== this._exclusionVersions[kind]) continue;
         this._exclusionsStoredByService = { ...this._exclusionsStoredByService, [kind]: isExcluded };
-        if (isExcluded !== this._exclusionByChat[kind]) this._storeExclusionLocally(kind, isExcluded);
+        if (isExcluded !== this._exclusionByChat[kind]) this._storeChatExclusionLocally(kind, isExcluded);
         this._chatsWithUnknownExclusion.delete(kind);
       } catch (error) {
         log(`Sendbird push preference: ${errorText(error)}`);

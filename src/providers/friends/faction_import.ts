@@ -5,7 +5,7 @@ import { errorText } from "../../utils/log.ts";
 import { pauseForSeconds } from "../../utils/pause.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
-import type { FetchPlayerAndGetRecordFactory, StoredPlayerList } from "../kept_players/stored_player_list.ts";
+import type { PlayerFetcher, StoredPlayerList } from "../kept_players/stored_player_list.ts";
 import { tooManyRequestsErrorId } from "../refresh/player_refresher.ts";
 
 export interface AddFriendsFromFactionResult {
@@ -42,13 +42,13 @@ export class FactionImporter {
   /** Whether the import stops at its next step. */
   isCancelled = false;
   private readonly _friendList: StoredPlayerList<FriendModel>;
-  private readonly _fetchFriendAndGetRecordFactory: FetchPlayerAndGetRecordFactory<FriendModel>;
+  private readonly _fetchFriendAndGetRecordFactory: PlayerFetcher<FriendModel>;
   /** Whether the game has refused a request for the current member because of its request limit. */
   private _wasMemberRequestRateLimited = false;
   /** An API error that every other request would get too, for example for a paused API key. */
   private _errorForAllRequests: ApiError | null = null;
 
-  constructor(friends: StoredPlayerList<FriendModel>, fetchFriend: FetchPlayerAndGetRecordFactory<FriendModel>) {
+  constructor(friends: StoredPlayerList<FriendModel>, fetchFriend: PlayerFetcher<FriendModel>) {
     this._friendList = friends;
     this._fetchFriendAndGetRecordFactory = fetchFriend;
     makeAutoObservable<
@@ -109,7 +109,7 @@ export class FactionImporter {
       return;
     }
     this._wasMemberRequestRateLimited = false;
-    const fetchMember: FetchPlayerAndGetRecordFactory<FriendModel> = async (playerId) => {
+    const fetchMember: PlayerFetcher<FriendModel> = async (playerId) => {
       const response =
         this._errorForAllRequests ??
         (await this._requestWithinApiLimit(() => this._fetchFriendAndGetRecordFactory(playerId)));

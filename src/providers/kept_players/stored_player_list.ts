@@ -16,7 +16,7 @@ import { createStoreForIdsBeingImported } from "./interrupted_import.ts";
  */
 export type CreateFromPreviousRecord<P> = (previousRecord?: P) => P;
 /** Fetches one player from the game. Returns the function that creates the player's record from the response. */
-export type FetchPlayerAndGetRecordFactory<P> = (playerId: number) => Promise<CreateFromPreviousRecord<P> | ApiError>;
+export type PlayerFetcher<P> = (playerId: number) => Promise<CreateFromPreviousRecord<P> | ApiError>;
 
 /** A player's record before and after it was fetched. */
 export interface PlayerRecordBeforeAndAfter<P> {
@@ -39,7 +39,7 @@ export interface StoredPlayerListOptions<P> {
    * Returns the function that fetches each of these players. Data that all of them need is requested once, for all
    * players together.
    */
-  createPlayerFetcher(playerIds: readonly number[]): FetchPlayerAndGetRecordFactory<P>;
+  createPlayerFetcher(playerIds: readonly number[]): PlayerFetcher<P>;
   /** A refresh of more players than this sends one request per second. */
   maxPlayersWithoutPacing: number;
   /** Changes the loaded list before it is shown for the first time. */
@@ -150,7 +150,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
 
   async addPlayer(
     playerId: string,
-    fetchPlayer: FetchPlayerAndGetRecordFactory<P>,
+    fetchPlayer: PlayerFetcher<P>,
     options: AddPlayerOptions = {},
   ): Promise<AddPlayerResult> {
     const {
@@ -201,7 +201,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
    */
   importOrJoinRunningImport(
     importedPlayers: readonly ImportedPlayer[],
-    createPlayerFetcher: () => Promise<FetchPlayerAndGetRecordFactory<P> | ApiError>,
+    createPlayerFetcher: () => Promise<PlayerFetcher<P> | ApiError>,
     options: ImportPlayersOptions = {},
   ): Promise<RefreshRun | ApiError> {
     const ids = importedPlayers.map(({ id }) => String(id));
@@ -322,7 +322,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
 
   private async _runImport(
     importedPlayers: readonly ImportedPlayer[],
-    createPlayerFetcher: () => Promise<FetchPlayerAndGetRecordFactory<P> | ApiError>,
+    createPlayerFetcher: () => Promise<PlayerFetcher<P> | ApiError>,
     { replacesWholeList = false, skipsExistingPlayers = false }: ImportPlayersOptions,
   ): Promise<RefreshRun | ApiError> {
     await this.whenLoaded;
@@ -384,7 +384,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
 
   private async _fetchRecordFactoryAndCheckId(
     playerId: number,
-    fetchPlayer: FetchPlayerAndGetRecordFactory<P>,
+    fetchPlayer: PlayerFetcher<P>,
   ): Promise<CreateFromPreviousRecord<P> | ApiError> {
     const createRecord = await fetchPlayer(playerId);
     if (createRecord instanceof ApiError || this.getId(createRecord()) === playerId) return createRecord;

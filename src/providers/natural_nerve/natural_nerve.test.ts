@@ -8,7 +8,7 @@ import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
 import { coreFeature } from "../register.ts";
 import { UserController } from "../user_controller.ts";
-import { fetchFactionNaturalNerves } from "./natural_nerve.ts";
+import { fetchFactionMembersNaturalNerve } from "./natural_nerve.ts";
 
 const apiKey = "SecretKey1234567";
 const minuteMs = 60_000;
@@ -46,7 +46,7 @@ const ovikResponse = { members: { 7: { nnb: 37, nnb_share: 1 }, 8: { nnb: 50, nn
 
 test("reads natural nerve from a site, and caches it for two hours for the same player and faction", async () => {
   siteResponse = ovikResponse;
-  const fetchNerve = () => fetchFactionNaturalNerves("ovik");
+  const fetchNerve = () => fetchFactionMembersNaturalNerve("ovik");
   expect(await fetchNerve()).toEqual({ 7: 37 });
   clock.step(119 * minuteMs);
   siteResponse = { members: { 7: { nnb: 38, nnb_share: 1 } } };
@@ -63,7 +63,7 @@ test("reads natural nerve from a site, and caches it for two hours for the same 
   expect(requestCount).toBe(4);
 
   siteResponse = { status: true, members: { 7: { natural_nerve: 41 }, 8: {} } };
-  expect(await fetchFactionNaturalNerves("zendraStats")).toEqual({ 7: 41 });
+  expect(await fetchFactionMembersNaturalNerve("zendraStats")).toEqual({ 7: 41 });
 });
 
 test.each([
@@ -76,8 +76,8 @@ test.each([
   "%s responds %j: the error hides the API key, and the next call sends a new request",
   async (site, siteReply, errorMessage) => {
     siteResponse = siteReply;
-    await expect(fetchFactionNaturalNerves(site)).rejects.toThrow(errorMessage);
-    await expect(fetchFactionNaturalNerves(site)).rejects.toThrow(errorMessage);
+    await expect(fetchFactionMembersNaturalNerve(site)).rejects.toThrow(errorMessage);
+    await expect(fetchFactionMembersNaturalNerve(site)).rejects.toThrow(errorMessage);
     expect(requestCount).toBe(2);
   },
 );

@@ -72,7 +72,7 @@ export const hasNerveSourceAddress = (source: NerveSiteId): boolean =>
  * Returns the natural nerve of the faction's members from the chosen site, or from a saved response that is less than
  * two hours old. Rejects with the reason as the end of a sentence about the site, e.g. "it can't be reached".
  */
-export async function fetchFactionNaturalNerves(source: NerveSiteId): Promise<NaturalNerveByPlayerId> {
+export async function fetchFactionMembersNaturalNerve(source: NerveSiteId): Promise<NaturalNerveByPlayerId> {
   const { service, getRequestPath, parseMemberNerves } = nerveSitesById[source];
   const cache = nerveReplyCachesBySite[source];
   if (clock.getMsSince(await cache.loadReplyTime()) < replyCacheMs) {

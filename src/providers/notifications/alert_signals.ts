@@ -67,7 +67,7 @@ export const shouldLeaveSoundToDevice = (
  * Shows a new notification on this device, or as a toast if the device can't show it, with sound and vibration as its
  * channel demands.
  */
-export function showNotificationOnDeviceOrToast(notification: ShownNotification) {
+export function showNotificationWithToastFallback(notification: ShownNotification) {
   const { clientDevice } = platform();
   const deviceNotifications = the("DeviceNotifications");
   // Ignores a notification that arrived while the client was asleep, because the device has already shown it.

@@ -36,7 +36,7 @@ export function requestNotificationPermissionOnce() {
 export const waitForPermissionResponse = (): Promise<unknown> =>
   withTimeout(whenPermissionAnswered, maxPermissionWaitMs, permissionTimeoutError).catch(logError);
 
-async function findDeliveryPlaceWhileClosed(
+async function findAlertDeliveryPlaceWhileClosed(
   device: DeviceNotifications | undefined,
 ): Promise<DeliveryPlaceWhileClosed> {
   await whenPermissionAnswered;
@@ -102,7 +102,7 @@ export function showAlertWasSetToast(
   const showToastWhenReady = async () => {
     const device = find("DeviceNotifications");
     const deliveryPlace = await withTimeout(
-      findDeliveryPlaceWhileClosed(device),
+      findAlertDeliveryPlaceWhileClosed(device),
       maxPermissionWaitMs,
       permissionTimeoutError,
     ).catch(logError);

@@ -9,7 +9,7 @@ import { clock, taskTicker } from "../../utils/clock.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import { ValueStream } from "../../utils/value_stream.ts";
 import { Navigation } from "../navigation.ts";
-import { showNotificationOnDeviceOrToast } from "./alert_signals.ts";
+import { showNotificationWithToastFallback } from "./alert_signals.ts";
 import { NotificationTray } from "./notification_tray.ts";
 import { PushReceiver } from "./push_receiver.ts";
 import { RingingAlarms } from "./ringing_alarms.ts";
@@ -171,7 +171,7 @@ test.each([
   (_, channelOptions, deviceState, canPlaySound, playedSounds, vibrations, isDeviceSilent) => {
     Object.assign(device, deviceState);
     platform.clientDevice.canPlaySound = () => canPlaySound;
-    showNotificationOnDeviceOrToast(createNotification(channelOptions as Partial<NotificationChannel>));
+    showNotificationWithToastFallback(createNotification(channelOptions as Partial<NotificationChannel>));
     expect(platform.deviceCalls).toMatchObject({ playedSounds, vibrationPatterns: vibrations });
     expect(device.show.mock.calls.map(([, isSilent]) => isSilent)).toEqual(
       isDeviceSilent === undefined ? [] : [isDeviceSilent],
@@ -189,8 +189,8 @@ test("explains once that the browser blocks sound, until a tap allows it", () =>
     (text) => closedToasts.push(text),
   );
   platform.clientDevice.canPlaySound = () => false;
-  showNotificationOnDeviceOrToast(createNotification());
-  showNotificationOnDeviceOrToast(createNotification());
+  showNotificationWithToastFallback(createNotification());
+  showNotificationWithToastFallback(createNotification());
   expect(toasts.filter((text) => text)).toEqual(["Tap for sound"]);
   expect(platform.deviceCalls.playedSounds).toEqual(["alerts/car_start.wav"]);
   platform.clientDevice.canPlaySound = () => true;

@@ -29,7 +29,7 @@ export class PushReceiver {
    * The notification id that was used last before this client was loaded, from the notifications in the host. The host
    * is asked only once, so that simultaneous messages get different ids.
    */
-  private _lastIdBeforeReloadPromise: Promise<number> | undefined;
+  private _notificationIdBeforeReloadPromise: Promise<number> | undefined;
 
   startReceiving() {
     platform().setRequestHandler("handlePush", async (push, expiresAt) => {
@@ -81,17 +81,17 @@ export class PushReceiver {
    * unread ones.
    */
   private async _getNextNotificationId() {
-    this._lastIdBeforeReloadPromise ??= this._fetchLastUsedAlertId().catch((error) => {
-      this._lastIdBeforeReloadPromise = undefined;
+    this._notificationIdBeforeReloadPromise ??= this._fetchLastAlertNotificationId().catch((error) => {
+      this._notificationIdBeforeReloadPromise = undefined;
       throw error;
     });
-    const lastIdBeforeReload = await this._lastIdBeforeReloadPromise;
+    const lastIdBeforeReload = await this._notificationIdBeforeReloadPromise;
     const lastNotificationId = this._lastNotificationId ?? lastIdBeforeReload;
     this._lastNotificationId = lastNotificationId >= maxNotificationId ? minNotificationId : lastNotificationId + 1;
     return this._lastNotificationId;
   }
 
-  private async _fetchLastUsedAlertId() {
+  private async _fetchLastAlertNotificationId() {
     const { notifications } = platform();
     const knownNotifications = [
       ...(await notifications.getShownNotifications()),

@@ -16,7 +16,7 @@ import {
   type ReminderContent,
   RemindersForEventKind,
 } from "../notifications/reminders.ts";
-import { type DataForEventTimes, getEventTime, getNextReminderLevel } from "./event_times.ts";
+import { type DataForEventTimes, getEventTime, getNextReminderBarLevel } from "./event_times.ts";
 import {
   getNameOfAheadSetting,
   getNameOfChosenKindSetting,
@@ -24,8 +24,8 @@ import {
   profileNotificationIds,
 } from "./profile_notification.ts";
 
-/** Purpose under which the host stores reminders that the user has set for events of their own. */
-export const ownReminderPurpose = "manual";
+/** Purpose under which the host stores reminders for events of the user's own status, such as full energy. */
+export const statusReminderPurpose = "manual";
 
 type OwnReminderContent = Pick<ReminderContent, "eventName" | "discreetName" | "body" | "icon" | "color"> & {
   /** Name of the notification channel without "Manual ". */
@@ -166,7 +166,7 @@ export class OwnReminders {
   constructor(getEventData: () => DataForEventTimes) {
     this._getDataOfAllEvents = getEventData;
     this.reminders = new RemindersForEventKind({
-      purpose: ownReminderPurpose,
+      purpose: statusReminderPurpose,
       getContent: (subject) => this._getReminderContent(findEventByNotificationId(subject)),
       getEventTime: (subject) =>
         getEventTime(findEventByNotificationId(subject), this._getDataOfAllEvents(), clock.now()),
@@ -237,7 +237,7 @@ export class OwnReminders {
     const title = `ZENDRA ${eventName.toUpperCase()}`;
     if (event !== "energy" && event !== "nerve") return { title, body };
     const bar = this._getDataOfAllEvents().profile?.[event];
-    const level = bar ? getNextReminderLevel(bar, settings[`${event}NotificationValue`]) : null;
+    const level = bar ? getNextReminderBarLevel(bar, settings[`${event}NotificationValue`]) : null;
     return { title, body: bar && level !== bar.maximum ? `Your ${event} has reached ${level}!` : body };
   }
 }

@@ -59,13 +59,13 @@ export class RefreshRun {
   whenFinished: Promise<void> = Promise.resolve();
   private readonly _requestGate: RequestGate;
   private readonly _speedAndRetryOptions: RefreshSpeedAndRetryOptions;
-  private readonly _stopDeferred = Promise.withResolvers<void>();
+  private readonly _stopPromiseWithResolvers = Promise.withResolvers<void>();
 
   constructor(totalCount: number, options: RefreshSpeedAndRetryOptions, gate: RequestGate) {
     this.totalCount = totalCount;
     this._speedAndRetryOptions = options;
     this._requestGate = gate;
-    makeAutoObservable<this, "_requestGate" | "_speedAndRetryOptions" | "_stopDeferred">(
+    makeAutoObservable<this, "_requestGate" | "_speedAndRetryOptions" | "_stopPromiseWithResolvers">(
       this,
       {
         totalCount: false,
@@ -74,7 +74,7 @@ export class RefreshRun {
         lastError: false,
         _requestGate: false,
         _speedAndRetryOptions: false,
-        _stopDeferred: false,
+        _stopPromiseWithResolvers: false,
       },
       { autoBind: true },
     );
@@ -107,13 +107,13 @@ export class RefreshRun {
     return this.isSlowedDownAfterFailure ? Math.max(slowIntervalMs, intervalMs) : intervalMs;
   }
   get whenStopped(): Promise<void> {
-    return this._stopDeferred.promise;
+    return this._stopPromiseWithResolvers.promise;
   }
 
   /** Stops the run. Responses to requests that were already sent are still saved. */
   stop() {
     this.isStopped = true;
-    this._stopDeferred.resolve();
+    this._stopPromiseWithResolvers.resolve();
   }
   slowDown() {
     this.isSlowedDownAfterFailure = true;

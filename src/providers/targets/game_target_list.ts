@@ -5,7 +5,7 @@ import { ApiCallsV2 } from "../api/api_calls_v2.ts";
 import { ApiError } from "../api/api_error.ts";
 
 const pageSize = 50;
-const maxTargets = 500;
+const maxFetchedTargets = 500;
 
 /**
  * Fetches the target list that the user keeps in the game itself. Resolves to null if a request fails or
@@ -16,7 +16,7 @@ export async function fetchGameTargetList(
   shouldContinue: () => boolean,
 ): Promise<UserList[] | null> {
   const entries: UserList[] = [];
-  while (entries.length < maxTargets) {
+  while (entries.length < maxFetchedTargets) {
     const page = await ApiCallsV2.getUserTargetsList_v2(entries.length);
     if (page === null || page instanceof ApiError || !shouldContinue()) return null;
     entries.push(...page.list);

@@ -48,14 +48,14 @@ export class TargetListSettings {
   setCurrentSort(currentSort: TargetSortType) {
     this._setAndSave({ currentSort }, () => prefs.setTargetsSort(currentSort));
   }
-  isSortMarkedAsFavorite(sort: TargetSortType) {
+  isFavoriteSort(sort: TargetSortType) {
     return this.sortFavorites.includes(storedFavoriteSortValuePrefix + sort);
   }
   toggleFavoriteSort(sort: TargetSortType) {
     this._runOnceLoaded(() => {
       const name = storedFavoriteSortValuePrefix + sort;
       const others = this.sortFavorites.filter((one) => one !== name);
-      const sortFavorites = this.isSortMarkedAsFavorite(sort) ? others : [...others, name];
+      const sortFavorites = this.isFavoriteSort(sort) ? others : [...others, name];
       this._setAndSave({ sortFavorites }, () => prefs.setTargetsSortFavorites(sortFavorites));
     });
   }

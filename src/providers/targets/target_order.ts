@@ -36,7 +36,7 @@ export interface TargetSortContext {
   /** Whether players who aren't in hospital come first when the list is sorted by hospital time. */
   showsOkayFirstInHospitalSort: boolean;
   /** Order of the players who aren't in hospital among themselves. */
-  okayPlayersSort: TargetSortType;
+  sortOrderAmongOkayPlayers: TargetSortType;
 }
 
 export function sortTargets(
@@ -44,11 +44,16 @@ export function sortTargets(
   sort: TargetSortType,
   context: TargetSortContext,
 ): TargetModel[] {
-  const { getNote, getFairFight, showsOkayFirstInHospitalSort: okayAtTop, okayPlayersSort: okayOrder } = context;
+  const {
+    getNote,
+    getFairFight,
+    showsOkayFirstInHospitalSort: okayAtTop,
+    sortOrderAmongOkayPlayers: okayOrder,
+  } = context;
   const getNoteText = (target: TargetModel) => getNote(target)?.note.toLowerCase() ?? "";
   return sortPlayers(targets, sort, {
     showsOkayFirstInHospitalSort: okayAtTop,
-    okayPlayersSort: okayOrder,
+    sortOrderAmongOkayPlayers: okayOrder,
     getPlayerName: ({ name }) => name,
     isPlayerFreeToAttack: ({ status }) => (status?.state ?? "Okay") === "Okay",
     criterionBySortField: {

@@ -62,7 +62,7 @@ test.each<[TargetSortType, string, Partial<TargetSortContext>?]>([
   ["notesDes", "Bob Dot ann cid"],
   ["bounty", "Bob ann cid Dot"],
   ["hospitalAsc", "Dot cid Bob ann"],
-  ["hospitalAsc", "ann Bob Dot cid", { showsOkayFirstInHospitalSort: true, okayPlayersSort: "levelAsc" }],
+  ["hospitalAsc", "ann Bob Dot cid", { showsOkayFirstInHospitalSort: true, sortOrderAmongOkayPlayers: "levelAsc" }],
   ["hospitalDes", "cid Dot ann Bob"],
   ["hospitalDes", "Bob ann cid Dot", { showsOkayFirstInHospitalSort: true }],
 ])("sorts by %s: %s", (sort, order, more) => {
@@ -70,7 +70,7 @@ test.each<[TargetSortType, string, Partial<TargetSortContext>?]>([
     getNote: ({ name }) => notes[name!] as PlayerNote | undefined,
     getFairFight: ({ fairFight }) => fairFight,
     showsOkayFirstInHospitalSort: false,
-    okayPlayersSort: "levelDes",
+    sortOrderAmongOkayPlayers: "levelDes",
     ...more,
   };
   const names = sortTargets(targets, sort, sortContext).map(({ name }) => name);

@@ -15,8 +15,8 @@ import { getFFScouterKeyRevisionIfUsable } from "../ffscouter/ffscouter_access.t
 import {
   type AddPlayerOptions,
   type AddPlayerResult,
-  type FetchPlayerAndGetRecordFactory,
   type ImportedPlayer,
+  type PlayerFetcher,
   StoredPlayerList,
 } from "../kept_players/stored_player_list.ts";
 import { noColorCode } from "../notes/player_note.ts";
@@ -223,7 +223,7 @@ export class TargetsProvider {
       getNote,
       getFairFight: this.getEffectiveFairFight,
       showsOkayFirstInHospitalSort: okayAtTop,
-      okayPlayersSort: okayOrder,
+      sortOrderAmongOkayPlayers: okayOrder,
     };
     return sortTargets(targets, currentSort ?? "nameAsc", context);
   }
@@ -275,7 +275,7 @@ async function fetchTargetAndGetRecordFactory(
 
 /** Returns a function that fetches new targets. It fails if the user's attacks couldn't be fetched. */
 const createTargetFetcher =
-  (attacks: AttacksOrError): FetchPlayerAndGetRecordFactory<TargetModel> =>
+  (attacks: AttacksOrError): PlayerFetcher<TargetModel> =>
   async (playerId) =>
     attacks instanceof ApiError ? attacks : fetchTargetAndGetRecordFactory(playerId, attacks);
 

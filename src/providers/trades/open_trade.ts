@@ -437,14 +437,14 @@ export class OpenTrade {
 
   /** Runs a change of the receipt. `isChangingReceipt` is true meanwhile. */
   private async _runReceiptChange<T>(change: () => Promise<T>): Promise<T> {
-    this._setChangingReceipt(true);
+    this._setIsChangingReceipt(true);
     try {
       return await change();
     } finally {
-      this._setChangingReceipt(false);
+      this._setIsChangingReceipt(false);
     }
   }
-  private _setChangingReceipt(isChanging: boolean) {
+  private _setIsChangingReceipt(isChanging: boolean) {
     this.isChangingReceipt = isChanging;
   }
 }

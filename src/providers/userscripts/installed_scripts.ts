@@ -5,7 +5,7 @@ import { createPageScript } from "../../utils/page_script.ts";
  * Page script for the public userscript site. Provides the object through which the site asks a userscript manager for
  * installed versions, so that it offers an update instead of an installation.
  */
-function provideInstalledScriptVersions(versions: [name: string, version: string][]) {
+function exposeInstalledVersionsToScriptSite(versions: [name: string, version: string][]) {
   const versionsByName = new Map(versions);
   const Violentmonkey = { getVersion: async () => null, isInstalled: async (name: string) => versionsByName.get(name) };
   Object.defineProperty(window, "external", { configurable: true, value: { Violentmonkey } });
@@ -16,7 +16,7 @@ export const createInstalledVersionsPageScript = (
 ): PageScript => ({
   name: "installed scripts",
   source: createPageScript(
-    provideInstalledScriptVersions,
+    exposeInstalledVersionsToScriptSite,
     scripts.map(({ name, version }) => [name, version]),
   ),
   runAt: "start",

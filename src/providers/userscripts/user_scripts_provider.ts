@@ -44,7 +44,7 @@ type PrivateFields =
   | "_safeModeDialogPromise"
   | "_adaptedSources"
   | "_getBuiltInPageScripts"
-  | "_loadDelays";
+  | "_retryAndFirstSaveDelays";
 
 const areEqualIgnoringCase = (one: string, other: string) => one.toLowerCase() === other.toLowerCase();
 
@@ -84,7 +84,7 @@ export class UserScriptsProvider {
 
   private readonly _getBuiltInPageScripts: () => PageScript[];
   /** The wait between two attempts to load the scripts, and the wait after loading before changes are saved. */
-  private readonly _loadDelays: { retryMs: number; firstSaveDelayMs: number };
+  private readonly _retryAndFirstSaveDelays: { retryMs: number; firstSaveDelayMs: number };
   /** The last save that was queued, which may already have ended. The next save starts after it. */
   private _lastQueuedSave: Promise<boolean> = Promise.resolve(true);
   /** A queued save that hasn't started yet. Later changes are saved with it. */
@@ -99,14 +99,14 @@ export class UserScriptsProvider {
   /** `getBuiltInPageScripts` returns the app's own page scripts, which provide functions for userscripts. */
   constructor(getBuiltInPageScripts: () => PageScript[], delays = { retryMs: 500, firstSaveDelayMs: 2000 }) {
     this._getBuiltInPageScripts = getBuiltInPageScripts;
-    this._loadDelays = delays;
+    this._retryAndFirstSaveDelays = delays;
     makeAutoObservable<UserScriptsProvider, PrivateFields>(
       this,
       {
         globalDisableState: observableRef,
         loadCompleter: false,
         _getBuiltInPageScripts: false,
-        _loadDelays: false,
+        _retryAndFirstSaveDelays: false,
         _lastQueuedSave: false,
         _waitingSave: false,
         _runningUpdateCheck: false,
@@ -130,7 +130,7 @@ export class UserScriptsProvider {
     } catch (error) {
       this._showLoadError(error);
     } finally {
-      setTimeout(() => this.loadCompleter.resolve(), this._loadDelays.firstSaveDelayMs);
+      setTimeout(() => this.loadCompleter.resolve(), this._retryAndFirstSaveDelays.firstSaveDelayMs);
     }
   }
 
@@ -210,7 +210,7 @@ export class UserScriptsProvider {
         logScriptMessage(`📜 Load failed after ${maxAttempts} attempts`);
         return null;
       }
-      await new Promise((done) => setTimeout(done, this._loadDelays.retryMs));
+      await new Promise((done) => setTimeout(done, this._retryAndFirstSaveDelays.retryMs));
     }
   }
 

@@ -7,9 +7,9 @@ export type LogScaleAttribute = "Stats" | "Estimated" | "Str" | "Def" | "Spd" | 
 
 export interface AttributeRange {
   /** The lower end of the range on the logarithmic scale, in powers of ten. */
-  logScaleStart: number;
+  rangeStartLog10: number;
   /** The upper end, at least `minLogRangeWidth` above the lower one. */
-  logScaleEnd: number;
+  rangeEndLog10: number;
   lowestValue: number;
   highestValue: number;
   /** Number of members whose value is known. */
@@ -25,12 +25,12 @@ const minLogRangeWidth = 2;
 function calculateRange(values: readonly number[]): AttributeRange {
   const knownValues = values.filter((value) => value > 0);
   if (knownValues.length === 0)
-    return { logScaleStart: 0, logScaleEnd: 10, lowestValue: 0, highestValue: 0, knownMemberCount: 0 };
+    return { rangeStartLog10: 0, rangeEndLog10: 10, lowestValue: 0, highestValue: 0, knownMemberCount: 0 };
   const [lowest, highest] = [Math.min(...knownValues), Math.max(...knownValues)];
   const min = toLogScale(lowest);
   return {
-    logScaleStart: min,
-    logScaleEnd: Math.max(min + minLogRangeWidth, toLogScale(highest)),
+    rangeStartLog10: min,
+    rangeEndLog10: Math.max(min + minLogRangeWidth, toLogScale(highest)),
     lowestValue: lowest,
     highestValue: highest,
     knownMemberCount: knownValues.length,
@@ -57,8 +57,8 @@ export function calculateAttributeRanges(members: readonly MemberData[]): Attrib
     Estimated: calculateRange(members.map(({ estimatedTotalStats }) => estimatedTotalStats)),
     ...rangesByStat,
     Hospital: {
-      logScaleStart: 0,
-      logScaleEnd: toLogScale(maxScoredHospitalSeconds),
+      rangeStartLog10: 0,
+      rangeEndLog10: toLogScale(maxScoredHospitalSeconds),
       lowestValue: 0,
       highestValue: maxScoredHospitalSeconds,
       knownMemberCount: members.length,
@@ -81,7 +81,7 @@ const createRangeScoreFunction =
   (attribute: LogScaleAttribute, value: (member: MemberData, now: number) => number): ScoreFunction =>
   (member, { ranges, nowSeconds }) => {
     const memberValue = value(member, nowSeconds);
-    const { logScaleStart: min, logScaleEnd: max } = ranges[attribute];
+    const { rangeStartLog10: min, rangeEndLog10: max } = ranges[attribute];
     return memberValue > 0 ? (Math.min(max, Math.max(min, toLogScale(memberValue))) - min) / (max - min) : null;
   };
 

@@ -45,7 +45,7 @@ type PrivateFields = "_rosterSaver" | "_runOnceLoaded";
 /**
  * The enemy factions in a war, with the user's order, filters and settings. Factions and members are immutable: a
  * change creates a new object, so that only the cards of changed members are rendered again. The war page, attack
- * series and updates all use the same filtered and sorted list, `visibleMembers`.
+ * series and updates all use the same filtered and sorted list, `filteredMembers`.
  */
 export class WarController {
   /**
@@ -99,7 +99,7 @@ export class WarController {
         _rosterSaver: false,
         _runOnceLoaded: false,
         // Returns the same array if nothing in it has changed, so that views don't render again.
-        visibleMembers: computed({ equals: compareShallow }),
+        filteredMembers: computed({ equals: compareShallow }),
       },
       { autoBind: true },
     );
@@ -144,7 +144,7 @@ export class WarController {
   }
 
   /** The members that pass all filters, in the user's order, pinned ones first. */
-  get visibleMembers(): readonly MemberData[] {
+  get filteredMembers(): readonly MemberData[] {
     const context = { playerLocation: this.playerLocation, now: this._coarseNowSeconds };
     return this.sortMembers(
       this._membersOfVisibleFactions.filter((member) =>
@@ -175,7 +175,7 @@ export class WarController {
 
   // Changes by the user: settings, filters, pinned and hidden members, factions
 
-  /** Sets and saves the order in which `visibleMembers` are sorted. */
+  /** Sets and saves the order in which `filteredMembers` are sorted. */
   sortTargets(currentSort: WarSortType) {
     this._setAndSave({ currentSort }, () => prefs.setWarMembersSort(toStoredSortName(currentSort)));
   }

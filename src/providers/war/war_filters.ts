@@ -9,7 +9,7 @@ import { isReleasedSinceUpdate } from "./release_reminders.ts";
 export type TwoOptionFilterState = 0 | 1 | 2;
 
 /** The states of the filter buttons above the list of members. */
-export interface QuickFilters {
+export interface QuickFilterStates {
   /** 1 shows online and idle members, 2 shows offline ones. */
   onlineFilterStatus: TwoOptionFilterState;
   /** 1 shows members who aren't in hospital or jail, 2 shows those who are. */
@@ -25,7 +25,7 @@ export interface QuickFilters {
 
 function passesQuickFilters(
   { member, currentCountryOrDestination }: MemberData,
-  filters: QuickFilters,
+  filters: QuickFilterStates,
   { playerLocation, now }: { playerLocation: string; now: number },
 ): boolean {
   const { onlineFilterStatus, okayRedFilterStatus, countryFilterActive, travelingFilterStatus } = filters;
@@ -118,7 +118,7 @@ export const hasActiveRangeFiltersOrWeights = (settings: WarSettings, sort: WarS
 /** Returns whether the list shows a member: one who isn't hidden, can be attacked, and passes all filters. */
 export const isMemberVisible = (
   memberData: MemberData,
-  filters: QuickFilters,
+  filters: QuickFilterStates,
   settings: WarSettings,
   { playerLocation, now }: { playerLocation: string; now: number },
 ): boolean =>

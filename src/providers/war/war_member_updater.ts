@@ -42,7 +42,7 @@ const bulkRefreshOptions: RefreshSpeedAndRetryOptions = { maxParallel: 6, interv
 interface WarControllerForUpdates {
   readonly factions: readonly FactionModel[];
   readonly members: readonly Member[];
-  readonly visibleMembers: readonly MemberData[];
+  readonly filteredMembers: readonly MemberData[];
   readonly playerRefresher: PlayerRefresher;
   readonly whenLoaded: Promise<void>;
   getMember(playerId: number): Member | undefined;
@@ -71,7 +71,7 @@ export class WarMemberUpdater {
   /** The running updates that the user can see and stop, for all members or for attacked ones. */
   private _displayedRefreshRuns: readonly RefreshRun[] = [];
   private _runningQuickUpdate: Promise<QuickUpdateResult> | null = null;
-  private _runningVisibleMembersUpdate: Promise<RefreshRun> | null = null;
+  private _runningFilteredMembersUpdate: Promise<RefreshRun> | null = null;
   /** The last full update of members who had just joined. Runs in the background. */
   private _newMembersRefreshRun: RefreshRun | null = null;
   /** The running request for the user's attacks and statistics, which all member updates share. */
@@ -92,7 +92,7 @@ export class WarMemberUpdater {
     type PrivateFields =
       | "_displayedRefreshRuns"
       | "_runningQuickUpdate"
-      | "_runningVisibleMembersUpdate"
+      | "_runningFilteredMembersUpdate"
       | "_newMembersRefreshRun"
       | "_userAttacksAndStatsRequest"
       | "_lastRequestNumber"
@@ -106,7 +106,7 @@ export class WarMemberUpdater {
         lastQuickUpdateError: observableRef,
         _displayedRefreshRuns: observableRef,
         _runningQuickUpdate: observableRef,
-        _runningVisibleMembersUpdate: observableRef,
+        _runningFilteredMembersUpdate: observableRef,
         _newMembersRefreshRun: false,
         _userAttacksAndStatsRequest: false,
         _lastRequestNumber: false,
@@ -135,13 +135,13 @@ export class WarMemberUpdater {
    * Updates the state of all members with one request for each faction. Adds new members and removes those who left.
    * Simultaneous calls share the same requests.
    */
-  updateAllWithoutDetails(): Promise<QuickUpdateResult> {
+  updateAllQuickly(): Promise<QuickUpdateResult> {
     if (!this._runningQuickUpdate) this.stopDisplayedRefreshRuns();
     return this._startOrJoinQuickUpdate();
   }
 
   /** Does a quick update in the background: cards show no status, and details from full updates are kept. */
-  updateAllWithoutDetailsInBackground(): Promise<QuickUpdateResult> {
+  updateAllQuicklyInBackground(): Promise<QuickUpdateResult> {
     return this._startOrJoinQuickUpdate(true);
   }
 
@@ -149,13 +149,13 @@ export class WarMemberUpdater {
    * Updates the visible members one by one with all their details, in the list's order. Simultaneous calls share one
    * run.
    */
-  updateVisibleMembersFully(): Promise<RefreshRun> {
-    this._runningVisibleMembersUpdate ??= this._fullyUpdateVisibleMembers().finally(() =>
+  updateFilteredMembersFully(): Promise<RefreshRun> {
+    this._runningFilteredMembersUpdate ??= this._fullyUpdateFilteredMembers().finally(() =>
       runInAction(() => {
-        this._runningVisibleMembersUpdate = null;
+        this._runningFilteredMembersUpdate = null;
       }),
     );
-    return this._runningVisibleMembersUpdate;
+    return this._runningFilteredMembersUpdate;
   }
 
   updateMember(playerId: number): Promise<boolean> {
@@ -268,11 +268,11 @@ export class WarMemberUpdater {
     return { updatedCount: updatedIds.length, error };
   }
 
-  private async _fullyUpdateVisibleMembers(): Promise<RefreshRun> {
+  private async _fullyUpdateFilteredMembers(): Promise<RefreshRun> {
     this.stopDisplayedRefreshRuns();
     const oldStopCount = this._stopCount;
     const { updatedCount, error } = await this._startOrJoinQuickUpdate();
-    const ids = this._warController.visibleMembers.map(({ member }) => member.memberId);
+    const ids = this._warController.filteredMembers.map(({ member }) => member.memberId);
     const hasFailedForAll = error !== null && updatedCount === 0 && error.errorId !== tooManyRequestsErrorId;
     const run = hasFailedForAll
       ? this._warController.playerRefresher.refreshAll(ids, async () => error)

@@ -15,7 +15,7 @@ export function sortMembers(
 ): MemberData[] {
   return sortPlayers(members, sort, {
     showsOkayFirstInHospitalSort: okayAtTop,
-    okayPlayersSort: okayOrder,
+    sortOrderAmongOkayPlayers: okayOrder,
     getPlayerName: ({ member }) => member.name,
     isPlayerFreeToAttack: ({ member }) =>
       (member.status.state ?? "Okay") === "Okay" || isReleasedSinceUpdate(member, now),

@@ -7,7 +7,7 @@ import { readJsonObject } from "../../utils/exact_json.ts";
 import type { OwnStatsAndPreferences } from "../strength/strength.ts";
 import { collectMemberData, type MemberData } from "./member_data.ts";
 import { calculateAttributeRanges, calculateSmartScore } from "./smart_score.ts";
-import { isMemberVisible, type QuickFilters } from "./war_filters.ts";
+import { isMemberVisible, type QuickFilterStates } from "./war_filters.ts";
 import { sortMembers } from "./war_order.ts";
 
 let platform: TestPlatform;
@@ -112,13 +112,13 @@ test("doesn't count a member with one spied battle stat as weak", () => {
   expect([getScore({ weightStats: -1 }), getScore({ weightStrength: -1 })]).toEqual([0, 1]);
 });
 
-const noQuickFilters: QuickFilters = {
+const noQuickFilters: QuickFilterStates = {
   onlineFilterStatus: 0,
   okayRedFilterStatus: 0,
   countryFilterActive: false,
   travelingFilterStatus: 0,
 };
-test.each<[string, Partial<QuickFilters>, Partial<WarSettings>, string]>([
+test.each<[string, Partial<QuickFilterStates>, Partial<WarSettings>, string]>([
   ["no filter, without unreachable members", {}, {}, "home abroad flying swiss"],
   ["okay", { okayRedFilterStatus: 1 }, {}, "home abroad flying"],
   ["red", { okayRedFilterStatus: 2 }, {}, "swiss"],

@@ -484,7 +484,7 @@ export class BrowserTabs {
   }
 
   /** Restores the tab after the user chose to stay on a web page that asked before leaving. */
-  reportTabNavigationCanceled(key: string) {
+  restoreTabAfterCanceledNavigation(key: string) {
     const tab = this.getTabFromKey(key);
     if (!tab) return;
     Object.assign(tab, this._statesBeforeHistoryStep.get(tab));

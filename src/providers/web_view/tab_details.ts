@@ -39,7 +39,7 @@ export class TabDetails {
    */
   recoveryRebuilds = 0;
   /** Limits how often a crashed web page is created again automatically. */
-  readonly rebuildLimiter = new RateLimiter(2, 150_000);
+  readonly crashedPageRebuildLimiter = new RateLimiter(2, 150_000);
   /** Whether the web page lost its renderer process while it was in the background. */
   webViewUnresponsive = false;
 
@@ -48,7 +48,11 @@ export class TabDetails {
     this.url = pageProperties.url;
     this.chatRemovalActive = pageProperties.chatRemovalActive;
     this.isChainingBrowser = pageProperties.isChainingBrowser;
-    makeAutoObservable(this, { webPageCreationOptions: observableRef, webView: observableRef, rebuildLimiter: false });
+    makeAutoObservable(this, {
+      webPageCreationOptions: observableRef,
+      webView: observableRef,
+      crashedPageRebuildLimiter: false,
+    });
   }
 
   get tabUid() {

@@ -1,14 +1,14 @@
 import { observable, runInAction } from "mobx";
 import { platform } from "../../platform/platform.ts";
-import type { NewViewOptions, WebViewClientRequests, WebViewEvent, WebViews } from "../../platform/web_views.ts";
+import type { NewViewOptions, WebViewEvent, WebViewRequestsToClient, WebViews } from "../../platform/web_views.ts";
 import { log } from "../../utils/log.ts";
-import { usedViewIds } from "./used_view_ids.ts";
+import { viewIdsInUse } from "./used_view_ids.ts";
 
 /** Answers to the engine's questions about one view, such as whether the view may navigate. */
 type EngineRequestHandlers = {
-  [Q in keyof WebViewClientRequests]?: (
-    ...args: WithoutFirstElement<Parameters<WebViewClientRequests[Q]>>
-  ) => ReturnType<WebViewClientRequests[Q]>;
+  [Q in keyof WebViewRequestsToClient]?: (
+    ...args: WithoutFirstElement<Parameters<WebViewRequestsToClient[Q]>>
+  ) => ReturnType<WebViewRequestsToClient[Q]>;
 };
 type WithoutFirstElement<T extends unknown[]> = T extends [unknown, ...infer R] ? R : never;
 type ViewFunctions = {
@@ -34,7 +34,7 @@ let platformListenerRemovers: (() => void)[] = [];
 function connectToPlatform() {
   if (platformListenerRemovers.length > 0) return;
   const createRequestHandler =
-    <Q extends keyof WebViewClientRequests>(requestName: Q, defaultResponse: unknown) =>
+    <Q extends keyof WebViewRequestsToClient>(requestName: Q, defaultResponse: unknown) =>
     (view: string, ...rest: unknown[]) => {
       const requestHandler = controllersByViewId.get(view)?.engineRequestHandlers[requestName] as
         | ((...args: unknown[]) => unknown)
@@ -49,19 +49,19 @@ function connectToPlatform() {
     platformInterface.on("webView", (event) => controllersByViewId.get(event.viewId)?.onEvent(event)),
     setRequestHandler(
       "webView.navigate",
-      createRequestHandler("webView.navigate", true) as WebViewClientRequests["webView.navigate"],
+      createRequestHandler("webView.navigate", true) as WebViewRequestsToClient["webView.navigate"],
     ),
     setRequestHandler(
       "webView.createWindow",
-      createRequestHandler("webView.createWindow", false) as WebViewClientRequests["webView.createWindow"],
+      createRequestHandler("webView.createWindow", false) as WebViewRequestsToClient["webView.createWindow"],
     ),
     setRequestHandler(
       "webView.login",
-      createRequestHandler("webView.login", null) as WebViewClientRequests["webView.login"],
+      createRequestHandler("webView.login", null) as WebViewRequestsToClient["webView.login"],
     ),
     setRequestHandler(
       "webView.dialog",
-      createRequestHandler("webView.dialog", { accept: false }) as WebViewClientRequests["webView.dialog"],
+      createRequestHandler("webView.dialog", { accept: false }) as WebViewRequestsToClient["webView.dialog"],
     ),
     setRequestHandler("webView.handler", (view, { name, args, ...caller }) => {
       const handler = controllersByViewId.get(view)?.handlers.get(name);
@@ -104,7 +104,7 @@ export function resetControllersForTest() {
   for (const stop of platformListenerRemovers) stop();
   platformListenerRemovers = [];
   controllersByViewId.clear();
-  usedViewIds.clear();
+  viewIdsInUse.clear();
 }
 
 /** Controls one view of the engine. Panels, scripts and handlers use it to reach their web page. */
@@ -121,7 +121,7 @@ export class WebViewController {
     this.id = id;
     connectToPlatform();
     controllersByViewId.set(id, this);
-    usedViewIds.add(id);
+    viewIdsInUse.add(id);
   }
 
   /** The engine's functions for this view, e.g. `controller.view.loadUrl(url)`. */
@@ -153,7 +153,7 @@ export class WebViewController {
     if (this._isDisposed) return;
     this._isDisposed = true;
     controllersByViewId.delete(this.id);
-    usedViewIds.delete(this.id);
+    viewIdsInUse.delete(this.id);
     runInAction(() => unconfirmedNavigationsByViewId.delete(this.id));
     platform()
       .webViews.dispose(this.id)

@@ -411,7 +411,7 @@ test("keeps a separate history for each tab", async () => {
   browser.tryGoBack();
   browser.tryGoBack();
   // Simulates a user who stays on a web page that asked before leaving.
-  browser.reportTabNavigationCanceled(getCurrentTab().webViewKey);
+  browser.restoreTabAfterCanceledNavigation(getCurrentTab().webViewKey);
   expect(getHistoryAndUrl()).toEqual([[a, b], c, []]);
 
   for (const page of [getStatsUrl(1), getStatsUrl(2), getStatsUrl(3), a]) reportVisit(page);

@@ -93,7 +93,7 @@ export class WebViewProvider {
 
   private _currentAppTheme: "light" | "dark" | null = null;
 
-  private _lastBrowserOpenRequest: { url: string; at: number } | null = null;
+  private _lastOpenedUrlAndTime: { url: string; at: number } | null = null;
   private _lastEnergyWarningTime: number | null = null;
 
   private readonly _browserSettings = new BrowserSettings();
@@ -131,9 +131,9 @@ export class WebViewProvider {
    * says so, or an external one.
    */
   async openBrowserPreference(tap: BrowserTapType, url: string, options: OpenBrowserOptions = {}) {
-    const lastRequest = this._lastBrowserOpenRequest;
+    const lastRequest = this._lastOpenedUrlAndTime;
     if (lastRequest?.url === url && isWithinLast(repeatedUrlBlockMs, lastRequest.at)) return;
-    this._lastBrowserOpenRequest = { url, at: clock.now() };
+    this._lastOpenedUrlAndTime = { url, at: clock.now() };
     if ((await prefs.getDefaultBrowser()) !== "app") {
       if (platform().clientDevice.isUrlSafeToOpen(url)) platform().clientDevice.openUrlExternally(url);
       return;

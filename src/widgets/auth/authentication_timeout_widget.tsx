@@ -10,7 +10,7 @@ import Button from "@mui/material/Button";
 import { Icon } from "../common/icon.tsx";
 import "./auth.css";
 
-const recoverySteps = [
+const recoveryInstructions = [
   [
     mdiRestart,
     "1. Kill and relaunch the app",
@@ -53,7 +53,7 @@ export default function AuthenticationTimeoutWidget({ acknowledge }: { acknowled
         <b>Follow these recovery steps:</b>
       </p>
       <ul>
-        {recoverySteps.map(([icon, title, description]) => (
+        {recoveryInstructions.map(([icon, title, description]) => (
           <li key={title}>
             <Icon path={icon} />
             <span>

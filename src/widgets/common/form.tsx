@@ -26,7 +26,7 @@ interface FormRowProps {
   /** Shows an info button after the label, which calls this function. */
   onInfoTap?(): void;
   /** Small buttons after the label. */
-  labelButtons?: ReactNode;
+  buttonsAfterLabel?: ReactNode;
   /** Whether the row belongs to the row above and is indented. */
   isIndented?: boolean;
   labelId?: string;
@@ -42,7 +42,7 @@ export function FormRow({
   help,
   isHelpShownInFull,
   onInfoTap,
-  labelButtons,
+  buttonsAfterLabel,
   isIndented,
   labelId,
   controlId,
@@ -75,7 +75,7 @@ export function FormRow({
               onTap={onInfoTap}
             />
           )}
-          {labelButtons}
+          {buttonsAfterLabel}
         </span>
         {children}
       </div>

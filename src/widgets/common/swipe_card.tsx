@@ -26,7 +26,7 @@ interface Props {
 /**
  * The states of a card: which side is uncovered, or null for none. A trackpad swipe moves on to the neighbouring state.
  */
-const openSidesInSwipeOrder: readonly (UncoveredCardSide | null)[] = ["start", null, "end"];
+const cardStatesInSwipeOrder: readonly (UncoveredCardSide | null)[] = ["start", null, "end"];
 /** Maximum pause in ms between the wheel events of one trackpad swipe. A swipe opens or closes only one side. */
 const maxWheelPauseMs = 150;
 let lastWheelEventAt = 0;
@@ -65,7 +65,7 @@ export function SwipeCard({ name, startActions = [], endActions = [], children }
     const isSameSwipe = timeStamp - lastWheelEventAt < maxWheelPauseMs;
     lastWheelEventAt = timeStamp;
     if (isSameSwipe || Math.abs(deltaX) <= Math.abs(deltaY)) return;
-    const newSide = openSidesInSwipeOrder[openSidesInSwipeOrder.indexOf(openSide) + Math.sign(deltaX)];
+    const newSide = cardStatesInSwipeOrder[cardStatesInSwipeOrder.indexOf(openSide) + Math.sign(deltaX)];
     if (newSide === null || (newSide && actionsFractions[newSide] > 0)) setOpenSide(newSide);
   };
   const hasCardMenu = hasMouse();

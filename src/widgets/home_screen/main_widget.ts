@@ -26,7 +26,7 @@ import {
 } from "./widget_elements.ts";
 
 /** Actions of a widget's own buttons. */
-export interface WidgetActions {
+export interface WidgetActionCallbacks {
   requestNewValues(): void;
   /** Shows a short message above the widget for a moment. */
   showMessage(text: string): void;
@@ -48,7 +48,7 @@ const cssColorsByGameColor: Record<string, string> = { green: "#4caf50", red: "#
 export function createMainWidgetElements(
   { values, gameSite }: MessageToWidget,
   hasShortLayout: boolean,
-  actions: WidgetActions,
+  actions: WidgetActionCallbacks,
 ): ElementChild[] {
   const getText = (key: string) => String(values[key] ?? "");
   const getNumber = (key: string) => Number(values[key] ?? 0);

@@ -20,7 +20,7 @@ interface Props {
   label: string;
   help?: string;
   /** Small buttons after the label. */
-  labelButtons?: ReactNode;
+  buttonsAfterLabel?: ReactNode;
   scale: RangeScale;
   /** The values that pass the filter. Null: the filter is off. */
   range: FilterRange | null;
@@ -30,7 +30,7 @@ interface Props {
 const returnUnchanged = (value: number) => value;
 
 /** Switch for a filter by a range, and the slider that sets the range. Disabled if the scale has no length. */
-export function SwitchableRangeRow({ label, help, labelButtons, scale, range, onChange }: Props) {
+export function SwitchableRangeRow({ label, help, buttonsAfterLabel, scale, range, onChange }: Props) {
   const {
     minPosition,
     maxPosition,
@@ -49,7 +49,7 @@ export function SwitchableRangeRow({ label, help, labelButtons, scale, range, on
       <SwitchRow
         label={<span className={isScaleAdjustable ? "" : "k-quiet"}>{label}</span>}
         help={help}
-        labelButtons={isScaleAdjustable && labelButtons}
+        buttonsAfterLabel={isScaleAdjustable && buttonsAfterLabel}
         disabled={!isScaleAdjustable}
         value={isScaleAdjustable && range !== null}
         onChange={(on) => onChange(on ? (rangeWhenSwitchedOn ?? { start: minPosition, end: maxPosition }) : null)}

@@ -109,8 +109,8 @@ export function SortOptions<T extends string>(props: SortOptionsProps<T>) {
 
 interface OkayPlayersSortProps<T extends string> {
   sorts: SortOptionList<T>;
-  switchLabel: string;
-  switchHelp: string;
+  okayPlayersFirstLabel: string;
+  okayPlayersFirstHelp: string;
   sortWithinOkayPlayersLabel: string;
   sortWithinOkayPlayersHelp: string;
   areOkayPlayersFirst: boolean;
@@ -125,8 +125,8 @@ interface OkayPlayersSortProps<T extends string> {
 export function OkayPlayersSortOptions<T extends string>(props: OkayPlayersSortProps<T>) {
   const {
     sorts,
-    switchLabel,
-    switchHelp,
+    okayPlayersFirstLabel,
+    okayPlayersFirstHelp,
     sortWithinOkayPlayersLabel,
     sortWithinOkayPlayersHelp,
     areOkayPlayersFirst,
@@ -137,8 +137,8 @@ export function OkayPlayersSortOptions<T extends string>(props: OkayPlayersSortP
   return (
     <section className="ls-box">
       <SwitchRow
-        label={switchLabel}
-        help={switchHelp}
+        label={okayPlayersFirstLabel}
+        help={okayPlayersFirstHelp}
         value={areOkayPlayersFirst}
         onChange={onOkayPlayersFirstChange}
       />

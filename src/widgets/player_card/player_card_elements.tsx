@@ -15,7 +15,7 @@ import {
 import { observer } from "mobx-react-lite";
 import type { ReactNode } from "react";
 import { the } from "../../config/registry.ts";
-import type { Job, LastAction, SavedFaction, Status } from "../../models/profile/shared_blocks.ts";
+import type { Job, LastAction, SavedPlayerFaction, Status } from "../../models/profile/shared_blocks.ts";
 import { getNoteCssColors } from "../../providers/notes/player_note.ts";
 import { getNeverAttackableReason } from "../../services/player_location.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
@@ -61,7 +61,7 @@ export function AttackPlayerButton({ name, playerState, onAttack }: AttackPlayer
 
 interface FactionIconWithToastProps {
   playerName: string;
-  faction: Pick<SavedFaction, "factionId" | "factionName" | "position">;
+  faction: Pick<SavedPlayerFaction, "factionId" | "factionName" | "position">;
 }
 
 /** Icon for players with a bounty. A tap shows how much it is. */

@@ -5,7 +5,7 @@ import { showToast, type ToastRequest, toastPalette } from "../../utils/toasts.t
 import { addFactionOfPlayerToWarAndGetToast, addFactionToWarAndGetToast } from "../war/add_faction.ts";
 import { addFactionMembersAndGetToast } from "./add_faction_members_to_friends.ts";
 import { addFriendlyFactionAndGetToast } from "./add_friendly_faction.ts";
-import { getPendingIdsStore, type PendingIdsKey, pendingIdsKeys } from "./pending_ids.ts";
+import { getPendingIdsStore, type PendingIdKind, pendingIdKinds } from "./pending_ids.ts";
 
 const createAddedToast = (name: string | null, id: string): ToastRequest => ({
   text: `Added ${name} [${id}]`,
@@ -48,14 +48,14 @@ const addFunctionByList = {
     addFriendlyFactionAndGetToast(Number(id), true, cancelSignal),
   friendsByFaction: (id: string) => addFactionMembersAndGetToast(false, id),
   friendsByMember: (id: string) => addFactionMembersAndGetToast(true, id),
-} satisfies Record<PendingIdsKey, unknown>;
+} satisfies Record<PendingIdKind, unknown>;
 
 /**
  * Adds an id to one of the user's lists. If the app reloads before the game has responded, it adds the id afterwards.
  * The toast's `subject` lets a success replace the message about an earlier failure.
  */
 export const addIdAndGetToast = async (
-  list: PendingIdsKey,
+  list: PendingIdKind,
   id: string,
   cancelSignal?: AbortSignal,
 ): Promise<ToastRequest> => ({
@@ -76,6 +76,6 @@ export function cancelFactionImportToFriends() {
 
 /** Adds the ids that were still pending when the app reloaded. */
 export async function addPendingIdsAfterAppReload() {
-  for (const list of pendingIdsKeys)
+  for (const list of pendingIdKinds)
     for (const id of getPendingIdsStore(list).getAll()) showToast(await addIdAndGetToast(list, id));
 }

@@ -17,7 +17,7 @@ export function profileCheckModule(page: TabPage): PageModule {
   const playerIdQuery = page.watchPageValueAsObservable({
     gamePages: ["profile"],
     readValue: readPlayerIdFromWebPage,
-    isEnabled: () => page.gamePage?.idInUrl === null,
+    isEnabled: () => page.currentGamePage?.idInUrl === null,
   });
   const profileCheck = new ProfileCheckState(page, () => playerIdQuery.value);
   return {

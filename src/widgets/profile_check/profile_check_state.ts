@@ -7,7 +7,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 
 interface BrowserPage {
   readonly currentUrl: string;
-  readonly gamePage: GamePageKindAndId | null;
+  readonly currentGamePage: GamePageKindAndId | null;
 }
 
 interface LoadedPlayer {
@@ -22,23 +22,23 @@ export class ProfileCheckState {
    * Reads the player's id from the web page, for URLs without it. If this function is missing, such pages have no card.
    */
   private readonly _readPlayerIdFromWebPage: (() => number | null) | undefined;
-  private readonly _stopWatchingPlayerId: () => void;
+  private readonly _stopPlayerIdReaction: () => void;
   private _loadedPlayer: LoadedPlayer | null = null;
 
   constructor(page: BrowserPage, readPlayerIdFromWebPage?: () => number | null) {
     this._browserPage = page;
     this._readPlayerIdFromWebPage = readPlayerIdFromWebPage;
-    makeAutoObservable<this, "_browserPage" | "_readPlayerIdFromWebPage" | "_stopWatchingPlayerId" | "_loadedPlayer">(
+    makeAutoObservable<this, "_browserPage" | "_readPlayerIdFromWebPage" | "_stopPlayerIdReaction" | "_loadedPlayer">(
       this,
       {
         _browserPage: false,
         _readPlayerIdFromWebPage: false,
-        _stopWatchingPlayerId: false,
+        _stopPlayerIdReaction: false,
         _loadedPlayer: observableRef,
       },
       { autoBind: true },
     );
-    this._stopWatchingPlayerId = reaction(
+    this._stopPlayerIdReaction = reaction(
       () => [this.playerId, the("UserController").playerId].join(),
       this.clearAndReloadProfile,
       {
@@ -48,25 +48,25 @@ export class ProfileCheckState {
   }
 
   dispose() {
-    this._stopWatchingPlayerId();
+    this._stopPlayerIdReaction();
   }
 
   get isAttackPage(): boolean {
-    return this._browserPage.gamePage?.kind === "attack";
+    return this._browserPage.currentGamePage?.kind === "attack";
   }
 
   /** Whether the open web page is about a player and the user has enabled the card for it. */
   get isEnabledForWebPage(): boolean {
     const { extraPlayerInformation, profileCheckAttackEnabled } = the("SettingsProvider");
     if (!extraPlayerInformation || !the("UserController").isApiKeyValid) return false;
-    const { gamePage } = this._browserPage;
-    if (!gamePage || (gamePage.idInUrl === null && !this._readPlayerIdFromWebPage)) return false;
-    return gamePage.kind === "profile" || (this.isAttackPage && profileCheckAttackEnabled);
+    const { currentGamePage } = this._browserPage;
+    if (!currentGamePage || (currentGamePage.idInUrl === null && !this._readPlayerIdFromWebPage)) return false;
+    return currentGamePage.kind === "profile" || (this.isAttackPage && profileCheckAttackEnabled);
   }
   /** Null until the web page shows the player's id. */
   get playerId(): number | null {
     return this.isEnabledForWebPage
-      ? (this._browserPage.gamePage?.idInUrl ?? this._readPlayerIdFromWebPage?.() ?? null)
+      ? (this._browserPage.currentGamePage?.idInUrl ?? this._readPlayerIdFromWebPage?.() ?? null)
       : null;
   }
 

@@ -59,7 +59,7 @@ export class UserScriptsAddDialogState {
   private readonly _deleteDraftAndClose: () => void;
   private readonly _initialInputJson: string;
   /** Tabs in which the user was warned that the script gets the app's API key, or has set another key. */
-  private readonly _tabsWarnedAboutKey = new Set<ScriptDialogTab>();
+  private readonly _dialogTabsWarnedAboutKey = new Set<ScriptDialogTab>();
   private _keyWarningShownAt = 0;
   private _latestFetchNumber = 0;
   private _closeKeyWarning: (() => void) | undefined;
@@ -80,7 +80,7 @@ export class UserScriptsAddDialogState {
     };
     this._initialInputJson = this._currentInputJson;
     const restoredDraft = url === undefined ? scriptDraftSessionStorage.get() : null;
-    if (restoredDraft?.editedScriptName === this._editedScriptName) {
+    if (restoredDraft?.editedScriptName === this._originalScriptName) {
       const { editedScriptName, ...draftInput } = restoredDraft;
       Object.assign(this, draftInput);
       this._hasWrittenOrRestoredDraft = true;
@@ -89,7 +89,7 @@ export class UserScriptsAddDialogState {
       this,
       | "_deleteDraftAndClose"
       | "_initialInputJson"
-      | "_tabsWarnedAboutKey"
+      | "_dialogTabsWarnedAboutKey"
       | "_keyWarningShownAt"
       | "_latestFetchNumber"
       | "_closeKeyWarning"
@@ -102,7 +102,7 @@ export class UserScriptsAddDialogState {
         overlayDialog: observableRef,
         _deleteDraftAndClose: false,
         _initialInputJson: false,
-        _tabsWarnedAboutKey: false,
+        _dialogTabsWarnedAboutKey: false,
         _keyWarningShownAt: false,
         _latestFetchNumber: false,
         _closeKeyWarning: false,
@@ -112,7 +112,7 @@ export class UserScriptsAddDialogState {
     );
   }
 
-  private get _editedScriptName() {
+  private get _originalScriptName() {
     return this.script?.name ?? null;
   }
   private get _currentInputJson() {
@@ -164,7 +164,7 @@ export class UserScriptsAddDialogState {
   saveInputAsDraft() {
     if (this._currentInputJson === this._initialInputJson) return;
     const { name, source, time, url } = this;
-    scriptDraftSessionStorage.set({ name, source, time, url, editedScriptName: this._editedScriptName });
+    scriptDraftSessionStorage.set({ name, source, time, url, editedScriptName: this._originalScriptName });
     this._hasWrittenOrRestoredDraft = true;
   }
 
@@ -181,7 +181,7 @@ export class UserScriptsAddDialogState {
   setCustomApiKey(key: string) {
     this.customApiKey = key.trim();
     // Suppresses the warning about the app's own key, because the user has seen the key field.
-    this._tabsWarnedAboutKey.add(this.selectedTab);
+    this._dialogTabsWarnedAboutKey.add(this.selectedTab);
     this.overlayDialog = null;
   }
 
@@ -198,8 +198,9 @@ export class UserScriptsAddDialogState {
   private _warnIfScriptGetsAppKey(): boolean {
     if (clock.getMsSince(this._keyWarningShownAt) < minWarningReadMs && this.customApiKey === "") return true;
     this._closeKeyWarning?.();
-    if (!this.usesApiKey || this.customApiKey !== "" || this._tabsWarnedAboutKey.has(this.selectedTab)) return false;
-    this._tabsWarnedAboutKey.add(this.selectedTab);
+    if (!this.usesApiKey || this.customApiKey !== "" || this._dialogTabsWarnedAboutKey.has(this.selectedTab))
+      return false;
+    this._dialogTabsWarnedAboutKey.add(this.selectedTab);
     this._keyWarningShownAt = clock.now();
     this._closeKeyWarning = showWarningToast(
       `This script uses an API key.\n\nUnless you specify a custom one for it, your Zendra Kuvo API key will be used!\n\nPress 'Set API Key' to configure or '${this.submitLabel}' again to proceed without one.`,
@@ -310,7 +311,7 @@ export class UserScriptsAddDialogState {
       this.isFetching = false;
       if (!script) return;
       this.fetchedScript = script;
-      this._tabsWarnedAboutKey.delete("remote");
+      this._dialogTabsWarnedAboutKey.delete("remote");
     });
     if (!this.script) {
       if (success) showSuccessToast(message);
@@ -344,8 +345,8 @@ export class UserScriptsAddDialogState {
     this.url = "";
     this.fetchedScript = null;
     this.errors = {};
-    this._tabsWarnedAboutKey.delete("remote");
-    if (this.script) this._tabsWarnedAboutKey.delete("manual");
+    this._dialogTabsWarnedAboutKey.delete("remote");
+    if (this.script) this._dialogTabsWarnedAboutKey.delete("manual");
   }
 
   /** Stores the fetched script. */

@@ -2,24 +2,24 @@ import { anyJsonOrNull, int, listOf, nullable, type RecordOf, type RecordType, r
 import { omitNulls, recordWithFallback } from "../../with_fallback.ts";
 
 /** Returns the same record type, except that written JSON lacks the fields that are null. */
-function withNullsOmitted<T>(recordType: RecordType<T>): RecordType<T> {
+function createRecordTypeOmittingNulls<T>(recordType: RecordType<T>): RecordType<T> {
   const toJson = (value: T) => omitNulls(recordType.toJson(value));
   return { ...recordType, toJson, writeValue: toJson };
 }
 
 const idAndNameFields = { id: nullable(int), name: nullable(text) };
-const Owner = withNullsOmitted(record(idAndNameFields));
-const PropertyInfo = withNullsOmitted(record(idAndNameFields));
-const UsedBy = withNullsOmitted(record(idAndNameFields));
-const RentedBy = withNullsOmitted(record(idAndNameFields));
-const RenterAsked = withNullsOmitted(record(idAndNameFields));
-const Upkeep = withNullsOmitted(record({ property: nullable(int), staff: nullable(int) }));
-const StaffMember = withNullsOmitted(record({ type: nullable(text), amount: nullable(int) }));
+const Owner = createRecordTypeOmittingNulls(record(idAndNameFields));
+const PropertyInfo = createRecordTypeOmittingNulls(record(idAndNameFields));
+const UsedBy = createRecordTypeOmittingNulls(record(idAndNameFields));
+const RentedBy = createRecordTypeOmittingNulls(record(idAndNameFields));
+const RenterAsked = createRecordTypeOmittingNulls(record(idAndNameFields));
+const Upkeep = createRecordTypeOmittingNulls(record({ property: nullable(int), staff: nullable(int) }));
+const StaffMember = createRecordTypeOmittingNulls(record({ type: nullable(text), amount: nullable(int) }));
 
 /** A house or other property of the user. If it is unreadable, all fields are null. */
 export const PropertyV2 = recordWithFallback(
   "PropertyV2",
-  withNullsOmitted(
+  createRecordTypeOmittingNulls(
     record({
       id: nullable(int),
       owner: nullable(Owner),

@@ -17,7 +17,7 @@ import { lazyView } from "../../../widgets/common/lazy_view.tsx";
 import type { ProfilePageState } from "../profile_page_state.ts";
 import { fetchStatsHistoryForCards } from "../stats_chart_download.ts";
 import { battleStatLabelsAndColors, getOldDataWarning, getPointsOfLastMonths } from "./stats_history.ts";
-import { isAskingToRecordStats, type RecordingResult, recordStatsAndGetResult } from "./stats_record.ts";
+import { isStatsRecordingRequestPending, type RecordingResult, recordStatsAndGetResult } from "./stats_record.ts";
 
 // Loads the charts on demand: the chart library is large, and many players never see a chart.
 const loadCharts = () => import("./stats_line_and_pie_charts.tsx");
@@ -52,7 +52,7 @@ export const StatsChart = observer(({ page }: { page: ProfilePageState }) => {
 
 /** Shows the charts' legend, and a button that records the user's current stats and reloads the charts. */
 const RecordButtonAndLegend = observer(({ page }: { page: ProfilePageState }) => {
-  const isRequestRunning = isAskingToRecordStats();
+  const isRequestRunning = isStatsRecordingRequestPending();
   const recordAndReport = async () => {
     const recordingResult = await recordStatsAndGetResult();
     if (!recordingResult) return;

@@ -16,24 +16,24 @@ export interface RecordingResult {
 }
 
 const recordingErrorPrefix = "Error updating stats: ";
-const observableIsAskingToRecordStats = observable.box(false);
+const observableIsRequestPending = observable.box(false);
 
 /** Whether a request to record the stats is in progress. */
-export const isAskingToRecordStats = (): boolean => observableIsAskingToRecordStats.get();
+export const isStatsRecordingRequestPending = (): boolean => observableIsRequestPending.get();
 
 /**
  * Asks Zendra Stats to record the user's current battle stats. Returns null if a request is already in progress, or
  * if a different player has signed in before the response.
  */
 export async function recordStatsAndGetResult(): Promise<RecordingResult | null> {
-  if (observableIsAskingToRecordStats.get()) return null;
-  runInAction(() => observableIsAskingToRecordStats.set(true));
+  if (observableIsRequestPending.get()) return null;
+  runInAction(() => observableIsRequestPending.set(true));
   const isSamePlayer = createSamePlayerCheck();
   try {
     const recordingResult = await askToRecordStatsSafely();
     return isSamePlayer() ? recordingResult : null;
   } finally {
-    runInAction(() => observableIsAskingToRecordStats.set(false));
+    runInAction(() => observableIsRequestPending.set(false));
   }
 }
 

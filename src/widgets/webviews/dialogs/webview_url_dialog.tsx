@@ -73,8 +73,8 @@ const WebviewUrlDialog = observer(({ page }: { page: WebPageInAnyBrowser }) => {
   });
 
   const { tabOnlyActions } = page;
-  const gamePage = getGamePage(url);
-  const opponentId = gamePage?.kind === "attack" ? gamePage.idInUrl : null;
+  const currentGamePage = getGamePage(url);
+  const opponentId = currentGamePage?.kind === "attack" ? currentGamePage.idInUrl : null;
   const findInPage = closeAndRun(() => {
     const browser = the("WebViewProvider");
     const isFullScreen = browser.currentUiMode === "fullScreen";

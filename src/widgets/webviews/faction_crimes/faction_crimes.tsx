@@ -2,7 +2,7 @@ import { makeAutoObservable, observableRef, reaction } from "mobx";
 import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
 import {
-  fetchFactionNaturalNerves,
+  fetchFactionMembersNaturalNerve,
   hasNerveSourceAddress,
   type NaturalNerveByPlayerId,
 } from "../../../providers/natural_nerve/natural_nerve.ts";
@@ -41,7 +41,7 @@ class MembersNerveColumnState {
    */
   get nerveDataSource(): NerveSiteId | null {
     const { naturalNerveBarSource, playerInOCv2 } = the("SettingsProvider");
-    const isOnCrimesPage = this._page.gamePage?.kind === "factionCrimes" && the("UserController").apiKey !== "";
+    const isOnCrimesPage = this._page.currentGamePage?.kind === "factionCrimes" && the("UserController").apiKey !== "";
     if (!isOnCrimesPage || playerInOCv2 || naturalNerveBarSource === "off") return null;
     return hasNerveSourceAddress(naturalNerveBarSource) ? naturalNerveBarSource : null;
   }
@@ -60,7 +60,7 @@ class MembersNerveColumnState {
     this._requestedAt = clock.now();
     if (!source) return;
     try {
-      const nerves = await fetchFactionNaturalNerves(source);
+      const nerves = await fetchFactionMembersNaturalNerve(source);
       if (this.sourceAndApiKeyForComparison === sourceAndApiKeyForComparison) this._setMembersNerve(nerves);
     } catch (error) {
       if (this.sourceAndApiKeyForComparison !== sourceAndApiKeyForComparison) return;

@@ -11,7 +11,7 @@ const bugForumPattern = /[&/]f=19(?!\d)/;
  */
 export function bugForumWarningModule(page: TabPage): PageModule {
   const stopReaction = reaction(
-    () => page.isVisible && page.gamePage?.kind === "newThread" && bugForumPattern.test(page.currentUrl),
+    () => page.isVisible && page.currentGamePage?.kind === "newThread" && bugForumPattern.test(page.currentUrl),
     (isReport) => {
       if (!isReport) return;
       stopReaction();

@@ -68,13 +68,13 @@ export class EngineViewLifecycle {
   needsManualReload = false;
   private readonly _owner: EngineViewOwner;
   private readonly _stopSettingsReaction: () => void;
-  private _creationTimer: ReturnType<typeof setTimeout> | undefined;
+  private _creationTimeoutTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(page: EngineViewOwner) {
     this._owner = page;
-    makeAutoObservable<EngineViewLifecycle, "_owner" | "_creationTimer">(
+    makeAutoObservable<EngineViewLifecycle, "_owner" | "_creationTimeoutTimer">(
       this,
-      { controller: observableRef, _owner: false, _creationTimer: false },
+      { controller: observableRef, _owner: false, _creationTimeoutTimer: false },
       { autoBind: true },
     );
     this._stopSettingsReaction = reaction(
@@ -104,7 +104,7 @@ export class EngineViewLifecycle {
       this._setBrowserUnavailableReason(errorText(error));
     }
     if (this.browserUnavailableReason !== null || !page.isStillInUse) return;
-    this._creationTimer = setTimeout(this._onCreationFailed, maxViewCreationMs);
+    this._creationTimeoutTimer = setTimeout(this._onCreationFailed, maxViewCreationMs);
 
     const existingId = await existingViewIdPromise;
     // Checks whether the first target can be attacked, unless a view from before the reload has already done so.
@@ -121,7 +121,7 @@ export class EngineViewLifecycle {
     try {
       if (existingId === undefined) await this._createView(controller);
     } catch (error) {
-      clearTimeout(this._creationTimer);
+      clearTimeout(this._creationTimeoutTimer);
       controller.dispose();
       this._setViewId(null);
       if (error instanceof PlatformError && error.kind === "unsupported")
@@ -160,7 +160,7 @@ export class EngineViewLifecycle {
   }
 
   private _onCreated(controller: WebViewController) {
-    clearTimeout(this._creationTimer);
+    clearTimeout(this._creationTimeoutTimer);
     this.controller = controller;
     const tab = this._tab;
     if (tab && tab.recoveryRebuilds > 0) {
@@ -182,7 +182,7 @@ export class EngineViewLifecycle {
    * most twice.
    */
   private _onCreationFailed() {
-    clearTimeout(this._creationTimer);
+    clearTimeout(this._creationTimeoutTimer);
     if (!this._owner.isStillInUse || this.controller) return;
     const browser = the("WebViewProvider");
     const tab = this._tab;
@@ -219,7 +219,7 @@ export class EngineViewLifecycle {
     const browser = the("WebViewProvider");
     const tab = this._tab;
     const needsNewView = didCrash || browser.isTabUidActive(this._owner.properties.tabUid);
-    const shouldRebuild = needsNewView && tab?.rebuildLimiter.tryAcquire() === true;
+    const shouldRebuild = needsNewView && tab?.crashedPageRebuildLimiter.tryAcquire() === true;
     logErrorToCrashlytics(
       "Web view renderer gone",
       `WebViewRenderProcessGone didCrash=${didCrash} tabs=${browser.tabList.length}`,
@@ -254,7 +254,7 @@ export class EngineViewLifecycle {
   }
 
   dispose() {
-    clearTimeout(this._creationTimer);
+    clearTimeout(this._creationTimeoutTimer);
     this._stopSettingsReaction();
     this.controller?.dispose();
     this.controller = null;

@@ -14,7 +14,7 @@ export interface TabPage extends WebViewPage {
   /** Whether the tab is the active one and the browser is visible. */
   readonly isVisible: boolean;
   /** The game's page that is open; null if the app has no tool for it. */
-  readonly gamePage: GamePageKindAndId | null;
+  readonly currentGamePage: GamePageKindAndId | null;
   /** Load progress, from 0 to 1. */
   readonly loadedPageFraction: number;
   readonly attackNavigator: AttackNavigator;

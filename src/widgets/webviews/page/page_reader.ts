@@ -46,7 +46,7 @@ class TrackedPageValue implements ObservablePageValue<unknown> {
   }
 }
 
-type ReadablePage = Pick<TabPage, "currentUrl" | "gamePage" | "runScript">;
+type ReadablePage = Pick<TabPage, "currentUrl" | "currentGamePage" | "runScript">;
 
 /**
  * Reads the values that the app's tools need from a web page. One script reads them all after each change. Results are
@@ -68,7 +68,7 @@ export class PageValueReader {
     this._page = page;
     this._reactionDisposers = [
       reaction(
-        () => page.gamePage,
+        () => page.currentGamePage,
         () => {
           for (const trackedValue of this._trackedValues) trackedValue.setValue(null);
           this.onPageContentMayHaveChanged();
@@ -102,10 +102,10 @@ export class PageValueReader {
   }
 
   private get _trackedValuesForCurrentPage() {
-    const { gamePage } = this._page;
+    const { currentGamePage } = this._page;
     return this._trackedValues.filter(
       ({ source: { gamePages, isEnabled } }) =>
-        gamePage && gamePages.includes(gamePage.kind) && isEnabled?.() !== false,
+        currentGamePage && gamePages.includes(currentGamePage.kind) && isEnabled?.() !== false,
     );
   }
 

@@ -44,7 +44,7 @@ test("runs a setting's script from each page load on, and applies changes of the
 });
 
 test("runs a script for certain pages of the game before their pictures load, and on no other page", async () => {
-  const { page, executedScripts } = createTestPage({ gamePage: { kind: "jail", idInUrl: null } });
+  const { page, executedScripts } = createTestPage({ currentGamePage: { kind: "jail", idInUrl: null } });
   const countScriptRuns = async (on: "jail" | "gym") => {
     const module = defineScriptModule({
       uniqueScriptName: "marks",

@@ -29,7 +29,7 @@ interface ScriptModuleOptions<A extends unknown[]> {
 const documentReadyPercent = 80;
 
 type CreateScriptModuleForPage = (
-  page: Pick<TabPage, "isOnGame" | "gamePage" | "loadedPageFraction" | "runScript">,
+  page: Pick<TabPage, "isOnGame" | "currentGamePage" | "loadedPageFraction" | "runScript">,
 ) => PageModule;
 
 /**
@@ -66,7 +66,9 @@ export function defineScriptModule<A extends unknown[]>(options: ScriptModuleOpt
       if (page.isOnGame || !isGameOnly) await page.runScript(createScript(scriptArguments));
     };
     const getWantedArguments = () =>
-      gamePages && !(page.gamePage && gamePages.includes(page.gamePage.kind)) ? null : getArgumentsIfEnabled();
+      gamePages && !(page.currentGamePage && gamePages.includes(page.currentGamePage.kind))
+        ? null
+        : getArgumentsIfEnabled();
     const stopReaction = reaction(
       getWantedArguments,
       (scriptArguments) => {

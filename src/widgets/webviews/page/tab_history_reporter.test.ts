@@ -14,7 +14,7 @@ beforeEach(() => {
     areUrlsEquivalent: (one: string, other: string) => one === other,
     reportTabLoadUrl: (_: string, url: string) => void reportedUrls.push(url),
     reportTabHistoryStep: (_: string, url: string) => void reportedUrls.push(`(${url})`),
-    reportTabNavigationCanceled: () => void reportedUrls.push("stays"),
+    restoreTabAfterCanceledNavigation: () => void reportedUrls.push("stays"),
   } as never);
   visitReporter = new TabHistoryReporter("key");
 });

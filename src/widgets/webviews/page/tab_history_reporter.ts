@@ -61,7 +61,7 @@ export class TabHistoryReporter {
   onNavigationCancelled() {
     if (!this._unfinishedHistoryStep || this._unfinishedHistoryStep.isReported) return;
     this._unfinishedHistoryStep = null;
-    the("WebViewProvider").reportTabNavigationCanceled(this._webViewKey);
+    the("WebViewProvider").restoreTabAfterCanceledNavigation(this._webViewKey);
   }
 
   /** Called when a new document starts loading. */

@@ -19,7 +19,7 @@ export function createTestPage(overrides: Partial<TabPage> = {}) {
       loadedPageFraction: 1,
       isOnGame: true,
       isVisible: true,
-      get gamePage(): GamePageKindAndId | null {
+      get currentGamePage(): GamePageKindAndId | null {
         return page.currentUrl === "" ? null : getGamePage(page.currentUrl, page.pageTitle);
       },
       chatRemovalActive: false,

@@ -8,7 +8,7 @@ const minSidewaysSwipePx = 40;
  * Returns event handlers that detect swipes on a bar. `onSideways` gets −1 for a swipe to the left and 1 for one to the
  * right.
  */
-export function useSwipe(onSideways: (direction: -1 | 1) => void, onUpOrDown: (() => void) | undefined) {
+export function useBarSwipe(onSideways: (direction: -1 | 1) => void, onUpOrDown: (() => void) | undefined) {
   const startPosition = useRef<{ x: number; y: number } | null>(null);
   const hasSwiped = useRef(false);
   return {

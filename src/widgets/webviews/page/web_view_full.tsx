@@ -25,7 +25,7 @@ import { PictureView } from "../picture/picture_view.tsx";
 import { bottomBarHeight, tabBarHeight } from "../screen/bar_heights.ts";
 import { BackOrCloseButton } from "./back_or_close.tsx";
 import { PageBarButtons, PagePanels } from "./page_tools.tsx";
-import { useSwipe } from "./use_swipe.ts";
+import { useBarSwipe } from "./use_swipe.ts";
 import { WebViewFullState } from "./web_view_full_state.ts";
 
 interface Props {
@@ -126,7 +126,7 @@ function toggleTabBar() {
 function useHistoryAndTabHidingSwipes() {
   const browser = the("WebViewProvider");
   const { browserReverseNavigationSwipe, useTabsHideFeature, useTabsFullBrowser } = the("SettingsProvider");
-  return useSwipe(
+  return useBarSwipe(
     (direction) => {
       browser.verticalMenuClose();
       if ((direction === -1) !== browserReverseNavigationSwipe) browser.tryGoForward();
@@ -179,8 +179,8 @@ const AppBar = observer(({ page }: { page: WebViewFullState }) => {
 });
 
 /** Whether the page is an attack in which the user can call their faction for help. */
-const canRequestAssist = ({ gamePage }: WebViewFullState) =>
-  gamePage?.kind === "attack" && gamePage.idInUrl !== null && the("UserController").factionId !== 0;
+const canRequestAssist = ({ currentGamePage }: WebViewFullState) =>
+  currentGamePage?.kind === "attack" && currentGamePage.idInUrl !== null && the("UserController").factionId !== 0;
 
 const TitleAndHistoryArrows = observer(({ page }: { page: WebViewFullState }) => {
   const browser = the("WebViewProvider");

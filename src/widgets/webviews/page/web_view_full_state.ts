@@ -166,7 +166,7 @@ export class WebViewFullState implements TabPage {
     return this._allModules.flatMap((module, index) => {
       if (
         module.gamePagesWithPanelAndButton &&
-        !(this.gamePage && module.gamePagesWithPanelAndButton.includes(this.gamePage.kind))
+        !(this.currentGamePage && module.gamePagesWithPanelAndButton.includes(this.currentGamePage.kind))
       )
         return [];
       const BarButton =
@@ -193,7 +193,7 @@ export class WebViewFullState implements TabPage {
     const { gameSite } = platform().config;
     return URL.canParse(this.currentUrl) && new URL(this.currentUrl).origin === gameSite;
   }
-  get gamePage() {
+  get currentGamePage() {
     return getGamePage(this.currentUrl, this._headingToIdentifyGamePage);
   }
 

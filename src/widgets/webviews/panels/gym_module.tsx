@@ -32,7 +32,7 @@ export function factionGymPerksModule(page: TabPage): PageModule {
   /** The faction's last known gym perks as text, shown at once on the next visit. */
   const knownGains = observable.box({ player: 0, gains: "" });
   /** Returns the id of the user while the gym is open; 0 on other pages. */
-  const getGymUserId = () => (page.gamePage?.kind === "gym" ? the("UserController").playerId : 0);
+  const getGymUserId = () => (page.currentGamePage?.kind === "gym" ? the("UserController").playerId : 0);
   let hasRequestFailed = false;
   const fetchGains = async () => {
     const requestedPlayerId = getGymUserId();

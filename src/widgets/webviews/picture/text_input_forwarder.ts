@@ -75,7 +75,7 @@ export class TextInputForwarder {
    * The element that had the focus when the user last touched the web page, and when that was. A touch doesn't move the
    * focus.
    */
-  private _appElementAllowedToLoseFocus: Element | null = null;
+  private _elementFocusedAtLastPageTouch: Element | null = null;
   private _lastPageTouchAt = 0;
   /** Whether the user last used a finger, not a mouse. The device then probably has an on-screen keyboard. */
   isUsingTouch = false;
@@ -150,7 +150,8 @@ export class TextInputForwarder {
     const { activeElement } = document;
     if (!activeElement || !isTextField(activeElement) || !isVisibleAndNotInert(activeElement)) return false;
     return (
-      activeElement !== this._appElementAllowedToLoseFocus || performance.now() - this._lastPageTouchAt > maxFocusWaitMs
+      activeElement !== this._elementFocusedAtLastPageTouch ||
+      performance.now() - this._lastPageTouchAt > maxFocusWaitMs
     );
   }
 
@@ -255,7 +256,7 @@ export class TextInputForwarder {
    * without that text. Call this only for a touch or click on the web page, as the page may take the focus afterwards.
    */
   flushTextAndAllowPageFocus() {
-    this._appElementAllowedToLoseFocus = document.activeElement;
+    this._elementFocusedAtLastPageTouch = document.activeElement;
     this._lastPageTouchAt = performance.now();
     const { value } = this._activeHiddenInput;
     // Ends the composed word in the page. The hidden field ends it later, and would insert it a second time, into the

@@ -53,7 +53,7 @@ function getEnergyInRangeWarning(bar: SingleBarValues | undefined): string | und
 /**
  * Returns a warning if a cooldown would end within the given hours, as the user can't take anything during a flight.
  */
-function getShortCooldownWarning(
+function getCooldownBelowThresholdWarning(
   name: string,
   noCooldownText: string,
   cooldownSeconds: number | null,
@@ -107,7 +107,7 @@ export function getFlightWarningGroups(status: BarsStatusCooldownsModel): Flight
     createWarnings([
       [
         settings.travelDrugCooldownWarning,
-        getShortCooldownWarning(
+        getCooldownBelowThresholdWarning(
           "Drug",
           "No drugs cooldown!",
           cooldowns.drug,
@@ -118,7 +118,7 @@ export function getFlightWarningGroups(status: BarsStatusCooldownsModel): Flight
       ],
       [
         settings.travelBoosterCooldownWarning,
-        getShortCooldownWarning(
+        getCooldownBelowThresholdWarning(
           "Booster",
           "No booster cooldown!",
           cooldowns.booster,

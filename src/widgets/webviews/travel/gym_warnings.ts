@@ -20,7 +20,7 @@ export function chainOrHighEnergyWarningModule(page: TabPage) {
   return createPageVisitModule(page, {
     logName: "gym warning",
     isActionPageOpen: () =>
-      (page.gamePage?.kind === "gym" || page.gamePage?.kind === "hunting") &&
+      (page.currentGamePage?.kind === "gym" || page.currentGamePage?.kind === "hunting") &&
       (settings.warnAboutChains || settings.warnAboutExcessEnergy),
     minIntervalMs: 2000,
     async runActionAndReturnSuccess() {

@@ -5,7 +5,7 @@ import type { HttpRequest } from "../../../platform/http.ts";
 import { createTestApp, type TestApp } from "../../../testing.ts";
 import { clock } from "../../../utils/clock.ts";
 import { createTestPage } from "../page/testing.ts";
-import { type ForeignShop, readForeignShop, stockUploadModule } from "./stock_upload.ts";
+import { type ForeignCountryStock, readForeignCountryStock, stockUploadModule } from "./stock_upload.ts";
 
 let app: TestApp;
 beforeEach(async () => {
@@ -34,14 +34,14 @@ test.each([
   document.body.innerHTML = createShopPage(
     createRow("7", price, stock) + createRow("x", "$5", "") + createRow("8", "free", ""),
   );
-  expect(readForeignShop()).toMatchObject({ countryCode: "sou", items: [item] });
+  expect(readForeignCountryStock()).toMatchObject({ countryCode: "sou", items: [item] });
 });
 
 test("returns null at home and `undefined` while the shop is still loading", () => {
   document.body.innerHTML = "<h4>Travel Agency</h4>";
-  expect(readForeignShop()).toBeNull();
+  expect(readForeignCountryStock()).toBeNull();
   document.body.innerHTML = createShopPage("");
-  expect(readForeignShop()).toBeUndefined();
+  expect(readForeignCountryStock()).toBeUndefined();
 });
 
 test("uploads the stocks after each load to all sites, at most every three seconds", async () => {
@@ -54,7 +54,7 @@ test("uploads the stocks after each load to all sites, at most every three secon
     return { status: 500, reason: "", headers: {}, setCookieHeaders: [], body: new Uint8Array() };
   };
   const items = [{ id: 7, quantity: 3, cost: 5 }];
-  const shopQuery = observable({ value: null as ForeignShop | null, isKnown: true }, {}, { deep: false });
+  const shopQuery = observable({ value: null as ForeignCountryStock | null, isKnown: true }, {}, { deep: false });
   const { page } = createTestPage({ watchPageValueAsObservable: () => shopQuery as never });
   const { dispose } = stockUploadModule(page);
   const loadShop = async (pageLoadedAtMs: number, countryCode = "mex") => {

@@ -12,7 +12,7 @@ import { unawaited } from "../../../utils/unawaited.ts";
 import type { PageModule, TabPage } from "../page/page_module.ts";
 
 /** The items in a foreign country's shops, read from the game's page. */
-export interface ForeignShop {
+export interface ForeignCountryStock {
   /** Start time of the document in epoch milliseconds, which tells page loads apart. */
   pageLoadedAtMs: number;
   /** The first three letters of the country's name, in lower case. */
@@ -24,7 +24,7 @@ export interface ForeignShop {
  * Runs in the game's travel page. Returns null if the user isn't abroad, and `undefined` while the items are still
  * loading.
  */
-export function readForeignShop(): ForeignShop | null | undefined {
+export function readForeignCountryStock(): ForeignCountryStock | null | undefined {
   if (!document.querySelector(".travel-home, .travel-home-header-button")) return null;
   const parseDigits = (text: string | null | undefined) => Number((text ?? "").replace(/\D/g, ""));
   /** Returns the price in a text: 2,010,000 for "$2.01m", 5 for "$5 Buy". */
@@ -89,12 +89,12 @@ async function uploadToSite(
 export function stockUploadModule(page: TabPage): PageModule {
   const shopQuery = page.watchPageValueAsObservable({
     gamePages: ["travel"],
-    readValue: readForeignShop,
+    readValue: readForeignCountryStock,
     isEnabled: () => getRemotelyEnabledUploadSites().length > 0,
   });
   let lastLoadedAt = 0;
   let lastUploadAt = Number.NEGATIVE_INFINITY;
-  const uploadShop = (foreignShop: ForeignShop | null) => {
+  const uploadShop = (foreignShop: ForeignCountryStock | null) => {
     const isNewShopPage = foreignShop !== null && foreignShop.pageLoadedAtMs !== lastLoadedAt;
     lastLoadedAt = foreignShop?.pageLoadedAtMs ?? 0;
     if (!isNewShopPage || clock.getMsSince(lastUploadAt) < minUploadIntervalMs) return;

@@ -58,7 +58,7 @@ export class CityItemFinder {
     this._reactionDisposers = [
       // Starts the time limit for the map, also if the city page was already open before the app was reloaded.
       reaction(
-        () => page.gamePage?.kind === "city" && this.isEnabled,
+        () => page.currentGamePage?.kind === "city" && this.isEnabled,
         (isLooking) => isLooking && this._restartMapTimeoutTimer(),
         { fireImmediately: true },
       ),

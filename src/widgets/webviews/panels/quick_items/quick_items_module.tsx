@@ -31,7 +31,7 @@ export function quickItemsModule(page: TabPage): PageModule {
   const quickItemsProvider = the("QuickItemsProvider");
   const picker = new InPageItemPickerController(page);
   const isPanelVisible = () =>
-    page.gamePage?.kind === "items" &&
+    page.currentGamePage?.kind === "items" &&
     page.loadedPageFraction === 1 &&
     page.isVisible &&
     settings.quickItemsEnabled &&

@@ -21,7 +21,7 @@ export function tradeCalculatorModule(page: TabPage): PageModule {
   });
   const trade = new OpenTrade(
     () => (isCalculatorEnabled() ? tradeTextsQuery.value : null),
-    () => page.gamePage?.idInUrl ?? null,
+    () => page.currentGamePage?.idInUrl ?? null,
   );
   return {
     gamePagesWithPanelAndButton: gamePages,
