@@ -55,7 +55,7 @@ async function measureActionToPictureMs(drawTimes: number[], runAction: () => Pr
 }
 
 /** Opens and closes a message on the game's web page by taps. Returns the median delay until the next picture. */
-async function measureTapDelayText(player: Player, fingers: Fingers, drawTimes: number[]) {
+async function measureAndFormatTapDelay(player: Player, fingers: Fingers, drawTimes: number[]) {
   const messagePoint = await player.referenceBrowser.getWebElementPointInApp("summary", "messages.php");
   const times: number[] = [];
   // Releases the finger without waiting for a response.
@@ -81,7 +81,7 @@ async function measureSlowConnectionTapDelayText(player: Player) {
     await page.goto(await player.app.createSignInUrl());
     await page.getByRole("button", { name: "Browser", exact: true }).click();
     await page.locator(".k-title").getByText("Messages").waitFor();
-    return await measureTapDelayText(player, await Fingers.create(page), drawTimes);
+    return await measureAndFormatTapDelay(player, await Fingers.create(page), drawTimes);
   } finally {
     await browser.close();
     slowConnection.close();
@@ -118,7 +118,7 @@ export async function runBenchmarkAndGetResults() {
     await player.waitForTitle("Newspaper");
     await player.referenceBrowser.page.goto(`${player.referenceBrowser.siteUrl}/newspaper.php`);
     await player.followGameMenuLink("Messages");
-    const tapDelay = await measureTapDelayText(player, fingers, drawTimes);
+    const tapDelay = await measureAndFormatTapDelay(player, fingers, drawTimes);
     const slowTapDelay = await measureSlowConnectionTapDelayText(player);
 
     return [

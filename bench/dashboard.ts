@@ -20,7 +20,7 @@ const redrawWaitMs = 400;
 const secondsBetweenDataRefreshes = 20;
 /** Simulated time before the first measurement. At first, memory grows as caches fill and code is compiled. */
 const simulatedWarmUpSeconds = 1800;
-const longDaySeconds = 8 * 3600;
+const simulatedDaySeconds = 8 * 3600;
 
 const launchChromium = (args: string[] = []) => chromium.launch({ executablePath: findChromium(), args });
 
@@ -217,7 +217,7 @@ async function measureDayMemoryGrowthAndWrites() {
   };
   await simulateTime(simulatedWarmUpSeconds);
   const usageBefore = await measureUsage();
-  await simulateTime(longDaySeconds);
+  await simulateTime(simulatedDaySeconds);
   const usageAfter = await measureUsage();
   await app.end();
   await browser.close();

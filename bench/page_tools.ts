@@ -9,7 +9,7 @@ export const benchmarkTitle = "Tools on the game's pages";
 
 const loadsPerPage = 5;
 const settleMs = 1500;
-const measuredPagePathsAndTitles = [
+const measuredGamePagePathsAndTitles = [
   ["shops.php?step=candy", "Sweet Shop"],
   ["gym.php", "Gym"],
   ["travelagency.php", "Travel Agency"],
@@ -95,7 +95,7 @@ async function startAppWithPageLoadMeasurer(settings: Record<string, boolean> = 
 async function measureMeanLoadCpuMs(settings: Record<string, boolean>): Promise<number> {
   const { measureLoad, end } = await startAppWithPageLoadMeasurer(settings);
   const medianTimes: number[] = [];
-  for (const [path, title] of measuredPagePathsAndTitles) {
+  for (const [path, title] of measuredGamePagePathsAndTitles) {
     const loadTimes: number[] = [];
     for (let n = 0; n < loadsPerPage; n++) {
       const { appMs, webPageMs } = await measureLoad(path, title);

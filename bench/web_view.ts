@@ -69,7 +69,7 @@ async function measureScrollFrameRateText(): Promise<string> {
  * Returns the median ms from a tap to the first picture after the web page has changed. `delayMs`: delay of the
  * connection in each direction.
  */
-async function measureTapDelayText(delayMs: number): Promise<string> {
+async function measureAndFormatTapDelay(delayMs: number): Promise<string> {
   const id = await openView("/tap");
   const screen = new TestScreen(testPlatform, delayMs);
   screen.send({ ...showViewRequest, id });
@@ -197,8 +197,8 @@ export async function runBenchmarkAndGetResults() {
   await webViewService.prewarm();
   const results = [
     { what: "Pictures while scrolling, at ratio 2", value: await measureScrollFrameRateText(), aim: "55 or more" },
-    { what: "Tap to changed picture, median", value: await measureTapDelayText(0), aim: "60 ms" },
-    { what: "The same with 40 ms round trip", value: await measureTapDelayText(20), aim: "150 ms" },
+    { what: "Tap to changed picture, median", value: await measureAndFormatTapDelay(0), aim: "60 ms" },
+    { what: "The same with 40 ms round trip", value: await measureAndFormatTapDelay(20), aim: "150 ms" },
     { what: "A new tab, until its page is loaded", value: await measureTabOpeningText(), aim: "250 ms" },
     {
       what: "Own memory with 1, 5 and 15 tabs",

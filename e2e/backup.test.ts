@@ -6,7 +6,7 @@ import { expect, inject, onTestFinished, test } from "vitest";
 import type { HostContext } from "../host/context.ts";
 import { createSettingsStore } from "../host/services/settings_file.ts";
 import { UserScriptModel } from "../src/providers/userscripts/user_script_model.ts";
-import { encodeScripts } from "../src/services/encoded_scripts.ts";
+import { encodeUserScriptList } from "../src/services/encoded_scripts.ts";
 import { defaultSettings } from "../src/services/prefs_table.ts";
 import { writeJson } from "../src/utils/exact_json.ts";
 import { phoneSize, startApp } from "./app.ts";
@@ -38,7 +38,7 @@ test("restores a backup from its file after all data was lost", async () => {
     kuvo_highlightChatWordsList: ["Mara", "ünï"],
     kuvo_quickItemsHideInventoryCount: true,
     kuvo_travelTicket: "business",
-    kuvo_userScriptsList: encodeScripts(writeJson([exampleScript])),
+    kuvo_userScriptsList: encodeUserScriptList(writeJson([exampleScript])),
   };
   const firstApp = await startAppWithSettings(chosenSettings);
   await getButton(firstApp.page, "Use the local game's key").click();

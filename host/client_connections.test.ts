@@ -188,7 +188,7 @@ test("delivers lost events and requests once and in order after a reconnect", as
   // Expects the fallback as the response if the client has no handler, and if no client is connected.
   expect(await host.requestFromClient("webView.login", ["1", { host: "h", realm: "r" }], 5000, null)).toBe(null);
   client.close();
-  await expect.poll(() => host.isConnected).toBe(false);
+  await expect.poll(() => host.isActiveClientConnected).toBe(false);
   expect(
     await host.requestFromClient("webView.navigate", ["1", { url: "b", isMainFrame: true, method: "GET" }], 5000, true),
   ).toBe(true);
@@ -306,11 +306,11 @@ test("opens the app where the user is, but asks before replacing a client in use
   // Expects that a client which reloads by itself doesn't take over, even while the active one is disconnected.
   advanceClock(minute);
   hostSockets.at(-1)!.terminate();
-  await expect.poll(() => host.isConnected).toBe(false);
+  await expect.poll(() => host.isActiveClientConnected).toBe(false);
   const reloadedClient = createClient("desk", { hasUserJustOpenedClient: false });
   const reloadedClientConnected = reloadedClient.connectAndGetPlatform();
   await waitForState(reloadedClient, "elsewhere");
-  await expect.poll(() => host.isConnected).toBe(true);
+  await expect.poll(() => host.isActiveClientConnected).toBe(true);
 
   phone.checkConnectionAndReportUse();
   phone.reportClientHidden();
@@ -328,7 +328,7 @@ test("reloads a client whose browser was signed out and then signed in again", a
   startHost();
   const client = createClient();
   await client.connectAndGetPlatform();
-  host.forgetSessionsAfterSignOut();
+  host.forgetAllSessions();
   hostSockets[0]!.terminate();
   await waitForState(client, "overtaken");
 });

@@ -108,13 +108,13 @@ export class ClientConnections {
     this._heartbeatTimer.unref();
   }
 
-  get isConnected() {
+  get isActiveClientConnected() {
     return this._activeSession?.socket !== undefined;
   }
 
   /** The browser of the active client, while connected. */
   get browserOfConnectedClient() {
-    return this.isConnected ? this._activeSession?.signedInBrowser : undefined;
+    return this.isActiveClientConnected ? this._activeSession?.signedInBrowser : undefined;
   }
 
   isActiveClient(clientId: string) {
@@ -193,7 +193,7 @@ export class ClientConnections {
   /**
    * Ends the active session, as all browsers are signed out. A browser that signs in again has to reload the client.
    */
-  forgetSessionsAfterSignOut() {
+  forgetAllSessions() {
     this._activeSession = undefined;
     this._sessionBeforeReload = undefined;
   }

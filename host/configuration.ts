@@ -132,7 +132,7 @@ function getCloudPushConfig(cloud: HostConfig["cloud"]): HostConfig["client"]["c
 const removeTrailingSlash = (address: string) => address.replace(/\/+$/, "");
 
 /** The running server of the local game, which provides every service that isn't configured. */
-export interface LocalGame {
+export interface LocalGameServer {
   port: number;
   /** API key of the local game's first player. */
   firstPlayerApiKey: string;
@@ -171,7 +171,7 @@ function createChatConfig(file: ConfigFile["chat"], localBase: string | undefine
  * Merges the configuration file with the defaults. Without a configured game, the local game provides all services.
  * Otherwise, services without a configured address are off.
  */
-export function createHostConfigFromFile(path: string | undefined, localGame: LocalGame | null): HostConfig {
+export function createHostConfigFromFile(path: string | undefined, localGame: LocalGameServer | null): HostConfig {
   const file = readConfigFile(path);
   const getLocalUrl = (name: string) => `http://${name}.zendra.localhost:${localGame?.port}`;
   const gameUrls = localGame ? { api: getLocalUrl("api"), site: getLocalUrl("www") } : file.game;

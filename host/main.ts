@@ -95,7 +95,7 @@ async function main() {
     addHostEventListener: (topic, listener) => hostEvents.on(topic, listener),
     requestFromClient: (requestName, args, timeoutMs, fallback) =>
       clientConnections.requestFromClient(requestName, args, timeoutMs, fallback),
-    isClientConnected: () => clientConnections.isConnected,
+    isClientConnected: () => clientConnections.isActiveClientConnected,
     getBrowserOfConnectedClient: () => clientConnections.browserOfConnectedClient,
     createSignInUrl: () => signInLinks.create().address,
     isBrowserIdSignedIn: (browserId) => access.isBrowserIdSignedIn(browserId),
@@ -172,7 +172,7 @@ async function main() {
   const controlSocketOpened = openControlSocket(folder, async (receivedRequest) => {
     if (receivedRequest.signOut) {
       await access.signOutAll();
-      clientConnections.forgetSessionsAfterSignOut();
+      clientConnections.forgetAllSessions();
       appServer.closeAllSockets();
       await catchAndLogRejection("pushes", getWebPushSender(context).removeSignedOutSubscribers());
     }

@@ -8,7 +8,7 @@ import { clearRegistry } from "../src/config/registry.ts";
 import type { ClientDevice } from "../src/platform/client_device.ts";
 import { type Platform, setPlatform } from "../src/platform/platform.ts";
 import { clock, taskTicker } from "../src/utils/clock.ts";
-import { createHostConfigFromFile, type LocalGame } from "./configuration.ts";
+import { createHostConfigFromFile, type LocalGameServer } from "./configuration.ts";
 import type { HostContext, SignedInBrowser } from "./context.ts";
 import { HostInternalEventEmitter } from "./events.ts";
 import { waitUntilFilesWritten } from "./files/atomic_files.ts";
@@ -43,7 +43,7 @@ export interface TestOptions {
   /** Data folder of an earlier test platform, to simulate a restart. */
   folder?: string;
   /** The local game's server, if the test has started one. */
-  localGameServer?: LocalGame;
+  localGameServer?: LocalGameServer;
   changeConfig?: (config: HostConfig) => HostConfig;
   colorScheme?: "light" | "dark";
 }

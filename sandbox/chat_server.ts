@@ -63,7 +63,7 @@ export class ChatServer {
     this._world = world;
     this._cloud = cloud;
     this._token = token;
-    world.onChatMessage = (line) => unawaited(this._pushMessage(line), "chat");
+    world.onChatMessage = (line) => unawaited(this._sendPushNotifications(line), "chat");
   }
 
   handleRequest(method: string, path: string, token: unknown, body: string): { status: number; body: object } {
@@ -188,7 +188,7 @@ export class ChatServer {
     }, memberReplyDelayMs).unref();
   }
 
-  private async _pushMessage({ channel, from, text }: ChatMessage) {
+  private async _sendPushNotifications({ channel, from, text }: ChatMessage) {
     const sender = this._world.getPlayer(from)!;
     const pushData = {
       message: `${sender.name}: ${text}`,

@@ -47,7 +47,7 @@ export interface Subject {
   /** All other addresses of API version 2, without "/v2". The pattern's first group becomes the call's `id`. */
   v2Routes?: [RegExp, SelectionHandler][];
   /** Returns the status icons beside a player's name. `isOwnPlayer` includes those that only the player sees. */
-  getStatusIcons?(world: World, player: Player, isOwnPlayer: boolean): StatusIcon[];
+  getPlayerStatusIcons?(world: World, player: Player, isOwnPlayer: boolean): StatusIcon[];
 
   /** Pages of the game's website. */
   pages?: PageDefinition[];

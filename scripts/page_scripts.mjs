@@ -176,7 +176,7 @@ const needsBuildHelper = ({ kind, flags }) =>
   [Kind.JsxElement, Kind.JsxSelfClosingElement, Kind.JsxFragment].includes(kind);
 
 /** Returns the names that a function uses, except those of types, properties and its own declarations. */
-function getUsedNamesAndReportHelpers(script) {
+function getUsedNamesAndReportBuildHelpers(script) {
   const names = [];
   visitNodes(script, (node) => {
     if (isTypeNode(node)) return false;
@@ -193,7 +193,7 @@ function getUsedNamesAndReportHelpers(script) {
 
 for (const script of scriptFunctions) {
   const file = script.getSourceFile();
-  const names = getUsedNamesAndReportHelpers(script);
+  const names = getUsedNamesAndReportBuildHelpers(script);
   const symbols = checker.getSymbolAtLocation(names);
   for (const [index, name] of names.entries()) {
     const isShort = name.parent.kind === Kind.ShorthandPropertyAssignment;

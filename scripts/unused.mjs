@@ -89,7 +89,7 @@ for (const file of checkedFiles.filter((file) => !isEntryFile(file))) {
 // Members
 
 /** Classes, interfaces and object constants, whose members are checked. */
-const memberOwnerPattern =
+const declarationWithMembersPattern =
   /^(?:export )?(?:default )?(?:abstract )?(?:(class|interface) .*|const \w+(?:: .+)? = )\{\n[\s\S]*?^\}/gm;
 const memberPatterns = {
   class: /^ {2}(?:(?:private|static|readonly|async|get|set|declare) )*\*?(\w+)[?!]?(?:[(:=;<]| =)/gm,
@@ -99,16 +99,18 @@ const memberPatterns = {
 /** Properties of an object constant: all of them, while `memberPatterns.object` only finds functions. */
 const propertyPattern = /^ {2}(?:(?:async|get|set) )?(\w+)(?:[(<:,]|$)/gm;
 const members = checkedFiles.flatMap((file) =>
-  [...codeByFile.get(file).matchAll(memberOwnerPattern)].flatMap(({ 0: body, 1: kind = "object", index: start }) => {
-    const required = new Set(kind === "object" ? Array.from(body.matchAll(propertyPattern), ([, name]) => name) : []);
-    // Whether some members come from a parent class or another object.
-    const isDerived = / extends /.test(body.split("\n", 1)[0]) || /^ {2}\.\.\./m.test(body);
-    const owner = { kind, isDerived, required };
-    return Array.from(body.matchAll(memberPatterns[kind]), ({ 0: line, 1: name, index }) => {
-      if (!line.includes("?")) owner.required.add(name);
-      return { file, owner, name, at: start + index + line.indexOf(name), isUsed: name === "constructor" };
-    });
-  }),
+  [...codeByFile.get(file).matchAll(declarationWithMembersPattern)].flatMap(
+    ({ 0: body, 1: kind = "object", index: start }) => {
+      const required = new Set(kind === "object" ? Array.from(body.matchAll(propertyPattern), ([, name]) => name) : []);
+      // Whether some members come from a parent class or another object.
+      const isDerived = / extends /.test(body.split("\n", 1)[0]) || /^ {2}\.\.\./m.test(body);
+      const owner = { kind, isDerived, required };
+      return Array.from(body.matchAll(memberPatterns[kind]), ({ 0: line, 1: name, index }) => {
+        if (!line.includes("?")) owner.required.add(name);
+        return { file, owner, name, at: start + index + line.indexOf(name), isUsed: name === "constructor" };
+      });
+    },
+  ),
 );
 const membersByName = Map.groupBy(members, ({ name }) => name);
 
@@ -134,7 +136,7 @@ const program = typeScriptApi.createProgram(
 );
 const { checker } = program.getProject();
 /** Sets `declarations` of each place to the declarations of the name that stands there. */
-function findAndStoreDeclarations(places) {
+function resolveNamesToDeclarations(places) {
   for (const [file, placesInFile] of Map.groupBy(places, (place) => place.file)) {
     const positions = placesInFile.map(({ at }) => at);
     const symbols = checker.getSymbolAtPosition(join(projectRoot, file), positions);
@@ -147,7 +149,7 @@ function getDestructuredMemberDeclarations(variable) {
   return checker.getTypeAtLocation(parent).getProperty((propertyName ?? name).text)?.declarations ?? [];
 }
 const getDeclarationId = ({ path, index }) => `${path} ${index}`;
-findAndStoreDeclarations(members);
+resolveNamesToDeclarations(members);
 /** Members by declaration id. One id can have several members: a function's overloads, or a getter and its setter. */
 const membersByDeclarationId = Map.groupBy(
   members.flatMap((member) => member.declarations.map((one) => ({ id: getDeclarationId(one), member }))),
@@ -181,7 +183,7 @@ for (let count = 2, next = []; ; count *= 4) {
   const open = [...usesByName].filter(([name]) => membersByName.get(name).some(({ isUsed }) => !isUsed));
   next = open.flatMap(([, all]) => all.splice(0, count));
   if (next.length === 0) break;
-  findAndStoreDeclarations(next);
+  resolveNamesToDeclarations(next);
   for (const place of next)
     if (membersByName.get(place.name).some(({ isUsed }) => !isUsed)) markReferencedMembers(place);
 }

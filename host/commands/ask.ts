@@ -21,7 +21,7 @@ import { ApiError } from "../../src/providers/api/api_error.ts";
 import { UserController } from "../../src/providers/user_controller.ts";
 import { intOrUndefined, objectOrUndefined } from "../../src/utils/exact_json.ts";
 import { errorText, redirectLogTo } from "../../src/utils/log.ts";
-import { createHostConfigFromFile, isRealGameConfigured, type LocalGame } from "../configuration.ts";
+import { createHostConfigFromFile, isRealGameConfigured, type LocalGameServer } from "../configuration.ts";
 import type { HostContext } from "../context.ts";
 import { readLastGamePort } from "../local_game.ts";
 import { createSettingsStore } from "../services/settings_file.ts";
@@ -58,7 +58,7 @@ const { item: itemId, data, config: configOption } = readOptions();
 const dataFolder = resolve(data ?? process.env.KUVO_DATA ?? join(homedir(), ".zendra-kuvo"));
 
 /** Returns the local game of the host that uses this data folder, if it is running. */
-async function findRunningLocalGame(): Promise<LocalGame | null> {
+async function findRunningLocalGame(): Promise<LocalGameServer | null> {
   const port = await readLastGamePort(dataFolder);
   if (port === 0) return null;
   const clockResponse = await fetch(`http://127.0.0.1:${port}/control/clock`).catch(() => null);

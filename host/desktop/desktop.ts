@@ -39,7 +39,7 @@ function encodeNotifyCallArguments(title: string, body: string, isQuiet: boolean
   return writer.writeArray(8, writeHints).writeUint32(timeoutSetByDesktop).bytes;
 }
 
-export interface DesktopNotification {
+export interface DesktopNotificationHandle {
   /** Resolves with true after a tap, and with false if the notification ended in another way. */
   wasTappedPromise: Promise<boolean>;
   /** Changes the text in place, without a new popup. */
@@ -66,7 +66,7 @@ export class Desktop {
    * Shows a notification. Null: there is no desktop or no notification service. A live notification doesn't pop up and
    * stays for longer.
    */
-  async showNotification(title: string, body: string, isLive = false): Promise<DesktopNotification | null> {
+  async showNotification(title: string, body: string, isLive = false): Promise<DesktopNotificationHandle | null> {
     const doneController = new AbortController();
     const tapResult = Promise.withResolvers<boolean>();
     const endEvents: { id: number; isTap: boolean }[] = [];

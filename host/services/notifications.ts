@@ -15,7 +15,7 @@ import { clock } from "../../src/utils/clock.ts";
 import { errorText, log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import { createPerHostSingletonGetter, type HostContext, type SignedInBrowser } from "../context.ts";
-import type { DesktopNotification } from "../desktop/desktop.ts";
+import type { DesktopNotificationHandle } from "../desktop/desktop.ts";
 import { JsonFileStore } from "../files/json_file_store.ts";
 import { getBackgroundWorkContext, isNotificationFromPush } from "./background_work.ts";
 import { getSchedule, requireFutureTime } from "./schedule.ts";
@@ -42,7 +42,7 @@ export class NotificationService implements Notifications {
   private readonly _hostContext: HostContext;
   private readonly _shownNotifications: JsonFileStore<ShownNotification>;
   private readonly _storedChannels: JsonFileStore<NotificationChannel>;
-  private readonly _shownDesktopNotificationsByKey = new Map<string, DesktopNotification>();
+  private readonly _shownDesktopNotificationsByKey = new Map<string, DesktopNotificationHandle>();
   /** Ids of pushes that were already shown, the newest last. */
   private readonly _shownPushIds = new Set<string>();
   private _launchTap: { response: NotificationResponse; at: number } | undefined;

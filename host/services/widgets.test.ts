@@ -149,7 +149,7 @@ test("shows the current player's values, and drops late ones of the former playe
   });
   page.sendMessage({ link: "kuvoWidget://reload_clicked" });
   await vi.waitFor(() => expect(getWidgetInfo).toHaveBeenCalled());
-  await the("UserController").signOutEverywhere();
+  await the("UserController").removeUserAndSignOutOfServers();
   const signedOutValues = { error_message: "No API key found!", main_layout_visibility: false, reloading: false };
   await vi.waitFor(() => expect(getShownValues()).toMatchObject(signedOutValues));
   replyAllowed.resolve();

@@ -50,7 +50,7 @@ export class Engine {
   /** Scripts that run in every tab, in addition to the scripts of each view. */
   private _tabScripts: readonly PageScript[] = [];
   private _areTabsPaused = false;
-  private _runPromiseIfStarted: Promise<EngineRun> | undefined;
+  private _currentRunPromise: Promise<EngineRun> | undefined;
   private _isShutDown = false;
   private readonly _proxy: FilteringProxy;
   private readonly _bridgeGlobalNames: BridgeGlobalNames;
@@ -71,26 +71,26 @@ export class Engine {
   }
 
   /** The current run of the engine process. Undefined before the first view and after the process has ended. */
-  get runPromiseIfStarted(): Promise<EngineRun> | undefined {
-    return this._runPromiseIfStarted;
+  get currentRunPromise(): Promise<EngineRun> | undefined {
+    return this._currentRunPromise;
   }
 
   getOrStartRun(): Promise<EngineRun> {
     if (this._isShutDown) return Promise.reject(createViewGoneError());
-    if (!this._runPromiseIfStarted) {
+    if (!this._currentRunPromise) {
       const newRun = this._startEngine();
-      this._runPromiseIfStarted = newRun;
+      this._currentRunPromise = newRun;
       const onRunEnded = () => {
-        if (this._runPromiseIfStarted === newRun) this._runPromiseIfStarted = undefined;
+        if (this._currentRunPromise === newRun) this._currentRunPromise = undefined;
       };
       newRun.then(({ chromium }) => chromium.whenEnded.then(onRunEnded), onRunEnded);
     }
-    return this._runPromiseIfStarted;
+    return this._currentRunPromise;
   }
 
   async shutDown() {
     this._isShutDown = true;
-    const engineRun = await this._runPromiseIfStarted?.catch(() => undefined);
+    const engineRun = await this._currentRunPromise?.catch(() => undefined);
     if (engineRun) {
       engineRun.cookieBackup.stopSaving();
       await engineRun.cookieBackup.save().catch(() => undefined);
@@ -135,7 +135,7 @@ export class Engine {
     this._tabScripts = scripts.map(
       (script) => this._tabScripts.find((old) => isDeepStrictEqual(old, script)) ?? script,
     );
-    const engineRun = await this._runPromiseIfStarted;
+    const engineRun = await this._currentRunPromise;
     for (const page of engineRun?.chromium.pages.values() ?? [])
       if (page.viewId || page.opener) this._installClientScriptsInPage(page);
   }
@@ -151,7 +151,7 @@ export class Engine {
   private _closePage(page: Page) {
     // Without a view id, the page emits no further events.
     page.viewId = "";
-    unawaited(async () => (await this._runPromiseIfStarted)?.chromium.closePage(page), "web view");
+    unawaited(async () => (await this._currentRunPromise)?.chromium.closePage(page), "web view");
   }
 
   /**
@@ -160,7 +160,7 @@ export class Engine {
   async showView(view: View | undefined) {
     this._shownView = view;
     this._lastShownView = view ?? this._lastShownView;
-    const engineRun = await this._runPromiseIfStarted;
+    const engineRun = await this._currentRunPromise;
     if (engineRun) await this._bringShownViewToFront(engineRun.chromium);
   }
 
@@ -205,7 +205,7 @@ export class Engine {
   /** Sets the size of the box that shows web pages, and lays out this page for the new size. */
   async setViewSize(size: { width: number; height: number; ratio: number }, page: Page) {
     this.viewSize = size;
-    const engineRun = await this._runPromiseIfStarted;
+    const engineRun = await this._currentRunPromise;
     await engineRun?.chromium.setPixelRatio(size.ratio);
     this.applyViewSize(page);
   }
@@ -237,7 +237,7 @@ export class Engine {
   private _isViewPaused = (view: View) => (this._areTabsPaused && !view.isOutsideTabs) || view.isPausedIndividually;
 
   private async _applyPauses() {
-    const engineRun = await this._runPromiseIfStarted;
+    const engineRun = await this._currentRunPromise;
     if (!engineRun) return;
     const { chromium } = engineRun;
     const views = [...this.views.values()];

@@ -67,7 +67,7 @@ export const deleteStoredGameSessionCopy = ({ context }: Engine) =>
 
 export async function endAndForgetGameSession(engine: Engine) {
   await deleteStoredGameSessionCopy(engine);
-  const engineRun = await engine.runPromiseIfStarted?.catch(() => undefined);
+  const engineRun = await engine.currentRunPromise?.catch(() => undefined);
   if (!engineRun)
     return deleteCookieFromBackup(engine.context.folder, sessionCookieName, new URL(getGameSiteUrl(engine)));
   await deleteAllSessionCookiesAndReturnOne(engineRun, getGameSiteUrl(engine));

@@ -386,7 +386,7 @@ export class Page {
     );
   }
 
-  private _setPainted(at: number) {
+  private _recordFirstPaint(at: number) {
     this.documentFirstPaintedAt = at;
     this.onFirstPaint?.();
   }
@@ -512,7 +512,7 @@ export class Page {
       // Treats the document as drawn if it hasn't reported that, such as an error page of the engine.
       setTimeout(() => {
         if (this.documentNumber === documentNumber && this.documentFirstPaintedAt === undefined)
-          this._setPainted(Date.now());
+          this._recordFirstPaint(Date.now());
       }, firstPaintTimeoutMs).unref();
     });
   }
@@ -584,7 +584,7 @@ export class Page {
     if (message.is === "outside") {
       this.reportOtherProgramUrl(message.url, isFromMainFrame);
     } else if (message.is === "painted") {
-      if (isFromMainFrame) this._setPainted(message.at);
+      if (isFromMainFrame) this._recordFirstPaint(message.at);
     } else if (message.is === "title" || message.is === "fetched") {
       // Ignores the titles of frames, and data that frames have fetched.
       if (!isFromMainFrame) return;

@@ -52,7 +52,7 @@ export class PageFields {
   /** The document with the focused field, and the number that this document has given the focus. */
   private _focusedDocument: { world: JavaScriptWorld; focusNumber: number } | undefined;
   /** Number of the last focus that was reported to the client, counted across all documents. */
-  private _lastReportedFocusNumber = 0;
+  private _lastFocusNumberSentToClient = 0;
   private _focusLossTimer: NodeJS.Timeout | undefined;
   /** The document whose selected text has handles and a menu in the client. */
   private _worldWithTextSelection: JavaScriptWorld | undefined;
@@ -174,9 +174,10 @@ export class PageFields {
       else reportFocusLoss();
       return;
     }
-    if (previousFocus?.world !== world || previousFocus.focusNumber !== field.focus) this._lastReportedFocusNumber++;
+    if (previousFocus?.world !== world || previousFocus.focusNumber !== field.focus)
+      this._lastFocusNumberSentToClient++;
     this._focusedDocument = { world, focusNumber: field.focus };
-    const focusMessage = { is: "focus", field: { ...field, focus: this._lastReportedFocusNumber } } as const;
+    const focusMessage = { is: "focus", field: { ...field, focus: this._lastFocusNumberSentToClient } } as const;
     if (this._isMainFrame(world)) this._page.onScriptMessageForLiveView?.(focusMessage, world);
     else unawaited(this._forwardFrameMessageToClient(focusMessage, world), "focus");
   }

@@ -43,7 +43,7 @@ const maxEarlyInputWaitMs = 5000;
  * A picture shows a new document even if it was made up to this long before the time that the document reports as its
  * first paint.
  */
-const maxPictureTimeBeforeFirstPaintMs = 100;
+const maxPictureAgeAtFirstPaintMs = 100;
 /** Time to wait for the page script that checks a press. After that, the host checks whether the page is navigating. */
 const pressCheckTimeoutMs = 500;
 /** Further time to wait for the page script that checks a press, if the page is busy but not navigating. */
@@ -114,7 +114,7 @@ export function readJpegSize(jpeg: Uint8Array): { width: number; height: number 
 class PictureConnection {
   private readonly _engine: Engine;
   private readonly _socket: WebSocket;
-  private readonly _removePageListener: () => void;
+  private readonly _removePageCreatedOrShownListener: () => void;
   /** All views that the client shows, the topmost last. Only the topmost one gets new pictures. */
   private _shownViewsTopmostLast: ShownView[] = [];
   private _screencast: Screencast | undefined;
@@ -155,7 +155,9 @@ class PictureConnection {
   constructor(engine: Engine, socket: WebSocket) {
     this._engine = engine;
     this._socket = socket;
-    this._removePageListener = engine.addPageCreatedOrShownListener(() => this._scheduleSwitchToTopmostView());
+    this._removePageCreatedOrShownListener = engine.addPageCreatedOrShownListener(() =>
+      this._scheduleSwitchToTopmostView(),
+    );
     const measureRoundTrip = () => {
       const sentAt = performance.now();
       socket.once("pong", () => {
@@ -172,7 +174,7 @@ class PictureConnection {
     clearInterval(this._roundTripPingInterval);
     clearTimeout(this._acknowledgeOrSharpenTimer);
     clearTimeout(this._missingPictureTimer);
-    this._removePageListener();
+    this._removePageCreatedOrShownListener();
     this._scheduleSwitchToTopmostView();
   }
 
@@ -398,7 +400,7 @@ class PictureConnection {
     if (
       screencast.reportedDocumentNumber === document ||
       documentFirstPaintedAt === undefined ||
-      this._newestFrameEpochSeconds * 1000 < documentFirstPaintedAt - maxPictureTimeBeforeFirstPaintMs
+      this._newestFrameEpochSeconds * 1000 < documentFirstPaintedAt - maxPictureAgeAtFirstPaintMs
     )
       return;
     screencast.reportedDocumentNumber = document;

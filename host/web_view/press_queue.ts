@@ -28,7 +28,7 @@ const maxFingerMoveOfEngineTap = 25;
 export const noElementShift: ElementShift = { dx: 0, dy: 0 };
 
 const isSingleButton = (buttons: number) => (buttons & (buttons - 1)) === 0;
-const isFirstFingerDown = ({ type, points }: Extract<TouchOrMouseRequest, { is: "touch" }>) =>
+const isFirstTouchStart = ({ type, points }: Extract<TouchOrMouseRequest, { is: "touch" }>) =>
   type === "start" && points.length === 1;
 
 function shiftRequestPoints(request: TouchOrMouseRequest, { dx, dy }: ElementShift): TouchOrMouseRequest {
@@ -71,7 +71,7 @@ export class PressQueue {
     const point = isMouse ? request : request.points[0];
     const isPressStart = isMouse
       ? request.type === "down" && isSingleButton(request.buttons)
-      : isFirstFingerDown(request);
+      : isFirstTouchStart(request);
     // Ends the last press, whose end may be missing if the page was hidden under the finger.
     if (isPressStart && lastPress) lastPress.hasEnded = true;
     if (lastPress && !lastPress.hasEnded) {
@@ -118,7 +118,7 @@ export class PressQueue {
         (knownShiftOrMiss !== undefined && knownShiftOrMiss !== "missed")
       ) {
         for (const one of delayedInput.splice(0))
-          typeof one === "function" ? one() : this._sendToPage(this._shiftOrCancelRequest(one, press));
+          typeof one === "function" ? one() : this._sendToPage(this._getShiftedOrCancelledRequest(one, press));
         if (hasEnded && knownShiftOrMiss === "scrolls" && maxFingerDistanceSoFar < maxFingerMoveOfEngineTap)
           this._onPressWithoutEffect(true);
       } else if (knownShiftOrMiss === "missed") {
@@ -135,7 +135,7 @@ export class PressQueue {
   /**
    * Moves a request along with the pressed element. A touch that mustn't tap anything is cancelled instead of ended.
    */
-  private _shiftOrCancelRequest(
+  private _getShiftedOrCancelledRequest(
     request: TouchOrMouseRequest,
     { knownShiftOrMiss, maxFingerDistanceSoFar }: QueuedPress,
   ): TouchOrMouseRequest {

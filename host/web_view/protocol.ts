@@ -138,7 +138,7 @@ export class ProtocolConnection {
   private readonly _pendingCalls = new Map<number, PendingCall>();
   private _lastCallId = 0;
   private _isOpen = true;
-  private _endListener: (() => void) | undefined;
+  private _connectionEndListener: (() => void) | undefined;
 
   constructor(out: Writable, input: Readable) {
     this._output = out;
@@ -152,7 +152,7 @@ export class ProtocolConnection {
       this._isOpen = false;
       for (const call of this._pendingCalls.values()) call.reject(new PlatformError("disposed", "The browser ended"));
       this._pendingCalls.clear();
-      this._endListener?.();
+      this._connectionEndListener?.();
     };
     input.on("data", (bytes: Buffer) => messageReader.processBytes(bytes));
     input.on("close", onClosed);
@@ -162,7 +162,7 @@ export class ProtocolConnection {
 
   /** Sets the function that is called once when the connection to Chromium has ended. */
   setEndListener(listener: () => void) {
-    this._endListener = listener;
+    this._connectionEndListener = listener;
     if (!this._isOpen) listener();
   }
 

@@ -3,13 +3,13 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import type { LocalGame } from "../../host/configuration.ts";
+import type { LocalGameServer } from "../../host/configuration.ts";
 import { type CloudOptions, CloudState } from "./cloud_state.ts";
 import { handleCloudRequest } from "./local_cloud.ts";
 
 export interface TestCloud {
   /** The option `localGameServer` of `createTestPlatform` and `createTestApp`, to connect the app to this cloud. */
-  portAndKeyForApp: LocalGame;
+  portAndKeyForApp: LocalGameServer;
   state: CloudState;
   /** The data folder, to be used by a host that connects to this cloud. */
   folder: string;

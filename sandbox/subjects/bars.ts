@@ -154,7 +154,7 @@ export const barsSubject: Subject = {
       },
     },
   },
-  getStatusIcons(world, player, isOwnPlayer) {
+  getPlayerStatusIcons(world, player, isOwnPlayer) {
     if (!isOwnPlayer) return [];
     const icons: StatusIcon[] = [];
     const { current, maximum } = getBar(world, player, "life");

@@ -33,7 +33,7 @@ export const bountiesSubject: Subject = {
       },
     ),
   },
-  getStatusIcons(_, { bounty }) {
+  getPlayerStatusIcons(_, { bounty }) {
     if (!bounty) return [];
     const description = `On this person's head for ${formatDollars(bounty.amount)} : "${bounty.reason}"`;
     return [{ id: 13, title: "Bounty", description }];

@@ -184,7 +184,7 @@ export const companiesSubject: Subject = {
       },
     },
   },
-  getStatusIcons(_, player) {
+  getPlayerStatusIcons(_, player) {
     const company = getPlayerCompany(player);
     if (!company) return [];
     return [{ id: 27, title: "Company", description: `${player.job} of ${company.name} (${company.kind})` }];

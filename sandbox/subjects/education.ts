@@ -79,7 +79,7 @@ export const educationSubject: Subject = {
     },
   },
   /** Tells the player that the latest course has ended. */
-  getStatusIcons(world, { latestCourse }, isOwnPlayer) {
+  getPlayerStatusIcons(world, { latestCourse }, isOwnPlayer) {
     if (!isOwnPlayer || !latestCourse || latestCourse.until > world.nowSeconds()) return [];
     const { name } = courses.find(({ id }) => id === latestCourse.id)!;
     return [{ id: 20, title: "Education", description: `You have completed ${name}` }];

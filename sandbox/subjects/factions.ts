@@ -176,7 +176,7 @@ export const factionsSubject: Subject = {
       },
     },
   },
-  getStatusIcons(world, player) {
+  getPlayerStatusIcons(world, player) {
     const faction = world.getFaction(player.faction);
     return faction ? [{ id: 9, title: "Faction", description: `${player.position} of ${faction.name}` }] : [];
   },

@@ -16,7 +16,7 @@ const trackedBossIds = [4, 15, 19, 20, 21];
 const jointAttackIntervalSeconds = 10 * hourSeconds;
 const jointAttackDurationSeconds = 10 * minuteSeconds;
 /** Time after a joint attack before the next one is announced. */
-const announcementDelayAfterAttackSeconds = 30 * minuteSeconds;
+const secondsFromAttackToNextAnnouncement = 30 * minuteSeconds;
 
 const romanNumerals = ["I", "II", "III", "IV", "V"];
 
@@ -62,7 +62,7 @@ function createLootResponseBody(world: World) {
   const secondsSinceAttack = now % jointAttackIntervalSeconds;
   const isAttackRunning = secondsSinceAttack < jointAttackDurationSeconds;
   const isNextAttackUnplanned =
-    !isAttackRunning && secondsSinceAttack < jointAttackDurationSeconds + announcementDelayAfterAttackSeconds;
+    !isAttackRunning && secondsSinceAttack < jointAttackDurationSeconds + secondsFromAttackToNextAnnouncement;
   return {
     time: {
       clear: isAttackRunning || isNextAttackUnplanned ? 0 : now - secondsSinceAttack + jointAttackIntervalSeconds,

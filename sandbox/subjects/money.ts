@@ -123,7 +123,7 @@ export const moneySubject: Subject = {
       oldFormat: getMoneyV1,
     },
   },
-  getStatusIcons(world, { money: purse }, isOwnPlayer) {
+  getPlayerStatusIcons(world, { money: purse }, isOwnPlayer) {
     if (!isOwnPlayer) return [];
     const icons: StatusIcon[] = [];
     const remainingSeconds = purse.bankUntil - world.nowSeconds();

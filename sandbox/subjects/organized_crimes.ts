@@ -164,7 +164,7 @@ showCrimes();`,
       if (faction) faction.hasNewCrimeSystem = value === true;
     },
   },
-  getStatusIcons(world, player, isOwnPlayer) {
+  getPlayerStatusIcons(world, player, isOwnPlayer) {
     const faction = world.getFaction(player.faction);
     if (!isOwnPlayer || !faction?.hasNewCrimeSystem) return [];
     const { name, ready, slots } = getNewSystemFactionCrime(world, faction);

@@ -55,7 +55,7 @@ export const countAwards = (world: World, player: Player) =>
 
 const getAllStatusIcons = (world: World, player: Player, isOwnPlayer: boolean) =>
   world.subjectList
-    .flatMap((subject) => subject.getStatusIcons?.(world, player, isOwnPlayer) ?? [])
+    .flatMap((subject) => subject.getPlayerStatusIcons?.(world, player, isOwnPlayer) ?? [])
     .sort((a, b) => a.id - b.id);
 const getIconTexts = (world: World, player: Player, isOwnPlayer: boolean) =>
   toKeyedObject(
@@ -290,7 +290,7 @@ export const playersSubject: Subject = {
       }),
     },
   },
-  getStatusIcons(world, { donator, gender, spouse }) {
+  getPlayerStatusIcons(world, { donator, gender, spouse }) {
     const icons: StatusIcon[] = [];
     if (donator) icons.push({ id: 4, title: "Subscriber" });
     if (gender !== "Enby") icons.push({ id: gender === "Male" ? 6 : 7, title: gender });

@@ -26,7 +26,7 @@ export const racingSubject: Subject = {
       () => null,
     ),
   },
-  getStatusIcons(world, { race }, isOwnPlayer) {
+  getPlayerStatusIcons(world, { race }, isOwnPlayer) {
     if (!isOwnPlayer || !race) return [];
     const { starts, ends, place, track } = race;
     const now = world.nowSeconds();

@@ -256,7 +256,7 @@ export const statusSubject: Subject = {
     ),
     lastActionAt: ({ id }, world) => world.nowSeconds() - seededInteger(0, 3 * hourSeconds, "seen", id),
   },
-  getStatusIcons(world, player) {
+  getPlayerStatusIcons(world, player) {
     const { state, details, until } = getStatus(world, player);
     if (state === "Hospital") {
       return [{ id: 15, title: "Hospital", description: details.replace(/<[^>]*>/g, ""), until }];

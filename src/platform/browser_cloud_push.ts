@@ -17,7 +17,7 @@ const registerTimeoutMs = 10_000;
 export class BrowserCloudPush implements CloudPush {
   private readonly _hostCloudPushService: CloudPush;
   private readonly _cloudProject: CloudPushProject;
-  private _registrationPromise: Promise<void> | undefined;
+  private _pushRegistrationPromise: Promise<void> | undefined;
 
   constructor(hostPush: CloudPush, project: CloudPushProject) {
     this._hostCloudPushService = hostPush;
@@ -26,12 +26,12 @@ export class BrowserCloudPush implements CloudPush {
 
   async getUserPushToken() {
     if (globalThis.Notification?.permission === "granted" && navigator.serviceWorker) {
-      this._registrationPromise ??= withTimeout(
+      this._pushRegistrationPromise ??= withTimeout(
         this._registerOrAllowRetry(),
         registerTimeoutMs,
         new Error("There is no push service"),
       );
-      await this._registrationPromise.catch((error) => log(`cloud push: ${errorText(error)}`));
+      await this._pushRegistrationPromise.catch((error) => log(`cloud push: ${errorText(error)}`));
     }
     return this._hostCloudPushService.getUserPushToken();
   }
@@ -41,7 +41,7 @@ export class BrowserCloudPush implements CloudPush {
   }
 
   async deleteTokensOfAllBrowsers() {
-    this._registrationPromise = undefined;
+    this._pushRegistrationPromise = undefined;
     await Promise.all([
       this._hostCloudPushService.deleteTokensOfAllBrowsers(),
       findCloudPushWorker().then((worker) => worker?.unregister()),
@@ -53,7 +53,7 @@ export class BrowserCloudPush implements CloudPush {
     try {
       await this._registerAndStoreTokenInHost();
     } catch (error) {
-      this._registrationPromise = undefined;
+      this._pushRegistrationPromise = undefined;
       throw error;
     }
   }

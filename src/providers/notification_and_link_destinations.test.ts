@@ -5,7 +5,7 @@ import { registerAndInitInstance, the } from "../config/registry.ts";
 import { BarsStatusCooldownsModel } from "../models/chaining/bars_status_cooldowns_model.ts";
 import { registerMock } from "../testing.ts";
 import { clock } from "../utils/clock.ts";
-import { lastActionAndResultTimes } from "../utils/last_action.ts";
+import { timesOfLastActionAndResult } from "../utils/last_action.ts";
 import { recordToasts } from "../utils/testing.ts";
 import { NotificationAndLinkRouter } from "./notification_and_link_router.ts";
 import { SettingsProvider } from "./settings_provider.ts";
@@ -237,12 +237,12 @@ test("holds notifications back until the settings are loaded, then follows these
 
 test.each<[string, () => void, string[]]>([
   ["waits", () => undefined, ["section chaining"]],
-  ["taps on something else", () => Object.assign(lastActionAndResultTimes, { at: performance.now() + 1000 }), []],
+  ["taps on something else", () => Object.assign(timesOfLastActionAndResult, { at: performance.now() + 1000 }), []],
   ["goes to another section", () => registerMock("DrawerPageState", { currentSection: "targets" as never }), []],
   ["goes to the browser", () => Object.assign(the("WebViewProvider"), { browserShowInForeground: true }), []],
   ["signs in as somebody else", () => registerMock("UserController", { playerId: 2, factionId: 20 }), []],
 ])("opens a slow alert only if the player %s: %j", async (_, actAsPlayer, expected) => {
-  lastActionAndResultTimes.at = Number.NEGATIVE_INFINITY;
+  timesOfLastActionAndResult.at = Number.NEGATIVE_INFINITY;
   let respond: (canRead: boolean) => void = () => undefined;
   const update = () =>
     new Promise<boolean>((done) => {

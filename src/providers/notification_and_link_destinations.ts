@@ -53,7 +53,7 @@ const getAttackPath = (id: string) => `page.php?sid=attack&user2ID=${id}`;
  * Returns the page with items that the user chose to open for life, drug, medical and booster notifications. Null opens
  * the app without a page.
  */
-function getChosenItemsDestination(
+function getLifeOrCooldownAlertDestination(
   choice: string,
   ownItemsTab: string,
   factionItemsTab: string,
@@ -74,10 +74,10 @@ const destinationGettersByPayload: Record<string, (choices: TapDestinationSettin
   "211": () => ({ game: "travelagency.php" }),
   energy: () => ({ game: "gym.php" }),
   nerve: () => ({ game: "crimes.php" }),
-  life: (choices) => getChosenItemsDestination(choices.lifeNotificationTapAction, "medical", "medical"),
-  drugs: (choices) => getChosenItemsDestination(choices.drugsNotificationTapAction, "drugs", "drugs"),
-  medical: (choices) => getChosenItemsDestination(choices.medicalNotificationTapAction, "medical", "medical"),
-  booster: (choices) => getChosenItemsDestination(choices.boosterNotificationTapAction, "boosters", "boosters"),
+  life: (choices) => getLifeOrCooldownAlertDestination(choices.lifeNotificationTapAction, "medical", "medical"),
+  drugs: (choices) => getLifeOrCooldownAlertDestination(choices.drugsNotificationTapAction, "drugs", "drugs"),
+  medical: (choices) => getLifeOrCooldownAlertDestination(choices.medicalNotificationTapAction, "medical", "medical"),
+  booster: (choices) => getLifeOrCooldownAlertDestination(choices.boosterNotificationTapAction, "boosters", "boosters"),
   hospital: () => ({ game: "" }),
   jail: () => ({ game: "" }),
   racing: () => ({ game: "page.php?sid=racing" }),

@@ -98,7 +98,7 @@ test("repeats the sign-out after a key's removal if the host restarts meanwhile"
   const state = new ValueStream<ConnectionState>("lost");
   registerMock("HostConnection", { stateStream: state });
   hooks.onPreviousPlayerSignedOut.mockReturnValueOnce(new Promise(() => undefined));
-  void user.signOutEverywhere();
+  void user.removeUserAndSignOutOfServers();
   expect(hooks.onPreviousPlayerSignedOut).toHaveBeenCalledTimes(1);
   state.set("restarted");
   expect(hooks.onPreviousPlayerSignedOut).toHaveBeenCalledTimes(2);
@@ -154,7 +154,7 @@ test("keeps a service's key for its player and deletes it for another, even if t
   await prefs.setAlternativeOvikKey("own ovik key");
   await user.loadPreferences();
   user.setUserDetails(createProfile({}));
-  await user.signOutEverywhere();
+  await user.removeUserAndSignOutOfServers();
   expect(hooks.onPreviousPlayerSignedOut).toHaveBeenCalledOnce();
   user.setUserDetails(createProfile({}));
   expect([user.alternativeOvikKey, hooks.onDifferentPlayerSignedIn.mock.calls]).toEqual(["own ovik key", []]);

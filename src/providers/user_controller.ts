@@ -145,7 +145,7 @@ export class UserController {
   }
 
   /** Signs the user out because they removed their API key. Also stops everything that other servers do for them. */
-  signOutEverywhere(): Promise<void> {
+  removeUserAndSignOutOfServers(): Promise<void> {
     this.removeUser();
     this._signPreviousPlayerOutOfServers();
     return this.whenPreviousPlayerSignedOut;

@@ -4,9 +4,9 @@ import { decodeUtf8OrThrow } from "../utils/utf8.ts";
 const encodingPrefix = "KUVO_B64:";
 
 /** Encodes the list of userscripts, a JSON text, for the settings. */
-export const encodeScripts = (text: string): string => encodingPrefix + toBase64(new TextEncoder().encode(text));
+export const encodeUserScriptList = (text: string): string => encodingPrefix + toBase64(new TextEncoder().encode(text));
 /** Whether the stored list of userscripts is encoded. Older versions stored plain JSON. */
-export const areScriptsEncoded = (stored: string): boolean => stored.startsWith(encodingPrefix);
+export const isUserScriptListEncoded = (stored: string): boolean => stored.startsWith(encodingPrefix);
 /** Decodes the stored list of userscripts. Throws if the list is damaged. */
-export const decodeScripts = (stored: string): string =>
+export const decodeUserScriptList = (stored: string): string =>
   decodeUtf8OrThrow(fromBase64(stored.slice(encodingPrefix.length)));

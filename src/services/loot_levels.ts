@@ -1,11 +1,11 @@
 /** Seconds from a boss's release from hospital until each loot level begins. */
-const levelOffsetSeconds = [0, 1_800, 5_400, 12_600, 27_000];
+const levelStartSecondsAfterRelease = [0, 1_800, 5_400, 12_600, 27_000];
 
-export const lootLevelNumbers = levelOffsetSeconds.map((_, index) => index + 1);
+export const lootLevelNumbers = levelStartSecondsAfterRelease.map((_, index) => index + 1);
 
 /** Returns when a loot level begins, in epoch milliseconds. `releasedAt` is in epoch seconds. */
 export const getLevelStartMs = (releasedAt: number, level: number): number =>
-  (releasedAt + levelOffsetSeconds[level - 1]!) * 1000;
+  (releasedAt + levelStartSecondsAfterRelease[level - 1]!) * 1000;
 
 /**
  * Returns the boss's current loot level; 0 means that the boss is in hospital. A new level counts from one millisecond

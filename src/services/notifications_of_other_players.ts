@@ -6,7 +6,7 @@ import { deletePendingStockAlerts } from "./background_push.ts";
  * Cancels all notifications and alarms that don't belong to a reminder of the signed-in player. Also deletes the stock
  * alerts that arrived while the app was closed.
  */
-export async function cancelAllExceptRemindersOfPlayer(signedInPlayerId: number) {
+export async function cancelAllExceptRemindersSetByPlayer(signedInPlayerId: number) {
   const { notifications, alarms } = platform();
   const isOfOtherPlayer = ({ reminder }: Notification | Alarm) => reminder?.player !== signedInPlayerId;
   const notificationsToCancel = [

@@ -200,13 +200,13 @@ async function saveWithBackgroundCopy<T extends string | string[]>(
   try {
     await Promise.all([write(value), platform().keyValue.set(key, value)]);
   } catch (error) {
-    await specialAccessors.syncBackgroundPrefs();
+    await accessorsWithCustomLogic.syncBackgroundPrefs();
     throw error;
   }
 }
 
 /** Accessors that convert the stored value or use more than one setting. */
-const specialAccessors = {
+const accessorsWithCustomLogic = {
   setAppCompilation: () => rawAccessors.setAppCompilation(platform().config.buildNumber),
   setAppStatsAnnouncementDialogVersion: () => rawAccessors.setAppStatsAnnouncementDialogVersion(1),
   setBugsAnnouncementDialogVersion: () => rawAccessors.setBugsAnnouncementDialogVersion(1),
@@ -306,8 +306,8 @@ const specialAccessors = {
   _saveIosAlarmMetadata: async (metadataByAlarm: Map<string, JsonObject>) =>
     rawAccessors.setIosAlarmMetadata(writeJson(metadataByAlarm)),
   async removeIosAlarmMetadata(id: string) {
-    const metadataByAlarm = await specialAccessors.getIosAlarmMetadata();
-    if (metadataByAlarm.delete(id)) await specialAccessors._saveIosAlarmMetadata(metadataByAlarm);
+    const metadataByAlarm = await accessorsWithCustomLogic.getIosAlarmMetadata();
+    if (metadataByAlarm.delete(id)) await accessorsWithCustomLogic._saveIosAlarmMetadata(metadataByAlarm);
   },
 
   /** Returns pairs of addresses between which even locked tabs may navigate, as JSON text. */
@@ -397,12 +397,14 @@ type InternalAccessorName =
   | `${"get" | "set"}TravelEnergyRangeWarningThreshold${"Min" | "Max"}`
   | `${"get" | "set"}ZendraExchangeActive`;
 
-type SpecialAccessors = typeof specialAccessors;
+type AccessorsWithCustomLogic = typeof accessorsWithCustomLogic;
 
 /**
  * The app's settings, e.g. `await prefs.getTargetsSort()`. Getters return the default when reading fails; setters throw
  * errors.
  */
-export interface Prefs extends Omit<RawAccessors, keyof SpecialAccessors | InternalAccessorName>, SpecialAccessors {}
+export interface Prefs
+  extends Omit<RawAccessors, keyof AccessorsWithCustomLogic | InternalAccessorName>,
+    AccessorsWithCustomLogic {}
 
-export const prefs: Prefs = { ...rawAccessors, ...specialAccessors };
+export const prefs: Prefs = { ...rawAccessors, ...accessorsWithCustomLogic };

@@ -1,4 +1,4 @@
-import { attributeNextFrameToUserAction, lastActionAndResultTimes } from "./last_action.ts";
+import { attributeNextFrameToUserAction, timesOfLastActionAndResult } from "./last_action.ts";
 import { getLayoutPartSelector } from "./layout_parts.ts";
 import { findContainingCardOrDialog, startBlockingTapsOnMovedItems } from "./moved_items.ts";
 
@@ -48,7 +48,7 @@ export function installAccidentalTapFilter() {
       previousTap !== undefined &&
       controlUnderFinger !== undefined &&
       Math.hypot(x - previousTap.x, y - previousTap.y) <= maxSamePlaceDistance &&
-      at < Math.max(previousTap.at + maxAccidentalSecondTapMs, lastActionAndResultTimes.shownAt) &&
+      at < Math.max(previousTap.at + maxAccidentalSecondTapMs, timesOfLastActionAndResult.shownAt) &&
       !isTapOnSecondControlIntended(previousTap.control, controlUnderFinger);
     if (!isAccidental) previousTap = controlUnderFinger && { x, y, at, control: controlUnderFinger };
     pressedControl = controlUnderFinger && { at, control: controlUnderFinger };
@@ -67,7 +67,7 @@ export function installAccidentalTapFilter() {
   window.addEventListener("pointerdown", onPointerDown, { capture: true });
   startBlockingTapsOnMovedItems();
   for (const type of ["pointerup", "keydown"]) {
-    window.addEventListener(type, ({ timeStamp }) => Object.assign(lastActionAndResultTimes, { at: timeStamp }), {
+    window.addEventListener(type, ({ timeStamp }) => Object.assign(timesOfLastActionAndResult, { at: timeStamp }), {
       capture: true,
     });
   }

@@ -2,7 +2,7 @@
  * When the user last tapped or pressed a key, and when the screen showed the result. Both times are by
  * `performance.now()`.
  */
-export const lastActionAndResultTimes = { at: Number.NEGATIVE_INFINITY, shownAt: 0 };
+export const timesOfLastActionAndResult = { at: Number.NEGATIVE_INFINITY, shownAt: 0 };
 
 /** Events within this time after a call of `createStillLastActionCheck` belong to the tap that caused the call. */
 const sameTapWindowMs = 300;
@@ -10,11 +10,11 @@ const sameTapWindowMs = 300;
 /** Returns a function that returns true until the user taps or presses a key again. */
 export function createStillLastActionCheck(): () => boolean {
   const endOfCurrentTap = performance.now() + sameTapWindowMs;
-  return () => lastActionAndResultTimes.at < endOfCurrentTap;
+  return () => timesOfLastActionAndResult.at < endOfCurrentTap;
 }
 
 /** Whether a change on the screen at this moment is the result of the user's last action. */
-export const isResultOfUserAction = () => performance.now() < lastActionAndResultTimes.shownAt;
+export const isResultOfUserAction = () => performance.now() < timesOfLastActionAndResult.shownAt;
 
 let latestAttributionCallNumber = 0;
 /**
@@ -22,10 +22,10 @@ let latestAttributionCallNumber = 0;
  * user's last action.
  */
 export function attributeNextFrameToUserAction() {
-  lastActionAndResultTimes.shownAt = Number.POSITIVE_INFINITY;
+  timesOfLastActionAndResult.shownAt = Number.POSITIVE_INFINITY;
   const requestId = ++latestAttributionCallNumber;
   const setShownAt = () => {
-    if (requestId === latestAttributionCallNumber) lastActionAndResultTimes.shownAt = performance.now();
+    if (requestId === latestAttributionCallNumber) timesOfLastActionAndResult.shownAt = performance.now();
   };
   requestAnimationFrame(() => setTimeout(setShownAt));
 }

@@ -42,12 +42,12 @@ function isOnScreen(item: HTMLElement): boolean {
 
 /** Lists that keep their order while the user touches them. Changes inside such a list never block taps. */
 const listsWithoutTapBlocking = new Set<Element>();
-let findAndBlockMovedItems = () => {};
+let blockTapsOnMovedItems = () => {};
 
 export const stopBlockingTapsInList = (list: Element) => void listsWithoutTapBlocking.add(list);
 /** Lets changes inside this list block taps again. Must be called before the order of the list changes. */
 export function resumeTapBlockingBeforeReordering(list: Element) {
-  if (listsWithoutTapBlocking.has(list)) findAndBlockMovedItems();
+  if (listsWithoutTapBlocking.has(list)) blockTapsOnMovedItems();
   listsWithoutTapBlocking.delete(list);
 }
 
@@ -108,7 +108,7 @@ export function startBlockingTapsOnMovedItems() {
     isCheckScheduled = false;
     isUserAction = false;
   };
-  findAndBlockMovedItems = checkItems;
+  blockTapsOnMovedItems = checkItems;
   /**
    * Whether a change of the document can't move anything. Skips the measuring for texts that keep their length, such as
    * clocks, and for lists that the user is touching.

@@ -184,7 +184,7 @@ const Skill = recordWithFallback(
 export type Skill = RecordOf<typeof Skill>;
 
 /** Reads a skill's level in the old format, a text or number. Returns an empty list if the user lacks the skill. */
-function readOldFormatSkillAsList(slug: string, name: string, value: JsonValue | undefined): Skill[] {
+function readOldFormatSkillOrEmptyList(slug: string, name: string, value: JsonValue | undefined): Skill[] {
   if (value === undefined || value === null) return [];
   const level = Number(textOrUndefined(value) ?? writeJson(value));
   return [{ slug, name, level: Number.isFinite(level) ? level : 0 }];
@@ -198,7 +198,7 @@ const nullableSkillsField: Field<Skill[] | null> = {
         listOrUndefined(reply.get(key))
           ? withDefault(listOf(Skill), []).readField(reply, key)
           : Object.entries(skillNamesBySlug).flatMap(([slug, name]) =>
-              readOldFormatSkillAsList(slug, name, reply.get(slug)),
+              readOldFormatSkillOrEmptyList(slug, name, reply.get(slug)),
             ),
       () => null,
     ),

@@ -15,7 +15,7 @@ import {
   EditStorageEntryDialog,
   ExpiryDateField,
   NewStorageEntryForm,
-  StorageEntryDialog,
+  StorageEntryDetailsDialog,
   StorageEntryRow,
 } from "./storage_parts.tsx";
 import type { WebPageStorageState } from "./storage_state.ts";
@@ -75,7 +75,7 @@ const CookieListAndEditor = observer(
           Clear all cookies for this domain
         </Button>
         {opened && !opened.isEdited && (
-          <StorageEntryDialog
+          <StorageEntryDetailsDialog
             title={opened.cookie.name}
             value={opened.cookie.value}
             expiresMs={opened.cookie.expiresMs}

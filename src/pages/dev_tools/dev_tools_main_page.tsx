@@ -52,7 +52,7 @@ const DevToolsMainPage = observer(({ tabUid, initialTabIndex }: Pages["DevToolsM
     await pauseForSeconds(0.3);
     if (isUnmounted.current) return;
     unawaited(browser.startDevToolsCooldown(seconds), "developer tools");
-    close({ secondsToHide: seconds, selectedTabIndex: tab });
+    close({ hideDurationSeconds: seconds, selectedTabIndex: tab });
   };
   const { View } = toolTabs[tab]!;
   return (

@@ -20,7 +20,7 @@ declare module "../../config/pages.ts" {
      * Result when the user hides the tools for some seconds to use the web page. `selectedTabIndex`: index of the tool
      * that was open.
      */
-    DevToolsMainPage: { secondsToHide: number; selectedTabIndex: number };
+    DevToolsMainPage: { hideDurationSeconds: number; selectedTabIndex: number };
   }
 }
 

@@ -34,7 +34,7 @@ const scriptRemovalNotes = [
   "It is recommended to open a new tab or restart the app to ensure a clean state.",
   "On iOS, this might not work if this tab was opened from another tab.",
 ];
-const scriptDisablingNotes = ["This will disable the script globally.", ...scriptRemovalNotes];
+const disableScriptDialogNotes = ["This will disable the script globally.", ...scriptRemovalNotes];
 
 type OpenedDialog =
   { is: "source" | "disable"; script: UserScriptModel } | { is: "changes"; changes: ChangedUserScriptCounts };
@@ -116,7 +116,7 @@ export const ActiveUserScriptsTab = observer(({ page, setDevToolsHidden }: ToolT
           }}
         >
           <p>Are you sure you want to disable '{opened.script.name}'?</p>
-          <PleaseNoteList texts={scriptDisablingNotes} />
+          <PleaseNoteList texts={disableScriptDialogNotes} />
         </ConfirmDialog>
       )}
       {opened?.is === "changes" && (

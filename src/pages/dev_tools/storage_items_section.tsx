@@ -11,7 +11,7 @@ import {
   CollapsibleSection,
   EditStorageEntryDialog,
   NewStorageEntryForm,
-  StorageEntryDialog,
+  StorageEntryDetailsDialog,
   StorageEntryRow,
 } from "./storage_parts.tsx";
 import { getItemSize, type LocalOrSession, type WebPageStorageState } from "./storage_state.ts";
@@ -75,7 +75,7 @@ export const StorageItemsSection = observer(({ state, kind, capitalizedKind }: P
         <LoadingMessage />
       )}
       {opened && !opened.isEdited && (
-        <StorageEntryDialog
+        <StorageEntryDetailsDialog
           title={opened.item.key}
           value={opened.item.value}
           onEditButtonTap={() => setOpened({ ...opened, isEdited: true })}

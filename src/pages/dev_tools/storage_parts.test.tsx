@@ -4,7 +4,12 @@ import type { Cookie } from "../../platform/web_views.ts";
 import { createTestApp } from "../../testing.ts";
 import { createTestPage } from "../../widgets/webviews/page/testing.ts";
 import { CookiesSection } from "./cookies_section.tsx";
-import { EditStorageEntryDialog, NewStorageEntryForm, StorageEntryDialog, StorageEntryRow } from "./storage_parts.tsx";
+import {
+  EditStorageEntryDialog,
+  NewStorageEntryForm,
+  StorageEntryDetailsDialog,
+  StorageEntryRow,
+} from "./storage_parts.tsx";
 import { WebPageStorageState } from "./storage_state.ts";
 
 afterEach(cleanup);
@@ -101,7 +106,9 @@ test(`renders only the beginning of a long text until the player taps "More"`, (
   );
   expect(getTextLength()).toBeLessThan(2000);
   cleanup();
-  render(<StorageEntryDialog title={longText} value={longText} onEditButtonTap={doNothing} onClose={doNothing} />);
+  render(
+    <StorageEntryDetailsDialog title={longText} value={longText} onEditButtonTap={doNothing} onClose={doNothing} />,
+  );
   expect(getTextLength()).toBeLessThan(10_000);
   fireEvent.click(screen.getByRole("button", { name: "More" }));
   expect(document.querySelector(".dt-value")?.textContent).toBe(longText);

@@ -75,7 +75,7 @@ const copyValue = (value: string) => copyText(value, { text: "Value copied", sec
 const maxEditableLength = 100_000;
 
 /** Shows a stored entry in full, with buttons to edit, copy and delete it. */
-export function StorageEntryDialog({
+export function StorageEntryDetailsDialog({
   title,
   value,
   expiresMs,

@@ -7,7 +7,10 @@ import { platform } from "../../platform/platform.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { runReadAsCloudUser } from "../../providers/cloud/read_as_cloud_user.ts";
 import "../../providers/foreign_stocks/stock_choices.ts";
-import { type ForeignStockData, fetchForeignStocksWithToasts } from "../../providers/foreign_stocks/stock_sources.ts";
+import {
+  type ForeignStockData,
+  fetchForeignStocksWithOutageToasts,
+} from "../../providers/foreign_stocks/stock_sources.ts";
 import type { ItemsById } from "../../providers/items/item_catalogue.ts";
 import { countryCheck } from "../../services/player_location.ts";
 import { getEarliestArrivalAndReturn } from "../../services/travel/earliest_return.ts";
@@ -120,7 +123,11 @@ export class ForeignStockPageState {
     const settings = the("SettingsProvider");
     await settings.whenLoaded;
     const [data, items, isUserStatusKnown] = await Promise.all([
-      fetchForeignStocksWithToasts(settings.foreignStocksDataProvider, this._abortController.signal, this.hasFailed),
+      fetchForeignStocksWithOutageToasts(
+        settings.foreignStocksDataProvider,
+        this._abortController.signal,
+        this.hasFailed,
+      ),
       this._callAndRetryAfterApiError(() => the("ItemCatalogue").getItems()),
       this._callAndRetryAfterApiError(() => this._refreshUserStatus()),
       the("ForeignStockChoices").whenLoaded,

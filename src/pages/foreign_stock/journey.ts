@@ -12,7 +12,7 @@ import { formatClockTime, formatTimeWithDateIfFar } from "./time_texts.ts";
 export interface EarliestJourney extends EarliestArrivalAndReturn {
   /** Where the user is or is flying to: "here" is the country of the stock, "elsewhere" another foreign country. */
   locationAfterLanding: "home" | "here" | "elsewhere";
-  isFlying: boolean;
+  isUserFlying: boolean;
   /** Flight time from home to the country, in milliseconds. */
   oneWayFlightMs: number;
 }
@@ -24,7 +24,7 @@ export function getEarliestJourney(country: CountryName, flight: LatestFlight, n
   return {
     ...trip,
     locationAfterLanding: trip.isCurrentDestination ? "here" : isHomeward ? "home" : "elsewhere",
-    isFlying: getLandingMs(flight) > now,
+    isUserFlying: getLandingMs(flight) > now,
     oneWayFlightMs: TravelTimes.travelTimeMinutesOneWay(travelTicket, { countryCode: country }) * 60_000,
   };
 }
@@ -39,15 +39,15 @@ export function getArrivalTextUnlessAtHome(
   { countryFullName }: PricedStock,
   flightDestination: string | null,
 ): string {
-  const { locationAfterLanding, isFlying, arrivalAt: arrival } = journey;
+  const { locationAfterLanding, isUserFlying, arrivalAt: arrival } = journey;
   if (locationAfterLanding === "home") {
-    if (!isFlying) return "";
+    if (!isUserFlying) return "";
     const arrivalText = `${formatClockTime(arrival)} is your earliest possible arrival time to ${countryFullName}`;
     return `You are flying back to Zendra\n\n${arrivalText} after you land`;
   }
-  const positionText = `You are ${isFlying ? "flying to" : "visiting"} ${flightDestination}`;
+  const positionText = `You are ${isUserFlying ? "flying to" : "visiting"} ${flightDestination}`;
   if (locationAfterLanding === "here") {
-    const [placeWord, leaveWord] = isFlying ? ["there", "quickly"] : ["here", "now"];
+    const [placeWord, leaveWord] = isUserFlying ? ["there", "quickly"] : ["here", "now"];
     const returnText = `${formatClockTime(getHomeReturnOrRevisitTime(journey))} is your earliest possible return time if you leave ${leaveWord}`;
     return `${positionText}\n\nIf you like it ${placeWord} and would like to come back later, ${returnText}`;
   }

@@ -23,7 +23,7 @@ import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { CardMenuForMouse, SwipeCard } from "../../widgets/common/swipe_card.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { useLongPress } from "../../widgets/common/use_long_press.ts";
-import { getItemIcon } from "../../widgets/items/item_icon.ts";
+import { getItemTypeIcon } from "../../widgets/items/item_icon.ts";
 import { Flag } from "../../widgets/travel/flag.tsx";
 import type { ForeignStockPageState } from "./foreign_stock_page_state.ts";
 import { getArrivalTextUnlessAtHome, getEarliestJourney } from "./journey.ts";
@@ -67,7 +67,7 @@ export const StockCard = observer(({ pageState, stock, onFlagTap }: Props) => {
   );
   const [arrivalText, returnLabel, returnTimeText, arrivalClass, ageText = "", ageClass] = timeTexts.split("|");
   const openTravelAgency = (shortTap: boolean) => {
-    if (capacityCost) showCapacityCostToast(capacityCost);
+    if (capacityCost) showCashCheckToast(capacityCost);
     onFlagTap(shortTap);
   };
   return (
@@ -82,7 +82,7 @@ export const StockCard = observer(({ pageState, stock, onFlagTap }: Props) => {
             <TravelAgencyButton stock={stock} onTap={openTravelAgency} />
             <div className="fs-facts">
               <div className="fs-row">
-                <Icon path={getItemIcon(stock.itemType)} className="k-quiet" />
+                <Icon path={getItemTypeIcon(stock.itemType)} className="k-quiet" />
                 <h3 className="k-cut">{name}</h3>
                 <b className={`fs-count ${quantity > 0 ? "k-green" : "k-red"}`}>x{formatInteger(quantity)}</b>
               </div>
@@ -133,17 +133,21 @@ function getTravelTimeTextsAndClass({ country }: PricedStock, flight: LatestFlig
   if (!flight) return ["", "", "", ""];
   const {
     locationAfterLanding,
-    isFlying,
+    isUserFlying,
     arrivalAt: arrival,
     backHomeAt: back,
   } = getEarliestJourney(country, flight, now);
   const arrivalClass =
-    locationAfterLanding === "here" ? "k-green" : locationAfterLanding === "elsewhere" || isFlying ? "k-orange" : "";
+    locationAfterLanding === "here"
+      ? "k-green"
+      : locationAfterLanding === "elsewhere" || isUserFlying
+        ? "k-orange"
+        : "";
   // Labels the return time "home" if the user is in this country already. The other texts on the card then use
   // "return" for coming back to the country.
   const returnLabel = locationAfterLanding === "here" ? "home" : "back";
   return [
-    locationAfterLanding === "here" && !isFlying ? "LANDED" : formatClockTime(arrival),
+    locationAfterLanding === "here" && !isUserFlying ? "LANDED" : formatClockTime(arrival),
     returnLabel,
     formatClockTime(back),
     arrivalClass,
@@ -223,7 +227,7 @@ function getCapacityCostAndCash(
     itemCountAndName: `${formatInteger(capacity)} ${stock.name}`,
   };
 }
-function showCapacityCostToast({ totalCost, missingMoney, itemCountAndName }: CapacityCostAndCashData) {
+function showCashCheckToast({ totalCost, missingMoney, itemCountAndName }: CapacityCostAndCashData) {
   const neededText = `${formatDollars(totalCost)} necessary to buy ${itemCountAndName}`;
   const text = missingMoney
     ? `You DO NOT HAVE the ${neededText}. Add another ${formatDollars(missingMoney)}`

@@ -99,7 +99,7 @@ const TravelAndRestockSection = observer(({ pageState, stock, history }: StockPr
   )!;
   const journey = latestFlight && getEarliestJourney(stock.country, latestFlight, now);
   const advice = journey && getFlightTimingAdvice(stock.quantity, journey, history, now);
-  const isUserHome = journey?.locationAfterLanding === "home" && !journey.isFlying;
+  const isUserHome = journey?.locationAfterLanding === "home" && !journey.isUserFlying;
   return (
     <>
       {journey && advice && (

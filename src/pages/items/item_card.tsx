@@ -7,7 +7,7 @@ import { ExpandableCard } from "../../widgets/common/expandable_card.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { CardMenuForMouse, SwipeCard } from "../../widgets/common/swipe_card.tsx";
-import { getItemIcon } from "../../widgets/items/item_icon.ts";
+import { getItemTypeIcon } from "../../widgets/items/item_icon.ts";
 import { ItemDetails } from "./item_details.tsx";
 import type { GameItemsPageState, SearchableItem } from "./items_state.ts";
 import { getRarityForCirculation } from "./rarity.ts";
@@ -51,7 +51,7 @@ function ItemSummary({ searchableItem: { id, displayName, type, item } }: { sear
   return (
     <>
       <span className="it-picture">
-        <Icon path={getItemIcon(type)} size="l" />
+        <Icon path={getItemTypeIcon(type)} size="l" />
         <small>[ID {id}]</small>
       </span>
       <div className="k-grow it-facts">

@@ -52,7 +52,7 @@ const WebViewPanic = observer((series: ChainingPayload) => {
         <PictureView
           webViewId={controller.id}
           isShown={isVisible}
-          getTargetNameByUrl={browserState.attackNavigator.getTargetNameByUrl}
+          getAttackTargetNameByUrl={browserState.attackNavigator.getAttackTargetNameByUrl}
           onRefresh={browserState.reload}
           onLinkOrImageLongPress={() => undefined}
         />

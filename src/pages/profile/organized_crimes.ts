@@ -155,7 +155,7 @@ export const disregardCrime = (time: Date) => the("SettingsProvider").changeOCri
 export const isCrimeDisregarded = ({ ocEventsKnown, ocTime }: OldSystemCrimeStatus): boolean =>
   ocEventsKnown && ocTime.getTime() === the("SettingsProvider").oCrimeDisregarded;
 
-interface UserCrimeResult {
+interface FetchedUserCrime {
   /** The crime in the game's newer crime system. */
   newSystemCrimeResponse?: UserOrganizedCrimeResponse;
   /** Status of the crime in the game's older crime system. */
@@ -165,7 +165,7 @@ interface UserCrimeResult {
 }
 
 /** Fetches the user's organized crime from the crime system that their faction uses. */
-export const fetchUserCrime: CardQueryFunction<UserCrimeResult> = async (page, lastResult) => {
+export const fetchUserCrime: CardQueryFunction<FetchedUserCrime> = async (page, lastResult) => {
   const settings = the("SettingsProvider");
   if (!settings.oCrimesEnabled || !page.profile?.faction?.factionId) return null;
   const isCrimeSystemKnown = lastResult?.isCrimeSystemKnown || (await settings.checkIfUserIsOnOCv2());

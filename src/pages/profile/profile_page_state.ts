@@ -32,7 +32,7 @@ const maxChainRequestWaitMs = 1000;
 const maxFirstDisplayWaitMs = 500;
 
 /** Collapsible cards, each with the setting for its initial state. */
-const cardOpenFieldsAndDefaultSettings = [
+const cardOpenFieldsAndSettingNames = [
   ["isEventsCardOpen", "expandEvents"],
   ["isMessagesCardOpen", "expandMessages"],
   ["isBasicInfoCardOpen", "expandBasicInfo"],
@@ -177,7 +177,7 @@ export class ProfilePageState {
           this.resetApiTimer({ initCall: true });
         },
       ),
-      ...cardOpenFieldsAndDefaultSettings.map(([openStateField, setting]) =>
+      ...cardOpenFieldsAndSettingNames.map(([openStateField, setting]) =>
         reaction(
           () => settings[setting],
           (isOpen) => this._setFieldsInAction({ [openStateField]: isOpen }),
@@ -503,7 +503,7 @@ export class ProfilePageState {
     if (cardOrder.length !== settings.profileSectionOrder.length) settings.profileSectionOrder = cardOrder;
     this._setFieldsInAction(
       Object.fromEntries(
-        cardOpenFieldsAndDefaultSettings.map(([openStateField, setting]) => [openStateField, settings[setting]]),
+        cardOpenFieldsAndSettingNames.map(([openStateField, setting]) => [openStateField, settings[setting]]),
       ),
     );
   }
@@ -525,7 +525,7 @@ export class ProfilePageState {
   // Actions called by the cards.
 
   /** Opens or collapses a card. */
-  toggleCardWithoutSaving(openStateField: (typeof cardOpenFieldsAndDefaultSettings)[number][0]) {
+  toggleCardWithoutSaving(openStateField: (typeof cardOpenFieldsAndSettingNames)[number][0]) {
     this[openStateField] = !this[openStateField];
   }
 

@@ -10,12 +10,12 @@ import {
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { useSortableRow } from "../../widgets/common/sortable_list.tsx";
-import { getItemIcon } from "../../widgets/items/item_icon.ts";
+import { getItemTypeIcon } from "../../widgets/items/item_icon.ts";
 
 function getQuickItemIconSvgPathData(item: QuickItem) {
   if (item.isLoadout) return mdiBagPersonal;
   if (isFactionRefill(item)) return mdiLightningBoltCircle;
-  return getItemIcon(item.itemType);
+  return getItemTypeIcon(item.itemType);
 }
 
 /**

@@ -18,9 +18,9 @@ import { isPanicTarget } from "../../widgets/player_card/panic_target_actions.ts
 import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
 import {
   AttackPlayerButton,
-  ExpectedRespectAndFairFight,
   FactionNameWithToast,
   LastActionAgeAndStatus,
+  LastRespectGainAndFairFight,
 } from "../../widgets/player_card/player_card_elements.tsx";
 import { ToggleTargetButton } from "../../widgets/player_card/toggle_target_button.tsx";
 import { StatsLine } from "../../widgets/stats/stats_line.tsx";
@@ -61,7 +61,7 @@ export const RetalCard = observer(({ retal }: { retal: Retal }) => {
         </span>
       </CardRow>
       <CardRow>
-        <ExpectedRespectAndFairFight
+        <LastRespectGainAndFairFight
           {...fightResults}
           fairFight={getExactOrEstimatedFairFight(playerId, fightResults.fairFight)}
         />

@@ -161,7 +161,7 @@ export class SettingsPageState {
     this.profile = null;
     this.loadError = null;
     this.arePlayerDetailsOpen = false;
-    await the("UserController").signOutEverywhere();
+    await the("UserController").removeUserAndSignOutOfServers();
   }
 
   /**

@@ -8,7 +8,7 @@ import { createBrowserSettingSwitchRow, createSettingSwitchRow } from "../../wid
 
 type BrowserStyleName = "default" | "bottom_bar" | "dialog";
 
-function getBrowserStyle(): BrowserStyleName {
+function getChosenBrowserStyle(): BrowserStyleName {
   const { bottomBarStyleEnabled, bottomBarStyleType } = the("WebViewProvider");
   if (!bottomBarStyleEnabled) return "default";
   return bottomBarStyleType === 2 ? "dialog" : "bottom_bar";
@@ -42,7 +42,7 @@ function changeArrowVisibility(arrowVisibility: string) {
 /** Settings for the browser's appearance and basic behaviour. */
 export function createGeneralSection(): SearchableSection {
   const settings = the("SettingsProvider");
-  const browserStyle = getBrowserStyle();
+  const browserStyle = getChosenBrowserStyle();
   const rows: (SearchableRow | false)[] = [
     {
       label: "Browser style",

@@ -61,7 +61,7 @@ function createProfileInfoSettingRows(): SearchableRow[] {
 }
 
 /** Settings for other players' profiles in the game. */
-export function createProfilesSection(): SearchableSection {
+export function createPlayerProfilesSection(): SearchableSection {
   const rows = isWebPageToolRegistered("profileInfo") ? createProfileInfoSettingRows() : [];
   rows.push(
     createSettingSwitchRow(

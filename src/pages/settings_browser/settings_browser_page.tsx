@@ -9,7 +9,7 @@ import { createFullScreenSection } from "./full_screen_section.tsx";
 import { createDownloadsSection, createGeneralSection } from "./general_sections.tsx";
 import { createDeepLinksSection, createTextScaleSection } from "./links_and_text_sections.tsx";
 import { createGesturesSection, createMaintenanceSection } from "./maintenance_sections.tsx";
-import { createProfilesSection } from "./profiles_section.tsx";
+import { createPlayerProfilesSection } from "./profiles_section.tsx";
 import { createTabsSection } from "./tabs_section.tsx";
 import { createShopsSection, createTravelSection } from "./travel_and_shop_sections.tsx";
 import { createUserScriptsSection } from "./user_scripts_section.tsx";
@@ -31,7 +31,7 @@ export default function SettingsBrowserPage({ highlight }: { highlight?: string 
     createShopsSection,
     createGymEnergyWarningsSection,
     createTravelWarningsSection,
-    createProfilesSection,
+    createPlayerProfilesSection,
     createGesturesSection,
     () => createMaintenanceSection(highlight),
   ]);

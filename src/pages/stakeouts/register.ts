@@ -11,7 +11,7 @@ declare module "../../config/registry.ts" {
 
 const loadCodeAndShowAlert: ShowStakeoutAlertFunction = (stakeout, metConditions) =>
   unawaited(
-    async () => (await import("./stakeout_alert.tsx")).showStakeoutAlert({ stakeout, metConditions }),
+    async () => (await import("./stakeout_alert.tsx")).showStakeoutAlertToast({ stakeout, metConditions }),
     "stakeout alert",
   );
 

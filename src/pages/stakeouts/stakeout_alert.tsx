@@ -16,7 +16,7 @@ interface StakeoutAlertProps {
 }
 
 /** Shows the conditions that a watched player has just met, in a toast above the whole app and the in-app browser. */
-export function showStakeoutAlert(props: StakeoutAlertProps) {
+export function showStakeoutAlertToast(props: StakeoutAlertProps) {
   const closeToast = showToast({
     text: props.metConditions.map((kind) => formatConditionLine(props.stakeout, kind)).join("\n"),
     seconds: 6,

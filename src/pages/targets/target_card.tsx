@@ -11,15 +11,15 @@ import { FFScouterActivityBadge } from "../../widgets/ffscouter/ffscouter_activi
 import { FFScouterFlightInfo } from "../../widgets/ffscouter/ffscouter_flight_info.tsx";
 import { LifeOrReleaseTimeBar } from "../../widgets/player_card/life_bar.tsx";
 import { AbroadOrFlyingMark } from "../../widgets/player_card/location_mark.tsx";
-import { getPanicTargetActions, isPanicTarget } from "../../widgets/player_card/panic_target_actions.ts";
+import { getPanicTargetToggleActions, isPanicTarget } from "../../widgets/player_card/panic_target_actions.ts";
 import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
 import {
   AttackPlayerButton,
   BountyMark,
   DataAge,
-  ExpectedRespectAndFairFight,
   FactionIconWithToast,
   LastActionAgeAndStatus,
+  LastRespectGainAndFairFight,
   NoteTextButton,
   RefreshButton,
 } from "../../widgets/player_card/player_card_elements.tsx";
@@ -40,7 +40,7 @@ export const TargetCard = observer(({ target, positionInFullListText, onRemove }
 
   const removeAction = { icon: mdiDelete, label: "Remove", color: "#C62828", run: () => onRemove(target) };
   const factionName = faction?.factionName ?? null;
-  const panicActions = getPanicTargetActions({ id: playerId, name, level: target.level, factionName });
+  const panicActions = getPanicTargetToggleActions({ id: playerId, name, level: target.level, factionName });
   const refreshTarget = async () => {
     if (!(await targetsProvider.updateTarget(playerId)))
       showToast({ text: `Error updating ${name}!`, color: toastPalette.red });
@@ -70,7 +70,7 @@ export const TargetCard = observer(({ target, positionInFullListText, onRemove }
           </span>
         </CardRow>
         <CardRow>
-          <ExpectedRespectAndFairFight
+          <LastRespectGainAndFairFight
             respectGain={target.respectGain}
             fairFight={targetsProvider.getEffectiveFairFight(target)}
             userWonOrDefended={target.userWonOrDefended}

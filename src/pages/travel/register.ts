@@ -1,7 +1,7 @@
 import type { Feature } from "../../config/features.ts";
 import { the } from "../../config/registry.ts";
 import { DepartureReminders } from "../../providers/travel/departure_reminders.ts";
-import type { DelayedDeparture } from "../../services/travel/delayed_departures.ts";
+import type { PlannedDeparture } from "../../services/travel/delayed_departures.ts";
 
 declare module "../../config/registry.ts" {
   interface SharedInstances {
@@ -12,7 +12,7 @@ declare module "../../config/registry.ts" {
 declare module "../../config/pages.ts" {
   interface Pages {
     /** Sets a reminder to take off in time for a restock abroad. */
-    DelayedTravelDialog: DelayedDeparture;
+    DelayedTravelDialog: PlannedDeparture;
     /** Options for landing reminders: how early they come, and the notification's text. */
     TravelOptionsAndroid: object;
   }

@@ -49,11 +49,10 @@ const statLabels: Record<BattleStatRangeKey, string> = {
 
 /** Range filters for the members in the war roster. */
 export const FiltersTab = observer(() => {
-  const { settingsWithoutFiltersForUnknownStats, changeSettings, allMemberData, filteredMembers } =
-    the("WarController");
-  const { filtersEnabled } = settingsWithoutFiltersForUnknownStats;
+  const { settingsWithoutUnusableStatFilters, changeSettings, allMemberData, filteredMembers } = the("WarController");
+  const { filtersEnabled } = settingsWithoutUnusableStatFilters;
   const areStatFiltersActive = [...battleStatRangeKeys, "estimatedStatsRange" as const].some(
-    (name) => settingsWithoutFiltersForUnknownStats[name],
+    (name) => settingsWithoutUnusableStatFilters[name],
   );
   return (
     <>

@@ -14,7 +14,7 @@ import {
   type SmartScore,
   scorePartNames,
 } from "../../providers/war/smart_score.ts";
-import { passesRangeFilters, removeFiltersForUnknownStats } from "../../providers/war/war_filters.ts";
+import { passesRangeFilters, removeUnusableStatFilters } from "../../providers/war/war_filters.ts";
 import { sortMembers } from "../../providers/war/war_order.ts";
 import { clock } from "../../utils/clock.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
@@ -75,7 +75,7 @@ interface ScoreRankingProps {
 const ScoreRanking = memo(({ members, warSettings, attributeRanges, shouldApplyFilters }: ScoreRankingProps) => {
   const nowSeconds = clock.getEpochSeconds();
   // Ignores the fair-fight filter for members without a known value. Otherwise the preview would be nearly empty.
-  const usefulFilters = removeFiltersForUnknownStats(warSettings, members);
+  const usefulFilters = removeUnusableStatFilters(warSettings, members);
   const filtersWithoutFairFight = { ...usefulFilters, fairFightRange: null };
   const rankedCandidates = shouldApplyFilters
     ? members.filter((memberData) =>

@@ -17,15 +17,15 @@ import { FFScouterFlightInfo } from "../../widgets/ffscouter/ffscouter_flight_in
 import { ReminderButton } from "../../widgets/notifications/reminder_button.tsx";
 import { LifeOrReleaseTimeBar } from "../../widgets/player_card/life_bar.tsx";
 import { AbroadOrFlyingMark } from "../../widgets/player_card/location_mark.tsx";
-import { getPanicTargetActions, isPanicTarget } from "../../widgets/player_card/panic_target_actions.ts";
+import { getPanicTargetToggleActions, isPanicTarget } from "../../widgets/player_card/panic_target_actions.ts";
 import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
 import {
   AttackPlayerButton,
   BountyMark,
   DataAge,
-  ExpectedRespectAndFairFight,
   FactionNameWithToast,
   LastActionAgeAndStatus,
+  LastRespectGainAndFairFight,
   NoteTextButton,
   RefreshButton,
 } from "../../widgets/player_card/player_card_elements.tsx";
@@ -47,10 +47,10 @@ export const WarCard = observer(({ member, listPositionText, showsFaction }: Pro
   const name = member.name ?? `[${playerId}]`;
   const refreshResult = warController.playerRefresher.getStatus(playerId);
   const knownPlayer = { playerId, playerName: member.name };
-  const leaderRole = getLeaderRole(member);
+  const leaderRole = getLeadershipRole(member);
 
   const startActions = [createHideAction(playerId, name), createPinToggleAction(playerId, pinned)];
-  const endActions = getPanicTargetActions({ id: playerId, name, level, factionName });
+  const endActions = getPanicTargetToggleActions({ id: playerId, name, level, factionName });
   const refreshMember = async () => {
     const isMemberUpdated = await warController.memberUpdater.updateMember(playerId);
     const [text, color] = isMemberUpdated
@@ -91,7 +91,7 @@ export const WarCard = observer(({ member, listPositionText, showsFaction }: Pro
           </span>
         </CardRow>
         <CardRow>
-          <ExpectedRespectAndFairFight
+          <LastRespectGainAndFairFight
             respectGain={respectGain}
             fairFight={getExactOrEstimatedFairFight(playerId, member.fairFight)}
             userWonOrDefended={member.userWonOrDefended}
@@ -160,7 +160,7 @@ export const WarCard = observer(({ member, listPositionText, showsFaction }: Pro
   );
 });
 
-function getLeaderRole({ memberId, factionLeader, factionColeader }: Member) {
+function getLeadershipRole({ memberId, factionLeader, factionColeader }: Member) {
   if (memberId === factionLeader) return "leader";
   return memberId === factionColeader ? "coLeader" : undefined;
 }

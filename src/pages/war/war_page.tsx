@@ -99,7 +99,7 @@ const WarPage = observer(() => {
             captionIfRoom="Sort"
             className={
               hasActiveRangeFiltersOrWeights(
-                warController.settingsWithoutFiltersForUnknownStats,
+                warController.settingsWithoutUnusableStatFilters,
                 warController.currentSort,
               )
                 ? "k-in-force"

@@ -19,7 +19,7 @@ const minFilterChangeRefreshIntervalSeconds = 10;
 /** Number of members above which a message says that a full update takes a while. */
 const slowUpdateMemberCount = 60;
 /** Groups the toasts about roster updates, so that a new toast replaces the previous one. */
-const sharedUpdateToastSubject = "war update";
+const replaceableUpdateToastSubject = "war update";
 /** Labels of the sort orders that need data from a full update. */
 const labelsOfSortsNeedingFullUpdate: Partial<Record<WarSortType, string>> = {
   lifeDes: "Life Descending",
@@ -64,7 +64,7 @@ export class WarPageState {
     // Loads battle scores even without a full refresh: the user may have enabled them in the settings meanwhile.
     the("WarController").memberUpdater.fetchBattleScoresIfPreferred();
     if (this._secondsSinceLastUpdateStart < minReturnRefreshIntervalSeconds) return;
-    await this._updateAllQuicklyInBackground();
+    await this._updateAllQuicklyAndSilently();
     const fullUpdateHint = getFullUpdateHintIfNeeded();
     if (isFirstUpdate && fullUpdateHint !== "" && the("WarController").members.length > 0)
       showToast({ text: `Your ${fullUpdateHint}`, color: toastPalette.orange, seconds: 5 });
@@ -81,13 +81,13 @@ export class WarPageState {
       this._secondsSinceLastUpdateStart >=
         (memberUpdater.lastQuickUpdateError ? refreshIntervalAfterErrorSeconds : autoRefreshIntervalSeconds) &&
       factions.length > 0;
-    if (isRefreshDue) unawaited(this._updateAllQuicklyInBackground(), "war roster");
+    if (isRefreshDue) unawaited(this._updateAllQuicklyAndSilently(), "war roster");
   }
 
   async runQuickUpdateAndShowResult() {
     showToast({
       text: "Fetching information, please wait...",
-      subject: sharedUpdateToastSubject,
+      subject: replaceableUpdateToastSubject,
       isObsoleteAfterReload: true,
     });
     const isSamePlayer = createSamePlayerCheck();
@@ -99,7 +99,7 @@ export class WarPageState {
       const text = error
         ? "There was a problem getting information from the API, please try again later!"
         : "No targets to update!";
-      showToast({ text, subject: sharedUpdateToastSubject, color: toastPalette.orange, seconds: 5 });
+      showToast({ text, subject: replaceableUpdateToastSubject, color: toastPalette.orange, seconds: 5 });
       return;
     }
     const [resultText, color] = error
@@ -109,7 +109,7 @@ export class WarPageState {
     const text = `${resultText}\n\nA quick update was performed (only stats, state and online status).`;
     showToast({
       text: fullUpdateHint ? `${text}\n\nNOTE: your ${fullUpdateHint}` : text,
-      subject: sharedUpdateToastSubject,
+      subject: replaceableUpdateToastSubject,
       color,
       seconds: 5,
     });
@@ -127,12 +127,17 @@ export class WarPageState {
     const warController = the("WarController");
     const memberCount = warController.filteredMembers.length;
     if (memberCount === 0) {
-      showToast({ text: "No targets to update!", subject: sharedUpdateToastSubject, color: toastPalette.orange });
+      showToast({ text: "No targets to update!", subject: replaceableUpdateToastSubject, color: toastPalette.orange });
       return;
     }
     if (memberCount > slowUpdateMemberCount) {
       const text = `Updating ${memberCount} war targets, this might take a while.\n\nExtra time needed to avoid issues with API request limits!`;
-      showToast({ text, subject: sharedUpdateToastSubject, color: toastPalette.green, isObsoleteAfterReload: true });
+      showToast({
+        text,
+        subject: replaceableUpdateToastSubject,
+        color: toastPalette.green,
+        isObsoleteAfterReload: true,
+      });
     }
     this._lastUpdateStartSeconds = clock.getEpochSeconds();
     const isSamePlayer = createSamePlayerCheck();
@@ -144,23 +149,23 @@ export class WarPageState {
       : failedCount > 0
         ? [`Updated ${updatedCount} war targets, but ${failedCount} failed!`, toastPalette.orange]
         : [`Successfully updated ${updatedCount} war targets!`, toastPalette.green];
-    showToast({ text, subject: sharedUpdateToastSubject, color });
+    showToast({ text, subject: replaceableUpdateToastSubject, color });
   }
 
   /** Changes a filter immediately, then refreshes the roster in the background. */
   changeFilterAndRefresh(changeFilter: () => void) {
     changeFilter();
-    const { activeFilters, settingsWithoutFiltersForUnknownStats } = the("WarController");
+    const { activeFilters, settingsWithoutUnusableStatFilters } = the("WarController");
     // Names the sheet's range filters if no switch is active: they may still hide members.
     const filterNames =
-      activeFilters.length === 0 && hasActiveRangeFilters(settingsWithoutFiltersForUnknownStats)
+      activeFilters.length === 0 && hasActiveRangeFilters(settingsWithoutUnusableStatFilters)
         ? ["ranges"]
         : activeFilters;
     const text = filterNames.length === 0 ? "Showing all targets" : `Filters: ${filterNames.join(", ")}`;
     this._closeFilterToast();
     this._closeFilterToast = showToast({ text });
     if (this._secondsSinceLastUpdateStart >= minFilterChangeRefreshIntervalSeconds)
-      unawaited(this._updateAllQuicklyInBackground(), "war roster");
+      unawaited(this._updateAllQuicklyAndSilently(), "war roster");
   }
 
   /** Seconds since the last update started. Never negative, so that a clock that was set back doesn't block updates. */
@@ -169,9 +174,9 @@ export class WarPageState {
   }
 
   /** Runs a quick update, even during a full update, unless the full update is waiting for the game's request limit. */
-  private async _updateAllQuicklyInBackground() {
-    const { displayedRefreshRun, updateAllQuicklyInBackground } = the("WarController").memberUpdater;
-    if (!displayedRefreshRun?.isPausedByRequestLimit) await this._recordStartAndRunUpdate(updateAllQuicklyInBackground);
+  private async _updateAllQuicklyAndSilently() {
+    const { displayedRefreshRun, updateAllQuicklyAndSilently } = the("WarController").memberUpdater;
+    if (!displayedRefreshRun?.isPausedByRequestLimit) await this._recordStartAndRunUpdate(updateAllQuicklyAndSilently);
   }
 
   private _recordStartAndRunUpdate(runUpdate: WarMemberUpdater["updateAllQuickly"]) {

@@ -6,7 +6,7 @@ import { errorText, redactSecrets } from "../../utils/log.ts";
 export const requestTimeoutMs = 15_000;
 
 /** Adds an entry to the API error log, which the user can open. */
-export type RecordApiError = (title: string, details: string) => void;
+export type LogApiErrorFunction = (title: string, details: string) => void;
 
 /**
  * Returns an error's message and stack trace without secrets. Secrets have to be removed before a text is cut, as half

@@ -8,7 +8,7 @@ import { ApiError, unusableResponseMessage } from "./api_error.ts";
 import {
   getAnalyticsAppVersion,
   getRedactedErrorDetails,
-  type RecordApiError,
+  type LogApiErrorFunction,
   requestTimeoutMs,
   truncateForAnalytics,
   truncateForErrorLog,
@@ -42,7 +42,7 @@ function createRequestUrl({ apiSelection, prefix = "", limit = 100, from = null 
 export async function launchApiCall_v1(
   call: ApiCall_v1,
   playerKey: string,
-  recordError: RecordApiError,
+  recordError: LogApiErrorFunction,
 ): Promise<JsonValue | ApiError> {
   const key = (call.forcedApiKey || playerKey).trim();
   if (key === "") return new ApiError({ errorId: 999 });
@@ -102,7 +102,7 @@ function reportAndCreateBadResponseError(
   status: number,
   body: string,
   value: string,
-  recordError: RecordApiError,
+  recordError: LogApiErrorFunction,
 ): ApiError {
   log(`Api code ${status}: ${body}`);
   analytics.logEvent("api_status_error", { status_code: status, response_body: truncateForAnalytics(value) });
@@ -116,7 +116,7 @@ function reportAndCreateBadResponseError(
 }
 
 /** Reports and returns the error for a response that isn't valid JSON. */
-function reportAndCreateParseError(error: unknown, body: string, recordError: RecordApiError): ApiError {
+function reportAndCreateParseError(error: unknown, body: string, recordError: LogApiErrorFunction): ApiError {
   const { text, trace } = getRedactedErrorDetails(error);
   log(`API REPLY ERROR [${text}]`);
   analytics.logEvent("api_reply_error", { error: `${getAnalyticsAppVersion()} ${truncateForAnalytics(text)}` });

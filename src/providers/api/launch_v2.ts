@@ -6,7 +6,7 @@ import { ApiError, unusableResponseMessage } from "./api_error.ts";
 import {
   getAnalyticsAppVersion,
   getRedactedErrorDetails,
-  type RecordApiError,
+  type LogApiErrorFunction,
   truncateForAnalytics,
   truncateForErrorLog,
 } from "./failures.ts";
@@ -26,7 +26,7 @@ export interface ApiCall_v2<T> {
 export async function launchApiCall_v2<T>(
   { apiCall }: ApiCall_v2<T>,
   key: string,
-  recordError: RecordApiError,
+  recordError: LogApiErrorFunction,
 ): Promise<T | null | ApiError> {
   if (key === "") return new ApiError({ errorId: 999 });
   keepOutOfLogs(key.trim());
@@ -50,7 +50,7 @@ function reportAndCreateGameError(
   errorId: number,
   gameMessage: string,
   status: number,
-  recordError: RecordApiError,
+  recordError: LogApiErrorFunction,
 ): ApiError {
   log(`ZENDRA API v2 ERROR: [${gameMessage}]`);
   analytics.logEvent("api_status_error", { status_code: status, response_body: gameMessage });
@@ -63,7 +63,7 @@ function reportAndCreateGameError(
 function reportAndCreateRequestError(
   error: unknown,
   status: number | undefined,
-  recordError: RecordApiError,
+  recordError: LogApiErrorFunction,
 ): ApiError {
   const { text, trace } = getRedactedErrorDetails(error);
   if (hasErrorKind(error, "timeout")) {

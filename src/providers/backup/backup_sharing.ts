@@ -16,7 +16,7 @@ export const getPasswordProblems = (password: string): string[] =>
 
 /** Which groups of their online backup the user shares with others, as chosen in the dialog. */
 export class BackupSharingChoices {
-  isBackupSharingChosen = false;
+  isBackupSharingEnabled = false;
   password = "";
   chosenGroups: readonly BackupPrefs[] = [];
   private _savedChoicesText = "";
@@ -29,13 +29,13 @@ export class BackupSharingChoices {
   /** Takes over the sharing settings that the cloud has stored. */
   setChoicesFromCloud(configuration: JsonObject) {
     const storedGroups = configuration.textList("ownSharePrefs", null);
-    this.isBackupSharingChosen = configuration.bool("ownShareEnabled", false);
+    this.isBackupSharingEnabled = configuration.bool("ownShareEnabled", false);
     this.password = configuration.text("ownSharePassword", "");
     if (storedGroups) this.chosenGroups = backupGroups.filter((group) => storedGroups.includes(group));
     this._savedChoicesText = this._currentChoicesText;
   }
-  setBackupSharingChosen(isShared: boolean) {
-    this.isBackupSharingChosen = isShared;
+  setBackupSharingEnabled(isShared: boolean) {
+    this.isBackupSharingEnabled = isShared;
   }
   setPassword(password: string) {
     this.password = password;
@@ -60,6 +60,6 @@ export class BackupSharingChoices {
     return this._savedChoicesText === this._currentChoicesText;
   }
   get _currentChoicesText() {
-    return [this.isBackupSharingChosen, this.password.trim(), ...this.chosenGroups].join("\n");
+    return [this.isBackupSharingEnabled, this.password.trim(), ...this.chosenGroups].join("\n");
   }
 }

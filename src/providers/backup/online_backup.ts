@@ -43,16 +43,20 @@ function makeBackupLoadsWaitFor(backupChange: Promise<void>) {
 
 /** The groups of settings that the user ticks, in the order of ticking. */
 export class BackupGroupChoices {
-  groups: readonly BackupPrefs[];
+  chosenGroups: readonly BackupPrefs[];
   /** Groups whose current list is replaced by the restored one. The lists of all other groups are merged. */
   groupsOverwrittenOnRestore: readonly BackupPrefs[] = backupGroups;
 
-  constructor(groups: readonly BackupPrefs[] = backupGroups) {
-    this.groups = groups;
-    makeAutoObservable(this, { groups: observableRef, groupsOverwrittenOnRestore: observableRef }, { autoBind: true });
+  constructor(chosenGroups: readonly BackupPrefs[] = backupGroups) {
+    this.chosenGroups = chosenGroups;
+    makeAutoObservable(
+      this,
+      { chosenGroups: observableRef, groupsOverwrittenOnRestore: observableRef },
+      { autoBind: true },
+    );
   }
   setGroupChosen(group: BackupPrefs, isChosen: boolean) {
-    this.groups = isChosen ? [...this.groups, group] : this.groups.filter((one) => one !== group);
+    this.chosenGroups = isChosen ? [...this.chosenGroups, group] : this.chosenGroups.filter((one) => one !== group);
   }
   setGroupOverwrittenOnRestore(group: BackupPrefs, isOverwritten: boolean) {
     const others = this.groupsOverwrittenOnRestore.filter((one) => one !== group);
@@ -116,13 +120,13 @@ export class OnlineBackup {
     return makeBackupLoadsWaitFor(upload);
   }
 
-  restore({ groups, groupsOverwrittenOnRestore }: BackupGroupChoices) {
+  restore({ chosenGroups, groupsOverwrittenOnRestore }: BackupGroupChoices) {
     return this._runUnlessBusyShowingErrors("Restoring Online Backup", async () => {
       const reply = await firebaseFunctions.getUserPrefs(this._apiKey, this._playerId);
       // Stops if the user closed the dialog during the request and no longer expects a restore.
       if (!this._isDialogOpen) return;
       if (reply.bool("success"))
-        await restoreSettings(reply.object("prefs", new JsonObject()), groups, groupsOverwrittenOnRestore, false);
+        await restoreSettings(reply.object("prefs", new JsonObject()), chosenGroups, groupsOverwrittenOnRestore, false);
       showMessageAndReturnSuccess(reply, 10);
     });
   }
@@ -171,9 +175,9 @@ export class OnlineBackup {
     return found;
   }
 
-  importSharedSettings(sharedSettings: JsonObject, { groups, groupsOverwrittenOnRestore }: BackupGroupChoices) {
+  importSharedSettings(sharedSettings: JsonObject, { chosenGroups, groupsOverwrittenOnRestore }: BackupGroupChoices) {
     return this._runUnlessBusyShowingErrors("Importing Other User Settings", async () => {
-      await restoreSettings(sharedSettings, groups, groupsOverwrittenOnRestore, true);
+      await restoreSettings(sharedSettings, chosenGroups, groupsOverwrittenOnRestore, true);
       showBackupToast("Settings imported successfully!", toastPalette.green, 3);
     });
   }

@@ -45,7 +45,7 @@ export class AlertBands {
     });
   }
 
-  restoreBandSettings(name: AlertBandName, band: AlertBand) {
+  setBand(name: AlertBandName, band: AlertBand) {
     Object.assign(this.getBand(name), band);
   }
 

@@ -12,7 +12,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { createChangeDeferrerUntilLoaded } from "../defer_changes_until_loaded.ts";
 import { AlertBands, alertBandNames } from "./alert_bands.ts";
 
-const defaultPanicSeconds = 40;
+const defaultSecondsLeftForPanic = 40;
 export const maxPanicTargets = 10;
 
 type ChangeableSettingName =
@@ -30,7 +30,7 @@ export class WatcherSettings {
   /** Whether the chain bar offers panic mode. */
   panicModeEnabled = false;
   /** Panic mode attacks when the chain has this many seconds left. */
-  panicValue = defaultPanicSeconds;
+  panicValue = defaultSecondsLeftForPanic;
   /** The players whom panic mode attacks, in this order. */
   panicTargets: readonly PanicTargetModel[] = [];
   readonly alertBands = new AlertBands();
@@ -58,7 +58,7 @@ export class WatcherSettings {
 
   resetBandsAndPanicValue() {
     this.changeBands((bands) => bands.resetBands());
-    this.changeSettings({ panicValue: defaultPanicSeconds });
+    this.changeSettings({ panicValue: defaultSecondsLeftForPanic });
   }
 
   /** Adds a panic target at the end of the list. A player who is already in the list keeps their position. */
@@ -111,7 +111,7 @@ export class WatcherSettings {
           [`${name}Min` as const]: min,
           [`${name}Max` as const]: max,
         } = settings;
-        this.alertBands.restoreBandSettings(name, { enabled, min, max });
+        this.alertBands.setBand(name, { enabled, min, max });
       }
     });
   }

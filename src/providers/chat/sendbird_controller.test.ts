@@ -205,7 +205,7 @@ test("delivers messages after an outage of the chat service, unless the player h
     taskTicker.runDueTasks();
   };
   const signInDuringOutage = async (failures: number) => {
-    await the("UserController").signOutEverywhere();
+    await the("UserController").removeUserAndSignOutOfServers();
     await callControl("fault", { on: "chat/v3/users", answer: "502", times: failures });
     await signIn(app.game.firstPlayerApiKey);
     await vi.waitFor(() => expect(chatController.isRetryingRegistration).toBe(true));
@@ -225,7 +225,7 @@ test("delivers messages after an outage of the chat service, unless the player h
   passTenMinutes();
   await waitForBackgroundWork();
   await signInDuringOutage(1);
-  await the("UserController").signOutEverywhere();
+  await the("UserController").removeUserAndSignOutOfServers();
   const connectSpy = vi.spyOn(app.chat, "connect");
   passTenMinutes();
   await waitForBackgroundWork();
@@ -388,7 +388,7 @@ test("keeps a session for seven days and for one player, and stores it only in t
     new RegExp(`${newSession.session}|${session}|${app.game.chatToken}`),
   );
 
-  await the("UserController").signOutEverywhere();
+  await the("UserController").removeUserAndSignOutOfServers();
   expect([await readStoredSession(), await getShownMessages()]).toEqual([null, []]);
 });
 

@@ -259,7 +259,7 @@ test("deletes the document, the cloud user and all local copies with the API key
   await firestoreHelper.loadDocumentOrSetErrorKind();
   await vi.waitFor(async () => expect(await prefs.getLocalUserModelSnapshot()).not.toBe(""));
   const waitingChange = firestoreHelper.subscribeToLifeNotification(true);
-  await the("UserController").signOutEverywhere();
+  await the("UserController").removeUserAndSignOutOfServers();
   await waitingChange;
   expect((await cloud.state.documents.readValues()).size).toBe(0);
   expect([await device.cloud.getCurrentUser(), firestoreHelper.user]).toEqual([null, null]);

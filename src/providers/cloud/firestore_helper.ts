@@ -151,7 +151,7 @@ export class FirestoreHelper {
    * Replaced when another player signs in. Work that was started for a previous player compares it and then changes
    * nothing.
    */
-  private _playerSession = {};
+  private _playerSessionMarker = {};
 
   constructor() {
     makeAutoObservable<
@@ -162,7 +162,7 @@ export class FirestoreHelper {
       | "_uid"
       | "_runningProfileUpload"
       | "_documentReadDelayingChanges"
-      | "_playerSession"
+      | "_playerSessionMarker"
     >(
       this,
       {
@@ -172,7 +172,7 @@ export class FirestoreHelper {
         _uid: false,
         _runningProfileUpload: false,
         _documentReadDelayingChanges: false,
-        _playerSession: false,
+        _playerSessionMarker: false,
       },
       { autoBind: true },
     );
@@ -224,7 +224,7 @@ export class FirestoreHelper {
    * document in the cloud stays unchanged.
    */
   forgetDocumentAndChanges() {
-    this._playerSession = {};
+    this._playerSessionMarker = {};
     this._documentReadDelayingChanges = undefined;
     this._runningProfileUpload = undefined;
     this._documentBeforeUnconfirmedChanges = null;
@@ -238,7 +238,7 @@ export class FirestoreHelper {
    * throws; `loadErrorKind` says why it failed.
    */
   async loadDocumentOrSetErrorKind() {
-    const session = this._playerSession;
+    const session = this._playerSessionMarker;
     const documentRead = the("AuthRecovery")
       .ensureCloudUserIfReachable()
       .then(() => this._readDocument());
@@ -253,7 +253,7 @@ export class FirestoreHelper {
     const setIfSamePlayer = (
       values: Partial<Pick<this, "loadErrorKind">> & { _documentBeforeUnconfirmedChanges?: FirebaseUserModel | null },
     ) => {
-      if (session === this._playerSession) runInAction(() => Object.assign(this, values));
+      if (session === this._playerSessionMarker) runInAction(() => Object.assign(this, values));
     };
     if (!this._documentBeforeUnconfirmedChanges) setIfSamePlayer({ _documentBeforeUnconfirmedChanges: localCopy });
     setIfSamePlayer({ loadErrorKind: await errorCausePromise });
@@ -267,13 +267,13 @@ export class FirestoreHelper {
 
   /** Reads the document from the cloud. Returns null if there is none yet. */
   private async _readDocument(): Promise<CloudFields | null> {
-    const session = this._playerSession;
+    const session = this._playerSessionMarker;
     const storedFields = await platform().cloud.readDocument(
       playersCollectionName,
       this._uid || (await this.getCloudUserIdOrThrow()),
     );
     const user = storedFields ? FirebaseUserModel.fromMap(storedFields) : FirebaseUserModel.createEmptyRecord();
-    if (session !== this._playerSession) return storedFields;
+    if (session !== this._playerSessionMarker) return storedFields;
     runInAction(() => {
       this._documentBeforeUnconfirmedChanges = user;
       this._documentReadAt = clock.now();
@@ -287,7 +287,7 @@ export class FirestoreHelper {
   /** Writes the user's profile, the app's version and the push token into the document. The alerts stay unchanged. */
   async uploadUsersProfileDetail(profile: OwnProfileBasic): Promise<FirebaseUserModel> {
     const { name, level, life, playerId, faction, userApiKey: apiKey } = profile;
-    const session = this._playerSession;
+    const session = this._playerSessionMarker;
     const token = await getPushTokenAndStoreLocally();
     const storedFields = await this._readDocument();
     // Checks for `uid`, which is missing in a document that was created by a recovery. Such a document contains only
@@ -318,7 +318,7 @@ export class FirestoreHelper {
     if (the("UserController").apiKey === apiKey) {
       await platform().cloud.writeDocument(playersCollectionName, this._uid, fields, "merge");
       runInAction(() => {
-        if (session !== this._playerSession || !this._documentBeforeUnconfirmedChanges) return;
+        if (session !== this._playerSessionMarker || !this._documentBeforeUnconfirmedChanges) return;
         this._documentBeforeUnconfirmedChanges = {
           ...this._documentBeforeUnconfirmedChanges,
           name,
@@ -438,12 +438,12 @@ export class FirestoreHelper {
   }
 
   private async _applyAndSendChange(change: DocumentChange): Promise<boolean> {
-    const session = this._playerSession;
+    const session = this._playerSessionMarker;
     this._unconfirmedChanges = [...this._unconfirmedChanges, change];
     let isChangeWritten = false;
     try {
       if (this._documentReadDelayingChanges) await this._documentReadDelayingChanges;
-      if (session !== this._playerSession) return false;
+      if (session !== this._playerSessionMarker) return false;
       const earlierChanges = this._unconfirmedChanges.slice(0, this._unconfirmedChanges.indexOf(change));
       const fields = change.getFields(
         earlierChanges.reduce(
@@ -456,10 +456,10 @@ export class FirestoreHelper {
       isChangeWritten = true;
     } catch (error) {
       log(`Alerts: ${errorText(error)}`);
-      if (session === this._playerSession) showChangeRefusedToast(error);
+      if (session === this._playerSessionMarker) showChangeRefusedToast(error);
     }
     runInAction(() => {
-      if (session !== this._playerSession) return;
+      if (session !== this._playerSessionMarker) return;
       this._unconfirmedChanges = this._unconfirmedChanges.filter((one) => one !== change);
       if (!isChangeWritten) return;
       this._documentBeforeUnconfirmedChanges = applyDocumentChange(
@@ -496,18 +496,18 @@ export class FirestoreHelper {
   }
 
   private async _ensureProfileUploadedThenWrite(fields: CloudFields, writeMode: DocumentChange["mapWriteMode"]) {
-    const session = this._playerSession;
+    const session = this._playerSessionMarker;
     // Uploads the user's profile and push token first if the alert server lacks them. Without them, an alert that is
     // switched on would never arrive.
     if (this._runningProfileUpload || !hasUploadedProfile()) await this._startOrJoinProfileUpload();
-    if (session !== this._playerSession) throw new Error("Another player has signed in");
+    if (session !== this._playerSessionMarker) throw new Error("Another player has signed in");
     try {
       await this._writeFieldsToDocument(fields, writeMode);
     } catch (error) {
-      if (!hasErrorKind(error, "missing") || session !== this._playerSession) throw error;
+      if (!hasErrorKind(error, "missing") || session !== this._playerSessionMarker) throw error;
       the("SettingsProvider").updateLastUsed(0);
       await this._startOrJoinProfileUpload();
-      if (session !== this._playerSession) throw error;
+      if (session !== this._playerSessionMarker) throw error;
       await this._writeFieldsToDocument(fields, writeMode);
     }
   }

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { createTestApp, type TestApp } from "../../testing.ts";
 import { recordToasts } from "../../utils/testing.ts";
-import { fetchForeignStocksWithToasts } from "./stock_sources.ts";
+import { fetchForeignStocksWithOutageToasts } from "./stock_sources.ts";
 
 let app: TestApp;
 let toasts: string[];
@@ -47,7 +47,7 @@ test.each([
   "with %s preferred and the responses %s and %s, uses the stocks of %s",
   async (first, ovik, prometheus, source, expectedToasts) => {
     setResponses({ ovik, prometheus });
-    expect(await fetchForeignStocksWithToasts(first)).toEqual({
+    expect(await fetchForeignStocksWithOutageToasts(first)).toEqual({
       source,
       timestamp: 1000,
       stockListOfAllCountries: [tea],
@@ -59,12 +59,12 @@ test.each([
 test("leaves out unknown countries only", async () => {
   const stocks = { atl: { update: 1, stocks: [stock] }, jap: { update: 900, stocks: [stock] }, mex: {} };
   setResponses({ ovik: JSON.stringify({ stocks, timestamp: 1000 }), prometheus: 500 });
-  expect((await fetchForeignStocksWithToasts("ovik"))?.stockListOfAllCountries).toEqual([tea]);
+  expect((await fetchForeignStocksWithOutageToasts("ovik"))?.stockListOfAllCountries).toEqual([tea]);
 });
 
 test("uses the cloud's copy with its own times if no website responds, and tells the player if there is no copy", async () => {
   setResponses({ ovik: 500, prometheus: 500 });
-  expect(await fetchForeignStocksWithToasts("ovik")).toBeNull();
+  expect(await fetchForeignStocksWithOutageToasts("ovik")).toBeNull();
   const entry = { ...stock, country: "Japan", lastUpdated: 900 };
   app.cloud.readRealtimeValue = async () => ({
     a: entry,
@@ -75,14 +75,14 @@ test("uses the cloud's copy with its own times if no website responds, and tells
     f: "?",
   });
   const uk = { ...tea, countryCode: "uni", country: "UNITED_KINGDOM", lastUpdated: 400, quantity: 0 };
-  expect(await fetchForeignStocksWithToasts("ovik")).toEqual({
+  expect(await fetchForeignStocksWithOutageToasts("ovik")).toEqual({
     source: "cloud",
     timestamp: 900,
     stockListOfAllCountries: [tea, uk],
   });
   expect(toasts).toEqual(["ALL SOURCES UNAVAILABLE", "SHOWING CACHED DATA"]);
   setResponses({ ovik: createResponse("jap"), prometheus: 500 });
-  await fetchForeignStocksWithToasts("ovik");
+  await fetchForeignStocksWithOutageToasts("ovik");
   expect(toasts).not.toContain("SHOWING CACHED DATA");
 });
 
@@ -96,7 +96,7 @@ test("asks no further source and shows no message after the player has left", as
     cancellation.abort();
     return request(one);
   };
-  expect([await fetchForeignStocksWithToasts("ovik", cancellation.signal), requestCount, toasts]).toEqual([
+  expect([await fetchForeignStocksWithOutageToasts("ovik", cancellation.signal), requestCount, toasts]).toEqual([
     null,
     1,
     [],

@@ -40,7 +40,7 @@ const showSourceUnavailableToast = (toast: ToastRequest) => {
  * after telling the user that no source responded. Once `cancelled` is aborted, no further source is asked and no
  * message shown. With `isRetry`, the message isn't shown again.
  */
-export async function fetchForeignStocksWithToasts(
+export async function fetchForeignStocksWithOutageToasts(
   preferredProvider: string,
   cancelled?: AbortSignal,
   isRetry = false,

@@ -23,7 +23,7 @@ const maxNotificationId = 990;
 export class PushReceiver {
   private _lastPushTextAndTime: { text: string; receivedAt: number } | undefined;
   /** Index of the latest message in its burst. 0 for the first message, which is shown at once. */
-  private _burstIndex = 0;
+  private _messageIndexInBurst = 0;
   private _lastNotificationId: number | undefined;
   /**
    * The notification id that was used last before this client was loaded, from the notifications in the host. The host
@@ -64,8 +64,8 @@ export class PushReceiver {
     const isPartOfBurst =
       !isTestNotification && lastPush !== undefined && Math.abs(now - lastPush.receivedAt) < maxBurstGapMs;
     if (isPartOfBurst && messageText !== "" && messageText === lastPush.text) return;
-    const burstIndex = isPartOfBurst ? this._burstIndex + 1 : 0;
-    this._burstIndex = burstIndex;
+    const burstIndex = isPartOfBurst ? this._messageIndexInBurst + 1 : 0;
+    this._messageIndexInBurst = burstIndex;
     const id = await this._getNextNotificationId();
     if (burstIndex === 0) {
       await showNotificationBoth(content, id, push.id);

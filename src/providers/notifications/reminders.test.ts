@@ -4,7 +4,7 @@ import { registerAndInitInstance } from "../../config/registry.ts";
 import type { ConnectionState } from "../../platform/host_connection.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
 import { getChannel } from "../../services/notification_channels.ts";
-import { cancelAllExceptRemindersOfPlayer } from "../../services/notifications_of_other_players.ts";
+import { cancelAllExceptRemindersSetByPlayer } from "../../services/notifications_of_other_players.ts";
 import { registerMock } from "../../testing.ts";
 import { stopWaitingForHostResponses } from "../../utils/client_leave.ts";
 import { clock } from "../../utils/clock.ts";
@@ -159,13 +159,13 @@ test("sends a reminder after a reload if the connection was dead without notice"
 
 test("hides a player's reminders and notifications from the next player", async () => {
   await reminders.toggleReminder(123);
-  await cancelAllExceptRemindersOfPlayer(7);
+  await cancelAllExceptRemindersSetByPlayer(7);
   expect(await getPendingReminders()).toHaveLength(1);
   registerMock("UserController", { playerId: 8 });
   await reminders.loadReminders();
   expect(reminders.isReminderSet(123)).toBe(false);
   const channel = getChannel("Alerts messages", { name: "short", pattern: [] });
   await platform.notifications.show({ purpose: "alert", id: 901, title: "Message", body: "For player 7", channel });
-  await cancelAllExceptRemindersOfPlayer(8);
+  await cancelAllExceptRemindersSetByPlayer(8);
   expect([await getPendingReminders(), await platform.notifications.getShownNotifications()]).toEqual([[], []]);
 });

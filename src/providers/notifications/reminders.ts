@@ -217,7 +217,7 @@ export class RemindersForEventKind {
     return this._enqueueOperation(async () => {
       const { eventName } = await this._eventSource.getContent(subject);
       try {
-        if (!isHostConnectionCurrentlyLost()) await this._loadWithTimeout();
+        if (!isHostConnectionCurrentlyLost()) await this._loadRemindersWithTimeout();
         await applyChange(eventName);
         if (!isHostConnectionCurrentlyLost()) await this.loadReminders();
       } catch (error) {
@@ -298,7 +298,7 @@ export class RemindersForEventKind {
    * Loads the reminders from the host. If the connection is lost during that, the reminders known to the client are
    * used.
    */
-  private _loadWithTimeout() {
+  private _loadRemindersWithTimeout() {
     return withTimeout(this.loadReminders(), maxHostWaitMs, new PlatformError("timeout", noHostResponseMessage)).catch(
       (error) => {
         if (!isHostConnectionCurrentlyLost()) throw error;

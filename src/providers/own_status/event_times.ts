@@ -30,7 +30,7 @@ export interface DataForEventTimes {
  * Returns the level at which the next reminder comes: the user's chosen level if the bar is still below that, else the
  * full bar.
  */
-export function getNextReminderBarLevel(bar: PersonalBars, chosenLevel: number): number {
+export function getNextBarLevelForReminder(bar: PersonalBars, chosenLevel: number): number {
   const maximum = bar.maximum ?? 0;
   return chosenLevel > (bar.current ?? 0) && chosenLevel < maximum ? chosenLevel : maximum;
 }
@@ -41,10 +41,10 @@ export function getNextReminderBarLevel(bar: PersonalBars, chosenLevel: number):
  */
 type SecondsOrUnknown = number | null | undefined;
 
-function getSecondsToNextReminderBarLevel(bar: PersonalBars | null, chosenLevel: number): SecondsOrUnknown {
+function getSecondsToBarLevelForReminder(bar: PersonalBars | null, chosenLevel: number): SecondsOrUnknown {
   if (!bar) return null;
   if ((bar.current ?? 0) >= (bar.maximum ?? 0)) return 0;
-  const level = getNextReminderBarLevel(bar, chosenLevel);
+  const level = getNextBarLevelForReminder(bar, chosenLevel);
   const { current, increment, interval, ticktime, fulltime } = bar;
   if (level === bar.maximum || !increment || !interval) return fulltime;
   return (ticktime ?? 0) + (Math.ceil((level - (current ?? 0)) / increment) - 1) * interval;
@@ -78,9 +78,9 @@ export function getEventTime(
     fromTimestamp(status?.state && status.state !== state ? 0 : until);
   const times: Record<ProfileNotification, () => number | null | undefined> = {
     travel: () => fromTimestamp(travel?.timeLeft === 0 ? 0 : travel?.timestamp),
-    energy: () => fromDuration(getSecondsToNextReminderBarLevel(profile.energy, chosenReminderLevels.energy)),
-    nerve: () => fromDuration(getSecondsToNextReminderBarLevel(profile.nerve, chosenReminderLevels.nerve)),
-    life: () => fromDuration(getSecondsToNextReminderBarLevel(profile.life, 0)),
+    energy: () => fromDuration(getSecondsToBarLevelForReminder(profile.energy, chosenReminderLevels.energy)),
+    nerve: () => fromDuration(getSecondsToBarLevelForReminder(profile.nerve, chosenReminderLevels.nerve)),
+    life: () => fromDuration(getSecondsToBarLevelForReminder(profile.life, 0)),
     hospital: () => fromReleaseTime("Hospital", states?.hospitalTimestamp),
     jail: () => fromReleaseTime("Jail", states?.jailTimestamp),
     drugs: () => fromDuration(cooldowns?.drug),

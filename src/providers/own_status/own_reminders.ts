@@ -16,7 +16,7 @@ import {
   type ReminderContent,
   RemindersForEventKind,
 } from "../notifications/reminders.ts";
-import { type DataForEventTimes, getEventTime, getNextReminderBarLevel } from "./event_times.ts";
+import { type DataForEventTimes, getEventTime, getNextBarLevelForReminder } from "./event_times.ts";
 import {
   getNameOfAheadSetting,
   getNameOfChosenKindSetting,
@@ -237,7 +237,7 @@ export class OwnReminders {
     const title = `ZENDRA ${eventName.toUpperCase()}`;
     if (event !== "energy" && event !== "nerve") return { title, body };
     const bar = this._getDataOfAllEvents().profile?.[event];
-    const level = bar ? getNextReminderBarLevel(bar, settings[`${event}NotificationValue`]) : null;
+    const level = bar ? getNextBarLevelForReminder(bar, settings[`${event}NotificationValue`]) : null;
     return { title, body: bar && level !== bar.maximum ? `Your ${event} has reached ${level}!` : body };
   }
 }

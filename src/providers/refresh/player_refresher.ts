@@ -166,7 +166,7 @@ export class PlayerRefresher {
   /** Marks players as updated for a moment, after a single request has fetched them together. */
   showPlayersAsUpdatedBriefly(playerIds: readonly number[]) {
     const idlePlayerIds = playerIds.filter((playerId) => this.getStatus(playerId) !== "running");
-    this._setStatus(idlePlayerIds, "done", batchRequestStatusDisplayMs);
+    this._setRefreshStatusOfPlayers(idlePlayerIds, "done", batchRequestStatusDisplayMs);
   }
 
   private async _refreshPlayers(
@@ -199,7 +199,7 @@ export class PlayerRefresher {
     refreshPlayer: RefreshPlayerFunction,
     run?: RefreshRun,
   ): Promise<boolean | null> {
-    this._setStatus([playerId], "running");
+    this._setRefreshStatusOfPlayers([playerId], "running");
     let error: ApiError | null = null;
     for (let tries = 0; tries < maxTriesAtRequestLimit; tries++) {
       if (run) {
@@ -209,7 +209,7 @@ export class PlayerRefresher {
         );
       } else if (this._requestGate.isBlocked) await this._requestGate.waitUntilUnblocked();
       if (run?.isStopped) {
-        this._setStatus([playerId], undefined);
+        this._setRefreshStatusOfPlayers([playerId], undefined);
         return null;
       }
       error = run?.fatalError ?? (await this._getOrSendRequest(playerId, refreshPlayer, run?.allowsDuplicateRequests));
@@ -218,7 +218,7 @@ export class PlayerRefresher {
       run?.slowDown();
     }
     if (run && error) run.lastError = error;
-    this._setStatus([playerId], error ? "failed" : "done");
+    this._setRefreshStatusOfPlayers([playerId], error ? "failed" : "done");
     return error === null;
   }
 
@@ -240,11 +240,11 @@ export class PlayerRefresher {
     });
     this._runningRequests.delete(playerId);
     if (error?.errorId === tooManyRequestsErrorId) this._requestGate.onRefusedByGame(sentAt);
-    else this._requestGate.onSuccess();
+    else this._requestGate.resetRefusalCount();
     return error;
   }
 
-  private _setStatus(
+  private _setRefreshStatusOfPlayers(
     playerIds: readonly number[],
     state: PlayerRefreshStatus | undefined,
     ms = state && displayMsByStatus[state as "done"],

@@ -62,7 +62,7 @@ export class RequestGate {
     this.isYieldingToVisiblePage = isYielding;
   }
 
-  onSuccess() {
+  resetRefusalCount() {
     this._refusalCount = 0;
   }
 

@@ -18,7 +18,7 @@ import { getExpectedRespectAndLatestResult } from "../targets/fights.ts";
 import { findPlayersToHitBack, type PlayerToHitBack } from "./open_retals.ts";
 
 /** Details of a player that the list of attacks doesn't contain. */
-interface RetalDetails {
+interface RetalProfileDetails {
   /** When the details were fetched, in epoch milliseconds. */
   fetchedAt: number;
   profile: OtherProfileKuvo;
@@ -29,7 +29,7 @@ interface RetalDetails {
 
 export interface Retal extends PlayerToHitBack {
   /** Null if the details haven't been fetched yet. */
-  details: RetalDetails | null;
+  details: RetalProfileDetails | null;
 }
 
 const updateIntervalSeconds = 20;
@@ -168,7 +168,7 @@ export class RetalsController {
     this._profileRefreshRun = profileRefresher.refreshAll(playerIds, fetchDetails, parallelDetailsRefreshOptions);
   }
 
-  private _setRetalDetails(playerId: number, details: RetalDetails) {
+  private _setRetalDetails(playerId: number, details: RetalProfileDetails) {
     this.retals = this.retals.map((retal) => (retal.playerId === playerId ? { ...retal, details } : retal));
   }
 

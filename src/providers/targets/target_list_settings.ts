@@ -9,13 +9,13 @@ import { type TargetSortType, targetSortOptions } from "./target_order.ts";
 const sortTypes: readonly TargetSortType[] = targetSortOptions.map(([name]) => name);
 const defaultSort: TargetSortType = "levelDes";
 /** Prefix of the names under which favourite orders are stored. */
-const storedFavoriteSortValuePrefix = "TargetSortType.";
+const prefixOfStoredFavoriteSorts = "TargetSortType.";
 
 /** The user's settings for the order and the filters of the target list. Every change is saved. */
 export class TargetListSettings {
   /** Null until the order is loaded, or if the stored name is unknown. Loaded targets then aren't sorted. */
   currentSort: TargetSortType | null = null;
-  /** The user's favourite orders. Each name begins with `storedFavoriteSortValuePrefix`, as in the stored settings. */
+  /** The user's favourite orders. Each name begins with `prefixOfStoredFavoriteSorts`, as in the stored settings. */
   sortFavorites: readonly string[] = [];
   /** Whether players who aren't in hospital come first when the list is sorted by hospital time. */
   hospitalOkayAtTop = false;
@@ -49,11 +49,11 @@ export class TargetListSettings {
     this._setAndSave({ currentSort }, () => prefs.setTargetsSort(currentSort));
   }
   isFavoriteSort(sort: TargetSortType) {
-    return this.sortFavorites.includes(storedFavoriteSortValuePrefix + sort);
+    return this.sortFavorites.includes(prefixOfStoredFavoriteSorts + sort);
   }
   toggleFavoriteSort(sort: TargetSortType) {
     this._runOnceLoaded(() => {
-      const name = storedFavoriteSortValuePrefix + sort;
+      const name = prefixOfStoredFavoriteSorts + sort;
       const others = this.sortFavorites.filter((one) => one !== name);
       const sortFavorites = this.isFavoriteSort(sort) ? others : [...others, name];
       this._setAndSave({ sortFavorites }, () => prefs.setTargetsSortFavorites(sortFavorites));

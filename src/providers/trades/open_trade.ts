@@ -4,7 +4,7 @@ import { clock } from "../../utils/clock.ts";
 import { errorText } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiError } from "../api/api_error.ts";
-import { loadSavedSitePrices, loadSavedUserPrices, saveTrade } from "./saved_trades.ts";
+import { loadSitePricesOfSavedTrade, loadUserPricesOfSavedTrade, saveTrade } from "./saved_trades.ts";
 import {
   combineItemsIntoSets,
   isAnythingOutsideSiteTotal,
@@ -313,7 +313,7 @@ export class OpenTrade {
     const { _marketValuesOrEmptyIfUnneeded: values } = this;
     const texts = this._getTradeTexts();
     if (!texts || !values) return null;
-    return catchAmountTooLargeError(() => ({
+    return getResultOrAmountTooLargeError(() => ({
       left: parseTradeSide(texts.left, values),
       right: parseTradeSide(texts.right, values),
     }));
@@ -332,7 +332,7 @@ export class OpenTrade {
   private get _revaluedSidesOrError(): TradeSides | AmountTooLargeError | null {
     const { _parsedTradeSides: sides, _currentMatchedPrices: currentPrices } = this;
     if (!sides || !currentPrices) return this._parsedSidesOrError;
-    return catchAmountTooLargeError(() => ({
+    return getResultOrAmountTooLargeError(() => ({
       ...sides,
       right: revalueTradeSide(sides.right, currentPrices.itemsAtSiteMarketPrices),
     }));
@@ -357,7 +357,7 @@ export class OpenTrade {
 
   /** Loads saved prices for the request, or asks the trading site. Then sets the prices or the error. */
   private async _updateSitePrices(request: SitePriceRequest) {
-    const savedPrices = this._hasPageEverReloaded ? null : await loadSavedSitePrices(request);
+    const savedPrices = this._hasPageEverReloaded ? null : await loadSitePricesOfSavedTrade(request);
     let hasNewPrices = false;
     let result: { _matchedPrices?: MatchedPrices; sitePriceError: string; isSiteUnavailable: boolean };
     try {
@@ -423,7 +423,7 @@ export class OpenTrade {
     const { tradeId, ownPlayerId, sellerHeadingHtml } = request;
     const { pricedTrade, prices } = this._userPricesWithTrade ?? {};
     if (!pricedTrade || !prices || pricedTrade.tradeId !== tradeId || pricedTrade.ownPlayerId !== ownPlayerId)
-      return loadSavedUserPrices(request);
+      return loadUserPricesOfSavedTrade(request);
     // Distinguishes trades without an id by the other player.
     return tradeId === 0 && pricedTrade.sellerHeadingHtml !== sellerHeadingHtml ? new Map() : prices;
   }
@@ -450,7 +450,7 @@ export class OpenTrade {
 }
 
 /** Returns the result of the calculation, or the error if an amount is too large. */
-function catchAmountTooLargeError<T>(calculate: () => T): T | AmountTooLargeError {
+function getResultOrAmountTooLargeError<T>(calculate: () => T): T | AmountTooLargeError {
   try {
     return calculate();
   } catch (error) {

@@ -103,7 +103,9 @@ const findSavedTrade = async (siteTrade: TradeDetailsWithPricingSite) =>
   (await loadSavedTrades()).find(({ of }) => of === getTradeKey(siteTrade));
 
 /** Returns the saved prices of a trade, or null if its items have changed or the prices are too old. */
-export async function loadSavedSitePrices(siteTrade: TradeDetailsWithPricingSite): Promise<SavableSitePrices | null> {
+export async function loadSitePricesOfSavedTrade(
+  siteTrade: TradeDetailsWithPricingSite,
+): Promise<SavableSitePrices | null> {
   const trade = await findSavedTrade(siteTrade);
   if (trade?.lines !== formatItemLinesForComparison(siteTrade) || clock.getMsSince(trade.toldMs) >= receiptEditWindowMs)
     return null;
@@ -111,6 +113,6 @@ export async function loadSavedSitePrices(siteTrade: TradeDetailsWithPricingSite
   return { ...otherFields, unpricedItemNames };
 }
 /** Returns the prices that the user has set for items of a trade, by item id. */
-export const loadSavedUserPrices = async (
+export const loadUserPricesOfSavedTrade = async (
   siteTrade: TradeDetailsWithPricingSite,
 ): Promise<ReadonlyMap<number, number>> => new Map((await findSavedTrade(siteTrade))?.own);

@@ -2,9 +2,9 @@ import { compareStructural, reaction } from "mobx";
 import { the } from "../../config/registry.ts";
 import { getChannel } from "../../services/notification_channels.ts";
 import {
-  type DelayedDeparture,
   decodeDepartureReminderId,
   getDepartureReminderId,
+  type PlannedDeparture,
 } from "../../services/travel/delayed_departures.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiError } from "../api/api_error.ts";
@@ -34,7 +34,7 @@ export class DepartureReminders {
   private readonly _dialogDeparturesByReminderId = new Map<number, { at: number; itemName: string }>();
 
   /** Stores the departure that the user has chosen in the dialog: the suggested one, moved by `delayMinutes`. */
-  setDepartureChosenInDialog(departure: DelayedDeparture, delayMinutes: number) {
+  setDepartureChosenInDialog(departure: PlannedDeparture, delayMinutes: number) {
     const at = departure.departureTime + delayMinutes * 60_000;
     this._dialogDeparturesByReminderId.set(getDepartureReminderId(departure), { at, itemName: departure.itemName });
   }

@@ -1,6 +1,6 @@
 import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
 import { platform } from "../../platform/platform.ts";
-import { areScriptsEncoded, decodeScripts, encodeScripts } from "../../services/encoded_scripts.ts";
+import { decodeUserScriptList, encodeUserScriptList, isUserScriptListEncoded } from "../../services/encoded_scripts.ts";
 import { prefs } from "../../services/prefs.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { logToUser } from "../../utils/log_to_user.ts";
@@ -21,12 +21,12 @@ export const userScriptListStorage = {
   /** Loads the stored list. Resolves to null if there is none or if it can't be decoded. */
   async loadJsonText(): Promise<string | null> {
     const stored = await prefs.getUserScriptsList();
-    if (stored === null || !areScriptsEncoded(stored)) {
+    if (stored === null || !isUserScriptListEncoded(stored)) {
       if (stored !== null) logScriptMessage("📜 UserScripts loaded from legacy format");
       return stored;
     }
     try {
-      const text = decodeScripts(stored);
+      const text = decodeUserScriptList(stored);
       logScriptMessage("📜 UserScripts loaded from new Base64 format");
       return text;
     } catch (error) {
@@ -37,7 +37,7 @@ export const userScriptListStorage = {
     }
   },
 
-  saveJsonText: (text: string) => prefs.setUserScriptsList(encodeScripts(text)),
+  saveJsonText: (text: string) => prefs.setUserScriptsList(encodeUserScriptList(text)),
 
   async loadBackup(): Promise<string | null> {
     try {

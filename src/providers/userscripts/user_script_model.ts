@@ -57,7 +57,7 @@ export interface NewScriptOptions {
   customApiKeyCandidate?: boolean;
 }
 
-export type ScriptUpdateFields = Pick<
+export type UpdatedScriptFields = Pick<
   UserScriptFields,
   "source" | "name" | "time" | "matches" | "edited" | "customApiKey" | "customApiKeyCandidate" | "updateStatus"
 > & { url?: string };
@@ -246,7 +246,7 @@ export class UserScriptModel implements UserScriptFields {
   }
 
   /** Applies the user's edit or a newer version. Version and URL in the new source's header override the fields. */
-  update(fields: ScriptUpdateFields) {
+  update(fields: UpdatedScriptFields) {
     Object.assign(this, fields);
     const header = tryParseHeader(fields.source);
     if (header?.version != null) this.version = header.version;

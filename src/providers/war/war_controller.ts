@@ -19,7 +19,7 @@ import { getOwnStatsAndPreferences } from "../strength/strength.ts";
 import { collectMemberData, type MemberData } from "./member_data.ts";
 import { createReleaseReminders, isReleasedSinceUpdate } from "./release_reminders.ts";
 import { type AttributeRanges, calculateAttributeRanges, calculateSmartScore, type SmartScore } from "./smart_score.ts";
-import { isMemberVisible, removeFiltersForUnknownStats, type TwoOptionFilterState } from "./war_filters.ts";
+import { isMemberVisible, removeUnusableStatFilters, type TwoOptionFilterState } from "./war_filters.ts";
 import { WarMemberUpdater } from "./war_member_updater.ts";
 import {
   completeNewMember,
@@ -139,8 +139,8 @@ export class WarController {
   }
 
   /** The settings without filters for battle stats that are unknown for all members, as they would hide everybody. */
-  get settingsWithoutFiltersForUnknownStats(): WarSettings {
-    return removeFiltersForUnknownStats(this.warSettings, this.allMemberData);
+  get settingsWithoutUnusableStatFilters(): WarSettings {
+    return removeUnusableStatFilters(this.warSettings, this.allMemberData);
   }
 
   /** The members that pass all filters, in the user's order, pinned ones first. */
@@ -148,7 +148,7 @@ export class WarController {
     const context = { playerLocation: this.playerLocation, now: this._coarseNowSeconds };
     return this.sortMembers(
       this._membersOfVisibleFactions.filter((member) =>
-        isMemberVisible(member, this, this.settingsWithoutFiltersForUnknownStats, context),
+        isMemberVisible(member, this, this.settingsWithoutUnusableStatFilters, context),
       ),
     );
   }

@@ -95,7 +95,7 @@ export const getHighestValueOfStat = (range: BattleStatRangeKey, members: readon
  * Removes filters for battle stats that are unknown for all members. They would hide everybody, and their disabled row
  * in the settings couldn't explain that.
  */
-export function removeFiltersForUnknownStats(settings: WarSettings, members: readonly MemberData[]): WarSettings {
+export function removeUnusableStatFilters(settings: WarSettings, members: readonly MemberData[]): WarSettings {
   const unknownRanges = battleStatRangeKeys.filter(
     (name) => settings[name] && getHighestValueOfStat(name, members) === 0,
   );

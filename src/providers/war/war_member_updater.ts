@@ -141,7 +141,7 @@ export class WarMemberUpdater {
   }
 
   /** Does a quick update in the background: cards show no status, and details from full updates are kept. */
-  updateAllQuicklyInBackground(): Promise<QuickUpdateResult> {
+  updateAllQuicklyAndSilently(): Promise<QuickUpdateResult> {
     return this._startOrJoinQuickUpdate(true);
   }
 

@@ -8,7 +8,7 @@ export interface TerminalLine {
 
 const maxLines = 5000;
 /** Wait before new lines are shown, because web pages often write many at once. */
-const showDelayMs = 50;
+const newLinesDisplayDelayMs = 50;
 const messageKindRegex = /^\[(IN|OUT|ERR)\]/;
 
 /** Console output of one tab's web pages, and the code that the user ran there. */
@@ -32,7 +32,7 @@ class Terminal {
     const paragraphs = entry.split("\n\n").filter((text) => text !== "");
     for (const text of paragraphs.reverse()) this._linesOldestFirst.push({ id: this._nextLineId++, text });
     if (this._linesOldestFirst.length > 2 * maxLines) this._linesOldestFirst = this._linesOldestFirst.slice(-maxLines);
-    this._timer ??= setTimeout(this._showLines, showDelayMs);
+    this._timer ??= setTimeout(this._showLines, newLinesDisplayDelayMs);
   }
   private _showLines() {
     this._timer = undefined;

@@ -85,7 +85,7 @@ export const isNavigationPending = (view: string): boolean =>
 export const getLastRequestedUrl = (view: string): string | null =>
   unconfirmedNavigationsByViewId.get(view)?.url ?? null;
 
-function countNavigationUntilConfirmed(view: string, navigation: Promise<unknown>, url: unknown) {
+function trackPendingNavigation(view: string, navigation: Promise<unknown>, url: unknown) {
   const updateCount = (difference: 1 | -1, lastUrl?: string | null) =>
     runInAction(() => {
       const { count: pendingCount = 0, url: pendingUrl = null } = unconfirmedNavigationsByViewId.get(view) ?? {};
@@ -131,7 +131,7 @@ export class WebViewController {
       (...rest: unknown[]) => {
         const response = (platform().webViews[name] as (...args: unknown[]) => Promise<unknown>)(this.id, ...rest);
         if (navigationFunctionNames.includes(name))
-          countNavigationUntilConfirmed(this.id, response, name === "loadUrl" ? rest[0] : null);
+          trackPendingNavigation(this.id, response, name === "loadUrl" ? rest[0] : null);
         return response;
       },
   });

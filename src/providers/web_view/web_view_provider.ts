@@ -49,7 +49,7 @@ interface OpenBrowserOptions {
 const repeatedUrlBlockMs = 1500;
 const energyWarningIntervalMs = 3000;
 
-const createLastSessionViewOptions = (): InitialBrowserViewOptions => ({
+const createSessionRestoreOptions = (): InitialBrowserViewOptions => ({
   initUrl: getGameUrl(""),
   recallLastSession: true,
   isChainingBrowser: false,
@@ -155,7 +155,7 @@ export class WebViewProvider {
       const requestedOptions = { initUrl: url, recallLastSession, isChainingBrowser, chainingPayload };
       runInAction(() => {
         // Lets the main tab restore its last page if the URL opens in a new tab.
-        this.stackView = inNewTab ? createLastSessionViewOptions() : requestedOptions;
+        this.stackView = inNewTab ? createSessionRestoreOptions() : requestedOptions;
       });
     }
     if (hasNoTabs) {
@@ -218,7 +218,7 @@ export class WebViewProvider {
 
   /** Brings the browser to the front. Unlike `browserShowInForeground = true`, this also works in split screen. */
   browserForegroundWithSplitTransition() {
-    this.stackView ??= createLastSessionViewOptions();
+    this.stackView ??= createSessionRestoreOptions();
     this._isBrowserInFront = true;
     this.resumeAllWebviews();
     unawaited(this.broadcastTabState(), "tab state");

@@ -11,7 +11,7 @@ import {
   writeJson,
 } from "../../utils/exact_json.ts";
 import { decodeUtf8OrThrow } from "../../utils/utf8.ts";
-import { areScriptsEncoded, decodeScripts, encodeScripts } from "../encoded_scripts.ts";
+import { decodeUserScriptList, encodeUserScriptList, isUserScriptListEncoded } from "../encoded_scripts.ts";
 import { defaultAccountSettings, defaultSettings, type SettingKey } from "../prefs_table.ts";
 
 /**
@@ -83,9 +83,9 @@ const neverRestoredSettingKeys = ["kuvo_appVersion"];
  * scripts, until the user has reviewed them. Returns null if the list is unreadable.
  */
 export function sanitizeUserScripts(text: string, disableScripts: boolean): string | null {
-  const isEncoded = areScriptsEncoded(text);
+  const isEncoded = isUserScriptListEncoded(text);
   try {
-    const scriptList = readJson(isEncoded ? decodeScripts(text) : text);
+    const scriptList = readJson(isEncoded ? decodeUserScriptList(text) : text);
     if (!Array.isArray(scriptList)) return null;
     for (const script of scriptList) {
       if (!(script instanceof JsonObject)) return null;
@@ -93,7 +93,7 @@ export function sanitizeUserScripts(text: string, disableScripts: boolean): stri
       if (disableScripts) script.set("enabled", false);
     }
     const sanitizedText = writeJson(scriptList);
-    return isEncoded ? encodeScripts(sanitizedText) : sanitizedText;
+    return isEncoded ? encodeUserScriptList(sanitizedText) : sanitizedText;
   } catch {
     return null;
   }
@@ -119,7 +119,9 @@ export function countScriptsRunningAfterRestore({ settingsToRestore: restoredSet
   )
     return 0;
   try {
-    const scripts = readJson(areScriptsEncoded(storedScripts) ? decodeScripts(storedScripts) : storedScripts);
+    const scripts = readJson(
+      isUserScriptListEncoded(storedScripts) ? decodeUserScriptList(storedScripts) : storedScripts,
+    );
     return (scripts as JsonObject[]).filter((script) => script.get("enabled") !== false).length;
   } catch {
     return 0;

@@ -3,7 +3,7 @@ import { clock } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { withTimeout } from "../../utils/with_timeout.ts";
-import { cancelAllExceptRemindersOfPlayer } from "../notifications_of_other_players.ts";
+import { cancelAllExceptRemindersSetByPlayer } from "../notifications_of_other_players.ts";
 import { backgroundSettingKeys } from "../prefs.ts";
 import { PrefsDatabase } from "../prefs_database.ts";
 import {
@@ -99,7 +99,7 @@ async function signOutPreviousPlayer(newPlayerId: number, host: HostServices) {
     logFailure(host.awardsWebsite.signOut(), "awards"),
     logFailure(liveUpdates.end("travel"), "flight"),
     logFailure(liveUpdates.end("racing"), "race"),
-    logFailure(cancelAllExceptRemindersOfPlayer(newPlayerId), "alerts"),
+    logFailure(cancelAllExceptRemindersSetByPlayer(newPlayerId), "alerts"),
   ]);
   await logFailure(withTimeout(all, maxSignOutMs, new Error("It takes too long")), "things");
 }

@@ -1,7 +1,7 @@
 import { type CountryName, countriesAndHomeCity } from "../../models/travel/country_name.ts";
 
 /** A flight that the user delays until an item is expected back in stock. */
-export interface DelayedDeparture {
+export interface PlannedDeparture {
   /** When to take off, in epoch milliseconds, so that the landing meets the expected restock. */
   departureTime: number;
   country: CountryName;
@@ -10,7 +10,7 @@ export interface DelayedDeparture {
 }
 
 /** Returns the id of the reminder for a delayed departure. */
-export const getDepartureReminderId = ({ country, itemId }: Pick<DelayedDeparture, "country" | "itemId">): number =>
+export const getDepartureReminderId = ({ country, itemId }: Pick<PlannedDeparture, "country" | "itemId">): number =>
   Number(`211${countriesAndHomeCity.findIndex(([name]) => name === country)}${itemId}`);
 
 /**

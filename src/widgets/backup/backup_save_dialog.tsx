@@ -18,7 +18,7 @@ const BackupSaveDialog = observer(() => {
   const backup = useOnlineBackup();
   const [groupChoices] = useState(() => new BackupGroupChoices());
   const uploadBackup = async () => {
-    await backup.upload(groupChoices.groups);
+    await backup.upload(groupChoices.chosenGroups);
     close();
   };
   return (
@@ -28,7 +28,7 @@ const BackupSaveDialog = observer(() => {
       onlineBackupState={backup}
       onClose={close}
       actionButton={
-        groupChoices.groups.length > 0 && (
+        groupChoices.chosenGroups.length > 0 && (
           <Button color="success" loading={backup.isBusy} onClick={() => unawaited(uploadBackup, "upload")}>
             Save
           </Button>
@@ -39,7 +39,7 @@ const BackupSaveDialog = observer(() => {
         <div key={group} className="bk-part">
           <BackupGroupRow
             group={group}
-            selectedGroups={groupChoices.groups}
+            selectedGroups={groupChoices.chosenGroups}
             onGroupToggle={groupChoices.setGroupChosen}
           >
             {assessIncoming(backup.backedUpSettings, group) && (

@@ -45,8 +45,8 @@ const SharingSettings = observer(({ sharingChoices, passwordError, onPasswordCha
       <SwitchRow
         label="Share own backup"
         help="Enable other players to import your selected settings if they know your id and share password"
-        value={sharingChoices.isBackupSharingChosen}
-        onChange={sharingChoices.setBackupSharingChosen}
+        value={sharingChoices.isBackupSharingEnabled}
+        onChange={sharingChoices.setBackupSharingEnabled}
       />
       <PasswordField
         label="Share password"
@@ -144,7 +144,7 @@ const BackupShareDialog = observer(() => {
       return;
     }
     await sharingChoices.saveChanges(() =>
-      backup.saveSharingSettings(sharingChoices.isBackupSharingChosen, password, sharingChoices.chosenGroups),
+      backup.saveSharingSettings(sharingChoices.isBackupSharingEnabled, password, sharingChoices.chosenGroups),
     );
   };
   const closeWithWarning = () => {

@@ -125,8 +125,8 @@ export const BackupImportWidget = observer(
           .filter((group) => canRestoreGroup(backedUpSettings, group))
           .map((group) => (
             <div key={group} className="bk-part" role="group" aria-label={backupGroupTexts[group][0]}>
-              <BackupGroupRow group={group} selectedGroups={groupChoices.groups} onGroupToggle={onGroupToggle} />
-              {groupChoices.groups.includes(group) && (
+              <BackupGroupRow group={group} selectedGroups={groupChoices.chosenGroups} onGroupToggle={onGroupToggle} />
+              {groupChoices.chosenGroups.includes(group) && (
                 <SwitchRow
                   isIndented
                   label="Overwrite existing"
@@ -152,7 +152,7 @@ interface BackupRestoreButtonProps {
 /** Hidden while no group is selected that can be restored. */
 export const BackupRestoreButton = observer(
   ({ onlineBackupState, backedUpSettings, groupChoices, restoreChosenGroups }: BackupRestoreButtonProps) =>
-    groupChoices.groups.some((group) => canRestoreGroup(backedUpSettings, group)) ? (
+    groupChoices.chosenGroups.some((group) => canRestoreGroup(backedUpSettings, group)) ? (
       <Button
         color="success"
         loading={onlineBackupState.isBusy}

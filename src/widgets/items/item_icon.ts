@@ -57,4 +57,4 @@ const iconByItemType: Record<ItemType, string> = {
 };
 
 /** Returns the icon for a type of items. */
-export const getItemIcon = (type: ItemType | null): string => iconByItemType[type ?? "OTHER"];
+export const getItemTypeIcon = (type: ItemType | null): string => iconByItemType[type ?? "OTHER"];

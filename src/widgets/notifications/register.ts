@@ -6,7 +6,7 @@ import { sendQueuedRemindersOnConnect } from "../../providers/notifications/remi
 import { RingingAlarms } from "../../providers/notifications/ringing_alarms.ts";
 import { MissedStockAlertsController } from "../../providers/notifications/stock_alerts.ts";
 import type { AlarmPermissionDialogSettings } from "../../services/exact_alarms.ts";
-import { cancelAllExceptRemindersOfPlayer } from "../../services/notifications_of_other_players.ts";
+import { cancelAllExceptRemindersSetByPlayer } from "../../services/notifications_of_other_players.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 declare module "../../config/registry.ts" {
@@ -50,7 +50,7 @@ export const notificationsFeature: Feature = {
     const { closeAllToasts } = await import("../common/toasts.tsx");
     // Toasts without a time limit, e.g. about a message that couldn't be sent, would otherwise stay for the new player.
     closeAllToasts();
-    await cancelAllExceptRemindersOfPlayer(id);
+    await cancelAllExceptRemindersSetByPlayer(id);
   },
 };
 

@@ -14,7 +14,7 @@ export const isPanicTarget = (playerId: number): boolean =>
  * Returns the card action that adds a player to the targets of panic mode or removes them. Returns no action if the app
  * has no panic mode.
  */
-export function getPanicTargetActions(player: PanicTargetModel & { id: number }): CardAction[] {
+export function getPanicTargetToggleActions(player: PanicTargetModel & { id: number }): CardAction[] {
   if (!hasPage("WebViewPanic")) return [];
   const { id, name } = player;
   const isAlreadyTarget = isPanicTarget(id);

@@ -169,18 +169,18 @@ export const RefreshButton = ({ name, isRefreshing, onTap }: RefreshButtonProps)
   />
 );
 
-interface ExpectedRespectAndFairFightProps {
+interface LastRespectGainAndFairFightProps {
   respectGain: number;
   fairFight: number;
   userWonOrDefended: boolean;
 }
 
 /** Shows how much respect the last attack on a player brought, and its "fair fight" factor. -1 means unknown. */
-export function ExpectedRespectAndFairFight({
+export function LastRespectGainAndFairFight({
   respectGain,
   fairFight,
   userWonOrDefended,
-}: ExpectedRespectAndFairFightProps) {
+}: LastRespectGainAndFairFightProps) {
   if (respectGain === 0) return <span>R: {userWonOrDefended ? <b>0 (def)</b> : <b className="k-red">Lost</b>}</span>;
   return (
     <span style={{ whiteSpace: "nowrap" }}>

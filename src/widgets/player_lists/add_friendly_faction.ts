@@ -7,7 +7,7 @@ import { type ToastRequest, toastPalette } from "../../utils/toasts.ts";
 const createWarningToast = (text: string, seconds = 4): ToastRequest => ({ text, color: toastPalette.orange, seconds });
 
 /** Returns the id of a player's faction, or a toast that says why there is none. */
-async function fetchPlayerFactionIdOrErrorToast(playerId: number): Promise<number | ToastRequest> {
+async function fetchPlayerFactionIdOrGetErrorToast(playerId: number): Promise<number | ToastRequest> {
   const player = await ApiCallsV1.getTarget(String(playerId));
   if (player instanceof ApiError)
     return createWarningToast(`Can't locate the given target: ${player.zendraErrorDetails}`);
@@ -25,7 +25,7 @@ export async function addFriendlyFactionAndGetToast(
   isPlayerId: boolean,
   cancelSignal?: AbortSignal,
 ): Promise<ToastRequest> {
-  const id = isPlayerId ? await fetchPlayerFactionIdOrErrorToast(typedId) : typedId;
+  const id = isPlayerId ? await fetchPlayerFactionIdOrGetErrorToast(typedId) : typedId;
   cancelSignal?.throwIfAborted();
   if (typeof id !== "number") return id;
   if (id === the("UserController").factionId)

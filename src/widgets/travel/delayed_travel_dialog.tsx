@@ -6,9 +6,9 @@ import { the } from "../../config/registry.ts";
 import { createFormatterForGivenTime } from "../../providers/create_formatter_for_time.ts";
 import { allNotificationTypes, type NotificationType } from "../../services/exact_alarms.ts";
 import {
-  type DelayedDeparture,
   getDepartureReminderId,
   getPossibleDelayMinutes,
+  type PlannedDeparture,
 } from "../../services/travel/delayed_departures.ts";
 import { clock } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -26,7 +26,7 @@ function formatDelay(minutes: number): string {
  * Sets a reminder to depart in time for a restock abroad. The user can shift the departure, as the forecast may not be
  * exact.
  */
-const DelayedTravelDialog = observer((departure: DelayedDeparture) => {
+const DelayedTravelDialog = observer((departure: PlannedDeparture) => {
   const { close } = usePageHandle();
   const departureReminders = the("DepartureReminders");
   const { reminders } = departureReminders;

@@ -18,7 +18,7 @@ declare module "../../config/pages.ts" {
     /** A panel over the browser for changing the text size while the web pages stay visible and usable. */
     BrowserTextLivePanel: object;
     /** Shown when the user starts to report a bug in the game's forum. */
-    BugForumWarningDialog: { pageToLoadIn: WebPageInAnyBrowser };
+    BugForumWarningDialog: { pageForSupportThread: WebPageInAnyBrowser };
     CustomShortcutDialog: { name: string; url: string };
     EditTabDialog: { tab: TabDetails };
     FullScreenExplanationDialog: object;

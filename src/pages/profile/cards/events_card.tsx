@@ -11,7 +11,7 @@ import { useLongPress } from "../../../widgets/common/use_long_press.ts";
 import type { ProfilePageState } from "../profile_page_state.ts";
 import { EventIcons } from "./event_icons.tsx";
 import { parseEventHtml, processEventMessage } from "./events_timeline_fixes.ts";
-import { CollapsedSummary, EventOrMessageRow, EventOrMessageTimeline, occurrenceTimeFormatted } from "./timeline.tsx";
+import { CollapsedSummary, EventOrMessageRow, EventsOrMessagesTimeline, occurrenceTimeFormatted } from "./timeline.tsx";
 
 type LaunchBrowserFunction = ProfilePageState["launchBrowser"];
 
@@ -50,7 +50,7 @@ export const EventsCard = observer(({ page }: { page: ProfilePageState }) => {
     >
       {isEventsCardOpen && errorMessage}
       {isEventsCardOpen ? (
-        <EventOrMessageTimeline footerText={`Showing last ${count} events`}>
+        <EventsOrMessagesTimeline footerText={`Showing last ${count} events`}>
           {readableEvents.slice(0, count).map(({ event, timestamp }, rowIndex) => (
             <EventRow
               // biome-ignore lint/suspicious/noArrayIndexKey: two events may have the same time and text
@@ -61,7 +61,7 @@ export const EventsCard = observer(({ page }: { page: ProfilePageState }) => {
               launchBrowser={launchBrowser}
             />
           ))}
-        </EventOrMessageTimeline>
+        </EventsOrMessagesTimeline>
       ) : (
         <CollapsedSummary
           count={unreadCount}

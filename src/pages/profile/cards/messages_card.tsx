@@ -14,7 +14,7 @@ import { GameLogoLetter } from "./event_icons.tsx";
 import {
   CollapsedSummary,
   EventOrMessageRow,
-  EventOrMessageTimeline,
+  EventsOrMessagesTimeline,
   getTextColorClassIfEnabled,
   occurrenceTimeFormatted,
 } from "./timeline.tsx";
@@ -44,7 +44,7 @@ export const MessagesCard = observer(({ page }: { page: ProfilePageState }) => {
       actions={<IconButton icon={mdiOpenInNew} label="Open the messages page" {...createPageOpener("messages.php")} />}
     >
       {isMessagesCardOpen ? (
-        <EventOrMessageTimeline footerText={`Showing last ${shownMessages.length} messages`}>
+        <EventsOrMessagesTimeline footerText={`Showing last ${shownMessages.length} messages`}>
           {shownMessages.map(({ id, message: { timestamp, seen, read, type, name, title } }) => (
             <EventOrMessageRow
               key={id}
@@ -68,7 +68,7 @@ export const MessagesCard = observer(({ page }: { page: ProfilePageState }) => {
               </div>
             </EventOrMessageRow>
           ))}
-        </EventOrMessageTimeline>
+        </EventsOrMessagesTimeline>
       ) : (
         <UnreadMessagesSummary messages={messages} shownCount={shownMessages.length} serverTime={serverTime} />
       )}

@@ -21,7 +21,7 @@ export function EventOrMessageRow({ timeText, isUnread, icon, children }: EventO
   );
 }
 
-export function EventOrMessageTimeline({ children, footerText }: { children: ReactNode; footerText: string }) {
+export function EventsOrMessagesTimeline({ children, footerText }: { children: ReactNode; footerText: string }) {
   return (
     <>
       <ol className="k-timeline">{children}</ol>

@@ -137,7 +137,7 @@ test("deletes all of the player's documents with the API key, including that of 
   await the("AuthRecovery").onAppResumed();
   await vi.waitFor(async () => expect((await readCloudAlerts())?.token).toBe(await app.push.getUserPushToken()));
   expect((await cloud.state.documents.readValues()).size).toBe(2);
-  await the("UserController").signOutEverywhere();
+  await the("UserController").removeUserAndSignOutOfServers();
   expect([...(await cloud.state.documents.readValues()).keys()]).toEqual([]);
   expect(await app.cloud.getCurrentUser()).toBeNull();
 });
@@ -279,7 +279,7 @@ test.each(["startAuthRecovery", "onAppResumed"] as const)(
 
 test("neither makes a new player wait nor reports lost alerts if the app is reloaded right after the API key was entered", async () => {
   await deleteLocalAlerts();
-  await the("UserController").signOutEverywhere();
+  await the("UserController").removeUserAndSignOutOfServers();
   await app.end();
   app = await createTestApp({ withLocalGame: true, folder: cloud.folder });
   // Simulates a sign-out of the previous player that never ends.

@@ -129,7 +129,7 @@ export class AttackNavigator {
   }
 
   /** Returns the name of the target whose attack page has this address; null for other addresses. */
-  getTargetNameByUrl(url: string): string | null {
+  getAttackTargetNameByUrl(url: string): string | null {
     const { series } = this;
     const index = series?.attackIdList.indexOf(getAttackedPlayerId(url) ?? "") ?? -1;
     return series && index >= 0 ? getTargetName(series, index) : null;

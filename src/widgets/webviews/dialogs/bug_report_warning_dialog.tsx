@@ -5,7 +5,7 @@ import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
 import { usePageHandle } from "../../common/page_handle.ts";
 
 /** Tells the user to report bugs of this app to its developers, not in the game's own forum. */
-export default function BugForumWarningDialog({ pageToLoadIn }: Pages["BugForumWarningDialog"]) {
+export default function BugForumWarningDialog({ pageForSupportThread }: Pages["BugForumWarningDialog"]) {
   const { close } = usePageHandle();
   const { clientDevice, config } = platform();
   const { support_thread: thread, chat_community: chat } = config.serviceUrls;
@@ -18,7 +18,7 @@ export default function BugForumWarningDialog({ pageToLoadIn }: Pages["BugForumW
           {thread && (
             <Button
               onClick={() => {
-                pageToLoadIn.loadUrl(thread);
+                pageForSupportThread.loadUrl(thread);
                 close();
               }}
             >

@@ -15,7 +15,7 @@ export function bugForumWarningModule(page: TabPage): PageModule {
     (isReport) => {
       if (!isReport) return;
       stopReaction();
-      unawaited(the("Navigation").openDialog("BugForumWarningDialog", { pageToLoadIn: page }), "bug report");
+      unawaited(the("Navigation").openDialog("BugForumWarningDialog", { pageForSupportThread: page }), "bug report");
     },
   );
   return { dispose: stopReaction };

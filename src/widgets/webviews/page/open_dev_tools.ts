@@ -12,6 +12,6 @@ export async function openDevTools(tabUid: string) {
     const hideRequest = await the("Navigation").openDialog("DevToolsMainPage", { tabUid, initialTabIndex });
     if (!hideRequest) return;
     initialTabIndex = hideRequest.selectedTabIndex;
-    await pauseForSeconds(hideRequest.secondsToHide);
+    await pauseForSeconds(hideRequest.hideDurationSeconds);
   }
 }

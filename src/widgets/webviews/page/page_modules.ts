@@ -36,7 +36,7 @@ import { loginRecoveryModule } from "./login_recovery.ts";
 import { miniProfileNewTabModule } from "./mini_profile.ts";
 import type { CreatePageModule } from "./page_module.ts";
 import { retiredAddressRedirectModule } from "./retired_address.ts";
-import { applyAppThemeToWebsiteModule, sessionSavingModule } from "./session.ts";
+import { applyAppThemeToWebsiteModule, gameSessionSavingModule } from "./session.ts";
 import { addSpaceForKeyboardModule, centerFocusedFieldModule } from "./text_fields.ts";
 import { tradePageVaultsMenuModule } from "./vaults_menu.tsx";
 
@@ -61,7 +61,7 @@ export const pageModuleCreators: readonly CreatePageModule[] = [
   bountiesFilterModule,
   chatVisibilityModule,
   chatHighlightModule,
-  sessionSavingModule,
+  gameSessionSavingModule,
   applyAppThemeToWebsiteModule,
   loginRecoveryModule,
   miniProfileNewTabModule,

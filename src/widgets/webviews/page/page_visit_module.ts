@@ -6,7 +6,7 @@ import type { PageModule, TabPage } from "./page_module.ts";
 interface PageVisitModuleOptions {
   logName: string;
   /** Whether the page on screen is one for which the action is meant. */
-  isActionPageOpen(): boolean;
+  canRunActionOnOpenPage(): boolean;
   minIntervalMs: number;
   /**
    * Runs the action. Returns false if data for it couldn't be fetched. It is then tried again with growing pauses, and
@@ -24,12 +24,12 @@ const maxActionRetryDelayMs = 60_000;
  */
 export function createPageVisitModule(
   page: TabPage,
-  { logName, isActionPageOpen, minIntervalMs, runActionAndReturnSuccess }: PageVisitModuleOptions,
+  { logName, canRunActionOnOpenPage, minIntervalMs, runActionAndReturnSuccess }: PageVisitModuleOptions,
 ): PageModule {
   let lastRunAt = Number.NEGATIVE_INFINITY;
   let retryDelayMs = minActionRetryDelayMs;
   let retryTimer: ReturnType<typeof setTimeout> | undefined;
-  const isActionPageVisible = () => page.isVisible && isActionPageOpen();
+  const isActionPageVisible = () => page.isVisible && canRunActionOnOpenPage();
   const runAndScheduleRetry = async () => {
     if (await runActionAndReturnSuccess()) {
       retryDelayMs = minActionRetryDelayMs;

@@ -2,7 +2,7 @@ import { isHostConnectionCurrentlyLost } from "../../../providers/notifications/
 import { showBrowserToast, toastPalette } from "../../../utils/toasts.ts";
 import type { TabPage } from "./page_module.ts";
 
-const maxSilentWaitMs = 1500;
+const slowScriptThresholdMs = 1500;
 const slowConnectionToastSubject = "the tap's way to the game";
 
 /** Start times of the scripts whose result hasn't arrived yet. */
@@ -23,7 +23,7 @@ export async function runScriptUnlessConnectionSlow(
     showBrowserToast({ text, subject: slowConnectionToastSubject, color: toastPalette.orange, seconds: 4 });
     return undefined;
   }
-  if ([...pendingScriptStartTimes].some((since) => startedAt - since > maxSilentWaitMs)) {
+  if ([...pendingScriptStartTimes].some((since) => startedAt - since > slowScriptThresholdMs)) {
     const text = "Not done: your last tap is still on its way to the game";
     showBrowserToast({ text, subject: slowConnectionToastSubject, color: toastPalette.orange });
     return undefined;
@@ -42,7 +42,7 @@ export async function runScriptUnlessConnectionSlow(
     });
   };
   pendingScriptStartTimes.add(startedAt);
-  const waitingToastTimer = setTimeout(showWaitingToast, maxSilentWaitMs);
+  const waitingToastTimer = setTimeout(showWaitingToast, slowScriptThresholdMs);
   try {
     return await page.runScript(source);
   } finally {

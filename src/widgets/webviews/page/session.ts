@@ -7,7 +7,7 @@ import type { PageModule, TabPage } from "./page_module.ts";
 /**
  * Saves the session of the game's website after each page load, so that the user is still logged in after a restart.
  */
-export function sessionSavingModule(page: TabPage): PageModule {
+export function gameSessionSavingModule(page: TabPage): PageModule {
   return {
     async onLoadStop() {
       if (!page.isOnGame || !the("SettingsProvider").restoreSessionCookie) return;

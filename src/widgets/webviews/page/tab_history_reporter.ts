@@ -99,7 +99,7 @@ export class TabHistoryReporter {
     this.discardDelayedReport();
     const browser = the("WebViewProvider");
     if (url === null || browser.areUrlsEquivalent(this._reportedUrl, url)) return;
-    this._storeReportedUrl(url);
+    this._recordSentReport(url);
     browser.reportTabLoadUrl(this._webViewKey, url);
   }
 
@@ -117,11 +117,11 @@ export class TabHistoryReporter {
     if (browser.areUrlsEquivalent(url, step.toUrl)) this._unfinishedHistoryStep = null;
     else if (step.precedingUnfinishedStepUrls.includes(url)) return;
     step.isReported = true;
-    this._storeReportedUrl(url);
+    this._recordSentReport(url);
     browser.reportTabHistoryStep(this._webViewKey, url);
   }
 
-  private _storeReportedUrl(url: string) {
+  private _recordSentReport(url: string) {
     this._reportedUrl = url;
     this._reportedAt = clock.now();
   }

@@ -97,7 +97,7 @@ const LivePictureOrMessage = observer(({ page, shown }: { page: WebViewFullState
           acceptsUnhandledKeys={
             browserRestoreWebViewFocusRemoteConfigAllowed && !the("WebViewProvider").webViewSplitActive
           }
-          getTargetNameByUrl={page.attackNavigator.getTargetNameByUrl}
+          getAttackTargetNameByUrl={page.attackNavigator.getAttackTargetNameByUrl}
           onFirstPicture={() => setHasPicture(true)}
           onRefresh={() => unawaited(page.reload(), "reload")}
           onLinkOrImageLongPress={page.onLongPress}

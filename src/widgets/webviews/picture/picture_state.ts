@@ -27,7 +27,7 @@ interface PictureInteractionOptions {
   /** Whether the web page gets keys that are pressed while no element of the app needs them. */
   acceptsUnhandledKeys: boolean;
   /** Returns the name of the attack target whose page has this URL. Null for other pages. */
-  getTargetNameByUrl?(url: string): string | null;
+  getAttackTargetNameByUrl?(url: string): string | null;
   onRefresh(): void;
   /** Called after a long press on a link or an image. */
   onLinkOrImageLongPress(hit: HitResult, at: { x: number; y: number }): void;
@@ -82,7 +82,7 @@ export class PictureState {
   pullDistance = 0;
   hasPicture = false;
   /** Whether the app is about to open another address in the web view. */
-  private _isAppOpeningAnotherPage = false;
+  private _isAppOpeningAnotherWebPage = false;
 
   private _containerElement: HTMLElement | null = null;
   private _canvas: HTMLCanvasElement | null = null;
@@ -216,21 +216,22 @@ export class PictureState {
       this._textInputForwarder = null;
       this._liveViewClient = null;
       this._visiblePictureAndDocumentNumbers = { picture: 0, document: 0 };
-      this._isAppOpeningAnotherPage = false;
+      this._isAppOpeningAnotherWebPage = false;
       this.hasPicture = false;
     };
   }
 
   /** Whether the web page is being replaced by another document. While it is, only scrolling has an effect. */
   get isPageBeingReplaced(): boolean {
-    return this._isAppOpeningAnotherPage || isNavigationPending(this.interactionOptions.webViewId);
+    return this._isAppOpeningAnotherWebPage || isNavigationPending(this.interactionOptions.webViewId);
   }
   /** Name or address of the page that is loading. Null if the app isn't opening another page. */
   get loadingPageNameOrUrl(): string | null {
     const url = getLastRequestedUrl(this.interactionOptions.webViewId);
     // Removes the query and fragment, which may log the player in.
     return (
-      url && (this.interactionOptions.getTargetNameByUrl?.(url) ?? url.replace(/^https?:\/\/(www\.)?|[?#].*$/g, ""))
+      url &&
+      (this.interactionOptions.getAttackTargetNameByUrl?.(url) ?? url.replace(/^https?:\/\/(www\.)?|[?#].*$/g, ""))
     );
   }
 
@@ -329,7 +330,7 @@ export class PictureState {
     if (!_nextDocument || _visiblePictureAndDocumentNumbers.picture < _nextDocument.from) return;
     this._nextDocument = null;
     _visiblePictureAndDocumentNumbers.document = _nextDocument.document;
-    this._isAppOpeningAnotherPage = _nextDocument.isLed;
+    this._isAppOpeningAnotherWebPage = _nextDocument.isLed;
   }
 
   /**
@@ -356,7 +357,7 @@ export class PictureState {
     else if (event.is === "list") this.visibleSelectList = event;
     else if (event.is === "picker") this.visibleDateOrColorPicker = event;
     else if (event.is === "missed") this._onPressMissed(event);
-    else if (event.is === "led") this._isAppOpeningAnotherPage = event.yes;
+    else if (event.is === "led") this._isAppOpeningAnotherWebPage = event.yes;
     else if (event.is === "document") {
       this._nextDocument = event;
       this._updateShownDocument();

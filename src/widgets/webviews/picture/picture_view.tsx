@@ -17,7 +17,7 @@ interface Props {
   /** Whether the web page gets keys that are pressed while no element of the app needs them. */
   acceptsUnhandledKeys?: boolean;
   /** Returns the name of the attack target whose page has this URL. Null for other pages. */
-  getTargetNameByUrl?(url: string): string | null;
+  getAttackTargetNameByUrl?(url: string): string | null;
   /** Called when the first picture of the web page is drawn. */
   onFirstPicture?(): void;
   onRefresh(): void;
@@ -32,7 +32,7 @@ export const PictureView = observer((props: Props) => {
     isShown,
     isPullToRefreshEnabled = false,
     acceptsUnhandledKeys = false,
-    getTargetNameByUrl,
+    getAttackTargetNameByUrl,
     onFirstPicture,
     onRefresh,
     onLinkOrImageLongPress,
@@ -42,7 +42,7 @@ export const PictureView = observer((props: Props) => {
     webViewId,
     isPullToRefreshEnabled,
     acceptsUnhandledKeys,
-    getTargetNameByUrl,
+    getAttackTargetNameByUrl,
     onRefresh,
     onLinkOrImageLongPress,
   };

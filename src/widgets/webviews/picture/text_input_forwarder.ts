@@ -287,7 +287,7 @@ export class TextInputForwarder {
       if (this._pageFocusWaitTimer) return;
       this._setHiddenFieldTextAndCaret("", 0, 0);
       if (this.isUsingTouch && this._hasFocus) this._activeHiddenInput.blur();
-      this._activateInput(this._textArea);
+      this._switchToHiddenInput(this._textArea);
       this._activeHiddenInput.inputMode = "none";
       return;
     }
@@ -325,7 +325,7 @@ export class TextInputForwarder {
    * Switches between the hidden fields. Uses the password field only for passwords, as the user's browser would
    * otherwise offer saved passwords anywhere.
    */
-  private _activateInput(next: HiddenInput) {
+  private _switchToHiddenInput(next: HiddenInput) {
     if (next === this._activeHiddenInput) return;
     const hadFocus = this._hasFocus;
     this._activeHiddenInput = next;
@@ -335,7 +335,7 @@ export class TextInputForwarder {
   /** Makes the hidden field similar to the page's field, as phones choose their keyboard by it. */
   private _copyKeyboardAttributesAndPosition(attributes: TextFieldKeyboardAttributes, rect: Rect) {
     const nextInput: HiddenInput = attributes.type === "password" ? this._passwordInput : this._textArea;
-    this._activateInput(nextInput);
+    this._switchToHiddenInput(nextInput);
     const inputModes: Record<string, string> = {
       number: "decimal",
       tel: "tel",

@@ -31,7 +31,7 @@ import { prefs } from "../../../services/prefs.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { showUnseenTourSteps } from "../../common/guided_tour.ts";
 import type { MenuItem } from "./tab_bar_menu.tsx";
-import { toggleFullOrPositionLock, togglePositionLock } from "./tab_lock.ts";
+import { lockPositionOrUnlockTab, toggleFullOrPositionLock } from "./tab_lock.ts";
 import { stepShownOnFirstNewTab } from "./tours.ts";
 
 const dangerColor = "#d32f2f";
@@ -69,7 +69,7 @@ export function createTabMenuItems(tab: TabDetails, index: number): MenuItem[] {
     {
       icon: tab.isLocked ? mdiLock : mdiLockOpenVariant,
       label: tab.isLocked ? "Unlock" : "Lock",
-      onTap: () => togglePositionLock(tab),
+      onTap: () => lockPositionOrUnlockTab(tab),
       onLongPress: () => toggleFullOrPositionLock(tab),
       backgroundColor: tab.isLockFull ? dangerColor : undefined,
       iconColor: tab.isLocked && !tab.isLockFull ? highlightColor : undefined,

@@ -17,7 +17,7 @@ export interface MenuItem {
 }
 
 /** The selector of the button that opens a menu. `menuTabIndex`: the tab's index, or −1 for the quick menu. */
-const getMenuButtonSelector = (menuTabIndex: number) => `[data-menu="${menuTabIndex}"]`;
+const getMenuToggleButtonSelector = (menuTabIndex: number) => `[data-menu="${menuTabIndex}"]`;
 
 /** Opens or closes the menu of a tab or the quick menu. `menuTabIndex`: the tab's index, or −1 for the quick menu. */
 export function toggleMenu(menuTabIndex: number) {
@@ -47,7 +47,7 @@ export const TabBarMenu = observer(({ menuTabIndex, items, bottom }: Props) => {
 
   useLayoutEffect(() => {
     const frameRect = menuRef.current?.parentElement?.getBoundingClientRect();
-    const buttonRect = document.querySelector(getMenuButtonSelector(menuTabIndex))?.getBoundingClientRect();
+    const buttonRect = document.querySelector(getMenuToggleButtonSelector(menuTabIndex))?.getBoundingClientRect();
     if (!frameRect || !buttonRect) return;
     const buttonCenter = buttonRect.left + buttonRect.width / 2 - frameRect.left;
     const getEdgeDistance = (centerDistance: number) =>
@@ -64,7 +64,7 @@ export const TabBarMenu = observer(({ menuTabIndex, items, bottom }: Props) => {
     const menuElement = menuRef.current;
     return () => {
       if (!menuElement?.contains(document.activeElement)) return;
-      document.querySelector<HTMLElement>(getMenuButtonSelector(menuTabIndex))?.focus({ preventScroll: true });
+      document.querySelector<HTMLElement>(getMenuToggleButtonSelector(menuTabIndex))?.focus({ preventScroll: true });
     };
   }, [menuTabIndex]);
 

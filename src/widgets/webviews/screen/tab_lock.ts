@@ -20,7 +20,7 @@ function showLockToast(text: string, color: number) {
 }
 
 /** Locks the tab's position, or unlocks the tab. */
-export function togglePositionLock(tab: TabDetails) {
+export function lockPositionOrUnlockTab(tab: TabDetails) {
   unawaited(explainFirstLock(), "first lock");
   if (!tab.isLocked) showLockToast("Positional Lock", toastPalette.orange);
   the("WebViewProvider").toggleTabLock(tab);

@@ -16,32 +16,27 @@ export interface FlightWarning {
 
 const armouryPath = "factions.php?step=your&type=1#/tab=armoury&start=0";
 const roundDownToTens = (percent: number) => Math.trunc(percent / 10) * 10;
-const hasReachedPercent = ({ current, maximum }: SingleBarValues, percent: number) =>
-  current * 100 >= maximum * percent;
+const hasReachedPercent = ({ current, maximum }: BarValues, percent: number) => current * 100 >= maximum * percent;
 
-interface SingleBarValues {
+interface BarValues {
   current: number;
   maximum: number;
 }
-const getSingleBarValues = (bar: PersonalBars | null): SingleBarValues | undefined =>
+const getBarValuesIfKnown = (bar: PersonalBars | null): BarValues | undefined =>
   bar?.current != null && bar.maximum != null ? { current: bar.current, maximum: bar.maximum } : undefined;
 
 /**
  * Returns a warning if a bar has reached the threshold in percent. A threshold above 100 stands for more than the
  * maximum.
  */
-function getBarAtThresholdWarning(
-  name: string,
-  bar: SingleBarValues | undefined,
-  threshold: number,
-): string | undefined {
+function getBarAtThresholdWarning(name: string, bar: BarValues | undefined, threshold: number): string | undefined {
   const roundedThreshold = roundDownToTens(threshold);
   if (!bar || !(roundedThreshold > 100 ? bar.current > bar.maximum : hasReachedPercent(bar, roundedThreshold)))
     return undefined;
   return `${name} is too high (${roundedThreshold > 100 ? "> max" : `${roundedThreshold}%`})!`;
 }
 
-function getEnergyInRangeWarning(bar: SingleBarValues | undefined): string | undefined {
+function getEnergyInRangeWarning(bar: BarValues | undefined): string | undefined {
   const { start, end } = the("SettingsProvider").travelEnergyRangeWarningThreshold;
   const [low, high] = [roundDownToTens(start), roundDownToTens(end)];
   const hasNoUpperLimit = high > 100;
@@ -81,19 +76,23 @@ export function getFlightWarningGroups(status: BarsStatusCooldownsModel): Flight
     createWarnings([
       [
         settings.travelEnergyExcessWarning,
-        getEnergyInRangeWarning(getSingleBarValues(status.energy)),
+        getEnergyInRangeWarning(getBarValuesIfKnown(status.energy)),
         mdiDumbbell,
         [{ name: "Gym", path: "gym.php" }],
       ],
       [
         settings.travelNerveExcessWarning,
-        getBarAtThresholdWarning("Nerve", getSingleBarValues(status.nerve), settings.travelNerveExcessWarningThreshold),
+        getBarAtThresholdWarning(
+          "Nerve",
+          getBarValuesIfKnown(status.nerve),
+          settings.travelNerveExcessWarningThreshold,
+        ),
         mdiFingerprint,
         [{ name: "Crimes", path: "page.php?sid=crimes" }],
       ],
       [
         settings.travelLifeExcessWarning,
-        getBarAtThresholdWarning("Life", getSingleBarValues(status.life), settings.travelLifeExcessWarningThreshold),
+        getBarAtThresholdWarning("Life", getBarValuesIfKnown(status.life), settings.travelLifeExcessWarningThreshold),
         mdiHeart,
         [{ name: "Items", path: "item.php#medical-items" }, ...createFactionLinks(`${armouryPath}&sub=medical`)],
       ],

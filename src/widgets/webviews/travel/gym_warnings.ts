@@ -19,7 +19,7 @@ export function chainOrHighEnergyWarningModule(page: TabPage) {
   const settings = the("SettingsProvider");
   return createPageVisitModule(page, {
     logName: "gym warning",
-    isActionPageOpen: () =>
+    canRunActionOnOpenPage: () =>
       (page.currentGamePage?.kind === "gym" || page.currentGamePage?.kind === "hunting") &&
       (settings.warnAboutChains || settings.warnAboutExcessEnergy),
     minIntervalMs: 2000,

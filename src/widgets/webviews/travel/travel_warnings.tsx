@@ -30,7 +30,7 @@ export function travelWarningsModule(page: TabPage) {
   const isInTravelAgency = () => pageTypeQuery.value === "agency" && isAnyWarningOn();
   return createPageVisitModule(page, {
     logName: "travel warning",
-    isActionPageOpen: isInTravelAgency,
+    canRunActionOnOpenPage: isInTravelAgency,
     minIntervalMs: 30_000,
     async runActionAndReturnSuccess() {
       const status = await the("OwnStatusController").fetchStatus();

@@ -6,7 +6,7 @@ import { showBrowserToast, toastPalette } from "../../../../utils/toasts.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import type { TabPage } from "../../page/page_module.ts";
 import { createPageScriptHelpers } from "../../page/page_script_helpers.ts";
-import { switchItemPicker } from "./in_page/switch_item_picker.ts";
+import { turnQuickItemPickerOnOrOff } from "./in_page/switch_item_picker.ts";
 import { createScriptWithItemTools } from "./item_scripts.ts";
 
 const pickableItemFilter = {
@@ -47,7 +47,7 @@ export class InPageItemPickerController {
     // Loads the item catalogue early, as adding the first item needs it.
     if (on) unawaited(the("ItemCatalogue").getItems(), "item catalogue");
     const pickerResult = await this._page.runScript(
-      createScriptWithItemTools(switchItemPicker, createPageScriptHelpers, on ? pickableItemFilter : null),
+      createScriptWithItemTools(turnQuickItemPickerOnOrOff, createPageScriptHelpers, on ? pickableItemFilter : null),
     );
     runInAction(() => {
       this.isTurningPickerOnOrOff = false;

@@ -12,7 +12,7 @@ export interface PickableItemFilter {
  * Runs in the items page. Adds an "ADD QUICK" button to each item that can become a quick item, or removes the buttons
  * if `pickableItemFilter` is null. Returns the result as a code: the buttons can't be added in the page's grid view.
  */
-export function switchItemPicker(
+export function turnQuickItemPickerOnOrOff(
   { findItemRows, getItemName, getItemId, callApp }: ItemTools,
   createHelpers: typeof createPageScriptHelpers,
   pickableItemFilter: PickableItemFilter | null,
