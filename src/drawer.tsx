@@ -116,7 +116,7 @@ export const DrawerPage = observer(() => {
               </div>
             ))}
           </div>
-          <NotificationSheetOrError />
+          <NotificationListOrError />
         </div>
       </div>
       <AuthRecoveryWidget />
@@ -154,7 +154,7 @@ function SectionPage({ section, sectionProps }: { section: DrawerSection; sectio
 }
 
 /** The sheet with received notifications. Shows an error dialog instead if the sheet can't be drawn. */
-const NotificationSheetOrError = observer(() => {
+const NotificationListOrError = observer(() => {
   const { isTrayOpen, closeTray } = the("NotificationTray");
   return (
     <ErrorBoundary

@@ -11,10 +11,10 @@ import { getPrivateFileSecretStore } from "./secure_store.ts";
 
 const requestTimeoutMs = 15_000;
 const sessionLifetimeMs = 7 * 86_400_000;
-const connectedPlayerSecretName = "kuvo_sendbirdSessionToken";
+const chatSessionSecretName = "kuvo_sendbirdSessionToken";
 
 /** Stored data of the player who is signed in to the chat service. Never used for another player. */
-interface ConnectedPlayer {
+interface StoredChatSession {
   player: number;
   /** Session token of the chat service. */
   session: string;
@@ -85,19 +85,19 @@ export function createChatService(context: HostContext): Chat {
   const getPushPreferencePath = (channelUrl: string) =>
     `${getPlayerPath()}/push_preference/${encodeURIComponent(channelUrl)}`;
 
-  async function readConnectedPlayer(): Promise<ConnectedPlayer | null> {
-    const storedText = await secretStore.get(connectedPlayerSecretName);
+  async function readConnectedPlayer(): Promise<StoredChatSession | null> {
+    const storedText = await secretStore.get(chatSessionSecretName);
     if (storedText === null) return null;
-    const connectedPlayer: ConnectedPlayer = JSON.parse(storedText);
+    const connectedPlayer: StoredChatSession = JSON.parse(storedText);
     keepOutOfLogs(connectedPlayer.session);
     return connectedPlayer;
   }
-  async function storeConnectedPlayer(connectedPlayer: ConnectedPlayer) {
+  async function storeConnectedPlayer(connectedPlayer: StoredChatSession) {
     keepOutOfLogs(connectedPlayer.session);
-    await secretStore.set(connectedPlayerSecretName, writeJson({ ...connectedPlayer }));
+    await secretStore.set(chatSessionSecretName, writeJson({ ...connectedPlayer }));
   }
 
-  async function removePushRegistration({ player: id, push }: ConnectedPlayer) {
+  async function removePushRegistration({ player: id, push }: StoredChatSession) {
     if (!push) return;
     try {
       await callChatApi("DELETE", `${getUserPath(id)}/push/gcm/${encodeURIComponent(push)}`);
@@ -105,7 +105,7 @@ export function createChatService(context: HostContext): Chat {
       if (!hasErrorKind(error, "missing")) throw error;
     }
   }
-  async function registerToken(token: string, storedPlayer: ConnectedPlayer) {
+  async function registerToken(token: string, storedPlayer: StoredChatSession) {
     // Removes a former token, as each message would arrive twice with two registered tokens.
     if (storedPlayer.push !== token) await removePushRegistration(storedPlayer).catch(logFailure);
     // Stores the token before it is registered. If the host ends meanwhile, the token can still be removed later.
@@ -116,9 +116,9 @@ export function createChatService(context: HostContext): Chat {
    * Removes the push registration and the stored session of a former player. If the chat service is unavailable, pushes
    * stop all the same: the token itself ends together with the user's API key.
    */
-  async function forgetPlayer(former: ConnectedPlayer) {
+  async function forgetPlayer(former: StoredChatSession) {
     await removePushRegistration(former).catch(logFailure);
-    await secretStore.delete(connectedPlayerSecretName);
+    await secretStore.delete(chatSessionSecretName);
   }
   const runInOrder = <T>(work: () => Promise<T>) => playerQueue.runTask("player", work);
 

@@ -1,6 +1,6 @@
 import type { Rect } from "../../src/platform/live_view_protocol.ts";
 import { PlatformError } from "../../src/platform/platform_error.ts";
-import type { DocumentPlacement } from "./page_script_messages.ts";
+import type { DocumentPositionAndScale } from "./page_script_messages.ts";
 import { isolatedWorldName, isolatedWorldScriptsSource, messageBindingName } from "./page_script_sources.ts";
 import type { ProtocolSession } from "./protocol.ts";
 
@@ -18,13 +18,13 @@ export interface JavaScriptWorld {
 }
 
 /** Position and scale of a frame's document in the page's main document. */
-export interface FramePlacement extends DocumentPlacement {
+export interface FramePlacement extends DocumentPositionAndScale {
   /** The visible part of the frame, in the coordinates of the main document. */
   visibleRect: Rect;
 }
 
 /** Converts a rectangle from a document's coordinates to those of the surrounding document. */
-export const toRectInOuterDocument = ({ x, y, scale }: DocumentPlacement, rect: Rect): Rect => ({
+export const toRectInOuterDocument = ({ x, y, scale }: DocumentPositionAndScale, rect: Rect): Rect => ({
   x: x + rect.x * scale,
   y: y + rect.y * scale,
   width: rect.width * scale,

@@ -36,7 +36,7 @@ export interface EngineRun extends ViewEngine {
 
 /** Manages all views and the engine process, which starts with the first view and restarts after a crash. */
 export class Engine {
-  readonly context: HostContext;
+  readonly hostContext: HostContext;
   readonly views = new Map<string, View>();
   /** Size of the box that shows web pages in the app, in CSS pixels. Hidden views are laid out for the same size. */
   viewSize = initialViewport;
@@ -57,7 +57,7 @@ export class Engine {
   private readonly _toHttpsUnlessConfiguredAsHttp: (url: string) => string;
 
   constructor(context: HostContext) {
-    this.context = context;
+    this.hostContext = context;
     this._proxy = new FilteringProxy(context.config.addressesByHostName);
     const secret = randomBytes(8).toString("hex");
     this._bridgeGlobalNames = {
@@ -265,19 +265,19 @@ export class Engine {
 
   private async _startEngine(): Promise<EngineRun> {
     this.plainTextOfFormattedCopy = "";
-    const { context } = this;
+    const { hostContext } = this;
     const chromium = await Chromium.start({
-      hostContext: context,
+      hostContext,
       proxyPort: await this._proxy.listen(),
       onPageCreated: (page) => this._setUpPage(page, engineRun),
       applyViewSize: (page) => this.applyViewSize(page),
       onPageInFront: this._notifyPageCreatedOrShown,
       onPageClosed: (page) => unawaited(this._reportClosedPageToClient(page, engineRun.chromium), "web view"),
     });
-    const newWindows = new NewWindows(context, chromium);
-    const fileTransfers = new FileTransfers(context, chromium);
-    const cookieBackup = new CookieBackup(context.folder, chromium);
-    const requestInterceptor = new RequestInterceptor(context, chromium, {
+    const newWindows = new NewWindows(hostContext, chromium);
+    const fileTransfers = new FileTransfers(hostContext, chromium);
+    const cookieBackup = new CookieBackup(hostContext.folder, chromium);
+    const requestInterceptor = new RequestInterceptor(hostContext, chromium, {
       offerNewWindow: (page, url) => newWindows.offerToClientOrClose(page, url),
       onMainDocumentResponse: (url, answer) => fileTransfers.rememberResponseTypeAndLength(url, answer),
     });
@@ -294,7 +294,7 @@ export class Engine {
       getSettingsApplier(page) {
         const settingsApplier =
           settingsAppliersByPage.get(page) ??
-          new PageSettingsApplier(page, chromium.version, context.config.simulatedPhone);
+          new PageSettingsApplier(page, chromium.version, hostContext.config.simulatedPhone);
         settingsAppliersByPage.set(page, settingsApplier);
         return settingsApplier;
       },
@@ -317,8 +317,8 @@ export class Engine {
       return;
     }
     page.prepareForScripts(this._bridgeGlobalNames);
-    forwardBridgeCalls(this.context, page, this._bridgeGlobalNames.settleFunction);
-    forwardDialogs(this.context, page, () => this._waitWhileOtherTabShown(page));
+    forwardBridgeCalls(this.hostContext, page, this._bridgeGlobalNames.settleFunction);
+    forwardDialogs(this.hostContext, page, () => this._waitWhileOtherTabShown(page));
     forwardConsole(page.session, (event) => page.emit(event));
     fileTransfers.forwardFileChoosers(page);
     // A page in a paused view still loads, and is frozen again afterwards.

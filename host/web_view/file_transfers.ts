@@ -103,7 +103,7 @@ export class FileTransfers {
       emitEvent({ is: "download", id: guid, url, name, mime, length, byTap });
     });
     browserSession.on("Browser.downloadProgress", ({ guid, receivedBytes, totalBytes, state }) => {
-      unawaited(this._onProgress(guid, receivedBytes, totalBytes, state), "download");
+      unawaited(this._handleDownloadProgress(guid, receivedBytes, totalBytes, state), "download");
     });
     await browserSession.send("Browser.setDownloadBehavior", {
       behavior: "allowAndName",
@@ -145,7 +145,7 @@ export class FileTransfers {
     this._chromium.browserSession.post("Browser.cancelDownload", { guid: id });
   }
 
-  private async _onProgress(
+  private async _handleDownloadProgress(
     id: string,
     receivedBytes: number,
     totalBytes: number,

@@ -8,7 +8,7 @@ import type { Engine, EngineRun } from "./engine.ts";
 const sessionCookieName = "PHPSESSID";
 const storedSessionKey = "kuvo_webViewSessionCookie";
 
-const getGameSiteUrl = ({ context }: Engine) => context.config.client.gameSite;
+const getGameSiteUrl = ({ hostContext }: Engine) => hostContext.config.client.gameSite;
 
 const findSessionCookies = async ({ chromium }: EngineRun, site: string) =>
   (await getCookies(chromium, site)).filter((cookie) => cookie.name === sessionCookieName);
@@ -25,7 +25,7 @@ async function deleteAllSessionCookiesAndReturnOne(engineRun: EngineRun, site: s
 
 export async function storeGameSession(engine: Engine) {
   const [session] = await findSessionCookies(await engine.getOrStartRun(), getGameSiteUrl(engine));
-  if (session) await getPrivateFileSecretStore(engine.context).set(storedSessionKey, session.value);
+  if (session) await getPrivateFileSecretStore(engine.hostContext).set(storedSessionKey, session.value);
 }
 
 /**
@@ -33,7 +33,7 @@ export async function storeGameSession(engine: Engine) {
  * saved, the browser keeps its current one.
  */
 export async function restoreGameSession(engine: Engine, newSessionValue = "") {
-  const secretStore = getPrivateFileSecretStore(engine.context);
+  const secretStore = getPrivateFileSecretStore(engine.hostContext);
   if (newSessionValue !== "") await secretStore.set(storedSessionKey, newSessionValue);
   const sessionValue = await secretStore.get(storedSessionKey);
   if (!sessionValue) return;
@@ -62,14 +62,14 @@ export async function restoreGameSession(engine: Engine, newSessionValue = "") {
   log("The session cookie was restored");
 }
 
-export const deleteStoredGameSessionCopy = ({ context }: Engine) =>
-  getPrivateFileSecretStore(context).delete(storedSessionKey);
+export const deleteStoredGameSessionCopy = ({ hostContext }: Engine) =>
+  getPrivateFileSecretStore(hostContext).delete(storedSessionKey);
 
 export async function endAndForgetGameSession(engine: Engine) {
   await deleteStoredGameSessionCopy(engine);
   const engineRun = await engine.currentRunPromise?.catch(() => undefined);
   if (!engineRun)
-    return deleteCookieFromBackup(engine.context.folder, sessionCookieName, new URL(getGameSiteUrl(engine)));
+    return deleteCookieFromBackup(engine.hostContext.folder, sessionCookieName, new URL(getGameSiteUrl(engine)));
   await deleteAllSessionCookiesAndReturnOne(engineRun, getGameSiteUrl(engine));
   // Saves the backup of the cookies at once, as a crash would otherwise restore the session.
   await engineRun.cookieBackup.save();

@@ -5,7 +5,7 @@ import type { HitResult } from "../../src/platform/web_views.ts";
  * Where a document's top left corner lies in the surrounding document, or in the box that shows the page, and how much
  * the document is magnified there.
  */
-export interface DocumentPlacement {
+export interface DocumentPositionAndScale {
   x: number;
   y: number;
   scale: number;
@@ -43,7 +43,7 @@ export type LiveViewScriptMessage =
  * the message is sent again when a frame moves.
  */
 export type TextFieldPositionsMessage = Extract<LiveViewScriptMessage, { is: "fields" }> & {
-  documentPlacement: DocumentPlacement;
+  documentPlacement: DocumentPositionAndScale;
   frameRects: Rect[];
 };
 

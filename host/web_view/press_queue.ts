@@ -11,7 +11,7 @@ export type PressShiftOrMiss = ElementShift | "scrolls" | "missed";
 interface QueuedPress {
   /** User input since the press began, including later typed input, which must not reach the page before the press. */
   delayedInput: (TouchOrMouseRequest | (() => void))[];
-  knownShiftOrMiss: PressShiftOrMiss | undefined;
+  shiftOrMissIfKnown: PressShiftOrMiss | undefined;
   startPoint: { x: number; y: number };
   /** Maximum distance of the finger from its start point so far, in pixels. */
   maxFingerDistanceSoFar: number;
@@ -86,7 +86,7 @@ export class PressQueue {
     } else if (isPressStart && point) {
       const press: QueuedPress = {
         delayedInput: [request],
-        knownShiftOrMiss: undefined,
+        shiftOrMissIfKnown: undefined,
         startPoint: point,
         maxFingerDistanceSoFar: 0,
         hasEnded: false,
@@ -94,7 +94,7 @@ export class PressQueue {
       this._presses.push(press);
       this.lastPressShiftOrMissPromise = this._findPressedElementShift(point.x, point.y, request.seen);
       const onJudged = (shiftOrMiss: PressShiftOrMiss) => {
-        press.knownShiftOrMiss = shiftOrMiss;
+        press.shiftOrMissIfKnown = shiftOrMiss;
         this._processQueue();
       };
       this.lastPressShiftOrMissPromise.then(onJudged, () => onJudged("missed"));
@@ -112,16 +112,16 @@ export class PressQueue {
 
   private _processQueue() {
     for (let press = this._presses[0]; press; press = this._presses[0]) {
-      const { knownShiftOrMiss, delayedInput, maxFingerDistanceSoFar, hasEnded } = press;
+      const { shiftOrMissIfKnown, delayedInput, maxFingerDistanceSoFar, hasEnded } = press;
       if (
         maxFingerDistanceSoFar > maxTapDistance ||
-        (knownShiftOrMiss !== undefined && knownShiftOrMiss !== "missed")
+        (shiftOrMissIfKnown !== undefined && shiftOrMissIfKnown !== "missed")
       ) {
         for (const one of delayedInput.splice(0))
           typeof one === "function" ? one() : this._sendToPage(this._getShiftedOrCancelledRequest(one, press));
-        if (hasEnded && knownShiftOrMiss === "scrolls" && maxFingerDistanceSoFar < maxFingerMoveOfEngineTap)
+        if (hasEnded && shiftOrMissIfKnown === "scrolls" && maxFingerDistanceSoFar < maxFingerMoveOfEngineTap)
           this._onPressWithoutEffect(true);
-      } else if (knownShiftOrMiss === "missed") {
+      } else if (shiftOrMissIfKnown === "missed") {
         // Keeps the touch events, as the finger may still begin to scroll.
         press.delayedInput = delayedInput.filter((one) => typeof one !== "function");
         for (const one of delayedInput) if (typeof one === "function") one();
@@ -137,9 +137,9 @@ export class PressQueue {
    */
   private _getShiftedOrCancelledRequest(
     request: TouchOrMouseRequest,
-    { knownShiftOrMiss, maxFingerDistanceSoFar }: QueuedPress,
+    { shiftOrMissIfKnown, maxFingerDistanceSoFar }: QueuedPress,
   ): TouchOrMouseRequest {
-    if (typeof knownShiftOrMiss === "object") return shiftRequestPoints(request, knownShiftOrMiss);
+    if (typeof shiftOrMissIfKnown === "object") return shiftRequestPoints(request, shiftOrMissIfKnown);
     // Cancels a touch that only stops a scrolling page, so that it doesn't tap anything.
     const isEnd = request.is === "touch" && request.type === "end" && request.points.length === 0;
     return isEnd && maxFingerDistanceSoFar < maxFingerMoveOfEngineTap ? { ...request, type: "cancel" } : request;

@@ -1,5 +1,5 @@
 /** Maximum age of what a picture shows: the page may have changed in this time before the picture was made. */
-const maxPictureLagBehindPageMs = 60;
+const maxAgeOfShownPageMs = 60;
 /** Maximum time until a change of the page appears in a picture, on an idle machine. */
 const maxChangeToPictureDelayMs = 100;
 /** Maximum time until a change of the page appears in a picture, on a busy machine. */
@@ -86,7 +86,7 @@ function getTimeSpanMatchingPage({ lastIdenticalMadeAt, outdatedSince = Date.now
   // time just before.
   const from =
     outdatedSince - lastIdenticalMadeAt < maxChangeToPictureDelayMs
-      ? lastIdenticalMadeAt - maxPictureLagBehindPageMs
+      ? lastIdenticalMadeAt - maxAgeOfShownPageMs
       : Math.max(lastIdenticalMadeAt, outdatedSince - maxChangeToPictureDelayUnderLoadMs);
   return { from, to: Math.max(from, lastIdenticalMadeAt) };
 }

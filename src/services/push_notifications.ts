@@ -65,7 +65,7 @@ const notificationOptionsBySubject: Partial<Record<ChannelSubject, IconColorAndP
   "Alerts forums": ["notification_forums", greenColor, ({ bulkDetails = "" }) => `forums###${bulkDetails}`],
 };
 
-interface PushNotificationOptions {
+interface PushAppearanceAndPayload {
   channel: NotificationChannel;
   icon: string;
   color: number;
@@ -73,7 +73,7 @@ interface PushNotificationOptions {
 }
 
 /** Returns the channel, icon, colour and payload for an alert or chat message, by the channel id in the push. */
-export function getPushNotificationOptions(data: PushData, vibration: VibrationModifier): PushNotificationOptions {
+export function getPushNotificationOptions(data: PushData, vibration: VibrationModifier): PushAppearanceAndPayload {
   const channelId = data.sendbird == null ? (data.channelId ?? "") : "sendbird";
   for (const [subject, iconColorPayload] of Object.entries(notificationOptionsBySubject) as [
     ChannelSubject,

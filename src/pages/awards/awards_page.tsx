@@ -163,7 +163,7 @@ const AwardsErrorMessage = observer(({ state }: PageStateProps) => {
 });
 
 const GraphAndSortButtons = observer(({ state }: PageStateProps) => {
-  const { sort, sortBy, graphBarsOfShownCategories } = state;
+  const { currentSort, sortBy, graphBarsOfShownCategories } = state;
   return (
     <>
       {graphBarsOfShownCategories.length > 0 && (
@@ -185,7 +185,7 @@ const GraphAndSortButtons = observer(({ state }: PageStateProps) => {
         captionIfRoom="Sort"
         actions={awardsSortTypes.map((type) => ({
           label: getAwardsSortLabel(type),
-          isChosen: type === sort,
+          isChosen: type === currentSort,
           run: () => sortBy(type),
         }))}
       />

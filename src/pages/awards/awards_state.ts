@@ -102,7 +102,7 @@ export class AwardsState {
    */
   errorCause: "user" | "site" | "off" | null = null;
   /** Sort order of the awards; null for the order in which the Ovik site returns them. */
-  sort: AwardsSortType | null = "nameAsc";
+  currentSort: AwardsSortType | null = "nameAsc";
   hiddenCategories: readonly string[] = [];
   areAchievedAwardsShown = true;
   private _awardsData: AwardsData | null = null;
@@ -145,7 +145,7 @@ export class AwardsState {
       prefs.getShowAchievedAwards(),
     ]);
     runInAction(() => {
-      if (sort !== "") this.sort = awardsSortTypes.find((type) => type === sort) ?? null;
+      if (sort !== "") this.currentSort = awardsSortTypes.find((type) => type === sort) ?? null;
       // Skips the request for consent if no awards site is configured, because the API key is then sent nowhere.
       Object.assign(this, {
         hasConsentOrNeedsNone: isAllowed || !hasOvikAddress(),
@@ -202,7 +202,7 @@ export class AwardsState {
 
   private get _sortedAwards(): readonly Award[] {
     const awards = this._awardsData?.awards ?? [];
-    return this.sort ? sortAwards(awards, this.sort) : awards;
+    return this.currentSort ? sortAwards(awards, this.currentSort) : awards;
   }
   get shownAwards(): readonly Award[] {
     return this._sortedAwards.filter(
@@ -225,7 +225,7 @@ export class AwardsState {
   }
 
   sortBy(sort: AwardsSortType) {
-    this.sort = sort;
+    this.currentSort = sort;
     unawaited(prefs.setAwardsSort(sort), "order of the awards");
   }
   setAchievedAwardsShown(shows: boolean) {

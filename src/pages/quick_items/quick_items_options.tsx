@@ -16,9 +16,9 @@ import { SearchField } from "../../widgets/common/search_field.tsx";
 import { SettingSwitchRow } from "../../widgets/common/setting_switch_row.tsx";
 import { SortableList } from "../../widgets/common/sortable_list.tsx";
 import { CardErrorMessage, EmptyMessage, LoadingMessage } from "../../widgets/common/status_messages.tsx";
+import { EnableLongPressToAddDialog } from "./enable_long_press_dialog.tsx";
 import { ActiveItemRow, ItemRow } from "./item_row.tsx";
 import { LoadoutNameDialog } from "./loadout_name_dialog.tsx";
-import { EnableLongPressToAddDialog } from "./long_press_mode_dialog.tsx";
 import { QuickItemsOptionsState } from "./quick_items_options_state.ts";
 
 const onOffSettingKeysByOwner = { own: "quickItemsEnabled", faction: "quickItemsFactionEnabled" } as const;

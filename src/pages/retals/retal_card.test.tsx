@@ -38,7 +38,7 @@ const createRetal = (playerId: number, secondsLeft: number): Retal => ({
   playerId,
   name: `P${playerId}`,
   expiresAtSeconds: now + secondsLeft,
-  details: null,
+  playerDetails: null,
 });
 
 test.each([

@@ -35,9 +35,9 @@ function startAttackSeriesFrom(retal: Retal, tapKind: "chainShort" | "chainLong"
 
 /** Card of a retaliation target, with the time left for the attack. */
 export const RetalCard = observer(({ retal }: { retal: Retal }) => {
-  const { playerId, name, expiresAtSeconds, details } = retal;
-  const { profile } = details ?? {};
-  const fightResults = details?.expectedRespectAndLatestResult ?? defaultRespectAndLatestResult;
+  const { playerId, name, expiresAtSeconds, playerDetails } = retal;
+  const { profile } = playerDetails ?? {};
+  const fightResults = playerDetails?.expectedRespectAndLatestResult ?? defaultRespectAndLatestResult;
   const playerStatus = profile ? OtherProfileKuvo.getStatus(profile) : null;
   const state = playerStatus?.state;
   return (
@@ -74,7 +74,7 @@ export const RetalCard = observer(({ retal }: { retal: Retal }) => {
         />
       </CardRow>
       <CardRow>
-        <StatsLine player={{ playerId, playerName: name }} profileSummary={details?.profileSummary} />
+        <StatsLine player={{ playerId, playerName: name }} profileSummary={playerDetails?.profileSummary} />
         <span className="pc-end">
           <AbroadOrFlyingMark status={playerStatus} />
           <LastActionAgeAndStatus

@@ -149,12 +149,12 @@ test("discards the former user's fight history with a player", async () => {
   await retals.updateRetals();
   signIn("second");
   await retals.updateRetals();
-  await vi.waitFor(() => expect(retals.retals[0]!.details).not.toBeNull());
+  await vi.waitFor(() => expect(retals.retals[0]!.playerDetails).not.toBeNull());
   respond(
     AttackModel.fromJson(readJsonObject('{"attacks":{"1":{"defender_id":7,"respect_gain":3,"result":"Mugged"}}}')),
   );
   await new Promise((done) => setTimeout(done));
-  expect(retals.retals[0]!.details!.expectedRespectAndLatestResult).toBeNull();
+  expect(retals.retals[0]!.playerDetails!.expectedRespectAndLatestResult).toBeNull();
 });
 
 test("keeps a player in the list, with any earlier details, when fetching details fails", async () => {
@@ -163,9 +163,9 @@ test("keeps a player in the list, with any earlier details, when fetching detail
   const profile = OtherProfileAdapter.fromJson(readJsonObject('{"player_id":7,"name":"Ann","level":9}'));
   getProfile.mockResolvedValueOnce(profile);
   await retals.updateRetals();
-  await vi.waitFor(() => expect(retals.retals[0]!.details?.profile.level).toBe(9));
+  await vi.waitFor(() => expect(retals.retals[0]!.playerDetails?.profile.level).toBe(9));
   await retals.updateRetals();
-  expect(retals.retals[0]!.details?.profile.level).toBe(9);
+  expect(retals.retals[0]!.playerDetails?.profile.level).toBe(9);
 });
 
 test("fetches details of the longest-waiting players first, and stops when the page is left", async () => {
@@ -180,7 +180,7 @@ test("fetches details of the longest-waiting players first, and stops when the p
   await vi.waitFor(() => expect(getRequestedIds().at(-1)).toBe(9));
   getProfile.mockClear();
   for (const answer of pendingResponses.splice(0, 3)) answer();
-  await vi.waitFor(() => expect(retals.retals.filter(({ details }) => details)).toHaveLength(4));
+  await vi.waitFor(() => expect(retals.retals.filter(({ playerDetails }) => playerDetails)).toHaveLength(4));
   clock.step(1000);
   await retals.updateRetals();
   // Expects no second request for player 9, whose first one is still running.

@@ -29,7 +29,7 @@ interface RetalProfileDetails {
 
 export interface Retal extends PlayerToHitBack {
   /** Null if the details haven't been fetched yet. */
-  details: RetalProfileDetails | null;
+  playerDetails: RetalProfileDetails | null;
 }
 
 const updateIntervalSeconds = 20;
@@ -126,16 +126,16 @@ export class RetalsController {
       this.lastError = response instanceof ApiError ? response : null;
       if (response instanceof ApiError) return;
       this.isLoaded = true;
-      const detailsByPlayer = new Map(this.retals.map((retal) => [retal.playerId, retal.details]));
+      const detailsByPlayer = new Map(this.retals.map((retal) => [retal.playerId, retal.playerDetails]));
       const playersToHitBack = findPlayersToHitBack(response, factionId, clock.getEpochSeconds());
       this.retals = playersToHitBack.map((retal) => ({
         ...retal,
-        details: detailsByPlayer.get(retal.playerId) ?? null,
+        playerDetails: detailsByPlayer.get(retal.playerId) ?? null,
       }));
     });
     // Fetches the oldest details first. During a war there may be more players than the game's request limit allows.
     const retalsByAge = this.retals.toSorted(
-      (one, other) => (one.details?.fetchedAt ?? 0) - (other.details?.fetchedAt ?? 0),
+      (one, other) => (one.playerDetails?.fetchedAt ?? 0) - (other.playerDetails?.fetchedAt ?? 0),
     );
     this._startFetchingPlayerDetails(retalsByAge.map(({ playerId }) => playerId));
     return this.lastError === null;
@@ -169,7 +169,9 @@ export class RetalsController {
   }
 
   private _setRetalDetails(playerId: number, details: RetalProfileDetails) {
-    this.retals = this.retals.map((retal) => (retal.playerId === playerId ? { ...retal, details } : retal));
+    this.retals = this.retals.map((retal) =>
+      retal.playerId === playerId ? { ...retal, playerDetails: details } : retal,
+    );
   }
 
   private _clearRetals() {

@@ -21,7 +21,7 @@ import { chooseNextStakeout, minRefetchMs } from "./choose_next_stakeout.ts";
 import { findNewEvents, getEnabledKinds, type StakeoutKind, stakeoutKinds } from "./stakeout_kinds.ts";
 
 const nextPlayerCheckIntervalSeconds = 2;
-const manualSilenceMs = 600_000;
+const silenceDurationMs = 600_000;
 /** When stakeouts are enabled, players whose data is older than this are fetched before alerts start. */
 const maxDataAgeOnEnablingMs = 30_000;
 /** When stakeouts are enabled, fetching players ends after this time, and alerts start. */
@@ -139,7 +139,7 @@ export class StakeoutsController {
 
   /** Silences all alerts for ten minutes. */
   sleepStakeouts() {
-    the("SettingsProvider").stakeoutsSleepTime = clock.now() + manualSilenceMs;
+    the("SettingsProvider").stakeoutsSleepTime = clock.now() + silenceDurationMs;
     showSilenceChangeToast("Stakeouts silenced for 10 minutes!");
   }
   /** Ends the silence early. */

@@ -14,7 +14,7 @@ export interface CountComparison {
 }
 
 /** How much a player has trained compared with the user, judged by the drugs and items they have used. */
-export interface TrainingComparison {
+export interface TrainingComparisonWithUser {
   xanax: CountComparison;
   refills: CountComparison;
   statEnhancers: CountComparison;
@@ -72,7 +72,7 @@ const compareCounts = (playerCount: number, userCount: number, margin: number): 
 export function compareTraining(
   otherUses: UsedItemAndAwardCounts,
   ownUses: UsedItemAndAwardCounts,
-): TrainingComparison {
+): TrainingComparisonWithUser {
   const { xanax, ecstasy, lsd } = otherUses;
   const statEnhancers = compareCounts(otherUses.statEnhancers, ownUses.statEnhancers, 0);
   return {
@@ -97,7 +97,7 @@ export interface ProfileSummary {
   /** Estimated battle stats, e.g. "2M - 25M"; "unk" if there is no estimate. */
   estimate: string;
   /** Comparison with the user's training. Null if the item counts of either are missing. */
-  trainingComparison: TrainingComparison | null;
+  trainingComparison: TrainingComparisonWithUser | null;
 }
 
 /** Estimates a player's battle stats from their public statistics, e.g. "2M - 25M"; "unk" if that isn't possible. */

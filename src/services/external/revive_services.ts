@@ -41,7 +41,7 @@ interface ReviveResponse {
   body: string;
 }
 
-interface ReviveService {
+interface ReviveServiceProtocol {
   path: string;
   createRequestBody(request: ReviveRequest): Record<string, JsonWritable>;
   /** Returns the result for the user. May throw if the response is malformed. */
@@ -62,7 +62,7 @@ const getUnknownErrorText = (name: string) =>
 function createParserAndFailureText(
   name: string,
   fixedTexts: Record<number, string> = {},
-): Pick<ReviveService, "parseOutcome" | "failureText"> {
+): Pick<ReviveServiceProtocol, "parseOutcome" | "failureText"> {
   const unknownErrorText = getUnknownErrorText(name);
   return {
     failureText: unknownErrorText,
@@ -76,7 +76,7 @@ function createParserAndFailureText(
 }
 
 /** Creates one of the two services that use the same request format and status codes. */
-function createSharedFormatReviveService(name: string): ReviveService {
+function createSharedFormatReviveService(name: string): ReviveServiceProtocol {
   const unknownErrorText = getUnknownErrorText(name);
   const refusalTexts: Record<number, string> = {
     400: "Error: bad payload sent",
@@ -105,7 +105,7 @@ function createSharedFormatReviveService(name: string): ReviveService {
   };
 }
 
-const reviveServices: Record<ReviveServiceId, ReviveService> = {
+const reviveServices: Record<ReviveServiceId, ReviveServiceProtocol> = {
   nuke: {
     path: "/api/revive-request",
     createRequestBody: ({ profile: { playerId, name, faction, travel } }) => ({

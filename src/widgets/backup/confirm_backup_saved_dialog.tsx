@@ -1,10 +1,11 @@
 import Button from "@mui/material/Button";
+import type { Pages } from "../../config/pages.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { usePageHandle } from "../common/page_handle.ts";
 import "./backup.css";
 
 /** Asks the user whether the file was saved, because browsers don't report that. */
-export default function ConfirmBackupSavedDialog({ name }: { name: string }) {
+export default function ConfirmBackupSavedDialog({ fileName }: Pages["ConfirmBackupSavedDialog"]) {
   const { close } = usePageHandle<"ConfirmBackupSavedDialog">();
   return (
     <KuvoDialog
@@ -23,7 +24,7 @@ export default function ConfirmBackupSavedDialog({ name }: { name: string }) {
           Your browser has been given the backup. Look for it where you told it to save the file, or among your
           downloads:
         </p>
-        <b>{name}</b>
+        <b>{fileName}</b>
       </div>
     </KuvoDialog>
   );

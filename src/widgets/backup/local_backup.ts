@@ -34,7 +34,7 @@ export async function createAndSaveBackup(key: string, mode: BackupExportMode = 
   const name = getBackupFileName(mode, clock.date());
   const text = await PrefsBackupService.exportPrefs(key, mode);
   await platform().clientDevice.saveFile(name, text, backupMimeType);
-  if (!(await the("Navigation").openDialog("ConfirmBackupSavedDialog", { name }))) return false;
+  if (!(await the("Navigation").openDialog("ConfirmBackupSavedDialog", { fileName: name }))) return false;
   await storeBackupTime();
   return true;
 }

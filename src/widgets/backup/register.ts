@@ -9,7 +9,7 @@ declare module "../../config/pages.ts" {
     /** Asks for the key of an encrypted backup. */
     BackupDecryptionKeyDialog: object;
     /** Asks whether a backup file was saved, because browsers don't report that. */
-    ConfirmBackupSavedDialog: { name: string };
+    ConfirmBackupSavedDialog: { fileName: string };
     /** `days`: days since the last backup, or 0 if there is no backup. */
     BackupReminderDialog: { days: number };
     BackupRestoreDialog: object;

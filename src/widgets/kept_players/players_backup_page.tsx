@@ -75,7 +75,7 @@ interface ImportOutcomeMessage {
   /** The result as a message for the user. */
   message: string;
   tone: "green" | "red" | "";
-  /** Whether the imported text can be removed from its field. */
+  /** Whether the import is done, so that the page may empty the field with the imported text. */
   canClearText: boolean;
 }
 

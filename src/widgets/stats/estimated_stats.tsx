@@ -2,7 +2,7 @@ import { mdiAccountQuestionOutline } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { the } from "../../config/registry.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
-import type { CountComparison, ProfileSummary, TrainingComparison } from "../../providers/strength/training.ts";
+import type { CountComparison, ProfileSummary, TrainingComparisonWithUser } from "../../providers/strength/training.ts";
 import { ErrorMessage, LoadingMessage } from "../common/status_messages.tsx";
 import { sportsLabTrainingProbabilityByTone } from "./training_comparison_line.tsx";
 import { useResponseAndRetry } from "./use_request.ts";
@@ -66,7 +66,7 @@ function ProfileSummaryList({
   );
 }
 
-function TrainingComparisonRows({ training }: { training: TrainingComparison }) {
+function TrainingComparisonRows({ training }: { training: TrainingComparisonWithUser }) {
   const {
     xanax,
     refills,

@@ -1,4 +1,4 @@
-import type { CountComparison, TrainingComparison } from "../../providers/strength/training.ts";
+import type { CountComparison, TrainingComparisonWithUser } from "../../providers/strength/training.ts";
 import type { StrengthColor } from "../../services/strength_tone.ts";
 
 /** The compared counts, each with its long abbreviation, its one-letter abbreviation and its name. */
@@ -24,7 +24,7 @@ export function AbbreviatedTrainingComparison({
   training,
   isShort = false,
 }: {
-  training: TrainingComparison;
+  training: TrainingComparisonWithUser;
   isShort?: boolean;
 }) {
   const { sportsLabTrainingProbabilityTone: sslTone } = training;

@@ -19,7 +19,7 @@ declare module "../../config/pages.ts" {
     BrowserTextLivePanel: object;
     /** Shown when the user starts to report a bug in the game's forum. */
     BugForumWarningDialog: { pageForSupportThread: WebPageInAnyBrowser };
-    CustomShortcutDialog: { name: string; url: string };
+    CustomShortcutDialog: { initialName: string; url: string };
     EditTabDialog: { tab: TabDetails };
     FullScreenExplanationDialog: object;
     /** Asks what to tell the user's faction about their opponent. */

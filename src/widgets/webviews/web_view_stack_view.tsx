@@ -42,8 +42,8 @@ const WebViewStackView = observer((options: InitialBrowserViewOptions) => {
       // main tab doesn't flash up.
       if (!isOtherTabActive) {
         setIsReady(true);
-        // Lets the main tab load first. If the user opens a new tab meanwhile, the other tabs are restored at once, as
-        // the new one can only be saved together with them.
+        // Waits a moment, so that the main tab gets a head start. Ends the wait if the user opens a new tab, which can
+        // only be saved together with the other tabs.
         await when(() => browser.tabList.length > 1, { timeout: maxOtherTabsRestoreDelayMs }).catch(() => undefined);
       }
       if (isUnmounted) return;

@@ -42,8 +42,8 @@ async function replaceAndUploadPushToken() {
 
 /**
  * Makes sure that a player with an API key has a cloud user, by whom the alert server knows them. A player who has lost
- * their cloud user waits in front of the app while that user is searched for; otherwise a new user gets the earlier
- * one's alerts. Only this class creates cloud users. Creating one takes a moment: code that needs the cloud user first
+ * their cloud user waits in front of the app while that user is searched for. If nobody is found, a new user is created
+ * and gets the earlier one's alerts. Only this class creates cloud users. Creating one takes a moment: code that needs the cloud user first
  * awaits `ensureCloudUserIfReachable`, and data that only cloud users may read is read by `runReadAsCloudUser`.
  */
 export class AuthRecoveryWidgetState {

@@ -9,12 +9,12 @@ const maxNameLength = 30;
 const defaultBorderColor = 0xffff9800;
 
 /** Creates a shortcut to a web page. */
-export default function CustomShortcutDialog({ name, url }: Pages["CustomShortcutDialog"]) {
+export default function CustomShortcutDialog({ initialName, url }: Pages["CustomShortcutDialog"]) {
   const { close } = usePageHandle();
   return (
     <ShortcutDialog
       initialValues={{
-        name: name.slice(0, maxNameLength),
+        name: initialName.slice(0, maxNameLength),
         url,
         iconUrl: kuvoIconPath,
         color: defaultBorderColor,

@@ -23,7 +23,10 @@ function openShortcutDialog(link: string) {
   if (!isWebAddress(link)) showBrowserToast({ text: "URL error!", color: toastPalette.orange });
   else
     unawaited(
-      the("Navigation").openDialog("CustomShortcutDialog", { name: "", url: toHttpsUnlessConfiguredAsHttp(link) }),
+      the("Navigation").openDialog("CustomShortcutDialog", {
+        initialName: "",
+        url: toHttpsUnlessConfiguredAsHttp(link),
+      }),
       "shortcut",
     );
 }

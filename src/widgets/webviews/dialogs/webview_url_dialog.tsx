@@ -136,7 +136,7 @@ const WebviewUrlDialog = observer(({ page }: { page: WebPageInAnyBrowser }) => {
       <OptionButton
         icon={mdiHeartPlus}
         text="Save as shortcut"
-        onTap={openDialog("CustomShortcutDialog", { name: page.pageTitle, url })}
+        onTap={openDialog("CustomShortcutDialog", { initialName: page.pageTitle, url })}
       />
       {tabOnlyActions && <OptionButton icon={mdiMagnify} text="Find in page" onTap={findInPage} />}
       <OptionButton

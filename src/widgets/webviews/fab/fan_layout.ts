@@ -12,7 +12,7 @@ const buttonSize = 40;
 /** Height of the tab bar at the bottom of the screen, which the button must not cover. */
 const tabBarHeight = 40;
 /** Height of an action's label, with its distance from the button. */
-const labelHeightWithGap = 30;
+const labelHeightWithGapToButton = 30;
 
 /**
  * Angle in degrees over which the action buttons are spread, by their number: if they open upwards (`center`) or
@@ -80,6 +80,6 @@ export function getLabelSide({ x }: Position, direction: string): "left" | "righ
  */
 export function getLabelEndPosition(actionPosition: Position, direction: string, width: number): Position {
   const labelSide = getLabelSide(actionPosition, direction);
-  if (labelSide === "over") return { x: actionPosition.x, y: actionPosition.y - labelHeightWithGap };
+  if (labelSide === "over") return { x: actionPosition.x, y: actionPosition.y - labelHeightWithGapToButton };
   return { x: actionPosition.x + (labelSide === "left" ? -width : width), y: actionPosition.y };
 }

@@ -8,7 +8,7 @@ import { registerMock } from "../../../testing.ts";
 import { clock } from "../../../utils/clock.ts";
 import { recordToasts } from "../../../utils/testing.ts";
 import { PageNavigationPolicy } from "./navigation.ts";
-import { TabHistoryReporter } from "./tab_history_reporter.ts";
+import { TabAddressReporter } from "./tab_address_reporter.ts";
 import type { WebViewFullState } from "./web_view_full_state.ts";
 
 const cityUrl = "https://a.test/city.php";
@@ -25,7 +25,7 @@ beforeEach(async () => {
   provide("Navigation", () => new Navigation());
   page = {
     properties: { tabUid: "1" },
-    historyReporter: new TabHistoryReporter("1"),
+    historyReporter: new TabAddressReporter("1"),
     currentUrl: "",
     hasLoadedPage: true,
     loadUrl: vi.fn(),

@@ -7,7 +7,7 @@ import { log } from "../../../utils/log.ts";
 import { showBrowserToast, toastPalette } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { confirmPageRequestUnlessJustAsked } from "./confirm_page_request.ts";
-import type { TabHistoryReporter } from "./tab_history_reporter.ts";
+import type { TabAddressReporter } from "./tab_address_reporter.ts";
 import { httpLoginAndDialogHandlers } from "./user_prompt_handlers.ts";
 
 /** How long a tab's lock stays off after a tap on "Override!". */
@@ -18,7 +18,7 @@ const minLockNewTabIntervalMs = 3000;
 
 /** The parts of a tab's page that `PageNavigationPolicy` uses. */
 interface PageNavigationPolicyOwner extends Pick<WebViewPage, "properties" | "currentUrl" | "loadUrl"> {
-  readonly historyReporter: TabHistoryReporter;
+  readonly historyReporter: TabAddressReporter;
   /** Whether a web page has loaded in this tab. The tab's lock applies only from then on. */
   readonly hasLoadedPage: boolean;
   /** Stores the address that is being requested. Loading it may take long or fail. */

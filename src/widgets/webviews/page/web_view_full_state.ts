@@ -27,7 +27,7 @@ import type { CreatePageModule, PageModule, TabPage } from "./page_module.ts";
 import { PageValueReader } from "./page_reader.ts";
 import { parseTitlesAndHeading, readTitleAndHeadingScript } from "./page_title.ts";
 import type { ObservablePageValue, PageValueSource } from "./page_value.ts";
-import { TabHistoryReporter } from "./tab_history_reporter.ts";
+import { TabAddressReporter } from "./tab_address_reporter.ts";
 
 /** Maximum time to wait for a web page's response to a script. */
 const maxScriptResponseMs = 500;
@@ -88,7 +88,7 @@ export class WebViewFullState implements TabPage {
       return { skipsAtStart: targetSkippingAll && targetSkippingFirst, skipsLater: targetSkippingAll };
     },
   });
-  readonly historyReporter: TabHistoryReporter;
+  readonly historyReporter: TabAddressReporter;
   readonly engineViewLifecycle: EngineViewLifecycle;
   private readonly _pageValueReader: PageValueReader;
   private readonly _allModules: readonly PageModule[];
@@ -116,7 +116,7 @@ export class WebViewFullState implements TabPage {
     existingViewId?: Promise<string | undefined>,
   ) {
     this.properties = properties;
-    this.historyReporter = new TabHistoryReporter(properties.key);
+    this.historyReporter = new TabAddressReporter(properties.key);
     this.chatRemovalActive = properties.chatRemovalActive;
     if (properties.chainingPayload) this.attackNavigator.startSeriesWithoutOpeningPage(properties.chainingPayload);
     this.isPullToRefreshEnabled = the("SettingsProvider").browserRefreshMethod !== "icon";

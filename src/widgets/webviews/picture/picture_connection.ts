@@ -79,7 +79,7 @@ export class LiveViewClient {
     } satisfies MessageToWorker);
   }
 
-  close() {
+  closeLiveView() {
     this.send({ is: "hide" });
     listenerByLiveView.delete(this.liveViewNumber);
     getWorker().postMessage({ forget: this.liveViewNumber } satisfies MessageToWorker);

@@ -74,7 +74,7 @@ const mouseButtonNames = ["left", "middle", "right", "back", "forward"] as const
 /** Shows one web view in an element, and sends it the touches, clicks and keys of the user. */
 export class PictureState {
   interactionOptions: PictureInteractionOptions;
-  selection: LiveViewEventOf<"selection">["selection"] = null;
+  selectionEdges: LiveViewEventOf<"selection">["selection"] = null;
   visibleSelectList: LiveViewEventOf<"list"> | null = null;
   /** The field of the web page for which a date, time or colour picker is open. */
   visibleDateOrColorPicker: LiveViewEventOf<"picker"> | null = null;
@@ -131,7 +131,7 @@ export class PictureState {
       this,
       {
         interactionOptions: false,
-        selection: observableRef,
+        selectionEdges: observableRef,
         visibleSelectList: observableRef,
         visibleDateOrColorPicker: observableRef,
         _containerElement: false,
@@ -208,7 +208,7 @@ export class PictureState {
       this._stopMouseDrag();
       window.clearTimeout(this._longPressTimer);
       this._textInputForwarder?.dispose();
-      this._liveViewClient?.close();
+      this._liveViewClient?.closeLiveView();
       canvas.remove();
       this._lastShowRequestJson = "";
       this._containerElement = null;
@@ -243,7 +243,7 @@ export class PictureState {
       performance.now() - this._containerMovedUnexpectedlyAt < pressesIgnoredAfterContainerMoveMs;
     const seenPicture = { picture: isPictureOutdated ? 0 : picture, document };
     this._liveViewClient?.send(/^(show|hide)$/.test(request.is) ? request : { seen: seenPicture, ...request });
-    if (request.is === "copy") unawaited(this._copyToClipboard(this._waitForCopiedText()), "copy");
+    if (request.is === "copy") unawaited(this._copyTextToClipboard(this._waitForCopiedText()), "copy");
   }
 
   private _waitForCopiedText(): Promise<string> {
@@ -266,7 +266,7 @@ export class PictureState {
       this._requestPictures();
       return;
     }
-    this.selection = null;
+    this.selectionEdges = null;
     this._textInputForwarder?.blurPageField();
     this._lastShowRequestJson = "";
     this.sendToHost({ is: "hide" });
@@ -361,12 +361,12 @@ export class PictureState {
     else if (event.is === "document") {
       this._nextDocument = event;
       this._updateShownDocument();
-    } else if (event.is === "selection") this.selection = event.selection;
+    } else if (event.is === "selection") this.selectionEdges = event.selection;
     else if (event.is === "cursor" && this._canvas) this._canvas.style.cursor = event.cursor;
     else if (event.is === "pull") this._currentTouch.canPullDown = this._touchPoints.size === 1;
     else if (event.is === "copied") {
       if (this._resolvePendingCopy) this._resolvePendingCopy(event.text);
-      else if (event.text) unawaited(this._copyToClipboard(event.text), "copy");
+      else if (event.text) unawaited(this._copyTextToClipboard(event.text), "copy");
     } else if (event.is === "listGone") {
       this.visibleSelectList = null;
       this.visibleDateOrColorPicker = null;
@@ -376,7 +376,7 @@ export class PictureState {
     }
   }
 
-  private async _copyToClipboard(text: string | Promise<string>) {
+  private async _copyTextToClipboard(text: string | Promise<string>) {
     await platform().clientDevice.copyText(text);
     showBrowserToast({ text: "Copied!", seconds: 1 });
   }

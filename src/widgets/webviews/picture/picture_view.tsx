@@ -58,7 +58,7 @@ export const PictureView = observer((props: Props) => {
 
   return (
     <div ref={containerRef} className="k-picture">
-      {state.selection && <SelectionControls state={state} picture={containerRef.current!} />}
+      {state.selectionEdges && <SelectionControls state={state} picture={containerRef.current!} />}
       {state.isPageBeingReplaced && state.hasPicture && (
         <NextPageLoadingCover pageNameOrUrl={state.loadingPageNameOrUrl} />
       )}
@@ -112,9 +112,9 @@ const preventFocusLoss = (event: MouseEvent) => event.preventDefault();
 
 /** Shows two handles at the ends of the selected text, and a menu for it. */
 const SelectionControls = observer(({ state, picture }: { state: PictureState; picture: HTMLElement }) => {
-  const { selection, sendToHost } = state;
-  if (!selection) return null;
-  const { start, end, editable, isEmpty = false } = selection;
+  const { selectionEdges, sendToHost } = state;
+  if (!selectionEdges) return null;
+  const { start, end, editable, isEmpty = false } = selectionEdges;
   const pictureSize = { width: picture.clientWidth, height: picture.clientHeight };
 
   const createDragHandlers = (edge: "start" | "end") => ({
@@ -148,7 +148,7 @@ const SelectionControls = observer(({ state, picture }: { state: PictureState; p
       <div
         role="group"
         className="k-selection"
-        style={getMenuPositionStyle(selection, pictureSize)}
+        style={getMenuPositionStyle(selectionEdges, pictureSize)}
         onMouseDown={preventFocusLoss}
       >
         {editable && !isEmpty && (

@@ -176,7 +176,7 @@ export function createQuickMenuItems(): MenuItem[] {
       label: "Add shortcut",
       onTap: createMenuClosingAction(() =>
         showDialog("CustomShortcutDialog", {
-          name: getWebViewProvider().currentTabTitle() ?? "",
+          initialName: getWebViewProvider().currentTabTitle() ?? "",
           url: getWebViewProvider().currentTabUrl() ?? "",
         }),
       ),

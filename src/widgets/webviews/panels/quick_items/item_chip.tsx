@@ -30,13 +30,13 @@ export function abbreviateCount(count: number): string {
 
 interface Props {
   item: QuickItem;
-  owner: QuickItemOwner;
+  itemOwner: QuickItemOwner;
   /** Whether a long press shows the item's description. Otherwise the panel handles long presses. */
   showsDescriptionOnLongPress: boolean;
   onTap(): void;
 }
 
-export const ItemChip = observer(({ item, owner, showsDescriptionOnLongPress, onTap }: Props) => {
+export const ItemChip = observer(({ item, itemOwner, showsDescriptionOnLongPress, onTap }: Props) => {
   const description = `${item.name}\n\n${item.description ?? ""}`;
   const showDescription = () => showBrowserToast({ text: description, seconds: 5 });
   const isCountKnown = canBeCounted(item) && item.inventory !== null && item.isGrouped !== false;
@@ -47,13 +47,13 @@ export const ItemChip = observer(({ item, owner, showsDescriptionOnLongPress, on
       onTap={onTap}
       onLongPress={showsDescriptionOnLongPress ? showDescription : undefined}
     >
-      {owner === "own" && isCountKnown && areItemCountsEnabled() && (
+      {itemOwner === "own" && isCountKnown && areItemCountsEnabled() && (
         <b className={item.inventory ? "k-green" : "k-orange"}>{abbreviateCount(item.inventory!)}</b>
       )}
       {isFactionRefill(item) && (
         <Icon path={mdiLightningBoltCircle} className={item.isEnergyPoints ? "k-green" : "k-red"} />
       )}
-      {owner === "faction" && !isFactionRefill(item) && <Icon path={mdiFlagVariant} size="s" />}
+      {itemOwner === "faction" && !isFactionRefill(item) && <Icon path={mdiFlagVariant} size="s" />}
       <span className="qi-name">{getNameOnItemChip(item)}</span>
     </ChipButton>
   );

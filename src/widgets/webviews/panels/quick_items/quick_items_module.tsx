@@ -22,8 +22,8 @@ function applyQuickItem(page: TabPage, item: QuickItem, owner: QuickItemOwner) {
   showBrowserToast({ text, color: toastPalette.orange, seconds: 4 });
 }
 
-const UserItemsOptionsButton = () => <QuickItemsOptionsButton owner="own" iconSvgPath={mdiLightningBolt} />;
-const ArmouryItemsOptionsButton = () => <QuickItemsOptionsButton owner="faction" iconSvgPath={mdiLightningBolt} />;
+const UserItemsOptionsButton = () => <QuickItemsOptionsButton itemOwner="own" iconSvgPath={mdiLightningBolt} />;
+const ArmouryItemsOptionsButton = () => <QuickItemsOptionsButton itemOwner="faction" iconSvgPath={mdiLightningBolt} />;
 
 /** The user's quick items, above the game's items page. */
 export function quickItemsModule(page: TabPage): PageModule {

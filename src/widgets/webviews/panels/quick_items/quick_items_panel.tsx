@@ -44,7 +44,7 @@ export const UserQuickItemsPanel = observer(({ picker, onItemTap }: UserQuickIte
           <ItemChip
             key={getQuickItemKey(item)}
             item={item}
-            owner="own"
+            itemOwner="own"
             showsDescriptionOnLongPress={!quickItemsHoldToAdd}
             onTap={() => onItemTap(item)}
           />
@@ -99,14 +99,14 @@ export const ArmouryQuickItemsPanel = observer(({ onItemTap }: { onItemTap(item:
         {quickItems.length === 0 && (
           <LabelThatActivatesButton className="qi-words">
             <span className="k-orange">Configure your faction's armoury quick items</span>
-            <QuickItemsOptionsButton owner="faction" iconSvgPath={mdiCog} className="k-orange" />
+            <QuickItemsOptionsButton itemOwner="faction" iconSvgPath={mdiCog} className="k-orange" />
           </LabelThatActivatesButton>
         )}
         {quickItems.map((item) => (
           <ItemChip
             key={getQuickItemKey(item)}
             item={item}
-            owner="faction"
+            itemOwner="faction"
             showsDescriptionOnLongPress
             onTap={() => onItemTap(item)}
           />
@@ -117,16 +117,16 @@ export const ArmouryQuickItemsPanel = observer(({ onItemTap }: { onItemTap(item:
 });
 
 interface OptionsButtonProps {
-  owner: QuickItemOwner;
+  itemOwner: QuickItemOwner;
   iconSvgPath: string;
   className?: string;
 }
 
-export const QuickItemsOptionsButton = ({ owner, iconSvgPath, className }: OptionsButtonProps) => (
+export const QuickItemsOptionsButton = ({ itemOwner, iconSvgPath, className }: OptionsButtonProps) => (
   <IconButton
     icon={iconSvgPath}
     label="Quick items options"
     className={className}
-    onTap={() => unawaited(the("Navigation").openDialog("QuickItemsOptions", { owner }), "quick items")}
+    onTap={() => unawaited(the("Navigation").openDialog("QuickItemsOptions", { owner: itemOwner }), "quick items")}
   />
 );

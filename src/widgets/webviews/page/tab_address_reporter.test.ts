@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { clearRegistry, registerAndInitInstance } from "../../../config/registry.ts";
-import { TabHistoryReporter } from "./tab_history_reporter.ts";
+import { TabAddressReporter } from "./tab_address_reporter.ts";
 
-let visitReporter: TabHistoryReporter;
+let visitReporter: TabAddressReporter;
 /** The addresses reported to the tab manager; those of history steps are in brackets. */
 let reportedUrls: string[];
 
@@ -16,7 +16,7 @@ beforeEach(() => {
     reportTabHistoryStep: (_: string, url: string) => void reportedUrls.push(`(${url})`),
     restoreTabAfterCanceledNavigation: () => void reportedUrls.push("stays"),
   } as never);
-  visitReporter = new TabHistoryReporter("key");
+  visitReporter = new TabAddressReporter("key");
 });
 afterEach(() => vi.useRealTimers());
 

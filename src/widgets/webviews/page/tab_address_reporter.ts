@@ -21,7 +21,7 @@ interface UnfinishedHistoryStep {
  * Reports a tab's address to the tab manager, which updates the tab's history and saved address. Of addresses that
  * follow each other quickly, only the last one is reported.
  */
-export class TabHistoryReporter {
+export class TabAddressReporter {
   /** The `webViewKey` of the tab's page. */
   private readonly _webViewKey: string;
   private _reportedUrl = "";
