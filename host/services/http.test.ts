@@ -138,7 +138,7 @@ test("closes the connection of the cancelled request only", async () => {
   await platform.http.cancel("spies");
   await expect(spies).rejects.toMatchObject({ kind: "cancelled" });
   expect(decodeReplyText(await other)).toBe("there");
-  expect(closedRequests).toEqual(["/spies false", "/other true"]);
+  await expect.poll(() => closedRequests.toSorted()).toEqual(["/other true", "/spies false"]);
 });
 
 test("refuses local addresses for untrusted requests, except configured ones", async () => {

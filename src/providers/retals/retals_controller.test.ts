@@ -159,7 +159,7 @@ test("discards the former user's fight history with a player", async () => {
 
 test("keeps a player in the list, with any earlier details, when fetching details fails", async () => {
   await retals.updateRetals();
-  expect(retals.retals).toMatchObject([{ playerId: 7, name: "Namesake", details: null }]);
+  expect(retals.retals).toMatchObject([{ playerId: 7, name: "Namesake", playerDetails: null }]);
   const profile = OtherProfileAdapter.fromJson(readJsonObject('{"player_id":7,"name":"Ann","level":9}'));
   getProfile.mockResolvedValueOnce(profile);
   await retals.updateRetals();
