@@ -105,7 +105,7 @@ export interface AppServerOptions {
  *
  * A service that needs a socket of its own, so that calls don't wait behind its pictures, adds it with
  * `context.addSocketHandler("/pictures", (socket, clientId) => ...)`. The client, or a worker of the client, opens it
- * with `const { url, protocols } = platform().getWebSocketArgs("/pictures"); new WebSocket(url, protocols)`.
+ * with `const { url, protocols } = platform().getHostWebSocketArgs("/pictures"); new WebSocket(url, protocols)`.
  * Only the active client can connect; its socket is closed when another client becomes active.
  */
 export class AppServer {

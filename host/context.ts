@@ -45,7 +45,7 @@ export interface HostContext {
   isBrowserIdSignedIn(browserId: string): boolean;
   /**
    * Accepts WebSockets on an additional path, such as "/pictures", for data that must not wait behind calls. Only the
-   * active client can connect, with `platform().getWebSocketArgs(path)`. Its socket is closed when another client
+   * active client can connect, with `platform().getHostWebSocketArgs(path)`. Its socket is closed when another client
    * becomes active.
    */
   addSocketHandler(path: string, accept: (socket: WebSocket, clientId: string) => void): void;

@@ -131,7 +131,7 @@ export async function createTestPlatform(options: TestOptions = {}): Promise<Tes
     browserOfConnectedClient: clientBrowser,
     signedInBrowserIds,
     clientDevice,
-    getWebSocketArgs: (path: string) => ({ url: `ws://localhost:9${path}`, protocols: [] }),
+    getHostWebSocketArgs: (path: string) => ({ url: `ws://localhost:9${path}`, protocols: [] }),
     config: config.client,
     on: context.addHostEventListener,
     callClientRequestHandler: context.requestFromClient,

@@ -17,7 +17,7 @@ import { handleServiceRequest } from "./services.ts";
 import { getSignedInPlayer, handleSiteRequest } from "./site/site.ts";
 import { styleSheet } from "./site/static.ts";
 import { getCloudStocks, getStockHistory } from "./subjects/foreign_stocks.ts";
-import { getCloudLootData } from "./subjects/loot.ts";
+import { getCloudDataAboutBosses } from "./subjects/loot.ts";
 import { type GameClock, World } from "./world.ts";
 
 /** The local game's servers: "api" is at "api.zendra.localhost". "services" stands in for all outside services. */
@@ -96,7 +96,10 @@ export async function startSandbox(options: SandboxOptions): Promise<RunningSand
     folder: stateFolder,
     findKeyOwner: (key) => world.getPlayerByKey(key),
     serverData: {
-      getRealtimeDatabase: () => ({ loot: getCloudLootData(world), stocks: { restocks: getCloudStocks(world) } }),
+      getRealtimeDatabase: () => ({
+        loot: getCloudDataAboutBosses(world),
+        stocks: { restocks: getCloudStocks(world) },
+      }),
       findDocumentFields: (path) =>
         path.startsWith("stocks-main/") ? getStockHistory(world, path.slice(12)) : undefined,
     },

@@ -47,7 +47,7 @@ function isLocalAddress(address: string): boolean {
   return family === 0 || localAddressRanges.check(address, family === 4 ? "ipv4" : "ipv6");
 }
 
-export interface ResolvedAddress {
+export interface ResolvedHost {
   /** The first address, for callers that try only one. */
   firstAddress: string;
   /** All addresses of the host name, which a socket tries in turn (see `createFixedLookup`). */
@@ -65,7 +65,7 @@ export async function resolveHost(
   port: number,
   addressesByHostName: Record<string, string>,
   allowsLocalAddresses: boolean,
-): Promise<ResolvedAddress> {
+): Promise<ResolvedHost> {
   const normalizedHost = host
     .replace(/^\[|\]$/g, "")
     .replace(/\.$/, "")
@@ -88,7 +88,7 @@ export async function resolveHost(
 
 /** Returns a socket's `lookup` option that uses the resolved addresses instead of another DNS request. */
 export const createFixedLookup =
-  ({ firstAddress, addresses }: ResolvedAddress): LookupFunction =>
+  ({ firstAddress, addresses }: ResolvedHost): LookupFunction =>
   (_name, options, done) => {
     if (options.all) done(null, addresses);
     else done(null, firstAddress, addresses[0]!.family);

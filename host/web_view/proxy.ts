@@ -1,7 +1,7 @@
 import { connect, createServer, type Server, type Socket } from "node:net";
 import { networkInterfaces } from "node:os";
 import { PlatformError } from "../../src/platform/platform_error.ts";
-import { createFixedLookup, type ResolvedAddress, resolveHost } from "../services/resolve_host.ts";
+import { createFixedLookup, type ResolvedHost, resolveHost } from "../services/resolve_host.ts";
 
 /** Blocked because Chromium contacts these hosts for itself, without any web page. */
 const blockedChromiumServiceHosts = new Set([
@@ -58,7 +58,7 @@ export class FilteringProxy {
   }
 
   /** Resolves a host name to its IP addresses. Throws if the host is blocked. */
-  private async _resolveUnblockedHostOrThrow(host: string, port: number): Promise<ResolvedAddress> {
+  private async _resolveUnblockedHostOrThrow(host: string, port: number): Promise<ResolvedHost> {
     if (blockedChromiumServiceHosts.has(host)) throw new PlatformError("refused", "Not asked for by any page");
     const resolvedAddress = await resolveHost(host, port, this._addressesByHostName, false);
     if (this._addressesByHostName[host]) return resolvedAddress;

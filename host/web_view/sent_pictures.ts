@@ -82,8 +82,8 @@ export class SentPictureHistory {
 
 /** Returns the time span in which the web page looked like this picture, in epoch milliseconds. */
 function getTimeSpanMatchingPage({ lastIdenticalMadeAt, outdatedSince = Date.now() }: SentPicture) {
-  // If the next picture followed at once, the page may already have changed when this picture was made. Then uses the
-  // time just before.
+  // If the next picture followed at once, the page may already have changed when this picture was made. The span then
+  // begins just before that.
   const from =
     outdatedSince - lastIdenticalMadeAt < maxChangeToPictureDelayMs
       ? lastIdenticalMadeAt - maxAgeOfShownPageMs

@@ -50,7 +50,7 @@ const getReleaseTimeEntries = (world: World) =>
   trackedBossIds.map((id) => [String(id), getReleaseTime(world, world.getPlayer(id)!)] as const);
 
 /** Returns the data about bosses that the app's cloud provides. */
-export const getCloudLootData = (world: World) => ({
+export const getCloudDataAboutBosses = (world: World) => ({
   npcs: trackedBossIds.join(", "),
   hospital: Object.fromEntries(getReleaseTimeEntries(world)),
   lootRangersActive: true,

@@ -167,7 +167,7 @@ export class HostConnection {
     const services = new Map<string, unknown>([["settings", this._settingsCache]]);
     if (config.cloudPush)
       services.set("push", new BrowserCloudPush(this._createService("push") as CloudPush, config.cloudPush));
-    const clientMembers = {
+    const clientMembers: Omit<Platform, keyof HostServices> = {
       config,
       clientDevice: this._options.clientDevice,
       on: <T extends keyof PlatformEvents>(topic: T, listener: (event: PlatformEvents[T]) => void) => {
@@ -180,7 +180,7 @@ export class HostConnection {
         return () =>
           void (this._requestHandlers.get(requestName) === handler && this._requestHandlers.delete(requestName));
       },
-      getWebSocketArgs: (path: string) => ({
+      getHostWebSocketArgs: (path: string) => ({
         url: new URL(path, this._options.webSocketUrl).href,
         protocols: [this._token, this._clientId],
       }),

@@ -99,7 +99,7 @@ export interface Platform extends HostServices {
    * Returns the arguments for `new WebSocket(url, protocols)` to open an additional socket to the host, also in a
    * worker. Only use them while the client is connected: otherwise another program may listen on the host's port.
    */
-  getWebSocketArgs(path: string): { url: string; protocols: string[] };
+  getHostWebSocketArgs(path: string): { url: string; protocols: string[] };
 }
 
 let currentPlatform: Platform | undefined;

@@ -8,16 +8,16 @@ export function onClientHiddenOrClosed(run: () => void) {
 }
 
 const callbacksEndingWaits = new Set<() => void>();
-let isSkippingNewWaits = false;
+let isSkippingNewHostWaits = false;
 
 /**
  * Ends all running waits of `waitForResponseOrLeave`, and those that start within the same moment. If the client
  * continues to run, later calls wait normally.
  */
 export function stopWaitingForHostResponses() {
-  isSkippingNewWaits = true;
+  isSkippingNewHostWaits = true;
   setTimeout(() => {
-    isSkippingNewWaits = false;
+    isSkippingNewHostWaits = false;
   });
   for (const endWait of callbacksEndingWaits) endWait();
 }
@@ -30,7 +30,7 @@ onClientHiddenOrClosed(stopWaitingForHostResponses);
 export function waitForResponseOrLeave<T>(response: Promise<T>): Promise<T | undefined> {
   return new Promise((done, fail) => {
     const endWait = () => done(undefined);
-    if (isSkippingNewWaits) endWait();
+    if (isSkippingNewHostWaits) endWait();
     else callbacksEndingWaits.add(endWait);
     response.then(done, fail).finally(() => callbacksEndingWaits.delete(endWait));
   });

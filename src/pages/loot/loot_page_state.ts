@@ -57,8 +57,8 @@ export class LootPageState {
   loadError: string | null = null;
   readonly reminders = createLootReminders(this);
   private _bosses: readonly LootModel[] | null = null;
-  /** Whether the schedule is in use, as set in the cloud's database. Otherwise the page doesn't show it. */
-  private _isScheduleActiveInDatabase = false;
+  /** Whether the Loot Rangers' schedule is in use, according to the cloud's database. Otherwise the page hides it. */
+  private _isRangersScheduleActive = false;
   private _bossesLoadedAt = Number.NEGATIVE_INFINITY;
   private _scheduleRequestedAt = Number.NEGATIVE_INFINITY;
   private _bossesPromise: Promise<void> | null = null;
@@ -88,7 +88,7 @@ export class LootPageState {
   }
   /** The schedule if the Loot Rangers are active and it lists any bosses; otherwise null. */
   get shownRangersSchedule(): LootRangersSchedule | null {
-    return this._isScheduleActiveInDatabase && this.rangersSchedule?.npcsInAttackOrder.length
+    return this._isRangersScheduleActive && this.rangersSchedule?.npcsInAttackOrder.length
       ? this.rangersSchedule
       : null;
   }
@@ -126,7 +126,7 @@ export class LootPageState {
     const previousSchedule = this.rangersSchedule;
     const isAttackAhead = previousSchedule !== null && previousSchedule.scheduledAttackAtMs > clock.now();
     if (
-      !this._isScheduleActiveInDatabase ||
+      !this._isRangersScheduleActive ||
       isAttackAhead ||
       clock.getMsSince(this._scheduleRequestedAt) < scheduleRefreshIntervalMs
     )
@@ -158,7 +158,7 @@ export class LootPageState {
       const { npcIds, releaseTimeById, isScheduleActive } =
         await FirebaseRtdbHelper.getNpcReleasesAndLootRangersState();
       runInAction(() => {
-        this._isScheduleActiveInDatabase = isScheduleActive;
+        this._isRangersScheduleActive = isScheduleActive;
       });
       const bosses: LootModel[] = [];
       let loadFailure: ApiError | null = null;

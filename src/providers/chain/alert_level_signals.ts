@@ -13,7 +13,7 @@ const orangeColor = "#ff9800";
 const greenColor = "#4caf50";
 export const panicArmedColor = "#ffeb3b";
 
-const createAlarmSoundAndTitle = (sound: string, title: string) => ({
+const createSoundUrlAndNotificationTitle = (sound: string, title: string) => ({
   soundUrl: `../sounds/alerts/${sound}.wav`,
   title,
 });
@@ -23,23 +23,26 @@ export const colorsAndAlarmByAlertLevel: Record<WatchDefcon, AlertLevelColorsAnd
   cooldown: { colors: ["#4fc3f7"] },
   green1: { colors: [greenColor] },
   green2: { colors: [greenColor, transparentColor] },
-  orange1: { colors: [orangeColor], alarmSoundAndTitle: createAlarmSoundAndTitle("alert1", "RED CHAIN CAUTION!") },
+  orange1: {
+    colors: [orangeColor],
+    alarmSoundAndTitle: createSoundUrlAndNotificationTitle("alert1", "RED CHAIN CAUTION!"),
+  },
   orange2: {
     colors: [orangeColor, transparentColor],
-    alarmSoundAndTitle: createAlarmSoundAndTitle("alert2", "RED CHAIN CAUTION!"),
+    alarmSoundAndTitle: createSoundUrlAndNotificationTitle("alert2", "RED CHAIN CAUTION!"),
   },
-  red1: { colors: [redColor], alarmSoundAndTitle: createAlarmSoundAndTitle("warning1", "RED CHAIN ALERT!") },
+  red1: { colors: [redColor], alarmSoundAndTitle: createSoundUrlAndNotificationTitle("warning1", "RED CHAIN ALERT!") },
   red2: {
     colors: [redColor, transparentColor],
-    alarmSoundAndTitle: createAlarmSoundAndTitle("warning2", "RED CHAIN ALERT!"),
+    alarmSoundAndTitle: createSoundUrlAndNotificationTitle("warning2", "RED CHAIN ALERT!"),
   },
   panic: {
     colors: ["#000", panicArmedColor],
-    alarmSoundAndTitle: createAlarmSoundAndTitle("warning2", "CHAIN PANIC ALERT!"),
+    alarmSoundAndTitle: createSoundUrlAndNotificationTitle("warning2", "CHAIN PANIC ALERT!"),
   },
   apiFail: {
     colors: ["#8e24aa", transparentColor],
-    alarmSoundAndTitle: createAlarmSoundAndTitle("connection", "API FAILED UNDER WATCH!"),
+    alarmSoundAndTitle: createSoundUrlAndNotificationTitle("connection", "API FAILED UNDER WATCH!"),
   },
 };
 

@@ -6,7 +6,7 @@ import { clock, taskTicker } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 const ringIntervalSeconds = 2;
-const ringSound = "alerts/slow_spring_board.wav";
+const alarmSoundPath = "alerts/slow_spring_board.wav";
 const ringVibration = [0, 600, 300, 600];
 /** An alarm rings only within this time after it was due. Later it is only a notification. */
 const maxRingDelayMs = 600_000;
@@ -69,7 +69,7 @@ export class RingingAlarms {
   private _ringOnce() {
     const { clientDevice } = platform();
     if (this.ringingAlarms.some(({ vibrate }) => vibrate)) clientDevice.vibrate(ringVibration);
-    if (this.ringingAlarms.some(({ silent }) => !silent)) clientDevice.playSound(ringSound);
+    if (this.ringingAlarms.some(({ silent }) => !silent)) clientDevice.playSound(alarmSoundPath);
   }
 
   private _removeAlarms(shouldRemove: (alarm: Alarm) => boolean) {

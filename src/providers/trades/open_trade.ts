@@ -264,7 +264,7 @@ export class OpenTrade {
     return receipt;
   }
 
-  /** Changes prices on the trading site's receipt, and saves them. `changes` holds the new prices by item id. */
+  /** Changes prices on the trading site's receipt, and saves them in the app. `changes`: the new prices by item id. */
   async changeReceiptPrices(changes: ReadonlyMap<number, number>) {
     const { tradeSite, _matchedPrices: matchedPrices, _latestSiteRequest: latestSiteRequest } = this;
     if (!tradeSite?.changeReceiptPrices || !matchedPrices || !latestSiteRequest)

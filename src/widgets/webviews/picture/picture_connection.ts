@@ -46,7 +46,7 @@ function keepWorkerConnected(worker: Worker): () => void {
   const isHostConnected = () =>
     !hostConnection || hostConnection.stateStream.value === "open" || hostConnection.stateStream.value === "restarted";
   const connectNow = () => {
-    if (isHostConnected()) worker.postMessage(platform().getWebSocketArgs("/pictures") satisfies MessageToWorker);
+    if (isHostConnected()) worker.postMessage(platform().getHostWebSocketArgs("/pictures") satisfies MessageToWorker);
   };
   connectNow();
   let wasHostConnected = isHostConnected();

@@ -28,7 +28,7 @@ function showWebView() {
   );
   onTestFinished(() => void vi.unstubAllGlobals());
   HTMLCanvasElement.prototype.transferControlToOffscreen = () => ({}) as OffscreenCanvas;
-  setPlatform({ clientDevice: createBrowserDevice(), getWebSocketArgs: () => ({}) } as unknown as Platform);
+  setPlatform({ clientDevice: createBrowserDevice(), getHostWebSocketArgs: () => ({}) } as unknown as Platform);
   const element = document.createElement("div");
   Object.defineProperties(element, { clientWidth: { value: 400 }, clientHeight: { value: 600 } });
   const doNothing = () => undefined;

@@ -40,14 +40,14 @@ export type VaultSharesOrProblem =
 
 /** The state of the vault in one tab's web page. */
 export class VaultTracker {
-  private readonly _getLastReadRowTexts: () => readonly VaultTransactionTexts[] | null;
+  private readonly _getCurrentRowTexts: () => readonly VaultTransactionTexts[] | null;
   private readonly _stopReaction: () => void;
 
-  constructor(getLastReadRowTexts: () => readonly VaultTransactionTexts[] | null) {
-    this._getLastReadRowTexts = getLastReadRowTexts;
-    makeAutoObservable<VaultTracker, "_getLastReadRowTexts" | "_stopReaction">(
+  constructor(getCurrentRowTexts: () => readonly VaultTransactionTexts[] | null) {
+    this._getCurrentRowTexts = getCurrentRowTexts;
+    makeAutoObservable<VaultTracker, "_getCurrentRowTexts" | "_stopReaction">(
       this,
-      { _getLastReadRowTexts: false, _stopReaction: false },
+      { _getCurrentRowTexts: false, _stopReaction: false },
       { autoBind: true },
     );
     this._stopReaction = reaction(
@@ -68,7 +68,7 @@ export class VaultTracker {
 
   /** Whether the page lists transactions of a vault. */
   get hasTransactions(): boolean {
-    return this._getLastReadRowTexts() !== null;
+    return this._getCurrentRowTexts() !== null;
   }
   /** The newest transaction, which contains the vault's current balance. */
   get newestTransaction(): VaultTransaction | null {
@@ -89,7 +89,7 @@ export class VaultTracker {
 
   private get _transactions(): readonly VaultTransaction[] | null {
     const { playerId } = the("UserController");
-    const parsedRows = (this._getLastReadRowTexts() ?? []).map((row) => parseTransaction(row, playerId));
+    const parsedRows = (this._getCurrentRowTexts() ?? []).map((row) => parseTransaction(row, playerId));
     return parsedRows.some((one) => one === null) ? null : (parsedRows as VaultTransaction[]);
   }
 }
