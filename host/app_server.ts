@@ -10,6 +10,7 @@ import { errorText, log } from "../src/utils/log.ts";
 import { type Access, hashTokenToBrowserId } from "./access.ts";
 import type { SignedInBrowser } from "./context.ts";
 import type { ServerAddressAndCertificate } from "./server_address.ts";
+import { createServiceWorkerRequest, type ServiceWorkerRequest } from "./service_worker_request.ts";
 
 const contentTypes: Record<string, string> = {
   ".html": "text/html; charset=utf-8",
@@ -84,10 +85,10 @@ export interface AppServerOptions {
   /** Handles a new socket of an open home-screen widget, which works without a client. */
   onWidgetSocket(socket: WebSocket): void;
   /**
-   * Handlers for requests from a browser's service worker, by path. Each gets the request's key and text, and returns
-   * the response, or null if the browser with this key isn't signed in.
+   * Handlers for requests from a browser's service worker, by path. Each returns the response, or null if the worker's
+   * browser isn't signed in.
    */
-  serviceWorkerHandlers: Record<string, (key: string, text: string) => Promise<object | null>>;
+  serviceWorkerHandlers: Record<string, (request: ServiceWorkerRequest) => Promise<object | null>>;
   /**
    * Returns the `<html>` attribute that sets the theme of the page at this path. Null: the page follows the device's
    * theme.
@@ -293,7 +294,10 @@ export class AppServer {
   ) {
     const { origin, authorization } = request.headers;
     const text = await readRequestText(request, maxServiceWorkerRequestCharacters);
-    const result = origin && authorization ? await handleMessage(authorization, text) : null;
+    const result =
+      origin && authorization
+        ? await handleMessage(createServiceWorkerRequest(getRequestPath(request), text, authorization))
+        : null;
     response.writeHead(result ? 200 : 401, { ...securityHeaders, "content-type": "application/json" });
     response.end(result ? JSON.stringify(result) : "");
   }

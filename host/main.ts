@@ -120,10 +120,9 @@ async function main() {
     isActiveClient: (clientId) => clientConnections.isActiveClient(clientId),
     onWidgetSocket: (socket) => getHomeWidgetStore(context).acceptSocket(socket),
     serviceWorkerHandlers: {
-      "/push/incoming": (key, text) => getBrowserForwardedPushReceiver(context).handleWorkerPush(key, text),
-      "/push/renewed": (key, text) => getWebPushSender(context).handleRenewedSubscription(key, text),
-      "/push/renewed/cloud": (key, text) =>
-        getBrowserForwardedPushReceiver(context).handleRenewedSubscription(key, text),
+      "/push/incoming": (request) => getBrowserForwardedPushReceiver(context).handleWorkerPush(request),
+      "/push/renewed": (request) => getWebPushSender(context).handleRenewedSubscription(request),
+      "/push/renewed/cloud": (request) => getBrowserForwardedPushReceiver(context).handleRenewedSubscription(request),
     },
     getThemeAttribute: (path) => getThemeAttribute(path, services.settings, getHomeWidgetStore(context)),
     // Servers that the cloud project's own library contacts to register the browser for pushes.

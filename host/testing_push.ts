@@ -7,6 +7,7 @@ import { buffer } from "node:stream/consumers";
 import type { WebNotification } from "../src/platform/web_notification.ts";
 import type { BrowserSubscription } from "../src/platform/web_push.ts";
 import { HostCertificateProvider } from "./certificate.ts";
+import { hashWorkerKey, type ServiceWorkerRequest } from "./service_worker_request.ts";
 
 export interface ReceivedPush {
   path: string;
@@ -79,3 +80,9 @@ export class TestSubscriber {
     return JSON.parse(text.subarray(0, text.lastIndexOf(2)).toString());
   }
 }
+
+/** Creates a request of the service worker with this key. */
+export const createTestWorkerRequest = (key: string, text: string): ServiceWorkerRequest => ({
+  text,
+  isFromWorkerWithKeyHash: (keyHash) => keyHash === hashWorkerKey(key),
+});

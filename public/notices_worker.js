@@ -27,12 +27,26 @@ async function renewSubscription() {
 }
 
 async function sendToHost(path, data) {
-  const authorization = await (await caches.match("/push-key")).text();
-  const signal = AbortSignal.timeout(10_000);
-  const response = await fetch(path, { method: "POST", headers: { authorization }, body: JSON.stringify(data), signal });
+  const body = JSON.stringify(data);
+  const headers = { authorization: await signWithWorkerKey(`${path}\n${body}`) };
+  const response = await fetch(path, { method: "POST", headers, body, signal: AbortSignal.timeout(10_000) });
   // The user has signed out or removed their key, so this browser needs no more messages.
   if (response.status === 401) await (await registration.pushManager.getSubscription())?.unsubscribe();
   return response;
+}
+
+/**
+ * Returns a signature by which the host recognises this browser. The key itself stays here, as a stranger's program may
+ * listen on the host's port while the host is off.
+ */
+async function signWithWorkerKey(text) {
+  const { subtle } = crypto;
+  const encoder = new TextEncoder();
+  const key = await (await caches.match("/push-key")).text();
+  const keyHash = await subtle.digest("SHA-256", encoder.encode(key));
+  const signingKey = await subtle.importKey("raw", keyHash, { name: "HMAC", hash: "SHA-256" }, false, ["sign"]);
+  const signature = await subtle.sign("HMAC", signingKey, encoder.encode(text));
+  return Array.from(new Uint8Array(signature), (byte) => byte.toString(16).padStart(2, "0")).join("");
 }
 
 async function showCloudMessage(push) {

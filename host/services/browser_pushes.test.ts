@@ -4,7 +4,7 @@ import type { PushMessage } from "../../src/platform/background.ts";
 import { showNotificationBoth } from "../../src/services/push_notifications.ts";
 import { startBackgroundWork } from "../background.ts";
 import { createTestPlatform, type TestPlatform } from "../testing.ts";
-import { TestSubscriber } from "../testing_push.ts";
+import { createTestWorkerRequest, TestSubscriber } from "../testing_push.ts";
 import { getBrowserForwardedPushReceiver } from "./browser_pushes.ts";
 import { getWebPushSender } from "./web_push.ts";
 
@@ -39,7 +39,7 @@ async function openAppAndRegister(id: string, onPush: (push: PushMessage) => Pro
 const deliverPush = (key: string, body: string, fcmMessageId = body) => {
   const data = { channelId: "Alerts energy medium", title: "Energy", body };
   const push = JSON.stringify({ fcmMessageId, notification: { title: "Energy", body }, data });
-  return getBrowserForwardedPushReceiver(host.context).handleWorkerPush(key, push);
+  return getBrowserForwardedPushReceiver(host.context).handleWorkerPush(createTestWorkerRequest(key, push));
 };
 
 test("prefers a phone's push token to the computer's and ignores signed-out browsers", async () => {
@@ -97,7 +97,7 @@ test("updates the push token in the cloud when the browser's own service worker 
 
   const renewSubscription = (key: string) => {
     const next = JSON.stringify(new TestSubscriber("https://push.example/2").subscription);
-    return getBrowserForwardedPushReceiver(host.context).handleRenewedSubscription(key, next);
+    return getBrowserForwardedPushReceiver(host.context).handleRenewedSubscription(createTestWorkerRequest(key, next));
   };
   expect(await renewSubscription("a guess")).toBeNull();
   expect(await host.push.getUserPushToken()).toBe("phone's token");

@@ -1,4 +1,3 @@
-import { createHash } from "node:crypto";
 import { join } from "node:path";
 import type { CloudPush, PushMessage } from "../../src/platform/background.ts";
 import type { ShownNotification } from "../../src/platform/notifications.ts";
@@ -12,13 +11,14 @@ import { CloudHttpClient, getCloudConfigOrThrow, getCloudServiceUrl } from "../c
 import { createInstallationId, registerInstallation } from "../cloud/installation.ts";
 import { createPerHostSingletonGetter, type HostContext, type SignedInBrowser } from "../context.ts";
 import { JsonFileStore } from "../files/json_file_store.ts";
+import { hashWorkerKey, type ServiceWorkerRequest } from "../service_worker_request.ts";
 import { getBackgroundWorkContext, isNotificationFromPush } from "./background_work.ts";
 import { handlePushInClientOrHost, parsePushJson } from "./receive_push.ts";
 import { toPushNotificationForBrowser } from "./web_push.ts";
 
 interface PushRegistration {
   token: string;
-  /** Hash of the key that the browser's service worker sends. */
+  /** Hash of the key with which the browser's service worker signs its requests. */
   key: string;
   /** Whether the browser runs on the host's computer. */
   isHere: boolean;
@@ -30,8 +30,6 @@ interface PushRegistration {
 const notificationCreationTimeoutMs = 1000;
 /** Number of pushes that are recognised if a service worker sends them again. */
 const maxRememberedPushes = 50;
-
-const hashText = (text: string) => createHash("sha256").update(text).digest("base64url");
 
 /**
  * Receives pushes of a real cloud project. The project's push service delivers them to a browser of the user, whose
@@ -69,7 +67,7 @@ export class BrowserForwardedPushReceiver implements CloudPush {
     keepOutOfLogs(token);
     await this._registrationsByBrowserId.updateValues((all) => {
       for (const id of [...all.keys()]) if (!this._hostContext.isBrowserIdSignedIn(id)) all.delete(id);
-      all.set(browser.id, { token, key: hashText(key), isHere: browser.isOnHostComputer, at: Date.now() });
+      all.set(browser.id, { token, key: hashWorkerKey(key), isHere: browser.isOnHostComputer, at: Date.now() });
     });
   }
 
@@ -78,11 +76,12 @@ export class BrowserForwardedPushReceiver implements CloudPush {
     await this._registrationsByBrowserId.updateValues((all) => all.clear());
   }
 
-  /** Returns the browser's id and registration, or null if the browser isn't signed in. `key`: its service worker's. */
-  private async _findSignedInRegistration(key: string): Promise<[id: string, one: PushRegistration] | null> {
-    const keyHash = hashText(key);
-    const foundRegistration = [...(await this._registrationsByBrowserId.readValues())].find(
-      ([, one]) => one.key === keyHash,
+  /** Returns the id and registration of the browser that sent the request, or null if it isn't signed in. */
+  private async _findSignedInRegistration(
+    request: ServiceWorkerRequest,
+  ): Promise<[id: string, one: PushRegistration] | null> {
+    const foundRegistration = [...(await this._registrationsByBrowserId.readValues())].find(([, { key }]) =>
+      request.isFromWorkerWithKeyHash(key),
     );
     return foundRegistration && this._hostContext.isBrowserIdSignedIn(foundRegistration[0]) ? foundRegistration : null;
   }
@@ -91,12 +90,12 @@ export class BrowserForwardedPushReceiver implements CloudPush {
    * Handles a new push subscription from a browser's service worker while no client is open. Null: the browser isn't
    * signed in.
    */
-  async handleRenewedSubscription(key: string, text: string): Promise<object | null> {
-    const registration = await this._findSignedInRegistration(key);
+  async handleRenewedSubscription(request: ServiceWorkerRequest): Promise<object | null> {
+    const registration = await this._findSignedInRegistration(request);
     if (!registration) return null;
     const [id, oldRegistration] = registration;
     const previousToken = await this.getUserPushToken();
-    const token = await this._requestTokenFromCloud(readJsonObject(text));
+    const token = await this._requestTokenFromCloud(readJsonObject(request.text));
     await this._registrationsByBrowserId.updateValues((all) => {
       // Skips the change if a client has registered a new token meanwhile or the registration was deleted.
       if (all.get(id)?.token === oldRegistration.token) all.set(id, { ...oldRegistration, token });
@@ -131,10 +130,10 @@ export class BrowserForwardedPushReceiver implements CloudPush {
    * Handles a push from a service worker and returns the notification for the worker to show. Null: the browser isn't
    * signed in.
    */
-  async handleWorkerPush(key: string, text: string): Promise<WebNotification | null> {
-    const registration = await this._findSignedInRegistration(key);
+  async handleWorkerPush(request: ServiceWorkerRequest): Promise<WebNotification | null> {
+    const registration = await this._findSignedInRegistration(request);
     if (!registration) return null;
-    const pushJson = readJsonObject(text);
+    const pushJson = readJsonObject(request.text);
     const messageId = pushJson.text("fcmMessageId", "");
     const earlierNotification = this._notificationPromisesByPushId.get(messageId);
     if (earlierNotification) return earlierNotification;

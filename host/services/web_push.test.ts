@@ -11,6 +11,7 @@ import { startBackgroundWork } from "../background.ts";
 import { startTestDesktop, type TestDesktop } from "../desktop/testing.ts";
 import { createTestPlatform, type TestPlatform } from "../testing.ts";
 import {
+  createTestWorkerRequest,
   type PushResponse,
   type PushServer,
   type ReceivedPush,
@@ -187,8 +188,7 @@ test("accepts a new push address only from the browser's own service worker", as
     const renewedSubscriber = new TestSubscriber(`${url}/${to}`);
     browsers.set(to, renewedSubscriber);
     return getWebPushSender(host.context).handleRenewedSubscription(
-      key,
-      JSON.stringify(renewedSubscriber.subscription),
+      createTestWorkerRequest(key, JSON.stringify(renewedSubscriber.subscription)),
     );
   };
   host.signedInBrowserIds.delete("tablet");

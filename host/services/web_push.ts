@@ -13,6 +13,7 @@ import { errorText, keepOutOfLogs, log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import { createPerHostSingletonGetter, type HostContext, type SignedInBrowser } from "../context.ts";
 import { JsonFileStore } from "../files/json_file_store.ts";
+import { hashWorkerKey, type ServiceWorkerRequest } from "../service_worker_request.ts";
 import { getBackgroundWorkContext } from "./background_work.ts";
 import { getPrivateFileSecretStore } from "./secure_store.ts";
 
@@ -38,7 +39,7 @@ interface Subscriber extends BrowserSubscription {
   isRefused: boolean;
   /** Whether the push address no longer works. The browser may report a new one. */
   isGone?: boolean;
-  /** Hash of the key that the browser's service worker sends. */
+  /** Hash of the key with which the browser's service worker signs its requests. */
   key?: string;
 }
 /** Notifications that wait to be sent, by tag, the oldest first. */
@@ -88,7 +89,7 @@ export class WebPushSender implements WebPush {
     if (!browser || !isHttpsUrl(endpoint)) throw new PlatformError("refused", "This is no push service");
     const { id, isOnHostComputer } = browser;
     const { p256dh, auth } = keys;
-    const key = workerAuthKey && hashText(workerAuthKey);
+    const key = workerAuthKey && hashWorkerKey(workerAuthKey);
     return this._subscribers.updateValues((all) => {
       const isRefused = [...all.values()].some((one) => one.endpoint === endpoint && one.isRefused);
       for (const [other, one] of all) {
@@ -105,11 +106,13 @@ export class WebPushSender implements WebPush {
   /**
    * Handles a new subscription from a browser's service worker. Null: the browser isn't subscribed or not signed in.
    */
-  async handleRenewedSubscription(workerAuthKey: string, subscriptionText: string): Promise<object | null> {
-    const key = hashText(workerAuthKey);
-    const [id] = [...(await this._subscribers.readValues())].find(([, one]) => one.key === key) ?? [];
+  async handleRenewedSubscription(request: ServiceWorkerRequest): Promise<object | null> {
+    const [id] =
+      [...(await this._subscribers.readValues())].find(
+        ([, { key }]) => key !== undefined && request.isFromWorkerWithKeyHash(key),
+      ) ?? [];
     if (!id || !this._hostContext.isBrowserIdSignedIn(id)) return null;
-    const subscriptionJson = readJsonObject(subscriptionText);
+    const subscriptionJson = readJsonObject(request.text);
     const endpoint = subscriptionJson.text("endpoint");
     if (!isHttpsUrl(endpoint)) return null;
     const keys = {

@@ -2,24 +2,30 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { runInNewContext } from "node:vm";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { createServiceWorkerRequest, hashWorkerKey } from "../../host/service_worker_request.ts";
 
 interface WorkerEvent {
   waitUntil(work: Promise<unknown>): void;
 }
 
-test("repeats a failed report of the browser's next push address", async () => {
+test("repeats a failed report of the browser's next push address, signed with a key that it doesn't send", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
   const listeners = new Map<string, (event: WorkerEvent) => void>();
   const requests: string[] = [];
   runInNewContext(readFileSync(join(import.meta.dirname, "../../public/notices_worker.js"), "utf8"), {
     AbortSignal,
+    TextEncoder,
+    crypto,
     setTimeout,
     addEventListener: (type: string, listener: (event: WorkerEvent) => void) => listeners.set(type, listener),
     caches: { match: async () => ({ arrayBuffer: async () => new ArrayBuffer(1), text: async () => "key" }) },
     registration: { scope: "https://localhost/", pushManager: { subscribe: async () => ({ endpoint: "next" }) } },
-    fetch: async (path: string, { body }: { body: string }) => {
-      requests.push(`${path} ${body}`);
+    fetch: async (path: string, { body, headers }: { body: string; headers: { authorization: string } }) => {
+      const request = createServiceWorkerRequest(path, body, headers.authorization);
+      expect(headers.authorization).not.toContain("key");
+      const acceptedKeys = ["key", "another key"].filter((key) => request.isFromWorkerWithKeyHash(hashWorkerKey(key)));
+      requests.push(`${acceptedKeys}: ${path} ${body}`);
       if (requests.length === 1) throw new Error("Nobody answers");
       return { ok: true, status: 200 };
     },
@@ -27,8 +33,15 @@ test("repeats a failed report of the browser's next push address", async () => {
   const workerTask = new Promise<unknown>((done) => {
     listeners.get("pushsubscriptionchange")?.({ waitUntil: done });
   });
-  await vi.advanceTimersByTimeAsync(300_000);
-  await workerTask;
-  const expectedRequest = '/push/renewed {"endpoint":"next"}';
+  let isWorkerDone = false;
+  void workerTask.then(() => {
+    isWorkerDone = true;
+  });
+  // Lets real time pass as well, which the worker needs to sign its requests.
+  while (!isWorkerDone) {
+    await vi.advanceTimersByTimeAsync(1000);
+    await new Promise((done) => setImmediate(done));
+  }
+  const expectedRequest = 'key: /push/renewed {"endpoint":"next"}';
   expect(requests).toEqual([expectedRequest, expectedRequest]);
 });
