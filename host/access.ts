@@ -3,9 +3,9 @@ import { join } from "node:path";
 import { errorText, keepOutOfLogs, log } from "../src/utils/log.ts";
 import { removeFile } from "./files/atomic_files.ts";
 import { JsonFileStore } from "./files/json_file_store.ts";
+import { hashText } from "./hash_text.ts";
 
 const codeLifetimeMs = 10 * 60_000;
-const hashText = (text: string) => createHash("sha256").update(text).digest("base64url");
 /** Returns the hash of a browser's token. It identifies the browser where the token itself must stay secret. */
 export const hashTokenToBrowserId = hashText;
 

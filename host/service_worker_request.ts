@@ -1,14 +1,12 @@
-import { createHash, createHmac, timingSafeEqual } from "node:crypto";
+import { createHmac, timingSafeEqual } from "node:crypto";
+import { hashText } from "./hash_text.ts";
 
 /** A request from a browser's service worker. */
 export interface ServiceWorkerRequest {
   text: string;
-  /** Returns whether the worker has the key with this hash, which `hashWorkerKey` returned. */
+  /** Returns whether the worker has the key with this hash, as `hashText` returns it. */
   isFromWorkerWithKeyHash(keyHash: string): boolean;
 }
-
-/** Returns the hash by which the host recognises a service worker's key without storing it. */
-export const hashWorkerKey = (key: string): string => createHash("sha256").update(key).digest("base64url");
 
 /**
  * Creates a request. `authorization` is the worker's signature of path and text. The worker doesn't send its key, as a
@@ -25,6 +23,6 @@ export function createServiceWorkerRequest(path: string, text: string, authoriza
   return {
     text,
     // Also accepts the key itself, which workers send until the browser has updated them.
-    isFromWorkerWithKeyHash: (keyHash) => isSignedWith(keyHash) || hashWorkerKey(authorization) === keyHash,
+    isFromWorkerWithKeyHash: (keyHash) => isSignedWith(keyHash) || hashText(authorization) === keyHash,
   };
 }

@@ -7,7 +7,8 @@ import { buffer } from "node:stream/consumers";
 import type { WebNotification } from "../src/platform/web_notification.ts";
 import type { BrowserSubscription } from "../src/platform/web_push.ts";
 import { HostCertificateProvider } from "./certificate.ts";
-import { hashWorkerKey, type ServiceWorkerRequest } from "./service_worker_request.ts";
+import { hashText } from "./hash_text.ts";
+import type { ServiceWorkerRequest } from "./service_worker_request.ts";
 
 export interface ReceivedPush {
   path: string;
@@ -84,5 +85,5 @@ export class TestSubscriber {
 /** Creates a request of the service worker with this key. */
 export const createTestWorkerRequest = (key: string, text: string): ServiceWorkerRequest => ({
   text,
-  isFromWorkerWithKeyHash: (keyHash) => keyHash === hashWorkerKey(key),
+  isFromWorkerWithKeyHash: (keyHash) => keyHash === hashText(key),
 });

@@ -11,7 +11,8 @@ import { CloudHttpClient, getCloudConfigOrThrow, getCloudServiceUrl } from "../c
 import { createInstallationId, registerInstallation } from "../cloud/installation.ts";
 import { createPerHostSingletonGetter, type HostContext, type SignedInBrowser } from "../context.ts";
 import { JsonFileStore } from "../files/json_file_store.ts";
-import { hashWorkerKey, type ServiceWorkerRequest } from "../service_worker_request.ts";
+import { hashText } from "../hash_text.ts";
+import type { ServiceWorkerRequest } from "../service_worker_request.ts";
 import { getBackgroundWorkContext, isNotificationFromPush } from "./background_work.ts";
 import { handlePushInClientOrHost, parsePushJson } from "./receive_push.ts";
 import { toPushNotificationForBrowser } from "./web_push.ts";
@@ -67,7 +68,7 @@ export class BrowserForwardedPushReceiver implements CloudPush {
     keepOutOfLogs(token);
     await this._registrationsByBrowserId.updateValues((all) => {
       for (const id of [...all.keys()]) if (!this._hostContext.isBrowserIdSignedIn(id)) all.delete(id);
-      all.set(browser.id, { token, key: hashWorkerKey(key), isHere: browser.isOnHostComputer, at: Date.now() });
+      all.set(browser.id, { token, key: hashText(key), isHere: browser.isOnHostComputer, at: Date.now() });
     });
   }
 

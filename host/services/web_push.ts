@@ -1,4 +1,4 @@
-import { createHash, generateKeyPairSync } from "node:crypto";
+import { generateKeyPairSync } from "node:crypto";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { buildPushPayload } from "@block65/webcrypto-web-push";
@@ -13,7 +13,8 @@ import { errorText, keepOutOfLogs, log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import { createPerHostSingletonGetter, type HostContext, type SignedInBrowser } from "../context.ts";
 import { JsonFileStore } from "../files/json_file_store.ts";
-import { hashWorkerKey, type ServiceWorkerRequest } from "../service_worker_request.ts";
+import { hashText } from "../hash_text.ts";
+import type { ServiceWorkerRequest } from "../service_worker_request.ts";
 import { getBackgroundWorkContext } from "./background_work.ts";
 import { getPrivateFileSecretStore } from "./secure_store.ts";
 
@@ -89,7 +90,7 @@ export class WebPushSender implements WebPush {
     if (!browser || !isHttpsUrl(endpoint)) throw new PlatformError("refused", "This is no push service");
     const { id, isOnHostComputer } = browser;
     const { p256dh, auth } = keys;
-    const key = workerAuthKey && hashWorkerKey(workerAuthKey);
+    const key = workerAuthKey && hashText(workerAuthKey);
     return this._subscribers.updateValues((all) => {
       const isRefused = [...all.values()].some((one) => one.endpoint === endpoint && one.isRefused);
       for (const [other, one] of all) {
@@ -266,7 +267,6 @@ export function toPushNotificationForBrowser(one: ShownNotification): WebNotific
 }
 
 const isHttpsUrl = (endpoint: string) => /^https:/.test(endpoint);
-const hashText = (text: string) => createHash("sha256").update(text).digest("base64url");
 const getFirstEntry = (queue: PushQueue) => queue.entries().next().value;
 const logFailure = (error: unknown) => void log(`push: ${errorText(error)}`, "host");
 /**

@@ -1,6 +1,5 @@
-import { the } from "../config/registry.ts";
 import { platform } from "../platform/platform.ts";
-import { unawaited } from "../utils/unawaited.ts";
+import { showDialog } from "../providers/navigation.ts";
 import { FormSection } from "../widgets/common/form.tsx";
 import { PageFrame } from "../widgets/common/page_frame.tsx";
 
@@ -36,7 +35,7 @@ export default function AboutPage() {
             type="button"
             className="k-tap k-blue"
             style={{ minHeight: 44 }}
-            onClick={() => unawaited(the("Navigation").openDialog("LatestChangesDialog", {}), "changelog")}
+            onClick={() => showDialog("LatestChangesDialog", {})}
           >
             <b>What is new?</b>
           </button>

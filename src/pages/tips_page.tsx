@@ -1,11 +1,9 @@
 import Button from "@mui/material/Button";
-import { the } from "../config/registry.ts";
-import { unawaited } from "../utils/unawaited.ts";
+import { showDialog } from "../providers/navigation.ts";
 import { FormSection } from "../widgets/common/form.tsx";
 import { PageFrame } from "../widgets/common/page_frame.tsx";
 
-const openFullScreenExplanation = () =>
-  unawaited(the("Navigation").openDialog("FullScreenExplanationDialog", {}), "full screen");
+const openFullScreenExplanation = () => showDialog("FullScreenExplanationDialog", {});
 
 const tips: [title: string, text: string, onMore?: () => void][] = [
   ["Long press", "A long press on a link opens it in full screen."],

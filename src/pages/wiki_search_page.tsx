@@ -1,8 +1,7 @@
 import Button from "@mui/material/Button";
 import { type FormEvent, useState } from "react";
-import { the } from "../config/registry.ts";
+import { showDialog } from "../providers/navigation.ts";
 import { getGameUrl } from "../services/open_link.ts";
-import { unawaited } from "../utils/unawaited.ts";
 import { PageFrame } from "../widgets/common/page_frame.tsx";
 import { SearchField } from "../widgets/common/search_field.tsx";
 
@@ -13,7 +12,7 @@ export default function WikiSearchPage() {
   const openSearchResult = (event: FormEvent) => {
     event.preventDefault();
     const url = getGameUrl(searchText ? `wiki?search=${encodeURIComponent(searchText)}` : "wiki");
-    unawaited(the("Navigation").openDialog("WebPageDialog", { url }), "wiki");
+    showDialog("WebPageDialog", { url });
   };
   return (
     <PageFrame title="Wiki">

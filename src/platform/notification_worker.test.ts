@@ -2,7 +2,8 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { runInNewContext } from "node:vm";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { createServiceWorkerRequest, hashWorkerKey } from "../../host/service_worker_request.ts";
+import { hashText } from "../../host/hash_text.ts";
+import { createServiceWorkerRequest } from "../../host/service_worker_request.ts";
 
 interface WorkerEvent {
   waitUntil(work: Promise<unknown>): void;
@@ -24,7 +25,7 @@ test("repeats a failed report of the browser's next push address, signed with a 
     fetch: async (path: string, { body, headers }: { body: string; headers: { authorization: string } }) => {
       const request = createServiceWorkerRequest(path, body, headers.authorization);
       expect(headers.authorization).not.toContain("key");
-      const acceptedKeys = ["key", "another key"].filter((key) => request.isFromWorkerWithKeyHash(hashWorkerKey(key)));
+      const acceptedKeys = ["key", "another key"].filter((key) => request.isFromWorkerWithKeyHash(hashText(key)));
       requests.push(`${acceptedKeys}: ${path} ${body}`);
       if (requests.length === 1) throw new Error("Nobody answers");
       return { ok: true, status: 200 };

@@ -1,5 +1,6 @@
 import type { Feature } from "../config/features.ts";
 import { findCreatedInstance, the } from "../config/registry.ts";
+import type { HostConnection } from "../platform/host_connection.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import { ApiCallerController } from "./api/api_caller_controller.ts";
 import { ApiCallsV2 } from "./api/api_calls_v2.ts";
@@ -26,6 +27,7 @@ declare module "../config/registry.ts" {
     AuthService: AuthService;
     FirestoreHelper: FirestoreHelper;
     GameCalendar: GameCalendar;
+    HostConnection: HostConnection;
     ItemCatalogue: ItemCatalogue;
     Navigation: Navigation;
     PeriodicExecutionController: PeriodicExecutionController;

@@ -1,3 +1,4 @@
+import { showDialog } from "../../providers/navigation.ts";
 import "../../widgets/chaining/chaining.css";
 import { mdiAlarm, mdiAlphaPCircle, mdiArrowRight, mdiCrosshairs, mdiRestore, mdiVolumeHigh } from "@mdi/js";
 import Button from "@mui/material/Button";
@@ -8,7 +9,6 @@ import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import { maxBandEndSeconds } from "../../providers/chain/alert_bands.ts";
 import { colorsAndAlarmByAlertLevel } from "../../providers/chain/alert_level_signals.ts";
-import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow, FormSection, SwitchRow } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
@@ -121,7 +121,7 @@ const PanicModeSection = observer(() => {
             <IconButton
               icon={mdiArrowRight}
               label="Panic mode targets"
-              onTap={() => unawaited(the("Navigation").openDialog("AddChainTargetDialog", {}), "panic targets")}
+              onTap={() => showDialog("AddChainTargetDialog", {})}
             />
           </FormRow>
         </>

@@ -2,6 +2,7 @@ import { mdiBriefcase, mdiCircle, mdiNoteOutline, mdiNoteText } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import type { FFScouterTarget } from "../../models/ffscouter/targets.ts";
+import { showDialog } from "../../providers/navigation.ts";
 import { getNoteCssColors, type PlayerNote } from "../../providers/notes/player_note.ts";
 import { clock } from "../../utils/clock.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
@@ -150,7 +151,7 @@ function NoteButton({ note, playerId, name }: { note: PlayerNote | undefined; pl
       icon={note ? mdiNoteText : mdiNoteOutline}
       label={`Notes on ${name || playerId}`}
       color={noteColor ?? (note ? "var(--text)" : undefined)}
-      onTap={() => unawaited(the("Navigation").openDialog("PlayerNotesDialog", { playerId, playerName: name }), "note")}
+      onTap={() => showDialog("PlayerNotesDialog", { playerId, playerName: name })}
     />
   );
 }

@@ -3,7 +3,7 @@ import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { ChainingPayload } from "../../models/browser/chaining_payload.ts";
-import { unawaited } from "../../utils/unawaited.ts";
+import { showDialog } from "../../providers/navigation.ts";
 import { ChainWidget } from "../../widgets/chaining/chain_widget.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
@@ -86,7 +86,7 @@ const PanicBrowserBar = observer(({ page }: { page: PanicBrowserState }) => {
           className="k-tap k-title"
           {...getLayoutPartAttribute("browserTitle")}
           title="Page options"
-          onClick={() => unawaited(the("Navigation").openDialog("WebviewUrlDialog", { page }), "url dialog")}
+          onClick={() => showDialog("WebviewUrlDialog", { page })}
         >
           <span className="k-cut">{page.pageTitle || "\u00a0"}</span>
         </button>

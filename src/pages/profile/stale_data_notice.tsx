@@ -1,8 +1,8 @@
 import { observer } from "mobx-react-lite";
-import { useEffect, useState } from "react";
+import { useEffect, useState, useSyncExternalStore } from "react";
+import { find } from "../../config/registry.ts";
 import { createFormatterForGivenTime } from "../../providers/create_formatter_for_time.ts";
 import { formatCountWithUnit } from "../../utils/numbers.ts";
-import { useIsConnectionLost } from "../../widgets/common/connection_notice.tsx";
 import { StaleNotice } from "../../widgets/common/status_messages.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import type { CardProps } from "./cards/card_props.ts";
@@ -11,6 +11,17 @@ import type { CardProps } from "./cards/card_props.ts";
 const staleNoticeDelayMs = 3000;
 /** Maximum age of the data before it counts as stale: the refresh every 20 seconds has failed or is late. */
 const maxDataAgeMs = 60_000;
+
+const subscribeToNothing = () => () => undefined;
+
+/** Returns whether the connection to the host is lost and being restored. */
+function useIsConnectionLost(): boolean {
+  const state = find("HostConnection")?.stateStream;
+  return useSyncExternalStore(
+    state ? (onStoreChange) => state.listenWithCurrentValue(onStoreChange) : subscribeToNothing,
+    () => state?.value === "lost",
+  );
+}
 
 /**
  * Returns why the dashboard's data is stale, or "" if it isn't. `isVisible`: whether the dashboard is visible; a hidden

@@ -1,3 +1,4 @@
+import { showDialog } from "../../providers/navigation.ts";
 import "./retals.css";
 import { mdiCog, mdiInformationOutline, mdiRefresh, mdiSword } from "@mdi/js";
 import Button from "@mui/material/Button";
@@ -32,8 +33,7 @@ async function refreshRetalsOrShowError() {
   showToast({ text, color: toastPalette.orange, seconds: 6 });
 }
 
-const openRetalsInfoDialog = () =>
-  unawaited(the("Navigation").openDialog("RetalsInfoDialog", {}), "retaliation explained");
+const openRetalsInfoDialog = () => showDialog("RetalsInfoDialog", {});
 
 /** Lists players who recently attacked the user's faction and can be attacked in retaliation. */
 const RetalsPage = observer(() => {

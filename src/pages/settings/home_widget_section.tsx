@@ -4,6 +4,7 @@ import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { WidgetName } from "../../platform/home_widgets.ts";
 import { platform } from "../../platform/platform.ts";
+import { showDialog } from "../../providers/navigation.ts";
 import { taskTicker } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow, SelectRow } from "../../widgets/common/form.tsx";
@@ -41,7 +42,7 @@ const PlaceOrRemoveWidgetRow = observer(({ widget, label }: { widget: WidgetName
       <Button
         variant="outlined"
         aria-label={`Place ${label}`}
-        onClick={() => unawaited(the("Navigation").openDialog("PlaceWidgetDialog", { widget }), label)}
+        onClick={() => showDialog("PlaceWidgetDialog", { widget })}
       >
         Place
       </Button>

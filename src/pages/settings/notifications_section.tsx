@@ -1,6 +1,6 @@
 import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
-import { unawaited } from "../../utils/unawaited.ts";
+import { showDialog } from "../../providers/navigation.ts";
 import { SelectRow } from "../../widgets/common/form.tsx";
 import { SettingSwitchRow } from "../../widgets/common/setting_switch_row.tsx";
 import {
@@ -18,7 +18,7 @@ const vibrationHelp = "This vibration applies to automatic alerts while the app 
 export function notificationsSection(state: SettingsPageState): SearchableSection {
   const settings = the("SettingsProvider");
   const { channelsRebuildStatus } = state;
-  const showDiscreet = () => unawaited(the("Navigation").openDialog("DiscreetInfo", {}), "discreet notifications");
+  const showDiscreet = () => showDialog("DiscreetInfo", {});
   const rows: SearchableRow[] = [
     { label: deviceNotificationsLabel, view: <DeviceNotificationsRow /> },
     { label: anotherBrowserSignInLabel, view: <AnotherBrowserSignInRow /> },

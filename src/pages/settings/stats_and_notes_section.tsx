@@ -1,6 +1,5 @@
 import Button from "@mui/material/Button";
-import { the } from "../../config/registry.ts";
-import { unawaited } from "../../utils/unawaited.ts";
+import { showDialog } from "../../providers/navigation.ts";
 import { FormRow } from "../../widgets/common/form.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 import { createBattleScoreRows } from "./battle_score_rows.tsx";
@@ -17,10 +16,7 @@ const managePlayerNotesRow: SearchableRow = {
       label="Player notes database"
       help="View and edit all your player notes, including those from targets, friends, stakeouts, and war members."
     >
-      <Button
-        variant="outlined"
-        onClick={() => unawaited(the("Navigation").openDialog("PlayerNotesListDialog", {}), "player notes")}
-      >
+      <Button variant="outlined" onClick={() => showDialog("PlayerNotesListDialog", {})}>
         Manage Notes
       </Button>
     </FormRow>

@@ -3,6 +3,7 @@ import Button from "@mui/material/Button";
 import { useState } from "react";
 import { find, the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
+import { showDialog } from "../../providers/navigation.ts";
 import { errorText } from "../../utils/log.ts";
 import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -65,10 +66,7 @@ export function troubleshootingSection(): SearchableSection {
           label="API Error Log"
           help="If you ever need to inspect recent API failures (v1 or v2), open the error history here."
         >
-          <Button
-            variant="outlined"
-            onClick={() => unawaited(the("Navigation").openDialog("ApiErrorDialog", {}), "error log")}
-          >
+          <Button variant="outlined" onClick={() => showDialog("ApiErrorDialog", {})}>
             View
           </Button>
         </FormRow>

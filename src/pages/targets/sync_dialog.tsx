@@ -13,6 +13,7 @@ import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { UserList } from "../../models/api_v2/user_responses.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
+import { showDialog } from "../../providers/navigation.ts";
 import { fetchGameTargetList, mergeGameTargetList } from "../../providers/targets/game_target_list.ts";
 import {
   compareTargetsWithOvik,
@@ -260,12 +261,7 @@ const OvikSyncSection = observer(({ localAndOvikTargetRows, refreshComparison, o
         <IconButton
           icon={mdiInformationOutline}
           label="Show which targets are where"
-          onTap={() =>
-            unawaited(
-              the("Navigation").openDialog("OvikTargetsDistribution", { localAndOvikTargetRows }),
-              "Ovik targets",
-            )
-          }
+          onTap={() => showDialog("OvikTargetsDistribution", { localAndOvikTargetRows })}
         />
       </div>
       {targetCounts.map(([icon, count, location]) => (

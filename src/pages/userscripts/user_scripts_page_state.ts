@@ -1,5 +1,6 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { find, the } from "../../config/registry.ts";
+import { showDialog } from "../../providers/navigation.ts";
 import { pickScriptFileText, shareOrSaveScriptsFile } from "../../providers/userscripts/script_files.ts";
 import { isSafeScriptUrl, type UserScriptModel } from "../../providers/userscripts/user_script_model.ts";
 import { parseScripts } from "../../providers/userscripts/user_scripts_provider.ts";
@@ -117,10 +118,10 @@ export class UserScriptsPageState {
   // Actions for one script
 
   openAddDialog() {
-    unawaited(the("Navigation").openDialog("UserScriptsAddDialog", {}), "add script");
+    showDialog("UserScriptsAddDialog", {});
   }
   openEditDialog(script: UserScriptModel) {
-    unawaited(the("Navigation").openDialog("UserScriptsAddDialog", { script }), "edit script");
+    showDialog("UserScriptsAddDialog", { script });
   }
   removeScript(script: UserScriptModel) {
     the("UserScriptsProvider").removeUserScript(script);
@@ -157,7 +158,7 @@ export class UserScriptsPageState {
         break;
       case "updateAvailable":
         showInfoToast(`An update is available (currently on v${version})`);
-        unawaited(the("Navigation").openDialog("UserScriptsAddDialog", { script, url: url ?? "" }), "update script");
+        showDialog("UserScriptsAddDialog", { script, url: url ?? "" });
         break;
       case "error":
         showInfoToast("An error occurred while checking for updates. Please try again later.");

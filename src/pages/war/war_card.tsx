@@ -3,6 +3,7 @@ import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import type { Member } from "../../models/faction/faction_model.ts";
 import { startAttackSeries } from "../../providers/chain/attack_series.ts";
+import { showDialog } from "../../providers/navigation.ts";
 import { getExactOrEstimatedFairFight, getPlayerStrength } from "../../providers/strength/strength.ts";
 import { compareTraining, type ProfileSummary } from "../../providers/strength/training.ts";
 import { getHospitalOrJailEndSeconds } from "../../providers/war/release_reminders.ts";
@@ -141,14 +142,11 @@ export const WarCard = observer(({ member, listPositionText, showsFaction }: Pro
               icon={mdiShareVariant}
               label={`Share ${name}`}
               onTap={() =>
-                unawaited(
-                  the("Navigation").openDialog("ShareAttackDialog", {
-                    targetId: playerId,
-                    targetName: name,
-                    estimate: member.statsEstimated,
-                  }),
-                  "share attack",
-                )
+                showDialog("ShareAttackDialog", {
+                  targetId: playerId,
+                  targetName: name,
+                  estimate: member.statsEstimated,
+                })
               }
             />
             <span className="k-t11 k-brown">{listPositionText}</span>

@@ -1,3 +1,4 @@
+import { showDialog } from "../../providers/navigation.ts";
 import "./war.css";
 import {
   mdiCog,
@@ -189,7 +190,7 @@ const WarOptionsMenu = observer(({ state, open }: { state: WarPageState; open(di
     {
       icon: mdiShareVariant,
       label: "Share stats",
-      run: () => unawaited(the("Navigation").openDialog("ShareStatsDialog", {}), "share stats"),
+      run: () => showDialog("ShareStatsDialog", {}),
     },
     ...(hiddenMembers.length > 0 ? [{ icon: mdiUndo, label: "Hidden targets", run: () => open("hidden") }] : []),
     ...getEnabledReviveActions(null),

@@ -1,9 +1,10 @@
 import { makeAutoObservable, observableRef } from "mobx";
-import { find, the } from "../../config/registry.ts";
+import { find } from "../../config/registry.ts";
 import type { Alarm, ShownNotification } from "../../platform/notifications.ts";
 import { platform } from "../../platform/platform.ts";
 import { clock, taskTicker } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { showDialog } from "../navigation.ts";
 
 const ringIntervalSeconds = 2;
 const alarmSoundPath = "alerts/slow_spring_board.wav";
@@ -63,7 +64,7 @@ export class RingingAlarms {
     this.ringingAlarms = [...this.ringingAlarms.filter(({ id }) => id !== alarm.id), alarm];
     if (this._stopRingTicker) return;
     this._stopRingTicker = taskTicker.runEverySeconds(ringIntervalSeconds, this._ringOnce);
-    unawaited(the("Navigation").openDialog("RingingDialog", {}), "alarm");
+    showDialog("RingingDialog", {});
   }
 
   private _ringOnce() {

@@ -12,6 +12,7 @@ import { boolOrUndefined, JsonError, JsonObject, readJson, readJsonObject, write
 import { errorText, keepOutOfLogs } from "../../utils/log.ts";
 import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { showDialog } from "../navigation.ts";
 import { exampleScriptURLs } from "./example_scripts.ts";
 import { createInstalledVersionsPageScript } from "./installed_scripts.ts";
 import { logScriptMessage, reportScriptError, userScriptListStorage } from "./script_storage.ts";
@@ -228,7 +229,7 @@ export class UserScriptsProvider {
     logScriptMessage(problem);
     logErrorToCrashlytics(`UserScriptsProvider: ${problem}`, error);
     if (hasPage("UserScriptsLoadErrorDialog")) {
-      unawaited(the("Navigation").openDialog("UserScriptsLoadErrorDialog", { problemKind: "load" }), "scripts warning");
+      showDialog("UserScriptsLoadErrorDialog", { problemKind: "load" });
       return;
     }
     const text = `⚠️\n\nThere was a problem retrieving userscripts: ${errorText(error)}\n\nConsider restarting the app to ensure that no data is lost!`;

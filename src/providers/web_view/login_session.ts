@@ -3,7 +3,7 @@ import { platform } from "../../platform/platform.ts";
 import { prefs } from "../../services/prefs.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { isOnGameSite } from "./game_address.ts";
-import { viewIdsInUse } from "./used_view_ids.ts";
+import { viewHandlersById } from "./view_handlers.ts";
 
 /** Deletes the saved login session of the game's website, so that the next start of the app doesn't use it. */
 export async function deleteSavedSession() {
@@ -16,7 +16,7 @@ export async function logOutOfGameSite() {
   await webViews.endAndForgetGameSession();
   findCreatedInstance("WebViewProvider")?.reloadGamePages();
   // Also reloads web pages that an earlier run of the client left open in the host.
-  const leftoverViews = (await webViews.getViewIds()).filter((view) => !viewIdsInUse.has(view));
+  const leftoverViews = (await webViews.getViewIds()).filter((view) => !viewHandlersById.has(view));
   for (const view of leftoverViews) if (isOnGameSite((await webViews.getUrl(view)) ?? "")) await webViews.reload(view);
 }
 

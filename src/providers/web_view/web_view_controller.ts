@@ -1,33 +1,15 @@
 import { observable, runInAction } from "mobx";
 import { platform } from "../../platform/platform.ts";
-import type { NewViewOptions, WebViewEvent, WebViewRequestsToClient, WebViews } from "../../platform/web_views.ts";
+import type { NewViewOptions, WebViewRequestsToClient, WebViews } from "../../platform/web_views.ts";
 import { log } from "../../utils/log.ts";
-import { viewIdsInUse } from "./used_view_ids.ts";
+import { type ViewHandlers, viewHandlersById, type WebPageCallHandler } from "./view_handlers.ts";
 
-/** Answers to the engine's questions about one view, such as whether the view may navigate. */
-type EngineRequestHandlers = {
-  [Q in keyof WebViewRequestsToClient]?: (
-    ...args: WithoutFirstElement<Parameters<WebViewRequestsToClient[Q]>>
-  ) => ReturnType<WebViewRequestsToClient[Q]>;
-};
-type WithoutFirstElement<T extends unknown[]> = T extends [unknown, ...infer R] ? R : never;
 type ViewFunctions = {
   [M in keyof WebViews]: WebViews[M] extends (view: string, ...rest: infer R) => infer Result
     ? (...rest: R) => Result
     : never;
 };
 
-/** The web page or frame that called a handler. Reported by the engine, so web pages can't forge it. */
-export interface CallingPageOrFrame {
-  origin: string;
-  url: string;
-  isMainFrame: boolean;
-}
-
-/** A function of the app that web pages can call. */
-export type WebPageCallHandler = (args: unknown[], caller: CallingPageOrFrame) => unknown;
-
-const controllersByViewId = new Map<string, WebViewController>();
 let platformListenerRemovers: (() => void)[] = [];
 
 /** Connects to the platform interface once, and passes on events and requests to the controller of their view. */
@@ -36,7 +18,7 @@ function connectToPlatform() {
   const createRequestHandler =
     <Q extends keyof WebViewRequestsToClient>(requestName: Q, defaultResponse: unknown) =>
     (view: string, ...rest: unknown[]) => {
-      const requestHandler = controllersByViewId.get(view)?.engineRequestHandlers[requestName] as
+      const requestHandler = viewHandlersById.get(view)?.engineRequestHandlers[requestName] as
         | ((...args: unknown[]) => unknown)
         | undefined;
       return requestHandler ? requestHandler(...rest) : defaultResponse;
@@ -46,7 +28,7 @@ function connectToPlatform() {
     platformInterface,
   ) as typeof platformInterface.setRequestHandler;
   platformListenerRemovers = [
-    platformInterface.on("webView", (event) => controllersByViewId.get(event.viewId)?.onEvent(event)),
+    platformInterface.on("webView", (event) => viewHandlersById.get(event.viewId)?.onEvent(event)),
     setRequestHandler(
       "webView.navigate",
       createRequestHandler("webView.navigate", true) as WebViewRequestsToClient["webView.navigate"],
@@ -64,7 +46,7 @@ function connectToPlatform() {
       createRequestHandler("webView.dialog", { accept: false }) as WebViewRequestsToClient["webView.dialog"],
     ),
     setRequestHandler("webView.handler", (view, { name, args, ...caller }) => {
-      const handler = controllersByViewId.get(view)?.handlers.get(name);
+      const handler = viewHandlersById.get(view)?.handlers.get(name);
       if (!handler) throw new Error(`No handler named ${name}`);
       return handler(args, caller);
     }),
@@ -103,16 +85,14 @@ function trackPendingNavigation(view: string, navigation: Promise<unknown>, url:
 export function resetControllersForTest() {
   for (const stop of platformListenerRemovers) stop();
   platformListenerRemovers = [];
-  controllersByViewId.clear();
-  viewIdsInUse.clear();
+  viewHandlersById.clear();
 }
 
 /** Controls one view of the engine. Panels, scripts and handlers use it to reach their web page. */
-export class WebViewController {
-  /** Functions that web pages can call, by name. */
+export class WebViewController implements ViewHandlers {
   readonly handlers = new Map<string, WebPageCallHandler>();
-  engineRequestHandlers: EngineRequestHandlers = {};
-  onEvent: (event: WebViewEvent) => void = () => undefined;
+  engineRequestHandlers: ViewHandlers["engineRequestHandlers"] = {};
+  onEvent: ViewHandlers["onEvent"] = () => undefined;
   private _isDisposed = false;
 
   readonly id: string;
@@ -120,8 +100,7 @@ export class WebViewController {
   constructor(id: string) {
     this.id = id;
     connectToPlatform();
-    controllersByViewId.set(id, this);
-    viewIdsInUse.add(id);
+    viewHandlersById.set(id, this);
   }
 
   /** The engine's functions for this view, e.g. `controller.view.loadUrl(url)`. */
@@ -152,8 +131,7 @@ export class WebViewController {
   dispose() {
     if (this._isDisposed) return;
     this._isDisposed = true;
-    controllersByViewId.delete(this.id);
-    viewIdsInUse.delete(this.id);
+    viewHandlersById.delete(this.id);
     runInAction(() => unconfirmedNavigationsByViewId.delete(this.id));
     platform()
       .webViews.dispose(this.id)

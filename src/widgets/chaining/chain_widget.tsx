@@ -1,3 +1,4 @@
+import { showDialog } from "../../providers/navigation.ts";
 import "./chaining.css";
 import { mdiAlphaPCircle, mdiCogOutline, mdiEye } from "@mdi/js";
 import { observer } from "mobx-react-lite";
@@ -61,7 +62,7 @@ export const ChainWidget = observer(() => {
       <IconButton
         icon={mdiCogOutline}
         label="Chain watcher options"
-        onTap={() => unawaited(the("Navigation").openDialog("ChainWidgetOptions", {}), "chain watcher options")}
+        onTap={() => showDialog("ChainWidgetOptions", {})}
       />
     </section>
   );

@@ -1,5 +1,4 @@
-import { type ReactNode, useEffect, useRef, useState, useSyncExternalStore } from "react";
-import { find } from "../../config/registry.ts";
+import { type ReactNode, useEffect, useRef, useState } from "react";
 import type { HostConnection } from "../../platform/host_connection.ts";
 import { reloadClient } from "../../services/reload_client.ts";
 import { getLayoutPartAttribute } from "../../utils/layout_parts.ts";
@@ -7,30 +6,11 @@ import { isTextField } from "../../utils/text_field.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { noAutoCorrectProps } from "./no_auto_correct.ts";
 import { useClockValue } from "./use_clock_value.ts";
-
-declare module "../../config/registry.ts" {
-  interface SharedInstances {
-    HostConnection: HostConnection;
-  }
-}
-
-const subscribeToNothing = () => () => undefined;
-
-/** Returns whether the connection to the host is lost and being restored. */
-export function useIsConnectionLost(): boolean {
-  const state = find("HostConnection")?.stateStream;
-  return useSyncExternalStore(
-    state ? (onStoreChange) => state.listenWithCurrentValue(onStoreChange) : subscribeToNothing,
-    () => state?.value === "lost",
-  );
-}
+import { useStreamValue } from "./use_stream.ts";
 
 /** Shows why the app can't reach the host, or nothing while the connection works. */
 export function ConnectionProblemNotice({ connection }: { connection: HostConnection }) {
-  const state = useSyncExternalStore(
-    (onStoreChange) => connection.stateStream.listenWithCurrentValue(onStoreChange),
-    () => connection.stateStream.value,
-  );
+  const state = useStreamValue(connection.stateStream);
   if (state === "connecting") return null;
   if (state === "open") return <SlowHostNotice connection={connection} />;
   if (state === "restarted") return <ReloadAfterHostRestart />;
@@ -64,10 +44,7 @@ export function ConnectionProblemNotice({ connection }: { connection: HostConnec
  * do nothing.
  */
 function SlowHostNotice({ connection }: { connection: HostConnection }) {
-  const isHostSlow = useSyncExternalStore(
-    (onStoreChange) => connection.stallStatusStream.listenWithCurrentValue(onStoreChange),
-    () => connection.stallStatusStream.value,
-  );
+  const isHostSlow = useStreamValue(connection.stallStatusStream);
   return (
     isHostSlow && (
       <div className="k-lost" role="status">

@@ -1,7 +1,6 @@
 import { mdiUpdate } from "@mdi/js";
 import Button from "@mui/material/Button";
-import { the } from "../../config/registry.ts";
-import { unawaited } from "../../utils/unawaited.ts";
+import { showDialog } from "../../providers/navigation.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { usePageHandle } from "../common/page_handle.ts";
 
@@ -15,11 +14,7 @@ export default function UpdateDialog({ details }: { details: string }) {
       onClose={close}
       actions={
         <>
-          <Button
-            onClick={() => unawaited(the("Navigation").openDialog("BackupReminderDialog", { days: 0 }), "backup")}
-          >
-            Create backup first
-          </Button>
+          <Button onClick={() => showDialog("BackupReminderDialog", { days: 0 })}>Create backup first</Button>
           <Button onClick={() => close()}>Close</Button>
         </>
       }

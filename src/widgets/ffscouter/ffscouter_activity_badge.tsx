@@ -1,8 +1,8 @@
 import { mdiChartBar, mdiFire } from "@mdi/js";
 import { observer } from "mobx-react-lite";
-import { find, the } from "../../config/registry.ts";
+import { find } from "../../config/registry.ts";
 import type { FFScouterActivityPattern } from "../../providers/ffscouter/activity_pattern.ts";
-import { unawaited } from "../../utils/unawaited.ts";
+import { showDialog } from "../../providers/navigation.ts";
 import { ColoredLabel } from "../common/badge.tsx";
 import { Icon } from "../common/icon.tsx";
 import { useClockValue } from "../common/use_clock_value.ts";
@@ -47,8 +47,7 @@ function OnlineLikelihoodBadge({
     return onlineProbability >= 0.6 ? "usually" : onlineProbability >= 0.3 ? "sometimes" : "rarely";
   });
   const { tone, text } = colorAndTextByOnlineLikelihood[activityLevel];
-  const openActivityDialog = () =>
-    unawaited(the("Navigation").openDialog("FFScouterActivityDialog", { pattern, playerName: name }), "activity");
+  const openActivityDialog = () => showDialog("FFScouterActivityDialog", { pattern, playerName: name });
   return (
     <button type="button" className="k-tap k-hit" aria-label={text} title={text} onClick={openActivityDialog}>
       <ColoredLabel tone={tone}>

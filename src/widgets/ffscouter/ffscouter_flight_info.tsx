@@ -1,8 +1,8 @@
 import { mdiInformationOutline } from "@mdi/js";
 import { observer } from "mobx-react-lite";
-import { find, the } from "../../config/registry.ts";
+import { find } from "../../config/registry.ts";
 import { estimatedArrival, type FFScouterFlight } from "../../models/ffscouter/responses.ts";
-import { unawaited } from "../../utils/unawaited.ts";
+import { showDialog } from "../../providers/navigation.ts";
 import { IconButton } from "../common/icon_button.tsx";
 import { LoadingSkeleton } from "../common/status_messages.tsx";
 import { useClockValue } from "../common/use_clock_value.ts";
@@ -56,7 +56,7 @@ function FlightCountdown({ flight, arrival }: { flight: FFScouterFlight; arrival
         icon={mdiInformationOutline}
         label="When do they land?"
         className="k-blue"
-        onTap={() => unawaited(the("Navigation").openDialog("FFScouterFlightDialog", { flight }), "flight")}
+        onTap={() => showDialog("FFScouterFlightDialog", { flight })}
       />
     </span>
   );

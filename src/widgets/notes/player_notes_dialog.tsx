@@ -1,3 +1,4 @@
+import { showDialog } from "../../providers/navigation.ts";
 import "./notes.css";
 import { mdiCheckBold } from "@mdi/js";
 import Button from "@mui/material/Button";
@@ -51,11 +52,7 @@ export default function PlayerNotesDialog({ playerId, playerName, draft }: Pages
   const closeWithoutSaving = () => {
     discardDraftAndClose();
     if (text === (savedNote?.note ?? "") && color === (savedNote?.color ?? noColorCode)) return;
-    const reopenDialog = () =>
-      unawaited(
-        the("Navigation").openDialog("PlayerNotesDialog", { playerId, playerName, draft: { text, color } }),
-        "note",
-      );
+    const reopenDialog = () => showDialog("PlayerNotesDialog", { playerId, playerName, draft: { text, color } });
     showToast({ text: "The note wasn't saved", seconds: 6, action: { text: "Go on writing", run: reopenDialog } });
   };
 

@@ -1,3 +1,4 @@
+import { showDialog } from "../../providers/navigation.ts";
 import "./notes.css";
 import {
   mdiAccount,
@@ -98,8 +99,7 @@ function removeNoteWithUndo(note: PlayerNote) {
 
 function NoteCard({ note, close }: { note: PlayerNote; close(): void }) {
   const { playerId, playerName, note: text, color, updatedAt } = note;
-  const editNote = () =>
-    unawaited(the("Navigation").openDialog("PlayerNotesDialog", { playerId, playerName }), "player note");
+  const editNote = () => showDialog("PlayerNotesDialog", { playerId, playerName });
   const openProfile = () => {
     openLink(getGameUrl(`profiles.php?XID=${playerId}`));
     close();

@@ -16,12 +16,12 @@ import { observer } from "mobx-react-lite";
 import type { ReactNode } from "react";
 import { the } from "../../config/registry.ts";
 import type { Job, LastAction, SavedPlayerFaction, Status } from "../../models/profile/shared_blocks.ts";
+import { showDialog } from "../../providers/navigation.ts";
 import { getNoteCssColors } from "../../providers/notes/player_note.ts";
 import { getNeverAttackableReason } from "../../services/player_location.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { formatCountWithUnit } from "../../utils/numbers.ts";
 import { showToast, toastPalette } from "../../utils/toasts.ts";
-import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
 import { IconButton } from "../common/icon_button.tsx";
 import { useClockValue } from "../common/use_clock_value.ts";
@@ -272,11 +272,7 @@ export function DataAge({ at, isBrief }: { at: Date; isBrief?: boolean }) {
 export const NoteTextButton = observer(({ playerId, name }: { playerId: number; name: string }) => {
   const { note = "", color = "" } = the("PlayerNotesController").getNoteForPlayer(String(playerId)) ?? {};
   const tone = getNoteCssColors(color) ? `k-${color}` : "";
-  const editNote = () =>
-    unawaited(
-      the("Navigation").openDialog("PlayerNotesDialog", { playerId: String(playerId), playerName: name }),
-      "note",
-    );
+  const editNote = () => showDialog("PlayerNotesDialog", { playerId: String(playerId), playerName: name });
   return (
     <button
       type="button"

@@ -1,7 +1,6 @@
 import { mdiAccountCheck, mdiAccountPlus, mdiCheckCircleOutline, mdiPlusCircleOutline } from "@mdi/js";
 import { observer } from "mobx-react-lite";
-import { the } from "../../config/registry.ts";
-import { unawaited } from "../../utils/unawaited.ts";
+import { showDialog } from "../../providers/navigation.ts";
 import { IconButton } from "../common/icon_button.tsx";
 import { getMembershipAndActionsPerList, type PlayerReference } from "./list_memberships.ts";
 
@@ -21,7 +20,7 @@ export const ProfileCheckAddButton = observer(({ isOnPlayerCard = false, ...play
       icon={isListed ? listedIcon : addIcon}
       className={isListed ? "k-orange" : isOnPlayerCard ? "" : "k-green"}
       label={isListed ? `${player.playerName} is in your lists` : `Add ${player.playerName} to a list`}
-      onTap={() => unawaited(the("Navigation").openDialog("ProfileCheckAddDialog", player), "lists of a player")}
+      onTap={() => showDialog("ProfileCheckAddDialog", player)}
     />
   );
 });

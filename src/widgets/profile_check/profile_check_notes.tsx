@@ -1,8 +1,8 @@
 import { mdiNoteEditOutline } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
+import { showDialog } from "../../providers/navigation.ts";
 import { getNoteCssColors } from "../../providers/notes/player_note.ts";
-import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
 
 /** Shows the user's note about a player. A tap opens it for editing. */
@@ -11,8 +11,7 @@ export const ProfileCheckNotes = observer(({ playerId, name }: { playerId: numbe
   const note = the("PlayerNotesController").getNoteForPlayer(id);
   const { notesWidgetEnabledProfile, notesWidgetEnabledProfileWhenEmpty } = the("SettingsProvider");
   if (!notesWidgetEnabledProfile || (!note && !notesWidgetEnabledProfileWhenEmpty)) return null;
-  const editNote = () =>
-    unawaited(the("Navigation").openDialog("PlayerNotesDialog", { playerId: id, playerName: name }), "note");
+  const editNote = () => showDialog("PlayerNotesDialog", { playerId: id, playerName: name });
   return (
     <button
       type="button"

@@ -1,12 +1,12 @@
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import type { OwnProfileExtended } from "../../models/profile/own_profile_extended.ts";
+import { showDialog } from "../../providers/navigation.ts";
 import {
   getReviveServiceLabel,
   hasReviveServiceAddress,
   reviveServiceIds,
 } from "../../services/external/revive_services.ts";
-import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
 import { enablingSettingByReviveService } from "./revive_service_settings.ts";
 import { reviveServiceIconsAndTexts } from "./revive_texts.ts";
@@ -23,7 +23,7 @@ export function getEnabledReviveActions(profile: OwnProfileExtended | null) {
   return enabledServices.map((service) => ({
     icon: reviveServiceIconsAndTexts[service].icon,
     label: `Request a revive (${getReviveServiceLabel(service)})`,
-    run: () => unawaited(the("Navigation").openDialog("ReviveDialog", { service, profile }), "revive dialog"),
+    run: () => showDialog("ReviveDialog", { service, profile }),
   }));
 }
 

@@ -1,3 +1,4 @@
+import { showDialog } from "../../providers/navigation.ts";
 import "./spies.css";
 import { mdiIncognito, mdiInformationOutline, mdiMagnify, mdiNoteEditOutline, mdiSwapHorizontal } from "@mdi/js";
 import Button from "@mui/material/Button";
@@ -131,13 +132,8 @@ const SpySourceAndListView = observer(() => {
 function SpiedPlayerCard({ spy }: { spy: Spy }) {
   const { playerId, playerName, source } = spy;
   const name = playerName || "Player";
-  const editNote = () =>
-    unawaited(
-      the("Navigation").openDialog("PlayerNotesDialog", { playerId, playerName: playerName || null }),
-      "player note",
-    );
-  const openStatsDialog = () =>
-    unawaited(the("Navigation").openDialog("StatsDialog", { playerId: Number(playerId), playerName }), "stats");
+  const editNote = () => showDialog("PlayerNotesDialog", { playerId, playerName: playerName || null });
+  const openStatsDialog = () => showDialog("StatsDialog", { playerId: Number(playerId), playerName });
   // Whether each value has a date of its own. Only Ovik sends them; the other source has one date for the whole report.
   const hasDateForEachStat = source === "ovik";
   return (

@@ -2,8 +2,8 @@ import { mdiAlphaOCircleOutline, mdiAlphaZCircleOutline, mdiIncognito } from "@m
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import type { SpiesSource } from "../../models/spies_source.ts";
+import { showDialog } from "../../providers/navigation.ts";
 import { isOlderThanMonth, statsOld } from "../../providers/spies/spies_controller.ts";
-import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
 import type { MenuAction } from "../common/menu_button.tsx";
 
@@ -34,5 +34,5 @@ export const manageSpiesMenuAction: MenuAction = {
   icon: mdiIncognito,
   label: "Manage Spies",
   details: <SpiesSourceWithUpdateTime />,
-  run: () => unawaited(the("Navigation").openDialog("SpiesManagementDialog", {}), "spies"),
+  run: () => showDialog("SpiesManagementDialog", {}),
 };

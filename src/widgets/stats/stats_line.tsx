@@ -1,13 +1,12 @@
+import { showDialog } from "../../providers/navigation.ts";
 import "./stats.css";
 import { mdiHistory, mdiInformationOutline } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import type { Pages } from "../../config/pages.ts";
-import { the } from "../../config/registry.ts";
 import { getPlayerStrength, type PlayerStrength, type PlayerWithEstimate } from "../../providers/strength/strength.ts";
 import type { ProfileSummary } from "../../providers/strength/training.ts";
 import { formatCountWithUnit } from "../../utils/numbers.ts";
 import { showToast } from "../../utils/toasts.ts";
-import { unawaited } from "../../utils/unawaited.ts";
 import { IconButton } from "../common/icon_button.tsx";
 import { AbbreviatedTrainingComparison } from "./training_comparison_line.tsx";
 
@@ -79,6 +78,6 @@ export const StatsDialogButton = ({ tone, ...player }: Pages["StatsDialog"] & Pi
     icon={mdiInformationOutline}
     label={`What is known of ${player.playerName || "this player"}`}
     className={getColorClass({ tone })}
-    onTap={() => unawaited(the("Navigation").openDialog("StatsDialog", player), "stats")}
+    onTap={() => showDialog("StatsDialog", player)}
   />
 );

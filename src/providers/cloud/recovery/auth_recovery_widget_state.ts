@@ -11,6 +11,7 @@ import { errorText, log } from "../../../utils/log.ts";
 import { pauseForSeconds } from "../../../utils/pause.ts";
 import { showToast, toastPalette } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
+import { showDialog } from "../../navigation.ts";
 import { tryRecoverAlerts } from "./alerts_recovery.ts";
 import { RecoveryTrace } from "./recovery_trace.ts";
 
@@ -346,7 +347,7 @@ export class AuthRecoveryWidgetState {
       await prefs.setNewToCloud(false);
       const isRestored = alerts.clonedAlerts || alerts.snapshotRestored;
       if (!isRestored && isReturningPlayer && currentRunInfo.justImportedFromLocalBackup) {
-        unawaited(the("Navigation").openDialog("PrefsLocalAfterImportDialog", {}), "after import");
+        showDialog("PrefsLocalAfterImportDialog", {});
       } else if (!isRestored && isReturningPlayer) {
         showToast({ text: alertsNotRestoredMessage, color: toastPalette.orange, seconds: 10, closesOnTap: false });
       }

@@ -3,6 +3,7 @@ import { useEffect, useRef } from "react";
 import type { Pages } from "../../../config/pages.ts";
 import { the } from "../../../config/registry.ts";
 import { platform } from "../../../platform/platform.ts";
+import { showDialog } from "../../../providers/navigation.ts";
 import { copyText } from "../../../services/copy_text.ts";
 import { toHttpsUnlessConfiguredAsHttp } from "../../../services/secure_address.ts";
 import { showBrowserToast, toastPalette } from "../../../utils/toasts.ts";
@@ -22,13 +23,10 @@ const openInNewTab = (url: string, inFront: boolean) =>
 function openShortcutDialog(link: string) {
   if (!isWebAddress(link)) showBrowserToast({ text: "URL error!", color: toastPalette.orange });
   else
-    unawaited(
-      the("Navigation").openDialog("CustomShortcutDialog", {
-        initialName: "",
-        url: toHttpsUnlessConfiguredAsHttp(link),
-      }),
-      "shortcut",
-    );
+    showDialog("CustomShortcutDialog", {
+      initialName: "",
+      url: toHttpsUnlessConfiguredAsHttp(link),
+    });
 }
 
 /** The menu for a link or image after a long press. It closes by itself after some seconds. */

@@ -1,10 +1,7 @@
 import { find } from "../../../config/registry.ts";
 import { platform } from "../../../platform/platform.ts";
-import type {
-  CallingPageOrFrame,
-  WebPageCallHandler,
-  WebViewController,
-} from "../../../providers/web_view/web_view_controller.ts";
+import type { CallingPageOrFrame, WebPageCallHandler } from "../../../providers/web_view/view_handlers.ts";
+import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
 import { log } from "../../../utils/log.ts";
 
 const isCalledByGamePage = ({ isMainFrame, origin }: CallingPageOrFrame) =>

@@ -1,6 +1,5 @@
 import { reaction } from "mobx";
-import { the } from "../../../config/registry.ts";
-import { unawaited } from "../../../utils/unawaited.ts";
+import { showDialog } from "../../../providers/navigation.ts";
 import type { PageModule, TabPage } from "./page_module.ts";
 
 const bugForumPattern = /[&/]f=19(?!\d)/;
@@ -15,7 +14,7 @@ export function bugForumWarningModule(page: TabPage): PageModule {
     (isReport) => {
       if (!isReport) return;
       stopReaction();
-      unawaited(the("Navigation").openDialog("BugForumWarningDialog", { pageForSupportThread: page }), "bug report");
+      showDialog("BugForumWarningDialog", { pageForSupportThread: page });
     },
   );
   return { dispose: stopReaction };

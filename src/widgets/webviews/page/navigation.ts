@@ -1,6 +1,7 @@
 import { find, the } from "../../../config/registry.ts";
 import type { WebViewPage } from "../../../models/browser/web_view_page.ts";
 import { platform } from "../../../platform/platform.ts";
+import { showDialog } from "../../../providers/navigation.ts";
 import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
 import { toHttpsUnlessConfiguredAsHttp } from "../../../services/secure_address.ts";
 import { log } from "../../../utils/log.ts";
@@ -121,10 +122,7 @@ export class PageNavigationPolicy {
     const existingScript = scriptsProvider.userScriptList.find((script) => script.url === targetUrl);
     const text = existingScript ? "UserScript already exists, redirecting!" : "UserScript detected, redirecting!";
     showBrowserToast({ text, color: toastPalette.blue });
-    unawaited(
-      the("Navigation").openDialog("UserScriptsAddDialog", { script: existingScript, url: targetUrl }),
-      "add script",
-    );
+    showDialog("UserScriptsAddDialog", { script: existingScript, url: targetUrl });
     return true;
   }
 

@@ -1,7 +1,8 @@
 import type { ComponentType } from "react";
 import type { WebViewPage } from "../../../models/browser/web_view_page.ts";
 import type { WebViewEvent } from "../../../platform/web_views.ts";
-import type { WebPageCallHandler, WebViewController } from "../../../providers/web_view/web_view_controller.ts";
+import type { WebPageCallHandler } from "../../../providers/web_view/view_handlers.ts";
+import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
 import type { GamePageKind, GamePageKindAndId } from "../../../services/game_page.ts";
 import type { AttackNavigator } from "../chaining/attack_navigator.ts";
 import type { ObservablePageValue, PageValueSource } from "./page_value.ts";

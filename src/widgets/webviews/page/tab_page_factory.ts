@@ -1,7 +1,7 @@
 import { the } from "../../../config/registry.ts";
 import type { WebViewFull, WebViewPageFactory } from "../../../models/browser/web_view_page.ts";
 import { platform } from "../../../platform/platform.ts";
-import { viewIdsInUse } from "../../../providers/web_view/used_view_ids.ts";
+import { viewHandlersById } from "../../../providers/web_view/view_handlers.ts";
 import { clock } from "../../../utils/clock.ts";
 import { log } from "../../../utils/log.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
@@ -54,7 +54,7 @@ export class TabPageFactory implements WebViewPageFactory {
       }
       // Forgets the view, so that a tab that is opened later creates a new one.
       leftoverViewIds.delete(viewId);
-      if (!viewIdsInUse.has(viewId))
+      if (!viewHandlersById.has(viewId))
         await webViews.dispose(viewId).catch((error) => log(`Old view ${viewId}: ${error}`));
     }
     if (leftoverViewIds.size > 0) setTimeout(() => void this._cleanUpLeftoverViews(), viewCleanupIntervalMs);

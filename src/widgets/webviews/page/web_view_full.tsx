@@ -13,6 +13,7 @@ import { observer } from "mobx-react-lite";
 import { type ReactNode, useState } from "react";
 import { the } from "../../../config/registry.ts";
 import type { WebViewPage } from "../../../models/browser/web_view_page.ts";
+import { showDialog } from "../../../providers/navigation.ts";
 import { prefs } from "../../../services/prefs.ts";
 import { getLayoutPartAttribute } from "../../../utils/layout_parts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
@@ -184,9 +185,7 @@ const canRequestAssist = ({ currentGamePage }: WebViewFullState) =>
 
 const TitleAndHistoryArrows = observer(({ page }: { page: WebViewFullState }) => {
   const browser = the("WebViewProvider");
-  const longPressHandlers = useLongPress(() =>
-    unawaited(the("Navigation").openDialog("WebviewShortcutsDialog", { pageToLoadIn: page }), "shortcuts"),
-  );
+  const longPressHandlers = useLongPress(() => showDialog("WebviewShortcutsDialog", { pageToLoadIn: page }));
   const tab = browser.getTabByUid(page.properties.tabUid);
   const showsCustomName = tab?.customNameInTitle && tab.customName !== "";
   const isAssistAvailable = canRequestAssist(page);

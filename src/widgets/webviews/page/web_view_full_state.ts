@@ -7,6 +7,7 @@ import type { WebViewFull } from "../../../models/browser/web_view_page.ts";
 import { platform } from "../../../platform/platform.ts";
 import { hasErrorKind } from "../../../platform/platform_error.ts";
 import type { HitResult, WebViewEvent } from "../../../platform/web_views.ts";
+import { showDialog } from "../../../providers/navigation.ts";
 import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
 import { getGamePage } from "../../../services/game_page.ts";
 import { toHttpsUnlessConfiguredAsHttp } from "../../../services/secure_address.ts";
@@ -551,7 +552,7 @@ export class WebViewFullState implements TabPage {
 
   openUrlDialog() {
     the("WebViewProvider").verticalMenuClose();
-    unawaited(the("Navigation").openDialog("WebviewUrlDialog", { page: this }), "url dialog");
+    showDialog("WebviewUrlDialog", { page: this });
   }
 
   /** Closes the search field. Returns false if it wasn't open. */
@@ -564,8 +565,7 @@ export class WebViewFullState implements TabPage {
   /** Opens the menu for a link or image after a long press. */
   onLongPress(hit: HitResult) {
     const pressedItem = getPressedItemWithMenu(hit, this.currentUrl);
-    if (pressedItem)
-      unawaited(the("Navigation").openDialog("LongPressCard", { page: this, ...pressedItem }), "long press");
+    if (pressedItem) showDialog("LongPressCard", { page: this, ...pressedItem });
   }
 
   // Methods for a series of attacks

@@ -2,6 +2,7 @@ import { mdiArrowCollapse, mdiArrowExpand, mdiClose, mdiDelete, mdiFullscreen, m
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../../config/registry.ts";
+import { showDialog } from "../../../providers/navigation.ts";
 import { shareText } from "../../../services/copy_text.ts";
 import { toastPalette } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
@@ -54,7 +55,7 @@ const QuickTerminal = observer(({ page }: { page: TabPage }) => {
           icon={mdiFullscreen}
           color="var(--blue)"
           label="Open the terminal"
-          onTap={() => unawaited(the("Navigation").openDialog("TerminalDialog", { page }), "terminal")}
+          onTap={() => showDialog("TerminalDialog", { page })}
         />
         <IconButton
           icon={mdiShareVariant}

@@ -1,9 +1,9 @@
+import { showDialog } from "../../../../providers/navigation.ts";
 import "./city.css";
 import { mdiCityVariantOutline, mdiEye, mdiEyeOff } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../../../config/registry.ts";
 import { formatDollars } from "../../../../utils/numbers.ts";
-import { unawaited } from "../../../../utils/unawaited.ts";
 import { IconButton } from "../../../common/icon_button.tsx";
 import { useRetryEvery30Seconds } from "../../../common/use_retries.ts";
 import type { PageModule, TabPage } from "../../page/page_module.ts";
@@ -32,11 +32,7 @@ export function cityFinderModule(page: TabPage): PageModule {
 }
 
 const CityOptionsButton = () => (
-  <IconButton
-    icon={mdiCityVariantOutline}
-    label="City finder"
-    onTap={() => unawaited(the("Navigation").openDialog("CityOptions", {}), "city finder")}
-  />
+  <IconButton icon={mdiCityVariantOutline} label="City finder" onTap={() => showDialog("CityOptions", {})} />
 );
 
 const CityItemsPanel = observer(({ finder }: { finder: CityItemFinder }) => {

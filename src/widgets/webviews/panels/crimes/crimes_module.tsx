@@ -1,7 +1,7 @@
+import { showDialog } from "../../../../providers/navigation.ts";
 import "./crimes.css";
 import { mdiCog, mdiFingerprint } from "@mdi/js";
 import { observer } from "mobx-react-lite";
-import { the } from "../../../../config/registry.ts";
 import {
   type Crime,
   crimesCategories,
@@ -18,7 +18,7 @@ import { ChipButton } from "../chip.tsx";
 import { commitCrime } from "./commit_crime.ts";
 import { getQuickCrimes } from "./quick_crimes.ts";
 
-const openCrimesOptions = () => unawaited(the("Navigation").openDialog("CrimesOptions", {}), "quick crimes");
+const openCrimesOptions = () => showDialog("CrimesOptions", {});
 
 /** Shows the user's chosen crimes as buttons above or below the crimes page. */
 export const quickCrimesModule = (page: TabPage): PageModule => ({

@@ -1,6 +1,6 @@
 import { the } from "../../../../config/registry.ts";
 import { ApiError } from "../../../../providers/api/api_error.ts";
-import type { WebPageCallHandler } from "../../../../providers/web_view/web_view_controller.ts";
+import type { WebPageCallHandler } from "../../../../providers/web_view/view_handlers.ts";
 import { isNonArrayObject } from "../../../../utils/is_plain_object.ts";
 import { showBrowserToast, toastPalette } from "../../../../utils/toasts.ts";
 import { createLoggedErrorReply, type UncheckedFields } from "../../handlers/arguments.ts";

@@ -1,3 +1,4 @@
+import { showDialog } from "../../../../providers/navigation.ts";
 import "./quick_items.css";
 import { mdiCloseCircleOutline, mdiCog, mdiPlusCircleOutline } from "@mdi/js";
 import { observer } from "mobx-react-lite";
@@ -127,6 +128,6 @@ export const QuickItemsOptionsButton = ({ itemOwner, iconSvgPath, className }: O
     icon={iconSvgPath}
     label="Quick items options"
     className={className}
-    onTap={() => unawaited(the("Navigation").openDialog("QuickItemsOptions", { owner: itemOwner }), "quick items")}
+    onTap={() => showDialog("QuickItemsOptions", { owner: itemOwner })}
   />
 );

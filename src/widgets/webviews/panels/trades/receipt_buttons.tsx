@@ -1,7 +1,7 @@
 import { mdiFileDocumentEditOutline, mdiLinkVariant, mdiReceiptText } from "@mdi/js";
 import { observer } from "mobx-react-lite";
-import { the } from "../../../../config/registry.ts";
 import { platform } from "../../../../platform/platform.ts";
+import { showDialog } from "../../../../providers/navigation.ts";
 import type { OpenTrade } from "../../../../providers/trades/open_trade.ts";
 import type { Receipt } from "../../../../providers/trades/site_prices.ts";
 import type { TradeSite } from "../../../../providers/trades/trade_sites.ts";
@@ -31,7 +31,7 @@ export const CopyAndEditReceiptButtons = observer(({ trade, site }: Props) => {
     }, "receipt");
   const openPriceEditor = () => {
     if (trade.currentSitePrices?.sitePrices.receipt?.id) {
-      return unawaited(the("Navigation").openDialog("EditSavedReceiptPricesDialog", { trade }), "receipt");
+      return showDialog("EditSavedReceiptPricesDialog", { trade });
     }
     const text = "Receipt ID not available, unable to edit prices.";
     showBrowserToast({ text, color: toastPalette.red, seconds: 5 });

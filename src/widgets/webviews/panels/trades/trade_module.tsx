@@ -1,8 +1,8 @@
 import { mdiSwapHorizontal } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../../../config/registry.ts";
+import { showDialog } from "../../../../providers/navigation.ts";
 import { OpenTrade } from "../../../../providers/trades/open_trade.ts";
-import { unawaited } from "../../../../utils/unawaited.ts";
 import { IconButton } from "../../../common/icon_button.tsx";
 import { KeepHeightWhileLoading } from "../../../common/keep_height_while_loading.tsx";
 import { useRetryEvery30Seconds } from "../../../common/use_retries.ts";
@@ -43,10 +43,6 @@ export function tradeCalculatorModule(page: TabPage): PageModule {
 
 const TradeOptionsButton = () => (
   <span data-tour="trades">
-    <IconButton
-      icon={mdiSwapHorizontal}
-      label="Trading options"
-      onTap={() => unawaited(the("Navigation").openDialog("TradesOptions", {}), "trading options")}
-    />
+    <IconButton icon={mdiSwapHorizontal} label="Trading options" onTap={() => showDialog("TradesOptions", {})} />
   </span>
 );

@@ -1,8 +1,8 @@
 import { mdiCog, mdiSafe } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../../../config/registry.ts";
+import { showDialog } from "../../../../providers/navigation.ts";
 import { formatDollars } from "../../../../utils/numbers.ts";
-import { unawaited } from "../../../../utils/unawaited.ts";
 import { IconButton, LabelThatActivatesButton } from "../../../common/icon_button.tsx";
 import type { PageModule, TabPage } from "../../page/page_module.ts";
 import { getSpouseNameOrPlaceholder, readVaultTransactionTexts, VaultTracker } from "./vault_tracker.ts";
@@ -27,11 +27,7 @@ export function vaultShareModule(page: TabPage): PageModule {
 }
 
 const VaultOptionsButton = ({ vault }: { vault: VaultTracker }) => (
-  <IconButton
-    icon={mdiSafe}
-    label="Vault options"
-    onTap={() => unawaited(the("Navigation").openDialog("VaultOptionsPage", { vault }), "vault options")}
-  />
+  <IconButton icon={mdiSafe} label="Vault options" onTap={() => showDialog("VaultOptionsPage", { vault })} />
 );
 
 const VaultPanel = observer(({ vault }: { vault: VaultTracker }) => {
@@ -41,7 +37,7 @@ const VaultPanel = observer(({ vault }: { vault: VaultTracker }) => {
       icon={mdiCog}
       label="Vault configuration"
       className="k-orange"
-      onTap={() => unawaited(the("Navigation").openDialog("VaultConfigurationPage", { vault }), "vault")}
+      onTap={() => showDialog("VaultConfigurationPage", { vault })}
     />
   );
   return (
