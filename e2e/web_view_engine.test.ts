@@ -1403,6 +1403,13 @@ describe("live pictures and input", () => {
          <div class=row><div class=hit>Attack</div><i>Anna</i></div><div class=row><div class=hit>Attack</div><i>Piet</i></div>`,
         "for (const i of document.querySelectorAll('i')) i.textContent = i.textContent === 'Anna' ? 'Piet' : 'Anna'",
       ],
+      [
+        "the player in a list whose rows begin with a status",
+        `<ul style="margin:0">${["Okay</i> Anna", "In jail</i> Piet", "Okay</i> Finn", "Okay</i> Cleo"]
+          .map((player) => `<li><button>Attack</button><i>${player}`)
+          .join("")}</ul>`,
+        "document.querySelector('li').lastChild.data = 'Cleo'",
+      ],
     ])("drops a tap when this changes under it: %s", async (_, html, change) => {
       const { id, screen, tap } = await openWithButtons("/changing", html);
       tap(30);
@@ -1426,6 +1433,57 @@ describe("live pictures and input", () => {
       }
       await waitForLiveViewEvent(screen, "document", ({ document }) => document !== seen.document);
       expect(await views.evaluate(id, "pressed")).toEqual([]);
+    });
+
+    test("clicks with a mouse after a right click, in a menu that opens on hover, and at the end of a drag", async () => {
+      const { id, screen } = await openWithButtons(
+        "/mouse",
+        `<style>nav { height: 60px } nav button { visibility: hidden } nav:hover button { visibility: visible }</style>
+         <nav><button>Entry</button></nav><button>Anna</button><button>Piet</button>
+         <script>window.releases = []; onpointerup = ({ target }) => releases.push(target.textContent)</script>`,
+      );
+      const sendMouse = (type: "move" | "down" | "up", y: number, button: "none" | "left" | "right", buttons: number) =>
+        screen.send({ is: "mouse", view: 1, type, x: 50, y, button, buttons, clicks: 1, modifiers: 0 });
+      const press = (startY: number, endY: number, button: "left" | "right" = "left") => {
+        sendMouse("move", startY, "none", 0);
+        sendMouse("down", startY, button, button === "left" ? 1 : 2);
+        sendMouse("move", endY, "none", button === "left" ? 1 : 2);
+        sendMouse("up", endY, button, 0);
+      };
+      press(90, 90, "right");
+      press(150, 150);
+      await waitForResult(id, "pressed", ["Piet"]);
+      press(90, 150);
+      await waitForResult(id, "releases", ["Anna", "Piet", "Piet"]);
+      sendMouse("move", 30, "none", 0);
+      await waitUntilSettled();
+      press(30, 30);
+      await waitForResult(id, "pressed.at(-1)", "Entry");
+      expect(screen.receivedEvents.filter(({ is }) => is === "missed")).toEqual([]);
+    });
+
+    test("counts taps on a button that reloads the page, also before the user sees the reloaded page", async () => {
+      const form = "<form method=post><button>Go</button></form>";
+      const { id, seen, screen, tap } = await openWithButtons("/crime", form);
+      const countPosts = () => site.requests.filter((one) => one === "POST www.game.test/crime").length;
+      const tapAndWaitUntilReloaded = async (at?: typeof seen) => {
+        viewEvents = [];
+        tap(30, at);
+        await waitForEvent(id, "loadStop");
+      };
+      await tapAndWaitUntilReloaded();
+      for (let tapCount = 2; tapCount < 5; tapCount++) {
+        await tapAndWaitUntilReloaded(seen);
+        expect(countPosts()).toBe(tapCount);
+      }
+
+      site.pages.set("/crime", site.pages.get("/crime")!.toString().replace("Go", "Buy"));
+      await waitUntilSettled();
+      await tapAndWaitUntilReloaded();
+      screen.receivedEvents.length = 0;
+      tap(30, seen);
+      await waitForLiveViewEvent(screen, "missed");
+      expect(countPosts()).toBe(5);
     });
 
     test("only stops a scrolling page with a tap", async () => {

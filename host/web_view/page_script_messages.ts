@@ -15,6 +15,8 @@ export interface DocumentPositionAndScale {
 export interface ElementShift {
   dx: number;
   dy: number;
+  /** Name and kind of the element, to recognise an equal one in the next document. Missing: there is no element. */
+  elementDescription?: string;
 }
 
 type WithoutViewField<T> = T extends unknown ? Omit<T, "view"> : never;
@@ -73,6 +75,11 @@ export interface PageFunctionsCalledByHost {
    * since. "missed": it is gone, covered or replaced. "scrolls": the page is still scrolling it.
    */
   findPressedElementShift(x: number, y: number, from: number, to: number): ElementShift | "scrolls" | "missed";
+  /**
+   * Accepts the next press at this point, even in a document that the user hasn't seen yet, if an element with this
+   * description lies there.
+   */
+  acceptPressOnEqualElement(x: number, y: number, elementDescription: string): ElementShift | "missed";
   /**
    * Handles a long press. Selects the word under the finger, unless that is a link or an image. `editable`: whether the
    * finger is on a text field. `isHandledByApp`: a menu opens or text was selected, so the web page gets no more

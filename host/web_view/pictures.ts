@@ -44,6 +44,14 @@ const maxEarlyInputWaitMs = 5000;
  * first paint.
  */
 const maxPictureAgeAtFirstPaintMs = 100;
+/**
+ * Maximum distance in pixels between two presses at the same place. The second one may be meant for a document that the
+ * user hasn't seen yet.
+ */
+const maxRepeatedPressDistance = 10;
+/** Maximum time to wait until a reloaded page has drawn itself, and time between two checks. */
+const reloadedPagePaintTimeoutMs = 500;
+const reloadedPageCheckIntervalMs = 30;
 /** Time to wait for the page script that checks a press. After that, the host checks whether the page is navigating. */
 const pressCheckTimeoutMs = 500;
 /** Further time to wait for the page script that checks a press, if the page is busy but not navigating. */
@@ -123,6 +131,8 @@ class PictureConnection {
   private _viewSwitchCount = 0;
   /** User input for the topmost view that came before its page was ready. */
   private _earlyInput: { request: LiveViewRequest; at: number }[] = [];
+  /** The last press on an element of the web page. */
+  private _lastPress: { page: Page; url: string; x: number; y: number; elementDescription: string } | undefined;
 
   private _lastPictureNumber = 0;
   private readonly _sentPictureHistory = new SentPictureHistory();
@@ -240,14 +250,32 @@ class PictureConnection {
     y: number,
     seen: SeenPictureAndDocumentNumbers | undefined,
   ): Promise<PressShiftOrMiss> {
-    const timeSpan = seen?.picture ? this._sentPictureHistory.getWhenPageLookedAsSeen(seen.picture) : undefined;
-    const isSeen = () => !page.isAppNavigationPending && seen?.document === page.documentNumber;
-    if (!timeSpan || !isSeen()) return "missed";
+    if (!seen?.picture || page.isAppNavigationPending) return "missed";
+    const timeSpan = this._sentPictureHistory.getWhenPageLookedAsSeen(seen.picture);
+    const isSeenDocument = () => seen.document === page.documentNumber;
+    let shiftOrMiss: PressShiftOrMiss | undefined;
+    if (timeSpan && isSeenDocument())
+      shiftOrMiss = await this._findShiftInSeenDocument(page, x, y, timeSpan).catch(() => undefined);
+    if (!shiftOrMiss || !isSeenDocument()) shiftOrMiss = await this._findShiftOfRepeatedPress(page, x, y);
+    if (page.isAppNavigationPending) return "missed";
+    if (typeof shiftOrMiss === "object" && shiftOrMiss.elementDescription) {
+      const { elementDescription } = shiftOrMiss;
+      this._lastPress = { page, url: page.url, x, y, elementDescription };
+    }
+    return shiftOrMiss;
+  }
+
+  private async _findShiftInSeenDocument(
+    page: Page,
+    x: number,
+    y: number,
+    { from, to }: { from: number; to: number },
+  ): Promise<PressShiftOrMiss | undefined> {
     // A navigating page answers only from its next document, which itself refuses presses meant for the old one.
     if (page.isNavigating || !page.hasPageScripts) return noElementShift;
-    const shiftOrMissPromise = page.callPageScript("findPressedElementShift", [x, y, timeSpan.from, timeSpan.to]);
+    const shiftOrMissPromise = page.callPageScript("findPressedElementShift", [x, y, from, to]);
     const timeoutError = new Error("The page is busy");
-    const shiftOrMiss = await withTimeout(shiftOrMissPromise, pressCheckTimeoutMs, timeoutError).catch((error) => {
+    return withTimeout(shiftOrMissPromise, pressCheckTimeoutMs, timeoutError).catch((error) => {
       if (error !== timeoutError) throw error;
       // A page that has begun to navigate answers only from the next document. Any other page is busy, and gets more
       // time.
@@ -255,7 +283,33 @@ class PictureConnection {
         ? noElementShift
         : withTimeout(shiftOrMissPromise, busyPagePressCheckTimeoutMs, timeoutError);
     });
-    return isSeen() && shiftOrMiss ? shiftOrMiss : "missed";
+  }
+
+  /**
+   * Accepts a press on a document that the user hasn't seen yet if it repeats their last press: the same page has
+   * reloaded, and an equal element lies at the same place. Players click many times in a row on buttons that reload the
+   * page.
+   */
+  private async _findShiftOfRepeatedPress(page: Page, x: number, y: number): Promise<PressShiftOrMiss> {
+    const lastPress = this._lastPress;
+    if (lastPress?.page !== page || Math.hypot(x - lastPress.x, y - lastPress.y) > maxRepeatedPressDistance)
+      return "missed";
+    const deadline = performance.now() + reloadedPagePaintTimeoutMs;
+    while (page.url === lastPress.url && performance.now() < deadline) {
+      const isPainted = page.documentFirstPaintedAt !== undefined;
+      // A navigating page answers only from its next document.
+      if (!page.isNavigating) {
+        const shiftOrMiss = await withTimeout(
+          page.callPageScript("acceptPressOnEqualElement", [x, y, lastPress.elementDescription]),
+          pressCheckTimeoutMs,
+          new Error("The page is busy"),
+        ).catch(() => undefined);
+        if (typeof shiftOrMiss === "object") return shiftOrMiss;
+        if (isPainted && shiftOrMiss === "missed") break;
+      }
+      await new Promise((done) => setTimeout(done, reloadedPageCheckIntervalMs));
+    }
+    return "missed";
   }
 
   private _sendEvent(event: LiveViewEvent) {

@@ -1,6 +1,9 @@
 import type { HostPageScriptHelpers } from "./tools.ts";
 
-/** Blocks presses that the user meant for the previous document but that reach this new one. */
+/**
+ * Blocks presses that the user meant for the previous document but that reach this new one. The returned function makes
+ * an exception for the next press.
+ */
 export function blockPreviousDocumentPresses({ sendMessage, listen }: HostPageScriptHelpers) {
   /** Minimum time that a document must exist before a user can react to it. */
   const minDocumentAgeMs = 150;
@@ -10,12 +13,18 @@ export function blockPreviousDocumentPresses({ sendMessage, listen }: HostPageSc
     if (persisted) documentShownAt = Date.now();
   });
 
+  let isNextPressAccepted = false;
+  let isPressAccepted = false;
   let isBlockingPress = false;
   for (const type of ["pointerdown", "touchstart", "pointerup", "touchend", "mousedown", "mouseup", "click"] as const) {
     listen(type, (event) => {
       if (!event.isTrusted) return;
+      if (type === "pointerdown") {
+        isPressAccepted = isNextPressAccepted;
+        isNextPressAccepted = false;
+      }
       // Uses the time of the input itself, as a busy page may receive the event much later.
-      const isEarly = performance.timeOrigin + event.timeStamp < documentShownAt + minDocumentAgeMs;
+      const isEarly = !isPressAccepted && performance.timeOrigin + event.timeStamp < documentShownAt + minDocumentAgeMs;
       if (isEarly && !isBlockingPress) sendMessage({ is: "missed" });
       if (isEarly || type === "pointerdown") isBlockingPress = isEarly;
       if (!isBlockingPress) return;
@@ -23,4 +32,7 @@ export function blockPreviousDocumentPresses({ sendMessage, listen }: HostPageSc
       if (event.cancelable && type !== "pointerdown" && type !== "touchstart") event.preventDefault();
     });
   }
+  return function acceptNextPress() {
+    isNextPressAccepted = true;
+  };
 }

@@ -109,6 +109,8 @@ export function createLayoutHistory(
     // Measures right after the page was drawn, when the browser has the layout ready.
     requestAnimationFrame(() =>
       setTimeout(() => {
+        // Takes one more snapshot after an animation, as its end is no change of the document.
+        const wasAnimating = isAnimating();
         try {
           takeSnapshot();
         } finally {
@@ -116,7 +118,7 @@ export function createLayoutHistory(
           setTimeout(
             () => {
               isSnapshotScheduled = false;
-              if (firstChangeAt !== undefined || isAnimating()) scheduleSnapshot();
+              if (firstChangeAt !== undefined || wasAnimating || isAnimating()) scheduleSnapshot();
             },
             Math.max(pauseMs, getAnimationPauseMs() ?? 0),
           );
@@ -131,6 +133,10 @@ export function createLayoutHistory(
   };
 
   for (const event of ["load", "resize", "scroll", "transitionrun", "animationstart", "visibilitychange"] as const)
+    listen(event, onChange);
+  // These change the layout by style sheets alone (":hover", ":focus-within", ":checked", ":popover-open"), which no
+  // observer reports.
+  for (const event of ["mouseover", "focusin", "focusout", "change", "toggle", "click"] as const)
     listen(event, onChange);
   for (const event of ["resize", "scroll"]) window.visualViewport?.addEventListener(event, onChange);
   onDocumentReady(() => {

@@ -11,7 +11,8 @@ import type { HostPageScriptHelpers } from "./tools.ts";
 export function installWrongElementTapGuard(
   { sendMessage, listen, toDocumentPoint, unclobber }: HostPageScriptHelpers,
   layoutHistory: ReturnType<typeof createLayoutHistory>,
-): Pick<PageFunctionsCalledByHost, "findPressedElementShift"> {
+  acceptNextPress: () => void,
+): Pick<PageFunctionsCalledByHost, "findPressedElementShift" | "acceptPressOnEqualElement"> {
   const maxExpectedPressAgeMs = 1000;
   const maxPressFeedbackAgeMs = 2000;
   const maxScrollEventPauseMs = 100;
@@ -45,6 +46,9 @@ export function installWrongElementTapGuard(
       pressFeedback?.element === other.element && performance.now() - pressFeedback.at < maxPressFeedbackAgeMs;
     return isFeedback && [one, other].every(({ label }) => pressFeedback!.labels.includes(label));
   };
+  /** A list entry turns into a control when the mouse makes its cursor a hand. Its text then becomes its label. */
+  const getFullText = ({ label, distinctiveListEntryText }: VisibleTapTarget) =>
+    [label, distinctiveListEntryText].filter(Boolean).join(" in ");
   /** Returns whether two targets, found at different times, mean the same to the user. */
   const isSameTarget = (one: VisibleTapTarget | undefined, other: VisibleTapTarget | undefined) => {
     if (!one || !other) return one === other;
@@ -55,30 +59,38 @@ export function installWrongElementTapGuard(
     return (
       isSameElement &&
       isSameTag &&
-      one.distinctiveListEntryText === other.distinctiveListEntryText &&
+      (one.distinctiveListEntryText === other.distinctiveListEntryText || getFullText(one) === getFullText(other)) &&
       one.price === other.price &&
       isSameLabel(one, other)
     );
   };
 
+  /** Returns everything by which the user recognises a target, as text. */
+  const describeTarget = ({ element, label, distinctiveListEntryText, price }: VisibleTapTarget) =>
+    JSON.stringify([
+      element.localName,
+      unclobber(element).getAttribute("class"),
+      label,
+      distinctiveListEntryText,
+      price,
+    ]);
   /** Finds the current position of a target. A page may also move the contents of a list from element to element. */
   const findMovedTarget = (target: VisibleTapTarget, { targets }: LayoutSnapshot) => {
-    const { element, label, distinctiveListEntryText, price } = target;
-    const getClass = (one: Element) => unclobber(one).getAttribute("class");
-    const equalTargets = targets.filter(
-      (one) =>
-        one.label === label &&
-        one.distinctiveListEntryText === distinctiveListEntryText &&
-        one.price === price &&
-        one.element.localName === element.localName &&
-        getClass(one.element) === getClass(element),
-    );
+    const { element, distinctiveListEntryText } = target;
+    const description = describeTarget(target);
+    const equalTargets = targets.filter((one) => describeTarget(one) === description);
     const isUniqueInList = equalTargets.length === 1 && distinctiveListEntryText !== "";
     return isUniqueInList ? equalTargets[0] : equalTargets.find((one) => one.element === element);
   };
 
   /** Presses that the host has checked and sends next. */
   let expectedPresses: { x: number; y: number; at: number; target: VisibleTapTarget | undefined }[] = [];
+  /** Accepts a press on this target. Returns its position relative to the user's finger. */
+  const expectPress = (x: number, y: number, target: VisibleTapTarget | undefined, dx = 0, dy = 0) => {
+    expectedPresses = [...expectedPresses.slice(-4), { x: x + dx, y: y + dy, at: performance.now(), target }];
+    const { scale } = window.visualViewport!;
+    return { dx: dx * scale, dy: dy * scale, ...(target ? { elementDescription: describeTarget(target) } : {}) };
+  };
 
   interface Press {
     pointerId: number;
@@ -88,8 +100,13 @@ export function installWrongElementTapGuard(
     target: VisibleTapTarget | undefined;
     /** Label of the target, followed by labels that it got while the finger was on it. */
     labels: string[];
-    /** Whether another target has appeared at the press's position. The web page then gets no click. */
+    /** Whether another target has appeared under the finger. The web page gets no further event of this press. */
     isMissed: boolean;
+    /**
+     * Whether the target of a mouse has changed while the button was down. The web page gets no click, but notices that
+     * the button was released, e.g. to end a drag.
+     */
+    hasLostClick: boolean;
   }
   /** Presses that still wait for their click, oldest first. On a busy page there may be several. */
   let presses: Press[] = [];
@@ -99,16 +116,15 @@ export function installWrongElementTapGuard(
     event.stopImmediatePropagation();
     if (event.cancelable && !/^(pointer|touchstart)/.test(event.type)) event.preventDefault();
   };
-  /** Marks the press as missed if another target is at its position now. */
-  const checkPress = (press: Press, { clientX, clientY }: MouseEvent) => {
-    const currentTarget = findTargetAt(layoutHistory.getCurrentSnapshot(), clientX, clientY);
-    const { target, labels } = press;
+  /** Returns whether a target means something else than the pressed one, and reports the press as missed then. */
+  const checkAndReportMiss = ({ target, labels }: Press, currentTarget: VisibleTapTarget | undefined): boolean => {
     const hasFeedbackLabel = target && currentTarget && labels.includes(currentTarget.label);
     const pressedTarget = hasFeedbackLabel ? { ...target, label: currentTarget.label } : target;
-    if (press.isMissed || isSameTarget(pressedTarget, currentTarget)) return;
-    press.isMissed = true;
-    sendMessage({ is: "missed" });
+    const isMissed = !isSameTarget(pressedTarget, currentTarget);
+    if (isMissed) sendMessage({ is: "missed" });
+    return isMissed;
   };
+  const findCurrentTargetAt = (x: number, y: number) => findTargetAt(layoutHistory.getCurrentSnapshot(), x, y);
 
   listen("pointerdown", (event) => {
     if (!event.isTrusted) return;
@@ -118,11 +134,14 @@ export function installWrongElementTapGuard(
       (one) => now - one.at < maxExpectedPressAgeMs && Math.hypot(one.x - x, one.y - y) < 2,
     );
     expectedPresses = expectedPresses.filter((one) => one !== expectedPress);
-    const target = expectedPress ? expectedPress.target : findTargetAt(layoutHistory.getCurrentSnapshot(), x, y);
+    const currentTarget = findCurrentTargetAt(x, y);
+    const target = expectedPress ? expectedPress.target : currentTarget;
     const labels = target ? [target.label] : [];
-    const press: Press = { pointerId, isTouch: pointerType !== "mouse", x, y, target, labels, isMissed: false };
-    presses = [...presses.slice(-8), press];
-    checkPress(press, event);
+    const isTouch = pointerType !== "mouse";
+    const press: Press = { pointerId, isTouch, x, y, target, labels, isMissed: false, hasLostClick: false };
+    // Replaces an earlier press of the same pointer, as a right click or a drag ends without a click.
+    presses = [...presses.filter((one) => one.pointerId !== pointerId).slice(-8), press];
+    press.isMissed = checkAndReportMiss(press, currentTarget);
     if (press.isMissed) suppress(event);
   });
   // Remembers a label that the web page's listeners set on the button as soon as it is pressed, such as "Working...".
@@ -139,13 +158,19 @@ export function installWrongElementTapGuard(
   // which follows after the finger was lifted.
   listen("pointerup", (event) => {
     const press = presses.find(({ pointerId }) => pointerId === event.pointerId);
-    if (press?.isTouch === false) checkPress(press, event);
     if (press?.isMissed) suppress(event);
+    if (!press || press.isMissed || press.isTouch) return;
+    // Ignores other elements, as a mouse only clicks the element on which it was pressed. After a drag, the element at
+    // the pointer is often another one.
+    const releaseTarget = findCurrentTargetAt(event.clientX, event.clientY);
+    if (releaseTarget?.element === press.target?.element) press.hasLostClick = checkAndReportMiss(press, releaseTarget);
   });
   listen("mousedown", (event) => {
     const press = event.isTrusted && findPressAt(event);
     if (!press) return;
-    if (press.isTouch) checkPress(press, event);
+    // Checks the touched point, as the engine moves the click of a finger to a small button beside it.
+    if (press.isTouch && !press.isMissed)
+      press.isMissed = checkAndReportMiss(press, findCurrentTargetAt(press.x, press.y));
     if (press.isMissed) suppress(event);
   });
   for (const type of ["touchstart", "touchend"] as const) {
@@ -160,7 +185,7 @@ export function installWrongElementTapGuard(
     const press = presses.find(({ pointerId }) => pointerId === (event as PointerEvent).pointerId);
     if (!event.isTrusted || !press) return;
     presses = presses.filter((one) => one !== press);
-    if (press.isMissed) suppress(event);
+    if (press.isMissed || press.hasLostClick) suppress(event);
     else if (press.target)
       pressFeedback = { element: press.target.element, labels: press.labels, at: performance.now() };
   });
@@ -173,29 +198,32 @@ export function installWrongElementTapGuard(
     findPressedElementShift(x, y, from, to) {
       // Updates the layout history before searching it, as the user's picture may already show an unnoticed change.
       const currentLayout = layoutHistory.takeSnapshot();
-      const seenTargets = layoutHistory.getSnapshotsBetween(from, to).map((snapshot) => {
+      const possibleTargets = layoutHistory.getSnapshotsBetween(from, to).map((snapshot) => {
         const { visibleArea } = snapshot;
         return findTargetAt(snapshot, x / visibleArea.scale + visibleArea.x, y / visibleArea.scale + visibleArea.y);
       });
-      const seenTarget = seenTargets.at(-1);
       const [documentX, documentY] = toDocumentPoint(x, y);
-      const storeExpectedPress = (target: VisibleTapTarget | undefined, dx: number, dy: number) => {
-        const press = { x: documentX + dx, y: documentY + dy, at: performance.now(), target };
-        expectedPresses = [...expectedPresses.slice(-4), press];
-        const { scale } = currentLayout.visibleArea;
-        return { dx: dx * scale, dy: dy * scale };
-      };
-      if (!seenTargets.every((target) => isSameTarget(target, seenTarget))) return "missed";
+      // When in doubt, a press counts, as in any browser.
       const currentTarget = findTargetAt(currentLayout, documentX, documentY);
-      if (isSameTarget(seenTarget, currentTarget)) return storeExpectedPress(currentTarget, 0, 0);
-      const movedTarget = seenTarget && findMovedTarget(seenTarget, currentLayout);
+      if (possibleTargets.some((target) => isSameTarget(target, currentTarget)))
+        return expectPress(documentX, documentY, currentTarget);
+      const seenTarget = possibleTargets.at(-1);
+      const isSeenTargetCertain = possibleTargets.every((target) => isSameTarget(target, seenTarget));
+      const movedTarget = seenTarget && isSeenTargetCertain && findMovedTarget(seenTarget, currentLayout);
       if (!movedTarget) return "missed";
       if (performance.now() - lastScrollEventAt < maxScrollEventPauseMs) return "scrolls";
       const [dx, dy] = [movedTarget.left - seenTarget.left, movedTarget.top - seenTarget.top];
       const isVisible =
         documentX + dx >= 0 && documentX + dx < innerWidth && documentY + dy >= 0 && documentY + dy < innerHeight;
       const isReachable = isVisible && findTargetAt(currentLayout, documentX + dx, documentY + dy) === movedTarget;
-      return isReachable ? storeExpectedPress(movedTarget, dx, dy) : "missed";
+      return isReachable ? expectPress(documentX, documentY, movedTarget, dx, dy) : "missed";
+    },
+    acceptPressOnEqualElement(x, y, elementDescription) {
+      const [documentX, documentY] = toDocumentPoint(x, y);
+      const target = findTargetAt(layoutHistory.takeSnapshot(), documentX, documentY);
+      if (!target || describeTarget(target) !== elementDescription) return "missed";
+      acceptNextPress();
+      return expectPress(documentX, documentY, target);
     },
   };
 }

@@ -22,6 +22,7 @@ export interface VisibleTapTarget {
 
 /** Creates functions that find all tappable elements in the visible part of the page, with their labels. */
 export function createVisibleTapTargetsScanner({ unclobber, closedShadowRoots }: HostPageScriptHelpers) {
+  /** Maximum height of a control or list entry in pixels. */
   const maxListEntryHeight = 250;
   const controlSelector =
     "a[href], button, input, label, select, summary, textarea, [onclick], [tabindex], [contenteditable], " +
@@ -82,14 +83,21 @@ export function createVisibleTapTargetsScanner({ unclobber, closedShadowRoots }:
     };
     return [nextElementSibling, previousElementSibling].find(isEntry) ?? undefined;
   };
+  /** Texts that two neighbouring list entries have had at the same time, such as a player's status. */
+  const repeatedTexts = new Set<string>();
   /**
-   * Returns the first text that distinguishes a list entry from its neighbour. Without a neighbour, returns all texts.
+   * Returns the first text that distinguishes a list entry from its neighbour, e.g. a player's name. Without a
+   * neighbour, returns all texts.
    */
   const getDistinctiveText = (element: Element, neighbour: Element | undefined) => {
     const texts = getTexts(element);
     if (!neighbour) return texts.join();
     const neighbourTexts = getTexts(neighbour);
-    return texts.find((text) => !neighbourTexts.includes(text)) ?? "";
+    for (const text of texts) if (neighbourTexts.includes(text)) repeatedTexts.add(text);
+    const distinctiveTexts = texts.filter((text) => !neighbourTexts.includes(text));
+    // Prefers texts that never repeat. Where "Okay" precedes the name, it would otherwise stand for one player now, and
+    // for another one after the list has changed.
+    return distinctiveTexts.find((text) => !repeatedTexts.has(text)) ?? distinctiveTexts[0] ?? "";
   };
 
   /**
@@ -162,9 +170,10 @@ export function createVisibleTapTargetsScanner({ unclobber, closedShadowRoots }:
         }
         let isControl = false;
         if (!isOutsideView && !isEmpty) {
+          // Leaves out large elements, such as a dialog or a whole list, as their contents are the targets.
           isControl =
-            unclobbered.matches(controlSelector) ||
-            (!isInControl && box.height <= maxListEntryHeight && getComputedStyle(element).cursor === "pointer");
+            box.height <= maxListEntryHeight &&
+            (unclobbered.matches(controlSelector) || (!isInControl && getComputedStyle(element).cursor === "pointer"));
           // Treats list entries as targets, as lists often listen for clicks anywhere in an entry.
           const isListEntry =
             !isControl &&

@@ -52,7 +52,8 @@ type PrivateFields =
   | "_currentTouch"
   | "_longPressTimer"
   | "_cleanupFunctions"
-  | "_stopMouseDrag";
+  | "_stopMouseDrag"
+  | "_exactMousePoint";
 
 const longPressMs = 500;
 const maxTapDistance = 10;
@@ -122,6 +123,8 @@ export class PictureState {
   private _longPressTimer = 0;
   private _cleanupFunctions: (() => void)[] = [];
   private _stopMouseDrag: () => void = () => undefined;
+  /** Position of the mouse in the window in fractions of a pixel, which mouse events don't have. */
+  private _exactMousePoint = { clientX: 0, clientY: 0 };
 
   constructor(options: PictureInteractionOptions) {
     this.interactionOptions = options;
@@ -153,6 +156,7 @@ export class PictureState {
         _longPressTimer: false,
         _cleanupFunctions: false,
         _stopMouseDrag: false,
+        _exactMousePoint: false,
       },
       { autoBind: true },
     );
@@ -183,6 +187,8 @@ export class PictureState {
     addListener("touchmove", this._onTouchMove);
     addListener("touchend", this._onTouchEnd);
     addListener("touchcancel", this._onTouchCancel);
+    for (const type of ["pointerdown", "pointermove", "pointerup"])
+      addListener(type, this._updateExactMousePoint, window);
     addListener("mousedown", this._onMouseDown);
     addListener("mousemove", this._onMouseMove);
     addListener("wheel", this._onWheel);
@@ -574,11 +580,18 @@ export class PictureState {
 
   // Mouse events
 
+  private _updateExactMousePoint({ clientX, clientY }: PointerEvent) {
+    this._exactMousePoint = { clientX, clientY };
+  }
+
   private _sendMouse(type: "move" | "down" | "up", event: MouseEvent) {
+    const exactPoint = this._exactMousePoint;
+    const isSamePoint =
+      Math.floor(exactPoint.clientX) === event.clientX && Math.floor(exactPoint.clientY) === event.clientY;
     this.sendToHost({
       is: "mouse",
       type,
-      ...this._toPicturePoint(event),
+      ...this._toPicturePoint(isSamePoint ? exactPoint : event),
       button: type === "move" ? "none" : (mouseButtonNames[event.button] ?? "none"),
       buttons: event.buttons,
       clicks: type === "move" ? 0 : Math.max(event.detail, 1),
