@@ -6,6 +6,7 @@ import type { Pages } from "../config/pages.ts";
 import type { DrawerSection } from "../models/drawer_section.ts";
 import { getPushNotificationOptions } from "../services/push_notifications.ts";
 import { toHttpsUnlessConfiguredAsHttp } from "../services/secure_address.ts";
+import type { ProfileNotification } from "./own_status/profile_notification.ts";
 import type { SettingsProvider } from "./settings_provider.ts";
 
 export type TapDestination =
@@ -66,7 +67,11 @@ function getLifeOrCooldownAlertDestination(
 const getTravelAlertDestination = (choice: string): TapDestination =>
   choice === "foreignStocks" ? { stocks: "there", fallback: { game: "" } } : { game: "" };
 
-const destinationGettersByPayload: Record<string, (choices: TapDestinationSettings) => TapDestination | null> = {
+type TapDestinationGetter = (choices: TapDestinationSettings) => TapDestination | null;
+
+/** Payloads without parameters. The payload of a reminder on the dashboard is the name of its event. */
+const destinationGettersByPayload: Record<string, TapDestinationGetter> &
+  Record<ProfileNotification, TapDestinationGetter> = {
   travel: (choices) => getTravelAlertDestination(choices.travelNotificationTapAction),
   liveTravel: (choices) => getTravelAlertDestination(choices.travelLiveActivityTapAction),
   restocks: () => createPageDestination("ForeignStockPage", {}, { game: "travelagency.php" }),

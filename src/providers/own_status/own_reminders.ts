@@ -27,9 +27,11 @@ import {
 /** Purpose under which the host stores reminders for events of the user's own status, such as full energy. */
 export const statusReminderPurpose = "manual";
 
+/** Subject of the notification channel. Education and virus have no standard channel. */
+type ReminderChannelSubject = ChannelSubject | "education" | "virus";
+
 type OwnReminderContent = Pick<ReminderContent, "eventName" | "discreetName" | "body" | "icon" | "color"> & {
-  /** Name of the notification channel without "Manual ". */
-  channelSubject: string;
+  channelSubject: ReminderChannelSubject;
   /** Body of a discreet notification, e.g. "Full". A space if the title says enough. */
   discreetBody: string;
 };
@@ -38,7 +40,7 @@ const createReminderContent = (
   name: string,
   discreetName: string,
   body: string,
-  channelSubject: string,
+  channelSubject: ReminderChannelSubject,
   icon: string,
   color: number,
   discreetBody = " ",
@@ -61,26 +63,26 @@ const amberArgb = 0xffffa726;
 const orangeArgb = 0xffef6c00;
 
 const reminderContents: Record<ProfileNotification, OwnReminderContent> = {
-  travel: createReminderContent("Travel", "T", "Arriving at your destination!", "travel", "travel", blueArgb),
-  energy: createReminderContent("Energy", "E", "Your energy is full!", "energy", "energy", greenArgb, "Full"),
-  nerve: createReminderContent("Nerve", "N", "Your nerve is full!", "nerve", "nerve", redArgb, "Full"),
-  life: createReminderContent("Life", "Lf", "Your life is full!", "life", "life", redArgb, "Full"),
+  travel: createReminderContent("Travel", "T", "Arriving at your destination!", "Manual travel", "travel", blueArgb),
+  energy: createReminderContent("Energy", "E", "Your energy is full!", "Manual energy", "energy", greenArgb, "Full"),
+  nerve: createReminderContent("Nerve", "N", "Your nerve is full!", "Manual nerve", "nerve", redArgb, "Full"),
+  life: createReminderContent("Life", "Lf", "Your life is full!", "Manual life", "life", redArgb, "Full"),
   hospital: createReminderContent(
     "Hospital",
     "H",
     "You are about to leave the hospital!",
-    "hospital",
+    "Manual hospital",
     "hospital",
     amberArgb,
     "App",
   ),
-  jail: createReminderContent("Jail", "J", "You are about to leave jail!", "jail", "jail", amberArgb),
-  drugs: createReminderContent("Drugs", "D", "Your drug cooldown is over!", "drugs", "drugs", pinkArgb, "Exp"),
+  jail: createReminderContent("Jail", "J", "You are about to leave jail!", "Manual jail", "jail", amberArgb),
+  drugs: createReminderContent("Drugs", "D", "Your drug cooldown is over!", "Manual drugs", "drugs", pinkArgb, "Exp"),
   medical: createReminderContent(
     "Medical",
     "Med",
     "Your medical cooldown is over!",
-    "medical",
+    "Manual medical",
     "medical",
     pinkArgb,
     "Exp",
@@ -91,7 +93,7 @@ const reminderContents: Record<ProfileNotification, OwnReminderContent> = {
     "Booster",
     "B",
     "Your booster cooldown is over!",
-    "booster",
+    "Manual booster",
     "booster",
     pinkArgb,
     "Exp",
@@ -100,7 +102,7 @@ const reminderContents: Record<ProfileNotification, OwnReminderContent> = {
     "Ranked war",
     "W",
     "Your ranked war is about to start!",
-    "war",
+    "Manual war",
     "war",
     redArgb,
     "App",
@@ -109,18 +111,17 @@ const reminderContents: Record<ProfileNotification, OwnReminderContent> = {
     "Race start",
     "R",
     "Your race is about to start!",
-    "race start",
+    "Manual race start",
     "racing",
     orangeArgb,
     "Start",
   ),
 };
 
-/** Returns the notification channel. Education and virus aren't among the standard channels. */
-const getOwnReminderChannel = (subject: string, vibration: VibrationModifier): NotificationChannel =>
+const getOwnReminderChannel = (subject: ReminderChannelSubject, vibration: VibrationModifier): NotificationChannel =>
   subject === "education" || subject === "virus"
     ? getUnlistedReminderChannel(subject, vibration)
-    : getChannel(`Manual ${subject}` as ChannelSubject, vibration);
+    : getChannel(subject, vibration);
 
 const allOwnEvents = Object.keys(profileNotificationIds) as ProfileNotification[];
 const findEventByNotificationId = (subject: number) =>
