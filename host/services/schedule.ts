@@ -159,6 +159,7 @@ export class Schedule {
    * entry would in fact come too early.
    */
   private async _syncClockIfDoubtful(isLate: boolean) {
+    // biome-ignore lint/plugin/no_date_now: finds out whether the computer's own clock was set back.
     const computerTime = Date.now();
     const wasSetBack = computerTime < this._lastCheckAt - minClockSetBackMs;
     this._lastCheckAt = computerTime;

@@ -23,6 +23,7 @@ export function commitCrime(crimeAction: string, nerve: number): boolean {
   location.hash = "#";
   showContent(`${titleHtml}<img src="/images/v2/main/ajax-loader.gif" alt="Loading">`);
   ajaxWrapper({
+    // biome-ignore lint/plugin/no_date_now: web pages don't have the app's clock.
     url: `crimes.php?step=docrime${nerve > 3 ? 4 : 2}&timestamp=${Date.now()}`,
     type: "POST",
     data: `nervetake=${nerve}&crime=${crimeAction}`,
