@@ -1,6 +1,6 @@
 // Checks functions that run in web pages as text. Nothing that is declared outside such a function exists there. This
-// script finds all functions that are converted to text, and reports names in them that web pages don't have. Part of
-// `npm run check`.
+// script finds all functions that are converted to text, and reports names in them that web pages don't have. Also
+// reports modules whose scripts have the same name. Part of `npm run check`.
 import { globSync, readFileSync } from "node:fs";
 import { join, relative } from "node:path";
 import { SyntaxKind as Kind, NodeFlags } from "typescript/ast";
@@ -210,6 +210,17 @@ for (const script of scriptFunctions) {
         `"${name.text}" stands outside the function, ${lintErrorEnding}: move it inside, or hand it over as an argument`,
       );
     }
+  }
+}
+
+/** Files by the names of their modules' scripts. A script stops the running one with its name. */
+const fileByScriptName = new Map();
+for (const path of parsedClientConfig.fileNames) {
+  const file = relative(projectRoot, path);
+  for (const [, name] of readFileSync(path, "utf8").matchAll(/\buniqueScriptName: "(\w+)"/g)) {
+    const otherFile = fileByScriptName.get(name);
+    if (otherFile) foundErrors.add(`${file}: the uniqueScriptName "${name}" is also used in ${otherFile}`);
+    fileByScriptName.set(name, file);
   }
 }
 
