@@ -1,4 +1,5 @@
 import type { SettingsStore } from "../src/platform/stores.ts";
+import type { SettingKey } from "../src/services/prefs_table.ts";
 import { errorText, log } from "../src/utils/log.ts";
 import { withTimeout } from "../src/utils/with_timeout.ts";
 import type { HomeWidgetStore } from "./services/widgets.ts";
@@ -19,8 +20,8 @@ export async function getThemeAttribute(
   const readThemeAttribute = async () => {
     if (path.startsWith("/widgets"))
       return (await homeWidgetStore.readValue("darkMode")) === true ? 'class="dark"' : null;
-    if (path !== "/" || (await settings.get("zendraVesk_syncDeviceTheme")) === true) return null;
-    const theme = await settings.get("kuvo_theme");
+    if (path !== "/" || (await settings.get("zendraVesk_syncDeviceTheme" satisfies SettingKey)) === true) return null;
+    const theme = await settings.get("kuvo_theme" satisfies SettingKey);
     return themeNames.includes(theme) ? `data-theme="${theme}"` : null;
   };
   try {

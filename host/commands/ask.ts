@@ -19,6 +19,7 @@ import { ApiCallsV1 } from "../../src/providers/api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../../src/providers/api/api_calls_v2.ts";
 import { ApiError } from "../../src/providers/api/api_error.ts";
 import { UserController } from "../../src/providers/user_controller.ts";
+import type { SettingKey } from "../../src/services/prefs_table.ts";
 import { intOrUndefined, objectOrUndefined } from "../../src/utils/exact_json.ts";
 import { errorText, redirectLogTo } from "../../src/utils/log.ts";
 import { createHostConfigFromFile, isRealGameConfigured, type LocalGameServer } from "../configuration.ts";
@@ -133,7 +134,8 @@ async function printGameData(itemId: number) {
 /** Returns the API key that the app has stored. Empty: there is no player. */
 async function readStoredApiKey(): Promise<string> {
   if (!existsSync(join(dataFolder, "documents"))) return "";
-  const storedProfile = await createSettingsStore({ folder: dataFolder } as HostContext).get("kuvo_ownDetails");
+  const settings = createSettingsStore({ folder: dataFolder } as HostContext);
+  const storedProfile = await settings.get("kuvo_ownDetails" satisfies SettingKey);
   return typeof storedProfile === "string" && storedProfile !== ""
     ? ownProfileBasicFromJson(storedProfile).userApiKey
     : "";

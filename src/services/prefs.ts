@@ -2,6 +2,7 @@ import { type WebviewFabAction, webviewFabActions } from "../models/browser/webv
 import { WarSettings } from "../models/chaining/war_settings.ts";
 import type { TradePriceProvider } from "../models/trades/trade_price_provider.ts";
 import { platform } from "../platform/platform.ts";
+import type { SettingValue } from "../platform/stores.ts";
 import {
   boolOrUndefined,
   intOrUndefined,
@@ -207,6 +208,10 @@ async function saveWithBackgroundCopy<T extends string | string[]>(
 
 /** Accessors that convert the stored value or use more than one setting. */
 const accessorsWithCustomLogic = {
+  /** Stores several settings in one step: all or, after an error, none. */
+  saveTogether: (values: { [K in SettingKey]?: ValueTypeOfSetting<K> }) =>
+    platform().settings.putAll(Object.entries(values) as [SettingKey, SettingValue][]),
+
   setAppCompilation: () => rawAccessors.setAppCompilation(platform().config.buildNumber),
   setAppStatsAnnouncementDialogVersion: () => rawAccessors.setAppStatsAnnouncementDialogVersion(1),
   setBugsAnnouncementDialogVersion: () => rawAccessors.setBugsAnnouncementDialogVersion(1),
@@ -286,10 +291,7 @@ const accessorsWithCustomLogic = {
    * Both are written together, so that an interruption can't lose the old notes.
    */
   saveNotesAndMarkMigrated: (notes: string) =>
-    platform().settings.putAll([
-      ["kuvo_playerNotes", notes],
-      ["kuvo_playerNotesMigrationCompleted", true],
-    ]),
+    accessorsWithCustomLogic.saveTogether({ kuvo_playerNotes: notes, kuvo_playerNotesMigrationCompleted: true }),
 
   /** Returns the details of all alarms, by alarm id. */
   async getIosAlarmMetadata(): Promise<Map<string, JsonObject>> {

@@ -1,6 +1,7 @@
 import { the } from "../../config/registry.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
 import { platform } from "../../platform/platform.ts";
+import type { SettingKey } from "../../services/prefs_table.ts";
 import {
   type JsonObject,
   type JsonWritable,
@@ -19,7 +20,7 @@ const storageKeysByGroup = {
   shortcuts: ["kuvo_activeShortcutsList", "kuvo_shortcutMenu", "kuvo_shortcutTile"],
   userscripts: ["kuvo_userScriptsList"],
   targets: ["kuvo_targetsList"],
-} as const;
+} as const satisfies Record<string, SettingKey[]>;
 
 /** Name of a group of settings in an online backup. */
 export type BackupPrefs = keyof typeof storageKeysByGroup;

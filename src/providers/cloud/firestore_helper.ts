@@ -7,6 +7,7 @@ import { platform } from "../../platform/platform.ts";
 import { hasErrorKind } from "../../platform/platform_error.ts";
 import { prefs } from "../../services/prefs.ts";
 import { PrefsDatabase } from "../../services/prefs_database.ts";
+import type { SettingKey } from "../../services/prefs_table.ts";
 import { onClientHiddenOrClosed } from "../../utils/client_leave.ts";
 import { clock } from "../../utils/clock.ts";
 import { readJsonObject, toPlainValue, writeJson } from "../../utils/exact_json.ts";
@@ -30,7 +31,7 @@ const keysDeletedWithDocument = [
   "kuvo_restocksEnabled",
   "kuvo_fcmToken",
   "kuvo_alertsToRecover",
-] as const;
+] as const satisfies SettingKey[];
 
 /** Fields that are only written if the document lacks them. Afterwards the server or the user changes them. */
 const fieldsWrittenIfMissing = [
@@ -369,11 +370,11 @@ export class FirestoreHelper {
     const { playerId } = the("UserController");
     if (!user || !playerId) return;
     const { restockActiveAlerts, foreignRestockNotification } = user;
-    const saving = platform().settings.putAll([
-      ["_local_user_model_snapshot", writeJson({ playerId, ...FirebaseUserModel.toMap(user) } as never)],
-      ["kuvo_activeRestocks", writeJson(restockActiveAlerts)],
-      ["kuvo_restocksEnabled", foreignRestockNotification],
-    ]);
+    const saving = prefs.saveTogether({
+      _local_user_model_snapshot: writeJson({ playerId, ...FirebaseUserModel.toMap(user) } as never),
+      kuvo_activeRestocks: writeJson(restockActiveAlerts),
+      kuvo_restocksEnabled: foreignRestockNotification,
+    });
     unawaited(saving, "Snapshot save failed");
   }
 

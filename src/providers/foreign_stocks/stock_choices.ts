@@ -4,7 +4,6 @@ import type { ItemType } from "../../models/items/item_type.ts";
 import { type CountryName, countriesAndHomeCity } from "../../models/travel/country_name.ts";
 import { ForeignStock, type ReportedStock } from "../../models/travel/foreign_stock_in.ts";
 import { type StockSortType, stockSortOptions } from "../../models/travel/foreign_stock_sort.ts";
-import { platform } from "../../platform/platform.ts";
 import { prefs } from "../../services/prefs.ts";
 import { readEntriesSavingUnreadable } from "../../services/stored_list.ts";
 import { TravelTimes } from "../../services/travel/travel_times.ts";
@@ -171,10 +170,10 @@ export class ForeignStockChoices {
       ...createShownFlagsToStore(this.allCountriesInChosenOrder, hiddenCountries),
       hiddenCountries.length === 0 ? "1" : "0",
     ];
-    const storedFilters = platform().settings.putAll([
-      ["kuvo_countriesAlphabeticalFilter", areCountriesAlphabetical],
-      ["kuvo_stockCountryFilter", switches],
-    ]);
+    const storedFilters = prefs.saveTogether({
+      kuvo_countriesAlphabeticalFilter: areCountriesAlphabetical,
+      kuvo_stockCountryFilter: switches,
+    });
     unawaited(storedFilters, "countries of the foreign market");
   }
   private _setHiddenKinds(hiddenKinds: readonly StockKind[]) {

@@ -580,11 +580,11 @@ export class BrowserTabs {
     const { tabUid, url, pageTitle, chatRemovalActive, historyBack, historyForward } = mainTab;
     const mainTabFields = { tabUid, url, pageTitle, chatRemovalActive, historyBack, historyForward };
     // Saves all values together, because the index of the visible tab is only valid with this list.
-    const saving = platform().settings.putAll([
-      ["kuvo_webViewMainTab", tabSaveModelToJson([toSavedTab(mainTabFields)])],
-      ["kuvo_webViewTabs", tabSaveModelToJson(otherTabs.map(toSavedTab))],
-      ["kuvo_webViewLastActiveTab", this.currentTab],
-    ]);
+    const saving = prefs.saveTogether({
+      kuvo_webViewMainTab: tabSaveModelToJson([toSavedTab(mainTabFields)]),
+      kuvo_webViewTabs: tabSaveModelToJson(otherTabs.map(toSavedTab)),
+      kuvo_webViewLastActiveTab: this.currentTab,
+    });
     unawaited(saving, "saved tabs");
   }
 

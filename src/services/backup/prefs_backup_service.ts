@@ -6,6 +6,7 @@ import { withTimeout } from "../../utils/with_timeout.ts";
 import { cancelAllExceptRemindersSetByPlayer } from "../notifications_of_other_players.ts";
 import { backgroundSettingKeys } from "../prefs.ts";
 import { PrefsDatabase } from "../prefs_database.ts";
+import type { SettingKey } from "../prefs_table.ts";
 import {
   type BackupContent,
   type BackupExportMode,
@@ -73,7 +74,7 @@ export const PrefsBackupService = {
 /** Maximum time for signing out the previous player. The client can't start until then. */
 const maxSignOutMs = 5000;
 /** Key of the setting that holds the signed-in player's id, also in a backup. */
-const playerIdSettingKey = "kuvo_alternativeKeysPlayer";
+const playerIdSettingKey = "kuvo_alternativeKeysPlayer" satisfies SettingKey;
 
 /**
  * Signs out the previous player: ends their session on the game's website and in the cloud, and removes their alerts.
