@@ -1,7 +1,6 @@
 import { errorText, log } from "../utils/log.ts";
 import { type PageLoader, type Pages, registerPage } from "./pages.ts";
 import { provide, registerAndInitInstance, type SharedInstances } from "./registry.ts";
-import { registerWebPageTool, type WebPageToolName } from "./web_page_tools.ts";
 
 /**
  * A part of the app that registers itself in its `register.ts`; `src/features.ts` lists all of them. The same
@@ -15,11 +14,6 @@ export interface Feature {
   lazyProviderFactories?: { [N in keyof SharedInstances]?: () => SharedInstances[N] };
   /** Controllers by name. All are created and started with the app, those of `firstControllersToStart` first. */
   controllerFactories?: { [N in keyof SharedInstances]?: () => SharedInstances[N] };
-  /**
-   * Tools for the game's web pages that have settings in the app. Their settings are shown only if they are listed
-   * here.
-   */
-  webPageToolNames?: readonly WebPageToolName[];
   /** Runs once per start, after settings and user are loaded. There may be no user yet. */
   onAppStarted?(): HookResult;
   /** Runs when the user returns to the app, after the settings are loaded. */
@@ -77,14 +71,13 @@ const firstControllersToStart = [
 
 let registeredFeatures: readonly Feature[] = [];
 
-/** Registers the pages, providers and tools of all features without starting them. */
+/** Registers the pages and providers of all features without starting them. */
 export function registerFeatures(newFeatures: readonly Feature[]) {
   registeredFeatures = newFeatures;
-  for (const { pages = {}, lazyProviderFactories = {}, webPageToolNames: tools = [] } of newFeatures) {
+  for (const { pages = {}, lazyProviderFactories = {} } of newFeatures) {
     for (const [name, load] of Object.entries(pages)) registerPage(name as keyof Pages, load as PageLoader<object>);
     for (const [name, make] of Object.entries(lazyProviderFactories))
       provide(name as keyof SharedInstances, make as () => never);
-    for (const tool of tools) registerWebPageTool(tool);
   }
 }
 

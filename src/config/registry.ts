@@ -3,7 +3,6 @@
  * which avoids circular imports. Each feature adds the types of its own to `SharedInstances` in its `register.ts`.
  */
 import { clearPages } from "./pages.ts";
-import { clearRegisteredWebPageTools } from "./web_page_tools.ts";
 
 // biome-ignore lint/suspicious/noEmptyInterface: features add to it
 export interface SharedInstances {}
@@ -78,5 +77,4 @@ export function clearRegistry() {
   createdInstances.clear();
   instanceFactories.clear();
   clearPages();
-  clearRegisteredWebPageTools();
 }

@@ -1,7 +1,6 @@
 import { mdiRenameOutline } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
-import { isWebPageToolRegistered } from "../../config/web_page_tools.ts";
 import { ColorPickerRow } from "../../widgets/common/color_row.tsx";
 import { NavigationRow } from "../../widgets/common/form.tsx";
 import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
@@ -20,24 +19,24 @@ const HighlightColorRow = observer(() => {
 
 /** Settings for hiding the game's chat and highlighting messages. */
 export function createChatSection(): SearchableSection {
-  const rows = [createSettingSwitchRow("chatRemoveEnabled", "Show chat remove icon")];
-  if (isWebPageToolRegistered("chatHighlight")) {
-    rows.push(createSettingSwitchRow("highlightChat", "Highlight messages in chat"));
-    if (the("SettingsProvider").highlightChat) {
-      rows.push(
-        {
-          label: "Select words to highlight",
-          view: (
-            <NavigationRow
-              label="Select words to highlight"
-              icon={mdiRenameOutline}
-              openPage={() => the("Navigation").openDialog("ChatHighlightAddWordsDialog", {})}
-            />
-          ),
-        },
-        { label: "Select highlight color", view: <HighlightColorRow /> },
-      );
-    }
+  const rows = [
+    createSettingSwitchRow("chatRemoveEnabled", "Show chat remove icon"),
+    createSettingSwitchRow("highlightChat", "Highlight messages in chat"),
+  ];
+  if (the("SettingsProvider").highlightChat) {
+    rows.push(
+      {
+        label: "Select words to highlight",
+        view: (
+          <NavigationRow
+            label="Select words to highlight"
+            icon={mdiRenameOutline}
+            openPage={() => the("Navigation").openDialog("ChatHighlightAddWordsDialog", {})}
+          />
+        ),
+      },
+      { label: "Select highlight color", view: <HighlightColorRow /> },
+    );
   }
   return { title: "CHAT", rows };
 }

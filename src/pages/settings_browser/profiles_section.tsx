@@ -1,5 +1,4 @@
 import { the } from "../../config/registry.ts";
-import { isWebPageToolRegistered } from "../../config/web_page_tools.ts";
 import { NavigationRow } from "../../widgets/common/form.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 import { createSettingSwitchRow } from "../../widgets/settings/setting_rows.tsx";
@@ -62,7 +61,7 @@ function createProfileInfoSettingRows(): SearchableRow[] {
 
 /** Settings for other players' profiles in the game. */
 export function createPlayerProfilesSection(): SearchableSection {
-  const rows = isWebPageToolRegistered("profileInfo") ? createProfileInfoSettingRows() : [];
+  const rows = createProfileInfoSettingRows();
   rows.push(
     createSettingSwitchRow(
       "hitInMiniProfileOpensNewTab",

@@ -2,7 +2,6 @@ import TextField from "@mui/material/TextField";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../config/registry.ts";
-import { isWebPageToolRegistered } from "../../config/web_page_tools.ts";
 import { FormRow } from "../../widgets/common/form.tsx";
 import { SliderRow } from "../../widgets/common/slider_row.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
@@ -34,21 +33,15 @@ export function createGymEnergyWarningsSection(): SearchableSection {
     createSettingSwitchRow(
       "warnAboutChains",
       "Warn about chains",
-      isWebPageToolRegistered("gymWarnings")
-        ? "If active, you'll get a message and a chain icon beside the energy bar to warn you of chaining."
-        : "If active, you'll get a chain icon beside the energy bar to warn you of chaining.",
+      "If active, you'll get a message and a chain icon beside the energy bar to warn you of chaining.",
+    ),
+    createSettingSwitchRow(
+      "warnAboutExcessEnergy",
+      "Warn about stacking",
+      "If active, you'll be alerted when energy reaches or exceeds your selected threshold.",
     ),
   ];
-  if (isWebPageToolRegistered("gymWarnings")) {
-    rows.push(
-      createSettingSwitchRow(
-        "warnAboutExcessEnergy",
-        "Warn about stacking",
-        "If active, you'll be alerted when energy reaches or exceeds your selected threshold.",
-      ),
-    );
-    if (settings.warnAboutExcessEnergy) rows.push({ label: "Threshold", view: <GymEnergyWarningSlider /> });
-  }
+  if (settings.warnAboutExcessEnergy) rows.push({ label: "Threshold", view: <GymEnergyWarningSlider /> });
   return { title: "GYM ENERGY EXPENDITURE WARNING", rows };
 }
 
@@ -162,8 +155,7 @@ const formatCooldownHelp = (cooldown: string) =>
   `If enabled, you'll get a warning when you access the Travel Agency with ${cooldown} cooldown below the threshold. Set to 0h to only warn when there's no cooldown at all`;
 
 /** Settings for warnings before a flight, e.g. about unused energy or too little cash. */
-export function createTravelWarningsSection(): SearchableSection | null {
-  if (!isWebPageToolRegistered("travelWarnings")) return null;
+export function createTravelWarningsSection(): SearchableSection {
   const settings = the("SettingsProvider");
   const rows: SearchableRow[] = [
     createSettingSwitchRow(

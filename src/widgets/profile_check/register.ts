@@ -10,5 +10,4 @@ declare module "../../config/registry.ts" {
 /** Information about other players, shown above their web pages in the in-app browser. */
 export const profileCheckFeature: Feature = {
   lazyProviderFactories: { ProfileCache: () => new ProfileCache() },
-  webPageToolNames: ["profileInfo"],
 };

@@ -94,15 +94,6 @@ export const browserFeature: Feature = {
     WebviewShortcutsDialog: () => import("./dialogs/webview_shortcuts_dialog.tsx"),
     WebviewUrlDialog: () => import("./dialogs/webview_url_dialog.tsx"),
   },
-  webPageToolNames: [
-    "chatHighlight",
-    "cityShopsMax",
-    "foreignShops",
-    "gymWarnings",
-    "travelAnimation",
-    "travelHome",
-    "travelWarnings",
-  ],
   lazyProviderFactories: { WebViewProvider: () => new WebViewProvider() },
   async onAppStarted() {
     const series = attackSeriesSessionStorage.get();
