@@ -1,6 +1,6 @@
 import { afterEach, expect, test } from "vitest";
 import { type Feature, registerFeatures, runHookInAllFeatures, startControllers } from "./features.ts";
-import { hasPage } from "./pages.ts";
+import { findPageLoader } from "./pages.ts";
 import { clearRegistry, find } from "./registry.ts";
 
 afterEach(() => {
@@ -26,7 +26,7 @@ test("starts controllers in a fixed order, and creates providers only when they 
     },
     { lazyProviderFactories: { FirestoreHelper: () => ({ is: "here" }) as never } },
   ]);
-  expect(hasPage("ForeignStockPage")).toBe(true);
+  expect(findPageLoader("ForeignStockPage")).toBeDefined();
   expect(startedNames).toEqual([]);
   startControllers();
   expect(startedNames).toEqual(["user", "spies", "chain"]);

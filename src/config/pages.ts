@@ -1,6 +1,6 @@
 /**
- * The pages and dialogs that other code opens by name. Each feature registers its own; until then, buttons and sections
- * that lead to them stay hidden: `hasPage("Loot")`. A page's file loads when it is first opened.
+ * The pages and dialogs that other code opens by name. Each feature registers its own. A page's file loads when it is
+ * first opened.
  */
 import type { ComponentType } from "react";
 
@@ -25,8 +25,6 @@ const pageLoaders = new Map<string, PageLoader<never>>();
 export function registerPage<N extends keyof Pages>(name: N, load: PageLoader<Pages[N]>) {
   pageLoaders.set(name as string, load as PageLoader<never>);
 }
-
-export const hasPage = (name: keyof Pages): boolean => pageLoaders.has(name as string);
 
 export const findPageLoader = (name: string): PageLoader<never> | undefined => pageLoaders.get(name);
 

@@ -1,7 +1,6 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../host/testing.ts";
 import { registerFeatures } from "../config/features.ts";
-import { registerPage } from "../config/pages.ts";
 import { registerAndInitInstance, the } from "../config/registry.ts";
 import { drawerSectionsAndDividers } from "../models/drawer_section.ts";
 import { OwnProfileBasic } from "../models/profile/own_profile_basic.ts";
@@ -58,8 +57,6 @@ beforeEach(async () => {
     recordCalls({ getAppAndEnabledUserScripts: () => [] }, "loadPreferencesAndScripts"),
   );
   registerAndInitInstance("WebViewProvider", recordCalls(browser, "resumeAllWebviews"));
-  for (const section of drawerSectionsAndDividers)
-    registerPage(`section:${section}`, async () => ({ default: () => null }));
   shell = registerAndInitInstance("DrawerPageState", new DrawerPageState());
 });
 afterEach(async () => {
@@ -128,6 +125,12 @@ test("returns to the browser after a reload while the player is getting an API k
   expect([shell.currentSection, browser.browserShowInForeground]).toEqual(["settings", true]);
 });
 
+test("opens the dashboard after an update that removed the section on screen", async () => {
+  shell.locationBeforeReload = { section: "gone" as never, isInBrowser: false };
+  await shell.loadAppAndOpenStartSection();
+  expect(shell.currentSection).toBe("profile");
+});
+
 test("lists sections in the player's order, without hidden ones", () => {
   const settings = the("SettingsProvider");
   settings.drawerSectionOrder = ["tips", "gone", "profile", "tips"];
@@ -159,7 +162,6 @@ test("runs its work in the right order when the app is shown and when it is hidd
   settings.changeRemoveNotificationsOnLaunch(true);
   const text = { title: "", body: "AAA rose" };
   await messagingBackgroundHandler({ data: { channelId: "Alerts stocks" }, notification: text });
-  registerPage("MissedStockAlertsDialog", async () => ({ default: () => null }));
   browser.browserShowInForeground = true;
   registerAndInitInstance(
     "FirestoreHelper",

@@ -1,6 +1,6 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
 import { runHookInAllFeatures } from "../config/features.ts";
-import { findPageLoader, hasPage } from "../config/pages.ts";
+import { findPageLoader } from "../config/pages.ts";
 import { find, the } from "../config/registry.ts";
 import { DrawerSection, drawerSectionsAndDividers, parseStoredLaunchSection } from "../models/drawer_section.ts";
 import { platform } from "../platform/platform.ts";
@@ -115,10 +115,7 @@ export class DrawerPageState {
   get visibleSections(): DrawerSection[] {
     const settings = the("SettingsProvider");
     if (!the("UserController").isApiKeyValid) return ["settings", "about"];
-    return getAllSectionsInUserOrder(settings.drawerSectionOrder).filter(
-      (section) =>
-        isSectionEnabledInSettings(section) && (section.startsWith("divider") || hasPage(`section:${section}`)),
-    );
+    return getAllSectionsInUserOrder(settings.drawerSectionOrder).filter(isSectionEnabledInSettings);
   }
 
   /**
@@ -126,12 +123,9 @@ export class DrawerPageState {
    * open receives the new props.
    */
   openSection(section: DrawerSection, props: object = {}) {
-    this.currentSection = hasPage(`section:${section}`) ? section : "profile";
-    if (!hasPage(`section:${this.currentSection}`)) this.currentSection = "settings";
-    if (!this.mountedSections.includes(this.currentSection))
-      this.mountedSections = [...this.mountedSections, this.currentSection];
-    if (this.currentSection === section && Object.keys(props).length > 0)
-      this.propsBySection = { ...this.propsBySection, [section]: props };
+    this.currentSection = section;
+    if (!this.mountedSections.includes(section)) this.mountedSections = [...this.mountedSections, section];
+    if (Object.keys(props).length > 0) this.propsBySection = { ...this.propsBySection, [section]: props };
     this.isDrawerOpen = false;
     the("Navigation").closeAllPages();
   }
@@ -241,7 +235,8 @@ export class DrawerPageState {
       return;
     }
     if (this.locationBeforeReload) {
-      this.openSection(this.locationBeforeReload.section);
+      // After an update, the app may no longer have this section.
+      this.openSection(DrawerSection.fromId(this.locationBeforeReload.section) ?? "profile");
       return;
     }
     const startSectionId = parseStoredLaunchSection(await prefs.getDefaultSection());

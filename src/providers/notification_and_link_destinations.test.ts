@@ -1,6 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../host/testing.ts";
-import { registerPage } from "../config/pages.ts";
 import { registerAndInitInstance, the } from "../config/registry.ts";
 import { BarsStatusCooldownsModel } from "../models/chaining/bars_status_cooldowns_model.ts";
 import { registerMock } from "../testing.ts";
@@ -54,7 +53,6 @@ const getOpenedAttackPage = (id: number) => `notification /page.php?sid=attack&u
 
 test.each([
   ["travel", "notification /"],
-  ["restocks", "notification /travelagency.php"],
   ["abroadStay", "notification /"],
   ["211", "notification /travelagency.php"],
   ["energy", "notification /gym.php"],
@@ -65,9 +63,8 @@ test.each([
   ["racing", "notification /page.php?sid=racing"],
   ["events", "notification /events.php#/step=all"],
   ["refills", "notification /points.php"],
-  ["stockMarket", "notification /page.php?sid=stocks"],
+  ["stockMarket", "section stockMarket"],
   ["sendbird", "notification /"],
-  ["scriptupdate", "section settings"],
   ["zendraMessageId:77", "notification /messages.php#/p=read&ID=77"],
   ["zendraMessageId:0", "notification /messages.php"],
   ["zendraTradeId:5", "notification /trade.php#step=view&ID=5"],
@@ -123,9 +120,6 @@ test.each<[string | null, number, string]>([
   const travel = { destination, timestamp: clock.getEpochSeconds() + secondsLeft, departed: 0, timeLeft: 0 };
   const state = destination ? { ...BarsStatusCooldownsModel.createEmptyRecord(), travel } : null;
   registerMock("OwnStatusController", { fetchStatus: async () => state, statusModel: null });
-  await router.openNotificationPayload("travel");
-  await vi.waitFor(() => expect(openedPages).toEqual(["notification /"]));
-  registerPage("ForeignStockPage", () => new Promise(() => undefined));
   for (const payload of ["travel", "liveTravel"]) {
     openedPages.length = 0;
     await router.openNotificationPayload(payload);
@@ -172,7 +166,6 @@ test.each([
   ["kuvoWidget://medical:clicked", "notification /item.php#medical-items"],
   ["zendrakuvo://travel", "section travel"],
   ["zendrakuvo://settings/", "section settings"],
-  ["zendrakuvo://settings/browser?highlight=clear-cache", "section settings"],
   ["zendrakuvo://GAME/gym.php?a=1#b", "deeplink /gym.php?a=1#b"],
   // Links from outside the app can't open other websites. They open the game's home page instead.
   ["zendrakuvo://example.com/gym.php", "deeplink /"],
@@ -189,17 +182,14 @@ test("opens the faction's armoury from a cooldown widget if the player chose tha
   expect(openedPages).toEqual([`notification ${getArmouryPath("boosters")}`]);
 });
 
-test("opens registered pages instead of their fallbacks", async () => {
-  const page = async () => ({ default: () => null });
-  for (const name of ["SettingsBrowserPage", "ForeignStockPage", "UserScriptsPage", "section:stockMarket"] as const) {
-    registerPage(name, page);
-  }
-  for (const payload of ["restocks", "scriptupdate", "stockMarket"]) await router.openNotificationPayload(payload);
+test("opens pages of the app in front of the browser", async () => {
+  for (const payload of ["restocks", "scriptupdate"]) await router.openNotificationPayload(payload);
   await router.openLinkOrQuickAction("zendrakuvo://settings/browser?highlight=clear-cache");
-  expect(openedPages.filter((what) => what !== "app")).toEqual([
+  expect(openedPages).toEqual([
+    "app",
     "ForeignStockPage",
+    "app",
     "UserScriptsPage",
-    "section stockMarket",
     "section settings",
     "SettingsBrowserPage at clear-cache",
   ]);
@@ -210,7 +200,6 @@ test.each([
   [{ flagPressed: true, shortTap: false }, ["long /travelagency.php"]],
   [undefined, []],
 ])("opens the travel agency if the stocks page closes with %j: %j", async (answer, expected) => {
-  registerPage("ForeignStockPage", async () => ({ default: () => null }));
   registerMock("Navigation", { openPage: async () => answer as never });
   await router.openNotificationPayload("restocks");
   await vi.waitFor(() => expect(openedPages).toEqual(["app", ...expected]));

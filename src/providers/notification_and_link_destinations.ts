@@ -14,8 +14,8 @@ export type TapDestination =
   | { game: string }
   /** A complete URL. */
   | { url: string }
-  | { section: DrawerSection; props?: object; fallback?: TapDestination }
-  | { page: keyof Pages; props: object; fallback: TapDestination }
+  | { section: DrawerSection }
+  | { page: keyof Pages; props: object }
   /** Attacks on the bosses that the Loot Rangers, a group of players, attack together at a fixed time. */
   | { lootRangersAttack: { ids: string[]; names: string[]; note: string } }
   /** The list of attackers that the user's faction can hit back. `fallback` opens if the list can't be loaded. */
@@ -36,16 +36,7 @@ type TapDestinationSettings = Pick<
   | "singleRetaliationOpensBrowser"
 >;
 
-/** Returns a destination that opens an app page with these props, or `fallback` if that page isn't registered. */
-const createPageDestination = <N extends keyof Pages>(
-  page: N,
-  props: Pages[N],
-  fallback: TapDestination,
-): TapDestination => ({
-  page,
-  props,
-  fallback,
-});
+const createPageDestination = <N extends keyof Pages>(page: N, props: Pages[N]): TapDestination => ({ page, props });
 
 const getArmouryPath = (tab: string) => `factions.php?step=your&type=1#/tab=armoury&start=0&sub=${tab}`;
 const getAttackPath = (id: string) => `page.php?sid=attack&user2ID=${id}`;
@@ -74,7 +65,7 @@ const destinationGettersByPayload: Record<string, TapDestinationGetter> &
   Record<ProfileNotification, TapDestinationGetter> = {
   travel: (choices) => getTravelAlertDestination(choices.travelNotificationTapAction),
   liveTravel: (choices) => getTravelAlertDestination(choices.travelLiveActivityTapAction),
-  restocks: () => createPageDestination("ForeignStockPage", {}, { game: "travelagency.php" }),
+  restocks: () => createPageDestination("ForeignStockPage", {}),
   abroadStay: () => ({ game: "" }),
   "211": () => ({ game: "travelagency.php" }),
   energy: () => ({ game: "gym.php" }),
@@ -92,9 +83,9 @@ const destinationGettersByPayload: Record<string, TapDestinationGetter> &
   virus: () => ({ game: "" }),
   events: () => ({ game: "events.php#/step=all" }),
   refills: () => ({ game: "points.php" }),
-  stockMarket: () => ({ section: "stockMarket", fallback: { game: "page.php?sid=stocks" } }),
+  stockMarket: () => ({ section: "stockMarket" }),
   sendbird: () => ({ game: "" }),
-  scriptupdate: () => createPageDestination("UserScriptsPage", {}, { section: "settings" }),
+  scriptupdate: () => createPageDestination("UserScriptsPage", {}),
 };
 
 /** Unescapes "%", "-" and "," in names and times: payloads use "-" and "," as separators. */
@@ -215,7 +206,7 @@ export function getDeepLinkDestination(link: string, gameSite: string): TapDesti
   if (host === "settings") {
     if (path!.split("/")[0] !== "browser") return { section: "settings" };
     const highlight = new URLSearchParams(query).get("highlight") ?? undefined;
-    return createPageDestination("SettingsBrowserPage", { highlight }, { section: "settings" });
+    return createPageDestination("SettingsBrowserPage", { highlight });
   }
   const gameSiteUrl = new URL(gameSite);
   const targetUrl = URL.parse(/^https?:\/\//i.test(linkTarget) ? linkTarget : `${gameSiteUrl.protocol}//${linkTarget}`);

@@ -1,4 +1,3 @@
-import { hasPage } from "../config/pages.ts";
 import { the } from "../config/registry.ts";
 import type { BrowserTapType } from "../models/browser/browser_tap_type.ts";
 import type { DrawerSection } from "../models/drawer_section.ts";
@@ -103,22 +102,14 @@ export class NotificationAndLinkRouter {
     else if ("stocks" in destination)
       unawaited(this._openForeignStocksIfAway(destination.fallback, tap), "foreign stocks");
     else if ("page" in destination) {
-      const { page, props, fallback } = destination;
-      if (!hasPage(page)) {
-        this._openDestination(fallback, tap);
-        return;
-      }
+      const { page, props } = destination;
       if (page === "SettingsBrowserPage") this._shell.callSectionFromOutside("settings");
       else this._shell.bringAppInFrontOfBrowser();
       unawaited(
         page === "ForeignStockPage" ? this._showForeignStockPage(props) : the("Navigation").openPage(page, props),
         page,
       );
-    } else {
-      const { section, props, fallback } = destination;
-      if (fallback && !hasPage(`section:${section}`)) this._openDestination(fallback, tap);
-      else this._shell.callSectionFromOutside(section, props);
-    }
+    } else this._shell.callSectionFromOutside(destination.section);
   }
 
   /**
@@ -137,12 +128,11 @@ export class NotificationAndLinkRouter {
   /** Opens the items sold in the country where the user is or is flying to, or `fallback` if the user is at home. */
   private async _openForeignStocksIfAway(fallback: destinations.TapDestination, tap: BrowserTapType) {
     const ownStatus = the("OwnStatusController");
-    const statusRequest = hasPage("ForeignStockPage") ? ownStatus.fetchStatus() : Promise.resolve(null);
-    await this._openOnceFetchedIfUserIdle(statusRequest, (response) => {
+    await this._openOnceFetchedIfUserIdle(ownStatus.fetchStatus(), (response) => {
       const { travel } = response ?? ownStatus.statusModel ?? {};
       const isAbroadOrFlying = travel && getFlightStage(travel, clock.now()) !== "home";
       const props = { destinationCountry: travel?.destination ?? undefined };
-      this._openDestination(isAbroadOrFlying ? { page: "ForeignStockPage", props, fallback } : fallback, tap);
+      this._openDestination(isAbroadOrFlying ? { page: "ForeignStockPage", props } : fallback, tap);
     });
   }
 

@@ -27,7 +27,6 @@ import {
 } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { type ComponentProps, type ReactNode, useEffect, useRef, useState } from "react";
-import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import { showDialog } from "../../providers/navigation.ts";
 import { switchAlertWithActivationToast } from "../../providers/notifications/alert_switch.ts";
@@ -277,7 +276,6 @@ const minutesAfterLandingOptions = [
 
 const TravelAlerts = observer(() => {
   const alerts = the("FirestoreHelper");
-  const hasStocksPage = hasPage("ForeignStockPage");
   return (
     <FormSection title="TRAVEL">
       <CloudAlertRow
@@ -286,23 +284,21 @@ const TravelAlerts = observer(() => {
         help="Get notified just before you arrive"
         field="travelNotification"
       >
-        {hasStocksPage && <FlightTapActionRow field="travelNotificationTapAction" />}
+        <FlightTapActionRow field="travelNotificationTapAction" />
       </CloudAlertRow>
-      {hasStocksPage && (
-        <CloudAlertRow
-          icon={mdiPackageVariantClosed}
-          title="Foreign stocks"
-          help="Get notified whenever new stocks are put in the market abroad. NOTE: in order to activate specific stock alerts, you need to go to the stocks page (Travel section) to activate the ones you are interested in!"
-          field="foreignRestockNotification"
-        >
-          <SwitchRow
-            label="Limit to current country"
-            help="If enabled, limit foreign restock alerts to the items that get restocked in the country you are currently flying to or staying in"
-            value={alerts.user?.foreignRestockNotificationOnlyCurrentCountry === true}
-            onChange={(on) => unawaited(alerts.changeForeignRestockNotificationOnlyCurrentCountry(on), "restocks")}
-          />
-        </CloudAlertRow>
-      )}
+      <CloudAlertRow
+        icon={mdiPackageVariantClosed}
+        title="Foreign stocks"
+        help="Get notified whenever new stocks are put in the market abroad. NOTE: in order to activate specific stock alerts, you need to go to the stocks page (Travel section) to activate the ones you are interested in!"
+        field="foreignRestockNotification"
+      >
+        <SwitchRow
+          label="Limit to current country"
+          help="If enabled, limit foreign restock alerts to the items that get restocked in the country you are currently flying to or staying in"
+          value={alerts.user?.foreignRestockNotificationOnlyCurrentCountry === true}
+          onChange={(on) => unawaited(alerts.changeForeignRestockNotificationOnlyCurrentCountry(on), "restocks")}
+        />
+      </CloudAlertRow>
       <CloudAlertRow
         icon={mdiMapClock}
         title="Abroad stay reminders"
@@ -461,25 +457,23 @@ const EventsSection = observer(() => {
           openPage={() => the("Navigation").openDialog("RefillsRequestedDialog", {})}
         />
       </CloudAlertRow>
-      {hasPage("StockMarketAlertsPage") && (
-        <div className="al-row">
-          <div className="al-line k-whole">
-            <Icon path={mdiChartLine} />
-            <span>
-              Stock market gain/loss
-              <small>
-                Configure price gain/loss alerts for any traded company
-                <LocalGameLacksAlertWarning />
-              </small>
-            </span>
-            <IconButton
-              icon={mdiArrowRight}
-              label="Stock market gain/loss"
-              onTap={() => unawaited(the("Navigation").openPage("StockMarketAlertsPage", {}), "stock market")}
-            />
-          </div>
+      <div className="al-row">
+        <div className="al-line k-whole">
+          <Icon path={mdiChartLine} />
+          <span>
+            Stock market gain/loss
+            <small>
+              Configure price gain/loss alerts for any traded company
+              <LocalGameLacksAlertWarning />
+            </small>
+          </span>
+          <IconButton
+            icon={mdiArrowRight}
+            label="Stock market gain/loss"
+            onTap={() => unawaited(the("Navigation").openPage("StockMarketAlertsPage", {}), "stock market")}
+          />
         </div>
-      )}
+      </div>
     </FormSection>
   );
 });

@@ -1,6 +1,5 @@
 import { mdiAirplaneClock, mdiFlagCheckered } from "@mdi/js";
 import { observer } from "mobx-react-lite";
-import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import { requestNotificationPermissionOnce } from "../../providers/notifications/alert_toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -30,7 +29,7 @@ export const LiveUpdatesSection = observer(() => {
         value={settings.androidLiveActivitiesTravelEnabled}
         onChange={createToggleHandler((on) => settings.androidLiveActivityTravelEnabled(on))}
       >
-        {settings.androidLiveActivitiesTravelEnabled && hasPage("ForeignStockPage") && (
+        {settings.androidLiveActivitiesTravelEnabled && (
           <FlightTapActionRow field="travelLiveActivityTapAction" label="Live Update tap opens" />
         )}
       </AlertRow>

@@ -5,7 +5,6 @@ import Button from "@mui/material/Button";
 import Slider from "@mui/material/Slider";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
-import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import { maxBandEndSeconds } from "../../providers/chain/alert_bands.ts";
 import { colorsAndAlarmByAlertLevel } from "../../providers/chain/alert_level_signals.ts";
@@ -40,12 +39,8 @@ const ChainWidgetOptions = observer(() => {
           />
         </FormSection>
         <hr />
-        {hasPage("WebViewPanic") && (
-          <>
-            <PanicModeSection />
-            <hr />
-          </>
-        )}
+        <PanicModeSection />
+        <hr />
         <ApiFailureSection />
         <hr />
         <FormSection title="ALERT LEVELS">
@@ -178,7 +173,7 @@ const ApiFailureSection = observer(() => {
         onChange={(on) => changeSettings({ apiFailureAlert: on })}
         help="In case that Zendra API fails and the watcher is active, an alert will trigger"
       />
-      {apiFailureAlert && hasPage("WebViewPanic") && (
+      {apiFailureAlert && (
         <SwitchRow
           label="Trigger panic attack"
           value={apiFailurePanic}

@@ -4,7 +4,6 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { registerPage } from "../../config/pages.ts";
 import { provide, registerAndInitInstance, the } from "../../config/registry.ts";
 import { PanicTargetModel } from "../../models/chaining/panic_target_model.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
@@ -164,22 +163,18 @@ test("requests the chain only while its bar is in the current tab and the app is
   vi.unstubAllGlobals();
 });
 
-test("changes and resets the alert levels, and shows panic mode only if its browser exists", async () => {
-  const { unmount } = render(<ChainWidgetOptions />);
-  expect(screen.queryByText("PANIC MODE")).toBeNull();
+test("changes and resets the alert levels, and switches panic mode on", async () => {
+  render(<ChainWidgetOptions />);
   tapElement("switch", "Orange pulse + warning");
   const [, redMax] = screen.getAllByRole("slider", { name: /Red pulse \+ caution/ });
   expect(redMax!.getAttribute("aria-valuetext")).toBe("01:30");
   tapElement("button", "Reset the alert levels");
   tapElement("button", "Reset");
   expect(chainController.watcherSettings.alertBands.getBand("orange2")).toEqual({ enabled: true, min: 60, max: 90 });
-  unmount();
 
-  registerPage("WebViewPanic", () => Promise.reject(new Error("not drawn here")));
-  render(<ChainWidgetOptions />);
   tapElement("switch", "Enable Panic Mode");
   expect(screen.getByRole("slider", { name: "Panic threshold" }).getAttribute("aria-valuetext")).toBe("00:40");
-  expect(chainController.offersPanicMode).toBe(true);
+  expect(chainController.watcherSettings.panicModeEnabled).toBe(true);
 });
 
 test("adds only valid panic targets, and each only once", async () => {

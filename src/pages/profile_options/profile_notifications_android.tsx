@@ -2,7 +2,7 @@ import { mdiPencilOutline } from "@mdi/js";
 import Slider from "@mui/material/Slider";
 import { observer } from "mobx-react-lite";
 import { Fragment, useEffect, useState } from "react";
-import { hasPage, type Pages } from "../../config/pages.ts";
+import type { Pages } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import {
   getNameOfChosenKindSetting,
@@ -91,7 +91,7 @@ const NotificationTypeRow = observer(({ event }: { event: ProfileNotification })
 
 function NotificationTimesLink({ event }: { event: ProfileNotification }) {
   const [label, page] = notificationTimePageLinks[event] ?? [];
-  if (!label || !page || !hasPage(page)) return null;
+  if (!label || !page) return null;
   return <NavigationRow isIndented label={label} openPage={() => the("Navigation").openPage(page, {} as never)} />;
 }
 

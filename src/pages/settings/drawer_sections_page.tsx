@@ -2,7 +2,6 @@ import { mdiEye, mdiEyeOff } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
-import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import { type DrawerSection, drawerSectionsAndDividers } from "../../models/drawer_section.ts";
 import {
@@ -48,15 +47,8 @@ const DrawerSectionsPage = observer(() => {
   const settings = the("SettingsProvider");
   const [isDialogOpen, setIsDialogOpen] = useState(false);
   const allSections = getAllSectionsInUserOrder(settings.drawerSectionOrder);
-  const availableSections = allSections.filter(
-    (section) => section.startsWith("divider") || hasPage(`section:${section}`),
-  );
   const moveSection = (fromIndex: number, toIndex: number) => {
-    const movedSection = availableSections[fromIndex]!;
-    const targetIndex = allSections.indexOf(availableSections[toIndex]!);
-    settings.drawerSectionOrder = allSections
-      .filter((section) => section !== movedSection)
-      .toSpliced(targetIndex, 0, movedSection);
+    settings.drawerSectionOrder = allSections.toSpliced(fromIndex, 1).toSpliced(toIndex, 0, allSections[fromIndex]!);
   };
   return (
     <PageFrame
@@ -72,8 +64,8 @@ const DrawerSectionsPage = observer(() => {
       }
     >
       <div className="k-form">
-        <SortableList ids={availableSections} onRowIndexChange={moveSection}>
-          {availableSections.map((section) => (
+        <SortableList ids={allSections} onRowIndexChange={moveSection}>
+          {allSections.map((section) => (
             <DrawerSectionRow key={section} section={section} />
           ))}
         </SortableList>

@@ -1,5 +1,4 @@
 import Button from "@mui/material/Button";
-import { hasPage } from "../../config/pages.ts";
 import { find, the } from "../../config/registry.ts";
 import { drawerSectionsAndDividers } from "../../models/drawer_section.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -29,7 +28,7 @@ export function miscSection(): SearchableSection {
     });
   }
   const launchSections = drawerSectionsAndDividers
-    .filter((section) => !section.startsWith("divider") && hasPage(`section:${section}`))
+    .filter((section) => !section.startsWith("divider"))
     .map((section) => [section as string, labelAndIconBySection[section].label] as const);
   const browserChoices = find("WebViewProvider")
     ? ([

@@ -1,4 +1,3 @@
-import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import { showDialog } from "../../providers/navigation.ts";
 import { SelectRow } from "../../widgets/common/form.tsx";
@@ -18,7 +17,6 @@ const vibrationHelp = "This vibration applies to automatic alerts while the app 
 export function notificationsSection(state: SettingsPageState): SearchableSection {
   const settings = the("SettingsProvider");
   const { channelsRebuildStatus } = state;
-  const showDiscreet = () => showDialog("DiscreetInfo", {});
   const rows: SearchableRow[] = [
     { label: deviceNotificationsLabel, view: <DeviceNotificationsRow /> },
     { label: anotherBrowserSignInLabel, view: <AnotherBrowserSignInRow /> },
@@ -28,7 +26,7 @@ export function notificationsSection(state: SettingsPageState): SearchableSectio
         <SettingSwitchRow
           settingName="discreetNotifications"
           label="Discreet local notifications"
-          onInfoTap={hasPage("DiscreetInfo") ? showDiscreet : undefined}
+          onInfoTap={() => showDialog("DiscreetInfo", {})}
         />
       ),
     },

@@ -2,7 +2,6 @@ import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { registerPage } from "../../config/pages.ts";
 import { provide, registerAndInitInstance, the } from "../../config/registry.ts";
 import { TargetModel } from "../../models/chaining/target_model.ts";
 import { FFScouterFlight } from "../../models/ffscouter/responses.ts";
@@ -150,11 +149,7 @@ test("updates the landing time when the player starts another flight", async () 
   await screen.findByText("2h 0m");
 });
 
-test("offers panic mode only if available, and limits it to ten targets", async () => {
-  await showTarget(0, {});
-  expect(screen.queryByText("Add to panic!")).toBeNull();
-  cleanup();
-  registerPage("WebViewPanic", async () => ({ default: () => null }));
+test("limits panic mode to ten targets", async () => {
   const { panicTargets, addPanicTarget } = the("ChainStatusController");
   expect(panicTargets).toEqual([]);
   runInAction(() => {

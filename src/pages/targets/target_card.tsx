@@ -11,7 +11,7 @@ import { FFScouterActivityBadge } from "../../widgets/ffscouter/ffscouter_activi
 import { FFScouterFlightInfo } from "../../widgets/ffscouter/ffscouter_flight_info.tsx";
 import { LifeOrReleaseTimeBar } from "../../widgets/player_card/life_bar.tsx";
 import { AbroadOrFlyingMark } from "../../widgets/player_card/location_mark.tsx";
-import { getPanicTargetToggleActions, isPanicTarget } from "../../widgets/player_card/panic_target_actions.ts";
+import { createPanicTargetToggleAction, isPanicTarget } from "../../widgets/player_card/panic_target_actions.ts";
 import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
 import {
   AttackPlayerButton,
@@ -40,13 +40,13 @@ export const TargetCard = observer(({ target, positionInFullListText, onRemove }
 
   const removeAction = { icon: mdiDelete, label: "Remove", color: "#C62828", run: () => onRemove(target) };
   const factionName = faction?.factionName ?? null;
-  const panicActions = getPanicTargetToggleActions({ id: playerId, name, level: target.level, factionName });
+  const panicAction = createPanicTargetToggleAction({ id: playerId, name, level: target.level, factionName });
   const refreshTarget = async () => {
     if (!(await targetsProvider.updateTarget(playerId)))
       showToast({ text: `Error updating ${name}!`, color: toastPalette.red });
   };
   return (
-    <SwipeCard name={name} startActions={[removeAction]} endActions={panicActions}>
+    <SwipeCard name={name} startActions={[removeAction]} endActions={[panicAction]}>
       <PlayerCard name={name} refreshResult={refreshResult} isPanicTarget={isPanicTarget(playerId)}>
         <CardRow position="first">
           <AttackPlayerButton
@@ -95,7 +95,7 @@ export const TargetCard = observer(({ target, positionInFullListText, onRemove }
           <span className="pc-end">
             <BountyMark bounty={basicicons?.icon13} />
             <span className="k-t11 k-brown">{positionInFullListText}</span>
-            <CardMenuForMouse name={name} actions={[removeAction, ...panicActions]} />
+            <CardMenuForMouse name={name} actions={[removeAction, panicAction]} />
           </span>
         </CardRow>
       </PlayerCard>

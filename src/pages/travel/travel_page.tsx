@@ -11,7 +11,6 @@ import {
 } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { type ReactNode, useEffect, useState } from "react";
-import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import type { Travel } from "../../models/profile/shared_blocks.ts";
 import { createFormatterForGivenTime } from "../../providers/create_formatter_for_time.ts";
@@ -239,7 +238,6 @@ const TravelAgencyButton = () => (
 );
 
 function ForeignStocksButton({ state, isHighlighted }: PageStateProps & { isHighlighted?: boolean }) {
-  if (!hasPage("ForeignStockPage")) return null;
   // Whether to offer the travel agency: only at home, or while the user's location is unknown.
   const canOpenTravelAgency = () =>
     !state.latestTravelStatus || getFlightStage(state.latestTravelStatus, clock.now()) === "home";

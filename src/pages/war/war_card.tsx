@@ -18,7 +18,7 @@ import { FFScouterFlightInfo } from "../../widgets/ffscouter/ffscouter_flight_in
 import { ReminderButton } from "../../widgets/notifications/reminder_button.tsx";
 import { LifeOrReleaseTimeBar } from "../../widgets/player_card/life_bar.tsx";
 import { AbroadOrFlyingMark } from "../../widgets/player_card/location_mark.tsx";
-import { getPanicTargetToggleActions, isPanicTarget } from "../../widgets/player_card/panic_target_actions.ts";
+import { createPanicTargetToggleAction, isPanicTarget } from "../../widgets/player_card/panic_target_actions.ts";
 import { CardRow, PlayerCard } from "../../widgets/player_card/player_card.tsx";
 import {
   AttackPlayerButton,
@@ -51,7 +51,7 @@ export const WarCard = observer(({ member, listPositionText, showsFaction }: Pro
   const leaderRole = getLeadershipRole(member);
 
   const startActions = [createHideAction(playerId, name), createPinToggleAction(playerId, pinned)];
-  const endActions = getPanicTargetToggleActions({ id: playerId, name, level, factionName });
+  const endActions = [createPanicTargetToggleAction({ id: playerId, name, level, factionName })];
   const refreshMember = async () => {
     const isMemberUpdated = await warController.memberUpdater.updateMember(playerId);
     const [text, color] = isMemberUpdated

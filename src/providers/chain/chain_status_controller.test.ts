@@ -1,7 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { registerFeatures } from "../../config/features.ts";
-import { registerPage } from "../../config/pages.ts";
 import { provide, registerAndInitInstance, the } from "../../config/registry.ts";
 import { ChainDetails, type ChainModel } from "../../models/chaining/chain_model.ts";
 import { PanicTargetModel } from "../../models/chaining/panic_target_model.ts";
@@ -285,7 +284,6 @@ test("doesn't mention a last check if the game never responded since the reload"
 });
 
 test("attacks once per danger in panic mode, above everything on screen, and silences other alarms", async () => {
-  registerPage("WebViewPanic", () => Promise.reject(new Error("not drawn here")));
   // Simulates an app that is still starting. The panic browser must wait, because the start section closes all open
   // pages.
   const settingsLoad = Promise.withResolvers<void>();
@@ -315,7 +313,6 @@ test("attacks once per danger in panic mode, above everything on screen, and sil
 });
 
 test("keeps a running attack open when the game doesn't respond for a while", async () => {
-  registerPage("WebViewPanic", () => Promise.reject(new Error("not drawn here")));
   chainController.addPanicTarget({ ...PanicTargetModel.createEmptyRecord(), id: 5 });
   chainController.activatePanicMode();
   gameChain.breaks = 100;

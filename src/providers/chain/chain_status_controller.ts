@@ -1,5 +1,4 @@
 import { makeAutoObservable, observableRef, reaction } from "mobx";
-import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import type { ChainModel } from "../../models/chaining/chain_model.ts";
 import type { PanicTargetModel } from "../../models/chaining/panic_target_model.ts";
@@ -147,11 +146,6 @@ export class ChainStatusController {
     if (this.watchDefcon === "green1" && this.panicModeActive && this._isChainRunning) return panicArmedColor;
     const [color, secondColor = color] = colorsAndAlarmByAlertLevel[this.watchDefcon].colors;
     return this._showsSecondColor ? secondColor : color;
-  }
-
-  /** Whether the chain bar offers panic mode. */
-  get offersPanicMode(): boolean {
-    return this.watcherSettings.panicModeEnabled && hasPage("WebViewPanic");
   }
 
   /** Keeps the chain up to date for a chain bar, until the returned function is called. */

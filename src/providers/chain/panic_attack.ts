@@ -1,4 +1,3 @@
-import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import type { PanicTargetModel } from "../../models/chaining/panic_target_model.ts";
 import { prefs } from "../../services/prefs.ts";
@@ -8,7 +7,7 @@ import { prefs } from "../../services/prefs.ts";
  * stays unchanged.
  */
 export async function openPanicAttack(targets: readonly PanicTargetModel[], isSameDanger: boolean) {
-  if (targets.length === 0 || !hasPage("WebViewPanic")) return;
+  if (targets.length === 0) return;
   const panicPageProps = {
     attackIdList: targets.map(({ id }) => String(id)),
     attackNameList: targets.map(({ name }) => name),

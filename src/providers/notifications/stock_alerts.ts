@@ -1,4 +1,3 @@
-import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import { drainFcmInbox } from "../../services/background_push.ts";
 import { prefs } from "../../services/prefs.ts";
@@ -11,7 +10,7 @@ export class MissedStockAlertsController {
   private _isDialogOpen = false;
 
   async showMissedAlerts() {
-    if (this._isDialogOpen || !hasPage("MissedStockAlertsDialog")) return;
+    if (this._isDialogOpen) return;
     this._isDialogOpen = true;
     try {
       await this._showAndRemoveStoredAlerts();

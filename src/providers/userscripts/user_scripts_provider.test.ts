@@ -6,13 +6,14 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { chooseValidSource } from "../../../host/web_view/client_scripts.ts";
 import { type RunningSandbox, startSandbox } from "../../../sandbox/main.ts";
-import { provide, registerAndInitInstance } from "../../config/registry.ts";
+import { provide, registerAndInitInstance, the } from "../../config/registry.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
 import type { PageScript } from "../../platform/web_views.ts";
 import { prefs } from "../../services/prefs.ts";
 import { currentRunInfo } from "../../utils/current_run_info.ts";
 import { redirectLogTo } from "../../utils/log.ts";
 import { recordToasts } from "../../utils/testing.ts";
+import { Navigation } from "../navigation.ts";
 import type { UserController } from "../user_controller.ts";
 import { toJsonTextWithoutApiKeys } from "./script_files.ts";
 import { ScriptUpdateNotifier } from "./script_update_notifier.ts";
@@ -52,6 +53,7 @@ async function restart(options: { firstSaveDelayMs?: number } = {}) {
   return createLoadedProvider(options);
 }
 async function createLoadedProvider(options: { firstSaveDelayMs?: number } = {}) {
+  provide("Navigation", () => new Navigation());
   const scripts = new UserScriptsProvider(() => [{ name: "own", source: "", runAt: "start" }], {
     ...delays,
     ...options,
@@ -168,9 +170,12 @@ test("overwrites nothing without a readable copy, until the user decides", async
   await platform.files.write("documents", backupName, "[broken too");
   const scripts = await createLoadedProvider();
   expect(scripts.scriptsLoadedCorrectly).toBe(false);
-  expect(toasts[0]).toContain("There was a problem retrieving userscripts");
+  const getOpenDialogs = () => the("Navigation").dialogs.map(({ name, props }) => [name, props]);
+  expect(getOpenDialogs()).toEqual([["UserScriptsLoadErrorDialog", { problemKind: "load" }]]);
   scripts.addUserScriptByModel(createScript("A"));
-  await vi.waitFor(() => expect(toasts.at(-1)).toContain("changes will not be saved"));
+  await vi.waitFor(() =>
+    expect(getOpenDialogs()).toContainEqual(["UserScriptsLoadErrorDialog", { problemKind: "locked" }]),
+  );
   expect(await prefs.getUserScriptsList()).toBe("[broken");
 
   // Expects the restore of an invalid backup to fail, and saving to stay disabled.

@@ -1,5 +1,4 @@
 import { makeAutoObservable, observableRef, runInAction } from "mobx";
-import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
 import { hasErrorKind } from "../../platform/platform_error.ts";
@@ -228,12 +227,7 @@ export class UserScriptsProvider {
     const problem = `error in loadPreferencesAndScripts. Error: ${errorText(error)}`;
     logScriptMessage(problem);
     logErrorToCrashlytics(`UserScriptsProvider: ${problem}`, error);
-    if (hasPage("UserScriptsLoadErrorDialog")) {
-      showDialog("UserScriptsLoadErrorDialog", { problemKind: "load" });
-      return;
-    }
-    const text = `⚠️\n\nThere was a problem retrieving userscripts: ${errorText(error)}\n\nConsider restarting the app to ensure that no data is lost!`;
-    showToast({ text, color: toastPalette.orange, seconds: 8 });
+    showDialog("UserScriptsLoadErrorDialog", { problemKind: "load" });
   }
 
   // Saving the scripts
@@ -296,12 +290,6 @@ export class UserScriptsProvider {
 
   /** Warns that scripts aren't saved at the moment, and offers to reset them. */
   async showSafeModeWarning() {
-    if (!hasPage("UserScriptsLoadErrorDialog")) {
-      const text =
-        "There was a problem loading your scripts. To protect your data, changes will not be saved.\nPlease restart the app.";
-      showToast({ title: "⚠️ Error restoring scripts\n", text, color: toastPalette.orange, seconds: 8 });
-      return;
-    }
     this._safeModeDialogPromise ??= the("Navigation").openDialog("UserScriptsLoadErrorDialog", {
       problemKind: "locked",
     });

@@ -26,7 +26,7 @@ export const ChainWidget = observer(() => {
     () => (canBeVisible ? startAndStopWithVisibility(widgetRef.current!, chainStatus.keepChainUpdated) : undefined),
     [chainStatus, canBeVisible],
   );
-  const { apiFailed, watcherActive, panicModeActive, offersPanicMode, watchDefcon, pulseColor } = chainStatus;
+  const { apiFailed, watcherActive, panicModeActive, watchDefcon, pulseColor } = chainStatus;
   const secondPulseColor = pulseColor === panicArmedColor ? "#000" : panicArmedColor;
   return (
     <section
@@ -45,7 +45,7 @@ export const ChainWidget = observer(() => {
             onTap={() => (watcherActive ? stopWatcher() : unawaited(startWatcher, "chain watcher"))}
           />
         )}
-        {offersPanicMode && !apiFailed && (
+        {chainStatus.watcherSettings.panicModeEnabled && !apiFailed && (
           <IconButton
             icon={mdiAlphaPCircle}
             label="Panic mode"

@@ -1,5 +1,4 @@
 import { mdiAlphaPCircleOutline } from "@mdi/js";
-import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import type { PanicTargetModel } from "../../models/chaining/panic_target_model.ts";
 import { maxPanicTargets } from "../../providers/chain/watcher_settings.ts";
@@ -10,12 +9,8 @@ import type { CardAction } from "../common/swipe_card.tsx";
 export const isPanicTarget = (playerId: number): boolean =>
   the("ChainStatusController").panicTargets.some(({ id }) => id === playerId);
 
-/**
- * Returns the card action that adds a player to the targets of panic mode or removes them. Returns no action if the app
- * has no panic mode.
- */
-export function getPanicTargetToggleActions(player: PanicTargetModel & { id: number }): CardAction[] {
-  if (!hasPage("WebViewPanic")) return [];
+/** Creates the card action that adds a player to the targets of panic mode or removes them. */
+export function createPanicTargetToggleAction(player: PanicTargetModel & { id: number }): CardAction {
   const { id, name } = player;
   const isAlreadyTarget = isPanicTarget(id);
   const toastOptions = { subject: `panic target ${id}`, color: toastPalette.green, seconds: 5 };
@@ -33,5 +28,5 @@ export function getPanicTargetToggleActions(player: PanicTargetModel & { id: num
     }
   };
   const label = isAlreadyTarget ? "PANIC TARGET" : "Add to panic!";
-  return [{ icon: mdiAlphaPCircleOutline, label, color: "#1565C0", run: togglePanicTarget }];
+  return { icon: mdiAlphaPCircleOutline, label, color: "#1565C0", run: togglePanicTarget };
 }

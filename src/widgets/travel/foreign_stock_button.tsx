@@ -1,5 +1,4 @@
 import { mdiPackageVariantClosed } from "@mdi/js";
-import { hasPage } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import { getGameUrl, type TappedLink } from "../../services/open_link.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -28,7 +27,6 @@ interface Props {
 }
 
 export function ForeignStockButton({ launchBrowser, updateCallback }: Props) {
-  if (!hasPage("ForeignStockPage")) return null;
   const openStocks = async () => {
     if (await openStocksAndMaybeTravelAgency(launchBrowser)) await updateCallback();
   };
