@@ -41,7 +41,7 @@ const keptNames = {
   "src/providers/war/war_filters.ts": "defenseRange dexterityRange speedRange strengthRange",
   // Called by React or by the game's web pages.
   "src/widgets/common/error_boundary.tsx": "getDerivedStateFromError",
-  "src/widgets/webviews/panels/crimes/commit_crime.ts": "oncomplete onerror",
+  "src/widgets/webviews/tools/crimes/commit_crime.ts": "oncomplete onerror",
 };
 /** Whether a file is used although no other file imports it: programs, and scripts that are loaded by file name. */
 const isEntryFile = (file) => /^(host|sandbox)\/main\.ts$|^host\/commands\/|\/in_page\//.test(file);

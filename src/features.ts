@@ -40,6 +40,6 @@ export { playerListsFeature } from "./widgets/player_lists/register.ts";
 export { profileCheckFeature } from "./widgets/profile_check/register.ts";
 export { spyDialogsFeature } from "./widgets/spies/register.ts";
 export { statsFeature } from "./widgets/stats/register.ts";
-export { panelsFeature } from "./widgets/webviews/panels/register.ts";
-export { tradeAndVaultFeature } from "./widgets/webviews/panels/trade_and_vault_register.ts";
 export { browserFeature } from "./widgets/webviews/register.ts";
+export { panelsFeature } from "./widgets/webviews/tools/register.ts";
+export { tradeAndVaultFeature } from "./widgets/webviews/tools/trade_and_vault_register.ts";

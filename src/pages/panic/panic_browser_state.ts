@@ -12,8 +12,8 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { ProfileCheckState } from "../../widgets/profile_check/profile_check_state.ts";
 import { AttackNavigator, type NavigablePage } from "../../widgets/webviews/chaining/attack_navigator.ts";
 import { WebPageOutsideTabsState } from "../../widgets/webviews/dialogs/web_page_state.ts";
-import { chatHighlightModule } from "../../widgets/webviews/page/chat_highlight.ts";
 import { parseTitlesAndHeading } from "../../widgets/webviews/page/page_title.ts";
+import { chatHighlightModule } from "../../widgets/webviews/tools/every_page/chat_highlight.ts";
 
 /**
  * State of the panic browser, a separate browser for attacks that save a chain. Targets that can't be attacked are

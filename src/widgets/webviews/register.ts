@@ -66,7 +66,7 @@ declare module "../../config/pages.ts" {
 async function loadBrowserAndProvidePageFactory() {
   const [screen, { TabPageFactory }] = await Promise.all([
     import("./web_view_stack_view.tsx"),
-    import("./page/tab_page_factory.ts"),
+    import("./tab_page_factory.ts"),
   ]);
   // Provides the factory of tab pages only here, so that the pages' code is loaded only with the browser.
   provide("WebViewPageFactory", () => new TabPageFactory());

@@ -4,7 +4,7 @@ import type { WebViewController } from "../../../providers/web_view/web_view_con
 import { assessExactAlarmsPermissionsAndroid } from "../../../services/exact_alarms.ts";
 import { log } from "../../../utils/log.ts";
 import { WebviewHandlers } from "../handlers/webview_handlers.ts";
-import { addOpenProfileInNewTabHandler } from "./mini_profile.ts";
+import { addOpenProfileInNewTabHandler } from "../tools/every_page/mini_profile.ts";
 
 function exitFullScreen() {
   const browser = the("WebViewProvider");

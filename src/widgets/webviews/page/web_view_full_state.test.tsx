@@ -12,8 +12,8 @@ import { resetControllersForTest } from "../../../providers/web_view/web_view_co
 import { WebViewProvider } from "../../../providers/web_view/web_view_provider.ts";
 import { getGameUrl } from "../../../services/open_link.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
-import { pageModuleCreators } from "./page_modules.ts";
-import { TabPageFactory } from "./tab_page_factory.ts";
+import { TabPageFactory } from "../tab_page_factory.ts";
+import { pageModuleCreators } from "../tools/page_modules.ts";
 import { WebViewFullState } from "./web_view_full_state.ts";
 
 const [cityPath, gymPath] = ["city.php", "gym.php"];

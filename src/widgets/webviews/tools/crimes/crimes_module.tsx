@@ -1,0 +1,84 @@
+import { showDialog } from "../../../../providers/navigation.ts";
+import "./crimes.css";
+import { mdiCog, mdiFingerprint } from "@mdi/js";
+import { observer } from "mobx-react-lite";
+import {
+  type Crime,
+  crimesCategories,
+  getShortCrimeNameUnlessAmbiguous,
+} from "../../../../models/page_tools/crimes.ts";
+import { createPageScript } from "../../../../utils/page_script.ts";
+import { showBrowserToast, toastPalette } from "../../../../utils/toasts.ts";
+import { unawaited } from "../../../../utils/unawaited.ts";
+import { Icon } from "../../../common/icon.tsx";
+import { IconButton } from "../../../common/icon_button.tsx";
+import type { PageModule, TabPage } from "../../page/page_module.ts";
+import { runScriptUnlessConnectionSlow } from "../../page/run_without_queueing.ts";
+import { ChipButton } from "../panels/chip.tsx";
+import { commitCrime } from "./commit_crime.ts";
+import { getQuickCrimes } from "./quick_crimes.ts";
+
+const openCrimesOptions = () => showDialog("CrimesOptions", {});
+
+/** Shows the user's chosen crimes as buttons above or below the crimes page. */
+export const quickCrimesModule = (page: TabPage): PageModule => ({
+  gamePagesWithPanelAndButton: ["crimes"],
+  panel: { position: "bar", View: observer(() => <CrimesPanel page={page} />) },
+  BarButton: CrimesOptionsButton,
+});
+
+const CrimesOptionsButton = () => (
+  <IconButton icon={mdiFingerprint} label="Choose quick crimes" onTap={openCrimesOptions} />
+);
+
+const CrimesPanel = observer(({ page }: { page: TabPage }) => {
+  const chosenCrimes = getQuickCrimes();
+  return (
+    <section className="pp-chips" aria-label="Quick crimes">
+      {chosenCrimes.length === 0 && (
+        <button type="button" className="k-tap pp-ask" onClick={openCrimesOptions}>
+          Configure your preferred quick crimes
+          <Icon path={mdiCog} size="s" />
+        </button>
+      )}
+      {chosenCrimes.map((crime) => (
+        <CrimeChip
+          key={crime.action}
+          crime={crime}
+          label={getShortCrimeNameUnlessAmbiguous(chosenCrimes, crime)}
+          pageToCommitCrimeIn={page}
+        />
+      ))}
+    </section>
+  );
+});
+
+interface ChipProps {
+  crime: Crime;
+  label: string;
+  pageToCommitCrimeIn: TabPage;
+}
+
+function CrimeChip({ crime: { nerve, fullName, action }, label, pageToCommitCrimeIn }: ChipProps) {
+  const title = `${crimesCategories[nerve]}: ${fullName}`;
+  const nerveColor = nerve <= 10 ? "green" : nerve < 15 ? "orange" : "red";
+  const commitThisCrime = async () => {
+    const isRequestSent = await runScriptUnlessConnectionSlow(
+      pageToCommitCrimeIn,
+      createPageScript(commitCrime, action, nerve),
+    );
+    // Shows no message for `undefined`: `runScriptUnlessConnectionSlow` has already told the user what is wrong.
+    if (isRequestSent || isRequestSent === undefined) return;
+    showBrowserToast({ text: "The page isn't ready for crimes. Try again in a moment!", color: toastPalette.orange });
+  };
+  return (
+    <ChipButton
+      tooltip={title}
+      onTap={() => unawaited(commitThisCrime, "quick crime")}
+      onLongPress={() => showBrowserToast({ text: title })}
+    >
+      <b className={`pp-nerve k-${nerveColor}`}>{nerve}</b>
+      {label}
+    </ChipButton>
+  );
+}

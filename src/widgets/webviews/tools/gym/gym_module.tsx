@@ -1,0 +1,68 @@
+import { observable, reaction, runInAction } from "mobx";
+import { observer } from "mobx-react-lite";
+import { the } from "../../../../config/registry.ts";
+import { ApiCallsV1 } from "../../../../providers/api/api_calls_v1.ts";
+import { ApiError } from "../../../../providers/api/api_error.ts";
+import { unawaited } from "../../../../utils/unawaited.ts";
+import type { PageModule, TabPage } from "../../page/page_module.ts";
+
+/** The battle stats in the order in which they are shown: short name, and name in the game's texts. */
+const battleStatNames = [
+  ["STR", "strength"],
+  ["DEF", "defense"],
+  ["SPD", "speed"],
+  ["DEX", "dexterity"],
+] as const;
+
+/**
+ * Returns the gym gains from perks as text, e.g. "STR 10%, DEF 0%, SPD 5%, DEX 0%". Empty if there are none or if a
+ * text can't be parsed.
+ */
+export function formatGymGainsFromPerks(perks: readonly string[]): string {
+  const gainsByStat = battleStatNames.map(([short, stat]) => {
+    const perk = perks.findLast((text) => text.includes(`${stat} gym gains`));
+    return { short, gain: perk === undefined ? 0 : Number(/(\d+)%/.exec(perk)?.[1] ?? Number.NaN) };
+  });
+  if (gainsByStat.some(({ gain }) => Number.isNaN(gain)) || gainsByStat.every(({ gain }) => gain === 0)) return "";
+  return gainsByStat.map(({ short, gain }) => `${short} ${gain}%`).join(", ");
+}
+
+/** Shows in the gym by how much the user's faction increases their training. */
+export function factionGymPerksModule(page: TabPage): PageModule {
+  /** The faction's last known gym perks as text, shown at once on the next visit. */
+  const knownGains = observable.box({ player: 0, gains: "" });
+  /** Returns the id of the user while the gym is open; 0 on other pages. */
+  const getGymUserId = () => (page.currentGamePage?.kind === "gym" ? the("UserController").playerId : 0);
+  let hasRequestFailed = false;
+  const fetchGains = async () => {
+    const requestedPlayerId = getGymUserId();
+    const perks = await ApiCallsV1.getUserPerks();
+    if (requestedPlayerId !== getGymUserId()) return;
+    hasRequestFailed = perks instanceof ApiError;
+    if (!(perks instanceof ApiError))
+      runInAction(() =>
+        knownGains.set({ player: requestedPlayerId, gains: formatGymGainsFromPerks(perks.factionPerks ?? []) }),
+      );
+  };
+  const stopReaction = reaction(getGymUserId, (player) => {
+    if (player !== 0) unawaited(fetchGains, "gym gains");
+  });
+  return {
+    gamePagesWithPanelAndButton: ["gym"],
+    panel: {
+      position: "top",
+      View: observer(() => {
+        const { player, gains } = knownGains.get();
+        if (gains === "" || player !== the("UserController").playerId) return null;
+        return (
+          <section className="pp-line" aria-label="Gym gains">
+            <span className="k-orange">Steadfast:</span> {gains}
+          </section>
+        );
+      }),
+    },
+    // Repeats a failed request when the user reloads the page.
+    onLoadStop: () => (hasRequestFailed && getGymUserId() !== 0 ? fetchGains() : undefined),
+    dispose: stopReaction,
+  };
+}

@@ -1,0 +1,67 @@
+import { mdiHome } from "@mdi/js";
+import { observable, runInAction } from "mobx";
+import { observer } from "mobx-react-lite";
+import { the } from "../../../../config/registry.ts";
+import { createPageScript } from "../../../../utils/page_script.ts";
+import { showBrowserToast, toastPalette } from "../../../../utils/toasts.ts";
+import { unawaited } from "../../../../utils/unawaited.ts";
+import { IconButton } from "../../../common/icon_button.tsx";
+import type { PageModule, TabPage } from "../../page/page_module.ts";
+import { runScriptUnlessConnectionSlow } from "../../page/run_without_queueing.ts";
+import { readTravelPageType } from "./travel_page_type.ts";
+
+const maxSecondTapDelayMs = 3000;
+
+/** Runs in foreign shops. Clicks the game's button for travelling home, then confirms its question. */
+export function flyHome() {
+  const findElement = (selector: string) => document.querySelector<HTMLElement>(selector);
+  (findElement(".travel-home-header-button") ?? findElement("a.travel-home"))?.click();
+  // Confirms only the visible question, as the page may contain two such links, each with its own question.
+  const confirmButtonSelector = "#travel-home-panel button.zendra-btn, .travel-back-link button.zendra-btn";
+  let attempts = 0;
+  const confirmationTimer = setInterval(() => {
+    const confirmButton = [...document.querySelectorAll<HTMLElement>(confirmButtonSelector)].find((button) =>
+      button.checkVisibility(),
+    );
+    if (confirmButton || ++attempts > 30) clearInterval(confirmationTimer);
+    confirmButton?.click();
+  }, 100);
+}
+
+/** Adds an icon for travelling home to foreign shops. It needs a second tap within three seconds. */
+export function flyHomeButtonModule(page: TabPage): PageModule {
+  const isQuickReturnEnabled = () => !the("SettingsProvider").removeTravelQuickReturnButton;
+  const pageTypeQuery = page.watchPageValueAsObservable({
+    gamePages: ["travel"],
+    readValue: readTravelPageType,
+    isEnabled: isQuickReturnEnabled,
+  });
+  const confirmationState = observable({ isArmed: false });
+  let confirmationTimer: ReturnType<typeof setTimeout> | undefined;
+  let closeHint = () => {};
+  const setArmed = (isArmed: boolean) => {
+    clearTimeout(confirmationTimer);
+    closeHint();
+    runInAction(() => Object.assign(confirmationState, { isArmed }));
+    if (isArmed) confirmationTimer = setTimeout(() => setArmed(false), maxSecondTapDelayMs);
+  };
+  const onIconTap = () => {
+    const isSecondTap = confirmationState.isArmed;
+    setArmed(!isSecondTap);
+    if (isSecondTap) unawaited(runScriptUnlessConnectionSlow(page, createPageScript(flyHome)), "flight home");
+    else closeHint = showBrowserToast({ text: "Tap again to travel back!", color: toastPalette.orange, seconds: null });
+  };
+  const BarButton = observer(
+    () =>
+      pageTypeQuery.value === "abroad" &&
+      isQuickReturnEnabled() && (
+        <IconButton
+          icon={mdiHome}
+          label={confirmationState.isArmed ? "Tap again to travel home" : "Travel home"}
+          color={confirmationState.isArmed ? "#ffa726" : undefined}
+          onTap={onIconTap}
+        />
+      ),
+  );
+  return { gamePagesWithPanelAndButton: ["travel"], BarButton, dispose: () => setArmed(false) };
+}

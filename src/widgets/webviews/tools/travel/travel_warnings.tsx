@@ -1,0 +1,114 @@
+import "./travel_warnings.css";
+import { when } from "mobx";
+import { the } from "../../../../config/registry.ts";
+import { getGameUrl } from "../../../../services/open_link.ts";
+import { showBrowserToast } from "../../../../utils/toasts.ts";
+import { Icon } from "../../../common/icon.tsx";
+import type { TabPage } from "../../page/page_module.ts";
+import { createPageVisitModule } from "../../page/page_visit_module.ts";
+import { type FlightWarning, getFlightWarningGroups } from "./flight_warnings.ts";
+import { readTravelPageType } from "./travel_page_type.ts";
+
+const warningSettingNames = [
+  "travelEnergyExcessWarning",
+  "travelNerveExcessWarning",
+  "travelLifeExcessWarning",
+  "travelWalletMoneyWarning",
+  "travelDrugCooldownWarning",
+  "travelBoosterCooldownWarning",
+] as const;
+const toastSeconds = 8;
+const isAnyWarningOn = () => warningSettingNames.some((field) => the("SettingsProvider")[field]);
+
+/** Shows in the travel agency what the user should use up before a flight. */
+export function travelWarningsModule(page: TabPage) {
+  const pageTypeQuery = page.watchPageValueAsObservable({
+    gamePages: ["travel"],
+    readValue: readTravelPageType,
+    isEnabled: isAnyWarningOn,
+  });
+  const isInTravelAgency = () => pageTypeQuery.value === "agency" && isAnyWarningOn();
+  return createPageVisitModule(page, {
+    logName: "travel warning",
+    canRunActionOnOpenPage: isInTravelAgency,
+    minIntervalMs: 30_000,
+    async runActionAndReturnSuccess() {
+      const status = await the("OwnStatusController").fetchStatus();
+      if (!status) return false;
+      // Tries again later if the user has left the page meanwhile.
+      if (!page.isVisible || !isInTravelAgency()) return false;
+      // Shows no warning if the user has departed meanwhile.
+      if (status.travel?.timeLeft) return true;
+      const warningGroups = getFlightWarningGroups(status).filter((rows) => rows.length > 0);
+      if (warningGroups.length === 0) return true;
+      const stopWaiting = when(() => !isInTravelAgency(), showWarningsAndGetCloseFunction(page, warningGroups));
+      setTimeout(stopWaiting, toastSeconds * 1000);
+      return true;
+    },
+  });
+}
+
+function showWarningsAndGetCloseFunction(page: TabPage, groups: FlightWarning[][]) {
+  const text = `This could be a waste! ${groups.flatMap((rows) => rows.map((row) => row.text)).join(" ")}`;
+  const closeToast = showBrowserToast({
+    text,
+    seconds: toastSeconds,
+    elementInsteadOfText: (
+      <FlightWarningList
+        groups={groups}
+        onOpenPath={(path) => page.loadUrl(getGameUrl(path))}
+        onClose={() => closeToast()}
+      />
+    ),
+  });
+  return closeToast;
+}
+
+interface Props {
+  groups: FlightWarning[][];
+  onOpenPath(path: string): void;
+  onClose(): void;
+}
+
+function FlightWarningList({ groups, onOpenPath, onClose }: Props) {
+  const disableWarnings = () => {
+    const settings = the("SettingsProvider");
+    const enabledSettings = warningSettingNames.filter((field) => settings[field]);
+    const setAllWarnings = (on: boolean) => {
+      for (const field of enabledSettings) settings.setBooleanSetting(field, on);
+    };
+    setAllWarnings(false);
+    onClose();
+    const undoAction = { text: "Undo", run: () => setAllWarnings(true) };
+    showBrowserToast({ text: "All travel warnings are off.", seconds: 5, action: undoAction });
+  };
+  return (
+    // biome-ignore lint/a11y/useKeyWithClickEvents: the "Close" button does the same
+    <div className="t-waste" role="status" onClick={onClose}>
+      <b>This could be a waste!</b>
+      {groups.map((rows) => (
+        <ul key={rows[0]!.text}>
+          {rows.map(({ icon, text, links }) => (
+            <li key={text}>
+              <Icon path={icon} size="s" />
+              <span>{text}</span>
+              {links.map(({ name, path }) => (
+                <button key={name} type="button" className="k-tap" onClick={() => onOpenPath(path)}>
+                  {name}
+                </button>
+              ))}
+            </li>
+          ))}
+        </ul>
+      ))}
+      <footer>
+        <button type="button" className="k-tap" onClick={disableWarnings}>
+          Disable
+        </button>
+        <button type="button" className="k-tap" onClick={onClose}>
+          Close
+        </button>
+      </footer>
+    </div>
+  );
+}

@@ -1,0 +1,167 @@
+import { runInAction } from "mobx";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { the } from "../../../../config/registry.ts";
+import { BarsStatusCooldownsModel } from "../../../../models/chaining/bars_status_cooldowns_model.ts";
+import { ApiCallsV1 } from "../../../../providers/api/api_calls_v1.ts";
+import { ApiError } from "../../../../providers/api/api_error.ts";
+import type { SettingsProvider } from "../../../../providers/settings_provider.ts";
+import { createTestApp, registerMock, type TestApp } from "../../../../testing.ts";
+import { clock } from "../../../../utils/clock.ts";
+import { readJsonObject } from "../../../../utils/exact_json.ts";
+import { getUnreadToasts } from "../../../../utils/toasts.ts";
+import { createTestPage } from "../../page/testing.ts";
+import { chainOrHighEnergyWarningModule, getChainOrHighEnergyWarning } from "../gym/gym_warnings.ts";
+import { getFlightWarningGroups } from "./flight_warnings.ts";
+import { flyHome } from "./travel_home.tsx";
+import { travelWarningsModule } from "./travel_warnings.tsx";
+
+let platform: TestApp;
+let settings: SettingsProvider;
+beforeEach(async () => {
+  platform = await createTestApp();
+  settings = the("SettingsProvider");
+});
+afterEach(() => {
+  clock.reset();
+  vi.restoreAllMocks();
+  return platform.end();
+});
+
+const createBar = (current: number, maximum = 100) => ({ current, maximum });
+/** Creates a status that causes no warning, with the given changes. */
+const createStatus = (more: object) =>
+  BarsStatusCooldownsModel.fromJson(
+    readJsonObject(
+      JSON.stringify({
+        energy: createBar(0),
+        nerve: createBar(0),
+        life: createBar(0),
+        money_onhand: 1e6,
+        vault_amount: 5,
+        cooldowns: { drug: 1e6, booster: 1e6 },
+        ...more,
+      }),
+    ),
+  );
+const createEnergyRange = (start: number, end: number) => ({ travelEnergyRangeWarningThreshold: { start, end } });
+
+test.each([
+  [{ energy: createBar(95) }, {}, "Energy is too high (10% - 100%)!: Gym"],
+  [{ energy: createBar(250) }, {}, ""],
+  [{ energy: createBar(250) }, createEnergyRange(10, 110), "Energy is too high (> 10%)!: Gym"],
+  [{ energy: createBar(40) }, createEnergyRange(50, 100), ""],
+  [{ nerve: createBar(50) }, {}, "Nerve is too high (50%)!: Crimes"],
+  [{ nerve: createBar(100) }, { travelNerveExcessWarningThreshold: 110 }, ""],
+  [{ nerve: createBar(101) }, { travelNerveExcessWarningThreshold: 110 }, "Nerve is too high (> max)!: Crimes"],
+  [{ life: createBar(60) }, {}, "Life is too high (50%)!: Items, Faction"],
+  [{ life: createBar(60), faction: { faction_id: 0 } }, {}, "Life is too high (50%)!: Items"],
+  [{ money_onhand: 49_999 }, {}, "Low on cash! (< 50.0K): Vault"],
+  [{ money_onhand: 0, vault_amount: 0 }, {}, "Low on cash! (< 50.0K): "],
+  [{ money_onhand: 0 }, { travelWalletMoneyWarning: false }, ""],
+  [{ cooldowns: { drug: 3660, booster: 0 } }, {}, "No booster cooldown!: Items, Faction"],
+  [{ cooldowns: { drug: 0, booster: 3660 } }, {}, "No drugs cooldown!: Items, Faction"],
+  [
+    { cooldowns: { drug: 3660, booster: 9e9 } },
+    { travelDrugCooldownWarningThreshold: 2 },
+    "Drug cooldown: 1h 1m remaining!: Items, Faction",
+  ],
+])("warns before a flight: %o with settings %o", (given, chosen, expected) => {
+  Object.assign(settings, chosen);
+  const flightWarnings = getFlightWarningGroups(createStatus(given)).flat();
+  expect(flightWarnings.map(({ text, links }) => `${text}: ${links.map(({ name }) => name).join(", ")}`).join()).toBe(
+    expected,
+  );
+});
+
+const createChain = (current: number, cooldown = 0) => ({ chain: { current, cooldown }, energy: createBar(900) });
+test.each([
+  ["both warnings on", createChain(11), true, true, /chaining/],
+  ["too few hits", createChain(10), true, true, /stacking/],
+  ["a chain that is over", createChain(11, 60), true, true, /stacking/],
+  ["only the energy warning on", createChain(11), false, true, /stacking/],
+  ["only the chain warning on, and no chain", createChain(10), true, false, /^$/],
+])("warns before training: %s", (_, given, chains, energy, expected) => {
+  settings.changeWarnAboutChains(chains);
+  settings.changeWarnAboutExcessEnergy(energy);
+  expect(getChainOrHighEnergyWarning(createStatus(given)) ?? "").toMatch(expected);
+});
+
+/** Opens a tab that isn't at the gym yet, and records its warnings. */
+function openTabOutsideGym(isVisible: boolean) {
+  const showEnergyWarningMessage = vi.fn();
+  registerMock("WebViewProvider", { showEnergyWarningMessage });
+  registerMock("UserController", { apiKey: "key" });
+  const { page } = createTestPage({ isVisible, properties: { key: "tab" } as never });
+  const module = chainOrHighEnergyWarningModule(page);
+  const updatePage = (change: Partial<typeof page>) => runInAction(() => Object.assign(page, change));
+  return { warnings: module, updatePage, showEnergyWarningMessage, gym: `${platform.config.gameSite}/gym.php` };
+}
+
+test("warns at the gym only while the tab is visible, and sends requests only if a warning is switched on", async () => {
+  const getStatus = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockResolvedValue(createStatus(createChain(11)));
+  const { warnings, updatePage, showEnergyWarningMessage, gym } = openTabOutsideGym(false);
+  updatePage({ currentUrl: gym });
+  expect(getStatus).not.toHaveBeenCalled();
+  updatePage({ isVisible: true });
+  await vi.waitFor(() => expect(showEnergyWarningMessage).toHaveBeenCalledWith(expect.any(String), "tab"));
+  await warnings.onLoadStop?.("");
+  expect(getStatus).toHaveBeenCalledTimes(1);
+  clock.step(2000);
+  settings.changeWarnAboutChains(false);
+  settings.changeWarnAboutExcessEnergy(false);
+  await warnings.onLoadStop?.("");
+  expect(getStatus).toHaveBeenCalledTimes(1);
+  warnings.dispose?.();
+});
+
+test("repeats a failed request, so that the warning still appears at the gym", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const getStatus = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockResolvedValue(new ApiError());
+  const { warnings, updatePage, showEnergyWarningMessage, gym } = openTabOutsideGym(true);
+  updatePage({ currentUrl: gym });
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(getStatus.mock.calls.length).toBeLessThan(6);
+  getStatus.mockResolvedValue(createStatus(createChain(11)));
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(showEnergyWarningMessage).toHaveBeenCalledTimes(1);
+  warnings.dispose?.();
+});
+
+test("shows the travel warning later if the user has left the page during the request", async () => {
+  const statusRequest = Promise.withResolvers<ReturnType<typeof createStatus>>();
+  const fullEnergyStatus = createStatus({ energy: createBar(100) });
+  vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus")
+    .mockReturnValueOnce(statusRequest.promise)
+    .mockResolvedValue(fullEnergyStatus);
+  registerMock("UserController", { apiKey: "key" });
+  const { page } = createTestPage({ isVisible: true, runScript: async () => [{ it: "agency" }] });
+  const module = travelWarningsModule(page);
+  const updatePage = (change: Partial<typeof page>) => runInAction(() => Object.assign(page, change));
+  updatePage({ currentUrl: `${platform.config.gameSite}/page.php?sid=travel` });
+  await vi.waitFor(() => expect(ApiCallsV1.getBarsAndPlayerStatus).toHaveBeenCalledOnce());
+  updatePage({ isVisible: false });
+  statusRequest.resolve(fullEnergyStatus);
+  await new Promise((done) => setTimeout(done));
+  const isWarningShown = () => getUnreadToasts().some(({ text }) => text.startsWith("This could be a waste!"));
+  expect(isWarningShown()).toBe(false);
+  updatePage({ isVisible: true });
+  await vi.waitFor(() => expect(isWarningShown()).toBe(true));
+  module.dispose?.();
+});
+
+test("confirms the visible question when travelling home, not a hidden one", async () => {
+  document.body.innerHTML = `<p class="travel-back-link"><a class="travel-home"></a><button class="zendra-btn" hidden></button></p>
+    <a class="travel-home-header-button"></a><p id="travel-home-panel"><button class="zendra-btn" hidden></button></p>`;
+  Element.prototype.checkVisibility ??= () => true;
+  vi.spyOn(Element.prototype, "checkVisibility").mockImplementation(function (this: Element) {
+    return !this.hasAttribute("hidden");
+  });
+  const [, yes] = document.querySelectorAll("button");
+  document.querySelector(".travel-home-header-button")!.addEventListener("click", () => yes!.removeAttribute("hidden"));
+  const onConfirmed = vi.fn();
+  yes!.addEventListener("click", onConfirmed);
+  flyHome();
+  await vi.waitFor(() => expect(onConfirmed).toHaveBeenCalledOnce());
+  document.body.replaceChildren();
+});
