@@ -40,6 +40,10 @@ import { hideTravelPlaneModule } from "./travel/travel_plane.ts";
 import { travelWarningsModule } from "./travel/travel_warnings.tsx";
 import { vaultShareModule } from "./vault/vault_module.tsx";
 
+/**
+ * Everything that the app adds to the pages of a tab: the tools of this folder, and what the browser itself needs, such
+ * as downloads. Panels and buttons are shown in this order.
+ */
 export const pageModuleCreators: readonly CreatePageModule[] = [
   profileCheckModule,
   attackSeriesPanelAndSavingModule,
