@@ -4,7 +4,6 @@ import type { WebViewController } from "../../../providers/web_view/web_view_con
 import { assessExactAlarmsPermissionsAndroid } from "../../../services/exact_alarms.ts";
 import { log } from "../../../utils/log.ts";
 import { WebviewHandlers } from "../handlers/webview_handlers.ts";
-import { addOpenProfileInNewTabHandler } from "../tools/every_page/mini_profile.ts";
 
 function exitFullScreen() {
   const browser = the("WebViewProvider");
@@ -28,5 +27,4 @@ export function addPageHandlers(tabUid: string, controller: WebViewController) {
   WebviewHandlers.addLaunchIntentHandler(controller);
   WebviewHandlers.addExitFullScreenHandler(exitFullScreen, controller);
   WebviewHandlers.addShareFileHandler(controller);
-  addOpenProfileInNewTabHandler(controller);
 }

@@ -1,9 +1,9 @@
 import { the } from "../../../../config/registry.ts";
 import { platform } from "../../../../platform/platform.ts";
-import type { WebViewController } from "../../../../providers/web_view/web_view_controller.ts";
+import type { WebPageCallHandler } from "../../../../providers/web_view/view_handlers.ts";
 import { getGameUrl } from "../../../../services/open_link.ts";
-import { registerGameHandlers } from "../../handlers/handler_permissions.ts";
 import type { PageBridge } from "../../handlers/page_bridge.ts";
+import type { PageModule, TabPage } from "../../page/page_module.ts";
 import { defineScriptModule } from "../../page/script_module.ts";
 
 /**
@@ -25,25 +25,22 @@ export function openNewTabOnHonorBarTap(
       if (!document.querySelector("[class*='profile-mini-_wrapper_']")) return;
       event.preventDefault();
       event.stopImmediatePropagation();
-      const bridge = Reflect.get(window, bridgeName) as PageBridge<ReturnType<typeof addOpenProfileInNewTabHandler>>;
+      const bridge = Reflect.get(window, bridgeName) as PageBridge<typeof gamePageHandlers>;
       void bridge.callHandler("KUVO_openProfileInNewTab", link.href);
     },
     { capture: true, signal },
   );
 }
 
-export function addOpenProfileInNewTabHandler(controller: WebViewController) {
-  return registerGameHandlers(controller, {
-    KUVO_openProfileInNewTab([url]) {
-      if (typeof url !== "string" || !url.startsWith(getGameUrl("profiles.php?"))) return;
-      const shouldActivate = the("SettingsProvider").hitInMiniProfileOpensNewTabAndChangeTab;
-      the("WebViewProvider").addTab({ url, shouldActivate });
-    },
-  });
-}
+const gamePageHandlers = {
+  KUVO_openProfileInNewTab([url]) {
+    if (typeof url !== "string" || !url.startsWith(getGameUrl("profiles.php?"))) return;
+    const shouldActivate = the("SettingsProvider").hitInMiniProfileOpensNewTabAndChangeTab;
+    the("WebViewProvider").addTab({ url, shouldActivate });
+  },
+} satisfies Record<string, WebPageCallHandler>;
 
-/** Opens profiles from a mini profile in a new tab, if the user has switched that on. */
-export const miniProfileNewTabModule = defineScriptModule({
+const createScriptModule = defineScriptModule({
   uniqueScriptName: "miniProfiles",
   getArgumentsIfEnabled() {
     const { hitInMiniProfileOpensNewTab, useTabsFullBrowser } = the("SettingsProvider");
@@ -51,4 +48,10 @@ export const miniProfileNewTabModule = defineScriptModule({
     return [platform().config.bridge.object, getGameUrl("profiles.php?"), getGameUrl("images/honors")];
   },
   pageScript: openNewTabOnHonorBarTap,
+});
+
+/** Opens profiles from a mini profile in a new tab, if the user has switched that on. */
+export const miniProfileNewTabModule = (page: TabPage): PageModule => ({
+  ...createScriptModule(page),
+  gamePageHandlers,
 });
