@@ -30,8 +30,8 @@ export interface App {
   createSignInUrl(...options: string[]): Promise<string>;
   /** Sends the host a signal, SIGKILL by default, and waits until its process has ended. */
   killHost(signal?: NodeJS.Signals): Promise<void>;
-  /** Starts the host after `killHost`, with the same folder and port. */
-  startHostAgain(): Promise<void>;
+  /** Starts the host after `killHost`, with the same folder and port, and with these additional options. */
+  startHostAgain(...options: string[]): Promise<void>;
   /** Ends page and host, and deletes the data folder unless the test has given one. */
   end(): Promise<void>;
 }
@@ -130,7 +130,7 @@ export async function startApp({
         endingHost.on("exit", () => done());
         endingHost.kill(signal);
       }),
-    startHostAgain: async () => void (await startHostProcess()),
+    startHostAgain: async (...options) => void (await startHostProcess(...options)),
     async end() {
       await context.close();
       await app.killHost("SIGTERM");

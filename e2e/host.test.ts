@@ -2,7 +2,7 @@ import { spawnSync } from "node:child_process";
 import { chmodSync, mkdirSync, mkdtempSync, readlinkSync, statSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { createServer as createHttpServer, request } from "node:http";
-import { type AddressInfo, createServer } from "node:net";
+import { type AddressInfo, connect, createServer } from "node:net";
 import { networkInterfaces, tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { afterAll, beforeAll, expect, inject, test } from "vitest";
@@ -225,6 +225,22 @@ test("never sends the token to another program on the port of the stopped host, 
   await page.locator(".k-picture canvas").first().waitFor();
   await widget.getByText("Refresh").or(widget.locator(".reload")).first().waitFor();
   await widget.close();
+});
+
+test("reconnects this computer's page when the host starts again with --listen, and closes silent connections", async () => {
+  const { page, url } = app;
+  const restartHost = async (...options: string[]) => {
+    await app.killHost("SIGTERM");
+    const pageLoad = page.waitForEvent("load");
+    await app.startHostAgain(...options);
+    await pageLoad;
+    await page.getByRole("button").first().waitFor();
+  };
+  await restartHost("--listen", "0.0.0.0");
+  expect(page.url()).toBe(url);
+  const silentSocket = connect({ port: Number(new URL(url).port), host: "127.0.0.1" }).resume();
+  await new Promise((done) => silentSocket.once("close", done));
+  await restartHost();
 });
 
 test("ends a hanging browser engine together with the host", async () => {

@@ -21,8 +21,10 @@ beforeAll(async () => {
 });
 afterAll(() => app.end());
 
+/** Returns the URL of the page about the certificate, as phones open it. */
+const getTrustPageUrl = (hash = "") => `https://127.0.0.1:${new URL(app.url).port}/trust${hash}`;
 /** Returns an address like the one in the QR code for phones: a sign-in link to the page about the certificate. */
-const getQrAddress = async () => (await app.createSignInUrl()).replace("/#", "/trust#");
+const getQrAddress = async () => getTrustPageUrl(new URL(await app.createSignInUrl()).hash);
 /** Waits until the page has opened the app. It then offers to take over, as the app is in use in another page. */
 const waitUntilAccessGranted = (page: Page) => page.getByRole("button", { name: "Use it here" }).waitFor();
 
@@ -30,7 +32,7 @@ test("explains to a phone how to trust the host, and lets it continue without", 
   const context = await app.context.browser()!.newContext({ viewport: phoneSize, ignoreHTTPSErrors: true });
   onTestFinished(() => context.close());
   const page = await context.newPage();
-  await page.goto(new URL("/trust#code=old", app.url).href);
+  await page.goto(getTrustPageUrl("#code=old"));
   await page.getByText("For a new one, run npm start").waitFor();
 
   await page.goto("about:blank");
@@ -46,7 +48,7 @@ test("explains to a phone how to trust the host, and lets it continue without", 
   await waitUntilAccessGranted(page);
 
   // Opens the explanation again, then simulates that the user has installed the certificate in the phone's settings.
-  await page.goto(new URL("/trust", app.url).href);
+  await page.goto(getTrustPageUrl());
   await page.getByRole("link", { name: "Download" }).waitFor();
   await page.evaluate(() => {
     navigator.serviceWorker.register = async () => ({ unregister: async () => true }) as ServiceWorkerRegistration;

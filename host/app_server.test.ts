@@ -1,17 +1,25 @@
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { request } from "node:http";
+import { request as requestHttp } from "node:http";
+import { request as requestHttps } from "node:https";
+import { connect } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { Duplex } from "node:stream";
+import { text } from "node:stream/consumers";
+import { setTimeout as pause } from "node:timers/promises";
+import { connect as connectTls } from "node:tls";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { WebSocket } from "ws";
 import { Access } from "./access.ts";
 import { AppServer } from "./app_server.ts";
+import { type CertificateAndKey, createCertificateAndMissingAuthority } from "./certificate.ts";
+import { getNetworkIpv4Addresses } from "./network_addresses.ts";
 import type { ServerAddressAndCertificate } from "./server_address.ts";
 
-async function startAppServer(name: string) {
+async function startAppServer(hostNames: string[], certificateAndKey?: CertificateAndKey) {
   const folder = mkdtempSync(join(tmpdir(), "kuvo-server-"));
   writeFileSync(join(folder, "tick.wav"), "tick tock");
-  const serverAddress = { listenAddress: "127.0.0.1", hostNames: [name] };
+  const serverAddress = { listenAddress: certificateAndKey ? "0.0.0.0" : "127.0.0.1", hostNames, certificateAndKey };
   const access = new Access(folder);
   const server = new AppServer({
     clientFolder: folder,
@@ -32,17 +40,49 @@ async function startAppServer(name: string) {
   return { server, access, serverAddress, port };
 }
 
-test("answers 421 instead of 403 while the host doesn't know its new address", async () => {
-  const { server, serverAddress, port } = await startAppServer("localhost");
-  const host = `192.168.1.5:${port}`;
-  const requestSignIn = () =>
-    new Promise((done, fail) => {
-      const headers = { host, origin: `http://${host}` };
-      const signInRequest = request({ host: "127.0.0.1", port, path: "/session", method: "POST", headers });
-      signInRequest.on("response", (reply) => done(reply.resume().statusCode));
-      signInRequest.on("error", fail);
-      signInRequest.end();
+async function createCertificate(): Promise<CertificateAndKey> {
+  const { hostCertificate } = await createCertificateAndMissingAuthority({
+    computerName: "",
+    newAuthorityPermittedNames: ["localhost"],
+    hostNamesAndAddresses: ["localhost"],
+    authority: undefined,
+  });
+  return hostCertificate;
+}
+
+interface RequestOptions {
+  /** The URL that the browser requests. */
+  url: string;
+  /** The address at which the server is contacted. */
+  address?: string;
+  /** The body of a POST request. */
+  body?: string;
+}
+
+/** Sends a request as a page of the same origin would. */
+function sendRequest({ url, address = "127.0.0.1", body }: RequestOptions) {
+  const { protocol, host, origin, port, pathname } = new URL(url);
+  return new Promise<{ status?: number; location?: string; body: string }>((done, fail) => {
+    const clientRequest = (protocol === "https:" ? requestHttps : requestHttp)({
+      host: address,
+      port,
+      path: pathname,
+      method: body === undefined ? "GET" : "POST",
+      headers: { host, origin },
+      rejectUnauthorized: false,
     });
+    clientRequest.on("response", async (response) =>
+      done({ status: response.statusCode, location: response.headers.location, body: await text(response) }),
+    );
+    clientRequest.on("error", fail);
+    clientRequest.end(body);
+  });
+}
+
+test("answers 421 instead of 403 while the host doesn't know its new address", async () => {
+  const { server, serverAddress, port } = await startAppServer(["localhost"], await createCertificate());
+  const requestSignIn = async () =>
+    (await sendRequest({ url: `https://192.168.1.5:${port}/session`, body: "guessed" })).status;
   const statuses = [await requestSignIn()];
   for (const hostNames of [["192.168.1.5", "localhost"], ["localhost"]]) {
     serverAddress.hostNames = hostNames;
@@ -53,8 +93,79 @@ test("answers 421 instead of 403 while the host doesn't know its new address", a
   expect(statuses).toEqual([421, 403, 403]);
 });
 
+test("answers http on this computer and https everywhere at the same port", async () => {
+  const { access, port } = await startAppServer(
+    ["192.168.1.5", "fd00::5", "localhost", "127.0.0.1"],
+    await createCertificate(),
+  );
+  const token = (await access.confirmTokenOrExchangeCode(access.createOneTimeCode(), ""))!;
+  for (const url of ["http://localhost", "http://127.0.0.1", "https://localhost", "https://192.168.1.5"]) {
+    expect(await sendRequest({ url: `${url}:${port}/tick.wav` }), url).toMatchObject({
+      status: 200,
+      body: "tick tock",
+    });
+    const socketUrl = `${url.replace("http", "ws")}:${port}/widgets`;
+    const headers = { origin: `${url}:${port}`, host: `${new URL(url).hostname}:${port}` };
+    const socket = new WebSocket(socketUrl.replace("192.168.1.5", "127.0.0.1"), [token], {
+      headers,
+      rejectUnauthorized: false,
+    });
+    await new Promise((done, fail) => socket.on("open", done).on("error", fail));
+    socket.terminate();
+  }
+  for (const host of ["192.168.1.5", "[fd00::5]"]) {
+    const location = `https://${host}:${port}/tick.wav`;
+    expect(await sendRequest({ url: location.replace("https", "http") })).toMatchObject({ status: 307, location });
+  }
+  expect(await sendRequest({ url: `http://evil.test:${port}/tick.wav` })).toMatchObject({ status: 421 });
+  // Whoever comes from another device can't claim to be on this computer.
+  for (const address of getNetworkIpv4Addresses().slice(0, 1)) {
+    const location = `https://localhost:${port}/tick.wav`;
+    expect(await sendRequest({ url: `http://localhost:${port}/tick.wav`, address })).toMatchObject({
+      status: 307,
+      location,
+    });
+  }
+});
+
+test("recognises http and https although the first byte arrives alone, and closes silent connections at its end", async () => {
+  const { server, port } = await startAppServer(["localhost"], await createCertificate());
+  const openSocket = () => connect({ port, host: "127.0.0.1", noDelay: true });
+  /** Passes data on to the server, but the first byte of the connection some time before the others. */
+  const openSlowSocket = () => {
+    const socket = openSocket();
+    let hasSentFirstByte = false;
+    return Duplex.from({
+      readable: socket,
+      writable: async (parts: AsyncIterable<Buffer>) => {
+        for await (const part of parts) {
+          if (!hasSentFirstByte) {
+            socket.write(part.subarray(0, 1));
+            await pause(100);
+          }
+          socket.write(hasSentFirstByte ? part : part.subarray(1));
+          hasSentFirstByte = true;
+        }
+      },
+    });
+  };
+  const slowSocket = openSlowSocket();
+  const secureSocket = connectTls({ socket: openSlowSocket(), rejectUnauthorized: false });
+  for (const socket of [slowSocket, secureSocket]) {
+    const requestLines = ["GET /tick.wav HTTP/1.1", `Host: localhost:${port}`, "Connection: close", "", ""];
+    socket.write(Buffer.from(requestLines.join("\r\n")));
+    expect(await text(socket)).toMatch(/^HTTP\/1.1 200 .*tick tock$/s);
+  }
+  const silentSocket = openSocket();
+  await new Promise((done) => silentSocket.once("connect", done));
+  const closed = new Promise((done) => silentSocket.once("close", done));
+  silentSocket.resume();
+  await server.close();
+  await closed;
+});
+
 test("closes a client's former socket when the client opens a new one on the same path", async () => {
-  const { server, access, port } = await startAppServer("127.0.0.1");
+  const { server, access, port } = await startAppServer(["127.0.0.1"]);
   server.addSocketHandler("/pictures", () => undefined);
   const token = (await access.confirmTokenOrExchangeCode(access.createOneTimeCode(), ""))!;
   const openSocket = async () => {
@@ -70,7 +181,7 @@ test("closes a client's former socket when the client opens a new one on the sam
 });
 
 test("serves the byte range of a sound that a phone requests", async () => {
-  const { port } = await startAppServer("127.0.0.1");
+  const { port } = await startAppServer(["127.0.0.1"]);
   const requestSound = async (range: string) => {
     const reply = await fetch(`http://127.0.0.1:${port}/tick.wav`, { headers: { range } });
     return [reply.status, reply.headers.get("content-range"), await reply.text()];

@@ -1,15 +1,16 @@
 import { existsSync, readdirSync, readFileSync } from "node:fs";
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
-import { createServer as createSecureServer, type Server as SecureServer } from "node:https";
+import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import { extname, join, relative } from "node:path";
 import type { Duplex } from "node:stream";
+import { TLSSocket } from "node:tls";
 import { brotliCompressSync, constants } from "node:zlib";
 import { type WebSocket, WebSocketServer } from "ws";
 import { maxMessageBytes } from "../src/platform/connection_protocol.ts";
 import { errorText, log } from "../src/utils/log.ts";
 import { type Access, hashTokenToBrowserId } from "./access.ts";
 import type { SignedInBrowser } from "./context.ts";
-import type { ServerAddressAndCertificate } from "./server_address.ts";
+import { HttpAndHttpsServer } from "./http_and_https_server.ts";
+import { localHostNames, type ServerAddressAndCertificate } from "./server_address.ts";
 import { createServiceWorkerRequest, type ServiceWorkerRequest } from "./service_worker_request.ts";
 
 const contentTypes: Record<string, string> = {
@@ -58,13 +59,8 @@ interface StaticFile {
 }
 
 /** Timeouts in ms that close connections which send nothing or too slowly. Anybody in the network can connect. */
-const connectionTimeouts = {
-  headersTimeout: 10_000,
-  requestTimeout: 10_000,
-  handshakeTimeout: 10_000,
-  connectionsCheckingInterval: 2000,
-};
-const maxConnections = 1000;
+const requestTimeouts = { headersTimeout: 10_000, requestTimeout: 10_000, connectionsCheckingInterval: 2000 };
+const loopbackAddresses = ["127.0.0.1", "::1"];
 const htmlFileNamesByPath = {
   "/": "/index.html",
   "/trust": "/trust.html",
@@ -111,12 +107,7 @@ export interface AppServerOptions {
  */
 export class AppServer {
   private readonly _options: AppServerOptions;
-  private readonly _server: Server;
-  /**
-   * Listens on ::1, where browsers look for "localhost" first. Another account's program on that port would receive the
-   * user's sign-in link.
-   */
-  private readonly _ipv6LoopbackServer: Server;
+  private readonly _server: HttpAndHttpsServer;
   private readonly _socketServer = new WebSocketServer({
     noServer: true,
     perMessageDeflate: false,
@@ -126,8 +117,11 @@ export class AppServer {
   /** Clients by their sockets for a single service, such as "/pictures". Their main sockets aren't included. */
   private readonly _clientsByServiceSocket = new Map<WebSocket, { clientId: string; path: string }>();
   private readonly _staticFiles: Map<string, StaticFile>;
-  /** Host names with their port, as browsers send them in the Host header. */
-  private readonly _allowedHostHeaders = new Set<string>();
+  /**
+   * Origins at which browsers may use the app. No other program can answer there: this server occupies the port on the
+   * loopback addresses, and only it has the certificate for https.
+   */
+  private readonly _ownOrigins = new Set<string>();
   private _certificateAndKey: ServerAddressAndCertificate["certificateAndKey"];
   port = 0;
 
@@ -139,30 +133,32 @@ export class AppServer {
         response.destroy();
       });
     };
-    const { certificateAndKey } = options.addressAndCertificate;
-    this._certificateAndKey = certificateAndKey;
-    this._server = certificateAndKey
-      ? createSecureServer({ ...connectionTimeouts, ...certificateAndKey }, handleRequest)
-      : createServer(connectionTimeouts, handleRequest);
-    this._ipv6LoopbackServer = createServer(connectionTimeouts, handleRequest);
-    for (const server of [this._server, this._ipv6LoopbackServer]) {
-      server.maxConnections = maxConnections;
-      server.on("upgrade", (request, socket, head) => this._handleUpgrade(request, socket, head));
-    }
+    this._certificateAndKey = options.addressAndCertificate.certificateAndKey;
+    const httpServer = createServer(requestTimeouts, handleRequest);
+    httpServer.on("upgrade", (request, socket, head) => this._handleUpgrade(request, socket, head));
+    this._server = new HttpAndHttpsServer(httpServer, this._certificateAndKey);
     this._staticFiles = readStaticFiles(options.clientFolder);
   }
 
+  /**
+   * Starts the server and returns its port. The server always listens on both loopback addresses, too. Browsers look for
+   * "localhost" there, and another account's program would receive the user's sign-in link or token.
+   */
   async listen(port: number): Promise<number> {
-    const { listenAddress } = this._options.addressAndCertificate;
-    await startListening(this._server, port, listenAddress);
-    const boundAddress = this._server.address();
-    this.port = typeof boundAddress === "object" && boundAddress ? boundAddress.port : port;
-    if (listenAddress === "127.0.0.1" && !this._certificateAndKey) {
-      await startListening(this._ipv6LoopbackServer, this.port, "::1").catch((error: NodeJS.ErrnoException) => {
-        // Ignores errors, as the computer may have no IPv6. Only a taken port is an error, unless the port was chosen
-        // at random: another program may wait there for the sign-in link.
-        if (error.code === "EADDRINUSE" && port !== 0) throw error;
-      });
+    const bound = await this._server.listen(port, this._options.addressAndCertificate.listenAddress);
+    this.port = bound.port;
+    const boundAddresses = { "0.0.0.0": ["127.0.0.1"], "::": loopbackAddresses }[bound.address] ?? [bound.address];
+    for (const address of loopbackAddresses.filter((one) => !boundAddresses.includes(one))) {
+      try {
+        await this._server.listen(this.port, address);
+      } catch (error) {
+        // Ignores all errors but a taken port, as the computer may have no IPv6.
+        if ((error as NodeJS.ErrnoException).code !== "EADDRINUSE") continue;
+        if (port !== 0) throw error;
+        // Tries another free port.
+        await this._server.close();
+        return this.listen(0);
+      }
     }
     this.applyNamesAndCertificate();
     return this.port;
@@ -174,14 +170,18 @@ export class AppServer {
    */
   applyNamesAndCertificate() {
     const { hostNames, certificateAndKey } = this._options.addressAndCertificate;
-    // Omits the default port, as browsers do in the Host header.
-    const portSuffix = this.port === (certificateAndKey ? 443 : 80) ? "" : `:${this.port}`;
-    for (const name of hostNames)
-      this._allowedHostHeaders.add(`${name.includes(":") ? `[${name}]` : name}${portSuffix}`);
+    for (const name of hostNames) {
+      if (certificateAndKey) this._ownOrigins.add(this._createOrigin("https", name));
+      if (localHostNames.includes(name)) this._ownOrigins.add(this._createOrigin("http", name));
+    }
     if (certificateAndKey && certificateAndKey !== this._certificateAndKey)
-      (this._server as SecureServer).setSecureContext(certificateAndKey);
+      this._server.replaceCertificate(certificateAndKey);
     this._certificateAndKey = certificateAndKey;
   }
+
+  /** Returns the origin of this server under a host name. Like browsers, `URL` omits a default port. */
+  private _createOrigin = (scheme: "http" | "https", name: string) =>
+    new URL(`${scheme}://${name.includes(":") ? `[${name}]` : name}:${this.port}`).origin;
 
   addSocketHandler(path: string, onSocket: (socket: WebSocket, clientId: string) => void) {
     this._socketHandlers.set(path, onSocket);
@@ -200,22 +200,41 @@ export class AppServer {
 
   close() {
     this.closeAllSockets();
-    const openServers = [this._server, this._ipv6LoopbackServer].filter(({ listening }) => listening);
-    for (const server of openServers) server.closeAllConnections();
-    return Promise.all(openServers.map((server) => new Promise((done) => server.close(done))));
+    return this._server.close();
   }
 
-  private _hasAllowedHostAndOrigin({ headers }: IncomingMessage): boolean {
-    const { host, origin } = headers;
-    if (!host || !this._allowedHostHeaders.has(host)) return false;
-    return origin === undefined || origin === `${this._certificateAndKey ? "https" : "http"}://${host}`;
+  /**
+   * Returns the origin that the browser has requested, or undefined if it isn't one of this server's. Plain http works
+   * on this computer only.
+   */
+  private _findRequestedOrigin({ headers, socket }: IncomingMessage): string | undefined {
+    const isSecure = socket instanceof TLSSocket;
+    const origin = `${isSecure ? "https" : "http"}://${headers.host}`;
+    return this._ownOrigins.has(origin) && (isSecure || isLoopbackAddress(socket.remoteAddress)) ? origin : undefined;
+  }
+
+  /** Returns the https URL for an http request that needs one, or undefined if there is none. */
+  private _findSecureUrl({ headers, socket, url }: IncomingMessage): string | undefined {
+    const secureUrl = socket instanceof TLSSocket ? null : URL.parse(`https://${headers.host}`);
+    if (!secureUrl) return undefined;
+    // Adds the port, which browsers omit for http on port 80.
+    secureUrl.port = String(this.port);
+    return this._ownOrigins.has(secureUrl.origin) ? `${secureUrl.origin}${url}` : undefined;
   }
 
   private async _handleRequest(request: IncomingMessage, response: ServerResponse) {
-    if (!this._hasAllowedHostAndOrigin(request)) {
+    const requestedOrigin = this._findRequestedOrigin(request);
+    if (!requestedOrigin) {
+      const secureUrl = this._findSecureUrl(request);
       // Unknown host names get 421: the computer may have a new address that the host hasn't noticed yet. 403 would
       // tell the client that its browser is signed out.
-      response.writeHead(this._allowedHostHeaders.has(request.headers.host ?? "") ? 403 : 421, securityHeaders).end();
+      if (secureUrl) response.writeHead(307, { ...securityHeaders, location: secureUrl }).end();
+      else response.writeHead(421, securityHeaders).end();
+      return;
+    }
+    const senderOrigin = request.headers.origin;
+    if (senderOrigin !== undefined && senderOrigin !== requestedOrigin) {
+      response.writeHead(403, securityHeaders).end();
       return;
     }
     const path = getRequestPath(request);
@@ -305,7 +324,7 @@ export class AppServer {
   private _handleUpgrade(request: IncomingMessage, socket: Duplex, head: Buffer) {
     socket.on("error", () => socket.destroy());
     const onSocket =
-      request.headers.origin && this._hasAllowedHostAndOrigin(request)
+      request.headers.origin && request.headers.origin === this._findRequestedOrigin(request)
         ? this._getAllowedSocketHandler(request)
         : undefined;
     if (onSocket) this._socketServer.handleUpgrade(request, socket, head, onSocket);
@@ -340,14 +359,7 @@ export class AppServer {
   }
 }
 
-const startListening = (server: Server, port: number, address: string) =>
-  new Promise<void>((done, fail) => {
-    server.once("error", fail);
-    server.listen(port, address, () => {
-      server.off("error", fail);
-      done();
-    });
-  });
+const isLoopbackAddress = (address = "") => /^(::ffff:)?127\.|^::1$/.test(address);
 
 /**
  * Adds the theme attribute to the `<html>` tag. Scripts set the theme too late: the first frames would have another

@@ -26,7 +26,7 @@ import { openSignInLink } from "./open_in_browser.ts";
 import { helpText, readOptions } from "./options.ts";
 import { getThemeAttribute } from "./page_theme.ts";
 import { printQrCode } from "./qr_code.ts";
-import { ServerAddressAndCertificate } from "./server_address.ts";
+import { getLocalBaseUrl, ServerAddressAndCertificate } from "./server_address.ts";
 import { getBrowserForwardedPushReceiver } from "./services/browser_pushes.ts";
 import { applyTimeZoneOfLastRun } from "./services/device.ts";
 import { getWebPushSender } from "./services/web_push.ts";
@@ -58,7 +58,7 @@ async function main() {
   if (runningHostLink) {
     printLinkAndMaybeOpen("Zendra Kuvo is running already", runningHostLink, startRequest);
     // Explains that other devices can't use the running host, although --listen asks for that.
-    if (options.listen !== undefined && runningHostLink.address.startsWith("http:"))
+    if (options.listen !== undefined && !runningHostLink.acceptsOtherDevices)
       printLine("Other devices can't use it. Stop it first (Ctrl+C where it runs), then start it with --listen.");
     return;
   }
@@ -97,7 +97,7 @@ async function main() {
       clientConnections.requestFromClient(requestName, args, timeoutMs, fallback),
     isClientConnected: () => clientConnections.isActiveClientConnected,
     getBrowserOfConnectedClient: () => clientConnections.browserOfConnectedClient,
-    createSignInUrl: () => signInLinks.create().address,
+    createSignInUrl: () => signInLinks.createSharedUrl(),
     isBrowserIdSignedIn: (browserId) => access.isBrowserIdSignedIn(browserId),
     addSocketHandler: (path, accept) => appServer.addSocketHandler(path, accept),
     onShutdown: (end) => void shutdownSteps.unshift(end),
@@ -147,27 +147,24 @@ async function main() {
     await catchAndLogRejection("game's clock", restoreAndStoreClockOffset(context));
   }
   const tickTimer = setInterval(() => taskTicker.runDueTasks(), 1000);
-  const signInLinks = new SignInLinkFactory(folder, access, () => serverAddress.getBaseUrl(port));
+  const signInLinks = new SignInLinkFactory(folder, access, getLocalBaseUrl(port), () =>
+    serverAddress.getSharedBaseUrl(port),
+  );
   shutdownSteps.unshift(() => access.cancelOneTimeCodes());
   const createSignInLink = async ({ open }: SecondStartRequest): Promise<SignInLink> => {
-    const link = open ? await signInLinks.createWithRedirectFile() : signInLinks.create();
-    // Leaves out the link for phones if no other device can reach the host.
-    if (!serverAddress.certificateAndKey || serverAddress.linkHostName === "localhost") return link;
+    const link = open ? await signInLinks.createLocalWithRedirectFile() : signInLinks.createLocal();
+    const acceptsOtherDevices = serverAddress.certificateAndKey !== undefined;
+    if (!serverAddress.isReachableByOtherDevices) return { ...link, acceptsOtherDevices };
     const phoneInstructions = serverAddress.getPhoneInstructionsAndFingerprint();
-    return {
-      ...link,
-      phoneLink: {
-        ...phoneInstructions,
-        address: signInLinks.create(phoneInstructions.fingerprint ? "/trust" : "/").address,
-      },
-    };
+    const phoneAddress = signInLinks.createSharedUrl(phoneInstructions.fingerprint ? "/trust" : "/");
+    return { ...link, acceptsOtherDevices, phoneLink: { ...phoneInstructions, address: phoneAddress } };
   };
   const updateAddress = async () => {
     await serverAddress.updateHostNamesAndCertificate();
     appServer.applyNamesAndCertificate();
   };
   const addressTimer = setInterval(() => void catchAndLogRejection("address", updateAddress()), addressCheckIntervalMs);
-  startBackgroundWork(context, services, async () => openSignInLink(await signInLinks.createWithRedirectFile()));
+  startBackgroundWork(context, services, async () => openSignInLink(await signInLinks.createLocalWithRedirectFile()));
   const controlSocketOpened = openControlSocket(folder, async (receivedRequest) => {
     if (receivedRequest.signOut) {
       await access.signOutAll();
@@ -229,6 +226,7 @@ function printPhoneLink({ text, address, fingerprint }: PhoneSignInLink) {
   // Splits the fingerprint into lines of eight bytes, which fit beside the QR code.
   const fingerprintLines = fingerprint?.match(/(.. ?){8}/g) ?? [];
   printQrCode(address, fingerprint ? ["Fingerprint, to compare on the phone:", ...fingerprintLines] : []);
+  printLine(`On another computer, open this address instead: ${address}`);
 }
 
 const printLine = (line: string) => process.stdout.write(`${line}\n`);

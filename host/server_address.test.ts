@@ -34,7 +34,7 @@ test.each([
   const { files } = await writeCertificateFiles(folder, names);
   const serverAddress = new ServerAddressAndCertificate({ listen: "127.0.0.1", ...files } as HostOptions, folder);
   await serverAddress.updateHostNamesAndCertificate();
-  expect(serverAddress.getBaseUrl(8377)).toBe(url);
+  expect(serverAddress.getSharedBaseUrl(8377)).toBe(url);
   // All names in the certificate are accepted as host names.
   expect(serverAddress.hostNames).toEqual(expect.arrayContaining(names));
 });

@@ -8,7 +8,8 @@ import { StartError } from "./configuration.ts";
 import { getNetworkIpv4Addresses } from "./network_addresses.ts";
 import type { HostOptions } from "./options.ts";
 
-const localHostNames = ["localhost", "127.0.0.1"];
+/** Host names under which browsers on this computer open the app over plain http. */
+export const localHostNames = ["localhost", "127.0.0.1"];
 
 function readUserCertificateAndKey(certificatePath: string, keyPath: string): CertificateAndKey {
   try {
@@ -24,6 +25,9 @@ function readUserCertificateAndKey(certificatePath: string, keyPath: string): Ce
 const getNonWildcardCertificateNames = ({ subjectAltName = "" }: X509Certificate) =>
   Array.from(subjectAltName.matchAll(/\bDNS:([^\s,*]+)/g), ([, name = ""]) => name.toLowerCase());
 
+/** Returns the app's URL for browsers on this computer. */
+export const getLocalBaseUrl = (port: number) => `http://localhost:${port}`;
+
 /** Instructions for opening the app on a phone. */
 export interface PhoneInstructionsAndFingerprint {
   text: string;
@@ -32,15 +36,15 @@ export interface PhoneInstructionsAndFingerprint {
 }
 
 /**
- * The host's addresses, host names and TLS certificate. Without --listen, the app is only available on this computer,
- * over plain HTTP.
+ * The host's addresses, host names and TLS certificate. On this computer, the app is always available over plain http.
+ * Other devices need --listen and use https.
  */
 export class ServerAddressAndCertificate {
   /** IP address that the server listens on. */
   readonly listenAddress: string;
   /** Host names and IP addresses under which browsers may open the app. */
   hostNames = localHostNames;
-  /** Host name or IP address in links for the user. */
+  /** Host name or IP address in links for other devices. */
   linkHostName = "localhost";
   certificateAndKey: CertificateAndKey | undefined;
   private _userCertificateAndKey: CertificateAndKey | undefined;
@@ -94,9 +98,15 @@ export class ServerAddressAndCertificate {
     }
   }
 
-  getBaseUrl(port: number): string {
-    const host = this.linkHostName.includes(":") ? `[${this.linkHostName}]` : this.linkHostName;
-    return `${this.certificateAndKey ? "https" : "http"}://${host}:${port}`;
+  /** Whether other devices can reach the host. They can't without --listen, or while this computer has no network. */
+  get isReachableByOtherDevices() {
+    return this.certificateAndKey !== undefined && this.linkHostName !== "localhost";
+  }
+
+  /** Returns the app's URL for other devices, or for browsers on this computer if no other device can reach the host. */
+  getSharedBaseUrl(port: number): string {
+    if (!this.isReachableByOtherDevices) return getLocalBaseUrl(port);
+    return `https://${this.linkHostName.includes(":") ? `[${this.linkHostName}]` : this.linkHostName}:${port}`;
   }
 
   /**

@@ -7,12 +7,14 @@ import { replaceFileOrThrow } from "./files/atomic_files.ts";
 import type { PhoneInstructionsAndFingerprint } from "./server_address.ts";
 
 export interface SignInLink {
-  /** URL with a one-time code that signs in one browser. */
+  /** URL with a one-time code that signs in one browser on this computer. */
   address: string;
   /** Path of a private HTML file that redirects to the sign-in URL. Set when the app should be opened in a browser. */
   redirectFilePath?: string;
   /** Sign-in link for phones. Missing while other devices can't reach the host. */
   phoneLink?: PhoneSignInLink;
+  /** Whether the host was started with --listen. Missing in links that are only opened on this computer. */
+  acceptsOtherDevices?: boolean;
 }
 
 export interface PhoneSignInLink extends PhoneInstructionsAndFingerprint {
@@ -26,25 +28,36 @@ export interface PhoneSignInLink extends PhoneInstructionsAndFingerprint {
 export class SignInLinkFactory {
   private readonly _redirectFilesFolder: string;
   private readonly _access: Access;
-  private readonly _getBaseUrl: () => string;
+  private readonly _localBaseUrl: string;
+  private readonly _getSharedBaseUrl: () => string;
 
-  /** `getBaseUrl` returns the app's current URL, which changes with the network. */
-  constructor(folder: string, access: Access, getBaseUrl: () => string) {
+  /**
+   * `localBaseUrl`: the app's URL for browsers on this computer. `getSharedBaseUrl` returns the current one for other
+   * devices, which changes with the network.
+   */
+  constructor(folder: string, access: Access, localBaseUrl: string, getSharedBaseUrl: () => string) {
     this._redirectFilesFolder = join(folder, "host", "ways_in");
     this._access = access;
-    this._getBaseUrl = getBaseUrl;
+    this._localBaseUrl = localBaseUrl;
+    this._getSharedBaseUrl = getSharedBaseUrl;
     // Deletes redirect files that a killed host left behind.
     rmSync(this._redirectFilesFolder, { recursive: true, force: true });
   }
 
-  /** `pagePath`: path of the page that the link opens. */
-  create(pagePath = "/"): SignInLink {
-    return { address: this._createUrl(this._access.createOneTimeCode(), pagePath) };
+  /** Creates a link for a browser on this computer. */
+  createLocal(): SignInLink {
+    return { address: this._createLocalUrl() };
   }
 
-  async createWithRedirectFile(): Promise<SignInLink> {
+  /** Returns a URL with a one-time code for a browser on any device. `pagePath`: path of the page that it opens. */
+  createSharedUrl(pagePath = "/"): string {
+    return `${this._getSharedBaseUrl()}${pagePath}#code=${this._access.createOneTimeCode()}`;
+  }
+
+  /** Creates a link for a browser on this computer, with a file that opens it. */
+  async createLocalWithRedirectFile(): Promise<SignInLink> {
     const redirectFile = join(this._redirectFilesFolder, `${randomUUID()}.html`);
-    const address = this._createUrl(this._access.createOneTimeCode(() => rmSync(redirectFile, { force: true })));
+    const address = this._createLocalUrl(() => rmSync(redirectFile, { force: true }));
     const redirectScript = `<script>location.replace("${address}")</script>`;
     try {
       await replaceFileOrThrow(
@@ -58,5 +71,6 @@ export class SignInLinkFactory {
     }
   }
 
-  private _createUrl = (code: string, pagePath = "/") => `${this._getBaseUrl()}${pagePath}#code=${code}`;
+  private _createLocalUrl = (onCodeInvalidated?: () => void) =>
+    `${this._localBaseUrl}/#code=${this._access.createOneTimeCode(onCodeInvalidated)}`;
 }

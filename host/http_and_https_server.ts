@@ -1,0 +1,84 @@
+import type { Server as HttpServer } from "node:http";
+import { type AddressInfo, createServer, type Server, type Socket } from "node:net";
+import { createServer as createTlsServer, type Server as TlsServer } from "node:tls";
+import type { CertificateAndKey } from "./certificate.ts";
+
+/** Maximum time in ms until a connection has sent its first byte or has finished the TLS handshake. */
+const connectionStartTimeoutMs = 10_000;
+/** Maximum number of connections to each address. */
+const maxConnections = 1000;
+/** First byte of every TLS connection: the record type "handshake". No HTTP request begins with it. */
+const tlsHandshakeByte = 0x16;
+
+/** Accepts http and https connections on the same port, and on several addresses, for one `HttpServer`. */
+export class HttpAndHttpsServer {
+  /** Handles the requests of all connections, but doesn't listen itself. */
+  private readonly _httpServer: HttpServer;
+  private readonly _tlsServer: TlsServer | undefined;
+  private readonly _listeningServers: Server[] = [];
+  private readonly _openSockets = new Set<Socket>();
+
+  /** Without a certificate, only http connections are accepted. */
+  constructor(httpServer: HttpServer, certificateAndKey: CertificateAndKey | undefined) {
+    this._httpServer = httpServer;
+    if (!certificateAndKey) return;
+    const tlsOptions = {
+      ...certificateAndKey,
+      handshakeTimeout: connectionStartTimeoutMs,
+      ALPNProtocols: ["http/1.1"],
+    };
+    this._tlsServer = createTlsServer(tlsOptions, (socket) => httpServer.emit("connection", socket));
+    this._tlsServer.on("tlsClientError", (_, socket) => socket.destroy());
+  }
+
+  /** Listens on this address, too. Port 0 means any free port. */
+  async listen(port: number, address: string): Promise<AddressInfo> {
+    // An HTTP server expects half-open sockets: a client may close its side after the request.
+    const socketOptions = { allowHalfOpen: true, noDelay: true };
+    const server = createServer(socketOptions, (socket) => this._acceptConnection(socket));
+    server.maxConnections = maxConnections;
+    await new Promise<void>((done, fail) => {
+      server.once("error", fail);
+      server.listen(port, address, () => {
+        server.off("error", fail);
+        done();
+      });
+    });
+    this._listeningServers.push(server);
+    // Starts the HTTP server's checks for slow requests, which Node.js otherwise starts when that server itself listens.
+    this._httpServer.emit("listening");
+    return server.address() as AddressInfo;
+  }
+
+  replaceCertificate(certificateAndKey: CertificateAndKey) {
+    this._tlsServer?.setSecureContext(certificateAndKey);
+  }
+
+  async close() {
+    const closed = this._listeningServers.splice(0).map((server) => new Promise((done) => server.close(done)));
+    for (const socket of this._openSockets) socket.destroy();
+    this._httpServer.close();
+    await Promise.all(closed);
+  }
+
+  private _acceptConnection(socket: Socket) {
+    this._openSockets.add(socket);
+    socket.on("close", () => this._openSockets.delete(socket));
+    const tlsServer = this._tlsServer;
+    if (!tlsServer) {
+      this._httpServer.emit("connection", socket);
+      return;
+    }
+    const destroySocket = () => socket.destroy();
+    socket.on("error", destroySocket);
+    socket.setTimeout(connectionStartTimeoutMs, destroySocket);
+    socket.once("readable", () => {
+      socket.setTimeout(0, destroySocket);
+      const firstByte: Buffer | null = socket.read(1);
+      // The client has closed the connection without sending anything.
+      if (!firstByte) return destroySocket();
+      socket.unshift(firstByte);
+      (firstByte[0] === tlsHandshakeByte ? tlsServer : this._httpServer).emit("connection", socket);
+    });
+  }
+}
