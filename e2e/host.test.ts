@@ -1,7 +1,7 @@
 import { spawnSync } from "node:child_process";
 import { chmodSync, mkdirSync, mkdtempSync, readlinkSync, statSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
-import { createServer as createHttpServer, request } from "node:http";
+import { request } from "node:http";
 import { type AddressInfo, connect, createServer } from "node:net";
 import { networkInterfaces, tmpdir } from "node:os";
 import { join, resolve } from "node:path";
@@ -185,46 +185,6 @@ test("keeps all data when the host is killed, and reconnects the client", async 
   await pageLoad;
   await app.page.getByRole("button").first().waitFor();
   expect(findReadableFiles().stdout).toBe("");
-});
-
-test("never sends the token to another program on the port of the stopped host, and keeps the browser signed in", async () => {
-  const { page, context, url } = app;
-  await page.getByRole("button", { name: "Browser", exact: true }).click();
-  await page.locator(".k-picture canvas").first().waitFor();
-  const sessionResponse = context.waitForEvent("response", (response) => response.url().endsWith("/session"));
-  const widget = await context.newPage();
-  await widget.goto(`${url}widgets`);
-  const formerProof = await (await sessionResponse).text();
-  const token = await page.evaluate(() => localStorage.getItem("kuvo_token") ?? "");
-  expect(token).toHaveLength(43);
-
-  await app.killHost("SIGKILL");
-  const receivedRequests: string[] = [];
-  const socketRequests: unknown[] = [];
-  const otherServer = createHttpServer(async (request, response) => {
-    let text = "";
-    for await (const part of request) text += part;
-    receivedRequests.push(`${request.url} ${JSON.stringify(request.headers)} ${text}`);
-    response.end(request.method === "POST" ? formerProof : "");
-  });
-  otherServer.on("upgrade", (request, socket) => {
-    socketRequests.push(request.headers);
-    socket.destroy();
-  });
-  await new Promise<void>((done) => otherServer.listen(Number(new URL(url).port), "127.0.0.1", done));
-  // Waits until the client, its picture connection and the widget have all tried to reconnect.
-  await expect.poll(() => receivedRequests.length, { timeout: maxWaitMs }).toBeGreaterThan(8);
-  expect(socketRequests).toEqual([]);
-  expect(receivedRequests.join("\n")).not.toContain(token);
-  otherServer.closeAllConnections();
-  await new Promise((done) => otherServer.close(done));
-
-  const pageLoad = page.waitForEvent("load");
-  await app.startHostAgain();
-  await pageLoad;
-  await page.locator(".k-picture canvas").first().waitFor();
-  await widget.getByText("Refresh").or(widget.locator(".reload")).first().waitFor();
-  await widget.close();
 });
 
 test("reconnects this computer's page when the host starts again with --listen, and closes silent connections", async () => {

@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { makeHostChallenge } from "../src/platform/host_proof.ts";
+import { createProofText, makeHostChallenge } from "../src/platform/host_proof.ts";
 import { Access } from "./access.ts";
 
 let folder: string;
@@ -16,6 +16,16 @@ const restartAccess = async () => {
   await access.loadTokenHashes();
   return access;
 };
+
+const hostOrigin = "http://localhost:9000";
+
+/** Makes the challenge of a page at `pageOrigin`. `getProof` returns the answer of the host at `hostOrigin`. */
+async function challengeHost(access: Access, secrets: string[], pageOrigin = hostOrigin) {
+  const { requestText, secretsByExpectedProof } = await makeHostChallenge(secrets, pageOrigin);
+  const [nonce = "", ...secretIds] = requestText.split(" ");
+  const getProof = () => access.getHostProof(secretIds, createProofText(nonce, hostOrigin));
+  return { secretIds, secretsByExpectedProof, getProof };
+}
 
 test("accepts a one-time code again until its token has been used", async () => {
   const access = await restartAccess();
@@ -44,25 +54,30 @@ test("proves with a new value each time that the host knows a browser's token, a
   const restartedAccess = await restartAccess();
   const proofs = new Set<string>();
   for (const host of [access, restartedAccess, restartedAccess]) {
-    const { tokenId, nonce, expectedProof } = await makeHostChallenge(token);
-    expect(await host.getHostProofOrNewToken("", tokenId, nonce)).toBe(expectedProof);
-    proofs.add(expectedProof);
+    const { secretIds, secretsByExpectedProof, getProof } = await challengeHost(host, [token]);
+    const proof = getProof()!;
+    expect(secretsByExpectedProof.get(proof)).toBe(token);
+    proofs.add(proof);
     // Neither the token's id nor the proof works as a token.
-    expect([host.checkTokenAndCancelCode(tokenId), host.checkTokenAndCancelCode(expectedProof)]).toEqual([
-      false,
-      false,
-    ]);
+    expect([...secretIds, proof].filter((text) => host.checkTokenAndCancelCode(text))).toEqual([]);
   }
   expect(proofs.size).toBe(3);
+  expect((await challengeHost(restartedAccess, ["unknown"])).getProof()).toBe(null);
+  // A proof for the host's address is worthless for a page at another address.
+  const otherPage = await challengeHost(restartedAccess, [token], "http://localhost:8377");
+  expect(otherPage.secretsByExpectedProof.get(otherPage.getProof()!)).toBe(undefined);
+});
 
-  const unknownChallenge = await makeHostChallenge("unknown");
-  expect(await restartedAccess.getHostProofOrNewToken("", unknownChallenge.tokenId, unknownChallenge.nonce)).toBe(null);
-  const newToken = await restartedAccess.getHostProofOrNewToken(
-    restartedAccess.createOneTimeCode(),
-    unknownChallenge.tokenId,
-    unknownChallenge.nonce,
-  );
-  expect(restartedAccess.checkTokenAndCancelCode(newToken!)).toBe(true);
+test("proves that it knows a one-time code, and cancels the code of a browser that has a token", async () => {
+  const access = await restartAccess();
+  const code = access.createOneTimeCode();
+  const newBrowser = await challengeHost(access, ["unknown", code]);
+  expect(newBrowser.secretsByExpectedProof.get(newBrowser.getProof()!)).toBe(code);
+  const token = (await access.confirmTokenOrExchangeCode(code, ""))!;
+  const unneededCode = access.createOneTimeCode();
+  const signedInBrowser = await challengeHost(access, [token, unneededCode]);
+  expect(signedInBrowser.secretsByExpectedProof.get(signedInBrowser.getProof()!)).toBe(token);
+  expect(await access.confirmTokenOrExchangeCode(unneededCode, "")).toBe(null);
 });
 
 test("signs a browser in even if its token can't be stored", async () => {

@@ -52,17 +52,19 @@ export class Access {
   }
 
   /**
-   * Returns the proof that the host knows the token with this id (see `makeHostChallenge`). For an unknown token,
-   * returns a new token for the one-time code, or null if the code isn't valid.
+   * Returns the proof that the host knows one of the secrets with these ids: a browser's token, otherwise a one-time
+   * code (see `makeHostChallenge`). Null: the host knows none of them.
    */
-  async getHostProofOrNewToken(code: string, tokenId: string, nonce: string): Promise<string | null> {
-    for (const storedHash of this._tokenHashes) {
-      const tokenHash = Buffer.from(storedHash, "base64url");
-      if (createHash("sha256").update(tokenHash).digest("base64") !== tokenId) continue;
-      this._cancelOneTimeCode(hashText(code));
-      return createHmac("sha256", tokenHash).update(nonce).digest("base64");
-    }
-    return this.confirmTokenOrExchangeCode(code, "");
+  getHostProof(secretIds: string[], proofText: string): string | null {
+    const hasRequestedId = (secretHash: string) =>
+      secretIds.includes(createHash("sha256").update(secretHash, "base64url").digest("base64"));
+    const tokenHash = [...this._tokenHashes].find(hasRequestedId);
+    const codeHash = [...this._codeInfosByHash.keys()].find(hasRequestedId);
+    // Cancels a code that the browser doesn't need, as it is signed in already.
+    if (tokenHash && codeHash) this._cancelOneTimeCode(codeHash);
+    const secretHash = tokenHash ?? codeHash;
+    if (!secretHash) return null;
+    return createHmac("sha256", Buffer.from(secretHash, "base64url")).update(proofText).digest("base64");
   }
 
   /**

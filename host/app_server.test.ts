@@ -10,6 +10,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { connect as connectTls } from "node:tls";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { WebSocket } from "ws";
+import { createProofText, makeHostChallenge } from "../src/platform/host_proof.ts";
 import { Access } from "./access.ts";
 import { AppServer } from "./app_server.ts";
 import { type CertificateAndKey, createCertificateAndMissingAuthority } from "./certificate.ts";
@@ -162,6 +163,19 @@ test("recognises http and https although the first byte arrives alone, and close
   silentSocket.resume();
   await server.close();
   await closed;
+});
+
+test("answers the challenge of a page from before the update, but never with the proof that a newer page expects", async () => {
+  const { access, port } = await startAppServer(["localhost"]);
+  const origin = `http://localhost:${port}`;
+  const token = (await access.confirmTokenOrExchangeCode(access.createOneTimeCode(), ""))!;
+  const otherOrigin = "http://localhost:8377";
+  const { requestText, secretsByExpectedProof } = await makeHostChallenge([token], otherOrigin);
+  const [nonce = "", tokenId] = requestText.split(" ");
+  const requestOldProof = (text: string) => sendRequest({ url: `${origin}/session`, body: ` ${tokenId} ${text}` });
+  expect(await requestOldProof(nonce)).toMatchObject({ status: 200 });
+  expect(secretsByExpectedProof.has((await requestOldProof(nonce)).body)).toBe(false);
+  expect(await requestOldProof(createProofText(nonce, otherOrigin))).toMatchObject({ status: 403 });
 });
 
 test("closes a client's former socket when the client opens a new one on the same path", async () => {

@@ -6,6 +6,7 @@ import { TLSSocket } from "node:tls";
 import { brotliCompressSync, constants } from "node:zlib";
 import { type WebSocket, WebSocketServer } from "ws";
 import { maxMessageBytes } from "../src/platform/connection_protocol.ts";
+import { createProofText } from "../src/platform/host_proof.ts";
 import { errorText, log } from "../src/utils/log.ts";
 import { type Access, hashTokenToBrowserId } from "./access.ts";
 import type { SignedInBrowser } from "./context.ts";
@@ -238,7 +239,8 @@ export class AppServer {
       return;
     }
     const path = getRequestPath(request);
-    if (request.method === "POST" && path === "/session") return this._sendHostProofOrToken(request, response);
+    if (request.method === "POST" && (path === "/session/proof" || path === "/session"))
+      return this._sendHostProofOrToken(request, response, path === "/session/proof");
     const handleMessage = this._options.serviceWorkerHandlers[path];
     if (request.method === "POST" && handleMessage)
       return this._handleRequestFromServiceWorker(request, response, handleMessage);
@@ -287,23 +289,39 @@ export class AppServer {
     return certificate ? { contentType: "application/x-x509-ca-cert", content: Buffer.from(certificate) } : undefined;
   }
 
-  private async _sendHostProofOrToken(request: IncomingMessage, response: ServerResponse) {
-    const { access } = this._options;
-    const [code = "", tokenOrTokenId = "", nonce] = (await readRequestText(request, 200)).split(" ");
-    // Clients that were loaded before an update send their token instead of a token id and a nonce.
-    const createSignInResponse = () =>
-      nonce
-        ? access.getHostProofOrNewToken(code, tokenOrTokenId, nonce)
-        : access.confirmTokenOrExchangeCode(code, tokenOrTokenId);
+  /**
+   * Answers a request about the browser's access: with the proof that a page demands before it sends a secret, or with
+   * a token for a one-time code.
+   */
+  private async _sendHostProofOrToken(request: IncomingMessage, response: ServerResponse, isProofRequested: boolean) {
+    const { origin } = request.headers;
+    const words = (await readRequestText(request, 200)).split(" ");
     // Refuses requests without an Origin header, which browsers always send with a POST request. Other origins were
     // refused earlier.
-    const text = request.headers.origin ? await createSignInResponse() : null;
+    let text: string | null = null;
+    if (origin && isProofRequested) {
+      const [nonce = "", ...secretIds] = words;
+      text = this._options.access.getHostProof(secretIds, createProofText(nonce, origin));
+    } else if (origin) {
+      text = await this._getTokenOrOldProof(words);
+    }
     response.writeHead(text ? 200 : 403, {
       ...securityHeaders,
       "content-type": "text/plain",
       "cache-control": "no-store",
     });
     response.end(text ?? "");
+  }
+
+  /**
+   * Returns a new token for a one-time code. Pages that were loaded before an update also send their token, or its id
+   * and a nonce for a proof without the origin. They reload themselves once they are connected.
+   */
+  private async _getTokenOrOldProof([code = "", tokenOrTokenId = "", nonce = ""]: string[]): Promise<string | null> {
+    const { access } = this._options;
+    // Accepts no nonce that contains an origin: the answer would be a proof for newer pages.
+    const oldProof = /^[\w-]+$/.test(nonce) ? access.getHostProof([tokenOrTokenId], nonce) : null;
+    return oldProof ?? access.confirmTokenOrExchangeCode(code, tokenOrTokenId);
   }
 
   private async _handleRequestFromServiceWorker(
@@ -315,7 +333,7 @@ export class AppServer {
     const text = await readRequestText(request, maxServiceWorkerRequestCharacters);
     const result =
       origin && authorization
-        ? await handleMessage(createServiceWorkerRequest(getRequestPath(request), text, authorization))
+        ? await handleMessage(createServiceWorkerRequest(origin, getRequestPath(request), text, authorization))
         : null;
     response.writeHead(result ? 200 : 401, { ...securityHeaders, "content-type": "application/json" });
     response.end(result ? JSON.stringify(result) : "");

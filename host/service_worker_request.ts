@@ -9,20 +9,27 @@ export interface ServiceWorkerRequest {
 }
 
 /**
- * Creates a request. `authorization` is the worker's signature of path and text. The worker doesn't send its key, as a
- * stranger's program may listen on the host's port while the host is off.
+ * Creates a request. `authorization` is the worker's signature of URL and text. The worker doesn't send its key, as a
+ * stranger's program may listen on the host's port while the host is off. The origin in the URL keeps that program from
+ * passing the request on to the host at another port.
  */
-export function createServiceWorkerRequest(path: string, text: string, authorization: string): ServiceWorkerRequest {
+export function createServiceWorkerRequest(
+  origin: string,
+  path: string,
+  text: string,
+  authorization: string,
+): ServiceWorkerRequest {
   const signature = Buffer.from(authorization, "hex");
-  const isSignedWith = (keyHash: string) => {
-    const expectedSignature = createHmac("sha256", Buffer.from(keyHash, "base64url"))
-      .update(`${path}\n${text}`)
-      .digest();
+  const isSignatureOf = (signedText: string, keyHash: string) => {
+    const expectedSignature = createHmac("sha256", Buffer.from(keyHash, "base64url")).update(signedText).digest();
     return signature.length === expectedSignature.length && timingSafeEqual(signature, expectedSignature);
   };
   return {
     text,
-    // Also accepts the key itself, which workers send until the browser has updated them.
-    isFromWorkerWithKeyHash: (keyHash) => isSignedWith(keyHash) || hashText(authorization) === keyHash,
+    // Also accepts what workers send until the browser has updated them: a signature without the origin, or the key.
+    isFromWorkerWithKeyHash: (keyHash) =>
+      isSignatureOf(`${origin}${path}\n${text}`, keyHash) ||
+      isSignatureOf(`${path}\n${text}`, keyHash) ||
+      hashText(authorization) === keyHash,
   };
 }

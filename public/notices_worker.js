@@ -28,7 +28,7 @@ async function renewSubscription() {
 
 async function sendToHost(path, data) {
   const body = JSON.stringify(data);
-  const headers = { authorization: await signWithWorkerKey(`${path}\n${body}`) };
+  const headers = { authorization: await signWithWorkerKey(`${origin}${path}\n${body}`) };
   const response = await fetch(path, { method: "POST", headers, body, signal: AbortSignal.timeout(10_000) });
   // The user has signed out or removed their key, so this browser needs no more messages.
   if (response.status === 401) await (await registration.pushManager.getSubscription())?.unsubscribe();
@@ -37,7 +37,8 @@ async function sendToHost(path, data) {
 
 /**
  * Returns a signature by which the host recognises this browser. The key itself stays here, as a stranger's program may
- * listen on the host's port while the host is off.
+ * listen on the host's port while the host is off. The signed text begins with the origin, so that such a program can't
+ * pass the request on to the host at another port.
  */
 async function signWithWorkerKey(text) {
   const { subtle } = crypto;

@@ -17,30 +17,37 @@ window.addEventListener("popstate", (event) => {
 });
 
 /**
+ * Sends a request about this browser's access. Returns the response's text, or null if the browser isn't signed in.
+ * Rejects if the host doesn't answer.
+ */
+async function requestAccess(path: string, body: string): Promise<string | null> {
+  const response = await fetch(path, { method: "POST", body, signal: AbortSignal.timeout(requestTimeoutMs) });
+  if (response.status === 403) return null;
+  if (!response.ok) throw new Error(`The host didn't answer (${response.status})`);
+  return response.text();
+}
+
+/**
  * Returns the token for opening a WebSocket, or null if this browser isn't signed in. Call this before each new
  * WebSocket. While the host is stopped, another program may listen on its port, so the host first has to prove that it
- * knows the token. This function never sends the token itself.
+ * knows the token or the one-time code. This function never sends the token itself.
  *
  * The address that the host opens or prints ends in "#" and a one-time code, which is exchanged for a token. The code
  * stays in the address until the token is stored, so that a lost response can be requested again. A web app on a
  * phone's home screen has no address bar; there the user enters the address in a field.
  */
 export async function getConnectionToken(enteredAddress = location.hash): Promise<string | null> {
-  const addressCode = parseSignInCode(enteredAddress) ?? "";
-  const knownToken = localStorage.getItem(tokenStorageKey) ?? "";
-  const { tokenId, nonce, expectedProof } = await makeHostChallenge(knownToken);
-  const sessionResponse = await fetch("/session", {
-    method: "POST",
-    body: `${addressCode} ${tokenId} ${nonce}`,
-    signal: AbortSignal.timeout(requestTimeoutMs),
-  });
-  if (sessionResponse.status === 403) return null;
-  const responseText = await sessionResponse.text();
-  const isNewToken = addressCode !== "" && /^[\w-]{43}$/.test(responseText);
+  const addressCode = parseSignInCode(enteredAddress);
+  const knownToken = localStorage.getItem(tokenStorageKey);
+  const secrets = [knownToken, addressCode].flatMap((secret) => secret || []);
+  const { requestText, secretsByExpectedProof } = await makeHostChallenge(secrets, location.origin);
+  const proof = await requestAccess("/session/proof", requestText);
+  if (proof === null) return null;
+  const provenSecret = secretsByExpectedProof.get(proof);
   // Refuses a response without the right proof. A proxy or another program may respond while the host is stopped.
-  if (!sessionResponse.ok || !(isNewToken || responseText === expectedProof))
-    throw new Error(`The host didn't answer (${sessionResponse.status})`);
-  const token = isNewToken ? responseText : knownToken;
+  if (provenSecret === undefined) throw new Error("Another program answered in place of the host");
+  const token = provenSecret === addressCode ? await requestAccess("/session", addressCode) : provenSecret;
+  if (token === null) return null;
   localStorage.setItem(tokenStorageKey, token);
   if (addressCode) history.replaceState(null, "", location.pathname);
   return token;

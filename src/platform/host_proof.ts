@@ -3,24 +3,37 @@ import { toBase64 } from "../utils/base64.ts";
 const proofAlgorithm = { name: "HMAC", hash: "SHA-256" };
 
 export interface HostChallenge {
-  /** Id by which the host finds the token's hash. It reveals neither the token nor the hash. */
-  tokenId: string;
-  /** A new random value, so that nobody can answer with an earlier proof. */
-  nonce: string;
-  /** The answer that only a host with the token's hash can give: an HMAC of the nonce. */
-  expectedProof: string;
+  /**
+   * The request to the host: a new random value, so that nobody can answer with an earlier proof, and an id for each
+   * secret. The ids reveal neither the secrets nor their hashes.
+   */
+  requestText: string;
+  /** The secrets by the answer that only a host with the hash of that secret can give. */
+  secretsByExpectedProof: Map<string, string>;
 }
 
-/** Makes the challenge that a host must answer before this browser sends it the token. */
-export async function makeHostChallenge(token: string): Promise<HostChallenge> {
+/**
+ * Returns the text that the host signs with the hash of a secret. It contains the origin at which the host was asked.
+ * Otherwise a program on the host's former port could pass a page's challenge on to the host at its new port.
+ */
+export const createProofText = (nonce: string, origin: string) => `${nonce}\n${origin}`;
+
+/**
+ * Makes the challenge that the host at this origin must answer before this browser sends it one of the secrets: the
+ * browser's token or a one-time code.
+ */
+export async function makeHostChallenge(secrets: string[], origin: string): Promise<HostChallenge> {
   const { subtle } = crypto;
   const encoder = new TextEncoder();
   const nonce = crypto.randomUUID();
-  const tokenHash = await subtle.digest("SHA-256", encoder.encode(token));
-  const key = await subtle.importKey("raw", tokenHash, proofAlgorithm, false, ["sign"]);
-  const [tokenId, proof] = await Promise.all([
-    subtle.digest("SHA-256", tokenHash),
-    subtle.sign("HMAC", key, encoder.encode(nonce)),
-  ]);
-  return { tokenId: toBase64(new Uint8Array(tokenId)), nonce, expectedProof: toBase64(new Uint8Array(proof)) };
+  const secretsByExpectedProof = new Map<string, string>();
+  const secretIds: string[] = [];
+  for (const secret of secrets) {
+    const secretHash = await subtle.digest("SHA-256", encoder.encode(secret));
+    const key = await subtle.importKey("raw", secretHash, proofAlgorithm, false, ["sign"]);
+    const proof = await subtle.sign("HMAC", key, encoder.encode(createProofText(nonce, origin)));
+    secretsByExpectedProof.set(toBase64(new Uint8Array(proof)), secret);
+    secretIds.push(toBase64(new Uint8Array(await subtle.digest("SHA-256", secretHash))));
+  }
+  return { requestText: [nonce, ...secretIds].join(" "), secretsByExpectedProof };
 }

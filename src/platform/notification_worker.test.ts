@@ -21,12 +21,19 @@ test("repeats a failed report of the browser's next push address, signed with a 
     setTimeout,
     addEventListener: (type: string, listener: (event: WorkerEvent) => void) => listeners.set(type, listener),
     caches: { match: async () => ({ arrayBuffer: async () => new ArrayBuffer(1), text: async () => "key" }) },
+    origin: "https://localhost",
     registration: { scope: "https://localhost/", pushManager: { subscribe: async () => ({ endpoint: "next" }) } },
     fetch: async (path: string, { body, headers }: { body: string; headers: { authorization: string } }) => {
-      const request = createServiceWorkerRequest(path, body, headers.authorization);
       expect(headers.authorization).not.toContain("key");
-      const acceptedKeys = ["key", "another key"].filter((key) => request.isFromWorkerWithKeyHash(hashText(key)));
-      requests.push(`${acceptedKeys}: ${path} ${body}`);
+      // Lists where the request is accepted, and with which key: not at another port, where a stranger's program could
+      // send it.
+      const acceptances = ["https://localhost", "https://localhost:1"].flatMap((origin) => {
+        const request = createServiceWorkerRequest(origin, path, body, headers.authorization);
+        return ["key", "another key"]
+          .filter((key) => request.isFromWorkerWithKeyHash(hashText(key)))
+          .map((key) => `${origin} ${key}`);
+      });
+      requests.push(`${acceptances}: ${path} ${body}`);
       if (requests.length === 1) throw new Error("Nobody answers");
       return { ok: true, status: 200 };
     },
@@ -43,6 +50,6 @@ test("repeats a failed report of the browser's next push address, signed with a 
     await vi.advanceTimersByTimeAsync(1000);
     await new Promise((done) => setImmediate(done));
   }
-  const expectedRequest = 'key: /push/renewed {"endpoint":"next"}';
+  const expectedRequest = 'https://localhost key: /push/renewed {"endpoint":"next"}';
   expect(requests).toEqual([expectedRequest, expectedRequest]);
 });
