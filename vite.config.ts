@@ -15,7 +15,10 @@ const splitIcons: Plugin = {
   },
 };
 
-/** Lists all scripts that load on demand in `index.html`, so that `preloadFiles` can fetch them early. */
+/**
+ * Lists all scripts that load on demand in `index.html`, so that `preloadFiles` can fetch them early. Those of workers
+ * are assets.
+ */
 const listLazyFiles: Plugin = {
   name: "list-lazy-files",
   apply: "build",
@@ -25,8 +28,31 @@ const listLazyFiles: Plugin = {
       path !== "/index.html"
         ? []
         : Object.values(bundle)
-            .filter((file) => file.type === "chunk" && !file.isEntry)
+            .filter((file) => (file.type === "chunk" ? !file.isEntry : file.fileName.endsWith(".js")))
             .map(({ fileName }) => ({ tag: "link", attrs: { rel: "ahead", href: `/${fileName}` }, injectTo: "body" })),
+  },
+};
+
+/**
+ * Passes every `import()` through `importOnceHostConnected`. For that, wraps Vite's function that loads a module and its
+ * dependencies.
+ */
+const importOnlyWhileConnected: Plugin = {
+  name: "import-only-while-connected",
+  apply: "build",
+  transform: {
+    filter: { id: /vite\/preload-helper/ },
+    handler(code) {
+      const functionStart = "export const __vitePreload =";
+      if (!code.includes(functionStart))
+        this.error(`Vite's function for import() no longer begins with ${functionStart}`);
+      const wrappedCode = [
+        'import { importOnceHostConnected } from "/src/utils/load_app_files.ts";',
+        code.replace(functionStart, "const loadModule ="),
+        "export const __vitePreload = (...args) => importOnceHostConnected(() => loadModule(...args));",
+      ];
+      return { code: wrappedCode.join("\n"), map: null };
+    },
   },
 };
 
@@ -38,7 +64,7 @@ const useSmallMobxBuild: Plugin = {
 };
 
 export default defineConfig({
-  plugins: [react(), splitIcons, listLazyFiles, useSmallMobxBuild],
+  plugins: [react(), splitIcons, listLazyFiles, importOnlyWhileConnected, useSmallMobxBuild],
   build: {
     target: "es2023",
     assetsInlineLimit: 0,

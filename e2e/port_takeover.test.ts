@@ -1,4 +1,5 @@
-// What a page of the app reveals to another user's program that takes the port of the stopped host.
+// What a page of the app reveals to another user's program, and loads from it, if that program takes the port of the
+// stopped host.
 import { createServer } from "node:http";
 import { text } from "node:stream/consumers";
 import { expect, inject, onTestFinished, test } from "vitest";
@@ -102,4 +103,21 @@ test("never sends the token or a code to a program that passes requests on to th
   const secrets = [token, signInUrl.split("#code=")[1]!];
   const isRevealing = (line: string) => line.startsWith("WebSocket") || secrets.some((secret) => line.includes(secret));
   expect(receivedRequests.filter(isRevealing)).toEqual([]);
+});
+
+test("loads no code from another program while the host is away, and continues afterwards", async () => {
+  const app = await startApp(appOptions);
+  onTestFinished(app.end);
+  const { page } = app;
+  // Stops the host before the page has preloaded its remaining files.
+  await page.getByRole("button").first().waitFor();
+  await app.killHost("SIGKILL");
+  const { receivedRequests, end } = await startProgramOnPort(app.url, () => new Response());
+  await page.getByRole("button", { name: "Browser", exact: true }).click();
+  await page.getByText("Your computer can't be reached. This opens as soon as it can.").waitFor();
+  await expect.poll(() => receivedRequests.length, { timeout: maxWaitMs }).toBeGreaterThan(5);
+  expect(receivedRequests.filter((line) => /^GET .*\.(js|css)\b/.test(line))).toEqual([]);
+  await end();
+  await app.startHostAgain();
+  await page.locator(".k-picture canvas").first().waitFor();
 });

@@ -39,6 +39,8 @@ const keptNames = {
   "src/pages/chaining/register.ts": "onFactionChanged",
   "src/providers/chat/register.ts": "onCompanyChanged onFactionChanged",
   "src/providers/war/war_filters.ts": "defenseRange dexterityRange speedRange strengthRange",
+  // Called by the built client, see `vite.config.ts`.
+  "src/utils/load_app_files.ts": "importOnceHostConnected",
   // Called by React or by the game's web pages.
   "src/widgets/common/error_boundary.tsx": "getDerivedStateFromError",
   "src/widgets/webviews/tools/crimes/commit_crime.ts": "oncomplete onerror",

@@ -10,7 +10,7 @@ import { MyApp } from "./my_app.tsx";
 import { createBrowserDevice } from "./platform/browser_device.ts";
 import { BrowserNotifications } from "./platform/browser_notifications.ts";
 import { logErrorToCrashlytics, reportUncaughtErrors } from "./platform/crash_reports.ts";
-import { HostConnection } from "./platform/host_connection.ts";
+import { HostConnection, isConnectedState } from "./platform/host_connection.ts";
 import { receiveOpenedOrDroppedFiles } from "./platform/opened_files.ts";
 import { setPlatform } from "./platform/platform.ts";
 import { restoreAndPersistWatcher } from "./providers/chain/resume_chain_watcher.ts";
@@ -22,7 +22,7 @@ import { getConnectionToken, getTabId, isReload, takeQuickActionName } from "./s
 import { runStartUpSteps } from "./start_up.ts";
 import { installAccidentalTapFilter } from "./utils/accidental_taps.ts";
 import { type BackRequestDetails, startHandlingBackNavigation } from "./utils/back_gesture.ts";
-import { importAppFile, preloadFiles, reloadMissingStyles } from "./utils/load_app_files.ts";
+import { importAppFile, preloadFiles, reloadMissingStyles, setHostConnected } from "./utils/load_app_files.ts";
 import { errorText, log } from "./utils/log.ts";
 import { startTaskTickerWorker } from "./utils/start_ticker.ts";
 import { setToastRenderer, showToast, type ToastRequest } from "./utils/toasts.ts";
@@ -42,7 +42,6 @@ const appReactRoot = createRoot(document.getElementById("app")!);
 async function startClient() {
   reportUncaughtErrors();
   reloadMissingStyles();
-  const deviceNotices = new BrowserNotifications();
   const hostConnection = new HostConnection({
     webSocketUrl: `${location.protocol === "https:" ? "wss" : "ws"}://${location.host}/link`,
     fetchAccessToken: getConnectionToken,
@@ -50,6 +49,8 @@ async function startClient() {
     hasUserJustOpenedClient: !isReload(),
     clientDevice: createBrowserDevice(),
   });
+  hostConnection.stateStream.listenWithCurrentValue((state) => setHostConnected(isConnectedState(state)));
+  const deviceNotices = new BrowserNotifications();
   // Creates a separate React root, so that connection problems are shown even if the app fails.
   createRoot(document.body.appendChild(document.createElement("div"))).render(
     <ConnectionProblemNotice connection={hostConnection} />,

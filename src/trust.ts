@@ -31,7 +31,7 @@ const assertWebSocketConnects = (accessToken: string) =>
     testSocket.onerror = fail;
   });
 
-async function testCertificateTrust(accessToken: string | null | undefined): Promise<boolean> {
+async function testCertificateTrust(accessToken: string | null): Promise<boolean> {
   const connectionTests = Promise.all([
     assertServiceWorkerRegisters(),
     accessToken && assertWebSocketConnects(accessToken),
@@ -65,8 +65,9 @@ const openApp = () => location.replace(`/${location.hash}`);
  * Throws if the host doesn't respond.
  */
 async function openAppOrShowRemainingSteps() {
-  // Exchanges the sign-in code for a token before the slower tests, because the code expires soon.
-  const accessToken = await getConnectionToken().catch(() => undefined);
+  // Exchanges the sign-in code for a token before the slower tests, because the code expires soon. The tests load a
+  // script, which must come from the host.
+  const accessToken = await getConnectionToken();
   const isCertificateTrusted = await testCertificateTrust(accessToken);
   if (isCertificateTrusted && accessToken !== null) return openApp();
   const certificateResponse = await fetch("/trust/zendra-kuvo.crt");

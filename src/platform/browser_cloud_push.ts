@@ -1,4 +1,4 @@
-import { importAppFile } from "../utils/load_app_files.ts";
+import { importAppFile, waitUntilHostConnected } from "../utils/load_app_files.ts";
 import { errorText, log } from "../utils/log.ts";
 import { withTimeout } from "../utils/with_timeout.ts";
 import type { CloudPush } from "./background.ts";
@@ -59,6 +59,7 @@ export class BrowserCloudPush implements CloudPush {
   }
 
   private async _registerAndStoreTokenInHost() {
+    await waitUntilHostConnected();
     const worker = await navigator.serviceWorker.register("/notices_worker.js", { scope: cloudPushWorkerScope });
     await waitUntilActive(worker);
     const [{ initializeApp, getApps }, { getMessaging, getToken }] = await importAppFile(() =>

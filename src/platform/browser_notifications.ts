@@ -1,3 +1,4 @@
+import { waitUntilHostConnected } from "../utils/load_app_files.ts";
 import { errorText, log } from "../utils/log.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import { ValueStream } from "../utils/value_stream.ts";
@@ -147,6 +148,8 @@ export class BrowserNotifications implements DeviceNotifications {
       return { is: "impossible", why: unsupportedBrowserReason };
     if (Notification.permission === "denied") return { is: "refused", why: permissionDeniedReason };
     if (Notification.permission === "default") return { is: "ask" };
+    // Another program may answer while the host is away, and its worker would stay installed.
+    await waitUntilHostConnected();
     try {
       await navigator.serviceWorker.register("/notices_worker.js");
       this._worker = await navigator.serviceWorker.ready;

@@ -73,7 +73,7 @@ const resultConfirmationBatchDelayMs = 100;
 /** Whether this client may not use the host: another client is or was active, or this browser isn't signed in. */
 const isElsewhereOrSignedOutState = (state: ConnectionState) =>
   ["elsewhere", "taking", "refused", "overtaken"].includes(state);
-const isConnectedState = (state: ConnectionState) => state === "open" || state === "restarted";
+export const isConnectedState = (state: ConnectionState) => state === "open" || state === "restarted";
 
 /** Returns the timeout of a call in ms. Infinite: the service has its own timeout. */
 function getCallTimeoutMs(service: string, method: string, args: unknown[]): number {

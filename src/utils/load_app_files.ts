@@ -1,4 +1,5 @@
 import { errorText } from "./log.ts";
+import { withTimeout } from "./with_timeout.ts";
 
 /** Error for a file of the app's own code that couldn't be loaded. */
 export class FileLoadError extends Error {
@@ -16,13 +17,43 @@ export class FileLoadError extends Error {
 
 const hostTimeoutMs = 3000;
 
+/**
+ * Whether the connection to the host is open. While it isn't, another program may answer at the app's address, and no
+ * code may be loaded from there.
+ */
+let isHostConnected = true;
+let whenHostConnected = Promise.withResolvers<void>();
+whenHostConnected.resolve();
+
+export function setHostConnected(isConnected: boolean) {
+  if (isConnected) whenHostConnected.resolve();
+  else if (isHostConnected) whenHostConnected = Promise.withResolvers();
+  isHostConnected = isConnected;
+}
+
+export const waitUntilHostConnected = (): Promise<void> => whenHostConnected.promise;
+
 export async function isHostReachable(): Promise<boolean> {
+  if (!isHostConnected) return false;
   try {
     const requestOptions = { method: "HEAD", cache: "no-store", signal: AbortSignal.timeout(hostTimeoutMs) } as const;
     return (await fetch("/manifest.webmanifest", requestOptions)).ok;
   } catch {
     return false;
   }
+}
+
+/** Whether the browser holds all of the app's scripts, so that an `import()` sends no request. */
+let areAllFilesPreloaded = false;
+
+/**
+ * Runs an `import()` once the host is connected, or fails after some seconds. The build passes every `import()` through
+ * this function (see `vite.config.ts`).
+ */
+export async function importOnceHostConnected<T>(load: () => Promise<T>): Promise<T> {
+  if (!areAllFilesPreloaded)
+    await withTimeout(waitUntilHostConnected(), hostTimeoutMs, new Error("There is no connection to the host"));
+  return load();
 }
 
 /** Loads a module for an `import()`, and tries once more if that fails. */
@@ -33,7 +64,7 @@ export async function importAppFile<T>(load: () => Promise<T>): Promise<T> {
     if (!(await isHostReachable())) throw new FileLoadError(error, false);
   }
   return load().catch((error) => {
-    throw new FileLoadError(error, true);
+    throw new FileLoadError(error, isHostConnected);
   });
 }
 
@@ -56,7 +87,8 @@ function isStyleSheetLoaded({ sheet }: HTMLLinkElement): boolean {
 }
 function reloadStyleSheetUntilLoaded(link: HTMLLinkElement) {
   const newLink = link.cloneNode() as HTMLLinkElement;
-  newLink.onerror = () => setTimeout(() => reloadStyleSheetUntilLoaded(newLink), styleRetryDelayMs);
+  const reloadOnceHostConnected = () => void waitUntilHostConnected().then(() => reloadStyleSheetUntilLoaded(newLink));
+  newLink.onerror = () => setTimeout(reloadOnceHostConnected, styleRetryDelayMs);
   link.replaceWith(newLink);
 }
 
@@ -66,14 +98,33 @@ function reloadStyleSheetUntilLoaded(link: HTMLLinkElement) {
  */
 const maxParallelPreloads = 2;
 
-/** Preloads the app's remaining files, so that pages which the user opens later also work without a connection. */
+/**
+ * Preloads the app's remaining files, so that pages which the user opens later also work without a connection. Pauses
+ * while the host is away, and loads failed files a second time.
+ */
 export function preloadFiles() {
   const pendingLinks = [...document.querySelectorAll<HTMLLinkElement>('link[rel="ahead"]')];
+  const failedLinks = new Set<HTMLLinkElement>();
+  let missingFileCount = pendingLinks.length;
   const preloadNextFile = () => {
+    if (!isHostConnected) {
+      void waitUntilHostConnected().then(preloadNextFile);
+      return;
+    }
     const pendingLink = pendingLinks.shift();
     if (!pendingLink) return;
-    pendingLink.onload = preloadNextFile;
-    pendingLink.onerror = preloadNextFile;
+    pendingLink.onload = () => {
+      areAllFilesPreloaded = --missingFileCount === 0;
+      preloadNextFile();
+    };
+    pendingLink.onerror = () => {
+      if (!failedLinks.has(pendingLink)) {
+        failedLinks.add(pendingLink);
+        pendingLink.rel = "ahead";
+        pendingLinks.push(pendingLink);
+      }
+      preloadNextFile();
+    };
     pendingLink.rel = "modulepreload";
   };
   for (let count = 0; count < maxParallelPreloads; count++) preloadNextFile();
