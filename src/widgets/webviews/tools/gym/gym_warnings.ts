@@ -23,11 +23,9 @@ export function chainOrHighEnergyWarningModule(page: TabPage) {
       (page.currentGamePage?.kind === "gym" || page.currentGamePage?.kind === "hunting") &&
       (settings.warnAboutChains || settings.warnAboutExcessEnergy),
     minIntervalMs: 2000,
-    async runActionAndReturnSuccess() {
-      const status = await the("OwnStatusController").fetchStatus();
-      const warningText = status && getChainOrHighEnergyWarning(status);
+    runAction(status) {
+      const warningText = getChainOrHighEnergyWarning(status);
       if (warningText) the("WebViewProvider").showEnergyWarningMessage(warningText, page.properties.key);
-      return status !== null;
     },
   });
 }

@@ -32,18 +32,13 @@ export function travelWarningsModule(page: TabPage) {
     logName: "travel warning",
     canRunActionOnOpenPage: isInTravelAgency,
     minIntervalMs: 30_000,
-    async runActionAndReturnSuccess() {
-      const status = await the("OwnStatusController").fetchStatus();
-      if (!status) return false;
-      // Tries again later if the user has left the page meanwhile.
-      if (!page.isVisible || !isInTravelAgency()) return false;
+    runAction(status) {
       // Shows no warning if the user has departed meanwhile.
-      if (status.travel?.timeLeft) return true;
+      if (status.travel?.timeLeft) return;
       const warningGroups = getFlightWarningGroups(status).filter((rows) => rows.length > 0);
-      if (warningGroups.length === 0) return true;
+      if (warningGroups.length === 0) return;
       const stopWaiting = when(() => !isInTravelAgency(), showWarningsAndGetCloseFunction(page, warningGroups));
       setTimeout(stopWaiting, toastSeconds * 1000);
-      return true;
     },
   });
 }

@@ -128,6 +128,22 @@ test("repeats a failed request, so that the warning still appears at the gym", a
   warnings.dispose?.();
 });
 
+test("shows no gym warning on a page opened during the request, but at the next visit to the gym", async () => {
+  const statusRequest = Promise.withResolvers<ReturnType<typeof createStatus>>();
+  vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus")
+    .mockReturnValueOnce(statusRequest.promise)
+    .mockResolvedValue(createStatus(createChain(11)));
+  const { warnings, updatePage, showEnergyWarningMessage, gym } = openTabOutsideGym(true);
+  updatePage({ currentUrl: gym });
+  updatePage({ currentUrl: `${platform.config.gameSite}/loader.php?sid=attack&user2ID=1` });
+  statusRequest.resolve(createStatus(createChain(11)));
+  await new Promise((done) => setTimeout(done));
+  expect(showEnergyWarningMessage).not.toHaveBeenCalled();
+  updatePage({ currentUrl: gym });
+  await vi.waitFor(() => expect(showEnergyWarningMessage).toHaveBeenCalledOnce());
+  warnings.dispose?.();
+});
+
 test("shows the travel warning later if the user has left the page during the request", async () => {
   const statusRequest = Promise.withResolvers<ReturnType<typeof createStatus>>();
   const fullEnergyStatus = createStatus({ energy: createBar(100) });
