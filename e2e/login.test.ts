@@ -25,7 +25,8 @@ test("logs in to the game again when the game has ended the session, until the u
   await clickButton("Use the local game's key");
   await page.getByText("ZENDRA API USER LOADED").waitFor();
   await controlGame(dataFolder, "player", { player: "MaraQuill", email, captcha: true });
-  await clickButton("Open the login");
+  // Clicks beside the arrow button, whose tap area covers the card's whole head.
+  await page.getByRole("heading", { name: "ZENDRA AUTHENTICATION" }).click({ force: true });
   await page.getByLabel("Email", { exact: true }).fill(email);
   await page.getByLabel("Password", { exact: true }).fill("kuvo");
   await clickButton("LOGIN");
@@ -71,7 +72,7 @@ test("logs in to the game again when the game has ended the session, until the u
   await page.reload();
   await clickButton("Menu");
   await page.getByRole("link", { name: "Settings" }).click();
-  await clickButton("Open the login");
+  await clickButton("Details of Zendra authentication");
   await clickButton("LOGOUT");
   await page.getByLabel("Email", { exact: true }).waitFor();
   await expect

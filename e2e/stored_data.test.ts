@@ -51,7 +51,8 @@ test("sends an outside service the user's own key or the game's key, but never a
   await getButton(page, "Alternative API keys").tap();
   await statsKeyField.fill("KuvoLocalPlayer3");
   await getButton(page, "Back").tap();
-  await getButton(page, "Show details").tap();
+  // Taps beside the arrow button, whose tap area covers the card's whole head.
+  await page.getByText("ZENDRA API USER LOADED").tap({ force: true });
   await getButton(page, "Remove the key").tap();
   await enterApiKey(page, "KuvoLocalPlayer2");
   await openMenuSection(page, "Profile");

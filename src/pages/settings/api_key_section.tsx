@@ -1,4 +1,4 @@
-import { mdiAccount, mdiChevronDown, mdiChevronUp, mdiDeleteOutline } from "@mdi/js";
+import { mdiAccount, mdiChevronDown, mdiDeleteOutline } from "@mdi/js";
 import Button from "@mui/material/Button";
 import TextField, { type TextFieldProps } from "@mui/material/TextField";
 import { observer } from "mobx-react-lite";
@@ -7,6 +7,7 @@ import { platform } from "../../platform/platform.ts";
 import { getGameUrl, openLink } from "../../services/open_link.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { ExpandableCard } from "../../widgets/common/expandable_card.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { noAutoCorrectProps } from "../../widgets/common/no_auto_correct.ts";
@@ -137,15 +138,51 @@ const LoadedUserDetails = observer(({ state }: { state: SettingsPageState }) => 
   const name = `${profile.name} [${profile.playerId}]`;
   return (
     <>
-      <b className="k-green">ZENDRA API USER LOADED</b>
-      <h2>
-        <b>{name}</b>
-        <IconButton
-          icon={arePlayerDetailsOpen ? mdiChevronUp : mdiChevronDown}
-          label={arePlayerDetailsOpen ? "Fold" : "Show details"}
-          onTap={state.togglePlayerDetails}
-        />
-      </h2>
+      <ExpandableCard
+        accessibleName={name}
+        isOpen={arePlayerDetailsOpen}
+        onToggle={state.togglePlayerDetails}
+        className="k-start-user"
+        header={
+          <div className="k-grow">
+            <b className="k-green">ZENDRA API USER LOADED</b>
+            <h2>{name}</h2>
+          </div>
+        }
+      >
+        <ApiKeyField disabled type="password" value={state.keyInTextField} />
+        <div className="k-line">
+          <Button variant="outlined" onClick={() => unawaited(state.copyApiKey(), "copy key")}>
+            Copy
+          </Button>
+          <Button
+            variant="outlined"
+            disabled={isUserRequestedLoadRunning}
+            onClick={() => unawaited(state.signInWithTypedKey(), "API key")}
+          >
+            Reload
+          </Button>
+          <IconButton
+            icon={mdiDeleteOutline}
+            label="Remove the key"
+            className="k-red"
+            onTap={() => unawaited(state.removeApiKey(), "remove key")}
+          />
+        </div>
+        <p>
+          Gender: {profile.gender}
+          <br />
+          Level: {profile.level}
+          <br />
+          Life: {newestStatusAndLife?.life?.current}
+          <br />
+          Status: {HtmlParser.fix(newestStatusAndLife?.status?.description ?? "")}
+          <br />
+          Last action: {profile.lastAction?.relative}
+          <br />
+          Rank: {profile.rank}
+        </p>
+      </ExpandableCard>
       <Button
         variant="contained"
         startIcon={<Icon path={mdiAccount} />}
@@ -153,42 +190,6 @@ const LoadedUserDetails = observer(({ state }: { state: SettingsPageState }) => 
       >
         Profile
       </Button>
-      {arePlayerDetailsOpen && (
-        <div className="k-start-user">
-          <ApiKeyField disabled type="password" value={state.keyInTextField} />
-          <div className="k-line">
-            <Button variant="outlined" onClick={() => unawaited(state.copyApiKey(), "copy key")}>
-              Copy
-            </Button>
-            <Button
-              variant="outlined"
-              disabled={isUserRequestedLoadRunning}
-              onClick={() => unawaited(state.signInWithTypedKey(), "API key")}
-            >
-              Reload
-            </Button>
-            <IconButton
-              icon={mdiDeleteOutline}
-              label="Remove the key"
-              className="k-red"
-              onTap={() => unawaited(state.removeApiKey(), "remove key")}
-            />
-          </div>
-          <p>
-            Gender: {profile.gender}
-            <br />
-            Level: {profile.level}
-            <br />
-            Life: {newestStatusAndLife?.life?.current}
-            <br />
-            Status: {HtmlParser.fix(newestStatusAndLife?.status?.description ?? "")}
-            <br />
-            Last action: {profile.lastAction?.relative}
-            <br />
-            Rank: {profile.rank}
-          </p>
-        </div>
-      )}
     </>
   );
 });

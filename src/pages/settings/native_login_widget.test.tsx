@@ -23,7 +23,7 @@ beforeEach(async () => {
   });
   await signIn(app.game.firstPlayerApiKey);
   render(<NativeLoginWidget state={new NativeLoginWidgetState()} />);
-  tapButton("Open the login");
+  tapButton("Details of Zendra authentication");
 });
 afterEach(async () => {
   cleanup();
@@ -59,9 +59,9 @@ test("shows errors at their fields, logs in with the right password, and logs ou
   submitLogin(` ${email} `, "kuvo");
   await screen.findByText(`Logged in as ${email}`);
   expect(the("NativeAuthProvider").lastAuthRedirect).toBe(0);
-  tapButton("Fold the login");
+  tapButton("Details of Zendra authentication");
   expect(screen.getByText("Logged in with Zendra user/pass")).toBeTruthy();
-  tapButton("Open the login");
+  tapButton("Details of Zendra authentication");
   tapButton("LOGOUT");
   // Expects that a login clears the typed password.
   expect((screen.getByLabelText("Password") as HTMLInputElement).value).toBe("");
@@ -80,7 +80,7 @@ test("reports a login that the website rejects, also after a reload, until it wo
   the("NativeUserProvider").applyStoredLogin(null);
   await the("NativeUserProvider").loadPreferences();
   await screen.findByText(refusalText);
-  tapButton("Fold the login");
+  tapButton("Details of Zendra authentication");
   expect(screen.getByText(refusalText)).toBeTruthy();
   await the("NativeAuthProvider").requestZendraFirstStandardLoginAuth(email, "kuvo");
   await waitFor(() => expect(screen.queryByText(refusalText)).toBeNull());

@@ -1,14 +1,14 @@
 import "./native_login.css";
-import { mdiChevronDown, mdiChevronUp, mdiGoogle } from "@mdi/js";
+import { mdiGoogle } from "@mdi/js";
 import Button from "@mui/material/Button";
 import TextField from "@mui/material/TextField";
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { ExpandableCard } from "../../widgets/common/expandable_card.tsx";
 import { SwitchRow } from "../../widgets/common/form.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
-import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { TextWithMoreButton } from "../../widgets/common/long_text.tsx";
 import { PasswordField } from "../../widgets/common/password_field.tsx";
 import type { NativeLoginWidgetState } from "./native_login_widget_state.ts";
@@ -26,9 +26,13 @@ export const NativeLoginWidget = observer(({ state }: LoginStateProps) => {
   const { playerLastLoginMethod: loginMethod } = the("NativeUserProvider");
   const { isExpanded } = state;
   return (
-    <section className="k-card k-login" aria-label="Zendra authentication">
-      <header>
-        <div>
+    <ExpandableCard
+      accessibleName="Zendra authentication"
+      isOpen={isExpanded}
+      onToggle={state.toggleExpanded}
+      className="k-login"
+      header={
+        <div className="k-grow">
           <h2 className={loginMethod === "none" ? "k-orange" : "k-green"}>ZENDRA AUTHENTICATION</h2>
           {loginMethod === "none" || isExpanded ? (
             <div className="k-t12 k-quiet">
@@ -45,14 +49,10 @@ export const NativeLoginWidget = observer(({ state }: LoginStateProps) => {
             </>
           )}
         </div>
-        <IconButton
-          icon={isExpanded ? mdiChevronUp : mdiChevronDown}
-          label={isExpanded ? "Fold the login" : "Open the login"}
-          onTap={state.toggleExpanded}
-        />
-      </header>
-      {isExpanded && (loginMethod === "none" ? <LoginForm state={state} /> : <LoggedInDetails state={state} />)}
-    </section>
+      }
+    >
+      {loginMethod === "none" ? <LoginForm state={state} /> : <LoggedInDetails state={state} />}
+    </ExpandableCard>
   );
 });
 

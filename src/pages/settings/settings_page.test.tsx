@@ -132,7 +132,7 @@ test("loads a stored key automatically without updating the cloud", async () => 
   // Fetches the profile again when the details are opened an hour later.
   createResponse = async () => profileJson.replace("Ace", "Hero");
   clock.step(3_600_000);
-  fireEvent.click(findButton("Show details"));
+  fireEvent.click(findButton("Details of Otter [7]"));
   await screen.findByText(/Rank: Hero/);
   const hospitalStatus = {
     description: "In a hospital in Spain",
@@ -238,7 +238,7 @@ test("signs out of all services at once; a slow step delays only the next sign-i
   platform.push.deleteTokensOfAllBrowsers = vi.fn(() => pushRegistration.promise);
   const signOut = vi.fn(async () => undefined);
   platform.cloud.signOut = signOut;
-  fireEvent.click(findButton("Show details"));
+  fireEvent.click(findButton("Details of Otter [7]"));
   fireEvent.click(findButton("Remove the key"));
   await waitFor(() => expect(cloudFunctions.deleteUserProfile).toHaveBeenCalledOnce());
   expect(signOut).toHaveBeenCalledOnce();
@@ -262,7 +262,7 @@ test("doesn't send the profile to the cloud if the key is removed during the sig
   await waitFor(() => expect(authRecovery.signInAfterKeyEntry).toHaveBeenCalledOnce());
   // Records the first login without waiting for the cloud.
   await waitFor(async () => expect(await prefs.getStatsFirstLoginTimestamp()).toBeGreaterThan(0));
-  fireEvent.click(findButton("Show details"));
+  fireEvent.click(findButton("Details of Otter [7]"));
   fireEvent.click(findButton("Remove the key"));
   signIn.resolve();
   await waitFor(async () => expect(await prefs.getOwnDetails()).toBe(""));
@@ -313,7 +313,7 @@ test("hides the API key section during a search, but not the login to the game",
   await screen.findByText("Otter [7]");
   fireEvent.click(findButton("Search"));
   expect(screen.queryByText("Otter [7]")).toBeNull();
-  expect(screen.getByRole("region", { name: "Zendra authentication" })).toBeTruthy();
+  expect(screen.getByRole("article", { name: "Zendra authentication" })).toBeTruthy();
 });
 
 test("closes the search before the page when the player goes back", async () => {
