@@ -23,6 +23,7 @@ test("imports targets from the game's list, restores a removed one, and starts a
 
   await clickButton("Menu");
   await page.getByRole("link", { name: "Chaining" }).click();
+  await page.getByText(/"Sync targets", in the Attacks tab or with "Find Targets"/).waitFor();
   await clickButton("Sync targets");
   await clickButton("Import from Zendra");
   await page.getByText("Added 110 targets from Zendra.").waitFor();

@@ -1,7 +1,7 @@
 import { mdiAccountMultiple, mdiMagnify, mdiShieldSword, mdiSword, mdiTargetAccount } from "@mdi/js";
 import { type ComponentType, createElement } from "react";
 import { find, the } from "../../config/registry.ts";
-import { platform } from "../../platform/platform.ts";
+import { isFFScouterTabShown } from "../../providers/ffscouter/ffscouter_access.ts";
 import { lazyView } from "../../widgets/common/lazy_view.tsx";
 import { LoadingPage } from "../../widgets/common/status_messages.tsx";
 
@@ -61,7 +61,6 @@ export const chainingTabs: readonly ChainingTab[] = [
     label: "FFScouter",
     icon: mdiMagnify,
     View: createTabView(() => import("../ffscouter/ffscouter_page.tsx")),
-    isAvailable: () =>
-      platform().config.serviceUrls.ffscouter !== undefined && the("SettingsProvider").targetFinderSectionEnabled,
+    isAvailable: isFFScouterTabShown,
   },
 ];

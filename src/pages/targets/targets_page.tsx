@@ -12,11 +12,13 @@ import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { TargetModel } from "../../models/chaining/target_model.ts";
+import { isFFScouterTabShown } from "../../providers/ffscouter/ffscouter_access.ts";
 import { hasActiveTargetRangeFilters } from "../../providers/targets/target_filters.ts";
 import { clock } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ChainWidget } from "../../widgets/chaining/chain_widget.tsx";
 import { CardGrid } from "../../widgets/common/card_grid.tsx";
+import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { MenuButton } from "../../widgets/common/menu_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
@@ -125,7 +127,13 @@ const TargetList = observer(({ scroller, onRemove }: TargetListProps) => {
   useClockValue((now) => (enabled && hospitalTimeRange ? Math.floor(now / 60_000) : 0));
   const filteredTargets = targetsProvider.getFilteredTargets(clock.getEpochSeconds());
   const targets = targetsProvider.targets;
-  if (targets.length === 0) return <EmptyMessage icon={mdiTargetAccount} text="You have no targets yet." />;
+  if (targets.length === 0) {
+    return (
+      <EmptyMessage icon={mdiTargetAccount} text="You have no targets yet.">
+        <WaysToAddTargets />
+      </EmptyMessage>
+    );
+  }
   if (filteredTargets.length === 0) {
     return (
       <EmptyMessage
@@ -144,5 +152,21 @@ const TargetList = observer(({ scroller, onRemove }: TargetListProps) => {
         />
       )}
     </CardGrid>
+  );
+});
+
+/** Names the places with many players to add. Leaves out those that the user has hidden. */
+const WaysToAddTargets = observer(() => {
+  const hasFFScouterTab = isFFScouterTabShown();
+  return (
+    <p className="k-quiet t-ways">
+      Add some{" "}
+      {the("SettingsProvider").ovikTargetsEnabled && (
+        <>
+          with <Icon path={mdiSwapHorizontal} /> "Sync targets"{hasFFScouterTab ? ", " : " or "}
+        </>
+      )}
+      in the Attacks tab{hasFFScouterTab && ' or with "Find Targets" in the FFScouter tab'}.
+    </p>
   );
 });

@@ -19,6 +19,10 @@ export function canUseFFScouter(): boolean {
   );
 }
 
+/** Whether the chaining page has the tab in which the user searches for targets, and agrees to use the service. */
+export const isFFScouterTabShown = (): boolean =>
+  platform().config.serviceUrls.ffscouter !== undefined && the("SettingsProvider").targetFinderSectionEnabled;
+
 const keyRegistrationCount = observable.box(0);
 /**
  * Allows requests with an API key that the service has refused before. Call this once the service has registered it.
