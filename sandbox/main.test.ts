@@ -320,3 +320,11 @@ test("keeps a website login over a restart and shows every page", async () => {
   await postForm("gym.php", { train: "speed" }, { cookie: sessionCookie });
   expect(await fetchEnergy()).toBeLessThan(5);
 });
+
+test("lets browsers use a cached script only after the site has confirmed that it is still current", async () => {
+  const fetchScript = (cachedFileEtag: string) =>
+    fetch(getUrl("www/site.js"), { headers: { "if-none-match": cachedFileEtag } });
+  const response = await fetchScript('"of an earlier version"');
+  expect([response.status, response.headers.get("cache-control")]).toEqual([200, "no-cache"]);
+  expect((await fetchScript(response.headers.get("etag")!)).status).toBe(304);
+});

@@ -186,6 +186,7 @@ export async function startSandbox(options: SandboxOptions): Promise<RunningSand
       path: url.pathname.slice(1),
       query: url.searchParams,
       cookieHeader: headers.cookie ?? "",
+      cachedFileEtag: headers["if-none-match"],
       form: new URLSearchParams(body),
       bodyText: body,
     });

@@ -1,4 +1,4 @@
-import { randomBytes } from "node:crypto";
+import { createHash, randomBytes } from "node:crypto";
 import { type JsonWritable, writeJson } from "../../src/utils/exact_json.ts";
 import { createLetterTileSvg, createPaintingPng } from "../images.ts";
 import type { Player } from "../state.ts";
@@ -22,6 +22,8 @@ export interface SiteRequest {
   path: string;
   query: URLSearchParams;
   cookieHeader: string;
+  /** ETag of the file that the browser has in its cache. */
+  cachedFileEtag: string | undefined;
   form: URLSearchParams;
   /** The request's body as text: the form before parsing, or JSON. */
   bodyText: string;
@@ -179,16 +181,26 @@ const staticFiles: Record<string, [type: string, body: string]> = {
   ],
 };
 
-function getFileOrImageResponse(world: World, path: string): SiteResponse | undefined {
+/**
+ * Returns a file that may change with an update of the local game. The browser asks each time whether it has changed,
+ * so that new pages never run with old scripts.
+ */
+function getStaticFileResponse(path: string, cachedFileEtag: string | undefined): SiteResponse {
+  const [type, body] = staticFiles[path]!;
+  const etag = `"${createHash("sha256").update(body).digest("base64url")}"`;
+  const cacheHeaders = { "cache-control": "no-cache", etag };
+  if (cachedFileEtag === etag) return { status: 304, headers: cacheHeaders, body: "" };
+  const headers: Record<string, string> = { "content-type": type, ...cacheHeaders };
+  if (path.startsWith("files/")) headers["content-disposition"] = "attachment";
+  return { status: 200, headers, body };
+}
+
+function getImageResponse(world: World, path: string): SiteResponse | undefined {
   const createCachedResponse = (type: string, body: string | Buffer, extraHeaders = {}) => ({
     status: 200,
     headers: { "content-type": type, "cache-control": "max-age=3600", ...extraHeaders },
     body,
   });
-  if (Object.hasOwn(staticFiles, path)) {
-    const [type, body] = staticFiles[path]!;
-    return createCachedResponse(type, body, path.startsWith("files/") ? { "content-disposition": "attachment" } : {});
-  }
   if (path === "files/poster.png")
     return createCachedResponse("image/png", createPaintingPng(7), { "content-disposition": "attachment" });
   const [, kind = "", id = ""] =
@@ -204,8 +216,9 @@ function getFileOrImageResponse(world: World, path: string): SiteResponse | unde
 
 export async function handleSiteRequest(world: World, request: SiteRequest): Promise<SiteResponse> {
   const { method, path, query, cookieHeader, form } = request;
-  const fileResponse = getFileOrImageResponse(world, path);
-  if (fileResponse) return fileResponse;
+  if (Object.hasOwn(staticFiles, path)) return getStaticFileResponse(path, request.cachedFileEtag);
+  const imageResponse = getImageResponse(world, path);
+  if (imageResponse) return imageResponse;
   const publicResponse = await handlePublicRequest(world, request);
   if (publicResponse) {
     world.save();
