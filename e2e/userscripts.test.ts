@@ -348,3 +348,18 @@ test("installs a script from an address typed into the browser, and restores a d
   await player.getButton("Manage scripts").tap();
   await page.getByRole("switch", { name: "Custom Gym Ratios" }).waitFor();
 });
+
+test("shows the example script's prices in the item rows, which the page draws after it has loaded", async () => {
+  const site = platform.config.gameSite;
+  await openUrl(`${site}/login.php`);
+  await runInPage(
+    `const player = document.querySelector("option").value;
+    await fetch("login.php", { method: "POST", body: new URLSearchParams({ player, password: "kuvo" }) });`,
+  );
+  const source = readFileSync(new URL("../sandbox/userscripts/bazaar_auto_pricing.user.js", import.meta.url), "utf8");
+  scripts.addUserScriptByModel(UserScriptModel.fromMetaMap(UserScriptModel.parseHeader(source)));
+  await openUrl(`${site}/item.php`);
+  await vi.waitFor(async () =>
+    expect(await runInPage('return document.querySelector(".items > li > .bazaar-price")?.textContent')).toMatch(/^\$/),
+  );
+});
