@@ -8,8 +8,8 @@ const dialogTimeoutMs = 5 * 60_000;
 const maxTextLength = 10_000;
 
 /**
- * Shows the page's dialogs to the user. The page is blocked until the answer. `waitUntilShown` waits while the user
- * looks at another tab.
+ * Shows the page's dialogs to the user. The page is blocked until the answer. `waitWhileOtherTabShown` waits while the
+ * user looks at another tab.
  */
 export function forwardDialogs(context: HostContext, page: Page, waitWhileOtherTabShown: () => Promise<void>) {
   const dialogRateLimiter = new RateLimiter(10, 20_000);

@@ -23,9 +23,9 @@ export function setAlarmPermissionsDialog(dialog: typeof showExplanationDialog) 
 }
 
 /**
- * Checks whether exact alarms are allowed, and stores the result in `runFlags`. The first call without permission
- * requests it; later calls show a dialog that explains it, until the user has given a final answer. Must be called
- * before any reminder is scheduled.
+ * Checks whether exact alarms are allowed, and stores the result in `currentRunInfo`. The first call without
+ * permission requests it; later calls show a dialog that explains it, until the user has given a final answer. Must be
+ * called before any reminder is scheduled.
  */
 export async function assessExactAlarmsPermissionsAndroid(settings: AlarmPermissionDialogSettings) {
   const { notifications } = platform();

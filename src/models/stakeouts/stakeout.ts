@@ -31,11 +31,11 @@ export const Stakeout = record({
   onlineEnabled: falseByDefault,
   lifeBelowPercentageLast: falseByDefault,
   lifeBelowPercentageEnabled: falseByDefault,
-  /** The condition `lifeBelowPercentage` is true below this percentage of life points. */
+  /** The condition for life is true below this percentage of life points. */
   lifePercentageLimit: withDefault(int, 50),
   offlineTimeLast: falseByDefault,
   offlineTimeEnabled: falseByDefault,
-  /** The condition `offlineTime` is true after this many hours offline. */
+  /** The condition for offline time is true after this many hours offline. */
   offlineTimeLimit: withDefault(int, 50),
 });
 export type Stakeout = RecordOf<typeof Stakeout>;

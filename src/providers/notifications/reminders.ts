@@ -7,7 +7,7 @@
  * `syncWithEvents` moves reminders to the new times of their events, and cancels those whose event is over:
  *
  *     const releases = new RemindersForEventKind({ purpose: "release", getContent, getEventTime });
- *     <ReminderButton reminders={releases} subject={playerId} name="release" />
+ *     <ReminderButton reminders={releases} eventId={playerId} eventName="release" />
  *     releases.syncWithEvents();
  *
  * Changes that the user makes while the host is unavailable are queued in `reminder_queue.ts`, also over a reload.

@@ -69,7 +69,7 @@ export class WarController {
   readonly memberUpdater = new WarMemberUpdater(this);
   /**
    * Reminders for members who leave hospital or jail: `<ReminderButton reminders={war.memberReleaseReminders}
-   * subject={playerId} />`.
+   * eventId={playerId} eventName="release" />`.
    */
   readonly memberReleaseReminders = createReleaseReminders(this);
   /** Resolves when the stored factions and settings are loaded. Changes wait for that. */

@@ -89,7 +89,7 @@ export class EngineViewLifecycle {
   }
 
   /**
-   * Creates the view. `existingViewId`: the id of a view that was open before the app was reloaded. That view
+   * Creates the view. `existingViewIdPromise`: the id of a view that was open before the app was reloaded. That view
    * continues, with everything typed into its web page.
    */
   async createOrResumeView(existingViewIdPromise?: Promise<string | undefined>) {
