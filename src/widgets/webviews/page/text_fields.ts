@@ -2,16 +2,28 @@ import { the } from "../../../config/registry.ts";
 import { wrapScriptWithHelpers } from "./page_script_helpers.ts";
 import { defineScriptModule } from "./script_module.ts";
 
-/** Runs in web pages. Scrolls a focused text field to the middle of the screen. */
+/**
+ * Runs in web pages. Scrolls a text field that was focused by touch to the middle of the screen. With a mouse, the
+ * user's next click would miss the moving page.
+ */
 export function centerFieldsOnFocus(signal: AbortSignal) {
+  let isUsingTouch = false;
+  const onPointerDown = ({ pointerType }: PointerEvent) => {
+    isUsingTouch = pointerType === "touch";
+  };
+  const onKeyDown = ({ key }: KeyboardEvent) => {
+    if (key === "Tab") isUsingTouch = false;
+  };
   const scrollToCenter = ({ target }: Event) => {
     const field = target as HTMLElement;
-    if (field.tagName !== "INPUT" || String(field.className).includes("checkbox")) return;
+    if (!isUsingTouch || field.tagName !== "INPUT" || String(field.className).includes("checkbox")) return;
     // Doesn't scroll if the field has lost the focus again: the user may be about to tap a button.
     const scrollToField = () =>
       field === document.activeElement && field.scrollIntoView({ behavior: "smooth", block: "center" });
     setTimeout(scrollToField, 300);
   };
+  window.addEventListener("pointerdown", onPointerDown, { signal, capture: true });
+  window.addEventListener("keydown", onKeyDown, { signal, capture: true });
   document.addEventListener("focusin", scrollToCenter, { signal });
 }
 

@@ -118,14 +118,17 @@ test("focuses an amount field abroad only after a tap or the Tab key", () => {
   abortController.abort();
 });
 
-test("scrolls only a field that still has the focus to the middle", () => {
+test("scrolls a field to the middle only if a touch gave it the focus and it still has that", () => {
   vi.useFakeTimers();
-  document.body.innerHTML = `<input id="left"><input id="kept">`;
+  document.body.innerHTML = `<input id="left"><input id="kept"><input id="clicked"><input id="tabbed">`;
   const scrolledFieldIds: string[] = [];
   const abortController = new AbortController();
   centerFieldsOnFocus(abortController.signal);
   for (const field of document.querySelectorAll("input")) {
     field.scrollIntoView = () => void scrolledFieldIds.push(field.id);
+    const pointerType = field.id === "clicked" ? "mouse" : "touch";
+    field.dispatchEvent(new PointerEvent("pointerdown", { pointerType, bubbles: true }));
+    if (field.id === "tabbed") field.dispatchEvent(new KeyboardEvent("keydown", { key: "Tab", bubbles: true }));
     field.focus();
     if (field.id === "left") field.blur();
     vi.advanceTimersByTime(1000);
