@@ -15,6 +15,10 @@ export function letAppOpenPickersAndSetValues({
   let lastPickerNumber = 0;
   let elementWithOpenPicker: HTMLSelectElement | HTMLInputElement | undefined;
   let lastPointerType = "mouse";
+  /** When a letter was last typed into a closed list, which chooses an option by the letters typed. */
+  let lastLetterAt = Number.NEGATIVE_INFINITY;
+  /** Time after a letter in which a space belongs to the same text. The engine allows a little more. */
+  const maxTypingPauseMs = 900;
 
   const openList = (select: HTMLSelectElement) => {
     const options = [...select.options].map((option): ListOption => {
@@ -57,11 +61,29 @@ export function letAppOpenPickersAndSetValues({
   listen("mousedown", (event) => {
     if (event.button === 0 && !isPicker(getTarget(event))) openInAppInstead(event);
   });
+  /** Whether a mouse is on the icon at the right end of a date or time field. */
+  const isOnPickerIcon = (input: HTMLInputElement, { clientX }: MouseEvent) => {
+    const { fontSize, paddingRight } = getComputedStyle(input);
+    const distance = input.getBoundingClientRect().right - clientX;
+    return distance >= 0 && distance < Number.parseFloat(paddingRight) + Number.parseFloat(fontSize) + 10;
+  };
   listen("click", (event) => {
-    if (isPicker(getTarget(event))) openInAppInstead(event);
+    const target = getTarget(event);
+    if (!isPicker(target)) return;
+    // Leaves the parts of a date to the mouse, as the user types them in the page. A click from the keyboard has
+    // `detail` 0.
+    const isOnDatePart =
+      lastPointerType === "mouse" && event.detail > 0 && target.type !== "color" && !isOnPickerIcon(target, event);
+    if (isOnDatePart) event.preventDefault();
+    else openInAppInstead(event);
   });
   listen("keydown", (event) => {
     const isSelectList = getTarget(event) instanceof HTMLSelectElement;
+    if (isSelectList && event.key.length === 1) {
+      const isInTypedText = event.timeStamp - lastLetterAt < maxTypingPauseMs;
+      if (event.key !== " " || isInTypedText) lastLetterAt = event.timeStamp;
+      if (event.key === " " && isInTypedText) return;
+    }
     const isOpeningKey = event.key === " " || (event.altKey && event.key === "ArrowDown");
     if (isOpeningKey || (isSelectList && event.key === "Enter")) openInAppInstead(event);
   });

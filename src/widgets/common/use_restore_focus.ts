@@ -6,7 +6,9 @@ import { unawaited } from "../../utils/unawaited.ts";
  * Ignores Enter on this element for half a second. After closing a dialog by Enter, a second press would open it again.
  */
 async function ignoreEnterBriefly(element: HTMLElement) {
-  const ignoreEnter = (event: KeyboardEvent) => event.key === "Enter" && event.preventDefault();
+  // Compares the target, as the element may be the page's body, which contains the next dialog.
+  const ignoreEnter = (event: KeyboardEvent) =>
+    event.key === "Enter" && event.target === element && event.preventDefault();
   element.addEventListener("keydown", ignoreEnter);
   await pauseAfterButtonChange();
   element.removeEventListener("keydown", ignoreEnter);

@@ -1,4 +1,4 @@
-import { cleanup, render, screen } from "@testing-library/react";
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, expect, test } from "vitest";
 import JavascriptDialog from "./javascript_dialog.tsx";
 
@@ -7,4 +7,12 @@ afterEach(cleanup);
 test("names the website in its dialogs, so that they can't look like the app's own", () => {
   render(<JavascriptDialog kind="prompt" message="Enter your API key again" initial="" host="stranger.test" />);
   expect(screen.getByText("stranger.test says")).toBeTruthy();
+});
+
+test("gives OK the focus, but ignores the key that is still down from the page's button", () => {
+  render(<JavascriptDialog kind="confirm" message="Leave the faction?" initial="" host="game.test" />);
+  const okButton = screen.getByRole("button", { name: "OK" });
+  expect(document.activeElement).toBe(okButton);
+  // A browser presses the focused button unless the event is cancelled. `fireEvent` returns false for that.
+  expect([true, false].map((repeat) => fireEvent.keyDown(okButton, { key: "Enter", repeat }))).toEqual([false, true]);
 });

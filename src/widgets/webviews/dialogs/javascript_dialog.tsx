@@ -3,7 +3,7 @@ import TextField from "@mui/material/TextField";
 import { useState } from "react";
 import type { Pages } from "../../../config/pages.ts";
 import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
-import { createEnterHandler } from "../../common/on_enter.ts";
+import { createEnterHandler, ignoreHeldKey } from "../../common/on_enter.ts";
 import { usePageHandle } from "../../common/page_handle.ts";
 
 const leavePageQuestion = "Leave this page? What you entered may be lost.";
@@ -24,7 +24,9 @@ export default function JavascriptDialog({ kind, message, initial, host }: Pages
       actions={
         <>
           {kind !== "alert" && <Button onClick={() => close({ accept: false })}>Cancel</Button>}
-          <Button onClick={acceptDialog}>{kind === "beforeunload" ? "Leave" : "OK"}</Button>
+          <Button autoFocus={kind !== "prompt"} onKeyDown={ignoreHeldKey} onClick={acceptDialog}>
+            {kind === "beforeunload" ? "Leave" : "OK"}
+          </Button>
         </>
       }
     >

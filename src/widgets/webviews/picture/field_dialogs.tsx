@@ -2,48 +2,79 @@ import { mdiCheck } from "@mdi/js";
 import Button from "@mui/material/Button";
 import Checkbox from "@mui/material/Checkbox";
 import { observer } from "mobx-react-lite";
-import { useEffect, useState } from "react";
+import { type KeyboardEvent, useState } from "react";
 import type { ListOption } from "../../../platform/live_view_protocol.ts";
 import { Icon } from "../../common/icon.tsx";
 import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
+import { createEnterHandler, ignoreHeldKey } from "../../common/on_enter.ts";
+import { createListKeyHandler } from "./list_keys.ts";
 import type { PictureState } from "./picture_state.ts";
 
 /** Shows the options of a select list in the web page. */
-export const SelectListDialog = observer(({ state }: { state: PictureState }) => {
-  const { visibleSelectList } = state;
-  const [chosenIndexes, setChosenIndexes] = useState<number[]>([]);
-  useEffect(() => {
-    setChosenIndexes(visibleSelectList?.options.flatMap((option, index) => (option.selected ? [index] : [])) ?? []);
-  }, [visibleSelectList]);
-  if (!visibleSelectList) return null;
-  const { options, several } = visibleSelectList;
+export const SelectListDialog = observer(({ state }: { state: PictureState }) =>
+  state.visibleSelectList ? (
+    <OptionsDialog key={state.visibleSelectList.list} list={state.visibleSelectList} onDone={state.submitListChoice} />
+  ) : null,
+);
+
+/** Focuses the chosen option, or the first one, in the middle of a list that has just opened. */
+function focusChosenOption(list: HTMLElement | null) {
+  const option =
+    list?.querySelector<HTMLElement>("[aria-selected=true]:not(:disabled)") ??
+    list?.querySelector<HTMLElement>("[role=option]:not(:disabled)");
+  option?.scrollIntoView({ block: "center" });
+  option?.focus({ preventScroll: true });
+}
+
+interface OptionsDialogProps {
+  list: NonNullable<PictureState["visibleSelectList"]>;
+  /** Called with the indexes of the chosen options. Null: the user has cancelled. */
+  onDone(chosenIndexes: number[] | null): void;
+}
+
+function OptionsDialog({ list: { options, several }, onDone }: OptionsDialogProps) {
+  const [chosenIndexes, setChosenIndexes] = useState(() =>
+    options.flatMap((option, index) => (option.selected ? [index] : [])),
+  );
+  const [moveFocusByKey] = useState(createListKeyHandler);
 
   const chooseOption = (index: number) => {
-    if (!several) state.submitListChoice([index]);
+    if (!several) onDone([index]);
     else
       setChosenIndexes((now) =>
         now.includes(index) ? now.filter((one) => one !== index) : [...now, index].sort((a, b) => a - b),
       );
   };
+  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
+    ignoreHeldKey(event);
+    // Chooses the option by Tab, too, as the lists of browsers do.
+    if (event.key === "Tab" && !several) {
+      event.preventDefault();
+      if (event.target instanceof HTMLButtonElement) event.target.click();
+    } else if (!event.defaultPrevented) moveFocusByKey(event);
+  };
   const actions = several && (
     <>
-      <Button onClick={() => state.submitListChoice(null)}>Cancel</Button>
-      <Button onClick={() => state.submitListChoice(chosenIndexes)}>OK</Button>
+      <Button onClick={() => onDone(null)}>Cancel</Button>
+      <Button onClick={() => onDone(chosenIndexes)}>OK</Button>
     </>
   );
   return (
-    <KuvoDialog name="Options" onClose={() => state.submitListChoice(null)} actions={actions}>
+    <KuvoDialog name="Options" onClose={() => onDone(null)} actions={actions}>
       <div
+        ref={focusChosenOption}
         role="listbox"
+        tabIndex={0}
         aria-multiselectable={several}
         aria-label="Choose"
         style={{ maxHeight: "60vh", overflowY: "auto" }}
+        onKeyDown={onKeyDown}
       >
         {options.map((option, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: the options never change their order
           <div key={index}>
             {option.group !== "" && option.group !== options[index - 1]?.group && (
-              <p className="k-quiet k-t12" style={{ paddingTop: 8, fontWeight: 700 }}>
+              <p className="k-quiet k-t12" style={{ padding: "8px 8px 0", fontWeight: 700 }}>
                 {option.group}
               </p>
             )}
@@ -58,7 +89,7 @@ export const SelectListDialog = observer(({ state }: { state: PictureState }) =>
       </div>
     </KuvoDialog>
   );
-});
+}
 
 function ListOptionButton({
   option,
@@ -75,10 +106,10 @@ function ListOptionButton({
     <button
       type="button"
       role="option"
+      tabIndex={-1}
       aria-selected={isChosen}
       disabled={option.disabled}
-      className="k-tap k-line"
-      style={{ minHeight: 44, width: "100%", fontWeight: isChosen ? 700 : undefined }}
+      className="k-tap k-line k-option"
       onClick={onTap}
     >
       {isMultiple && <Checkbox checked={isChosen} tabIndex={-1} sx={{ p: 0 }} />}
@@ -98,32 +129,54 @@ const pickerTitles = {
 } as const;
 
 /** Shows a date, time or colour picker for a field in the web page. */
-export const DateOrColorPickerDialog = observer(({ state }: { state: PictureState }) => {
-  const { visibleDateOrColorPicker } = state;
-  const [value, setValue] = useState("");
-  useEffect(() => setValue(visibleDateOrColorPicker?.value ?? ""), [visibleDateOrColorPicker]);
-  if (!visibleDateOrColorPicker) return null;
-  const { type, min, max, step } = visibleDateOrColorPicker;
+export const DateOrColorPickerDialog = observer(({ state }: { state: PictureState }) =>
+  state.visibleDateOrColorPicker ? (
+    <PickerDialog
+      key={state.visibleDateOrColorPicker.picker}
+      picker={state.visibleDateOrColorPicker}
+      canFocusField={!state.isUsingTouch}
+      onDone={state.submitDateOrColor}
+    />
+  ) : null,
+);
+
+interface PickerDialogProps {
+  picker: NonNullable<PictureState["visibleDateOrColorPicker"]>;
+  /** Whether the field gets the focus at once. On a phone, that would open a keyboard or a picker above the dialog. */
+  canFocusField: boolean;
+  /** Called with the picked value. Empty: clears the field. Null: the user has cancelled. */
+  onDone(value: string | null): void;
+}
+
+function PickerDialog({
+  picker: { type, value: initialValue, min, max, step },
+  canFocusField,
+  onDone,
+}: PickerDialogProps) {
+  const [value, setValue] = useState(initialValue);
   return (
     <KuvoDialog
       title={pickerTitles[type]}
-      onClose={() => state.submitDateOrColor(null)}
+      onClose={() => onDone(null)}
       actions={
         <>
-          {type !== "color" && <Button onClick={() => state.submitDateOrColor("")}>Clear</Button>}
-          <Button onClick={() => state.submitDateOrColor(null)}>Cancel</Button>
-          <Button onClick={() => state.submitDateOrColor(value)}>OK</Button>
+          {type !== "color" && <Button onClick={() => onDone("")}>Clear</Button>}
+          <Button onClick={() => onDone(null)}>Cancel</Button>
+          <Button onClick={() => onDone(value)}>OK</Button>
         </>
       }
     >
       <input
         type={type}
+        // biome-ignore lint/a11y/noAutofocus: the user has just opened the field
+        autoFocus={canFocusField}
         aria-label={pickerTitles[type]}
         value={value}
         min={min || undefined}
         max={max || undefined}
         step={step || undefined}
         onChange={(event) => setValue(event.target.value)}
+        onKeyDown={type === "color" ? ignoreHeldKey : createEnterHandler(() => onDone(value))}
         style={{
           width: "100%",
           minHeight: 44,
@@ -138,4 +191,4 @@ export const DateOrColorPickerDialog = observer(({ state }: { state: PictureStat
       />
     </KuvoDialog>
   );
-});
+}

@@ -134,6 +134,7 @@ export class PictureState {
       this,
       {
         interactionOptions: false,
+        isUsingTouch: false,
         selectionEdges: observableRef,
         visibleSelectList: observableRef,
         visibleDateOrColorPicker: observableRef,
@@ -225,6 +226,11 @@ export class PictureState {
       this._isAppOpeningAnotherWebPage = false;
       this.hasPicture = false;
     };
+  }
+
+  /** Whether the user last used a finger in the web page, not a mouse. */
+  get isUsingTouch(): boolean {
+    return this._textInputForwarder?.isUsingTouch === true;
   }
 
   /** Whether the web page is being replaced by another document. While it is, only scrolling has an effect. */

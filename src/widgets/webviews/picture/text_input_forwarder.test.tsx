@@ -224,6 +224,16 @@ test("sends keys that no element of the app needs to the page", () => {
   expect(sentRequests).toMatchObject([{ key: "PageDown" }, { key: "End" }]);
 });
 
+test("keeps Enter from the page while the user still holds it from a dialog that has closed", () => {
+  const sentRequests: RequestWithoutLiveViewNumber[] = [];
+  const typing = new TextInputForwarder(document.body, (request) => sentRequests.push(request));
+  onTestFinished(() => typing.dispose());
+  typing.captureKeys();
+  for (const repeat of [true, false, true])
+    document.activeElement!.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", code: "Enter", repeat }));
+  expect(sentRequests).toMatchObject([{ repeat: false }, { repeat: true }]);
+});
+
 test("leaves the page with F6, as the Tab key belongs to the page", () => {
   document.body.innerHTML = "<button>Reload</button><div></div><button disabled>Gone</button><button>Tabs</button>";
   const sentRequests: RequestWithoutLiveViewNumber[] = [];

@@ -518,6 +518,8 @@ export class TextInputForwarder {
       this._waitingKeyPressSenders.push(() => this._sendKeyPress(key, event.code, event.keyCode));
       return;
     }
+    // Ignores Enter while the user still holds it from a dialog of the app, which has closed on the key press.
+    if (key === "Enter" && event.repeat && !this._pressedKeys.has(event.code)) return;
     // Accepts the page's next text at once. A chat empties its field after Enter, and the next message must not begin
     // with the old one.
     if (key === "Enter") this._lastTypedAt = 0;
