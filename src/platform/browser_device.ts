@@ -56,11 +56,13 @@ function copyWithTextField(text: string): boolean {
   const textField = document.createElement("textarea");
   textField.value = text;
   textField.style.cssText = "position:fixed;opacity:0";
+  const previousFocus = document.activeElement;
   // An open dialog keeps the focus inside, so the text field has to be there too.
-  (document.activeElement?.closest("[role=dialog]") ?? document.body).append(textField);
+  (previousFocus?.closest("[role=dialog]") ?? document.body).append(textField);
   textField.select();
   const hasCopied = document.execCommand("copy");
   textField.remove();
+  if (previousFocus instanceof HTMLElement) previousFocus.focus({ preventScroll: true });
   return hasCopied;
 }
 
