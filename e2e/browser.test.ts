@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { expect, inject, onTestFinished, test } from "vitest";
-import { phoneSize } from "./app.ts";
+import { desktopSize, phoneSize } from "./app.ts";
 import { getTapPoint } from "./fingers.ts";
 import { Player } from "./player.ts";
 
@@ -128,6 +128,52 @@ test("scrolls, zooms, selects and copies in the game's pages by touch", async ()
       return countNewspaperVisits();
     })
     .toBe(visitCount + 1);
+});
+
+test("fills a form with mouse and keyboard", async () => {
+  const player = await startPlayer({ size: desktopSize });
+  const { page } = player;
+  await player.openGamePath("newspaper.php");
+  await player.waitForTitle("Newspaper");
+  await player.referenceBrowser.page.goto(`${player.referenceBrowser.siteUrl}/newspaper.php`);
+  const waitForFieldText = (text: string) => expect.poll(() => player.focusedWebFieldText).toBe(text);
+
+  await player.clickWebPageElement("[data-confirm]");
+  await page.getByText("80 stories wait for you.").waitFor();
+  await page.keyboard.press("Enter");
+  await page.getByText("Cancel the newspaper for ever?").waitFor();
+  await page.keyboard.press("Enter");
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+
+  await player.clickWebPageElement("select");
+  await page.getByRole("option", { name: "Lost and found" }).waitFor();
+  await page.keyboard.type("w");
+  await page.keyboard.press("Enter");
+  await player.clickWebPageElement("input[type=date]");
+  await page.keyboard.type("02032031");
+  await page.keyboard.press("Alt+ArrowDown");
+  await expect.poll(() => page.getByRole("textbox", { name: "Choose a date" }).inputValue()).toBe("2031-02-03");
+  await page.keyboard.press("Enter");
+  await player.clickWebPageElement("select");
+  await expect.poll(() => page.getByRole("option", { selected: true }).textContent()).toBe("Weather");
+  await page.keyboard.press("Escape");
+
+  await player.clickWebPageElement("input[name=title]");
+  await page.keyboard.type("Fog");
+  await waitForFieldText("Fog");
+  // Waits until a page that moves a focused field to its middle would have done so.
+  await page.waitForTimeout(600);
+  await player.clickWebPageElement("textarea");
+  await page.keyboard.type("It stays");
+  await waitForFieldText("It stays");
+  await player.clickWebPageElement("textarea", { button: "right" });
+  await player.getButton("Select all").click();
+  await player.clickWebPageElement("textarea", { button: "right" });
+  await player.getButton("Cut").click();
+  await waitForFieldText("");
+  await player.clickWebPageElement("input[name=title]", { button: "right" });
+  await player.getButton("Paste").click();
+  await waitForFieldText("FogIt stays");
 });
 
 test("writes a message with accents and an input method, also while zoomed in", async () => {

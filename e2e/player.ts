@@ -211,6 +211,12 @@ export class Player {
     // Ignores errors, as the test may be over by then.
     this._liveViewState.onPressMissed = () => void retryTap().catch(() => undefined);
   }
+  /** Clicks an element of the web page with the mouse. The reference browser has to show the same page. */
+  async clickWebPageElement(selector: string, options?: { button?: "right" }) {
+    const { x, y } = await this.getWebElementPointInApp(selector);
+    this._liveViewState.onPressMissed = () => undefined;
+    await this.page.mouse.click(x, y, options);
+  }
   /** Waits until the newest document of the web page is on the screen. */
   async waitUntilNewestDocumentShown() {
     await this.page.locator(".k-web:visible .k-no-picture").waitFor({ state: "detached" });

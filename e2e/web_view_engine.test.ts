@@ -1212,6 +1212,57 @@ describe("live pictures and input", () => {
     screen.close();
   });
 
+  test("offers a menu after a right click on a field, selected text or a link, unless the page has its own", async () => {
+    const createTextMenu = (editable: boolean, isEmpty: boolean) => ({ editable, isEmpty, isByMouse: true });
+    const rows: [html: string, menu: unknown][] = [
+      ["<p>selected</p>", createTextMenu(false, false)],
+      ["<p>other text</p>", "none"],
+      ["<input value=text>", createTextMenu(true, false)],
+      ["<input type=password value=secret>", createTextMenu(true, true)],
+      ["<input readonly value=text>", createTextMenu(false, false)],
+      ["<a href='#a' oncontextmenu='return false'>link</a>", "none"],
+      ["<a href='#b'>link</a>", "#b"],
+    ];
+    const rowStyle = "body { margin: 0 } body > * { display: block; height: 50px; margin: 0; box-sizing: border-box }";
+    site.pages.set("/menus", `<style>${rowStyle}</style>${rows.map(([html]) => html).join("")}`);
+    const id = await openView("/menus");
+    const screen = new TestScreen(platform);
+    screen.send({ ...showMessage, id });
+    await waitForLiveViewEvent(screen, "fields");
+    await views.evaluate(id, "getSelection().selectAllChildren(document.querySelector('p'))");
+    const openedMenus: unknown[] = [];
+    for (const [index, [, menu]] of rows.entries()) {
+      screen.receivedEvents.length = 0;
+      await views.evaluate(id, `document.body.children[${index}].select?.()`);
+      const click = {
+        is: "mouse",
+        view: 1,
+        x: 15,
+        y: index * 50 + 10,
+        button: "right",
+        clicks: 1,
+        modifiers: 0,
+      } as const;
+      screen.send({ ...click, type: "down", buttons: 2 });
+      screen.send({ ...click, type: "up", buttons: 0 });
+      if (menu === "none") await new Promise((done) => setTimeout(done, 500));
+      else
+        await vi.waitFor(() =>
+          expect(screen.receivedEvents.some(({ is }) => /selection|linkMenu/.test(is))).toBe(true),
+        );
+      const event = screen.receivedEvents.findLast(({ is }) => /selection|linkMenu/.test(is));
+      if (event?.is === "linkMenu") openedMenus.push(new URL(event.hit.url!).hash);
+      else if (event?.is !== "selection" || !event.selection) openedMenus.push("none");
+      else {
+        const { start, end, ...textMenu } = event.selection;
+        expect([start, end]).toEqual([{ x: 15, y: click.y, width: 0, height: 0 }, start]);
+        openedMenus.push(textMenu);
+      }
+    }
+    expect(openedMenus).toEqual(rows.map(([, menu]) => menu));
+    screen.close();
+  });
+
   test("uses a spare page for a new tab, without any effect on the page in front", async () => {
     site.pages.set(
       "/front",

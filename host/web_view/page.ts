@@ -1,5 +1,5 @@
 import { PlatformError } from "../../src/platform/platform_error.ts";
-import type { HitResult, WebViewEvent } from "../../src/platform/web_views.ts";
+import type { WebViewEvent } from "../../src/platform/web_views.ts";
 import { RateLimiter } from "../../src/utils/rate_limiter.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import type { HostContext } from "../context.ts";
@@ -57,7 +57,6 @@ const firstPaintTimeoutMs = 500;
 /** Time after a tap or key press in which it counts as the reason for what the page does, as in ordinary browsers. */
 const userActionValidityMs = 5000;
 const isRecentUserAction = (at: number) => Date.now() - at < userActionValidityMs;
-const emptyHitResult: HitResult = { type: 0, extra: null, url: null };
 
 /**
  * One page of the engine: a tab, or a popup that has no view yet. Tracks how the page navigates and loads, and emits
@@ -122,8 +121,6 @@ export class Page {
   isLastWindowOpenedByTap = false;
   /** Whether the page is a window that another page opened because of a tap. */
   readonly isOpenedByTap: boolean;
-  /** The link or image that the last tap or click hit. */
-  lastPressHit: HitResult = emptyHitResult;
   /** URLs of all frames by frame id. */
   readonly frameUrls = new Map<string, string>();
   readonly documents: Documents;
@@ -591,10 +588,7 @@ export class Page {
       if (message.is === "title") this.title = message.title;
       this.emit(message);
     } else {
-      if (message.is === "pressed") {
-        this.lastPressHit = message.hit;
-        this._lastPressedWorld = world;
-      }
+      if (message.is === "pressed") this._lastPressedWorld = world;
       this._fields.handleMessage(message, world);
     }
   }

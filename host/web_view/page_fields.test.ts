@@ -77,8 +77,7 @@ test("hides the selection handles when their frame is gone or the user presses e
     frameWorld,
   );
   await expect.poll(() => liveViewMessages).toHaveLength(1);
-  const reportPress = (world: JavaScriptWorld) =>
-    pageFields.handleMessage({ is: "pressed", hit: { type: 0, extra: null, url: null } }, world);
+  const reportPress = (world: JavaScriptWorld) => pageFields.handleMessage({ is: "pressed" }, world);
   reportPress(frameWorld);
   expect(worldsWithHiddenHandles).toEqual([]);
   reportPress(mainWorld);

@@ -26,7 +26,7 @@ export type LiveViewScriptMessage =
   | WithoutViewField<
       Extract<
         LiveViewEvent,
-        { is: "fields" | "focus" | "list" | "picker" | "selection" | "copied" | "cursor" | "missed" }
+        { is: "fields" | "focus" | "list" | "picker" | "selection" | "linkMenu" | "copied" | "cursor" | "missed" }
       >
     >
   /** The user has zoomed by pinching. `scale`: the new zoom factor. */
@@ -34,7 +34,7 @@ export type LiveViewScriptMessage =
   /** The page has left full screen. */
   | { is: "leftFullScreen" }
   /** A finger or mouse button was pressed. */
-  | { is: "pressed"; hit: HitResult }
+  | { is: "pressed" }
   /**
    * A finger begins to move, and nothing under it can scroll up or follow it. Pulling down may then refresh the page.
    */
@@ -66,8 +66,6 @@ export type PageScriptMessage =
 
 /** Functions that the host calls in a document. All positions are relative to the box that shows the document. */
 export interface PageFunctionsCalledByHost {
-  /** Returns the link or image at a point. */
-  describeLinkOrImageAt(x: number, y: number): HitResult;
   /** Reports fields, focus and selection again, even if they haven't changed. */
   reportFieldsAndSelection(): void;
   /**

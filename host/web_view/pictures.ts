@@ -57,7 +57,7 @@ const pressCheckTimeoutMs = 500;
 /** Further time to wait for the page script that checks a press, if the page is busy but not navigating. */
 const busyPagePressCheckTimeoutMs = 5000;
 
-type LongPressOrRightClickRequest = Extract<LiveViewRequest, { is: "hold" }>;
+type LongPressRequest = Extract<LiveViewRequest, { is: "hold" }>;
 
 interface ShownView {
   /** Number that the client has given the view on this connection. */
@@ -235,11 +235,11 @@ class PictureConnection {
   /** Handles keys, typed text, editing commands and long presses. */
   private _handleTypingOrLongPress(
     screencast: Screencast,
-    request: Exclude<UserInputRequest, { is: "touch" | "mouse" | "wheel" }> | LongPressOrRightClickRequest,
+    request: Exclude<UserInputRequest, { is: "touch" | "mouse" | "wheel" }> | LongPressRequest,
   ) {
     // Ignores input that the user meant for a former document.
     if (screencast.page.isAppNavigationPending || request.seen?.document !== screencast.page.documentNumber) return;
-    if (request.is === "hold") unawaited(this._handleLongPressOrRightClick(screencast, request), "pictures");
+    if (request.is === "hold") unawaited(this._handleLongPress(screencast, request), "pictures");
     else screencast.inputHandler.sendRequest(request);
   }
 
@@ -637,19 +637,12 @@ class PictureConnection {
     if (!screencast.hasReducedResolution) this._restartScreencast(screencast, true);
   }
 
-  private async _handleLongPressOrRightClick(screencast: Screencast, { x, y, byMouse }: LongPressOrRightClickRequest) {
+  private async _handleLongPress(screencast: Screencast, { x, y }: LongPressRequest) {
     const { clientViewNumber: view } = screencast.shownView;
     const { page, inputHandler } = screencast;
     const shiftOrMiss = await screencast.pressQueue.lastPressShiftOrMissPromise;
     if (typeof shiftOrMiss === "string") return;
     const { world, point } = await page.pictureToPressedFramePoint(x + shiftOrMiss.dx, y + shiftOrMiss.dy);
-    if (byMouse) {
-      const hit = page.isNavigating
-        ? page.lastPressHit
-        : await page.callPageScript("describeLinkOrImageAt", point, world);
-      if (hit) this._sendEvent({ is: "held", view, x, y, hit, editable: false, takes: hit.type !== 0 });
-      return;
-    }
     const { gestureNumber, focusedWorld } = inputHandler;
     const longPressResult = await page.callPageScript("selectWordOrDescribeLink", point, world);
     if (!longPressResult) return;

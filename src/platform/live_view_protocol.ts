@@ -113,17 +113,7 @@ type LiveViewRequestBody =
    * hold had an effect, the web page gets no more events of this touch. Otherwise the touch continues, but lifting the
    * finger isn't a tap.
    */
-  | {
-      is: "hold";
-      view: number;
-      x: number;
-      y: number;
-      /**
-       * Whether the user right-clicked instead of holding a finger. A right click only has an effect on links and
-       * images.
-       */
-      byMouse?: boolean;
-    }
+  | { is: "hold"; view: number; x: number; y: number }
   /** Moves one end of the selection to this point. */
   | { is: "select"; view: number; edge: "start" | "end"; x: number; y: number }
   /** Selects everything in the focused field or in the web page. */
@@ -230,13 +220,16 @@ export type LiveViewEvent =
   | { is: "held"; view: number; x: number; y: number; hit: HitResult; editable: boolean; takes: boolean }
   /**
    * The selection made by touch, with the caret positions of its two ends. Also sent after scrolling. Null: nothing is
-   * selected. `isEmpty`: a finger rested on a field without text to select, where text may be pasted.
+   * selected. `isEmpty`: there is no text to copy, but text may be pasted. `isByMouse`: the user has right-clicked a
+   * field or selected text, at `start`.
    */
   | {
       is: "selection";
       view: number;
-      selection: { start: Rect; end: Rect; editable: boolean; isEmpty?: boolean } | null;
+      selection: { start: Rect; end: Rect; editable: boolean; isEmpty?: boolean; isByMouse?: boolean } | null;
     }
+  /** The user has right-clicked a link or an image. */
+  | { is: "linkMenu"; view: number; hit: HitResult }
   /**
    * A text that the web page or the user has copied, for the device's clipboard. An empty text only confirms "copy".
    * `isFormatted`: the engine keeps the formatted version and uses it when this text is pasted.

@@ -143,7 +143,7 @@ test("finds links inside and around shadow roots", () => {
     shadowRoot.innerHTML = place === 0 ? "<i></i>" : `<a href="https://a.test/inside"><i></i></a>`;
     addMissingFunctions(document, { elementFromPoint: () => component });
     Object.assign(shadowRoot, { elementFromPoint: () => shadowRoot.querySelector("i") });
-    return touchFunctions.describeLinkOrImageAt(1, 1).url;
+    return touchFunctions.selectWordOrDescribeLink(1, 1).hit.url;
   });
   expect(foundUrls).toEqual(["https://a.test/around", "https://a.test/inside"]);
 });

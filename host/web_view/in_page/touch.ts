@@ -2,10 +2,9 @@ import type { HitResult } from "../../../src/platform/web_views.ts";
 import type { PageFunctionsCalledByHost } from "../page_script_messages.ts";
 import type { HostPageScriptHelpers } from "./tools.ts";
 
-/** Finds links and images under a finger, and selects text by touch. */
+/** Finds links and images under a finger or the mouse, selects text by touch, and offers to copy and paste. */
 export function createLinkLookupAndSelectionFunctions(tools: HostPageScriptHelpers): Pick<
   PageFunctionsCalledByHost,
-  | "describeLinkOrImageAt"
   | "selectWordOrDescribeLink"
   | "moveSelectionEdge"
   | "selectAll"
@@ -70,12 +69,11 @@ export function createLinkLookupAndSelectionFunctions(tools: HostPageScriptHelpe
     return window.visualViewport!.pageTop <= 0;
   };
   listen("pointerdown", (event) => {
-    const path = event.composedPath();
     if (pasteTarget) {
       pasteTarget = undefined;
       reportSelection();
     }
-    if (event.isTrusted) sendMessage({ is: "pressed", hit: describeLinkOrImage(path[0] as Element | null) });
+    if (event.isTrusted) sendMessage({ is: "pressed" });
   });
 
   const longPressMs = 500;
@@ -208,7 +206,7 @@ export function createLinkLookupAndSelectionFunctions(tools: HostPageScriptHelpe
     const currentPasteTarget =
       field && pasteTarget?.field === field && pasteTarget.text === getText(field) ? pasteTarget : null;
     if (field && (currentPasteTarget || (isTextField(field) && field.selectionStart !== field.selectionEnd))) {
-      const isEmpty = currentPasteTarget?.isEmpty === true;
+      const isEmpty = currentPasteTarget?.isEmpty === true || (isTextField(field) && field.type === "password");
       const { x, y, width, height } = toBoxRect(unclobber(field).getBoundingClientRect());
       const [start, end] =
         isTextField(field) && !isEmpty && field.selectionStart !== null
@@ -262,6 +260,43 @@ export function createLinkLookupAndSelectionFunctions(tools: HostPageScriptHelpe
     pasteTarget = field ? { field, text: getText(field), isEmpty } : undefined;
   };
 
+  /**
+   * Offers to cut, copy and paste after a right click on a field or on selected text, and opens the menu of a link or an
+   * image. The browser has already moved focus and caret.
+   */
+  const openMenuForRightClick = (target: Element, path: EventTarget[], x: number, y: number) => {
+    const start = toBoxRect({ left: x, top: y, width: 0, height: 0 });
+    const selection = page.getSelection();
+    const field = getFocusedField();
+    const isOnField = field !== null && path.includes(field);
+    const isOnSelectedText =
+      selection !== null &&
+      selection.rangeCount > 0 &&
+      [...selection.getRangeAt(0).getClientRects()].some(
+        ({ left, right, top, bottom }) => x >= left && x <= right && y >= top && y <= bottom,
+      );
+    const hit = describeLinkOrImage(target);
+    if (isOnField || isOnSelectedText) {
+      isSelectedByTouch = false;
+      selectionReporter.forgetLastMessage();
+      const editable = isOnField && !(isTextField(field) && field.readOnly);
+      const isEmpty = String(selection) === "" || (isTextField(field) && field.type === "password");
+      selectionReporter.sendIfChanged({
+        is: "selection",
+        selection: { start, end: start, editable, isEmpty, isByMouse: true },
+      });
+    } else if (hit.type !== 0) sendMessage({ is: "linkMenu", hit });
+  };
+  listen("contextmenu", (event) => {
+    const path = event.composedPath();
+    const [target] = path;
+    if (!event.isTrusted || !(target instanceof Element)) return;
+    // Waits for the web page's own listeners. A page with its own menu cancels the event.
+    setTimeout(() => {
+      if (!event.defaultPrevented) openMenuForRightClick(target, path, event.clientX, event.clientY);
+    }, 0);
+  });
+
   /** Selects the word at a point. Returns false if there is none. */
   const selectWord = (element: Element, x: number, y: number): boolean => {
     const caret = page.caretPositionFromPoint(x, y);
@@ -306,7 +341,6 @@ export function createLinkLookupAndSelectionFunctions(tools: HostPageScriptHelpe
 
   return {
     reportSelection,
-    describeLinkOrImageAt: (x, y) => describeLinkOrImage(findElementAt(...toDocumentPoint(x, y))),
     selectWordOrDescribeLink(x, y) {
       const point = toDocumentPoint(x, y);
       const element = findElementAt(...point);
@@ -346,7 +380,6 @@ export function createLinkLookupAndSelectionFunctions(tools: HostPageScriptHelpe
       else selection.setBaseAndExtent(startContainer, startOffset, caret.offsetNode, caret.offset);
     },
     selectAll() {
-      isSelectedByTouch = true;
       if (pasteTarget?.isEmpty) pasteTarget = undefined;
       page.execCommand("selectAll");
     },

@@ -29,8 +29,8 @@ interface PictureInteractionOptions {
   /** Returns the name of the attack target whose page has this URL. Null for other pages. */
   getAttackTargetNameByUrl?(url: string): string | null;
   onRefresh(): void;
-  /** Called after a long press on a link or an image. */
-  onLinkOrImageLongPress(hit: HitResult, at: { x: number; y: number }): void;
+  /** Called after a long press or a right click on a link or an image. */
+  onLinkOrImageLongPress(hit: HitResult): void;
 }
 
 type PrivateFields =
@@ -180,9 +180,9 @@ export class PictureState {
     });
     this._textInputForwarder = new TextInputForwarder(element, this.sendToHost);
 
-    const addListener = (type: string, handler: (event: never) => void, on: EventTarget = element) => {
-      on.addEventListener(type, handler as EventListener, { passive: false });
-      this._cleanupFunctions.push(() => on.removeEventListener(type, handler as EventListener));
+    const addListener = (type: string, handler: (event: never) => void, on: EventTarget = element, capture = false) => {
+      on.addEventListener(type, handler as EventListener, { passive: false, capture });
+      this._cleanupFunctions.push(() => on.removeEventListener(type, handler as EventListener, capture));
     };
     addListener("touchstart", this._onTouchStart);
     addListener("touchmove", this._onTouchMove);
@@ -193,8 +193,11 @@ export class PictureState {
     addListener("mousedown", this._onMouseDown);
     addListener("mousemove", this._onMouseMove);
     addListener("wheel", this._onWheel);
-    addListener("contextmenu", this._onRightClick);
+    // Keeps the browser's own menu closed. The web page reports the right click.
+    addListener("contextmenu", (event: Event) => event.preventDefault());
     addListener("keydown", this._onUnhandledKeyDown, window);
+    for (const type of ["pointerdown", "keydown"])
+      addListener(type, this._closeRightClickMenuUnlessClicked, window, true);
 
     const observer = new ResizeObserver(() => {
       this._detectContainerMove();
@@ -374,6 +377,7 @@ export class PictureState {
       this._nextDocument = event;
       this._updateShownDocument();
     } else if (event.is === "selection") this.selectionEdges = event.selection;
+    else if (event.is === "linkMenu") this.interactionOptions.onLinkOrImageLongPress(event.hit);
     else if (event.is === "cursor" && this._canvas) this._canvas.style.cursor = event.cursor;
     else if (event.is === "pull") this._currentTouch.canPullDown = this._touchPoints.size === 1;
     else if (event.is === "copied") {
@@ -384,7 +388,7 @@ export class PictureState {
       this.visibleDateOrColorPicker = null;
     } else if (event.is === "held") {
       if (event.takes) platform().clientDevice.vibrate([0, 10]);
-      if (event.hit.type !== 0) this.interactionOptions.onLinkOrImageLongPress(event.hit, { x: event.x, y: event.y });
+      if (event.hit.type !== 0) this.interactionOptions.onLinkOrImageLongPress(event.hit);
     }
   }
 
@@ -584,6 +588,19 @@ export class PictureState {
     if (isKeyForPage) this._textInputForwarder?.sendKeyDownAndCaptureKeys(event);
   }
 
+  /** Closes the menu that a right click has opened. A menu for text that was selected by touch stays. */
+  closeRightClickMenu() {
+    if (this.selectionEdges?.isByMouse) this.selectionEdges = null;
+  }
+  private _closeRightClickMenuUnlessClicked(event: PointerEvent | KeyboardEvent) {
+    if (!this.selectionEdges?.isByMouse || (event.target as Element).closest?.(".k-selection")) return;
+    this.closeRightClickMenu();
+    // Keeps Escape from the web page and the app, which would react to it as well.
+    if (!("key" in event && event.key === "Escape")) return;
+    event.preventDefault();
+    event.stopPropagation();
+  }
+
   // Mouse events
 
   private _updateExactMousePoint({ clientX, clientY }: PointerEvent) {
@@ -631,13 +648,6 @@ export class PictureState {
     if (event.buttons === 0 && this._isEventOnWebPage(event)) this._sendMouse("move", event);
   }
 
-  /** Treats a right click like a long press. */
-  private _onRightClick(event: PointerEvent) {
-    event.preventDefault();
-    if (event.pointerType === "touch" || !this._isEventOnWebPage(event)) return;
-    this.sendToHost({ is: "hold", byMouse: true, ...this._toPicturePoint(event) });
-  }
-
   /** Whether the event is on the picture itself, not on a selection handle or menu over it. */
   private _isEventOnWebPage(event: Event) {
     return event.target === this._canvas || event.target === this._containerElement;
@@ -645,6 +655,7 @@ export class PictureState {
 
   private _onWheel(event: WheelEvent) {
     event.preventDefault();
+    this.closeRightClickMenu();
     const pixelsPerUnit = event.deltaMode === 1 ? 40 : event.deltaMode === 2 ? 600 : 1;
     this.sendToHost({
       is: "wheel",

@@ -21,8 +21,8 @@ interface Props {
   /** Called when the first picture of the web page is drawn. */
   onFirstPicture?(): void;
   onRefresh(): void;
-  /** Called after a long press on a link or an image. */
-  onLinkOrImageLongPress(hit: HitResult, at: { x: number; y: number }): void;
+  /** Called after a long press or a right click on a link or an image. */
+  onLinkOrImageLongPress(hit: HitResult): void;
 }
 
 /** Shows a web view that fills the surrounding element, and sends it touches, clicks and keys. */
@@ -110,11 +110,11 @@ function PullToRefreshIndicator({ distance }: { distance: number }) {
  */
 const preventFocusLoss = (event: MouseEvent) => event.preventDefault();
 
-/** Shows two handles at the ends of the selected text, and a menu for it. */
+/** Shows a menu for the selected text, and two handles at its ends if it was selected by touch. */
 const SelectionControls = observer(({ state, picture }: { state: PictureState; picture: HTMLElement }) => {
   const { selectionEdges, sendToHost } = state;
   if (!selectionEdges) return null;
-  const { start, end, editable, isEmpty = false } = selectionEdges;
+  const { start, end, editable, isEmpty = false, isByMouse = false } = selectionEdges;
   const pictureSize = { width: picture.clientWidth, height: picture.clientHeight };
 
   const createDragHandlers = (edge: "start" | "end") => ({
@@ -129,9 +129,22 @@ const SelectionControls = observer(({ state, picture }: { state: PictureState; p
     },
   });
 
+  const renderButton = (label: string, run: () => void) => (
+    <button
+      type="button"
+      className="k-tap"
+      onClick={() => {
+        run();
+        state.closeRightClickMenu();
+      }}
+    >
+      {label}
+    </button>
+  );
+
   return (
     <>
-      {!isEmpty && (
+      {!isEmpty && !isByMouse && (
         <>
           <span
             className="k-edge start"
@@ -151,24 +164,10 @@ const SelectionControls = observer(({ state, picture }: { state: PictureState; p
         style={getMenuPositionStyle(selectionEdges, pictureSize)}
         onMouseDown={preventFocusLoss}
       >
-        {editable && !isEmpty && (
-          <button type="button" className="k-tap" onClick={() => sendToHost({ is: "copy", cut: true })}>
-            Cut
-          </button>
-        )}
-        {!isEmpty && (
-          <button type="button" className="k-tap" onClick={() => sendToHost({ is: "copy", cut: false })}>
-            Copy
-          </button>
-        )}
-        {editable && (
-          <button type="button" className="k-tap" onClick={() => void state.pasteFromClipboard()}>
-            Paste
-          </button>
-        )}
-        <button type="button" className="k-tap" onClick={() => sendToHost({ is: "selectAll" })}>
-          Select all
-        </button>
+        {editable && !isEmpty && renderButton("Cut", () => sendToHost({ is: "copy", cut: true }))}
+        {!isEmpty && renderButton("Copy", () => sendToHost({ is: "copy", cut: false }))}
+        {editable && renderButton("Paste", () => void state.pasteFromClipboard())}
+        {renderButton("Select all", () => sendToHost({ is: "selectAll" }))}
       </div>
     </>
   );
