@@ -84,8 +84,9 @@ export function letAppOpenPickersAndSetValues({
       if (event.key !== " " || isInTypedText) lastLetterAt = event.timeStamp;
       if (event.key === " " && isInTypedText) return;
     }
-    const isOpeningKey = event.key === " " || (event.altKey && event.key === "ArrowDown");
-    if (isOpeningKey || (isSelectList && event.key === "Enter")) openInAppInstead(event);
+    const isOpeningKey = /^( |F4)$/.test(event.key) || (event.altKey && event.key === "ArrowDown");
+    const isOpeningListKey = isSelectList && (event.key === "Enter" || (event.altKey && event.key === "ArrowUp"));
+    if (isOpeningKey || isOpeningListKey) openInAppInstead(event);
   });
   listen("kuvo-open", openInAppInstead);
 

@@ -264,11 +264,12 @@ export function createLinkLookupAndSelectionFunctions(tools: HostPageScriptHelpe
    * Offers to cut, copy and paste after a right click on a field or on selected text, and opens the menu of a link or an
    * image. The browser has already moved focus and caret.
    */
-  const openMenuForRightClick = (target: Element, path: EventTarget[], x: number, y: number) => {
+  const openMenuForRightClick = (x: number, y: number) => {
+    const target = findElementAt(x, y);
     const start = toBoxRect({ left: x, top: y, width: 0, height: 0 });
     const selection = page.getSelection();
     const field = getFocusedField();
-    const isOnField = field !== null && path.includes(field);
+    const isOnField = field !== null && unclobber(field).contains(target);
     const isOnSelectedText =
       selection !== null &&
       selection.rangeCount > 0 &&
@@ -288,12 +289,10 @@ export function createLinkLookupAndSelectionFunctions(tools: HostPageScriptHelpe
     } else if (hit.type !== 0) sendMessage({ is: "linkMenu", hit });
   };
   listen("contextmenu", (event) => {
-    const path = event.composedPath();
-    const [target] = path;
-    if (!event.isTrusted || !(target instanceof Element)) return;
+    if (!event.isTrusted) return;
     // Waits for the web page's own listeners. A page with its own menu cancels the event.
     setTimeout(() => {
-      if (!event.defaultPrevented) openMenuForRightClick(target, path, event.clientX, event.clientY);
+      if (!event.defaultPrevented) openMenuForRightClick(event.clientX, event.clientY);
     }, 0);
   });
 

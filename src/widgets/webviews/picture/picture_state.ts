@@ -633,6 +633,8 @@ export class PictureState {
     this._stopMouseDrag();
     const onDragMove = (moveEvent: MouseEvent) => this._sendMouse("move", moveEvent);
     const onRelease = (upEvent: MouseEvent) => {
+      // Prevents a second paste after a middle click. On Linux, both the engine and the user's browser would paste.
+      upEvent.preventDefault();
       this._sendMouse("up", upEvent);
       if (upEvent.buttons === 0) this._stopMouseDrag();
     };
