@@ -2,6 +2,7 @@ import Button from "@mui/material/Button";
 import TextField from "@mui/material/TextField";
 import { useState } from "react";
 import type { Pages } from "../../../config/pages.ts";
+import { focusForKeyboard } from "../../common/focus_for_keyboard.ts";
 import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
 import { createEnterHandler, ignoreHeldKey } from "../../common/on_enter.ts";
 import { usePageHandle } from "../../common/page_handle.ts";
@@ -24,7 +25,11 @@ export default function JavascriptDialog({ kind, message, initial, host }: Pages
       actions={
         <>
           {kind !== "alert" && <Button onClick={() => close({ accept: false })}>Cancel</Button>}
-          <Button autoFocus={kind !== "prompt"} onKeyDown={ignoreHeldKey} onClick={acceptDialog}>
+          <Button
+            ref={kind === "prompt" ? undefined : focusForKeyboard}
+            onKeyDown={ignoreHeldKey}
+            onClick={acceptDialog}
+          >
             {kind === "beforeunload" ? "Leave" : "OK"}
           </Button>
         </>

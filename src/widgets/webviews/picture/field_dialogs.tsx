@@ -4,6 +4,7 @@ import Checkbox from "@mui/material/Checkbox";
 import { observer } from "mobx-react-lite";
 import { type KeyboardEvent, useState } from "react";
 import type { ListOption } from "../../../platform/live_view_protocol.ts";
+import { focusForKeyboard } from "../../common/focus_for_keyboard.ts";
 import { Icon } from "../../common/icon.tsx";
 import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
 import { createEnterHandler, ignoreHeldKey } from "../../common/on_enter.ts";
@@ -23,7 +24,7 @@ function focusChosenOption(list: HTMLElement | null) {
     list?.querySelector<HTMLElement>("[aria-selected=true]:not(:disabled)") ??
     list?.querySelector<HTMLElement>("[role=option]:not(:disabled)");
   option?.scrollIntoView({ block: "center" });
-  option?.focus({ preventScroll: true });
+  focusForKeyboard(option);
 }
 
 interface OptionsDialogProps {
