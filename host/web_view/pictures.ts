@@ -652,7 +652,7 @@ class PictureConnection {
     // Removes the focus from a field in another document, as copying would otherwise still use that field.
     if (isFocusInOtherDocument && isHandledByApp && hit.type === 0 && !editable)
       await page.callPageScript("blurFocusedElement", [], focusedWorld);
-    this._sendEvent({ is: "held", view, x, y, hit, editable, takes: isHandledByApp });
+    this._sendEvent({ is: "held", view, hit, editable, takes: isHandledByApp });
   }
 
   private _onScriptMessageForLiveView(message: LiveViewScriptMessage, world: JavaScriptWorld) {

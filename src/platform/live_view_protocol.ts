@@ -217,7 +217,7 @@ export type LiveViewEvent =
    * Answers "hold". `editable`: the finger is on a text field, so the menu offers "Paste". `takes`: the hold had an
    * effect.
    */
-  | { is: "held"; view: number; x: number; y: number; hit: HitResult; editable: boolean; takes: boolean }
+  | { is: "held"; view: number; hit: HitResult; editable: boolean; takes: boolean }
   /**
    * The selection made by touch, with the caret positions of its two ends. Also sent after scrolling. Null: nothing is
    * selected. `isEmpty`: there is no text to copy, but text may be pasted. `isByMouse`: the user has right-clicked a

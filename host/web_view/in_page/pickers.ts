@@ -70,8 +70,8 @@ export function letAppOpenPickersAndSetValues({
   listen("click", (event) => {
     const target = getTarget(event);
     if (!isPicker(target)) return;
-    // Leaves the parts of a date to the mouse, as the user types them in the page. A click from the keyboard has
-    // `detail` 0.
+    // Opens no picker after a mouse click on a part of the date, which the user then types in the page. A click from the
+    // keyboard has `detail` 0.
     const isOnDatePart =
       lastPointerType === "mouse" && event.detail > 0 && target.type !== "color" && !isOnPickerIcon(target, event);
     if (isOnDatePart) event.preventDefault();

@@ -85,8 +85,6 @@ test("leaves a resting finger to the web page, accepts a second one, and vibrate
   const longPressEvent = {
     is: "held",
     view,
-    x: 10,
-    y: 20,
     hit: { type: 0, extra: null, url: null },
     editable: false,
   } as const;
