@@ -1,5 +1,6 @@
 import type { LiveViewEvent, Rect } from "../../src/platform/live_view_protocol.ts";
 import type { HitResult } from "../../src/platform/web_views.ts";
+import type { TimeSpan } from "./sent_pictures.ts";
 
 /**
  * Where a document's top left corner lies in the surrounding document, or in the box that shows the page, and how much
@@ -69,10 +70,11 @@ export interface PageFunctionsCalledByHost {
   /** Reports fields, focus and selection again, even if they haven't changed. */
   reportFieldsAndSelection(): void;
   /**
-   * Finds the element that lay at this point between two times, in epoch milliseconds. Returns how far it has moved
-   * since. "missed": it is gone, covered or replaced. "scrolls": the page is still scrolling it.
+   * Finds the element that lay at this point in the pictures to which the user may be reacting. `timeSpans`: when the
+   * page looked like each of them. Returns how far the element has moved since. "missed": it is gone, covered or
+   * replaced. "scrolls": the page is still scrolling it.
    */
-  findPressedElementShift(x: number, y: number, from: number, to: number): ElementShift | "scrolls" | "missed";
+  findPressedElementShift(x: number, y: number, timeSpans: TimeSpan[]): ElementShift | "scrolls" | "missed";
   /**
    * Accepts the next press at this point, even in a document that the user hasn't seen yet, if an element with this
    * description lies there.

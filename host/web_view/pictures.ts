@@ -15,7 +15,7 @@ import type { Page } from "./page.ts";
 import type { LiveViewScriptMessage } from "./page_script_messages.ts";
 import { noElementShift, PressQueue, type PressShiftOrMiss } from "./press_queue.ts";
 import type { EventParams } from "./protocol.ts";
-import { SentPictureHistory } from "./sent_pictures.ts";
+import { SentPictureHistory, type TimeSpan } from "./sent_pictures.ts";
 
 /** Time after user input or scrolling in which pictures come at full speed. */
 const fullFrameRateDurationMs = 500;
@@ -251,11 +251,11 @@ class PictureConnection {
     seen: SeenPictureAndDocumentNumbers | undefined,
   ): Promise<PressShiftOrMiss> {
     if (!seen?.picture || page.isAppNavigationPending) return "missed";
-    const timeSpan = this._sentPictureHistory.getWhenPageLookedAsSeen(seen.picture);
+    const timeSpans = this._sentPictureHistory.getTimeSpansOfSeenPictures(seen.picture);
     const isSeenDocument = () => seen.document === page.documentNumber;
     let shiftOrMiss: PressShiftOrMiss | undefined;
-    if (timeSpan && isSeenDocument())
-      shiftOrMiss = await this._findShiftInSeenDocument(page, x, y, timeSpan).catch(() => undefined);
+    if (timeSpans.length > 0 && isSeenDocument())
+      shiftOrMiss = await this._findShiftInSeenDocument(page, x, y, timeSpans).catch(() => undefined);
     if (!shiftOrMiss || !isSeenDocument()) shiftOrMiss = await this._findShiftOfRepeatedPress(page, x, y);
     if (page.isAppNavigationPending) return "missed";
     if (typeof shiftOrMiss === "object" && shiftOrMiss.elementDescription) {
@@ -269,11 +269,11 @@ class PictureConnection {
     page: Page,
     x: number,
     y: number,
-    { from, to }: { from: number; to: number },
+    timeSpans: TimeSpan[],
   ): Promise<PressShiftOrMiss | undefined> {
     // A navigating page answers only from its next document, which itself refuses presses meant for the old one.
     if (page.isNavigating || !page.hasPageScripts) return noElementShift;
-    const shiftOrMissPromise = page.callPageScript("findPressedElementShift", [x, y, from, to]);
+    const shiftOrMissPromise = page.callPageScript("findPressedElementShift", [x, y, timeSpans]);
     const timeoutError = new Error("The page is busy");
     return withTimeout(shiftOrMissPromise, pressCheckTimeoutMs, timeoutError).catch((error) => {
       if (error !== timeoutError) throw error;

@@ -17,8 +17,11 @@ test.each([
   vi.setSystemTime(12_100);
   pictures.recordWhenDrawn(2);
   vi.setSystemTime(12_100 + drawnMsAgo);
-  const { from, to } = pictures.getWhenPageLookedAsSeen(2)!;
-  expect({ isOldSeen: from < 12_000, isNewSeen: to >= 12_000 }).toEqual({ isOldSeen, isNewSeen });
+  const timeSpans = pictures.getTimeSpansOfSeenPictures(2);
+  expect(timeSpans.map(({ to }) => to >= 12_000)).toEqual([
+    ...(isOldSeen ? [false] : []),
+    ...(isNewSeen ? [true] : []),
+  ]);
 });
 
 test("takes no press for a document that has only just appeared", () => {
@@ -30,7 +33,7 @@ test("takes no press for a document that has only just appeared", () => {
   pictures.markNewestAsFirstOfDocument();
   pictures.recordWhenDrawn(2);
   vi.setSystemTime(12_130);
-  expect(pictures.getWhenPageLookedAsSeen(2)).toBeUndefined();
+  expect(pictures.getTimeSpansOfSeenPictures(2)).toEqual([]);
   vi.setSystemTime(12_300);
-  expect(pictures.getWhenPageLookedAsSeen(2)).toBeDefined();
+  expect(pictures.getTimeSpansOfSeenPictures(2)).toHaveLength(1);
 });

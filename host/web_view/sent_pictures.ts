@@ -13,6 +13,12 @@ const maxMsUntilUserSeesPicture = 150;
 /** Maximum number of remembered pictures. Enough for the slowest connection. */
 const maxRememberedPictures = 600;
 
+/** In epoch milliseconds. */
+export interface TimeSpan {
+  from: number;
+  to: number;
+}
+
 interface SentPicture {
   number: number;
   /** When this picture, or the last one that looked the same, was made, in epoch milliseconds. */
@@ -64,10 +70,10 @@ export class SentPictureHistory {
   }
 
   /**
-   * Returns the time span in which the web page looked as the user saw it, in epoch milliseconds. `number`: the picture
-   * that is on the user's screen. Undefined: the user can't have seen the current document yet.
+   * Returns the time span in which the web page looked like each picture to which the user may be reacting. `number`: the
+   * picture that is on the user's screen. Empty: the user can't have seen the current document yet.
    */
-  getWhenPageLookedAsSeen(number: number): { from: number; to: number } | undefined {
+  getTimeSpansOfSeenPictures(number: number): TimeSpan[] {
     const now = Date.now();
     const findLastDrawnBefore = (time: number) =>
       this._rememberedPictures.findLast(
@@ -75,13 +81,15 @@ export class SentPictureHistory {
       );
     const oldest = findLastDrawnBefore(now - maxMsUntilUserSeesPicture);
     const newest = findLastDrawnBefore(now - minUserReactionMs);
-    if (!oldest || !newest || oldest.number < this._firstPictureNumberOfDocument) return undefined;
-    return { from: getTimeSpanMatchingPage(oldest).from, to: getTimeSpanMatchingPage(newest).to };
+    if (!oldest || !newest || oldest.number < this._firstPictureNumberOfDocument) return [];
+    return this._rememberedPictures
+      .filter((one) => one.drawnAt !== undefined && one.number >= oldest.number && one.number <= newest.number)
+      .map(getTimeSpanMatchingPage);
   }
 }
 
 /** Returns the time span in which the web page looked like this picture, in epoch milliseconds. */
-function getTimeSpanMatchingPage({ lastIdenticalMadeAt, outdatedSince = Date.now() }: SentPicture) {
+function getTimeSpanMatchingPage({ lastIdenticalMadeAt, outdatedSince = Date.now() }: SentPicture): TimeSpan {
   // If the next picture followed at once, the page may already have changed when this picture was made. The span then
   // begins just before that.
   const from =

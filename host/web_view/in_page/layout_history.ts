@@ -1,3 +1,4 @@
+import type { TimeSpan } from "../sent_pictures.ts";
 import type { createVisibleTapTargetsScanner, VisibleTapTarget } from "./tap_targets.ts";
 import type { HostPageScriptHelpers } from "./tools.ts";
 
@@ -158,8 +159,15 @@ export function createLayoutHistory(
       const last = snapshots.at(-1);
       return last && firstChangeAt === undefined && !isAnimating() ? last : takeSnapshot();
     },
-    /** Returns all layouts that the page may have had between these times, the oldest first. */
-    getSnapshotsBetween(from: number, to: number): LayoutSnapshot[] {
+    /** Returns the layouts that the page surely had at some moment of this time. */
+    getSureSnapshots({ from, to }: TimeSpan): LayoutSnapshot[] {
+      return snapshots.filter(({ latestPossibleStartAt }, i) => {
+        const earliestReplacementAt = snapshots[i + 1]?.earliestPossibleStartAt ?? Number.POSITIVE_INFINITY;
+        return Math.max(latestPossibleStartAt, from) <= Math.min(earliestReplacementAt, to);
+      });
+    },
+    /** Returns all layouts that the page may have had in this time, the oldest first. */
+    getPossibleSnapshots({ from, to }: TimeSpan): LayoutSnapshot[] {
       const matchingSnapshots = snapshots.filter(({ earliestPossibleStartAt }, i) => {
         const latestReplacementAt = snapshots[i + 1]?.latestPossibleStartAt ?? Number.POSITIVE_INFINITY;
         return earliestPossibleStartAt <= to && latestReplacementAt >= from;

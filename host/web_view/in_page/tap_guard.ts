@@ -1,4 +1,5 @@
 import type { PageFunctionsCalledByHost } from "../page_script_messages.ts";
+import type { TimeSpan } from "../sent_pictures.ts";
 import type { createLayoutHistory, LayoutSnapshot } from "./layout_history.ts";
 import type { VisibleTapTarget } from "./tap_targets.ts";
 import type { HostPageScriptHelpers } from "./tools.ts";
@@ -195,18 +196,22 @@ export function installWrongElementTapGuard(
   });
 
   return {
-    findPressedElementShift(x, y, from, to) {
+    findPressedElementShift(x, y, timeSpans) {
       // Updates the layout history before searching it, as the user's picture may already show an unnoticed change.
       const currentLayout = layoutHistory.takeSnapshot();
-      const possibleTargets = layoutHistory.getSnapshotsBetween(from, to).map((snapshot) => {
+      const findSeenTarget = (snapshot: LayoutSnapshot) => {
         const { visibleArea } = snapshot;
         return findTargetAt(snapshot, x / visibleArea.scale + visibleArea.x, y / visibleArea.scale + visibleArea.y);
-      });
+      };
       const [documentX, documentY] = toDocumentPoint(x, y);
-      // When in doubt, a press counts, as in any browser.
       const currentTarget = findTargetAt(currentLayout, documentX, documentY);
-      if (possibleTargets.some((target) => isSameTarget(target, currentTarget)))
-        return expectPress(documentX, documentY, currentTarget);
+      const isCurrentTarget = (target: VisibleTapTarget | undefined) => isSameTarget(target, currentTarget);
+      // When in doubt, a press counts, as in any browser: one of the pictures may have shown the current target.
+      const mayHaveShownCurrentTarget = (timeSpan: TimeSpan) =>
+        layoutHistory.getPossibleSnapshots(timeSpan).map(findSeenTarget).some(isCurrentTarget) &&
+        layoutHistory.getSureSnapshots(timeSpan).map(findSeenTarget).every(isCurrentTarget);
+      if (timeSpans.some(mayHaveShownCurrentTarget)) return expectPress(documentX, documentY, currentTarget);
+      const possibleTargets = timeSpans.flatMap(layoutHistory.getPossibleSnapshots).map(findSeenTarget);
       const seenTarget = possibleTargets.at(-1);
       const isSeenTargetCertain = possibleTargets.every((target) => isSameTarget(target, seenTarget));
       const movedTarget = seenTarget && isSeenTargetCertain && findMovedTarget(seenTarget, currentLayout);
