@@ -729,6 +729,26 @@ test("downloads and uploads files", async () => {
   expect(viewEvents.some(({ is }) => is === "download")).toBe(false);
 });
 
+test("downloads a file once and keeps the page", async () => {
+  site.pages.set("/marked", "news");
+  site.pages.set("/attached", {
+    headers: { "content-type": "text/plain", "content-disposition": "attachment" },
+    body: "news",
+  });
+  site.pages.set("/newspaper", `<a id=a href="/marked" download>Save</a>`);
+  const id = await openView("/newspaper");
+  await views.evaluate(id, "window.isSamePage = true");
+  await views.loadUrl(id, "http://www.game.test/attached");
+  await waitForEvent(id, "downloadProgress", ({ state }) => state === "done");
+  viewEvents = [];
+  await views.evaluate(id, "a.click()");
+  await waitForEvent(id, "downloadProgress", ({ state }) => state === "done");
+  // Waits longer than the time limit for a page that doesn't follow the server's response.
+  await new Promise((done) => setTimeout(done, 5500));
+  expect(await views.evaluate(id, "window.isSamePage")).toBe(true);
+  expect(site.requests.filter((request) => /marked|attached/.test(request))).toHaveLength(2);
+});
+
 test("applies a view's settings to its page", async () => {
   site.pages.set("/looks", { headers: { "content-security-policy": "style-src 'self'" }, body: "<p id=p>text</p>" });
   const id = await openView("/looks", { settings: { ...viewSettings, textZoom: 150, prefersDark: true } });

@@ -17,6 +17,7 @@ test("deletes a download without a tap if it is too large, even if it is complet
   const browser = Object.assign(new EventEmitter(), { send: async () => ({}), post: () => undefined });
   const page = {
     viewId: "view",
+    stopStalledNavigationTimer: () => undefined,
     consumeDownloadPermission: () => false,
     automaticDownloadRateLimiter: { tryAcquire: () => true },
   };

@@ -77,6 +77,7 @@ export class FileTransfers {
     makePrivateFolder(downloadPath);
     browserSession.on("Browser.downloadWillBegin", ({ guid, frameId, url, suggestedFilename }) => {
       const page = this._chromium.findPageOfFrame(frameId);
+      page?.stopStalledNavigationTimer();
       const byTap = page?.consumeDownloadPermission() ?? false;
       // While the client is closed, refuses downloads without a tap: nobody would take them, and a page may start any
       // number.

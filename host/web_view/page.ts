@@ -438,6 +438,11 @@ export class Page {
     this.emit({ is: "rendererGone", didCrash });
   }
 
+  /** Ends the time limit for a navigation that has turned out to be a download. The page keeps its document. */
+  stopStalledNavigationTimer() {
+    clearTimeout(this._stalledNavigationTimer);
+  }
+
   /**
    * Reports a URL that only another program can open. Ignores repetitions until the next user action or for ten
    * seconds, as several events announce the same link and a page may retry in a loop.
