@@ -1,4 +1,5 @@
 import { readdirSync, readFileSync } from "node:fs";
+import type { IncomingHttpHeaders } from "node:http";
 import { type AddressInfo, createServer } from "node:net";
 import { networkInterfaces } from "node:os";
 import { join } from "node:path";
@@ -239,6 +240,59 @@ describe("popups", () => {
     expect(onCreateWindow).toHaveBeenCalledOnce();
     await views.dispose("first");
     stopHandling();
+  });
+
+  test("opens a link in a new tab for each click that asks for one, but not for a script", async () => {
+    const receivedHeaders: IncomingHttpHeaders[] = [];
+    site.pages.set("/list", {
+      headers: { "set-cookie": "here=yes; SameSite=Strict" },
+      body: `<body style="margin:0"><a id=a href="/item" style="display:block;height:40px">item</a>
+        <iframe src="http://other.test/framed" style="display:block;border:0"></iframe>`,
+    });
+    site.pages.set("/framed", `<body style="margin:0"><a href="/item" style="display:block;height:40px">item</a>`);
+    site.pages.set("/item", ({ headers }) => {
+      receivedHeaders.push(headers);
+      return "item";
+    });
+    const id = await openView("/list");
+    const onCreateWindow = vi.fn((_: string, { windowId, byTap }: { windowId: string; byTap: boolean }) => {
+      if (byTap) void views.create(windowId, { windowId, scripts: [], settings: viewSettings });
+      return byTap;
+    });
+    const stopHandling = platform.setRequestHandler("webView.createWindow", onCreateWindow);
+    const screen = new TestScreen(platform);
+    screen.send({ is: "show", view: 1, id, width: 400, height: 600, ratio: 1 });
+    const [control, shift] = [2, 8];
+    const clicks = [
+      { y: 20, button: "left", modifiers: control, inBackground: true },
+      { y: 20, button: "left", modifiers: shift, inBackground: false },
+      { y: 20, button: "left", modifiers: control + shift, inBackground: false },
+      { y: 60, button: "left", modifiers: control, inBackground: true },
+      { y: 20, button: "middle", modifiers: 0, inBackground: true },
+    ] as const;
+    for (const { y, button, modifiers, inBackground } of clicks) {
+      onCreateWindow.mockClear();
+      const mouse = { is: "mouse", view: 1, x: 10, y, button, clicks: 1, modifiers } as const;
+      screen.send({ ...mouse, type: "down", buttons: button === "left" ? 1 : 4 });
+      screen.send({ ...mouse, type: "up", buttons: 0 });
+      await vi.waitFor(() => expect(onCreateWindow).toHaveBeenCalled());
+      const [openerId, { windowId, ...request }] = onCreateWindow.mock.lastCall!;
+      const host = y === 60 ? "other.test" : "www.game.test";
+      expect([openerId, request]).toEqual([id, { url: `http://${host}/item`, byTap: true, inBackground }]);
+      await waitUntilLoaded(windowId, "/item");
+      await views.dispose(windowId);
+    }
+    expect(receivedHeaders[0]).toMatchObject({ referer: "http://www.game.test/list", cookie: "here=yes" });
+
+    onCreateWindow.mockClear();
+    await views.evaluate(id, `a.dispatchEvent(new MouseEvent("click", { ctrlKey: true, cancelable: true }))`);
+    await vi.waitFor(() => expect(onCreateWindow).toHaveBeenCalledOnce());
+    expect(onCreateWindow.mock.lastCall![1]).toMatchObject({ byTap: false });
+    expect(await views.getUrl(id)).toBe("http://www.game.test/list");
+    screen.close();
+    stopHandling();
+    await views.dispose(id);
+    await views.deleteAllCookies();
   });
 
   test("closes popups that lead to another program", async () => {

@@ -43,6 +43,8 @@ export class Chromium {
   private _helperPage: Page | undefined;
   /** The page that the engine draws, or will draw in a moment. Undefined: none but the helper page. */
   private _frontPage: Page | undefined;
+  /** The page that last requested a new tab for a link. The engine doesn't name it when it reports the tab. */
+  private _lastPageRequestingNewTab: Page | undefined;
   /** Blank page for the next new tab. It is created in advance, as the start of its process takes most of the time. */
   private _sparePage: Page | undefined;
   private _sparePageCreationOrRemovalTimer: NodeJS.Timeout | undefined;
@@ -212,15 +214,16 @@ export class Chromium {
   }
 
   private _onPageAttached({ sessionId, targetInfo }: EventParams<"Target.attachedToTarget">) {
-    const { targetId, openerId, canAccessOpener } = targetInfo;
+    const { targetId, openerId = "", canAccessOpener, url } = targetInfo;
     const session = this._launchedChromium.connection.getOrCreateSession(sessionId);
-    const page = new Page(
-      this._options.hostContext,
-      targetId,
-      session,
-      this.pages.get(openerId ?? ""),
-      canAccessOpener,
-    );
+    // Pages that the host creates have the URL "about:blank".
+    const isLinkInNewTab = openerId === "" && url === "";
+    const opener = isLinkInNewTab ? this._lastPageRequestingNewTab : this.pages.get(openerId);
+    if (isLinkInNewTab) opener?.onNewTabOpened();
+    const page = new Page(this._options.hostContext, targetId, session, opener, canAccessOpener);
+    page.onNewTabRequested = () => {
+      this._lastPageRequestingNewTab = page;
+    };
     this.pages.set(targetId, page);
     this._options.applyViewSize(page);
     this._options.onPageCreated(page);
@@ -231,7 +234,7 @@ export class Chromium {
     this._resolversByNewPageId.get(targetId)?.(page);
     this._resolversByNewPageId.delete(targetId);
     // Brings the shown page to the front again, as the engine puts a popup in front of it.
-    if (openerId && this._frontPage) unawaited(this._applyFrontPage(), "browser");
+    if (opener && this._frontPage) unawaited(this._applyFrontPage(), "browser");
   }
 
   private async _findWindowId({ targetId }: Page): Promise<number> {

@@ -23,6 +23,13 @@ export interface FramePlacement extends DocumentPositionAndScale {
   visibleRect: Rect;
 }
 
+interface DocumentCallbacks {
+  onBindingCall(binding: string, payload: string, world: JavaScriptWorld): void;
+  onWorldGone(world: JavaScriptWorld): void;
+  /** Called before a link or form opens in a new tab, whose page the engine reports without an opener. */
+  onNewTabRequested(url: string): void;
+}
+
 /** Converts a rectangle from a document's coordinates to those of the surrounding document. */
 export const toRectInOuterDocument = ({ x, y, scale }: DocumentPositionAndScale, rect: Rect): Rect => ({
   x: x + rect.x * scale,
@@ -45,21 +52,15 @@ export function getIntersectionOrEmptyRect(rect: Rect, clip: Rect): Rect {
  */
 export class Documents {
   private readonly _pageSession: ProtocolSession;
-  private readonly _bindingCallListener: (binding: string, payload: string, world: JavaScriptWorld) => void;
-  private readonly _worldGoneListener: (world: JavaScriptWorld) => void;
+  private readonly _callbacks: DocumentCallbacks;
   private readonly _allWorlds = new Set<JavaScriptWorld>();
   private _exposedShadowRootCount = 0;
   /** For each session of a frame: the frame's id, and the session of the surrounding document. */
   private readonly _frameInfoBySession = new Map<ProtocolSession, { frameId: string; outer: ProtocolSession }>();
 
-  constructor(
-    page: ProtocolSession,
-    onCall: Documents["_bindingCallListener"],
-    onGone: Documents["_worldGoneListener"],
-  ) {
+  constructor(page: ProtocolSession, callbacks: DocumentCallbacks) {
     this._pageSession = page;
-    this._bindingCallListener = onCall;
-    this._worldGoneListener = onGone;
+    this._callbacks = callbacks;
     this._listenToSession(page);
   }
 
@@ -153,7 +154,7 @@ export class Documents {
   }
 
   private _removeWorld(world: JavaScriptWorld) {
-    if (this._allWorlds.delete(world)) this._worldGoneListener(world);
+    if (this._allWorlds.delete(world)) this._callbacks.onWorldGone(world);
   }
 
   private _listenToSession(session: ProtocolSession) {
@@ -178,7 +179,10 @@ export class Documents {
     });
     session.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
       const world = findWorldById(executionContextId);
-      if (world) this._bindingCallListener(name, payload, world);
+      if (world) this._callbacks.onBindingCall(name, payload, world);
+    });
+    session.on("Page.frameRequestedNavigation", ({ url, disposition }) => {
+      if (disposition === "newTab" || disposition === "newWindow") this._callbacks.onNewTabRequested(url);
     });
     session.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
       const frameSession = session.getOrCreateFrameSession(sessionId);

@@ -1,4 +1,4 @@
-import type { LiveViewRequest, TouchPoint } from "../../src/platform/live_view_protocol.ts";
+import type { LiveViewRequest, ModifierKeys, TouchPoint } from "../../src/platform/live_view_protocol.ts";
 import { withTimeout } from "../../src/utils/with_timeout.ts";
 import type { JavaScriptWorld } from "./documents.ts";
 import type { Page } from "./page.ts";
@@ -20,6 +20,26 @@ const [controlModifier, metaModifier, shiftModifier] = [2, 4, 8];
 const maxTapDistance = 10;
 /** Maximum time that typed input waits for the page before the next input is sent. */
 const typedInputTimeoutMs = 10_000;
+
+/** Whether this click or key press would open a link in a new tab. */
+const canOpenLinkInNewTab = (
+  request: UserInputRequest,
+): request is Extract<UserInputRequest, { modifiers: ModifierKeys }> => {
+  if (request.is !== "mouse" && request.is !== "key") return false;
+  const hasModifier = (request.modifiers & (controlModifier | metaModifier | shiftModifier)) !== 0;
+  if (request.is === "key") return request.type === "down" && request.key === "Enter" && hasModifier;
+  return request.type === "up" && (request.button === "middle" || (request.button === "left" && hasModifier));
+};
+
+/**
+ * Replaces Control and Command by the one of them that opens links in a new tab on the host's system. The user's
+ * computer may be of another kind.
+ */
+const toEngineClickModifiers = (modifiers: ModifierKeys): ModifierKeys =>
+  (modifiers & (controlModifier | metaModifier)) === 0
+    ? modifiers
+    : (modifiers & ~(controlModifier | metaModifier)) |
+      (process.platform === "darwin" ? metaModifier : controlModifier);
 
 /** Removes whitespace, to compare texts from a clipboard: some devices change line ends and spaces. */
 const removeWhitespace = (text: string) => text.replace(/\s+/g, "");
@@ -67,6 +87,7 @@ export class PageInput {
     // Only taps, clicks and keys count as user actions, not moving fingers or wheels.
     const isTap = request.is === "touch" && this._trackTouchAndDetectTap(request);
     if (isTap || ((request.is === "mouse" || request.is === "key") && request.type === "down")) page.recordUserInput();
+    if (canOpenLinkInNewTab(request)) page.recordNewTabPress((request.modifiers & shiftModifier) !== 0);
     switch (request.is) {
       case "touch": {
         const type = `touch${request.type[0]!.toUpperCase()}${request.type.slice(1)}` as "touchStart";
@@ -96,7 +117,7 @@ export class PageInput {
           button: request.type === "move" && (request.buttons & 1) === 1 ? "left" : request.button,
           buttons: request.buttons,
           clickCount: request.clicks,
-          modifiers: request.modifiers,
+          modifiers: toEngineClickModifiers(request.modifiers),
         } as const;
         this._sendAfterTyping(() => session.post("Input.dispatchMouseEvent", mouseEvent));
         return;

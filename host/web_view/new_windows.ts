@@ -46,6 +46,7 @@ export class NewWindows {
       windowId: page.targetId,
       url: url?.slice(0, maxReportedUrlLength) ?? null,
       byTap: page.isOpenedByTap,
+      inBackground: page.isOpenedInBackground,
     };
     const isWindowWanted = await this._hostContext.requestFromClient(
       "webView.createWindow",

@@ -115,12 +115,16 @@ export class Page {
   readonly newWindowRateLimiter = new RateLimiter(10, 5000);
   /** Limits downloads that start without a tap or key press. */
   readonly automaticDownloadRateLimiter = new RateLimiter(10, 5000);
-  /** URL of the last window that the page opened. */
+  /** URL of the last window or tab that the page opened. */
   lastOpenedWindowUrl = "";
   /** Whether the page opened its last window because of a tap. */
   isLastWindowOpenedByTap = false;
+  /** Whether the page's last window opens behind the page, e.g. after a middle click on a link. */
+  isLastWindowInBackground = false;
   /** Whether the page is a window that another page opened because of a tap. */
   readonly isOpenedByTap: boolean;
+  /** Whether the page is a window that opens behind its opener. */
+  readonly isOpenedInBackground: boolean;
   /** URLs of all frames by frame id. */
   readonly frameUrls = new Map<string, string>();
   readonly documents: Documents;
@@ -141,6 +145,8 @@ export class Page {
    * URLs.
    */
   onOtherProgramUrl: ((url: string, isMainFrame: boolean) => void) | undefined;
+  /** Called when the page is about to open a link or form in a new tab, e.g. after a middle click. */
+  onNewTabRequested: (() => void) | undefined;
   /** Called when a new document has replaced the old one. */
   onNewDocument: (() => void) | undefined;
   /** Called when the old document has blocked the navigation to this URL for too long, e.g. by an endless script. */
@@ -150,6 +156,8 @@ export class Page {
   onLoadEndOrTimeout: (() => void) | undefined;
   /** When the user last tapped or typed in the current document, in epoch milliseconds. 0: never. */
   private _lastInputInDocumentAt = 0;
+  /** The last click or key press that opens a link in a new tab. Undefined once a tab has used it up. */
+  private _newTabPress: { at: number; isShiftPressed: boolean } | undefined;
   /** Times of recent user actions, each of which still allows the page one download, in epoch milliseconds. */
   private _userActionTimesAllowingDownload: number[];
   /** The last navigation that the app started. `isHistoryStep`: whether it goes back or forward in the history. */
@@ -179,12 +187,20 @@ export class Page {
     this.opener = opener;
     this.canAccessOpener = canAccessOpener;
     this._fields = new PageFields(this);
-    this.documents = new Documents(session, this._onBindingCall, (world) => this._fields.removeDocument(world));
+    this.documents = new Documents(session, {
+      onBindingCall: this._onBindingCall,
+      onWorldGone: (world) => this._fields.removeDocument(world),
+      onNewTabRequested: (url) => {
+        this.lastOpenedWindowUrl = url;
+        this.onNewTabRequested?.();
+      },
+    });
     this.clientScripts = new PageClientScripts(this);
     this.lastInputOrAppNavigationAt = opener?.lastInputOrAppNavigationAt ?? 0;
     this._lastInputInDocumentAt = opener?._lastInputInDocumentAt ?? 0;
     this._userActionTimesAllowingDownload = [this.lastInputOrAppNavigationAt];
     this.isOpenedByTap = opener?.isLastWindowOpenedByTap ?? false;
+    this.isOpenedInBackground = opener?.isLastWindowInBackground ?? false;
     this._listenToSession();
   }
 
@@ -223,6 +239,21 @@ export class Page {
       ...this._userActionTimesAllowingDownload.filter(isRecentUserAction),
       this.lastInputOrAppNavigationAt,
     ];
+  }
+
+  /** Records a click or key press that opens a link in a new tab, which Shift brings to the front. */
+  recordNewTabPress(isShiftPressed: boolean) {
+    this._newTabPress = { at: Date.now(), isShiftPressed };
+  }
+  /**
+   * Prepares for the page of a link that opens in a new tab. Each press allows only one such tab, as scripts can open
+   * them, too.
+   */
+  onNewTabOpened() {
+    const press = this._newTabPress;
+    this._newTabPress = undefined;
+    this.isLastWindowOpenedByTap = press !== undefined && isRecentUserAction(press.at);
+    this.isLastWindowInBackground = !press?.isShiftPressed;
   }
 
   /** Whether the user has tapped or typed in the current document within the last five seconds. */
@@ -405,6 +436,11 @@ export class Page {
       this._stalledNavigationTimer = setTimeout(() => this.onNavigationStalled?.(url), stalledNavigationTimeoutMs);
   }
 
+  /** Ends the time limit for a navigation that has turned out to be a download. The page keeps its document. */
+  stopStalledNavigationTimer() {
+    clearTimeout(this._stalledNavigationTimer);
+  }
+
   /**
    * Waits until all commands to the page have taken effect. Doesn't wait during a navigation, as the engine would
    * respond only after it.
@@ -438,11 +474,6 @@ export class Page {
     this.emit({ is: "rendererGone", didCrash });
   }
 
-  /** Ends the time limit for a navigation that has turned out to be a download. The page keeps its document. */
-  stopStalledNavigationTimer() {
-    clearTimeout(this._stalledNavigationTimer);
-  }
-
   /**
    * Reports a URL that only another program can open. Ignores repetitions until the next user action or for ten
    * seconds, as several events announce the same link and a page may retry in a loop.
@@ -474,6 +505,7 @@ export class Page {
     session.on("Page.windowOpen", ({ url, userGesture }) => {
       this.lastOpenedWindowUrl = url;
       this.isLastWindowOpenedByTap = userGesture;
+      this.isLastWindowInBackground = false;
       if (needsOtherProgram(url)) this.reportOtherProgramUrl(url, true);
     });
     session.on("Page.frameStartedNavigating", ({ frameId, url, navigationType }) => {

@@ -250,11 +250,12 @@ export interface WebViewRequestsToClient {
   ) => boolean | Promise<boolean>;
   /**
    * Returns whether the app takes over a window that a web page opens. If so, the app creates a view with this
-   * `windowId` within some seconds. Otherwise the window is closed before it sends any request.
+   * `windowId` within some seconds. Otherwise the window is closed before it sends any request. `inBackground`: the
+   * user wants to stay on the current page, e.g. after a middle click on a link.
    */
   "webView.createWindow": (
     viewId: string,
-    window: { windowId: string; url: string | null; byTap: boolean },
+    window: { windowId: string; url: string | null; byTap: boolean; inBackground: boolean },
   ) => boolean | Promise<boolean>;
   "webView.login": (
     viewId: string,

@@ -130,10 +130,12 @@ export class PageNavigationPolicy {
     windowId,
     url,
     byTap,
+    inBackground,
   }: {
     windowId: string;
     url: string | null;
     byTap: boolean;
+    inBackground: boolean;
   }): boolean {
     const targetUrl = toHttpsUnlessConfiguredAsHttp(url ?? "");
     if (!byTap) {
@@ -145,7 +147,7 @@ export class PageNavigationPolicy {
       if (targetUrl !== "") this._page.loadUrl(targetUrl);
       return false;
     }
-    the("WebViewProvider").addTab({ url: targetUrl, windowId, shouldActivate: true });
+    the("WebViewProvider").addTab({ url: targetUrl, windowId, shouldActivate: !inBackground });
     return true;
   }
 
