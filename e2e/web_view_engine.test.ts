@@ -249,7 +249,10 @@ describe("popups", () => {
       body: `<body style="margin:0"><a id=a href="/item" style="display:block;height:40px">item</a>
         <iframe src="http://other.test/framed" style="display:block;border:0"></iframe>`,
     });
-    site.pages.set("/framed", `<body style="margin:0"><a href="/item" style="display:block;height:40px">item</a>`);
+    site.pages.set(
+      "/framed",
+      `<body style="margin:0"><a href="http://www.game.test/item" style="display:block;height:40px">`,
+    );
     site.pages.set("/item", ({ headers }) => {
       receivedHeaders.push(headers);
       return "item";
@@ -277,12 +280,16 @@ describe("popups", () => {
       screen.send({ ...mouse, type: "up", buttons: 0 });
       await vi.waitFor(() => expect(onCreateWindow).toHaveBeenCalled());
       const [openerId, { windowId, ...request }] = onCreateWindow.mock.lastCall!;
-      const host = y === 60 ? "other.test" : "www.game.test";
-      expect([openerId, request]).toEqual([id, { url: `http://${host}/item`, byTap: true, inBackground }]);
+      expect([openerId, request]).toEqual([id, { url: "http://www.game.test/item", byTap: true, inBackground }]);
       await waitUntilLoaded(windowId, "/item");
       await views.dispose(windowId);
     }
-    expect(receivedHeaders[0]).toMatchObject({ referer: "http://www.game.test/list", cookie: "here=yes" });
+    // Expects the headers of an ordinary link. The cookie isn't for links of other sites, such as that in the frame.
+    expect(receivedHeaders.map(({ referer, cookie }) => [referer, cookie])).toEqual([
+      ...Array(3).fill(["http://www.game.test/list", "here=yes"]),
+      ["http://other.test/", ""],
+      ["http://www.game.test/list", "here=yes"],
+    ]);
 
     onCreateWindow.mockClear();
     await views.evaluate(id, `a.dispatchEvent(new MouseEvent("click", { ctrlKey: true, cancelable: true }))`);

@@ -59,6 +59,8 @@ export class RequestInterceptor {
   private readonly _pagesNavigatedByWebPage = new WeakSet<Page>();
   /** New windows whose first navigation the client has already allowed. */
   private readonly _newWindowsAllowedToNavigate = new WeakSet<Page>();
+  /** The cookies that new windows sent with their first request, for the request that repeats it. */
+  private readonly _cookiesOfRestartedWindows = new WeakMap<Page, string>();
 
   constructor(context: HostContext, chromium: Chromium, callbacks: RequestCallbacks) {
     this._hostContext = context;
@@ -204,7 +206,15 @@ export class RequestInterceptor {
         return;
       }
     }
-    const headers = this.httpLogins.buildDummyLoginHeadersAfterDeletion(requestId, request.url, request.headers);
+    // Sends the same cookies as the window's first request. The engine would add those that a site keeps from links of
+    // other sites, as the app repeats the request.
+    const { Cookie: currentCookies = "" } = request.headers;
+    const cookies = this._cookiesOfRestartedWindows.get(page) ?? currentCookies;
+    this._cookiesOfRestartedWindows.delete(page);
+    const changedHeaders = cookies === currentCookies ? undefined : { ...request.headers, Cookie: cookies };
+    const headers =
+      this.httpLogins.buildDummyLoginHeadersAfterDeletion(requestId, request.url, changedHeaders ?? request.headers) ??
+      (changedHeaders && Object.entries(changedHeaders).map(([name, value]) => ({ name, value })));
     browserSession.post("Fetch.continueRequest", { requestId, interceptResponse: true, headers });
   }
 
@@ -218,7 +228,10 @@ export class RequestInterceptor {
     const fullUrl = url + urlFragment;
     if (page.canAccessOpener) {
       page.session.post("Runtime.evaluate", { expression: `location.replace(${JSON.stringify(fullUrl)})` });
-    } else page.startNavigationForApp("Page.navigate", { url: fullUrl, referrer: headers.Referer });
+    } else {
+      this._cookiesOfRestartedWindows.set(page, headers.Cookie ?? "");
+      page.startNavigationForApp("Page.navigate", { url: fullUrl, referrer: headers.Referer });
+    }
   }
 
   /** Returns whether the client allows the navigation. Also true if the client doesn't answer in time. */
