@@ -419,7 +419,7 @@ test("fills the remaining space with the web page in each layout of the browser"
   await player.getButton("Advanced browser settings").click();
   await settingsPage.waitFor();
   await player.fingers.tap({ x: 900, y: 700 });
-  await page.keyboard.press("Escape");
+  await page.evaluate(() => history.back());
   await player.waitForTitle("City");
   await player.openGamePath("newspaper.php");
   await player.waitForTitle("Newspaper");

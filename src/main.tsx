@@ -138,11 +138,8 @@ function onBack({ lastTouchedOrFocusedElement, isFromEscapeKey }: BackRequestDet
     : lastTouchedOrFocusedElement?.closest("#app-side [data-page]");
   const isBesideBrowser = browser?.webViewSplitActive && isInApp;
   if (browser?.browserShowInForeground && !isBesideBrowser) {
-    if (browser.visibleWebPage?.closeFindBarIfOpen?.()) return true;
-    if (browser.verticalMenuIsOpen) browser.verticalMenuClose();
-    // Leaves full screen if there is no tab strip, because "back" is the only way out there.
-    else if (browser.currentUiMode === "fullScreen" && !settings.useTabsFullBrowser) browser.setCurrentUiMode("window");
-    else browser.tryGoBack();
+    // Never leaves the web page after Escape, as a text that the user has typed there would be lost.
+    if (!browser.closeFindBarMenuOrFullScreen() && !isFromEscapeKey) browser.tryGoBack();
     return true;
   }
   const atSection = the("Navigation").currentRouteHasDrawer;

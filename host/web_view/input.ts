@@ -320,7 +320,8 @@ export class PageInput {
   private _sendKey({ type, key, code, keyCode, repeat, modifiers }: Extract<UserInputRequest, { is: "key" }>) {
     const isShortcut = (modifiers & (controlModifier | metaModifier)) !== 0;
     const text = key === "Enter" ? "\r" : key.length === 1 && !isShortcut ? key : undefined;
-    const command = isShortcut ? shortcutCommands[key.toLowerCase()] : undefined;
+    // Reads the letter from the key code, as other alphabets have another `key`.
+    const command = isShortcut ? shortcutCommands[String.fromCharCode(keyCode).toLowerCase()] : undefined;
     const moveCommand = modifiers & metaModifier ? macCommands[key] : undefined;
     this._lastKeyPromise = this._page.session.send("Input.dispatchKeyEvent", {
       type: type === "up" ? "keyUp" : text === undefined ? "rawKeyDown" : "keyDown",

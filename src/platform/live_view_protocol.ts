@@ -63,7 +63,7 @@ type LiveViewRequestBody =
       x: number;
       y: number;
       /** The button that changed. */
-      button: "none" | "left" | "middle" | "right" | "back" | "forward";
+      button: "none" | "left" | "middle" | "right";
       /** All pressed buttons, as in a MouseEvent. */
       buttons: number;
       /** 2 for the second press of a double click. */

@@ -241,6 +241,19 @@ export class WebViewProvider {
     else if (this.fullScreenChatsRemoved) this.showAllChatsFullScreen();
   }
 
+  /**
+   * Closes the search field or the menu, or leaves full screen if there is no tab strip with a button for that. Returns
+   * false if nothing was open.
+   */
+  closeFindBarMenuOrFullScreen(): boolean {
+    if (this._browserTabs.visibleWebPage?.closeFindBarIfOpen?.()) return true;
+    if (this._browserTabs.verticalMenuIsOpen) this._browserTabs.verticalMenuClose();
+    else if (this.currentUiMode === "fullScreen" && !the("SettingsProvider").useTabsFullBrowser)
+      this.setCurrentUiMode("window");
+    else return false;
+    return true;
+  }
+
   /** Switches to full screen. Hides the game's chat if the user wants that. */
   enterFullScreenWithChatSetting() {
     this.setCurrentUiMode("fullScreen");

@@ -17,6 +17,7 @@ import { WebviewFab } from "./fab/webview_fab.tsx";
 import { WebViewFullView } from "./page/web_view_full.tsx";
 import "./screen/browser.css";
 import { bottomBarHeight } from "./screen/bar_heights.ts";
+import { startHandlingBrowserShortcuts } from "./screen/browser_shortcuts.ts";
 import { BrowserErrorView, BrowserPlaceholder } from "./screen/empty_browser.tsx";
 import { TabBar } from "./screen/tab_bar.tsx";
 import { useBrowserTours } from "./screen/tours.ts";
@@ -129,6 +130,8 @@ const WebPagesAndTabBar = observer(() => {
       if (browser.isBrowserOnScreen) browser.resumeAllWebviews();
     };
   }, [browser, isVisible, isAppVisible]);
+
+  useEffect(startHandlingBrowserShortcuts, []);
 
   // Activates the main tab if tabs are switched off, so that it runs and receives the user's actions.
   useEffect(() => {

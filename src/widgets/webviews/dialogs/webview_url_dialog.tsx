@@ -35,6 +35,7 @@ import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
 import { createEnterHandler } from "../../common/on_enter.ts";
 import { usePageHandle } from "../../common/page_handle.ts";
 import { requestFactionAssistAfterDialog } from "../assist/request_faction_assist.ts";
+import { openFindBar } from "../page/find_in_page.ts";
 import { DevToolsCooldownButton } from "./dev_tools_cooldown_button.tsx";
 import { OptionButton } from "./option_row.tsx";
 
@@ -75,13 +76,6 @@ const WebviewUrlDialog = observer(({ page }: { page: WebPageInAnyBrowser }) => {
   const { tabOnlyActions } = page;
   const currentGamePage = getGamePage(url);
   const opponentId = currentGamePage?.kind === "attack" ? currentGamePage.idInUrl : null;
-  const findInPage = closeAndRun(() => {
-    const browser = the("WebViewProvider");
-    const isFullScreen = browser.currentUiMode === "fullScreen";
-    if (isFullScreen) browser.setCurrentUiMode("window");
-    tabOnlyActions?.openFindBar(isFullScreen);
-  });
-
   return (
     <KuvoDialog
       badge={{ icon: mdiWeb }}
@@ -138,7 +132,9 @@ const WebviewUrlDialog = observer(({ page }: { page: WebPageInAnyBrowser }) => {
         text="Save as shortcut"
         onTap={openDialog("CustomShortcutDialog", { initialName: page.pageTitle, url })}
       />
-      {tabOnlyActions && <OptionButton icon={mdiMagnify} text="Find in page" onTap={findInPage} />}
+      {tabOnlyActions && (
+        <OptionButton icon={mdiMagnify} text="Find in page" onTap={closeAndRun(() => openFindBar(page))} />
+      )}
       <OptionButton
         icon={mdiOpenInNew}
         text="External browser"

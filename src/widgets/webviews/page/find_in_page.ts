@@ -1,11 +1,22 @@
 import { makeAutoObservable } from "mobx";
 import { the } from "../../../config/registry.ts";
+import type { WebPageInAnyBrowser } from "../../../models/browser/web_view_page.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import type { TabPage } from "./page_module.ts";
+
+/** Opens the search field of a web page. Leaves full screen for that time, as it hides the field. */
+export function openFindBar({ tabOnlyActions }: WebPageInAnyBrowser) {
+  const browser = the("WebViewProvider");
+  const isFullScreen = browser.currentUiMode === "fullScreen";
+  if (isFullScreen) browser.setCurrentUiMode("window");
+  tabOnlyActions?.openFindBar(isFullScreen);
+}
 
 /** Searches for text in a web page. While a search is active, the bar shows the search field. */
 export class FindInPage {
   isSearchActive = false;
+  /** How often the user has opened the search. Each time, the field gets the focus. */
+  openCount = 0;
   searchText = "";
   /** Whether the arrows to the previous and next match are shown. */
   areArrowsShown = false;
@@ -21,7 +32,8 @@ export class FindInPage {
 
   open(startedInFullScreen: boolean) {
     this.isSearchActive = true;
-    this._startedInFullScreen = startedInFullScreen;
+    this.openCount++;
+    this._startedInFullScreen ||= startedInFullScreen;
   }
 
   setTextWithoutSearching(text: string) {
@@ -49,6 +61,12 @@ export class FindInPage {
   /** Repeats the current search on a newly loaded web page. */
   repeatSearchAfterPageLoad() {
     if (this.areArrowsShown) this.findAll();
+  }
+
+  /** Searches for a new text, or goes to the next or previous match of the last one. */
+  findAllOrNext(forward: boolean) {
+    if (this.areArrowsShown && !this.hasNoMatch) this.findNext(forward);
+    else this.findAll();
   }
 
   findNext(forward: boolean) {

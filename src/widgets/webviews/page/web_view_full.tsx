@@ -10,7 +10,7 @@ import {
   mdiWebOff,
 } from "@mdi/js";
 import { observer } from "mobx-react-lite";
-import { type ReactNode, useState } from "react";
+import { type ReactNode, useEffect, useRef, useState } from "react";
 import { the } from "../../../config/registry.ts";
 import type { WebViewPage } from "../../../models/browser/web_view_page.ts";
 import { showDialog } from "../../../providers/navigation.ts";
@@ -24,6 +24,7 @@ import { useLongPress } from "../../common/use_long_press.ts";
 import { MemoryWidgetBrowser } from "../memory_widget_browser.tsx";
 import { PictureView } from "../picture/picture_view.tsx";
 import { bottomBarHeight, tabBarHeight } from "../screen/bar_heights.ts";
+import { isBrowserUsingKeyboard } from "../screen/browser_shortcuts.ts";
 import { BackOrCloseButton } from "./back_or_close.tsx";
 import { PageBarButtons, PagePanels } from "./page_tools.tsx";
 import { useBarSwipe } from "./use_swipe.ts";
@@ -94,10 +95,7 @@ const LivePictureOrMessage = observer(({ page, shown }: { page: WebViewFullState
           webViewId={page.engineViewLifecycle.id}
           isShown={shown}
           isPullToRefreshEnabled={page.isPullToRefreshEnabled}
-          // Accepts no keys in split screen, where the keyboard may be meant for the app next to the browser.
-          acceptsUnhandledKeys={
-            browserRestoreWebViewFocusRemoteConfigAllowed && !the("WebViewProvider").webViewSplitActive
-          }
+          acceptsUnhandledKeys={browserRestoreWebViewFocusRemoteConfigAllowed ? isBrowserUsingKeyboard : undefined}
           getAttackTargetNameByUrl={page.attackNavigator.getAttackTargetNameByUrl}
           onFirstPicture={() => setHasPicture(true)}
           onRefresh={() => unawaited(page.reload(), "reload")}
@@ -284,12 +282,25 @@ const BottomBar = observer(({ page }: { page: WebViewFullState }) => {
 
 const FindBar = observer(({ page, fromAppBar }: { page: WebViewFullState; fromAppBar: boolean }) => {
   const { textSearch } = page;
+  const fieldRef = useRef<HTMLInputElement>(null);
+  // Gives the keyboard back to the web page when the search ends.
+  useEffect(() => {
+    const previousElement = document.activeElement;
+    return () => {
+      if (document.activeElement === document.body && previousElement instanceof HTMLElement)
+        previousElement.focus({ preventScroll: true });
+    };
+  }, []);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the field gets the focus each time the search is opened
+  useEffect(() => {
+    fieldRef.current?.focus();
+    fieldRef.current?.select();
+  }, [textSearch.openCount]);
   return (
     <>
       <IconButton icon={mdiClose} label="Close search" onTap={() => textSearch.close({ fromAppBar })} />
       <input
-        // biome-ignore lint/a11y/noAutofocus: the user has just opened the search
-        autoFocus
+        ref={fieldRef}
         className="k-find"
         autoCorrect="off"
         placeholder="What are you looking for?"
@@ -299,8 +310,9 @@ const FindBar = observer(({ page, fromAppBar }: { page: WebViewFullState; fromAp
         onKeyDown={(event) => {
           if (event.key === "Escape") textSearch.close({ fromAppBar });
           if (event.key !== "Enter") return;
-          textSearch.findAll();
-          event.currentTarget.blur();
+          textSearch.findAllOrNext(!event.shiftKey);
+          // Closes a phone's keyboard, which covers the matches. On a real keyboard, Enter goes on to the next match.
+          if (window.matchMedia("(pointer: coarse)").matches) event.currentTarget.blur();
         }}
       />
       <IconButton icon={mdiMagnify} label="Search" onTap={textSearch.findAll} />

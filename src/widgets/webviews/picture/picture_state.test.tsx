@@ -35,7 +35,6 @@ function showWebView() {
   const state = new PictureState({
     webViewId: "1",
     isPullToRefreshEnabled: false,
-    acceptsUnhandledKeys: false,
     onRefresh: doNothing,
     onLinkOrImageLongPress: doNothing,
   });

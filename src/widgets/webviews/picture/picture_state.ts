@@ -13,6 +13,7 @@ import { getLastRequestedUrl, isNavigationPending } from "../../../providers/web
 import { readClipboardOrShowToast } from "../../../services/read_clipboard.ts";
 import { findTopDialogOrMenu } from "../../../utils/back_gesture.ts";
 import { isResultOfUserAction } from "../../../utils/last_action.ts";
+import { isAppleDevice } from "../../../utils/shortcut_keys.ts";
 import { showBrowserToast } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { type DrawnPictureInfo, LiveViewClient, type RequestWithoutLiveViewNumber } from "./picture_connection.ts";
@@ -24,8 +25,8 @@ interface PictureInteractionOptions {
   /** Id of the web view. */
   webViewId: string;
   isPullToRefreshEnabled: boolean;
-  /** Whether the web page gets keys that are pressed while no element of the app needs them. */
-  acceptsUnhandledKeys: boolean;
+  /** Returns whether the web page gets keys that no element of the app needs. Undefined: it never does. */
+  acceptsUnhandledKeys?(): boolean;
   /** Returns the name of the attack target whose page has this URL. Null for other pages. */
   getAttackTargetNameByUrl?(url: string): string | null;
   onRefresh(): void;
@@ -70,7 +71,7 @@ const pressesIgnoredAfterContainerMoveMs = 250;
 export const minRefreshPullDistance = 100;
 
 const scrollingKeyPattern = /^(Page(Up|Down)|Home|End|Arrow(Up|Down))$/;
-const mouseButtonNames = ["left", "middle", "right", "back", "forward"] as const;
+const mouseButtonNames = ["left", "middle", "right"] as const;
 
 /** Shows one web view in an element, and sends it the touches, clicks and keys of the user. */
 export class PictureState {
@@ -570,21 +571,24 @@ export class PictureState {
    */
   private _onUnhandledKeyDown(event: KeyboardEvent) {
     const { target, key, altKey, ctrlKey, metaKey, defaultPrevented } = event;
+    // Leaves shortcuts such as "copy" to the user's browser while a text of the app is selected.
+    const isShortcutForApp = (ctrlKey || metaKey) && document.getSelection()?.isCollapsed === false;
     if (
       !this._isShown ||
-      !this.interactionOptions.acceptsUnhandledKeys ||
+      !this.interactionOptions.acceptsUnhandledKeys?.() ||
       defaultPrevented ||
       altKey ||
-      ctrlKey ||
-      metaKey ||
+      isShortcutForApp ||
       findTopDialogOrMenu()
     )
       return;
-    // Leaves Tab and Escape to the app. While a button in the browser's bars has the focus, only scrolling keys go to
-    // the web page.
+    // Leaves Tab to the app. While a button in the browser's bars has the focus, only scrolling keys go to the web
+    // page.
     const isOnBrowserBar = target instanceof HTMLButtonElement && !target.closest(".k-panels");
     const isKeyForPage =
-      target === document.body ? !/^(Tab|Escape|Shift)$/.test(key) : isOnBrowserBar && scrollingKeyPattern.test(key);
+      target === document.body
+        ? !/^(Tab|Shift|Control|Meta)$/.test(key)
+        : isOnBrowserBar && scrollingKeyPattern.test(key);
     if (isKeyForPage) this._textInputForwarder?.sendKeyDownAndCaptureKeys(event);
   }
 
@@ -611,11 +615,13 @@ export class PictureState {
     const exactPoint = this._exactMousePoint;
     const isSamePoint =
       Math.floor(exactPoint.clientX) === event.clientX && Math.floor(exactPoint.clientY) === event.clientY;
+    // Treats Control and a click as a right click on Apple devices. The engine would open a link in a new tab.
+    const isRightClick = event.button === 0 && event.ctrlKey && isAppleDevice();
     this.sendToHost({
       is: "mouse",
       type,
       ...this._toPicturePoint(isSamePoint ? exactPoint : event),
-      button: type === "move" ? "none" : (mouseButtonNames[event.button] ?? "none"),
+      button: type === "move" ? "none" : isRightClick ? "right" : (mouseButtonNames[event.button] ?? "none"),
       buttons: event.buttons,
       clicks: type === "move" ? 0 : Math.max(event.detail, 1),
       modifiers: getModifierBits(event),
@@ -656,6 +662,8 @@ export class PictureState {
   }
 
   private _onWheel(event: WheelEvent) {
+    // Leaves zooming to the user's browser, like the keys for it.
+    if (event.ctrlKey) return;
     event.preventDefault();
     this.closeRightClickMenu();
     const pixelsPerUnit = event.deltaMode === 1 ? 40 : event.deltaMode === 2 ? 600 : 1;

@@ -14,8 +14,8 @@ interface Props {
   webViewId: string;
   isShown: boolean;
   isPullToRefreshEnabled?: boolean;
-  /** Whether the web page gets keys that are pressed while no element of the app needs them. */
-  acceptsUnhandledKeys?: boolean;
+  /** Returns whether the web page gets keys that no element of the app needs. Undefined: it never does. */
+  acceptsUnhandledKeys?(): boolean;
   /** Returns the name of the attack target whose page has this URL. Null for other pages. */
   getAttackTargetNameByUrl?(url: string): string | null;
   /** Called when the first picture of the web page is drawn. */
@@ -31,7 +31,7 @@ export const PictureView = observer((props: Props) => {
     webViewId,
     isShown,
     isPullToRefreshEnabled = false,
-    acceptsUnhandledKeys = false,
+    acceptsUnhandledKeys,
     getAttackTargetNameByUrl,
     onFirstPicture,
     onRefresh,

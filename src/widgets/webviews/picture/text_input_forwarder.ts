@@ -5,6 +5,7 @@ import type {
   TextFieldKeyboardAttributes,
   VisibleTextField,
 } from "../../../platform/live_view_protocol.ts";
+import { getShortcutKey } from "../../../utils/shortcut_keys.ts";
 import { isTextField } from "../../../utils/text_field.ts";
 import type { RequestWithoutLiveViewNumber } from "./picture_connection.ts";
 import { findTextChange } from "./typed_text.ts";
@@ -20,7 +21,7 @@ const maxFocusWaitMs = 3000;
 
 /** Keys that belong to the user's browser and are never sent to the web page. */
 const browserKeyPattern = /^(F5|F11|F12)$/;
-const browserShortcutKeyPattern = /^[rtwnl0-9+\-=[\]]$/i;
+const browserShortcutKeyPattern = /^([rtwnl0-9+\-=[\]]|Tab|Page(Up|Down))$/;
 /**
  * Matches the arrow keys that, together with Alt, go back and forward in the user's browser. On a Mac, they move the
  * caret by a word in the hidden field, and the page's caret follows.
@@ -480,8 +481,9 @@ export class TextInputForwarder {
 
   private _onKeyDown(event: KeyboardEvent) {
     const { key } = event;
+    const shortcutKey = getShortcutKey(event);
     const isCharacterKey = key.length === 1;
-    this._isPlainPaste = event.shiftKey && /^v$/i.test(key);
+    this._isPlainPaste = event.shiftKey && shortcutKey === "v";
     const isAccentedLetter = this._isAccentPending && isCharacterKey && !event.ctrlKey && !event.metaKey;
     if (isCharacterKey || key === "Dead") this._isAccentPending = key === "Dead";
     // Leaves accents and composed letters to the browser, which writes both as one character.
@@ -504,12 +506,12 @@ export class TextInputForwarder {
     if (!isWrittenByAltGraph && (event.ctrlKey || event.metaKey)) {
       // Leaves the shortcut to the hidden field, as only that field has the text typed after the tap.
       if (this._pageFocusWaitTimer) return;
-      if (/^v$/i.test(key) || browserShortcutKeyPattern.test(key)) return;
-      if (/^[cx]$/i.test(key)) {
+      if (shortcutKey === "v" || browserShortcutKeyPattern.test(shortcutKey)) return;
+      if (shortcutKey === "c" || shortcutKey === "x") {
         event.preventDefault();
         // Accepts the page's next text at once, as it results from cutting, not from typing.
         this._lastTypedAt = 0;
-        this._sendRequest({ is: "copy", cut: /^x$/i.test(key) });
+        this._sendRequest({ is: "copy", cut: shortcutKey === "x" });
         return;
       }
     }
