@@ -11,9 +11,10 @@ import { platform } from "../../../platform/platform.ts";
 import type { HitResult } from "../../../platform/web_views.ts";
 import { getLastRequestedUrl, isNavigationPending } from "../../../providers/web_view/web_view_controller.ts";
 import { readClipboardOrShowToast } from "../../../services/read_clipboard.ts";
-import { findTopDialogOrMenu } from "../../../utils/back_gesture.ts";
+import { findTopDialogOrMenu, isTypingText } from "../../../utils/back_gesture.ts";
 import { isResultOfUserAction } from "../../../utils/last_action.ts";
 import { isAppleDevice } from "../../../utils/shortcut_keys.ts";
+import { isTextField } from "../../../utils/text_field.ts";
 import { showBrowserToast } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { type DrawnPictureInfo, LiveViewClient, type RequestWithoutLiveViewNumber } from "./picture_connection.ts";
@@ -72,6 +73,8 @@ export const minRefreshPullDistance = 100;
 
 const scrollingKeyPattern = /^(Page(Up|Down)|Home|End|Arrow(Up|Down))$/;
 const mouseButtonNames = ["left", "middle", "right"] as const;
+/** The browser's bars and buttons, which leave the keyboard to the web page after a click. */
+const browserBarOrButtonSelector = "#browser-side :is(.k-bar, .k-low-bar, .k-strip, .k-menu, .k-panels button)";
 
 /** Shows one web view in an element, and sends it the touches, clicks and keys of the user. */
 export class PictureState {
@@ -199,6 +202,8 @@ export class PictureState {
     addListener("keydown", this._onUnhandledKeyDown, window);
     for (const type of ["pointerdown", "keydown"])
       addListener(type, this._closeRightClickMenuUnlessClicked, window, true);
+    addListener("pointerdown", this._onPointerDown, window);
+    addListener("mousedown", this._onMouseDownOutsideWebPage, window);
 
     const observer = new ResizeObserver(() => {
       this._detectContainerMove();
@@ -280,10 +285,11 @@ export class PictureState {
     this._isShown = isShown;
     if (isShown) {
       this._requestPictures();
+      this._textInputForwarder?.captureKeysOfHiddenWebPage();
       return;
     }
     this.selectionEdges = null;
-    this._textInputForwarder?.blurPageField();
+    this._textInputForwarder?.blurPageFieldAfterTouch();
     this._lastShowRequestJson = "";
     this.sendToHost({ is: "hide" });
   }
@@ -443,7 +449,6 @@ export class PictureState {
     // Prevents the browser from scrolling the app and from sending the same touch again as a mouse event.
     event.preventDefault();
     this._textInputForwarder?.flushTextAndAllowPageFocus();
-    if (this._textInputForwarder) this._textInputForwarder.isUsingTouch = true;
     const isFirstFinger = this._touchPoints.size === 0;
     for (const touch of event.changedTouches) {
       const id = this._findFreeFingerId();
@@ -605,10 +610,29 @@ export class PictureState {
     event.stopPropagation();
   }
 
+  private _onPointerDown({ pointerType }: PointerEvent) {
+    if (this._textInputForwarder) this._textInputForwarder.isUsingTouch = pointerType !== "mouse";
+  }
+
   // Mouse events
 
   private _updateExactMousePoint({ clientX, clientY }: PointerEvent) {
     this._exactMousePoint = { clientX, clientY };
+  }
+
+  /**
+   * Leaves the keyboard to the web page after a click on a button of the browser. The button would otherwise take the
+   * next keys, and Space would press it again.
+   */
+  private _onMouseDownOutsideWebPage(event: MouseEvent) {
+    const { target } = event;
+    if (!this._isShown || !this.interactionOptions.acceptsUnhandledKeys || !(target instanceof Element)) return;
+    const barOrButton = target.closest(browserBarOrButtonSelector);
+    if (!barOrButton || isTextField(target) || this._textInputForwarder?.isUsingTouch) return;
+    event.preventDefault();
+    // Keeps the focus in the search field if the user clicks a button beside it.
+    const isTypingInBar = isTypingText(document.activeElement) && barOrButton.contains(document.activeElement);
+    if (!isTypingInBar) this._textInputForwarder?.captureKeys();
   }
 
   private _sendMouse(type: "move" | "down" | "up", event: MouseEvent) {
@@ -632,7 +656,6 @@ export class PictureState {
     if (!this._isEventOnWebPage(event)) return;
     event.preventDefault();
     this._textInputForwarder?.flushTextAndAllowPageFocus();
-    if (this._textInputForwarder) this._textInputForwarder.isUsingTouch = false;
     this._textInputForwarder?.captureKeys();
     this._sendMouse("down", event);
     // Follows the mouse in the whole window until the button is released, as a drag may leave the picture.

@@ -79,7 +79,7 @@ export class TextInputForwarder {
   private _elementFocusedAtLastPageTouch: Element | null = null;
   private _lastPageTouchAt = 0;
   /** Whether the user last used a finger, not a mouse. The device then probably has an on-screen keyboard. */
-  isUsingTouch = false;
+  isUsingTouch = window.matchMedia("(pointer: coarse)").matches;
 
   constructor(parent: HTMLElement, sendRequest: SendRequest) {
     this._sendRequest = sendRequest;
@@ -154,6 +154,13 @@ export class TextInputForwarder {
       activeElement !== this._elementFocusedAtLastPageTouch ||
       performance.now() - this._lastPageTouchAt > maxFocusWaitMs
     );
+  }
+
+  /** Sends keys to this web page if the former tab's page had them until it was hidden just now. */
+  captureKeysOfHiddenWebPage() {
+    const { activeElement } = document;
+    if (!this.isUsingTouch && activeElement?.closest(".k-picture") && !isVisibleAndNotInert(activeElement))
+      this.captureKeys();
   }
 
   /** Sends keys to the web page from now on. Opens no phone keyboard unless a text field of the page has the focus. */
@@ -270,9 +277,12 @@ export class TextInputForwarder {
     for (const press of this._waitingKeyPressSenders.splice(0)) press();
   }
 
-  /** Removes the focus from the page's field, as the user has gone to a field of the app. */
-  blurPageField() {
-    if (this._pageField) this._sendRequest({ is: "blur" });
+  /**
+   * Removes the focus from the page's field when the user leaves the page, as a phone would otherwise open its keyboard
+   * when they return. With a real keyboard, they continue typing in that field.
+   */
+  blurPageFieldAfterTouch() {
+    if (this._pageField && this.isUsingTouch) this._sendRequest({ is: "blur" });
   }
 
   /**

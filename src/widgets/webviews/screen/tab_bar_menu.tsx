@@ -59,12 +59,15 @@ export const TabBarMenu = observer(({ menuTabIndex, items, bottom }: Props) => {
     );
   }, [menuTabIndex]);
 
-  // Returns the focus to the menu's button when the menu closes, also before an item opens a dialog.
+  // Returns the focus when the menu closes, also before an item opens a dialog: to the menu's button, or after a click
+  // to the web page, which kept the keyboard.
   useLayoutEffect(() => {
     const menuElement = menuRef.current;
+    const webPageInput = document.activeElement?.closest(".k-picture") && document.activeElement;
     return () => {
       if (!menuElement?.contains(document.activeElement)) return;
-      document.querySelector<HTMLElement>(getMenuToggleButtonSelector(menuTabIndex))?.focus({ preventScroll: true });
+      const elementToFocus = webPageInput || document.querySelector(getMenuToggleButtonSelector(menuTabIndex));
+      if (elementToFocus instanceof HTMLElement) elementToFocus.focus({ preventScroll: true });
     };
   }, [menuTabIndex]);
 
