@@ -16,6 +16,7 @@ import { useTapCounter } from "./use_tap_counter.ts";
 
 /** Width in pixels of a tab with an icon. */
 const tileWidth = 44;
+const middleMouseButton = 1;
 const dragSensorOptions = { activationConstraint: { delay: 400, tolerance: 8 } };
 
 /** Scrolls the tabs sideways with a mouse wheel, which only scrolls up and down by itself. */
@@ -79,13 +80,16 @@ function useScrollIntoView(elementRef: RefObject<HTMLElement | null>, isCurrent:
 const SortableTab = observer(({ tab, index }: { tab: TabDetails; index: number }) => {
   const browser = the("WebViewProvider");
   const { node, setNodeRef, listeners, transform, transition, isDragging } = useSortable({ id: tab.tabUid });
+  const closeUnlessLocked = () => {
+    if (tab.isLocked) showLockedTabWarning(tab);
+    else browser.removeTab({ position: index });
+  };
   const onTap = useTapCounter((taps) => {
     if (taps === 1) {
       browser.verticalMenuClose();
       browser.activateTab(index);
     } else if (taps === 2) toggleMenu(index);
-    else if (tab.isLocked) showLockedTabWarning(tab);
-    else browser.removeTab({ position: index });
+    else closeUnlessLocked();
   });
   const isCurrent = browser.currentTab === index;
   const title = tab.pageTitle || tab.url;
@@ -108,6 +112,7 @@ const SortableTab = observer(({ tab, index }: { tab: TabDetails; index: number }
         opacity: isDragging ? 0.8 : undefined,
       }}
       onClick={onTap}
+      onAuxClick={({ button }) => button === middleMouseButton && closeUnlessLocked()}
       // Suppresses the device's own menu for a long press, which would end the drag.
       onContextMenu={(event) => event.preventDefault()}
       {...listeners}
