@@ -1226,6 +1226,21 @@ describe("live pictures and input", () => {
     screen.close();
   });
 
+  const createMouseSender =
+    (screen: TestScreen) =>
+    (type: "move" | "down" | "up", x: number, y: number, buttons = 0) =>
+      screen.send({
+        is: "mouse",
+        view: 1,
+        type,
+        x,
+        y,
+        button: type === "move" ? "none" : "left",
+        buttons,
+        clicks: 1,
+        modifiers: 0,
+      });
+
   test("works with a mouse and keyboard shortcuts", async () => {
     site.pages.set(
       "/desk",
@@ -1236,10 +1251,7 @@ describe("live pictures and input", () => {
     const id = await openView("/desk");
     const screen = new TestScreen(platform);
     screen.send({ ...showMessage, id });
-    const sendMouse = (type: "move" | "down" | "up", x: number, y: number, buttons: number) => {
-      const button = type === "move" ? "none" : "left";
-      screen.send({ is: "mouse", view: 1, type, x, y, button, buttons, clicks: 1, modifiers: 0 });
-    };
+    const sendMouse = createMouseSender(screen);
     const clickAt = (x: number, y: number) => {
       sendMouse("move", x, y, 0);
       sendMouse("down", x, y, 1);
@@ -1341,6 +1353,47 @@ describe("live pictures and input", () => {
       }
     }
     expect(openedMenus).toEqual(rows.map(([, menu]) => menu));
+    screen.close();
+  });
+
+  test("has scroll bars that a mouse can drag, and none on a phone", async () => {
+    site.pages.set(
+      "/bars",
+      `<body style="margin:0"><div id=box style="width:200px;height:100px;overflow:auto"><p style="height:900px">box</div>
+       <b id=text>text</b><button id=button style="position:fixed;left:0;top:300px" onclick="this.disabled=true">button</button>
+       <p style="height:3000px">`,
+    );
+    const settings = { ...viewSettings, textZoom: 150 };
+    const id = await openView("/bars", { settings });
+    const otherId = await openView("/bars", { settings });
+    const measureTextCode = "text.getBoundingClientRect().width";
+    const zoomedTextWidth = await views.evaluate(id, measureTextCode);
+    const screen = new TestScreen(platform);
+    for (const hasMouse of [true, false, true]) {
+      screen.send({ ...showMessage, id, hasMouse });
+      await waitForResult(id, "document.documentElement.clientWidth < innerWidth", hasMouse);
+      await waitForResult(otherId, "document.documentElement.clientWidth < innerWidth", hasMouse);
+      expect(await views.evaluate(id, measureTextCode)).toBe(zoomedTextWidth);
+    }
+
+    const sendMouse = createMouseSender(screen);
+    for (const [x, y, scrollOffsetCode] of [
+      [193, 30, "box.scrollTop"],
+      [393, 40, "scrollY"],
+    ] as const) {
+      sendMouse("move", x, y);
+      sendMouse("down", x, y, 1);
+      sendMouse("move", x, y + 20, 1);
+      // Leaves the scroll bar, which still follows the mouse.
+      sendMouse("move", x - 50, y + 30, 1);
+      sendMouse("up", x - 50, y + 30);
+      await waitForResult(id, `${scrollOffsetCode} > 50`, true);
+    }
+    sendMouse("down", 10, 310, 1);
+    sendMouse("up", 10, 310);
+    await waitForResult(id, "button.disabled", true);
+    await views.reload(id);
+    await waitForResult(id, "matchMedia('(hover: hover) and (pointer: fine)').matches", true);
     screen.close();
   });
 

@@ -55,6 +55,8 @@ export class Documents {
   private readonly _callbacks: DocumentCallbacks;
   private readonly _allWorlds = new Set<JavaScriptWorld>();
   private _exposedShadowRootCount = 0;
+  /** Whether the engine tells web pages that there is a touch screen and no mouse. */
+  private _isTouchEmulated = false;
   /** For each session of a frame: the frame's id, and the session of the surrounding document. */
   private readonly _frameInfoBySession = new Map<ProtocolSession, { frameId: string; outer: ProtocolSession }>();
 
@@ -83,6 +85,18 @@ export class Documents {
       flatten: true,
       filter: targetFilter,
     });
+    if (this._isTouchEmulated) this._applyTouchEmulation(session);
+  }
+
+  /** Tells web pages that there is a touch screen and no mouse, or a mouse and no touch screen. */
+  setTouchEmulated(isTouchEmulated: boolean) {
+    // Skips repetitions. Each would make the engine look for a mouse by itself, and it finds none without a window.
+    if (isTouchEmulated === this._isTouchEmulated) return;
+    this._isTouchEmulated = isTouchEmulated;
+    for (const session of [this._pageSession, ...this._frameInfoBySession.keys()]) this._applyTouchEmulation(session);
+  }
+  private _applyTouchEmulation(session: ProtocolSession) {
+    session.post("Emulation.setTouchEmulationEnabled", { enabled: this._isTouchEmulated, maxTouchPoints: 5 });
   }
 
   /** Finds a script world of this frame: our isolated world, or that of the web page's own scripts. */

@@ -40,6 +40,8 @@ export class Engine {
   readonly views = new Map<string, View>();
   /** Size of the box that shows web pages in the app, in CSS pixels. Hidden views are laid out for the same size. */
   viewSize = initialViewport;
+  /** Whether pages behave as on a desktop with a mouse. Otherwise they behave as on a phone. */
+  private _hasMouse = false;
   /** Plain text of the formatted content on the engine's clipboard. Empty when there is none. */
   plainTextOfFormattedCopy = "";
   /** The view whose pictures the client gets now. Undefined: none. */
@@ -210,6 +212,20 @@ export class Engine {
     this.applyViewSize(page);
   }
 
+  /** Makes all pages behave as on a desktop with a mouse, or as on a phone. */
+  setHasMouse(hasMouse: boolean) {
+    if (hasMouse === this._hasMouse) return;
+    this._hasMouse = hasMouse;
+    unawaited(async () => {
+      const engineRun = await this._currentRunPromise?.catch(() => undefined);
+      // Includes hidden pages. One of them in the phone mode would hide the scroll bars of others in the same process.
+      for (const page of engineRun?.chromium.pages.values() ?? []) {
+        page.documents.setTouchEmulated(!this._hasMouse);
+        this.applyViewSize(page);
+      }
+    }, "web view");
+  }
+
   /**
    * Forces a new layout by a short change of the height, as the engine ignores an unchanged size. After full screen, it
    * would otherwise keep room for browser bars that don't exist.
@@ -222,7 +238,15 @@ export class Engine {
   applyViewSize({ session }: Page, extraHeight = 0) {
     const { width, ratio } = this.viewSize;
     const height = this.viewSize.height + extraHeight;
-    session.post("Emulation.setDeviceMetricsOverride", { width, height, deviceScaleFactor: ratio, mobile: true });
+    session.post("Emulation.setDeviceMetricsOverride", {
+      width,
+      height,
+      deviceScaleFactor: ratio,
+      // True removes the scroll bars that a mouse can drag.
+      mobile: !this._hasMouse,
+      // Keeps the text zoom working on a desktop.
+      textLayoutMode: "mobile",
+    });
   }
 
   setViewPaused(view: View, isPaused: boolean) {
@@ -317,6 +341,7 @@ export class Engine {
       return;
     }
     page.prepareForScripts(this._bridgeGlobalNames);
+    page.documents.setTouchEmulated(!this._hasMouse);
     forwardBridgeCalls(this.hostContext, page, this._bridgeGlobalNames.settleFunction);
     forwardDialogs(this.hostContext, page, () => this._waitWhileOtherTabShown(page));
     forwardConsole(page.session, (event) => page.emit(event));

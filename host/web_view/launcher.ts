@@ -63,8 +63,10 @@ function buildArguments({ profileFolder, proxyPort, userAgent }: LaunchOptions):
     "--gaia-url=http://127.0.0.1:1/",
     // Disables features that would open windows or dialogs that nobody sees, and the mark of automated browsers.
     "--disable-blink-features=AutomationControlled,DocumentPictureInPictureAPI,PaymentRequest,WebIdentityDigitalCredentials",
-    // The last two settings make pages as wide as their view, whatever their viewport tag says.
-    "--blink-settings=minimumFontSize=8,wideViewportQuirkEnabled=true,useWideViewport=false",
+    // wideViewportQuirkEnabled, useWideViewport: make pages as wide as their view, whatever their viewport tag says.
+    // Pointer and hover types: tell pages that there is a mouse, which the engine can't detect without a window. Touch
+    // emulation overrides these types.
+    "--blink-settings=minimumFontSize=8,wideViewportQuirkEnabled=true,useWideViewport=false,primaryPointerType=4,availablePointerTypes=4,primaryHoverType=2,availableHoverTypes=2",
     "--autoplay-policy=no-user-gesture-required",
     // Mutes the sound, which would come from the host's machine, perhaps far from the user.
     "--mute-audio",

@@ -217,7 +217,6 @@ export class Page {
     session.post("Page.setInterceptFileChooserDialog", { enabled: true });
     // Makes passkeys fail at once, as their dialog would open in a window that nobody sees.
     session.post("WebAuthn.enable", { enableUI: false });
-    session.post("Emulation.setTouchEmulationEnabled", { enabled: true, maxTouchPoints: 5 });
   }
 
   emit(pageEvent: PageEvent) {

@@ -68,6 +68,8 @@ interface ShownView {
   height: number;
   /** The `devicePixelRatio` of the client's screen. */
   screenPixelRatio: number;
+  /** Whether the client's main pointer is a mouse. */
+  hasMouse: boolean;
 }
 
 /** Returns the picture pixels per CSS pixel: as sharp as the screen, but no more than can be drawn in time. */
@@ -190,13 +192,14 @@ class PictureConnection {
 
   handleClientRequest(request: LiveViewRequest) {
     if (request.is === "show") {
-      const { view, id, width, height, ratio } = request;
+      const { view, id, width, height, ratio, hasMouse = false } = request;
       const shownView = {
         clientViewNumber: view,
         id,
         width: Math.round(width),
         height: Math.round(height),
         screenPixelRatio: ratio,
+        hasMouse,
       };
       const index = this._shownViewsTopmostLast.findIndex((one) => one.clientViewNumber === view);
       if (index === -1) this._shownViewsTopmostLast.push(shownView);
@@ -355,6 +358,7 @@ class PictureConnection {
       this._sentPictureHistory.markNewestAsOutdated(Date.now());
       previousScreencast.stop();
     }
+    if (shownView) engine.setHasMouse(shownView.hasMouse);
     if (!shownView || !view || !page || page.isClosed) {
       if (!shownView && previousScreencast) await engine.showView(undefined);
       return;

@@ -43,10 +43,23 @@ export type ModifierKeys = number;
 export type LiveViewRequest = LiveViewRequestBody & { seen?: SeenPictureAndDocumentNumbers };
 type LiveViewRequestBody =
   /**
-   * Shows the view with this id, which may also be created a little later. Sent again when the size or `ratio` (the
-   * screen's `devicePixelRatio`) changes. A phone's keyboard makes the box smaller; the focused field stays visible.
+   * Shows the view with this id, which may also be created a little later. Sent again when one of the values changes. A
+   * phone's keyboard makes the box smaller; the focused field stays visible.
    */
-  | { is: "show"; view: number; id: string; width: number; height: number; ratio: number }
+  | {
+      is: "show";
+      view: number;
+      id: string;
+      width: number;
+      height: number;
+      /** The screen's `devicePixelRatio`. */
+      ratio: number;
+      /**
+       * Whether the device's main pointer is a mouse or trackpad. Web pages then have scroll bars and hover effects, as
+       * in a desktop browser.
+       */
+      hasMouse?: boolean;
+    }
   /** The client no longer shows the view. */
   | { is: "hide"; view: number }
   /** Confirms that this picture is on the screen. The host sends new pictures only as fast as they are confirmed. */

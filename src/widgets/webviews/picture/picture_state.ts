@@ -71,6 +71,9 @@ const pressesIgnoredAfterContainerMoveMs = 250;
 /** How far the user has to pull the page down to refresh it, in pixels. */
 export const minRefreshPullDistance = 100;
 
+/** Matches if the main pointer is a mouse or trackpad, also on a laptop that has a touch screen as well. */
+const mouseQuery = matchMedia("(hover: hover) and (pointer: fine)");
+
 const scrollingKeyPattern = /^(Page(Up|Down)|Home|End|Arrow(Up|Down))$/;
 const mouseButtonNames = ["left", "middle", "right"] as const;
 /** The browser's bars and buttons, which leave the keyboard to the web page after a click. */
@@ -212,6 +215,7 @@ export class PictureState {
     observer.observe(element);
     const abortController = new AbortController();
     this._watchPixelRatio(abortController.signal);
+    mouseQuery.addEventListener("change", this._requestPictures, { signal: abortController.signal });
     this._cleanupFunctions.push(() => {
       observer.disconnect();
       abortController.abort();
@@ -304,6 +308,7 @@ export class PictureState {
       width,
       height,
       ratio: window.devicePixelRatio,
+      hasMouse: mouseQuery.matches,
     } as const;
     if (JSON.stringify(showRequest) === this._lastShowRequestJson) return;
     this._lastShowRequestJson = JSON.stringify(showRequest);
