@@ -436,3 +436,29 @@ test("fills the remaining space with the web page in each layout of the browser"
   await player.getButton("Browser").click();
   expect(await getEdges(".k-picture")).toEqual([0, 52, 799, 760]);
 });
+
+test("shows cursors, tooltips and a scroll bar to a user with a mouse", async () => {
+  const player = await startPlayer({ size: desktopSize });
+  const { page } = player;
+  const picture = page.locator(".k-web:visible .k-picture");
+  const tooltip = picture.getByRole("tooltip");
+  const getCursor = () => picture.locator("canvas").evaluate((canvas) => canvas.style.cursor);
+  await player.openGamePath("newspaper.php");
+  await player.waitForTitle("Newspaper");
+  const menuLinkPoint = await player.getWebElementPointInApp('nav a:text-is("Gym")', "newspaper.php");
+  const logoutPoint = await player.getWebElementPointInApp('button:text-is("Log out")');
+  await page.mouse.move(logoutPoint.x, logoutPoint.y);
+  await expect.poll(() => tooltip.allTextContents()).toEqual(["MaraQuill"]);
+  await page.mouse.move(menuLinkPoint.x, menuLinkPoint.y);
+  await tooltip.waitFor({ state: "detached" });
+  await expect.poll(getCursor).toBe("pointer");
+
+  // Drags the scroll bar down, out of the picture. The menu is no longer under the mouse then.
+  const { x, y, width, height } = (await picture.boundingBox())!;
+  await page.mouse.move(x + width - 7, y + 40);
+  await page.mouse.down();
+  await page.mouse.move(x + width / 2, y + height + 20, { steps: 5 });
+  await page.mouse.up();
+  await page.mouse.move(menuLinkPoint.x, menuLinkPoint.y);
+  await expect.poll(getCursor).not.toBe("pointer");
+});

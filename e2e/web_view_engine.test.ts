@@ -1397,6 +1397,53 @@ describe("live pictures and input", () => {
     screen.close();
   });
 
+  test("reports the cursor and the tooltip for what is under the mouse", async () => {
+    site.pages.set("/cursor.svg", {
+      headers: { "content-type": "image/svg+xml" },
+      body: `<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>`,
+    });
+    site.pages.set(
+      "/pointer",
+      `<style>body { margin: 0 } body > * { height: 40px; margin: 0; display: block; box-sizing: border-box }</style>
+       <p title="First">text</p><p contenteditable title="Second"></p><p style="user-select:none">text</p>
+       <textarea style="width:100px"></textarea><p style="cursor:url(/cursor.svg),help"></p>
+       <p title="Old" onmouseover="this.removeAttribute('title')">text</p><svg><title>Drawing</title></svg>`,
+    );
+    const id = await openView("/pointer");
+    const screen = new TestScreen(platform);
+    screen.send({ ...showMessage, id, hasMouse: true });
+    await waitForLiveViewEvent(screen, "fields");
+    const sendMouse = createMouseSender(screen);
+    for (const [x, y, expectedCursor] of [
+      [5, 10, "text"],
+      [200, 10, "default"],
+      [200, 60, "text"],
+      [5, 90, "default"],
+      [5, 140, "text"],
+      [97, 157, "nwse-resize"],
+      [5, 180, `url("data:image/svg+xml;base64,`],
+    ] as const) {
+      screen.receivedEvents.length = 0;
+      sendMouse("move", x, y);
+      await waitForLiveViewEvent(screen, "cursor", ({ cursor }) => cursor.startsWith(expectedCursor));
+    }
+
+    screen.receivedEvents.length = 0;
+    const getTooltips = () => screen.receivedEvents.flatMap((event) => (event.is === "tooltip" ? event.text : []));
+    sendMouse("move", 5, 10);
+    await waitForLiveViewEvent(screen, "tooltip", ({ text }) => text === "First");
+    sendMouse("move", 5, 60);
+    await waitForLiveViewEvent(screen, "tooltip", ({ text }) => text === "Second");
+    // Expects no tooltip here, as the page replaces it by one of its own.
+    sendMouse("move", 5, 210);
+    await new Promise((done) => setTimeout(done, 800));
+    sendMouse("move", 5, 250);
+    await waitForLiveViewEvent(screen, "tooltip", ({ text }) => text === "Drawing");
+    sendMouse("move", -1, 250);
+    await vi.waitFor(() => expect(getTooltips()).toEqual(["First", "", "Second", "", "Drawing", ""]));
+    screen.close();
+  });
+
   test("uses a spare page for a new tab, without any effect on the page in front", async () => {
     site.pages.set(
       "/front",

@@ -27,7 +27,19 @@ export type LiveViewScriptMessage =
   | WithoutViewField<
       Extract<
         LiveViewEvent,
-        { is: "fields" | "focus" | "list" | "picker" | "selection" | "linkMenu" | "copied" | "cursor" | "missed" }
+        {
+          is:
+            | "fields"
+            | "focus"
+            | "list"
+            | "picker"
+            | "selection"
+            | "linkMenu"
+            | "copied"
+            | "cursor"
+            | "tooltip"
+            | "missed";
+        }
       >
     >
   /** The user has zoomed by pinching. `scale`: the new zoom factor. */

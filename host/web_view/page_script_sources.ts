@@ -5,11 +5,22 @@
 const loadFunctionText = async (file: string): Promise<string> =>
   String(Object.values(await import(new URL(`./in_page/${file}.ts`, import.meta.url).href))[0]);
 
-const nonTapScriptFiles = ["bridge", "tools", "document_events", "touch", "fields", "pickers", "styles", "search"];
+const nonTapScriptFiles = [
+  "bridge",
+  "tools",
+  "document_events",
+  "mouse_pointer",
+  "touch",
+  "fields",
+  "pickers",
+  "styles",
+  "search",
+];
 const [
   bridgeSource,
   toolsSource,
   documentEventsSource,
+  mousePointerSource,
   touchSource,
   fieldsSource,
   pickersSource,
@@ -58,6 +69,7 @@ export const isolatedWorldScriptsSource = `if (globalThis.${messageBindingName} 
   // Only the main document checks taps. It treats a frame as one of its elements.
   const guard = window === top && (${tapGuardSource})(tools, (${layoutHistorySource})(tools, (${tapTargetsSource})(tools)), acceptNextPress);
   (${documentEventsSource})(${maxReportedUrlLength}, tools);
+  (${mousePointerSource})(tools);
   const touch = (${touchSource})(tools);
   const other = { ...(${fieldsSource})(tools, touch.reportSelection), ...(${pickersSource})(tools), ...(${stylesSource})(tools), ...(${searchSource})(tools) };
   globalThis.kuvo = { ...touch, ...other, ...guard };

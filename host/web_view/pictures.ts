@@ -8,6 +8,7 @@ import {
 import { errorText, log } from "../../src/utils/log.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import { withTimeout } from "../../src/utils/with_timeout.ts";
+import { embedCursorImages } from "./cursor_images.ts";
 import type { JavaScriptWorld } from "./documents.ts";
 import type { Engine } from "./engine.ts";
 import { PageInput, type UserInputRequest } from "./input.ts";
@@ -153,6 +154,8 @@ class PictureConnection {
   private _engineReadyForFrameSince = 0;
   /** Whether the page may have changed since the newest picture without a further picture from the engine. */
   private _mayHaveMissedChange = false;
+  /** The mouse cursor that the page reported last. */
+  private _lastCursor = "";
   private _lastInputAt = 0;
   private _lastScrollAt = 0;
   private _acknowledgeOrSharpenTimer: NodeJS.Timeout | undefined;
@@ -659,6 +662,13 @@ class PictureConnection {
     this._sendEvent({ is: "held", view, hit, editable, takes: isHandledByApp });
   }
 
+  private async _sendCursorWithImages({ shownView, page }: Screencast, cursor: string) {
+    const cursorWithImages = await embedCursorImages(cursor, page);
+    // Skips the cursor if the mouse has moved on meanwhile.
+    if (this._lastCursor === cursor)
+      this._sendEvent({ is: "cursor", view: shownView.clientViewNumber, cursor: cursorWithImages });
+  }
+
   private _onScriptMessageForLiveView(message: LiveViewScriptMessage, world: JavaScriptWorld) {
     const screencast = this._screencast;
     if (!screencast) return;
@@ -671,6 +681,13 @@ class PictureConnection {
     if (message.is === "leftFullScreen") {
       this._engine.redoLayoutAfterFullScreen(screencast.page);
       return;
+    }
+    if (message.is === "cursor") {
+      this._lastCursor = message.cursor;
+      if (message.cursor.includes("url(")) {
+        unawaited(this._sendCursorWithImages(screencast, message.cursor), "pictures");
+        return;
+      }
     }
     if (message.is === "pressed") return;
     if (message.is === "pulls") {

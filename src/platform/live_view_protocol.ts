@@ -250,6 +250,8 @@ export type LiveViewEvent =
   | { is: "copied"; view: number; text: string; isFormatted?: boolean }
   /** Shape of the mouse pointer, as a value of the CSS property `cursor`. */
   | { is: "cursor"; view: number; cursor: string }
+  /** Tooltip of the element on which the mouse rests. Empty: the tooltip disappears. */
+  | { is: "tooltip"; view: number; text: string }
   /**
    * A single finger starts to move where nothing can scroll up any further, so pulling down may refresh the web page.
    * While the app displays the pull, it sends "cancel" for the touch.

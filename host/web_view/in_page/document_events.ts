@@ -1,9 +1,6 @@
 import type { HostPageScriptHelpers } from "./tools.ts";
 
-/**
- * Reports the document's title, requests of its scripts, copied text, the shape of the mouse pointer and similar
- * changes.
- */
+/** Reports the document's title, requests of its scripts, copied text and similar changes. */
 export function reportDocumentEvents(maxReportedUrlLength: number, tools: HostPageScriptHelpers) {
   const { sendMessage, listen, onDocumentReady, getFocusedField, isTextField, unclobber } = tools;
   const page = unclobber(document);
@@ -111,13 +108,4 @@ export function reportDocumentEvents(maxReportedUrlLength: number, tools: HostPa
   // Runs after the web page's own listeners, which may replace the copied text.
   listen("copy", reportCopiedText, false);
   listen("cut", reportCopiedText, false);
-
-  let lastCursor = "";
-  listen("mouseover", (event) => {
-    const newCursor = event.target instanceof Element ? getComputedStyle(event.target).cursor : "auto";
-    // Reports the shape again when the pointer returns from outside or from a frame, where the shape may have changed.
-    const hasReturned = event.relatedTarget === null || event.relatedTarget instanceof HTMLIFrameElement;
-    if (hasReturned || newCursor !== lastCursor) sendMessage({ is: "cursor", cursor: newCursor });
-    lastCursor = newCursor;
-  });
 }

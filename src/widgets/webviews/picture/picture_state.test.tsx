@@ -143,3 +143,9 @@ test("ignores a press on a picture that has just moved under the finger", () => 
     getPictureOfPress(0, 50),
   ]).toEqual([7, 0, 7, 7]);
 });
+
+test("ends hover effects when the mouse leaves the picture", () => {
+  const element = showWebView();
+  element.dispatchEvent(new MouseEvent("mouseleave", { clientX: 200, clientY: 300 }));
+  expect(sentRequests.at(-1)).toMatchObject({ is: "mouse", type: "move", x: -1, y: 300 });
+});

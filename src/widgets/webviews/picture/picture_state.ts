@@ -86,6 +86,8 @@ export class PictureState {
   visibleSelectList: LiveViewEventOf<"list"> | null = null;
   /** The field of the web page for which a date, time or colour picker is open. */
   visibleDateOrColorPicker: LiveViewEventOf<"picker"> | null = null;
+  /** Tooltip of the web page's element on which the mouse rests, and the position of the mouse. */
+  tooltip: { text: string; x: number; y: number } | null = null;
   /** How far the user has pulled the page down, in pixels. */
   pullDistance = 0;
   hasPicture = false;
@@ -145,6 +147,7 @@ export class PictureState {
         selectionEdges: observableRef,
         visibleSelectList: observableRef,
         visibleDateOrColorPicker: observableRef,
+        tooltip: observableRef,
         _containerElement: false,
         _canvas: false,
         _liveViewClient: false,
@@ -199,6 +202,7 @@ export class PictureState {
       addListener(type, this._updateExactMousePoint, window);
     addListener("mousedown", this._onMouseDown);
     addListener("mousemove", this._onMouseMove);
+    addListener("mouseleave", this._onMouseLeave);
     addListener("wheel", this._onWheel);
     // Keeps the browser's own menu closed. The web page reports the right click.
     addListener("contextmenu", (event: Event) => event.preventDefault());
@@ -293,6 +297,7 @@ export class PictureState {
       return;
     }
     this.selectionEdges = null;
+    this.tooltip = null;
     this._textInputForwarder?.blurPageFieldAfterTouch();
     this._lastShowRequestJson = "";
     this.sendToHost({ is: "hide" });
@@ -398,6 +403,9 @@ export class PictureState {
     } else if (event.is === "listGone") {
       this.visibleSelectList = null;
       this.visibleDateOrColorPicker = null;
+      this.tooltip = null;
+    } else if (event.is === "tooltip") {
+      this.tooltip = event.text ? { text: event.text, ...this._toPicturePoint(this._exactMousePoint) } : null;
     } else if (event.is === "held") {
       if (event.takes) platform().clientDevice.vibrate([0, 10]);
       if (event.hit.type !== 0) this.interactionOptions.onLinkOrImageLongPress(event.hit);
@@ -640,7 +648,7 @@ export class PictureState {
     if (!isTypingInBar) this._textInputForwarder?.captureKeys();
   }
 
-  private _sendMouse(type: "move" | "down" | "up", event: MouseEvent) {
+  private _sendMouse(type: "move" | "down" | "up", event: MouseEvent, changedPosition: { x?: number } = {}) {
     const exactPoint = this._exactMousePoint;
     const isSamePoint =
       Math.floor(exactPoint.clientX) === event.clientX && Math.floor(exactPoint.clientY) === event.clientY;
@@ -650,6 +658,7 @@ export class PictureState {
       is: "mouse",
       type,
       ...this._toPicturePoint(isSamePoint ? exactPoint : event),
+      ...changedPosition,
       button: type === "move" ? "none" : isRightClick ? "right" : (mouseButtonNames[event.button] ?? "none"),
       buttons: event.buttons,
       clicks: type === "move" ? 0 : Math.max(event.detail, 1),
@@ -670,7 +679,9 @@ export class PictureState {
       // Prevents a second paste after a middle click. On Linux, both the engine and the user's browser would paste.
       upEvent.preventDefault();
       this._sendMouse("up", upEvent);
-      if (upEvent.buttons === 0) this._stopMouseDrag();
+      if (upEvent.buttons !== 0) return;
+      this._stopMouseDrag();
+      if (!this._isEventOnWebPage(upEvent)) this._onMouseLeave(upEvent);
     };
     this._stopMouseDrag = () => {
       window.removeEventListener("mousemove", onDragMove);
@@ -682,6 +693,15 @@ export class PictureState {
 
   private _onMouseMove(event: MouseEvent) {
     if (event.buttons === 0 && this._isEventOnWebPage(event)) this._sendMouse("move", event);
+  }
+
+  /**
+   * Moves the mouse out of the web page, which ends hover effects there. The mouse may be on a panel of the app in front
+   * of the picture.
+   */
+  private _onMouseLeave(event: MouseEvent) {
+    this.tooltip = null;
+    if (event.buttons === 0) this._sendMouse("move", event, { x: -1 });
   }
 
   /** Whether the event is on the picture itself, not on a selection handle or menu over it. */

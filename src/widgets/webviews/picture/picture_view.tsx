@@ -63,12 +63,15 @@ export const PictureView = observer((props: Props) => {
         <NextPageLoadingCover pageNameOrUrl={state.loadingPageNameOrUrl} />
       )}
       {state.pullDistance > 0 && <PullToRefreshIndicator distance={state.pullDistance} />}
+      {state.tooltip && <Tooltip {...state.tooltip} picture={containerRef.current!} />}
       <SelectListDialog state={state} />
       <DateOrColorPickerDialog state={state} />
     </div>
   );
 });
 
+/** Distance in pixels at which the mouse pointer doesn't cover a tooltip below it. */
+const mouseCursorHeight = 20;
 /** Delay before the old page is covered. Faster loads don't cover it at all. */
 const loadingCoverDelayMs = 200;
 
@@ -101,6 +104,18 @@ function PullToRefreshIndicator({ distance }: { distance: number }) {
     >
       <Icon path={mdiRefresh} size="l" />
     </span>
+  );
+}
+
+/** Shows a tooltip of the web page beside the mouse, on the side where the picture has more room. */
+function Tooltip({ text, x, y, picture }: { text: string; x: number; y: number; picture: HTMLElement }) {
+  const { clientWidth: width, clientHeight: height } = picture;
+  const horizontalPosition = x < width / 2 ? { left: x } : { right: width - x };
+  const verticalPosition = y < height / 2 ? { top: y + mouseCursorHeight } : { bottom: height - y + 4 };
+  return (
+    <div role="tooltip" className="k-tooltip" style={{ ...horizontalPosition, ...verticalPosition }}>
+      {text}
+    </div>
   );
 }
 
