@@ -1397,6 +1397,27 @@ describe("live pictures and input", () => {
     screen.close();
   });
 
+  test("accepts the press after a middle click wherever the page has scrolled, as it may end the scrolling", async () => {
+    site.pages.set("/middle", "<script>buttons = []; onmousedown = ({ button }) => buttons.push(button)</script>");
+    const id = await openView("/middle");
+    const screen = new TestScreen(platform);
+    screen.send({ ...showMessage, id, hasMouse: true });
+    const mouse = { is: "mouse", view: 1, x: 50, y: 50, clicks: 1, modifiers: 0 } as const;
+    // An outdated picture, which makes other presses fail.
+    const seen = { picture: 0, document: 0 };
+    for (const [button, buttons, details] of [
+      ["middle", 4, {}],
+      ["left", 1, { seen }],
+      ["left", 1, { seen }],
+      ["right", 2, {}],
+    ] as const) {
+      screen.send({ ...mouse, ...details, type: "down", button, buttons });
+      screen.send({ ...mouse, ...details, type: "up", button, buttons: 0 });
+    }
+    await waitForResult(id, "buttons", [1, 0, 2]);
+    screen.close();
+  });
+
   test("reports the cursor and the tooltip for what is under the mouse", async () => {
     site.pages.set("/cursor.svg", {
       headers: { "content-type": "image/svg+xml" },

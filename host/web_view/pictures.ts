@@ -154,6 +154,8 @@ class PictureConnection {
   private _engineReadyForFrameSince = 0;
   /** Whether the page may have changed since the newest picture without a further picture from the engine. */
   private _mayHaveMissedChange = false;
+  /** Whether the middle button made the last mouse press. */
+  private _wasLastMousePressMiddle = false;
   /** The mouse cursor that the page reported last. */
   private _lastCursor = "";
   private _lastInputAt = 0;
@@ -233,7 +235,14 @@ class PictureConnection {
     const isMove = request.is === "wheel" || (request.is === "touch" && request.type === "move");
     if (isMove) this._reduceResolutionWhileScrolling(screencast);
     this._acknowledgeDueFramesOrSharpen();
-    if (request.is === "touch" || request.is === "mouse") screencast.pressQueue.sendOrQueueRequest(request);
+    const isMousePress = request.is === "mouse" && request.type === "down";
+    const mayEndMiddleClickScrolling = isMousePress && this._wasLastMousePressMiddle;
+    if (isMousePress) this._wasLastMousePressMiddle = request.button === "middle";
+    // Skips the check for the press after a middle click. On Windows, a middle click starts scrolling and the next press
+    // ends it, but the check would drop that press, as everything has moved.
+    if (mayEndMiddleClickScrolling)
+      screencast.pressQueue.runAfterPresses(() => screencast.inputHandler.sendRequest(request));
+    else if (request.is === "touch" || request.is === "mouse") screencast.pressQueue.sendOrQueueRequest(request);
     else if (request.is === "wheel") screencast.inputHandler.sendRequest(request);
     else screencast.pressQueue.runAfterPresses(() => this._handleTypingOrLongPress(screencast, request));
   }
