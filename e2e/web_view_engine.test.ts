@@ -1418,6 +1418,26 @@ describe("live pictures and input", () => {
     screen.close();
   });
 
+  test("offers the wheel to a page's scripts while Ctrl is down, and doesn't scroll", async () => {
+    site.pages.set(
+      "/zoom",
+      `<body style="margin:0"><p id=map style="margin:0;height:100px"><p style="height:3000px">
+       <script>map.onwheel = (event) => event.preventDefault()</script>`,
+    );
+    const id = await openView("/zoom");
+    const screen = new TestScreen(platform);
+    screen.send({ ...showMessage, id, hasMouse: true });
+    for (const [y, isHandledByPage] of [
+      [50, true],
+      [300, false],
+    ] as const) {
+      screen.send({ is: "wheel", view: 1, x: 50, y, deltaX: 0, deltaY: 100, modifiers: 2 });
+      await waitForLiveViewEvent(screen, "ctrlWheel", ({ isHandled }) => isHandled === isHandledByPage);
+    }
+    expect(await views.evaluate(id, "scrollY")).toBe(0);
+    screen.close();
+  });
+
   test("reports the cursor and the tooltip for what is under the mouse", async () => {
     site.pages.set("/cursor.svg", {
       headers: { "content-type": "image/svg+xml" },

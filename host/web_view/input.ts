@@ -15,7 +15,8 @@ const macCommands: Record<string, string> = {
   ArrowDown: "moveToEndOfDocument",
   Backspace: "deleteToBeginningOfLine",
 };
-const [controlModifier, metaModifier, shiftModifier] = [2, 4, 8];
+export const controlModifier = 2;
+const [metaModifier, shiftModifier] = [4, 8];
 /** Maximum movement of a tap in pixels. A finger that moves further scrolls. */
 const maxTapDistance = 10;
 /** Maximum time that typed input waits for the page before the next input is sent. */

@@ -122,6 +122,10 @@ export interface PageFunctionsCalledByHost {
   chooseOptions(listNumber: number, optionIndexes: number[]): void;
   setPickerValue(pickerNumber: number, value: string): void;
   setTextZoom(percent: number): void;
+  /**
+   * Lets the web page's scripts handle the wheel while Ctrl is down, e.g. to zoom a map. Returns whether one of them has.
+   */
+  dispatchCtrlWheel(x: number, y: number, deltaX: number, deltaY: number): boolean;
   /** Whether a search for this text could find anything. */
   containsText(text: string): boolean;
 }

@@ -69,8 +69,8 @@ export const isolatedWorldScriptsSource = `if (globalThis.${messageBindingName} 
   // Only the main document checks taps. It treats a frame as one of its elements.
   const guard = window === top && (${tapGuardSource})(tools, (${layoutHistorySource})(tools, (${tapTargetsSource})(tools)), acceptNextPress);
   (${documentEventsSource})(${maxReportedUrlLength}, tools);
-  (${mousePointerSource})(tools);
+  const pointer = (${mousePointerSource})(tools);
   const touch = (${touchSource})(tools);
   const other = { ...(${fieldsSource})(tools, touch.reportSelection), ...(${pickersSource})(tools), ...(${stylesSource})(tools), ...(${searchSource})(tools) };
-  globalThis.kuvo = { ...touch, ...other, ...guard };
+  globalThis.kuvo = { ...pointer, ...touch, ...other, ...guard };
 }`;

@@ -11,7 +11,7 @@ import { withTimeout } from "../../src/utils/with_timeout.ts";
 import { embedCursorImages } from "./cursor_images.ts";
 import type { JavaScriptWorld } from "./documents.ts";
 import type { Engine } from "./engine.ts";
-import { PageInput, type UserInputRequest } from "./input.ts";
+import { controlModifier, PageInput, type UserInputRequest } from "./input.ts";
 import type { Page } from "./page.ts";
 import type { LiveViewScriptMessage } from "./page_script_messages.ts";
 import { noElementShift, PressQueue, type PressShiftOrMiss } from "./press_queue.ts";
@@ -243,6 +243,8 @@ class PictureConnection {
     if (mayEndMiddleClickScrolling)
       screencast.pressQueue.runAfterPresses(() => screencast.inputHandler.sendRequest(request));
     else if (request.is === "touch" || request.is === "mouse") screencast.pressQueue.sendOrQueueRequest(request);
+    else if (request.is === "wheel" && request.modifiers & controlModifier)
+      unawaited(this._offerCtrlWheelToPage(screencast, request), "pictures");
     else if (request.is === "wheel") screencast.inputHandler.sendRequest(request);
     else screencast.pressQueue.runAfterPresses(() => this._handleTypingOrLongPress(screencast, request));
   }
@@ -669,6 +671,14 @@ class PictureConnection {
     if (isFocusInOtherDocument && isHandledByApp && hit.type === 0 && !editable)
       await page.callPageScript("blurFocusedElement", [], focusedWorld);
     this._sendEvent({ is: "held", view, hit, editable, takes: isHandledByApp });
+  }
+
+  private async _offerCtrlWheelToPage(
+    { shownView, page }: Screencast,
+    { x, y, deltaX, deltaY }: Extract<LiveViewRequest, { is: "wheel" }>,
+  ) {
+    const isHandled = (await page.callPageScript("dispatchCtrlWheel", [x, y, deltaX, deltaY])) === true;
+    this._sendEvent({ is: "ctrlWheel", view: shownView.clientViewNumber, isHandled });
   }
 
   private async _sendCursorWithImages({ shownView, page }: Screencast, cursor: string) {

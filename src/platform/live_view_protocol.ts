@@ -83,6 +83,7 @@ type LiveViewRequestBody =
       clicks: number;
       modifiers: ModifierKeys;
     }
+  /** With Ctrl, nothing scrolls, and the host answers with "ctrlWheel". */
   | { is: "wheel"; view: number; x: number; y: number; deltaX: number; deltaY: number; modifiers: ModifierKeys }
   /**
    * A key of a real keyboard, with `key`, `code` and `keyCode` of the KeyboardEvent. Text from an input method is sent
@@ -250,6 +251,11 @@ export type LiveViewEvent =
   | { is: "copied"; view: number; text: string; isFormatted?: boolean }
   /** Shape of the mouse pointer, as a value of the CSS property `cursor`. */
   | { is: "cursor"; view: number; cursor: string }
+  /**
+   * Whether a script of the web page has handled the wheel while Ctrl was down, e.g. to zoom a map. Otherwise, the user's
+   * browser may zoom the app.
+   */
+  | { is: "ctrlWheel"; view: number; isHandled: boolean }
   /** Tooltip of the element on which the mouse rests. Empty: the tooltip disappears. */
   | { is: "tooltip"; view: number; text: string }
   /**

@@ -1,7 +1,17 @@
+import type { PageFunctionsCalledByHost } from "../page_script_messages.ts";
 import type { HostPageScriptHelpers } from "./tools.ts";
 
-/** Reports the shape of the mouse pointer, and the tooltip of the element on which the mouse rests. */
-export function handleMousePointer({ sendMessage, listen, isEditable, unclobber }: HostPageScriptHelpers) {
+/**
+ * Reports the shape of the mouse pointer, and the tooltip of the element on which the mouse rests. Also lets the web page
+ * handle the wheel while Ctrl is down.
+ */
+export function handleMousePointer({
+  sendMessage,
+  listen,
+  isEditable,
+  toDocumentPoint,
+  unclobber,
+}: HostPageScriptHelpers): Pick<PageFunctionsCalledByHost, "dispatchCtrlWheel"> {
   const page = unclobber(document);
   const tooltipDelayMs = 500;
   const maxTooltipLength = 1000;
@@ -96,4 +106,14 @@ export function handleMousePointer({ sendMessage, listen, isEditable, unclobber 
   listen("mouseout", ({ relatedTarget }) => {
     if (!relatedTarget) showTooltip("");
   });
+
+  return {
+    dispatchCtrlWheel(x, y, deltaX, deltaY) {
+      const [clientX, clientY] = toDocumentPoint(x, y);
+      const details = { clientX, clientY, deltaX, deltaY, ctrlKey: true };
+      const event = new WheelEvent("wheel", { ...details, bubbles: true, cancelable: true, composed: true });
+      page.elementFromPoint(clientX, clientY)?.dispatchEvent(event);
+      return event.defaultPrevented;
+    },
+  };
 }

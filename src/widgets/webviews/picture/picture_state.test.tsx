@@ -149,3 +149,19 @@ test("ends hover effects when the mouse leaves the picture", () => {
   element.dispatchEvent(new MouseEvent("mouseleave", { clientX: 200, clientY: 300 }));
   expect(sentRequests.at(-1)).toMatchObject({ is: "mouse", type: "move", x: -1, y: 300 });
 });
+
+test("lets the browser zoom the app once the web page has ignored Ctrl and the wheel", () => {
+  const element = showWebView();
+  const [{ view }] = sentRequests as [LiveViewRequest];
+  const isBrowserZoomPrevented = () => {
+    const event = new Event("wheel", { cancelable: true });
+    return !element.dispatchEvent(Object.assign(event, { deltaY: 100, ctrlKey: true }));
+  };
+  const reportToClient = (isHandled: boolean) =>
+    worker!.onmessage!({ data: { news: { is: "ctrlWheel", view, isHandled } } });
+  expect(isBrowserZoomPrevented()).toBe(true);
+  reportToClient(false);
+  expect(isBrowserZoomPrevented()).toBe(false);
+  reportToClient(true);
+  expect(isBrowserZoomPrevented()).toBe(true);
+});

@@ -55,7 +55,8 @@ type PrivateFields =
   | "_longPressTimer"
   | "_cleanupFunctions"
   | "_stopMouseDrag"
-  | "_exactMousePoint";
+  | "_exactMousePoint"
+  | "_appZoomAllowedUntil";
 
 const longPressMs = 500;
 const maxTapDistance = 10;
@@ -71,6 +72,8 @@ const pressesIgnoredAfterContainerMoveMs = 250;
 /** How far the user has to pull the page down to refresh it, in pixels. */
 export const minRefreshPullDistance = 100;
 
+/** How long Ctrl and the wheel zoom the app after the web page has ignored them. */
+const appZoomAllowedMs = 1000;
 /** Matches if the main pointer is a mouse or trackpad, also on a laptop that has a touch screen as well. */
 const mouseQuery = matchMedia("(hover: hover) and (pointer: fine)");
 
@@ -134,6 +137,8 @@ export class PictureState {
   private _stopMouseDrag: () => void = () => undefined;
   /** Position of the mouse in the window in fractions of a pixel, which mouse events don't have. */
   private _exactMousePoint = { clientX: 0, clientY: 0 };
+  /** End of the time in which Ctrl and the wheel zoom the app, because the web page has just ignored them. */
+  private _appZoomAllowedUntil = 0;
 
   constructor(options: PictureInteractionOptions) {
     this.interactionOptions = options;
@@ -168,6 +173,7 @@ export class PictureState {
         _cleanupFunctions: false,
         _stopMouseDrag: false,
         _exactMousePoint: false,
+        _appZoomAllowedUntil: false,
       },
       { autoBind: true },
     );
@@ -406,6 +412,8 @@ export class PictureState {
       this.tooltip = null;
     } else if (event.is === "tooltip") {
       this.tooltip = event.text ? { text: event.text, ...this._toPicturePoint(this._exactMousePoint) } : null;
+    } else if (event.is === "ctrlWheel") {
+      this._appZoomAllowedUntil = event.isHandled ? 0 : performance.now() + appZoomAllowedMs;
     } else if (event.is === "held") {
       if (event.takes) platform().clientDevice.vibrate([0, 10]);
       if (event.hit.type !== 0) this.interactionOptions.onLinkOrImageLongPress(event.hit);
@@ -710,9 +718,10 @@ export class PictureState {
   }
 
   private _onWheel(event: WheelEvent) {
-    // Leaves zooming to the user's browser, like the keys for it.
-    if (event.ctrlKey) return;
-    event.preventDefault();
+    // Lets the browser zoom the app if the user turns the wheel while Ctrl is down or pinches a trackpad, unless the web
+    // page itself uses that, e.g. for a map. After a pinch, the wheel moves the visible part of the app.
+    if (!event.ctrlKey && (window.visualViewport?.scale ?? 1) > 1) return;
+    if (!event.ctrlKey || performance.now() > this._appZoomAllowedUntil) event.preventDefault();
     this.closeRightClickMenu();
     const pixelsPerUnit = event.deltaMode === 1 ? 40 : event.deltaMode === 2 ? 600 : 1;
     this.sendToHost({
