@@ -47,23 +47,25 @@ export function installWrongElementTapGuard(
       pressFeedback?.element === other.element && performance.now() - pressFeedback.at < maxPressFeedbackAgeMs;
     return isFeedback && [one, other].every(({ label }) => pressFeedback!.labels.includes(label));
   };
-  /** A list entry turns into a control when the mouse makes its cursor a hand. Its text then becomes its label. */
   const getFullText = ({ label, distinctiveListEntryText }: VisibleTapTarget) =>
     [label, distinctiveListEntryText].filter(Boolean).join(" in ");
+  /**
+   * Returns whether one target contains the other and has the same text. A list entry becomes the target in place of the
+   * text in it while the mouse is there, if its cursor then is a hand.
+   */
+  const isNestedWithSameText = (one: VisibleTapTarget, other: VisibleTapTarget) =>
+    getFullText(one) === getFullText(other) &&
+    (unclobber(one.element).contains(other.element) || unclobber(other.element).contains(one.element));
   /** Returns whether two targets, found at different times, mean the same to the user. */
   const isSameTarget = (one: VisibleTapTarget | undefined, other: VisibleTapTarget | undefined) => {
     if (!one || !other) return one === other;
+    if (one.price !== other.price) return false;
     // Ignores that the element is another one if the old one was removed, as many pages replace elements by equal new
     // ones.
     const isSameElement = one.element === other.element || !one.element.isConnected;
     const isSameTag = one.element.localName === other.element.localName;
-    return (
-      isSameElement &&
-      isSameTag &&
-      (one.distinctiveListEntryText === other.distinctiveListEntryText || getFullText(one) === getFullText(other)) &&
-      one.price === other.price &&
-      isSameLabel(one, other)
-    );
+    const hasSameTexts = one.distinctiveListEntryText === other.distinctiveListEntryText && isSameLabel(one, other);
+    return (isSameElement && isSameTag && hasSameTexts) || isNestedWithSameText(one, other);
   };
 
   /** Returns everything by which the user recognises a target, as text. */
