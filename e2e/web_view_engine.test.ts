@@ -1711,8 +1711,9 @@ describe("live pictures and input", () => {
     test("clicks with a mouse after a right click, in a menu that opens on hover, and at the end of a drag", async () => {
       const { id, screen } = await openWithButtons(
         "/mouse",
-        `<style>nav { height: 60px } nav button { visibility: hidden } nav:hover button { visibility: visible }</style>
-         <nav><button>Entry</button></nav><button>Anna</button><button>Piet</button>
+        `<style>nav, .row { height: 60px } nav button { visibility: hidden } nav:hover button { visibility: visible }
+         .row:hover { cursor: pointer; background: gold }</style>
+         <nav><button>Entry</button></nav><button>Anna</button><button>Piet</button><div class=row><p>Finn</p></div>
          <script>window.releases = []; onpointerup = ({ target }) => releases.push(target.textContent)</script>`,
       );
       const sendMouse = (type: "move" | "down" | "up", y: number, button: "none" | "left" | "right", buttons: number) =>
@@ -1732,6 +1733,8 @@ describe("live pictures and input", () => {
       await waitUntilSettled();
       press(30, 30);
       await waitForResult(id, "pressed.at(-1)", "Entry");
+      press(205, 205);
+      await waitForResult(id, "pressed.at(-1)", "Finn");
       expect(screen.receivedEvents.filter(({ is }) => is === "missed")).toEqual([]);
     });
 

@@ -47,15 +47,19 @@ export function installWrongElementTapGuard(
       pressFeedback?.element === other.element && performance.now() - pressFeedback.at < maxPressFeedbackAgeMs;
     return isFeedback && [one, other].every(({ label }) => pressFeedback!.labels.includes(label));
   };
-  const getFullText = ({ label, distinctiveListEntryText }: VisibleTapTarget) =>
-    [label, distinctiveListEntryText].filter(Boolean).join(" in ");
   /**
-   * Returns whether one target contains the other and has the same text. A list entry becomes the target in place of the
-   * text in it while the mouse is there, if its cursor then is a hand.
+   * Returns whether one target contains the other and neither has a different text. While the mouse is on a list entry
+   * whose cursor then is a hand, the entry becomes the target in place of the text in it.
    */
-  const isNestedWithSameText = (one: VisibleTapTarget, other: VisibleTapTarget) =>
-    getFullText(one) === getFullText(other) &&
-    (unclobber(one.element).contains(other.element) || unclobber(other.element).contains(one.element));
+  const isNestedWithoutOtherText = (one: VisibleTapTarget, other: VisibleTapTarget) => {
+    const [text, otherText] = [one, other].map(({ label, distinctiveListEntryText }) =>
+      [label, distinctiveListEntryText].filter(Boolean).join(" in "),
+    );
+    return (
+      (!text || !otherText || text === otherText) &&
+      (unclobber(one.element).contains(other.element) || unclobber(other.element).contains(one.element))
+    );
+  };
   /** Returns whether two targets, found at different times, mean the same to the user. */
   const isSameTarget = (one: VisibleTapTarget | undefined, other: VisibleTapTarget | undefined) => {
     if (!one || !other) return one === other;
@@ -65,7 +69,7 @@ export function installWrongElementTapGuard(
     const isSameElement = one.element === other.element || !one.element.isConnected;
     const isSameTag = one.element.localName === other.element.localName;
     const hasSameTexts = one.distinctiveListEntryText === other.distinctiveListEntryText && isSameLabel(one, other);
-    return (isSameElement && isSameTag && hasSameTexts) || isNestedWithSameText(one, other);
+    return (isSameElement && isSameTag && hasSameTexts) || isNestedWithoutOtherText(one, other);
   };
 
   /** Returns everything by which the user recognises a target, as text. */
