@@ -49,7 +49,7 @@ const importOnlyWhileConnected: Plugin = {
       const wrappedCode = [
         'import { importOnceHostConnected } from "/src/utils/load_app_files.ts";',
         code.replace(functionStart, "const loadModule ="),
-        "export const __vitePreload = (...args) => importOnceHostConnected(() => loadModule(...args));",
+        "export const __vitePreload = (...args) => importOnceHostConnected(() => loadModule(...args), String(args[0]));",
       ];
       return { code: wrappedCode.join("\n"), map: null };
     },

@@ -8,7 +8,7 @@ test("registers for the battle-score service, finds targets and attacks the thir
   onTestFinished(app.end);
   const { page } = app;
   const getButton = (name: string) => page.getByRole("button", { name, exact: true });
-  const cards = page.locator("article");
+  const cards = page.locator("article:visible");
   await getButton("Use the local game's key").tap();
   await page.getByText("ZENDRA API USER LOADED").waitFor();
   await getButton("Menu").tap();

@@ -14,10 +14,11 @@ function addFileLinks(count: number) {
   return { links, countPreloads: () => links.filter(({ rel }) => rel === "modulepreload").length };
 }
 
-test("imports a file once the host is back, and reports that it is away if that takes long", async () => {
+test("imports a new file once the host is back, and reports that it is away if that takes long", async () => {
   vi.useFakeTimers();
   const load = vi.fn(async () => "module");
-  const importFile = () => importAppFile(() => importOnceHostConnected(load));
+  const importFile = (path = "a.js") =>
+    importAppFile(() => importOnceHostConnected(load, `()=>import("./${path}").then(e=>e.t)`));
   setHostConnected(false);
   const shortlyDelayedImport = importFile();
   await vi.advanceTimersByTimeAsync(1000);
@@ -26,10 +27,11 @@ test("imports a file once the host is back, and reports that it is away if that 
   expect(await shortlyDelayedImport).toBe("module");
 
   setHostConnected(false);
-  const failedImport = expect(importFile()).rejects.toMatchObject({ needsReload: false });
+  expect(await importFile()).toBe("module");
+  const failedImport = expect(importFile("b.js")).rejects.toMatchObject({ needsReload: false });
   await vi.advanceTimersByTimeAsync(5000);
   await failedImport;
-  expect(load).toHaveBeenCalledOnce();
+  expect(load).toHaveBeenCalledTimes(2);
 });
 
 test("preloads two files at a time, and those that failed once more at the end", () => {

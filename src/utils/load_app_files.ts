@@ -46,14 +46,20 @@ export async function isHostReachable(): Promise<boolean> {
 /** Whether the browser holds all of the app's scripts, so that an `import()` sends no request. */
 let areAllFilesPreloaded = false;
 
+/** Paths of the scripts that an `import()` has loaded. Another one of the same script sends no request. */
+const importedPaths = new Set<string>();
+
 /**
- * Runs an `import()` once the host is connected, or fails after some seconds. The build passes every `import()` through
- * this function (see `vite.config.ts`).
+ * Runs an `import()` once the host is connected, or fails after some seconds. Runs it at once if it sends no request.
+ * The build passes every `import()` through this function (see `vite.config.ts`). `importSource`: its source code.
  */
-export async function importOnceHostConnected<T>(load: () => Promise<T>): Promise<T> {
-  if (!areAllFilesPreloaded)
+export async function importOnceHostConnected<T>(load: () => Promise<T>, importSource: string): Promise<T> {
+  const path = /import\((.+?)\)/.exec(importSource)?.[1] ?? importSource;
+  if (!areAllFilesPreloaded && !importedPaths.has(path))
     await withTimeout(waitUntilHostConnected(), hostTimeoutMs, new Error("There is no connection to the host"));
-  return load();
+  const importedModule = await load();
+  importedPaths.add(path);
+  return importedModule;
 }
 
 /** Loads a module for an `import()`, and tries once more if that fails. */
