@@ -1403,8 +1403,9 @@ describe("live pictures and input", () => {
     const screen = new TestScreen(platform);
     screen.send({ ...showMessage, id, hasMouse: true });
     const mouse = { is: "mouse", view: 1, x: 50, y: 50, clicks: 1, modifiers: 0 } as const;
-    // An outdated picture, which makes other presses fail.
-    const seen = { picture: 0, document: 0 };
+    const { document } = await waitForLiveViewEvent(screen, "document");
+    // An outdated picture of the same document, which makes other presses fail.
+    const seen = { picture: 0, document };
     for (const [button, buttons, details] of [
       ["middle", 4, {}],
       ["left", 1, { seen }],

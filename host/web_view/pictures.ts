@@ -94,6 +94,10 @@ interface Screencast {
   stop(): void;
 }
 
+/** Whether the user saw the page's current document, not a former one or one that the app is replacing. */
+const isForCurrentDocument = ({ page }: Screencast, { seen }: LiveViewRequest) =>
+  !page.isAppNavigationPending && seen?.document === page.documentNumber;
+
 /**
  * Sends live pictures of views through this WebSocket, and the user's input to their pages, until the socket closes.
  */
@@ -236,7 +240,8 @@ class PictureConnection {
     if (isMove) this._reduceResolutionWhileScrolling(screencast);
     this._acknowledgeDueFramesOrSharpen();
     const isMousePress = request.is === "mouse" && request.type === "down";
-    const mayEndMiddleClickScrolling = isMousePress && this._wasLastMousePressMiddle;
+    const mayEndMiddleClickScrolling =
+      isMousePress && this._wasLastMousePressMiddle && isForCurrentDocument(screencast, request);
     if (isMousePress) this._wasLastMousePressMiddle = request.button === "middle";
     // Skips the check for the press after a middle click. On Windows, a middle click starts scrolling and the next press
     // ends it, but the check would drop that press, as everything has moved.
@@ -254,8 +259,7 @@ class PictureConnection {
     screencast: Screencast,
     request: Exclude<UserInputRequest, { is: "touch" | "mouse" | "wheel" }> | LongPressRequest,
   ) {
-    // Ignores input that the user meant for a former document.
-    if (screencast.page.isAppNavigationPending || request.seen?.document !== screencast.page.documentNumber) return;
+    if (!isForCurrentDocument(screencast, request)) return;
     if (request.is === "hold") unawaited(this._handleLongPress(screencast, request), "pictures");
     else screencast.inputHandler.sendRequest(request);
   }
