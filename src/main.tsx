@@ -3,7 +3,7 @@ import "@fontsource-variable/sofia-sans/wght.css";
 import "@fontsource-variable/sofia-sans/wght-italic.css";
 import "./widgets/common/kuvo.css";
 import { createRoot } from "react-dom/client";
-import { registerFeatures, startControllers } from "./config/features.ts";
+import { type RegisteringAllPages, registerFeatures, startControllers } from "./config/features.ts";
 import { find, findCreatedInstance, registerAndInitInstance, the } from "./config/registry.ts";
 import * as features from "./features.ts";
 import { MyApp } from "./my_app.tsx";
@@ -88,7 +88,7 @@ async function startClient() {
   setToastRenderer(drawToast);
   takeSavedToasts().forEach(showToast);
 
-  registerFeatures(Object.values(features));
+  registerFeatures(Object.values(features satisfies RegisteringAllPages<typeof features>));
   startNotificationsAndAlarms(deviceNotices);
   const drawerPageState = the("DrawerPageState");
   drawerPageState.locationBeforeReload = takePageToReopen();

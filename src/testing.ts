@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createTestPlatform, type TestOptions, type TestPlatform } from "../host/testing.ts";
 import type { RunningSandbox } from "../sandbox/main.ts";
-import { registerFeatures } from "./config/features.ts";
+import { type Feature, registerFeatures } from "./config/features.ts";
 import { provide, registerAndInitInstance, type SharedInstances } from "./config/registry.ts";
 import * as features from "./features.ts";
 
@@ -45,7 +45,7 @@ export async function createTestApp({ withLocalGame = false, ...options }: TestA
     : undefined;
   const platform = await createTestPlatform({ localGameServer: localGame, ...options });
   registerFeatures(Object.values(features));
-  for (const { controllerFactories = {} } of Object.values(features)) {
+  for (const { controllerFactories = {} } of Object.values<Feature>(features)) {
     for (const [name, createController] of Object.entries(controllerFactories)) {
       provide(name as keyof SharedInstances, () => {
         const controller = createController() as { onInit?(): void };

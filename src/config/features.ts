@@ -44,6 +44,18 @@ export interface Feature {
   onCompanyChanged?(id: number): HookResult;
 }
 
+/**
+ * `Features` if they register every page of `Pages`, else an error that names the missing ones. Sees only the pages of
+ * features declared with `satisfies Feature`, because `: Feature` hides their names.
+ */
+export type RegisteringAllPages<Features> = [UnregisteredPage<Features>] extends [never]
+  ? Features
+  : `Add ${UnregisteredPage<Features>} to the pages in its register.ts, and declare the feature with "satisfies Feature"`;
+type UnregisteredPage<Features> = Exclude<
+  keyof Pages,
+  { [F in keyof Features]: Features[F] extends { pages: infer P } ? keyof P : never }[keyof Features]
+>;
+
 type HookResult = void | Promise<void>;
 type FeatureHookName = {
   [M in keyof Feature]-?: NonNullable<Feature[M]> extends (...values: never) => HookResult ? M : never;

@@ -3,12 +3,13 @@
  * first opened.
  */
 import type { ComponentType } from "react";
+import type { DrawerSection } from "../models/drawer_section.ts";
+
+/** The pages of the drawer's sections. */
+type SectionPages = Record<`section:${Exclude<DrawerSection, `divider${number}`>}`, object>;
 
 /** The props of each page by name. Features add theirs in their `register.ts`. */
-export interface Pages {
-  /** Pages of the drawer's sections. The part after the colon is a `DrawerSection`. */
-  [section: `section:${string}`]: object;
-}
+export interface Pages extends SectionPages {}
 
 /**
  * The results with which some dialogs close, by name. The result is undefined if the user closes the dialog without a

@@ -38,7 +38,7 @@ declare module "../config/registry.ts" {
 }
 
 /** The providers and controllers that all other features depend on. */
-export const coreFeature: Feature = {
+export const coreFeature = {
   lazyProviderFactories: {
     ApiCallsV2: () => ApiCallsV2,
     AuthRecovery: () => new AuthRecoveryWidgetState(),
@@ -70,4 +70,4 @@ export const coreFeature: Feature = {
     unawaited(the("GameCalendar").reloadForNewPlayer(), "calendar");
   },
   onFactionChanged: deleteCachedNerveReplies,
-};
+} satisfies Feature;

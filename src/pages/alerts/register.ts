@@ -25,7 +25,7 @@ const loadExplanations = () => import("./alerts_explanations.tsx");
 const loadChoiceDialogs = () => import("./alerts_choices.tsx");
 
 /** Settings for the notifications that the cloud's alert server sends, even while the app is closed. */
-export const alertsFeature: Feature = {
+export const alertsFeature = {
   pages: {
     "section:alerts": () => import("./alerts_settings.tsx"),
     AlertsExpiryExplanation: async () => ({ default: (await loadExplanations()).AlertsExpiryExplanation }),
@@ -43,4 +43,4 @@ export const alertsFeature: Feature = {
     }),
     SendbirdDoNotDisturbDialog: () => import("./do_not_disturb_dialog.tsx"),
   },
-};
+} satisfies Feature;

@@ -18,7 +18,7 @@ declare module "../../config/pages.ts" {
 }
 
 /** The awards page: the user's honors and medals with their progress. */
-export const awardsFeature: Feature = {
+export const awardsFeature = {
   pages: {
     "section:awards": () => import("./awards_page.tsx"),
     AwardsGraphs: () => import("./awards_graphs.tsx"),
@@ -26,4 +26,4 @@ export const awardsFeature: Feature = {
   lazyProviderFactories: { AwardsProvider: () => new AwardsProvider() },
   onSignInOrOut: () => findCreatedInstance("AwardsProvider")?.replacePinnedListLocally([]),
   onPreviousPlayerSignedOut: () => platform().awardsWebsite.signOut(),
-};
+} satisfies Feature;

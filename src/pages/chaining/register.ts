@@ -18,7 +18,7 @@ declare module "../../config/pages.ts" {
 }
 
 /** The chaining page, with the chain watcher and lists of possible targets. */
-export const chainingFeature: Feature = {
+export const chainingFeature = {
   pages: {
     "section:chaining": () => import("./chaining_page.tsx"),
     AddChainTargetDialog: () => import("./add_chain_target_dialog.tsx"),
@@ -32,4 +32,4 @@ export const chainingFeature: Feature = {
     the("ChainStatusController").discardPreviousFactionChain();
   },
   onFactionChanged: () => the("ChainStatusController").discardPreviousFactionChain(),
-};
+} satisfies Feature;

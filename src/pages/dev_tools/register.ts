@@ -24,11 +24,11 @@ declare module "../../config/pages.ts" {
   }
 }
 
-export const devToolsFeature: Feature = {
+export const devToolsFeature = {
   pages: {
     DevToolsMainPage: () => import("./dev_tools_main_page.tsx"),
     TerminalDialog: () => import("../../widgets/webviews/terminal/terminal_dialog.tsx"),
   },
   lazyProviderFactories: { TerminalProvider: () => new TerminalProvider() },
   onDifferentPlayerSignedIn: () => the("TerminalProvider").removeAllTerminals(),
-};
+} satisfies Feature;

@@ -29,7 +29,7 @@ declare module "../../config/pages.ts" {
 }
 
 /** FFScouter: an external service that estimates players' strength, online hours and landing times. */
-export const ffscouterFeature: Feature = {
+export const ffscouterFeature = {
   pages: {
     FFScouterActivityDialog: () => import("../../widgets/ffscouter/ffscouter_activity_dialog.tsx"),
     FFScouterFlightDialog: () => import("../../widgets/ffscouter/ffscouter_flight_dialog.tsx"),
@@ -43,4 +43,4 @@ export const ffscouterFeature: Feature = {
   },
   // Clears the cached fair-fight values when another player signs in, because they apply to one attacker only.
   onDifferentPlayerSignedIn: () => the("FFScouterCacheController").clearCache(),
-};
+} satisfies Feature;

@@ -23,9 +23,9 @@ declare module "../../config/pages.ts" {
 }
 
 /** Foreign stocks: items that shops abroad sell, and the profit of a trip to buy them. */
-export const foreignStocksFeature: Feature = {
+export const foreignStocksFeature = {
   pages: {
     ForeignStockPage: () => import("./foreign_stock_page.tsx"),
     VaultLinksDialog: () => import("./travel_money_dialog.tsx"),
   },
-};
+} satisfies Feature;

@@ -17,7 +17,7 @@ declare module "../../config/pages.ts" {
 }
 
 /** Friends: a list of players whom the user trades and travels with. */
-export const friendsFeature: Feature = {
+export const friendsFeature = {
   pages: {
     "section:friends": () => import("./friends_page.tsx"),
     FriendDetailsPage: () => import("./friend_details_page.tsx"),
@@ -26,4 +26,4 @@ export const friendsFeature: Feature = {
   lazyProviderFactories: { FriendsProvider: () => new FriendsProvider() },
   onAppStarted: () => showToastIfImportInterrupted("friends", () => the("FriendsProvider").friendList),
   onSignInOrOut: () => findCreatedInstance("FriendsProvider")?.stopRefreshAndImport(),
-};
+} satisfies Feature;

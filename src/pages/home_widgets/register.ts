@@ -52,7 +52,7 @@ async function explainFirstWidget() {
 }
 
 /** Home-screen widgets: small web pages with the user's status or the current war. */
-export const homeWidgetsFeature: Feature = {
+export const homeWidgetsFeature = {
   pages: {
     AppwidgetExplanationDialog: () => import("./appwidget_explanation_dialog.tsx"),
     PlaceWidgetDialog: () => import("./place_widget_dialog.tsx"),
@@ -69,4 +69,4 @@ export const homeWidgetsFeature: Feature = {
   },
   onAppResumed: () => platform().widgets.startOrStopUpdates(),
   onSignInOrOut: updateWidgetsAfterKeySaved,
-};
+} satisfies Feature;

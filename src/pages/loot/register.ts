@@ -10,10 +10,10 @@ declare module "../../config/pages.ts" {
 }
 
 /** Loot: bosses (NPCs) that players attack for loot, and the times of their loot levels. */
-export const lootFeature: Feature = {
+export const lootFeature = {
   pages: {
     "section:loot": () => import("./loot_page.tsx"),
     LootNotificationsAndroid: () => import("./loot_notifications_page.tsx"),
     LootRangersExplanationDialog: () => import("./loot_rangers_explanation_dialog.tsx"),
   },
-};
+} satisfies Feature;

@@ -9,4 +9,4 @@ declare module "../../config/pages.ts" {
 }
 
 /** Panic mode: the chain watcher opens this browser when the chain is about to break. */
-export const panicFeature: Feature = { pages: { WebViewPanic: () => import("./web_view_panic.tsx") } };
+export const panicFeature = { pages: { WebViewPanic: () => import("./web_view_panic.tsx") } } satisfies Feature;

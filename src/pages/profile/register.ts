@@ -13,9 +13,9 @@ declare module "../../config/pages.ts" {
 }
 
 /** The dashboard, the app's home page, and the dialog for revive requests. */
-export const profileFeature: Feature = {
+export const profileFeature = {
   pages: {
     "section:profile": () => import("./profile_page.tsx"),
     ReviveDialog: () => import("../../widgets/revive/revive_dialog.tsx"),
   },
-};
+} satisfies Feature;

@@ -23,7 +23,7 @@ declare module "../../config/pages.ts" {
 const importAheadOptions = () => import("./ahead_options.tsx");
 
 /** The dashboard's settings pages. */
-export const profileOptionsFeature: Feature = {
+export const profileOptionsFeature = {
   pages: {
     HospitalAheadOptions: async () => ({ default: (await importAheadOptions()).HospitalAheadOptions }),
     IconsFilterPage: () => import("./icons_filter_page.tsx"),
@@ -33,4 +33,4 @@ export const profileOptionsFeature: Feature = {
     RaceStartAheadOptions: async () => ({ default: (await importAheadOptions()).RaceStartAheadOptions }),
     WarAheadOptions: async () => ({ default: (await importAheadOptions()).WarAheadOptions }),
   },
-};
+} satisfies Feature;

@@ -16,6 +16,6 @@ declare module "../../config/pages.ts" {
 }
 
 /** Quick items: buttons above the game's items page and faction armoury that use an item with one tap. */
-export const quickItemsFeature: Feature = {
+export const quickItemsFeature = {
   pages: { QuickItemsOptions: () => import("./quick_items_options.tsx") },
-};
+} satisfies Feature;

@@ -7,9 +7,9 @@ declare module "../../config/pages.ts" {
 }
 
 /** Ranked wars: all current, upcoming and finished wars between factions. */
-export const rankedWarsFeature: Feature = {
+export const rankedWarsFeature = {
   pages: {
     RankedWarsPage: () => import("./ranked_wars_page.tsx"),
     "section:rankedWars": () => import("./ranked_wars_page.tsx"),
   },
-};
+} satisfies Feature;

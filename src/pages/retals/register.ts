@@ -14,7 +14,7 @@ declare module "../../config/pages.ts" {
 }
 
 /** Retaliation: players who recently attacked the user's faction and can be attacked for a bonus. */
-export const retalsFeature: Feature = {
+export const retalsFeature = {
   pages: { RetalsInfoDialog: () => import("./retals_info_dialog.tsx") },
   lazyProviderFactories: { RetalsController: () => new RetalsController() },
-};
+} satisfies Feature;

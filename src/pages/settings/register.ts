@@ -13,7 +13,7 @@ declare module "../../config/pages.ts" {
   }
 }
 
-export const settingsFeature: Feature = {
+export const settingsFeature = {
   pages: {
     "section:settings": () => import("./settings_page.tsx"),
     AlternativeKeysPage: () => import("./alternative_keys_page.tsx"),
@@ -23,4 +23,4 @@ export const settingsFeature: Feature = {
     DrawerSectionsPage: () => import("./drawer_sections_page.tsx"),
     RevivingServicesDialog: () => import("../../widgets/revive/reviving_services_dialog.tsx"),
   },
-};
+} satisfies Feature;

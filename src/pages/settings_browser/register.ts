@@ -11,11 +11,11 @@ declare module "../../config/pages.ts" {
 }
 
 /** Settings pages and dialogs of the in-app browser. */
-export const settingsBrowserFeature: Feature = {
+export const settingsBrowserFeature = {
   pages: {
     SettingsBrowserPage: () => import("./settings_browser_page.tsx"),
     ChatHighlightAddWordsDialog: () => import("./chat_highlight_add_words_dialog.tsx"),
     FriendlyFactionsPage: () => import("./friendly_factions_page.tsx"),
     LockedTabsNavigationExceptionsPage: () => import("./locked_tabs_navigation_exceptions_page.tsx"),
   },
-};
+} satisfies Feature;

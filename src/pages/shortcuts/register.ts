@@ -14,7 +14,7 @@ declare module "../../config/pages.ts" {
 }
 
 /** Shortcuts: the user's links to pages of the game, shown on the dashboard. */
-export const shortcutsFeature: Feature = {
+export const shortcutsFeature = {
   pages: { ShortcutsPage: () => import("./shortcuts_page.tsx") },
   controllerFactories: { ShortcutsProvider: () => new ShortcutsProvider() },
-};
+} satisfies Feature;

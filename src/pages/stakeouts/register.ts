@@ -16,7 +16,7 @@ const loadCodeAndShowAlert: ShowStakeoutAlertFunction = (stakeout, metConditions
   );
 
 /** Stakeouts: watches chosen players and alerts the user when a condition is met, e.g. a player comes online. */
-export const stakeoutsFeature: Feature = {
+export const stakeoutsFeature = {
   pages: { "section:stakeouts": () => import("./stakeouts_page.tsx") },
   controllerFactories: { StakeoutsController: () => new StakeoutsController(loadCodeAndShowAlert) },
   onAppStarted() {
@@ -26,4 +26,4 @@ export const stakeoutsFeature: Feature = {
   },
   onAppPaused: () => the("StakeoutsController").stopTimer(),
   onAppResumed: () => the("StakeoutsController").startTimer(),
-};
+} satisfies Feature;

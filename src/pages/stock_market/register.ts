@@ -13,10 +13,10 @@ declare module "../../config/pages.ts" {
 const loadStockMarketPage = () => import("./stock_market_alerts_page.tsx");
 
 /** Stock market: the value of the user's shares, and price alerts. */
-export const stockMarketFeature: Feature = {
+export const stockMarketFeature = {
   pages: {
     "section:stockMarket": loadStockMarketPage,
     StockMarketAlertsPage: loadStockMarketPage,
     SharePriceDialog: () => import("./share_price_dialog.tsx"),
   },
-};
+} satisfies Feature;

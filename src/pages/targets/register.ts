@@ -22,7 +22,7 @@ declare module "../../config/pages.ts" {
 }
 
 /** Targets: a list of players whom the user attacks regularly. */
-export const targetsFeature: Feature = {
+export const targetsFeature = {
   pages: {
     TargetDetailsPage: () => import("./target_details_page.tsx"),
     TargetsBackupPage: () => import("./targets_backup_page.tsx"),
@@ -40,4 +40,4 @@ export const targetsFeature: Feature = {
     findCreatedInstance("TargetsProvider")?.stopRefreshAndImport();
   },
   onDifferentPlayerSignedIn: () => the("TargetsProvider").clearFightResults(),
-};
+} satisfies Feature;

@@ -19,7 +19,7 @@ declare module "../../config/pages.ts" {
 }
 
 /** Travel: the user's own flights, landing and departure reminders. */
-export const travelFeature: Feature = {
+export const travelFeature = {
   pages: {
     DelayedTravelDialog: () => import("../../widgets/travel/delayed_travel_dialog.tsx"),
     TravelOptionsAndroid: () => import("./travel_options_page.tsx"),
@@ -27,4 +27,4 @@ export const travelFeature: Feature = {
   },
   lazyProviderFactories: { DepartureReminders: () => new DepartureReminders() },
   onAppStarted: () => void the("DepartureReminders").startReschedulingOnSettingsChange(),
-};
+} satisfies Feature;

@@ -28,7 +28,7 @@ declare module "../../config/pages.ts" {
   }
 }
 
-export const userscriptsFeature: Feature = {
+export const userscriptsFeature = {
   pages: {
     UserScriptsAddDialog: () => import("../../widgets/userscripts/user_scripts_add_dialog.tsx"),
     UserScriptsPage: () => import("./user_scripts_page.tsx"),
@@ -42,4 +42,4 @@ export const userscriptsFeature: Feature = {
   onAppStarted: () => the("ScriptUpdateNotifier").checkForUpdates(),
   onAppResumed: () => the("ScriptUpdateNotifier").checkForUpdates(),
   onDifferentPlayerSignedIn: () => the("UserScriptsProvider").clearCustomApiKeys(),
-};
+} satisfies Feature;

@@ -20,7 +20,7 @@ declare module "../../config/pages.ts" {
 }
 
 /** War: enemy factions and their members. */
-export const warFeature: Feature = {
+export const warFeature = {
   pages: {
     MemberDetailsPage: () => import("./member_details_page.tsx"),
     ShareAttackDialog: () => import("./share_attack_dialog.tsx"),
@@ -36,4 +36,4 @@ export const warFeature: Feature = {
   onAppResumed: () => the("WarController").memberUpdater.updateMembershipIfDue(),
   onSignInOrOut: () => the("WarController").memberUpdater.restartAfterUserChange(),
   onDifferentPlayerSignedIn: () => the("WarController").clearFightResultsAndComparisons(),
-};
+} satisfies Feature;

@@ -11,7 +11,7 @@ declare module "../../config/registry.ts" {
 }
 
 /** The game's chat in the app: notifications for messages, and the sign-in to the chat service. */
-export const chatFeature: Feature = {
+export const chatFeature = {
   controllerFactories: { SendbirdController: () => new SendbirdController() },
   async onAppStarted() {
     const controller = the("SendbirdController");
@@ -32,4 +32,4 @@ export const chatFeature: Feature = {
   onDifferentPlayerSignedIn: () => the("SendbirdController").resetExclusionsForNewPlayer(),
   onFactionChanged: () => the("SendbirdController").updatePushPreferencesAfterFactionChange(),
   onCompanyChanged: () => the("SendbirdController").updatePushPreferencesAfterCompanyChange(),
-};
+} satisfies Feature;

@@ -27,7 +27,7 @@ function followLiveUpdateSetting(isSettingEnabled: () => boolean, controller: Li
 }
 
 /** Live updates: quiet notifications that count down a flight or a race while the app is closed. */
-export const liveUpdatesFeature: Feature = {
+export const liveUpdatesFeature = {
   controllerFactories: {
     LiveActivityTravelController: () => new LiveActivityController("travel", chooseTravelUpdate),
     LiveActivityRacingController: () => new LiveActivityController("racing", chooseRacingUpdate),
@@ -39,4 +39,4 @@ export const liveUpdatesFeature: Feature = {
   },
   onSignInOrOut: endTravelAndRacingUpdates,
   onPreviousPlayerSignedOut: endTravelAndRacingUpdates,
-};
+} satisfies Feature;

@@ -13,7 +13,7 @@ declare module "../../config/registry.ts" {
 }
 
 /** The user's login to the game's website, which keeps the in-app browser logged in. */
-export const nativeLoginFeature: Feature = {
+export const nativeLoginFeature = {
   lazyProviderFactories: {
     NativeAuthProvider: () => new NativeAuthProvider(),
     NativeUserProvider: () => new NativeUserProvider(),
@@ -28,4 +28,4 @@ export const nativeLoginFeature: Feature = {
     the("NativeAuthProvider").resetPlayerSettingsInMemory();
     await Promise.all([platform().gameLogin.deleteStoredLogin(id), logOutOfGameSite()]);
   },
-};
+} satisfies Feature;

@@ -7,6 +7,6 @@ declare module "../../config/registry.ts" {
   }
 }
 
-export const playerNotesFeature: Feature = {
+export const playerNotesFeature = {
   controllerFactories: { PlayerNotesController: () => new PlayerNotesController() },
-};
+} satisfies Feature;

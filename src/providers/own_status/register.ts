@@ -9,7 +9,7 @@ declare module "../../config/registry.ts" {
 }
 
 /** The user's own status and the reminders for its events. */
-export const ownStatusFeature: Feature = {
+export const ownStatusFeature = {
   controllerFactories: { OwnStatusController: () => new OwnStatusController() },
   onAppStarted() {
     const status = the("OwnStatusController");
@@ -20,4 +20,4 @@ export const ownStatusFeature: Feature = {
   onAppPaused: () => the("OwnStatusController").setFetchingPaused(true),
   onAppResumed: () => the("OwnStatusController").setFetchingPaused(false),
   onSignInOrOut: () => the("OwnStatusController").clearPlayerData(),
-};
+} satisfies Feature;

@@ -8,8 +8,8 @@ declare module "../../config/registry.ts" {
   }
 }
 
-export const spiesFeature: Feature = {
+export const spiesFeature = {
   controllerFactories: { SpiesController: () => new SpiesController() },
   // Deletes the spies when another player signs in, because a faction shares spies only with its own members.
   onDifferentPlayerSignedIn: () => the("SpiesController").deleteSpies(),
-};
+} satisfies Feature;

@@ -34,7 +34,7 @@ declare module "../../config/pages.ts" {
   }
 }
 
-export const backupFeature: Feature = {
+export const backupFeature = {
   pages: {
     BackupDeleteDialog: () => import("./backup_delete_dialog.tsx"),
     BackupDecryptionKeyDialog: () => import("./backup_key_dialog.tsx"),
@@ -49,4 +49,4 @@ export const backupFeature: Feature = {
     PrefsLocalAfterImportDialog: () => import("./after_import_dialog.tsx"),
   },
   onAppStarted: enqueueBackupReminderIfDue,
-};
+} satisfies Feature;

@@ -19,7 +19,7 @@ declare module "../../config/pages.ts" {
   }
 }
 
-export const drawerFeature: Feature = {
+export const drawerFeature = {
   pages: {
     AnnouncementDialog: () => import("./announcement_dialog.tsx"),
     LatestChangesDialog: () => import("./changelog_dialog.tsx"),
@@ -29,4 +29,4 @@ export const drawerFeature: Feature = {
     DrawerPageState: () => new DrawerPageState(),
     StatsController: () => new StatsController(),
   },
-};
+} satisfies Feature;

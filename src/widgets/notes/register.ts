@@ -18,7 +18,7 @@ declare module "../../config/pages.ts" {
 /** Waits until the notes are loaded, which both dialogs read when they open. */
 const waitForNotes = () => the("PlayerNotesController").whenLoaded;
 
-export const noteDialogsFeature: Feature = {
+export const noteDialogsFeature = {
   pages: {
     PlayerNotesDialog: async () => {
       await waitForNotes();
@@ -29,4 +29,4 @@ export const noteDialogsFeature: Feature = {
       return import("./player_notes_list_dialog.tsx");
     },
   },
-};
+} satisfies Feature;

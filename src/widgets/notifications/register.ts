@@ -30,7 +30,7 @@ declare module "../../config/pages.ts" {
   }
 }
 
-export const notificationsFeature: Feature = {
+export const notificationsFeature = {
   pages: {
     AlarmPermissionsDialog: () => import("./alarm_permissions_dialog.tsx"),
     RingingDialog: () => import("./ringing_dialog.tsx"),
@@ -52,7 +52,7 @@ export const notificationsFeature: Feature = {
     closeAllToasts();
     await cancelAllExceptRemindersSetByPlayer(id);
   },
-};
+} satisfies Feature;
 
 /**
  * Shows stock alerts that arrived while the app was closed. Removes notifications that the user has already seen, if

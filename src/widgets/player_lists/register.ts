@@ -11,7 +11,7 @@ declare module "../../config/pages.ts" {
   }
 }
 
-export const playerListsFeature: Feature = {
+export const playerListsFeature = {
   pages: {
     ProfileCheckAddDialog: async () => {
       // Waits until the lists are loaded on which the dialog's buttons depend.
@@ -29,4 +29,4 @@ export const playerListsFeature: Feature = {
     await addPendingIdsAfterAppReload();
   },
   onSignInOrOut: discardPendingIds,
-};
+} satisfies Feature;

@@ -8,6 +8,6 @@ declare module "../../config/registry.ts" {
 }
 
 /** Information about other players, shown above their web pages in the in-app browser. */
-export const profileCheckFeature: Feature = {
+export const profileCheckFeature = {
   lazyProviderFactories: { ProfileCache: () => new ProfileCache() },
-};
+} satisfies Feature;

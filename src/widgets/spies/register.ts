@@ -8,11 +8,11 @@ declare module "../../config/pages.ts" {
   }
 }
 
-export const spyDialogsFeature: Feature = {
+export const spyDialogsFeature = {
   pages: {
     SpiesManagementDialog: async () => {
       await the("SpiesController").whenLoaded;
       return import("./spies_management_dialog.tsx");
     },
   },
-};
+} satisfies Feature;

@@ -11,6 +11,6 @@ declare module "../../config/pages.ts" {
   }
 }
 
-export const statsFeature: Feature = {
+export const statsFeature = {
   pages: { StatsDialog: () => import("./stats_dialog.tsx") },
-};
+} satisfies Feature;

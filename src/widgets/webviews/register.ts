@@ -73,7 +73,7 @@ async function loadBrowserAndProvidePageFactory() {
   return screen;
 }
 
-export const browserFeature: Feature = {
+export const browserFeature = {
   pages: {
     BrowserTextLivePanel: () => import("./browser_text_live_panel.tsx"),
     BugForumWarningDialog: () => import("./dialogs/bug_report_warning_dialog.tsx"),
@@ -108,4 +108,4 @@ export const browserFeature: Feature = {
     attackSeriesSessionStorage.set(null);
     findCreatedInstance("WebViewProvider")?.cancelChainingBrowser();
   },
-};
+} satisfies Feature;

@@ -13,10 +13,10 @@ declare module "../../../config/pages.ts" {
   }
 }
 
-export const panelsFeature: Feature = {
+export const panelsFeature = {
   pages: {
     CityOptions: () => import("./city/city_options.tsx"),
     CrimesOptions: () => import("./crimes/crimes_options.tsx"),
     JailRecordDialog: () => import("./jail/jail_record_dialog.tsx"),
   },
-};
+} satisfies Feature;

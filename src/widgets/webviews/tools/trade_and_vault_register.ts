@@ -19,11 +19,11 @@ declare module "../../../config/pages.ts" {
 }
 
 /** Registers the options pages and dialogs of the trade calculator and the shared vault. */
-export const tradeAndVaultFeature: Feature = {
+export const tradeAndVaultFeature = {
   pages: {
     TradesOptions: () => import("./trades/trades_options.tsx"),
     EditSavedReceiptPricesDialog: () => import("./trades/trade_receipt_dialog.tsx"),
     VaultOptionsPage: () => import("./vault/vault_options_page.tsx"),
     VaultConfigurationPage: () => import("./vault/vault_configuration_page.tsx"),
   },
-};
+} satisfies Feature;
