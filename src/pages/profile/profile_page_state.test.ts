@@ -165,6 +165,13 @@ test("refreshes the profile every 20 s and the rest every 60 s, but not while an
   await vi.waitFor(() => expect(countNewRequests()).toEqual([5, 5, 3]));
 });
 
+test("counts all times on the dashboard from the game's time in its last response", async () => {
+  await openPage();
+  mockResponse = async () => createResponse('{"player_id":1,"server_time":1700000000}');
+  await page.fetchApi();
+  expect(page.serverTime.toISOString()).toBe("2023-11-14T22:13:20.000Z");
+});
+
 test("passes data fetched in the background to the reminders when the player opens the dashboard", async () => {
   page.initState();
   page.pauseRefreshes();
@@ -273,10 +280,11 @@ test("runs a card's query once the card is shown, and keeps the newest result", 
 test("ignores an older response that arrives late, and any response after the page is disposed", async () => {
   await openPage();
   const heldResponses: (() => void)[] = [];
+  const ghostResponse = createResponse('{"player_id":1,"name":"Ghost"}');
   const profileBefore = page.profile;
   mockResponse = (url) => {
     if (!url.includes(profileRequestUrlPart)) return undefined;
-    return new Promise((done) => heldResponses.push(() => done(createResponse('{"name":"Ghost","server_time":1}'))));
+    return new Promise((done) => heldResponses.push(() => done(ghostResponse)));
   };
   const slowFetch = page.fetchApi();
   await vi.waitFor(() => expect(heldResponses).toHaveLength(1));
@@ -288,7 +296,7 @@ test("ignores an older response that arrives late, and any response after the pa
 
   mockResponse = (url) =>
     url.includes(profileRequestUrlPart)
-      ? new Promise((done) => heldResponses.push(() => done(createResponse('{"name":"Ghost"}'))))
+      ? new Promise((done) => heldResponses.push(() => done(ghostResponse)))
       : undefined;
   const lateFetch = page.fetchApi();
   await vi.waitFor(() => expect(heldResponses).toHaveLength(2));
