@@ -3,7 +3,8 @@ import { expect, inject, onTestFinished, test } from "vitest";
 import type { HostContext } from "../host/context.ts";
 import { createSettingsStore } from "../host/services/settings_file.ts";
 import type { SettingValue } from "../src/platform/stores.ts";
-import { phoneSize, startApp } from "./app.ts";
+import { redirectLogTo } from "../src/utils/log.ts";
+import { type App, phoneSize, startApp } from "./app.ts";
 import { Fingers } from "./fingers.ts";
 
 const getButton = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
@@ -32,6 +33,16 @@ const getControlValues = async (page: Page, { rootSelector, lastHeading }: Setti
   });
 };
 
+/** Returns a stored setting while the host runs. */
+const readSetting = ({ dataFolder }: App, key: string) =>
+  createSettingsStore({ folder: dataFolder } as HostContext).get(key);
+
+/** Buttons of the dialogs that ask for confirmation, by the name of the control that opens them. */
+const confirmButtonByControl: Record<string, string> = {
+  "Exit via header double tap": "Disable",
+  "Web browser": "Disregard",
+};
+
 interface SettingsPageCase {
   name: string;
   /** Selector of the settings page. */
@@ -42,7 +53,8 @@ interface SettingsPageCase {
   initialSettings?: Record<string, SettingValue>;
   openPage?(page: Page): Promise<void>;
   /**
-   * Expected setting by the name of its control, after the test has toggled all switches and chosen all last options.
+   * Expected setting by the name of its control, as soon as the test has toggled the switch or chosen the last option.
+   * Controls are used from the last to the first.
    */
   settingByControl: Record<string, [key: string, value: SettingValue]>;
 }
@@ -130,7 +142,7 @@ const settingsPageCases: SettingsPageCase[] = [
       "Expand direction": ["kuvo_webviewFabDirection", "right"],
       "Only in fullscreen": ["kuvo_webviewFabOnlyFullScreen", true],
       "FAB Button 1 action": ["kuvo_fabButtonActions", ["6", "6", "2", "3", "4", "5"]],
-      "FAB Button 2 action": ["kuvo_fabButtonActions", ["6", "6", "2", "3", "4", "5"]],
+      "FAB Button 2 action": ["kuvo_fabButtonActions", ["0", "6", "2", "3", "4", "5"]],
       "FAB Double tap action": ["kuvo_fabDoubleTapAction", 6],
       "FAB Triple tap action": ["kuvo_fabTripleTapAction", 6],
       "Download action": ["kuvo_downloadActionShare", false],
@@ -192,6 +204,8 @@ test.each(settingsPageCases)(
     const { rootSelector, initialSettings, openPage, settingByControl } = pageCase;
     const app = await startAppWithApiKey(initialSettings);
     const { page } = app;
+    // Hides the lines that the settings store logs whenever it is opened.
+    onTestFinished(redirectLogTo(() => undefined));
     await openPage?.(page);
     const valuesBefore = await getControlValues(page, pageCase);
     // Skips this switch, as it opens the terms of a service first.
@@ -199,35 +213,32 @@ test.each(settingsPageCases)(
     expect(Object.keys(valuesBefore).length).toBeGreaterThan(20);
     // Goes backwards, as some switches hide the choices after them.
     for (const [name, value] of Object.entries(valuesBefore).reverse()) {
-      if (typeof value === "boolean") {
-        await page.locator(rootSelector).getByRole("switch", { name, exact: true }).click();
-        if (name === "Exit via header double tap") await getButton(page, "Disable").click();
-        continue;
+      const isSwitch = typeof value === "boolean";
+      const control = page.locator(rootSelector).getByRole(isSwitch ? "switch" : "combobox", { name, exact: true });
+      await control.click();
+      if (!isSwitch) {
+        const options = page.getByRole("option");
+        const optionTexts = await options.allInnerTexts();
+        await options.nth(optionTexts.findLastIndex((text) => text !== value)).click();
       }
-      await page.locator(rootSelector).getByRole("combobox", { name, exact: true }).click();
-      const options = page.getByRole("option");
-      const optionTexts = await options.allInnerTexts();
-      await options.nth(optionTexts.findLastIndex((text) => text !== value)).click();
-      if (name === "Web browser") await getButton(page, "Disregard").click();
+      const confirmButtonName = confirmButtonByControl[name];
+      if (confirmButtonName) await getButton(page, confirmButtonName).click();
+      expect(settingByControl).toHaveProperty([name]);
+      const [key, expectedValue] = settingByControl[name]!;
+      // Checks each control before the next one is used: if two controls changed each other's setting, both settings
+      // would have the expected values in the end.
+      await expect
+        .poll(async () => {
+          const shownValue = isSwitch ? await control.isChecked() : await control.textContent();
+          return { name, isChangeShown: shownValue !== value, key, storedValue: await readSetting(app, key) };
+        })
+        .toEqual({ name, isChangeShown: true, key, storedValue: expectedValue });
     }
     const valuesAfter = await getControlValues(page, pageCase);
-    const unchangedNames = Object.keys(valuesBefore).filter(
-      (name) => name in valuesAfter && valuesAfter[name] === valuesBefore[name],
-    );
-    expect(unchangedNames).toEqual([]);
 
     // Closes the client, which would otherwise reload itself when the host starts again.
     await page.goto("about:blank");
     await app.killHost();
-    const settings = new Map(await createSettingsStore({ folder: app.dataFolder } as HostContext).getAll());
-    const storedValues = Object.keys(valuesBefore).map((name) => [
-      name,
-      settingByControl[name]?.[0],
-      settings.get(settingByControl[name]?.[0] ?? ""),
-    ]);
-    // "?" marks a control that is missing in `settingByControl`.
-    expect(storedValues).toEqual(Object.keys(valuesBefore).map((name) => [name, ...(settingByControl[name] ?? ["?"])]));
-
     await app.startHostAgain();
     await page.goto(app.url);
     await getButton(page, "Menu").click();
