@@ -32,27 +32,9 @@ type ReminderChannelSubject = ChannelSubject | "education" | "virus";
 
 type OwnReminderContent = Pick<ReminderContent, "eventName" | "discreetName" | "body" | "icon" | "color"> & {
   channelSubject: ReminderChannelSubject;
-  /** Body of a discreet notification, e.g. "Full". A space if the title says enough. */
-  discreetBody: string;
+  /** Body of a discreet notification, e.g. "Full". Missing if the title says enough. */
+  discreetBody?: string;
 };
-
-const createReminderContent = (
-  name: string,
-  discreetName: string,
-  body: string,
-  channelSubject: ReminderChannelSubject,
-  icon: string,
-  color: number,
-  discreetBody = " ",
-): OwnReminderContent => ({
-  eventName: name,
-  discreetName,
-  body,
-  channelSubject,
-  icon: `notification_${icon}`,
-  color,
-  discreetBody,
-});
 
 // Colours of the notifications, as 0xAARRGGBB.
 const greenArgb = 0xff4caf50;
@@ -63,59 +45,119 @@ const amberArgb = 0xffffa726;
 const orangeArgb = 0xffef6c00;
 
 const reminderContents: Record<ProfileNotification, OwnReminderContent> = {
-  travel: createReminderContent("Travel", "T", "Arriving at your destination!", "Manual travel", "travel", blueArgb),
-  energy: createReminderContent("Energy", "E", "Your energy is full!", "Manual energy", "energy", greenArgb, "Full"),
-  nerve: createReminderContent("Nerve", "N", "Your nerve is full!", "Manual nerve", "nerve", redArgb, "Full"),
-  life: createReminderContent("Life", "Lf", "Your life is full!", "Manual life", "life", redArgb, "Full"),
-  hospital: createReminderContent(
-    "Hospital",
-    "H",
-    "You are about to leave the hospital!",
-    "Manual hospital",
-    "hospital",
-    amberArgb,
-    "App",
-  ),
-  jail: createReminderContent("Jail", "J", "You are about to leave jail!", "Manual jail", "jail", amberArgb),
-  drugs: createReminderContent("Drugs", "D", "Your drug cooldown is over!", "Manual drugs", "drugs", pinkArgb, "Exp"),
-  medical: createReminderContent(
-    "Medical",
-    "Med",
-    "Your medical cooldown is over!",
-    "Manual medical",
-    "medical",
-    pinkArgb,
-    "Exp",
-  ),
-  education: createReminderContent("Education", "C", "Your course is complete!", "education", "education", greenArgb),
-  virus: createReminderContent("Virus", "V", "Your virus is ready!", "virus", "virus", greenArgb),
-  booster: createReminderContent(
-    "Booster",
-    "B",
-    "Your booster cooldown is over!",
-    "Manual booster",
-    "booster",
-    pinkArgb,
-    "Exp",
-  ),
-  rankedWar: createReminderContent(
-    "Ranked war",
-    "W",
-    "Your ranked war is about to start!",
-    "Manual war",
-    "war",
-    redArgb,
-    "App",
-  ),
-  raceStart: createReminderContent(
-    "Race start",
-    "R",
-    "Your race is about to start!",
-    "Manual race start",
-    "racing",
-    orangeArgb,
-    "Start",
-  ),
+  travel: {
+    eventName: "Travel",
+    discreetName: "T",
+    body: "Arriving at your destination!",
+    channelSubject: "Manual travel",
+    icon: "notification_travel",
+    color: blueArgb,
+  },
+  energy: {
+    eventName: "Energy",
+    discreetName: "E",
+    body: "Your energy is full!",
+    channelSubject: "Manual energy",
+    icon: "notification_energy",
+    color: greenArgb,
+    discreetBody: "Full",
+  },
+  nerve: {
+    eventName: "Nerve",
+    discreetName: "N",
+    body: "Your nerve is full!",
+    channelSubject: "Manual nerve",
+    icon: "notification_nerve",
+    color: redArgb,
+    discreetBody: "Full",
+  },
+  life: {
+    eventName: "Life",
+    discreetName: "Lf",
+    body: "Your life is full!",
+    channelSubject: "Manual life",
+    icon: "notification_life",
+    color: redArgb,
+    discreetBody: "Full",
+  },
+  hospital: {
+    eventName: "Hospital",
+    discreetName: "H",
+    body: "You are about to leave the hospital!",
+    channelSubject: "Manual hospital",
+    icon: "notification_hospital",
+    color: amberArgb,
+    discreetBody: "App",
+  },
+  jail: {
+    eventName: "Jail",
+    discreetName: "J",
+    body: "You are about to leave jail!",
+    channelSubject: "Manual jail",
+    icon: "notification_jail",
+    color: amberArgb,
+  },
+  drugs: {
+    eventName: "Drugs",
+    discreetName: "D",
+    body: "Your drug cooldown is over!",
+    channelSubject: "Manual drugs",
+    icon: "notification_drugs",
+    color: pinkArgb,
+    discreetBody: "Exp",
+  },
+  medical: {
+    eventName: "Medical",
+    discreetName: "Med",
+    body: "Your medical cooldown is over!",
+    channelSubject: "Manual medical",
+    icon: "notification_medical",
+    color: pinkArgb,
+    discreetBody: "Exp",
+  },
+  education: {
+    eventName: "Education",
+    discreetName: "C",
+    body: "Your course is complete!",
+    channelSubject: "education",
+    icon: "notification_education",
+    color: greenArgb,
+  },
+  virus: {
+    eventName: "Virus",
+    discreetName: "V",
+    body: "Your virus is ready!",
+    channelSubject: "virus",
+    icon: "notification_virus",
+    color: greenArgb,
+  },
+  booster: {
+    eventName: "Booster",
+    discreetName: "B",
+    body: "Your booster cooldown is over!",
+    channelSubject: "Manual booster",
+    icon: "notification_booster",
+    color: pinkArgb,
+    discreetBody: "Exp",
+  },
+  rankedWar: {
+    eventName: "Ranked war",
+    discreetName: "W",
+    body: "Your ranked war is about to start!",
+    channelSubject: "Manual war",
+    icon: "notification_war",
+    color: redArgb,
+    discreetBody: "App",
+  },
+  raceStart: {
+    eventName: "Race start",
+    discreetName: "R",
+    body: "Your race is about to start!",
+    channelSubject: "Manual race start",
+    icon: "notification_racing",
+    color: orangeArgb,
+    discreetBody: "Start",
+  },
 };
 
 const getOwnReminderChannel = (subject: ReminderChannelSubject, vibration: VibrationModifier): NotificationChannel =>
@@ -218,7 +260,7 @@ export class OwnReminders {
   }
 
   private _getReminderContent(event: ProfileNotification): ReminderContent {
-    const { channelSubject, discreetBody, ...content } = reminderContents[event];
+    const { channelSubject, discreetBody = " ", ...content } = reminderContents[event];
     const texts = this._getTitleAndBody(event);
     // Says "full" in the notification only if the reminder doesn't come at a lower level that the user has chosen.
     const discreetTexts = { title: content.discreetName, body: texts.body === content.body ? discreetBody : " " };
