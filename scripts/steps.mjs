@@ -27,6 +27,7 @@ export const checkSteps = {
   lint: () => runNode(getToolPath("@biomejs", "biome", "bin", "biome"), "check", "--error-on-warnings"),
   imports: () => runScript("imports.mjs"),
   "page scripts": () => runScript("page_scripts.mjs"),
+  "returned promises": () => runScript("returned_promises.mjs"),
   "unused code": () => runScript("unused.mjs"),
 };
 
