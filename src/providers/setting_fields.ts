@@ -422,20 +422,19 @@ export const settingFields = {
   nerveNotificationValue: createStoredField("kuvo_nerveNotificationValue"),
   travelNotificationTitle: createStoredField("kuvo_travelNotificationTitle"),
   travelNotificationBody: createStoredField("kuvo_travelNotificationBody"),
-  /**
-   * How early a reminder comes. The `...Ahead` settings of travel and loot are codes; all others are in seconds, for
-   * alarms in minutes.
-   */
+  /** How early the reminder comes, as a code: "exact", or "0" to "4" for the times in `travelReminderLeadTimes`. */
   travelNotificationAhead: createStoredField("kuvo_travelNotificationAhead"),
   travelAlarmAhead: createStoredField("kuvo_travelAlarmAhead"),
   travelTimerAhead: createStoredField("kuvo_travelTimerAhead"),
   lootNotificationType: createNotificationTypeField("kuvo_lootNotificationType"),
+  /** How early the reminder comes, as a code for one of the times in `src/pages/loot/lead_times.ts`. */
   lootNotificationAhead: createStoredField("kuvo_lootNotificationAhead"),
   lootAlarmAhead: createStoredField("kuvo_lootAlarmAhead"),
   lootTimerAhead: createStoredField("kuvo_lootTimerAhead"),
   lootTimerType: createStoredField("kuvo_lootTimerType"),
   /** Ids of the NPCs that the loot page hides. */
   lootFiltered: createStoredField("kuvo_lootFiltered"),
+  /** How early the reminder comes, in seconds. All `...Ahead` settings below are in seconds, for alarms in minutes. */
   hospitalNotificationAhead: createStoredField("kuvo_hospitalNotificationAhead"),
   hospitalAlarmAhead: createStoredField("kuvo_hospitalAlarmAhead"),
   hospitalTimerAhead: createStoredField("kuvo_hospitalTimesAhead"),

@@ -410,8 +410,8 @@ export class StoredPlayerList<P extends { name: string | null }> {
     const texts = await loadRecordTexts();
     const readablePlayers = await this._parseReadablePlayers(texts, `${name}_unreadable`);
     const uniquePlayers = this._removeDuplicates(readablePlayers);
-    // Waits until the notes are loaded. While loading, they are copied from these records, where an older version
-    // stored them, so the records must not change before.
+    // Waits for the notes, because an older version stored them in the players' records. `PlayerNotesController` copies
+    // them from there when it loads, so this list must not change the records earlier.
     await find("PlayerNotesController")?.whenLoaded;
     const players = prepareLoadedPlayers ? await prepareLoadedPlayers(uniquePlayers) : uniquePlayers;
     runInAction(() => {

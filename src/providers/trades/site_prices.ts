@@ -147,8 +147,8 @@ export function matchItemsAndCalculateProfits(
       };
     });
   const unpricedItems = remainingItems.filter(({ quantity }) => quantity > 0);
-  // Throws if the trading site has priced items that aren't in the trade. If unpriced items remain, they may form a set
-  // that only the trading site knows.
+  // Throws if the trading site has priced something that isn't in the trade. If some of the trade's items have no price,
+  // that may be a set of them which `itemSets` doesn't know.
   if (unpricedItems.length === 0 && valuedItems.some(({ marketValue }) => marketValue === undefined)) {
     throw new Error("It has priced what isn't in the trade");
   }

@@ -7,6 +7,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { ApiCallsV1 } from "../api/api_calls_v1.ts";
 import { ApiError } from "../api/api_error.ts";
 
+/** The phases of a ranked war. The page has a tab for each of them. */
 export const warStatuses = ["active", "upcoming", "finished"] as const;
 export type WarStatus = (typeof warStatuses)[number];
 
@@ -41,6 +42,7 @@ export function parseSorts(text: string): SortsByStatus {
 }
 const serializeSorts = (sorts: SortsByStatus) => warStatuses.map((status) => `${status}#${sorts[status]}`).join("-");
 
+/** Returns the war's phase, or null if the game hasn't sent its times. */
 export function getWarStatus({ war }: RankedWar, nowSeconds: number): WarStatus | null {
   if (!war) return null;
   const { start, end } = war;

@@ -63,7 +63,7 @@ export interface PageModule {
   onAppReloaded?(): void | Promise<void>;
   /** Called when the web page writes to its console. Common messages without a meaning are left out. */
   onConsoleMessage?(text: string, isError: boolean): void;
-  /** Called for the engine's other events, such as downloads and file choosers. */
+  /** Called for the engine's events that none of the methods above reports, such as downloads and file choosers. */
   onOtherEngineEvent?(event: WebViewEvent): void | Promise<void>;
   /** Called when the user leaves the browser for the app. */
   onBrowserHidden?(): void | Promise<void>;
