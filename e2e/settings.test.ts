@@ -6,6 +6,7 @@ import type { SettingValue } from "../src/platform/stores.ts";
 import { redirectLogTo } from "../src/utils/log.ts";
 import { type App, phoneSize, startApp } from "./app.ts";
 import { Fingers } from "./fingers.ts";
+import { finishedTourIds } from "./player.ts";
 
 const getButton = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 
@@ -196,6 +197,42 @@ const settingsPageCases: SettingsPageCase[] = [
       "Fast keyboard": ["kuvo_androidFastKeyboard", true],
     },
   },
+  {
+    name: "the dashboard's options",
+    rootSelector: "[data-page=ProfileOptionsPage]",
+    lastHeading: "CARDS ORDER",
+    initialSettings: { kuvo_showCases: finishedTourIds },
+    async openPage(page) {
+      await getButton(page, "Menu").click();
+      await page.getByRole("link", { name: "Profile" }).click();
+      await getButton(page, "Profile options").click();
+    },
+    settingByControl: {
+      "Show wallet": ["kuvo_showHeaderWallet", false],
+      "Show main icons": ["kuvo_showHeaderIcons", false],
+      "Show education": ["kuvo_educationBarEnabled", false],
+      "Show virus coding": ["kuvo_virusBarEnabled", false],
+      "Colored status card": ["kuvo_colorCodedStatusCard", false],
+      "Dedicated Travel card": ["kuvo_dedicatedTravelCard", false],
+      "Show next Ranked War": ["kuvo_rankedWarsInProfile", false],
+      "Show total hours (hide days)": ["kuvo_rankedWarsInProfileShowTotalHours", true],
+      "Life bar": ["kuvo_LifeBarOption", "faction"],
+      "Show organized crimes": ["kuvo_OCrimesEnabled", false],
+      "Show also rented out properties": ["kuvo_showAllRentedOutProperties", true],
+      "Show stats chart": ["kuvo_zendraStatsChartEnabled", false],
+      "Chart type": ["kuvo_zendraStatsChartType", "pie"],
+      "Show both charts": ["kuvo_zendraStatsChartShowBoth", true],
+      "Show with card collapsed": ["kuvo_zendraStatsChartInCollapsedMiscCard", false],
+      "Expand events": ["kuvo_ExpandEvents", true],
+      "Events to show": ["kuvo_eventsShowNumber", 100],
+      "Expand messages": ["kuvo_ExpandMessages", true],
+      "Messages to show": ["kuvo_messagesShowNumber", 100],
+      "Expand basic info": ["kuvo_ExpandBasicInfo", true],
+      "Expand networth": ["kuvo_ExpandNetworth", true],
+      "Show jobless warning": ["kuvo_joblessWarningEnabled", false],
+      "Hide navigation button": ["kuvo_hideProfileFab", true],
+    },
+  },
 ];
 
 test.each(settingsPageCases)(
@@ -208,8 +245,8 @@ test.each(settingsPageCases)(
     onTestFinished(redirectLogTo(() => undefined));
     await openPage?.(page);
     const valuesBefore = await getControlValues(page, pageCase);
-    // Skips this switch, as it opens the terms of a service first.
-    delete valuesBefore["Use FFScouter"];
+    // Skips a switch that opens the terms of a service first, and a list whose choices depend on loaded data.
+    for (const name of ["Use FFScouter", "Chart range"]) delete valuesBefore[name];
     expect(Object.keys(valuesBefore).length).toBeGreaterThan(20);
     // Goes backwards, as some switches hide the choices after them.
     for (const [name, value] of Object.entries(valuesBefore).reverse()) {

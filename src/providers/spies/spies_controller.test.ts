@@ -9,7 +9,7 @@ import { redirectLogTo } from "../../utils/log.ts";
 import { SettingsProvider } from "../settings_provider.ts";
 import { UserController } from "../user_controller.ts";
 import { spiesFeature as feature } from "./register.ts";
-import { SpiesController, statsOld } from "./spies_controller.ts";
+import { isOlderThanMonth, SpiesController, statsOld } from "./spies_controller.ts";
 
 let platform: TestPlatform;
 let game: RunningSandbox;
@@ -193,5 +193,6 @@ test("formats an age in whole days, months of 30 days, and years", () => {
     "1 year old",
     "2 years old",
   ]);
+  expect([29, 31].map((ago) => isOlderThanMonth(clock.now() / 1000 - ago * 86_400))).toEqual([false, true]);
   expect([null, 0, -1].map(statsOld)).toEqual(Array(3).fill("unknown age"));
 });

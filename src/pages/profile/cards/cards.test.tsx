@@ -122,6 +122,28 @@ test.each([
   expect(screen.getByText("Bank:").parentElement?.textContent).toContain(expectedText + expectedEnd);
 });
 
+test("shows on every card when something ends", () => {
+  const hour = 3600;
+  const until = now + hour;
+  const bar = { current: 5, maximum: 100, fulltime: hour };
+  setProfile({ energy: bar, nerve: bar, cooldowns: { drug: hour, medical: hour, booster: hour } });
+  const misc = { education: { complete: [], current: { id: 5, until } }, money: { city_bank: { amount: 5, until } } };
+  Object.assign(page, {
+    miscProfile: OwnProfileMisc.fromJson(readJsonObject(JSON.stringify(misc))),
+    virus: { item: { id: 70, name: "Worm" }, until },
+    serverTime: clock.date(),
+  });
+  for (const [Card, timeCount] of [
+    [BarsCard, 2],
+    [CooldownsCard, 5],
+    [MiscCard, 3],
+  ] as const) {
+    const { container, unmount } = render(<Card page={page} />);
+    expect(container.textContent.split(page.formatTime(new Date(until * 1000)))).toHaveLength(timeCount + 1);
+    unmount();
+  }
+});
+
 test("shows the virus in the Misc card while its cooldown line is switched off", () => {
   the("SettingsProvider").virusBarEnabled = false;
   const virus = { item: { id: 70, name: "Polymorphic Virus" }, until: now + 60 };
