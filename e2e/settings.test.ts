@@ -201,7 +201,6 @@ const settingsPageCases: SettingsPageCase[] = [
     name: "the dashboard's options",
     rootSelector: "[data-page=ProfileOptionsPage]",
     lastHeading: "CARDS ORDER",
-    initialSettings: { kuvo_showCases: finishedTourIds },
     async openPage(page) {
       await getButton(page, "Menu").click();
       await page.getByRole("link", { name: "Profile" }).click();
@@ -239,7 +238,7 @@ test.each(settingsPageCases)(
   "stores every switch and choice of $name and keeps it after a restart",
   async (pageCase) => {
     const { rootSelector, initialSettings, openPage, settingByControl } = pageCase;
-    const app = await startAppWithApiKey(initialSettings);
+    const app = await startAppWithApiKey({ kuvo_showCases: finishedTourIds, ...initialSettings });
     const { page } = app;
     // Hides the lines that the settings store logs whenever it is opened.
     onTestFinished(redirectLogTo(() => undefined));
