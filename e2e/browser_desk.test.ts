@@ -50,6 +50,12 @@ test("handles the shortcuts, mouse buttons and clicks that all browsers have", a
   await player.waitForTitle("Messages");
   await keyboard.type("Quill");
   await expect.poll(() => player.focusedWebFieldText).toBe("MaraQuill");
+  await clickWebPageElement("nav a:text-is('City')");
+  await player.waitForTitle("City");
+  await keyboard.press("Alt+ArrowLeft");
+  await player.waitForTitle("Messages");
+  await clickWebPageElement("input[name=to]");
+  await expect.poll(() => player.focusedWebFieldText).toBe("MaraQuill");
   await tabs.last().click();
   await player.waitForTitle("Home");
   for (let time = 0; time < 3; time++) await keyboard.press("Space");

@@ -409,6 +409,72 @@ describe("navigations", () => {
   });
 });
 
+describe("going back and forward", () => {
+  const headers = { "cache-control": "no-store" };
+  const fields = "<input><input type=checkbox><select><option>a<option>b</select>";
+  const setFieldsAndScroll = (id: string, text: string, scrollTop: number) =>
+    views.evaluate(
+      id,
+      `(([input, box, list]) => {
+        [input.value, box.checked, list.value] = ["${text}", true, "b"];
+        scrollTo(0, ${scrollTop});
+      })(document.forms[0])`,
+    );
+  const readPage = `(([input, box, list] = document.forms[0] ?? []) =>
+    input ? [input.value, box.checked, list.value, Math.round(scrollY)] : document.body.textContent)()`;
+  const open = async (id: string, path: string, direction?: "back" | "forward") => {
+    viewEvents = [];
+    await views.loadUrl(id, `http://www.game.test${path}`, direction);
+    await waitUntilLoaded(id, path);
+  };
+  beforeEach(() => {
+    site.pages.set("/list", {
+      headers,
+      body: `<form method=post action=/answer>${fields}</form><p style="height: 9999px">`,
+    });
+    site.pages.set("/player", { headers, body: "player" });
+  });
+
+  test("returns to each page as the user left it", async () => {
+    const id = await openView("/list");
+    await setFieldsAndScroll(id, "first", 1000);
+    await open(id, "/player");
+    await open(id, "/list");
+    expect(await views.evaluate(id, readPage)).toEqual(["", false, "a", 0]);
+    await setFieldsAndScroll(id, "second", 2000);
+    await open(id, "/player", "back");
+    await open(id, "/list", "forward");
+    await waitForResult(id, readPage, ["second", true, "b", 2000]);
+    await open(id, "/player", "back");
+    await open(id, "/list", "back");
+    await waitForResult(id, readPage, ["first", true, "b", 1000]);
+
+    // Takes two steps at once, the first of which never loads.
+    await open(id, "/player", "forward");
+    await open(id, "/list", "forward");
+    viewEvents = [];
+    await Promise.all(["/player", "/list"].map((path) => views.loadUrl(id, `http://www.game.test${path}`, "back")));
+    await waitForResult(id, readPage, ["first", true, "b", 1000]);
+  });
+
+  test.each([true, false])("never sends a form again (cache: %s)", async (cache) => {
+    site.pages.set("/answer", ({ method }) => ({ headers, body: `answer to ${method}` }));
+    const id = await openView("/list", { settings: { ...viewSettings, cache } });
+    await setFieldsAndScroll(id, "sent", 1000);
+    site.requests.length = 0;
+    await views.evaluate(id, "document.forms[0].submit()");
+    await waitUntilLoaded(id, "/answer");
+    await open(id, "/player");
+    await open(id, "/answer", "back");
+    expect(await views.evaluate(id, readPage)).toBe("answer to GET");
+    await open(id, "/list", "back");
+    await waitForResult(id, readPage, ["sent", true, "b", 1000]);
+    await open(id, "/answer", "forward");
+    expect(await views.evaluate(id, readPage)).toBe("answer to GET");
+    expect(site.requests.filter((request) => request.startsWith("POST"))).toHaveLength(1);
+  });
+});
+
 test("passes handler calls to the client with the caller's address from the engine", async () => {
   site.pages.set(
     "/calls",

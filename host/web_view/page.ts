@@ -86,6 +86,8 @@ export class Page {
   hasWebPageRequestedNavigation = false;
   /** Whether the current navigation is a reload. */
   isReloading = false;
+  /** Whether the current navigation goes back or forward in the page's history. */
+  isInHistoryStep = false;
   /** Whether the document is the response to a POST request, such as a submitted form. */
   isFormResponse = false;
   /** Whether the page still has the blank document with which every tab begins. */
@@ -512,6 +514,7 @@ export class Page {
       if (!/^(https?|about|blob):/.test(url)) return;
       this.isNavigating = true;
       this.isReloading = /^reload/.test(navigationType);
+      this.isInHistoryStep = /^history/.test(navigationType);
       this._isLoading = true;
       this._hasDocumentSinceNavigationStart = false;
       this._setShouldDelayFreezing(true);

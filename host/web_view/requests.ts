@@ -182,6 +182,13 @@ export class RequestInterceptor {
       redirectRequest(request.url, 303);
       return;
     }
+    // Does the same when the user goes back or forward to the result: the engine would send the form again if its cache
+    // is off, else show an error. A redirect would fail, as the engine looks for its target only in the cache.
+    if (page.isInHistoryStep && request.method !== "GET") {
+      refuseRequest();
+      page.startNavigationForApp("Page.navigate", { url: request.url + (request.urlFragment ?? "") });
+      return;
+    }
     if (request.url.length + (request.urlFragment?.length ?? 0) > maxAllowedUrlLength) {
       refuseRequest();
       if (!page.viewId) this._chromium.closePage(page);

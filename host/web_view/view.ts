@@ -1,5 +1,11 @@
 import { PlatformError } from "../../src/platform/platform_error.ts";
-import type { NewViewOptions, PageScript, StorageItem, ViewSettings } from "../../src/platform/web_views.ts";
+import type {
+  HistoryDirection,
+  NewViewOptions,
+  PageScript,
+  StorageItem,
+  ViewSettings,
+} from "../../src/platform/web_views.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import { createViewGoneError, type Page } from "./page.ts";
 import { defaultViewSettings, type PageSettingsApplier } from "./page_settings.ts";
@@ -54,6 +60,8 @@ export class View {
   private readonly _toHttpsUnlessConfiguredAsHttp: (url: string) => string;
   private _settingsApplier: PageSettingsApplier | undefined;
   private _pageReplacementPromise: Promise<void> | undefined;
+  /** Number of the newest call of `load`. */
+  private _lastLoadNumber = 0;
 
   constructor(
     id: string,
@@ -91,9 +99,27 @@ export class View {
     if (url && !windowPage) await this.load(url);
   }
 
-  async load(url: string) {
+  /** Opens a URL. With `historyDirection`, returns to the URL's entry in the page's history if there is one. */
+  async load(url: string, historyDirection?: HistoryDirection) {
     const address = this._toHttpsUnlessConfiguredAsHttp(checkAndNormalizeUrl(url));
-    (await this._getOrCreateRunningPage()).startNavigationForApp("Page.navigate", { url: address });
+    const loadNumber = ++this._lastLoadNumber;
+    const page = await this._getOrCreateRunningPage();
+    const historyEntry = historyDirection && (await this._findHistoryEntry(address, historyDirection));
+    // Stops if another URL was requested while the engine was asked for the history.
+    if (loadNumber !== this._lastLoadNumber) return;
+    if (historyEntry) page.startNavigationForApp("Page.navigateToHistoryEntry", { entryId: historyEntry.id });
+    else page.startNavigationForApp("Page.navigate", { url: address });
+  }
+
+  /**
+   * Finds the nearest history entry with this URL in the given direction, else in the other one. That happens after a
+   * step back to a URL without an entry, which gets a new entry at the end.
+   */
+  private async _findHistoryEntry(url: string, direction: HistoryDirection) {
+    const { entries, currentIndex } = await this.getHistory();
+    const entryBefore = entries.slice(0, currentIndex).findLast((entry) => entry.url === url);
+    const entryAfter = entries.slice(currentIndex + 1).find((entry) => entry.url === url);
+    return direction === "back" ? (entryBefore ?? entryAfter) : (entryAfter ?? entryBefore);
   }
 
   async loadHtml(html: string, baseUrl: string) {

@@ -28,7 +28,7 @@ export function createWebViewService(context: HostContext): WebViews {
     dispose: (id) => engine.disposeView(id),
     getViewIds: async () => [...engine.views.keys()],
 
-    loadUrl: async (id, url) => getView(id).load(url),
+    loadUrl: async (id, url, historyDirection) => getView(id).load(url, historyDirection),
     loadHtml: async (id, html, baseUrl) => getView(id).loadHtml(html, baseUrl),
     reload: async (id) => getView(id).reload(),
     goBack: async (id) => getView(id).navigateHistory(-1),

@@ -89,6 +89,8 @@ export interface UploadedFile {
   name: string;
 }
 
+export type HistoryDirection = "back" | "forward";
+
 /** An entry of a web page's local or session storage. */
 export interface StorageItem {
   key: string;
@@ -111,7 +113,11 @@ export interface WebViews {
   /** Returns the ids of all views in the host. A reloaded client closes them or uses them again. */
   getViewIds(): Promise<string[]>;
 
-  loadUrl(viewId: string, url: string): Promise<void>;
+  /**
+   * Opens a URL. With `historyDirection`, the user goes back or forward to it: if the view's history has this URL, its
+   * scroll position and typed text return, too.
+   */
+  loadUrl(viewId: string, url: string, historyDirection?: HistoryDirection): Promise<void>;
   loadHtml(viewId: string, html: string, baseUrl: string): Promise<void>;
   reload(viewId: string): Promise<void>;
   /** Returns false if there is no page to go back to. */

@@ -1,3 +1,4 @@
+import type { HistoryDirection } from "../../platform/web_views.ts";
 import type { BrowserRefreshSetting } from "./browser_refresh_setting.ts";
 import type { ChainingPayload } from "./chaining_payload.ts";
 import type { HealingPages } from "./healing_pages.ts";
@@ -49,8 +50,9 @@ export interface WebViewPage extends WebPageInAnyBrowser {
 
   /**
    * Opens an address. With `omitHistory`, the address isn't added to the tab's history, e.g. for a step back.
+   * `historyDirection`: the user goes back or forward to the address, and finds the web page as they left it.
    */
-  loadFromExterior(omitHistory: boolean, url: string): void;
+  loadFromExterior(omitHistory: boolean, url: string, historyDirection?: HistoryDirection): void;
   /** Adds the page's newest address to the tab's history at once, which otherwise happens after a short delay. */
   flushPendingHistory?(): void;
   /** Reloads the web page and restores its scroll position. */

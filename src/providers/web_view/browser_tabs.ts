@@ -5,6 +5,7 @@ import { tabSaveModelToJson } from "../../models/browser/tab_save_model.ts";
 import { type TabsWipeTimeRange, tabsWipeDays } from "../../models/browser/tabs_wipe_time_range.ts";
 import type { WebViewFull, WebViewPage } from "../../models/browser/web_view_page.ts";
 import { platform } from "../../platform/platform.ts";
+import type { HistoryDirection } from "../../platform/web_views.ts";
 import { getGameUrl } from "../../services/open_link.ts";
 import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
@@ -511,22 +512,22 @@ export class BrowserTabs {
     return this._visibleTab?.historyForward.length ?? 0;
   }
   tryGoBack(): boolean {
-    return this._navigateHistory("historyBack", "Back", (tab) => addToHistoryForward(tab, tab.url));
+    return this._navigateHistory("historyBack", "back", (tab) => addToHistoryForward(tab, tab.url));
   }
   tryGoForward(): boolean {
-    return this._navigateHistory("historyForward", "Forward", (tab) => addToHistoryBack(tab, tab.url));
+    return this._navigateHistory("historyForward", "forward", (tab) => addToHistoryBack(tab, tab.url));
   }
 
   private _navigateHistory(
     historyField: "historyBack" | "historyForward",
-    directionText: string,
+    direction: HistoryDirection,
     addToOtherHistory: (tab: TabDetails) => void,
   ): boolean {
     const tab = this._visibleTab;
     tab?.webView?.flushPendingHistory?.();
     const url = tab?.[historyField].at(-1);
     if (!tab || url === undefined) {
-      showBrowserToast({ text: `Can't go ${directionText.toLowerCase()}!`, seconds: 1 });
+      showBrowserToast({ text: `Can't go ${direction}!`, seconds: 1 });
       return false;
     }
     if (tab.webView?.lockedTabShouldCancelsNavigation(url)) return false;
@@ -543,9 +544,9 @@ export class BrowserTabs {
     addToOtherHistory(tab);
     tab[historyField].pop();
     tab.url = url;
-    tab.webView?.loadFromExterior(true, url);
+    tab.webView?.loadFromExterior(true, url, direction);
     this.saveTabs();
-    showBrowserToast({ text: directionText, seconds: 1 });
+    showBrowserToast({ text: direction === "back" ? "Back" : "Forward", seconds: 1 });
     return true;
   }
 

@@ -400,7 +400,7 @@ test("keeps a separate history for each tab", async () => {
   reportVisit(c);
   expect(browser.tryGoBack()).toBe(true);
   expect(getHistoryAndUrl()).toEqual([[a], b, [c]]);
-  expect(getPage(0).loadFromExterior).toHaveBeenLastCalledWith(true, b);
+  expect(getPage(0).loadFromExterior).toHaveBeenLastCalledWith(true, b, "back");
   getPage(0).forbids = a;
   expect(browser.tryGoBack()).toBe(false);
   expect(browser.tryGoForward()).toBe(true);

@@ -6,7 +6,7 @@ import type { HealingPages } from "../../../models/browser/healing_pages.ts";
 import type { WebViewFull } from "../../../models/browser/web_view_page.ts";
 import { platform } from "../../../platform/platform.ts";
 import { hasErrorKind } from "../../../platform/platform_error.ts";
-import type { HitResult, WebViewEvent } from "../../../platform/web_views.ts";
+import type { HistoryDirection, HitResult, WebViewEvent } from "../../../platform/web_views.ts";
 import { showDialog } from "../../../providers/navigation.ts";
 import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
 import { getGamePage } from "../../../services/game_page.ts";
@@ -372,21 +372,21 @@ export class WebViewFullState implements TabPage {
   // Loading
 
   /** Opens an address. With `omitHistory`, it isn't added to the tab's history. */
-  loadFromExterior(omitHistory: boolean, url: string) {
+  loadFromExterior(omitHistory: boolean, url: string, historyDirection?: HistoryDirection) {
     if (this.engineViewLifecycle.needsTabRebuild && !this._isDisposed)
       this.engineViewLifecycle.rebuildTab()?.loadFromExterior(omitHistory, url);
-    else unawaited(this._loadUrl(url, omitHistory), "load");
+    else unawaited(this._loadUrl(url, omitHistory, historyDirection), "load");
   }
 
   loadUrl(url: string) {
     this.loadFromExterior(false, url);
   }
 
-  private async _loadUrl(address: string, isHistoryStep = false) {
+  private async _loadUrl(address: string, isHistoryStep = false, historyDirection?: HistoryDirection) {
     clearTimeout(this._loadWhenCreatedTimer);
     const { controller } = this;
     if (!controller) {
-      this._loadWhenCreated(address, isHistoryStep);
+      this._loadWhenCreated(address, isHistoryStep, historyDirection);
       return;
     }
     const url = toHttpsUnlessConfiguredAsHttp(address === "" ? this.currentUrl : address);
@@ -398,7 +398,7 @@ export class WebViewFullState implements TabPage {
     this.setRequestedUrl(url);
     try {
       if (url === this.currentUrl && !isOtherPageLoading) await controller.view.reload();
-      else await controller.view.loadUrl(url);
+      else await controller.view.loadUrl(url, historyDirection);
     } catch (error) {
       // Saves the requested address in the tab if the host was restarted, as the app then reloads and opens that
       // address.
@@ -410,7 +410,7 @@ export class WebViewFullState implements TabPage {
   /**
    * Loads an address that was requested before the engine has created the view. Only the last one of several is loaded.
    */
-  private _loadWhenCreated(address: string, isHistoryStep: boolean) {
+  private _loadWhenCreated(address: string, isHistoryStep: boolean, historyDirection?: HistoryDirection) {
     if (this._isDisposed) {
       // Passes the address on to the tab's new page, as creating this page's view has timed out.
       the("WebViewProvider").getTabByUid(this.properties.tabUid)?.webView?.loadFromExterior(isHistoryStep, address);
@@ -418,7 +418,10 @@ export class WebViewFullState implements TabPage {
     }
     if (this.engineViewLifecycle.browserUnavailableReason !== null || address === "" || address === this.properties.url)
       return;
-    this._loadWhenCreatedTimer = setTimeout(() => unawaited(this._loadUrl(address, isHistoryStep), "load"), 100);
+    this._loadWhenCreatedTimer = setTimeout(
+      () => unawaited(this._loadUrl(address, isHistoryStep, historyDirection), "load"),
+      100,
+    );
   }
 
   get requestedOrCurrentUrl(): string {
