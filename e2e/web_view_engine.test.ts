@@ -950,6 +950,60 @@ test("leaves a page that hangs, and requests a page again at once if it doesn't 
   await waitUntilLoaded(id, "/late");
 });
 
+test("leaves a hanging page that listens to being left, but waits for slow servers and for the user", async () => {
+  site.pages.set("/before", "before");
+  site.pages.set("/next", "next");
+  site.pages.set("/listens", "listens<script>onbeforeunload = () => {}</script>");
+  site.pages.set("/asks-first", "asks first<script>onbeforeunload = (event) => event.preventDefault()</script>");
+  let slowRequestCount = 0;
+  site.pages.set("/slow", async () => {
+    slowRequestCount++;
+    await new Promise((done) => setTimeout(done, 6000));
+    return "slow";
+  });
+  const waitForText = (id: string, text: string) =>
+    vi.waitFor(async () => expect(await views.evaluate(id, "document.body.textContent")).toBe(text), { interval: 100 });
+  const leavePage = async (path: string, script: string, navigate: (id: string) => Promise<unknown>) => {
+    const id = await openView("/before");
+    await views.loadUrl(id, `http://www.game.test${path}`);
+    await waitUntilLoaded(id, path);
+    await views.callAsyncFunction(id, `setTimeout(() => { ${script} })`, {});
+    await navigate(id);
+    return id;
+  };
+  const openNext = (id: string) => views.loadUrl(id, "http://www.game.test/next");
+  const hang = "for (;;);";
+  const busyForTwoSeconds = "const end = Date.now() + 2000; while (Date.now() < end);";
+
+  let stayingView = "";
+  const stopHandling = platform.setRequestHandler("webView.dialog", async (id) => {
+    if (id === stayingView) return { accept: false };
+    await new Promise((done) => setTimeout(done, 6000));
+    return { accept: true };
+  });
+  await Promise.all([
+    leavePage("/listens", hang, openNext).then((id) => waitForText(id, "next")),
+    leavePage("/listens", hang, views.reload).then((id) => waitForText(id, "listensonbeforeunload = () => {}")),
+    leavePage("/listens", hang, views.goBack).then((id) => waitForText(id, "before")),
+    leavePage("/listens", hang, (id) => views.loadHtml(id, "own", "http://www.game.test/next")).then((id) =>
+      waitForText(id, "own"),
+    ),
+    leavePage("/listens", busyForTwoSeconds, (id) => views.loadUrl(id, "http://www.game.test/slow")).then((id) =>
+      waitForText(id, "slow"),
+    ),
+    leavePage("/asks-first", "", openNext).then((id) => waitForText(id, "next")),
+    leavePage("/asks-first", "window.text = 'half a letter'", (id) => {
+      stayingView = id;
+      return openNext(id);
+    }).then(async (id) => {
+      await new Promise((done) => setTimeout(done, 6000));
+      expect(await views.evaluate(id, "window.text")).toBe("half a letter");
+    }),
+  ]);
+  expect(slowRequestCount).toBe(1);
+  stopHandling();
+});
+
 describe("live pictures and input", () => {
   const showMessage = { is: "show", view: 1, width: 400, height: 600, ratio: 1.5 } as const;
 

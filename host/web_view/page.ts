@@ -38,7 +38,7 @@ type RetriedCommand =
  * restarts.
  */
 let lastDocumentNumber = Date.now();
-/** Maximum time that the old document may block the next one after the server has responded. */
+/** Maximum time that the old document may block the next one, before the request or after the server's response. */
 const stalledNavigationTimeoutMs = 5000;
 /**
  * Functions that run with user activation, as after a tap, so that the web page may open a window or copy in response.
@@ -154,6 +154,8 @@ export class Page {
   /** Called when the old document has blocked the navigation to this URL for too long, e.g. by an endless script. */
   onNavigationStalled: ((url: string) => void) | undefined;
   private _stalledNavigationTimer: ReturnType<typeof setTimeout> | undefined;
+  /** URL of the navigation that has a time limit now. Undefined: none. */
+  private _timeLimitedUrl: string | undefined;
   /** Called when the page has loaded, or has exceeded the time limit for loading. */
   onLoadEndOrTimeout: (() => void) | undefined;
   /** When the user last tapped or typed in the current document, in epoch milliseconds. 0: never. */
@@ -427,19 +429,21 @@ export class Page {
   }
 
   /**
-   * Calls `onNavigationStalled` if no new document follows within some seconds after the server's response. An endless
-   * script in the old document could block it forever.
+   * Calls `onNavigationStalled` if the old document blocks the navigation for some seconds. An endless script could
+   * block it forever, both before the request, if the document has a "beforeunload" listener, and after the response.
    */
   startStalledNavigationTimer(url: string) {
-    clearTimeout(this._stalledNavigationTimer);
+    this.stopStalledNavigationTimer();
     // Leaves out a blank first document, as it can't block the next one.
-    if (!this.isStillBlank)
-      this._stalledNavigationTimer = setTimeout(() => this.onNavigationStalled?.(url), stalledNavigationTimeoutMs);
+    if (this.isStillBlank) return;
+    this._timeLimitedUrl = url;
+    this._stalledNavigationTimer = setTimeout(() => this.onNavigationStalled?.(url), stalledNavigationTimeoutMs);
   }
 
-  /** Ends the time limit for a navigation that has turned out to be a download. The page keeps its document. */
+  /** Ends the time limit, e.g. for a download, or while only the server delays the navigation. */
   stopStalledNavigationTimer() {
     clearTimeout(this._stalledNavigationTimer);
+    this._timeLimitedUrl = undefined;
   }
 
   /**
@@ -469,7 +473,7 @@ export class Page {
   markCrashedAndReportToClient(didCrash: boolean) {
     if (this.hasCrashedOrHung || this.isClosed) return;
     this.hasCrashedOrHung = true;
-    clearTimeout(this._stalledNavigationTimer);
+    this.stopStalledNavigationTimer();
     this.session.rejectPendingCalls(createCrashError());
     this.documents.removeDocumentsOfSession();
     this.emit({ is: "rendererGone", didCrash });
@@ -519,6 +523,15 @@ export class Page {
       this._hasDocumentSinceNavigationStart = false;
       this._setShouldDelayFreezing(true);
       this.emit({ is: "progress", percent: 10 });
+      // Leaves out navigations by the web page, which must not be repeated. Only web pages open blob URLs.
+      if (!this.hasWebPageRequestedNavigation && !url.startsWith("blob:")) this.startStalledNavigationTimer(url);
+    });
+    // Stops the time limit while the user decides whether to leave the page. If they stay, the navigation ends.
+    session.on("Page.javascriptDialogOpening", ({ type }) => {
+      if (type === "beforeunload") clearTimeout(this._stalledNavigationTimer);
+    });
+    session.on("Page.javascriptDialogClosed", () => {
+      if (this._timeLimitedUrl !== undefined) this.startStalledNavigationTimer(this._timeLimitedUrl);
     });
     session.on("Page.frameAttached", ({ frameId }) => void this.frameUrls.set(frameId, "about:blank"));
     session.on("Page.frameNavigated", ({ frame }) => this._onNavigated(frame));
@@ -536,7 +549,7 @@ export class Page {
     session.on("Page.domContentEventFired", () => this.emit({ is: "progress", percent: 80 }));
     session.on("Page.frameStoppedLoading", ({ frameId }) => {
       if (frameId !== targetId || !this._isLoading) return;
-      clearTimeout(this._stalledNavigationTimer);
+      this.stopStalledNavigationTimer();
       this.isNavigating = false;
       this._isLoading = false;
       this.emit({ is: "progress", percent: 100 });
@@ -575,7 +588,7 @@ export class Page {
       this.session.post("Runtime.evaluate", { expression: "history.back()" });
       return;
     }
-    clearTimeout(this._stalledNavigationTimer);
+    this.stopStalledNavigationTimer();
     this.isNavigating = false;
     this.isFrozen = false;
     this.isAppNavigationPending = false;

@@ -81,6 +81,12 @@ export class RequestInterceptor {
   setNextDocumentHtml(page: Page, html: string) {
     this._nextDocumentHtmlByPage.set(page, html);
   }
+  /** Returns and removes the HTML of the page's next document. Undefined: the server provides that document. */
+  takeNextDocumentHtml(page: Page): string | undefined {
+    const html = this._nextDocumentHtmlByPage.get(page);
+    this._nextDocumentHtmlByPage.delete(page);
+    return html;
+  }
 
   private _onRequest(event: PausedRequest) {
     const isDocument = event.resourceType === "Document";
@@ -159,9 +165,10 @@ export class RequestInterceptor {
       return;
     }
 
-    const providedHtml = this._nextDocumentHtmlByPage.get(page);
+    // The old document has allowed the navigation. The server may take as long as it needs.
+    page.stopStalledNavigationTimer();
+    const providedHtml = this.takeNextDocumentHtml(page);
     if (providedHtml !== undefined) {
-      this._nextDocumentHtmlByPage.delete(page);
       browserSession.post("Fetch.fulfillRequest", {
         requestId,
         responseCode: 200,

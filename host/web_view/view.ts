@@ -85,7 +85,8 @@ export class View {
     page.onNavigationStalled = (url) => {
       if (page.viewId !== this.id) return;
       page.hasCrashedOrHung = true;
-      unawaited(this.load(url), "web view");
+      const html = engine.requestInterceptor.takeNextDocumentHtml(page);
+      unawaited(html === undefined ? this.load(url) : this.loadHtml(html, url), "web view");
     };
     engine.installScripts(page);
     await page.waitForCommandsUnlessNavigating();
