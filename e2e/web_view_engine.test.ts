@@ -1004,6 +1004,41 @@ test("leaves a hanging page that listens to being left, but waits for slow serve
   stopHandling();
 });
 
+test("closes a tab's page at once, unless it has unsaved text", async () => {
+  site.pages.set("/plain", "plain");
+  const unsavedPage = "<textarea></textarea><script>onbeforeunload = (event) => event.preventDefault()</script>";
+  site.pages.set("/letter", unsavedPage);
+  const questions: unknown[] = [];
+  const stopHandling = platform.setRequestHandler("webView.dialog", async (_, dialog) => {
+    questions.push(dialog);
+    return { accept: true };
+  });
+  const typeText = (id: string) =>
+    views.callAsyncFunction(id, "document.querySelector('textarea').value = 'half a letter'", {});
+  const [plain, untouched, letter, hanging] = [
+    await openView("/plain"),
+    await openView("/letter"),
+    await openView("/letter"),
+    await openView("/letter"),
+  ];
+  await typeText(letter);
+  await views.pause(letter);
+  // A second try while the first one waits must not close the page either.
+  const letterTries = [views.tryToClosePage(letter), views.tryToClosePage(letter)];
+  expect(await Promise.all([views.tryToClosePage(plain), views.tryToClosePage(untouched), ...letterTries])).toEqual([
+    true,
+    true,
+    false,
+    false,
+  ]);
+  expect(await views.tryToClosePage(letter)).toBe(false);
+  expect(await views.evaluate(letter, "document.querySelector('textarea').value")).toBe("half a letter");
+  expect(questions).toEqual([]);
+  await views.callAsyncFunction(hanging, "setTimeout(() => { for (;;); })", {});
+  expect(await views.tryToClosePage(hanging)).toBe(true);
+  stopHandling();
+});
+
 describe("live pictures and input", () => {
   const showMessage = { is: "show", view: 1, width: 400, height: 600, ratio: 1.5 } as const;
 

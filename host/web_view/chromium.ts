@@ -86,6 +86,7 @@ export class Chromium {
       if (!page) return;
       this.pages.delete(page.targetId);
       page.isClosed = true;
+      page.onCloseDecided?.(true);
       page.documents.removeDocumentsOfSession();
       if (this._frontPage === page) {
         // Replaces the closed front page by the helper page. The engine would otherwise show the neighbouring tab.

@@ -18,6 +18,12 @@ export function forwardDialogs(context: HostContext, page: Page, waitWhileOtherT
   page.session.on("Page.javascriptDialogClosed", () => void dialogChangeCount++);
   page.session.on("Page.javascriptDialogOpening", async ({ type, message, defaultPrompt, url }) => {
     const countAtOpening = ++dialogChangeCount;
+    if (type === "beforeunload" && page.onCloseDecided) {
+      // Keeps the page open and running. The client shows the tab, and only then asks the user.
+      page.session.post("Page.handleJavaScriptDialog", { accept: false });
+      page.onCloseDecided(false);
+      return;
+    }
     // Dialogs of a hidden tab wait. "beforeunload" doesn't, as the user or the app has just started the navigation that
     // it concerns.
     if (type !== "beforeunload" && page.viewId) await waitWhileOtherTabShown();

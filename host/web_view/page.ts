@@ -40,6 +40,8 @@ type RetriedCommand =
 let lastDocumentNumber = Date.now();
 /** Maximum time that the old document may block the next one, before the request or after the server's response. */
 const stalledNavigationTimeoutMs = 5000;
+/** Time for a page to ask the user before its tab is closed, which a hanging page never does. */
+const maxCloseDecisionMs = 1000;
 /**
  * Functions that run with user activation, as after a tap, so that the web page may open a window or copy in response.
  */
@@ -156,6 +158,11 @@ export class Page {
   private _stalledNavigationTimer: ReturnType<typeof setTimeout> | undefined;
   /** URL of the navigation that has a time limit now. Undefined: none. */
   private _timeLimitedUrl: string | undefined;
+  /**
+   * Set while `tryToClose` waits. Called with true when the page has closed, and with false when it wants to ask first.
+   */
+  onCloseDecided: ((hasClosed: boolean) => void) | undefined;
+  private _closingPromise: Promise<boolean> | undefined;
   /** Called when the page has loaded, or has exceeded the time limit for loading. */
   onLoadEndOrTimeout: (() => void) | undefined;
   /** When the user last tapped or typed in the current document, in epoch milliseconds. 0: never. */
@@ -444,6 +451,23 @@ export class Page {
   stopStalledNavigationTimer() {
     clearTimeout(this._stalledNavigationTimer);
     this._timeLimitedUrl = undefined;
+  }
+
+  /**
+   * Closes the page unless it wants to ask the user first, e.g. because of unsaved text. Resolves to false if the page
+   * stays open for that reason. A hanging page counts as closed.
+   */
+  tryToClose(): Promise<boolean> {
+    if (this.isClosed || this.hasCrashedOrHung) return Promise.resolve(true);
+    // Sends the command only once, as a second one could close a page that is just asking.
+    this._closingPromise ??= new Promise<boolean>((done) => {
+      this.onCloseDecided = done;
+      setTimeout(done, maxCloseDecisionMs, true).unref();
+      this.session.post("Page.close");
+    }).finally(() => {
+      this._closingPromise = this.onCloseDecided = undefined;
+    });
+    return this._closingPromise;
   }
 
   /**

@@ -26,6 +26,7 @@ export function createWebViewService(context: HostContext): WebViews {
 
     create: (id, options) => engine.createView(id, options),
     dispose: (id) => engine.disposeView(id),
+    tryToClosePage: async (id) => getView(id).page?.tryToClose() ?? true,
     getViewIds: async () => [...engine.views.keys()],
 
     loadUrl: async (id, url, historyDirection) => getView(id).load(url, historyDirection),

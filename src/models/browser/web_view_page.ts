@@ -95,6 +95,11 @@ export interface WebViewPage extends WebPageInAnyBrowser {
   /** Shows or hides the panel with the timer of the faction's chain. */
   openCloseChainWidgetFromOutside(): void;
 
+  /**
+   * Closes the web page before its tab is closed. If the user could lose what they have entered there, shows the tab and
+   * asks them first. Resolves to false if they stay.
+   */
+  confirmClosing?(): Promise<boolean>;
   dispose(): void;
 }
 

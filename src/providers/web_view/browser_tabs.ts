@@ -185,12 +185,31 @@ export class BrowserTabs {
     tab.webView.wasChatRemovedBeforeFullScreen = pageProperties.chatRemovalActive;
   }
 
-  /** Closes the tab at `position`, or with `calledFromTab` the visible tab. The main tab stays open. */
+  /**
+   * Closes the tab at `position`, or with `calledFromTab` the visible tab, unless the user wants to keep what they have
+   * entered there. The main tab stays open.
+   */
   removeTab({ position, calledFromTab = false }: { position?: number; calledFromTab?: boolean }) {
     const index = calledFromTab ? this.currentTab : (position ?? 0);
     const tab = this.tabList[index];
     if (!tab || index <= 0) return;
-    if (tab === this._visibleTab) this.activateTab(index - 1);
+    const previouslyVisibleTab = this._visibleTab;
+    const confirmation = tab.webView?.confirmClosing?.();
+    if (!confirmation) this._closeTab(tab, previouslyVisibleTab);
+    else
+      unawaited(async () => {
+        if (await confirmation) this._closeTab(tab, previouslyVisibleTab);
+      }, "close tab");
+  }
+
+  /** Closes a tab, and returns to the tab that was visible before the user was asked whether to close this one. */
+  private _closeTab(tab: TabDetails, previouslyVisibleTab: TabDetails | null) {
+    const index = this.tabList.indexOf(tab);
+    if (index === -1) return;
+    if (tab === this._visibleTab) {
+      const previousIndex = this.tabList.findIndex((other) => other !== tab && other === previouslyVisibleTab);
+      this.activateTab(previousIndex === -1 ? index - 1 : previousIndex);
+    }
     this._closeTabs((other) => other === tab);
     this.saveTabs();
   }

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest"
 import { createTestPlatform, type TestPlatform } from "../../../../host/testing.ts";
 import { provide, registerAndInitInstance, the } from "../../../config/registry.ts";
 import { PlatformError } from "../../../platform/platform_error.ts";
+import { Navigation } from "../../../providers/navigation.ts";
 import { QuickItemsProvider } from "../../../providers/quick_items/quick_items_provider.ts";
 import { SettingsProvider } from "../../../providers/settings_provider.ts";
 import { ThemeProvider } from "../../../providers/theme_provider.ts";
@@ -28,6 +29,7 @@ const webViews = {
   prewarm: async () => undefined,
   create: vi.fn(async () => undefined),
   dispose: async () => undefined,
+  tryToClosePage: vi.fn(async () => true),
   setSettings: vi.fn(async () => undefined),
   pause: async () => undefined,
   clearMatches: vi.fn(async () => undefined),
@@ -51,6 +53,7 @@ beforeEach(async () => {
   scriptRuns = [];
   platform = await createTestPlatform();
   Object.defineProperty(platform, "webViews", { value: webViews });
+  provide("Navigation", () => new Navigation());
   provide("SettingsProvider", () => new SettingsProvider());
   provide("ThemeProvider", () => new ThemeProvider());
   provide("UserController", () => new UserController());
@@ -174,6 +177,33 @@ test("keeps a sleeping tab's view after a reload of the app, and closes views wi
   expect(await getSleepingTabViewId()).toBe("late.before");
   removeTab({ position: 1 });
   expect(await getSleepingTabViewId()).toBe("late.now");
+});
+
+test("closes a tab at once, or after the user has agreed to lose what they entered", async () => {
+  const browser = the("WebViewProvider");
+  const navigation = the("Navigation");
+  for (const tabUid of ["empty", "letter"]) {
+    browser.addTab({ tabUid });
+    await expect.poll(() => page.controller).not.toBeNull();
+  }
+  const getTabsAndVisibleIndex = () => [browser.tabList.slice(1).map(({ tabUid }) => tabUid), browser.currentTab];
+  browser.removeTab({ position: 1 });
+  await expect.poll(getTabsAndVisibleIndex).toEqual([["letter"], 0]);
+
+  webViews.tryToClosePage.mockResolvedValue(false);
+  onTestFinished(() => void webViews.tryToClosePage.mockResolvedValue(true));
+  for (const accept of [false, true]) {
+    browser.activateTab(0);
+    // Closes the tab twice, as by a double click.
+    browser.removeTab({ position: 1 });
+    browser.removeTab({ position: 1 });
+    await expect.poll(() => navigation.dialogs).toMatchObject([{ props: { kind: "beforeunload" } }]);
+    expect(getTabsAndVisibleIndex()).toEqual([["letter"], 1]);
+    navigation.closeDialogById(navigation.dialogs[0]!.id, { accept });
+    await waitForEvents();
+    expect(getTabsAndVisibleIndex()).toEqual(accept ? [[], 0] : [["letter"], 1]);
+  }
+  browser.clearOnDispose();
 });
 
 test("checks for the engine again when a tab is reloaded or gets another address", async () => {
