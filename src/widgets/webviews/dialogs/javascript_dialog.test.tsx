@@ -16,3 +16,12 @@ test("gives OK the focus, but ignores the key that is still down from the page's
   // A browser presses the focused button unless the event is cancelled. `fireEvent` returns false for that.
   expect([true, false].map((repeat) => fireEvent.keyDown(okButton, { key: "Enter", repeat }))).toEqual([false, true]);
 });
+
+test("selects a prompt's default text, so that typing replaces it, but not the typed text", () => {
+  render(<JavascriptDialog kind="prompt" message="How much?" initial="250" host="game.test" />);
+  const field = screen.getByRole<HTMLInputElement>("textbox", { name: "How much?" });
+  const getSelection = () => [field.selectionStart, field.selectionEnd];
+  expect([document.activeElement, getSelection()]).toEqual([field, [0, 3]]);
+  fireEvent.change(field, { target: { value: "1" } });
+  expect(getSelection()).toEqual([1, 1]);
+});

@@ -6,6 +6,7 @@ import { focusForKeyboard } from "../../common/focus_for_keyboard.ts";
 import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
 import { createEnterHandler, ignoreHeldKey } from "../../common/on_enter.ts";
 import { usePageHandle } from "../../common/page_handle.ts";
+import { selectFieldText } from "../../common/select_field_text.ts";
 
 const leavePageQuestion = "Leave this page? What you entered may be lost.";
 
@@ -43,6 +44,7 @@ export default function JavascriptDialog({ kind, message, initial, host }: Pages
           fullWidth
           margin="dense"
           autoFocus
+          inputRef={selectFieldText}
           slotProps={{ htmlInput: { "aria-label": message } }}
           value={answer}
           onChange={(event) => setAnswer(event.target.value)}
