@@ -1295,6 +1295,80 @@ describe("live pictures and input", () => {
     screen.close();
   });
 
+  test("pastes several lines in one step, as an ordinary browser does", async () => {
+    const style = "display:block;box-sizing:border-box;border:0;margin:0;width:300px;height:50px;overflow:hidden";
+    // Reports each field's text and events, and prevents copying, as some pages do.
+    const head = `<body style="margin:0"><script>
+      addEventListener("copy", (event) => { event.preventDefault(); event.stopImmediatePropagation(); }, true);
+      const report = ({ type, inputType = type, clipboardData, target }) =>
+        top.postMessage([inputType, clipboardData?.getData("text/plain") ?? target.value ?? target.innerText], "*");
+      for (const type of ["paste", "input"]) addEventListener(type, report);
+    </script>`;
+    const createTextArea = (attributes = "") => `<textarea ${attributes} style="${style}"></textarea>`;
+    const text = "one\ntwo";
+    const pasteEvent = ["paste", text];
+    const pastedOnce = [pasteEvent, ["insertFromPaste", text]];
+    const cases: [field: string, expectedEvents: string[][]][] = [
+      [createTextArea(), pastedOnce],
+      [`<iframe src="http://other.test/lines" style="${style}"></iframe>`, pastedOnce],
+      [createTextArea("maxlength=5"), [pasteEvent, ["insertFromPaste", "one\nt"]]],
+      [createTextArea("readonly"), [pasteEvent]],
+      [createTextArea("onpaste='return false'"), [pasteEvent]],
+      [`<input style="${style}">`, [pasteEvent, ["insertText", "one two"]]],
+      [`<div contenteditable style="${style}"></div>`, pastedOnce],
+    ];
+    site.pages.set("/lines", head + createTextArea());
+    site.pages.set(
+      "/form-of-lines",
+      `${head}${cases.map(([field]) => field).join("")}
+       <script>window.heard = []; onmessage = ({ data }) => heard.push(data)</script>`,
+    );
+    const id = await openView("/form-of-lines");
+    const screen = new TestScreen(platform);
+    screen.send({ ...showMessage, id });
+    await waitForLiveViewEvent(screen, "fields");
+    let lastFocusNumber = 0;
+    const tapField = async (index: number) => {
+      screen.tap(1, 250, 50 * index + 25);
+      const hasNewFocus = ({ field }: { field: { focus: number } | null }) =>
+        field !== null && field.focus > lastFocusNumber;
+      lastFocusNumber = (await waitForLiveViewEvent(screen, "focus", hasNewFocus)).field!.focus;
+    };
+    const sendKey = (key: string, modifiers = 0) =>
+      screen.send({
+        ...{ is: "key", view: 1, type: "down", key, code: "", repeat: false, modifiers },
+        keyCode: key.toUpperCase().charCodeAt(0),
+      });
+    for (const [index, [field, expectedEvents]] of cases.entries()) {
+      await tapField(index);
+      screen.send({ is: "paste", view: 1, text });
+      await vi.waitFor(async () => expect([field, await views.evaluate(id, "heard")]).toEqual([field, expectedEvents]));
+      await views.evaluate(id, "heard.length = 0");
+    }
+    // Text that was pasted without its format doesn't replace the format of the next one.
+    sendKey("z", 2);
+    await waitForResult(id, "heard", [["historyUndo", ""]]);
+    screen.send({ is: "paste", view: 1, text, html: "<b>one</b><br>two" });
+    await waitForResult(id, "document.querySelector('[contenteditable] b')?.innerText", "one");
+
+    // A phone's keyboard can paste, too. Several lines that it has composed from speech replace the composed text.
+    await tapField(0);
+    await views.evaluate(id, "heard.length = 0");
+    screen.send({ is: "selectAll", view: 1 });
+    sendKey("0");
+    screen.send({ is: "insert", view: 1, text });
+    screen.send({ is: "compose", view: 1, text: "a\nb", start: 3, end: 3 });
+    screen.send({ is: "insert", view: 1, text: "a\nb" });
+    sendKey("9");
+    await waitForResult(id, "document.querySelector('textarea').value", "0one\ntwoa\nb9");
+    expect(await views.evaluate(id, "heard.slice(0, 3)")).toEqual([
+      ["insertText", "0"],
+      pasteEvent,
+      ["insertFromPaste", "0one\ntwo"],
+    ]);
+    screen.close();
+  });
+
   test("types into an editor that draws its own text, and cuts from it", async () => {
     site.pages.set(
       "/drawn",

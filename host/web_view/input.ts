@@ -75,6 +75,8 @@ export class PageInput {
   private _lastKeyPromise: Promise<unknown> = Promise.resolve();
   private _typingQueue: Promise<unknown> = Promise.resolve();
   private _typingQueueLength = 0;
+  /** Whether an input method is composing a word in the page, which the next inserted text replaces. */
+  private _isComposing = false;
 
   /** `clipboard`: holds the plain text of the formatted content on the engine's clipboard. */
   constructor(page: Page, clipboard = { plainTextOfFormattedCopy: "" }) {
@@ -224,10 +226,14 @@ export class PageInput {
     const page = this._page;
     const { session } = page;
     await this._lastTapPromise;
+    // Treats several lines as pasted. A phone's keyboard can paste, too, and reports that like typed text.
+    const isPastedByKeyboard = request.is === "insert" && !this._isComposing && request.text.includes("\n");
     // Waits for earlier keys. Calls of page scripts take another way to the page and would overtake them, e.g. "cut"
     // the "select all" before it.
     const isKeyboardInput =
-      request.is === "key" || request.is === "compose" || (request.is === "insert" && !request.replace);
+      request.is === "key" ||
+      request.is === "compose" ||
+      (request.is === "insert" && !request.replace && !isPastedByKeyboard);
     if (!isKeyboardInput) await this._lastKeyPromise.catch(() => undefined);
     switch (request.is) {
       case "key":
@@ -241,6 +247,7 @@ export class PageInput {
           selectionEnd: end,
           ...(replace ? { replacementStart: replace.start, replacementEnd: replace.end } : {}),
         };
+        this._isComposing = text !== "";
         this._wrapInKeyEvents(() => session.post("Input.imeSetComposition", composition));
         return;
       }
@@ -251,7 +258,9 @@ export class PageInput {
             [request.replace.start, request.replace.end],
             this.focusedWorld,
           );
-        this._wrapInKeyEvents(() => session.post("Input.insertText", { text: request.text }));
+        this._isComposing = false;
+        if (isPastedByKeyboard) await this._paste(request.text);
+        else this._wrapInKeyEvents(() => session.post("Input.insertText", { text: request.text }));
         return;
       case "caret":
         await page.callPageScript("setFieldSelection", [request.start, request.end], this.focusedWorld);
@@ -282,7 +291,7 @@ export class PageInput {
     }
   }
 
-  private async _paste(text: string, html: string | undefined) {
+  private async _paste(text: string, html?: string) {
     const { session } = this._page;
     const isCopiedHere =
       text !== "" && removeWhitespace(text) === removeWhitespace(this._engineClipboardInfo.plainTextOfFormattedCopy);
@@ -294,7 +303,7 @@ export class PageInput {
     );
     if (pasteResult === "text" && text) await session.send("Input.insertText", { text });
     if (pasteResult !== "whole") return;
-    this._engineClipboardInfo.plainTextOfFormattedCopy = text;
+    this._engineClipboardInfo.plainTextOfFormattedCopy = htmlToPaste === null ? "" : text;
     await this._runClipboardCommand("paste");
   }
 

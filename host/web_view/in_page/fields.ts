@@ -201,20 +201,23 @@ export function reportFieldsAndCreateFunctions(
   // number only when its key is released.
   for (const event of ["focus", "blur", "input", "keyup", "selectionchange"] as const)
     listen(event, scheduleFocusReport);
+  /** Content that the next "copy" event writes to the engine's clipboard. Null: the web page copies by itself. */
+  let contentToCopy: { text: string; html: string | null } | null = null;
+  // Listens before the web page does, which may block copying.
+  listen("copy", (event) => {
+    if (!contentToCopy) return;
+    event.clipboardData?.setData("text/plain", contentToCopy.text);
+    if (contentToCopy.html !== null) event.clipboardData?.setData("text/html", contentToCopy.html);
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  });
   /**
-   * Writes formatted text to the engine's clipboard. Pasted from there, the text loses any scripts, as in every
-   * browser.
+   * Writes text to the engine's clipboard. Pasted from there, formatted text loses any scripts, as in every browser.
    */
-  const fillClipboard = (text: string, html: string) => {
-    const writeCopiedText = (event: ClipboardEvent) => {
-      event.clipboardData?.setData("text/plain", text);
-      event.clipboardData?.setData("text/html", html);
-      event.preventDefault();
-      event.stopImmediatePropagation();
-    };
-    window.addEventListener("copy", writeCopiedText, { capture: true, once: true });
+  const fillClipboard = (text: string, html: string | null) => {
+    contentToCopy = { text, html };
     page.execCommand("copy");
-    window.removeEventListener("copy", writeCopiedText, true);
+    contentToCopy = null;
   };
   // Hides key events that only the host has sent, to run an editing command.
   listen("keydown", (event) => {
@@ -269,8 +272,13 @@ export function reportFieldsAndCreateFunctions(
       if (element instanceof HTMLElement) unclobber(element).blur();
     },
     pasteOrReturnHostStep(text, html) {
-      if (html !== null && !isTextField(getFocusedField())) {
-        if (html) fillClipboard(text, html);
+      const field = getFocusedField();
+      // Lets the engine paste several lines, as it types each of them separately, which takes seconds for thousands.
+      // Fields with a single line, such as those for passwords, and editors that draw their own text are always quick.
+      const isSlowToType =
+        text.includes("\n") && field && !(field instanceof HTMLInputElement) && !getEditContext(field);
+      if (isSlowToType || (html !== null && !isTextField(field))) {
+        if (html !== "") fillClipboard(text, html);
         return "whole";
       }
       const clipboardData = new DataTransfer();
