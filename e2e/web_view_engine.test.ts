@@ -1146,6 +1146,40 @@ describe("live pictures and input", () => {
     screen.close();
   });
 
+  test("opens the suggestions that fit a field's text, by its arrow or the arrow key", async () => {
+    site.pages.set(
+      "/suggests",
+      `<body style="margin:0"><input id=i list=names style="display:block;height:40px;width:300px">
+       <datalist id=names><option>Mara<option value=Quill>Marshal<option>Soren</datalist>
+       <script>window.heard = []; i.oninput = i.onchange = ({ type }) => heard.push(type + ":" + i.value)</script>`,
+    );
+    const id = await openView("/suggests");
+    const screen = new TestScreen(platform);
+    screen.send({ ...showMessage, id });
+    await waitForLiveViewEvent(screen, "fields");
+    const sendKey = (key: string, keyCode: number) =>
+      screen.send({ is: "key", view: 1, type: "down", key, code: "", keyCode, repeat: false, modifiers: 0 });
+    const chooseFromList = async (expectedLabels: string[], chosenIndex: number) => {
+      const { list, options } = await waitForLiveViewEvent(screen, "list");
+      expect(options.map(({ label }) => label)).toEqual(expectedLabels);
+      screen.receivedEvents.length = 0;
+      screen.send({ is: "listDone", view: 1, list, chosen: [chosenIndex] });
+    };
+    screen.tap(1, 20, 20);
+    await waitForLiveViewEvent(screen, "focus", ({ field }) => field !== null);
+    sendKey("M", 77);
+    await waitForResult(id, "heard", ["input:M"]);
+    expect(screen.receivedEvents.filter(({ is }) => is === "list")).toEqual([]);
+    screen.tap(1, 290, 20);
+    await chooseFromList(["Mara", "Quill (Marshal)"], 1);
+    await waitForResult(id, "heard.slice(1)", ["input:Quill", "change:Quill"]);
+    // Offers all names again, as a chosen name is no search.
+    sendKey("ArrowDown", 40);
+    await chooseFromList(["Mara", "Quill (Marshal)", "Soren"], 2);
+    await waitForResult(id, "heard.slice(3)", ["input:Soren", "change:Soren"]);
+    screen.close();
+  });
+
   test("leaves a resting finger to the page without a tap, unless it opens a menu or selects text", async () => {
     const style = "display:block;margin:0;width:300px;height:50px";
     site.pages.set(

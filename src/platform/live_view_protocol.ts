@@ -211,7 +211,7 @@ export type LiveViewEvent =
    * page.
    */
   | { is: "missed"; view: number; isScrolling?: boolean }
-  /** The user has opened a select list. */
+  /** The user has opened a select list, or the suggestions of a text field. */
   | { is: "list"; view: number; list: number; several: boolean; options: ListOption[]; rect: Rect }
   /** The user has opened a date, time or colour field. Values have the format of HTML inputs. */
   | {

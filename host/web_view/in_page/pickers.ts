@@ -3,14 +3,15 @@ import type { PageFunctionsCalledByHost } from "../page_script_messages.ts";
 import type { HostPageScriptHelpers } from "./tools.ts";
 
 /**
- * Lets the app open select lists and date, time and colour fields, as the engine draws them outside the page, where no
- * picture shows them.
+ * Lets the app open select lists, the suggestions of text fields, and date, time and colour fields, as the engine draws
+ * them outside the page, where no picture shows them.
  */
 export function letAppOpenPickersAndSetValues({
   sendMessage,
   listen,
   toBoxRect,
   isPicker,
+  isTextField,
 }: HostPageScriptHelpers): Pick<PageFunctionsCalledByHost, "chooseOptions" | "setPickerValue"> {
   let lastPickerNumber = 0;
   let elementWithOpenPicker: HTMLSelectElement | HTMLInputElement | undefined;
@@ -29,6 +30,28 @@ export function letAppOpenPickersAndSetValues({
     const rect = toBoxRect(select.getBoundingClientRect());
     sendMessage({ is: "list", list: ++lastPickerNumber, several: select.multiple, options, rect });
   };
+  const hasSuggestions = (element: unknown): element is HTMLInputElement =>
+    element instanceof HTMLInputElement && isTextField(element) && element.list !== null;
+  /** The suggestions in the open list. */
+  let shownSuggestions: HTMLOptionElement[] = [];
+  /** Opens a list of the suggestions that contain the typed text. Returns false if there are none. */
+  const openSuggestions = (input: HTMLInputElement): boolean => {
+    const suggestions = [...(input.list?.options ?? [])].filter(({ value }) => value !== "");
+    // Offers all of them again after one was chosen.
+    const isChosen = suggestions.some(({ value }) => value === input.value);
+    const typedText = isChosen ? "" : input.value.toLowerCase();
+    shownSuggestions = suggestions.filter(({ value, label }) => `${value}\n${label}`.toLowerCase().includes(typedText));
+    if (shownSuggestions.length === 0) return false;
+    const options = shownSuggestions.map(({ value, label }) => ({
+      label: label && label !== value ? `${value} (${label})` : value,
+      group: "",
+      disabled: false,
+      selected: value === input.value,
+    }));
+    const rect = toBoxRect(input.getBoundingClientRect());
+    sendMessage({ is: "list", list: ++lastPickerNumber, several: false, options, rect });
+    return true;
+  };
   const openPicker = (input: HTMLInputElement) => {
     const { type, value, min, max, step } = input;
     const rect = toBoxRect(input.getBoundingClientRect());
@@ -43,9 +66,10 @@ export function letAppOpenPickersAndSetValues({
     if (element instanceof HTMLSelectElement) {
       // Leaves lists that are always open to the mouse. A finger can't choose several options there.
       if (element.disabled || (lastPointerType === "mouse" && (element.multiple || element.size > 1))) return false;
-    } else if (!isPicker(element) || element.disabled || element.readOnly) return false;
+    } else if (!(isPicker(element) || hasSuggestions(element)) || element.disabled || element.readOnly) return false;
     element.focus();
     elementWithOpenPicker = element;
+    if (hasSuggestions(element)) return openSuggestions(element);
     if (element instanceof HTMLSelectElement) openList(element);
     else openPicker(element);
     return true;
@@ -59,9 +83,9 @@ export function letAppOpenPickersAndSetValues({
     lastPointerType = event.pointerType;
   });
   listen("mousedown", (event) => {
-    if (event.button === 0 && !isPicker(getTarget(event))) openInAppInstead(event);
+    if (event.button === 0 && !(getTarget(event) instanceof HTMLInputElement)) openInAppInstead(event);
   });
-  /** Whether a mouse is on the icon at the right end of a date or time field. */
+  /** Whether a mouse or finger is on the icon at the right end of a field. */
   const isOnPickerIcon = (input: HTMLInputElement, { clientX }: MouseEvent) => {
     const { fontSize, paddingRight } = getComputedStyle(input);
     const distance = input.getBoundingClientRect().right - clientX;
@@ -69,6 +93,7 @@ export function letAppOpenPickersAndSetValues({
   };
   listen("click", (event) => {
     const target = getTarget(event);
+    if (hasSuggestions(target) && isOnPickerIcon(target, event)) openInAppInstead(event);
     if (!isPicker(target)) return;
     // Opens no picker after a mouse click on a part of the date, which the user then types in the page. A click from the
     // keyboard has `detail` 0.
@@ -78,7 +103,14 @@ export function letAppOpenPickersAndSetValues({
     else openInAppInstead(event);
   });
   listen("keydown", (event) => {
-    const isSelectList = getTarget(event) instanceof HTMLSelectElement;
+    const target = getTarget(event);
+    if (hasSuggestions(target)) {
+      // Leaves the arrow key to the page where it changes a number or selects text.
+      const changesNumber = target.type === "number" && !event.altKey;
+      if (event.key === "ArrowDown" && !event.shiftKey && !changesNumber) openInAppInstead(event);
+      return;
+    }
+    const isSelectList = target instanceof HTMLSelectElement;
     if (isSelectList && event.key.length === 1) {
       const isInTypedText = event.timeStamp - lastLetterAt < maxTypingPauseMs;
       if (event.key !== " " || isInTypedText) lastLetterAt = event.timeStamp;
@@ -94,9 +126,18 @@ export function letAppOpenPickersAndSetValues({
     element.dispatchEvent(new Event("input", { bubbles: true, composed: true }));
     element.dispatchEvent(new Event("change", { bubbles: true }));
   };
+  const setValue = (input: HTMLInputElement, value: string | undefined) => {
+    if (value === undefined || input.value === value) return;
+    input.value = value;
+    dispatchChange(input);
+  };
   return {
     chooseOptions(listNumber, optionIndexes) {
-      if (listNumber !== lastPickerNumber || !(elementWithOpenPicker instanceof HTMLSelectElement)) return;
+      if (listNumber !== lastPickerNumber || !elementWithOpenPicker) return;
+      if (elementWithOpenPicker instanceof HTMLInputElement) {
+        setValue(elementWithOpenPicker, shownSuggestions[optionIndexes[0] ?? -1]?.value);
+        return;
+      }
       const selectedIndexes = [...elementWithOpenPicker.selectedOptions].map(({ index }) => index);
       if (selectedIndexes.join() === optionIndexes.join()) return;
       if (elementWithOpenPicker.multiple)
@@ -105,14 +146,8 @@ export function letAppOpenPickersAndSetValues({
       dispatchChange(elementWithOpenPicker);
     },
     setPickerValue(pickerNumber, value) {
-      if (
-        pickerNumber !== lastPickerNumber ||
-        !(elementWithOpenPicker instanceof HTMLInputElement) ||
-        elementWithOpenPicker.value === value
-      )
-        return;
-      elementWithOpenPicker.value = value;
-      dispatchChange(elementWithOpenPicker);
+      if (pickerNumber === lastPickerNumber && elementWithOpenPicker instanceof HTMLInputElement)
+        setValue(elementWithOpenPicker, value);
     },
   };
 }
