@@ -568,8 +568,12 @@ class PictureConnection {
     const hasOldProportions = Math.abs((width / height) * (deviceHeight / deviceWidth) - 1) > 0.02;
     // Skips pictures that are older than the last one. The engine encodes two at a time, and the newer one may be ready
     // first.
-    if (hasOldProportions || timestamp < this._newestFrameEpochSeconds) {
+    const isOlderThanLast = timestamp < this._newestFrameEpochSeconds;
+    if (hasOldProportions || isOlderThanLast) {
       this._acknowledgeFrame(screencast, sessionId);
+      // The engine may have skipped a change while this picture and a newer one were unacknowledged.
+      this._mayHaveMissedChange = true;
+      if (isOlderThanLast && this._engineFrameNumbersToAcknowledge.length === 0) this._restartIfNoPicture(screencast);
       return;
     }
     this._newestFrameEpochSeconds = timestamp;
