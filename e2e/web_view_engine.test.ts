@@ -1058,6 +1058,26 @@ describe("live pictures and input", () => {
     screen.close();
   });
 
+  test("takes the focus from a field when the user has left its tab, which may already be paused", async () => {
+    site.pages.set("/field", `<input id=i style="position: fixed; inset: 0; height: 200px">`);
+    const [id, otherId] = [await openView("/field"), await openView("/other")];
+    const screen = new TestScreen(platform);
+    for (const isPausedFirst of [false, true]) {
+      screen.send({ ...showMessage, id });
+      await waitForResult(id, "document.visibilityState", "visible");
+      screen.tap(1, 100, 100);
+      screen.send({ is: "insert", view: 1, text: "a" });
+      await waitForLiveViewEvent(screen, "focus", ({ field }) => field?.value === (isPausedFirst ? "aa" : "a"));
+      if (isPausedFirst) await views.pause(id);
+      screen.send({ ...showMessage, view: 2, id: otherId });
+      await waitForResult(otherId, "document.visibilityState", "visible");
+      screen.send({ is: "blur", view: 1 });
+      await waitForResult(id, "[document.activeElement.tagName, i.value]", ["BODY", isPausedFirst ? "aa" : "a"]);
+      screen.send({ is: "hide", view: 2 });
+    }
+    screen.close();
+  });
+
   test("scrolls, taps, chooses from lists and types in a page", async () => {
     site.pages.set(
       "/form",

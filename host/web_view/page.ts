@@ -398,6 +398,11 @@ export class Page {
       this.callPageScript("reportFieldsAndSelection", [], world).catch(() => undefined);
   }
 
+  /** Removes the focus from the page's field. Works while the page is hidden or frozen, too. */
+  blurFocusedField() {
+    return this._fields.blurFocusedField();
+  }
+
   /**
    * Starts a navigation for the app. The client isn't asked for permission, as it is for navigations by the web page.
    */

@@ -78,6 +78,11 @@ export class PageFields {
     else unawaited(this._forwardFrameMessageToClient(message, world), "frame");
   }
 
+  async blurFocusedField() {
+    // Ignores errors, as the document may be gone by now.
+    await this._page.callPageScript("blurFocusedElement", [], this._focusedDocument?.world).catch(() => undefined);
+  }
+
   /** Forgets a document that no longer exists, and reports that its fields, focus and selection are gone. */
   removeDocument(world: JavaScriptWorld) {
     const hadFields = (this._fieldsMessageByWorld.get(world)?.fields.length ?? 0) > 0;

@@ -231,7 +231,8 @@ class PictureConnection {
     }
     const screencast = this._screencast;
     if (screencast?.shownView.clientViewNumber !== request.view || !screencast.page.isInFront) {
-      if (this._shownViewsTopmostLast.at(-1)?.clientViewNumber === request.view)
+      if (request.is === "blur") this._blurFieldOfHiddenPage(request.view);
+      else if (this._shownViewsTopmostLast.at(-1)?.clientViewNumber === request.view)
         this._earlyInput = [...this._takeEarlyInput(), { request, at: performance.now() }];
       return;
     }
@@ -252,6 +253,13 @@ class PictureConnection {
       unawaited(this._offerCtrlWheelToPage(screencast, request), "pictures");
     else if (request.is === "wheel") screencast.inputHandler.sendRequest(request);
     else screencast.pressQueue.runAfterPresses(() => this._handleTypingOrLongPress(screencast, request));
+  }
+
+  /** Removes the focus from a page that was paused or covered by another one before the client's request arrived. */
+  private _blurFieldOfHiddenPage(clientViewNumber: number) {
+    const shownView = this._shownViewsTopmostLast.find((one) => one.clientViewNumber === clientViewNumber);
+    const page = this._engine.views.get(shownView?.id ?? "")?.page;
+    if (page) unawaited(page.blurFocusedField(), "pictures");
   }
 
   /** Handles keys, typed text, editing commands and long presses. */

@@ -120,7 +120,7 @@ type LiveViewRequestBody =
   | { is: "insert"; view: number; text: string; replace?: { start: number; end: number }; turn?: number }
   /** Moves the caret or selection in the focused field. */
   | { is: "caret"; view: number; start: number; end: number; turn?: number }
-  /** Removes the focus from the web page's field, as the user went to a field of the app. */
+  /** Removes the focus from the web page's field, as the user has left the page. The page may already be paused. */
   | { is: "blur"; view: number }
   /**
    * A finger has rested here for 500 ms. The host selects plain text under the finger and answers with "held". If the
