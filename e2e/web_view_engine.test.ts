@@ -1042,20 +1042,27 @@ test("closes a tab's page at once, unless it has unsaved text", async () => {
 describe("live pictures and input", () => {
   const showMessage = { is: "show", view: 1, width: 400, height: 600, ratio: 1.5 } as const;
 
-  test("restores the size of a page after full screen", async () => {
+  test("reports when a page goes full screen, also in a frame, and restores its size afterwards", async () => {
     site.pages.set("/full", "<body onclick='document.documentElement.requestFullscreen()'>");
-    const id = await openView("/full");
-    const screen = new TestScreen(platform);
-    screen.send({ ...showMessage, id });
-    await waitForLiveViewEvent(screen, "fields");
-    screen.tap(1, 200, 300);
-    await waitForResult(id, "document.fullscreenElement !== null", true);
-    await views.evaluate(id, "void document.exitFullscreen()");
-    // Waits, because the engine shrinks the page for its own bars only some moments after full screen.
-    await new Promise((done) => setTimeout(done, 2500));
-    await views.evaluate(id, "document.body.style.background = 'teal'");
-    await vi.waitFor(() => expect(screen.pictures.at(-1)).toMatchObject({ width: 400, height: 600 }));
-    screen.close();
+    site.pages.set(
+      "/framed",
+      '<iframe src="http://other.test/full" allow="fullscreen" style="width: 390px; height: 500px"></iframe>',
+    );
+    for (const path of ["/full", "/framed"]) {
+      const id = await openView(path);
+      const screen = new TestScreen(platform);
+      screen.send({ ...showMessage, id });
+      await waitForLiveViewEvent(screen, "fields");
+      screen.tap(1, 200, 300);
+      await waitForEvent(id, "fullScreen", ({ isFullScreen }) => isFullScreen);
+      await views.evaluate(id, "void document.exitFullscreen()");
+      await waitForEvent(id, "fullScreen", ({ isFullScreen }) => !isFullScreen);
+      // Waits, because the engine shrinks the page for its own bars only some moments after full screen.
+      await new Promise((done) => setTimeout(done, 2500));
+      await views.evaluate(id, "document.body.style.background = 'teal'");
+      await vi.waitFor(() => expect(screen.pictures.at(-1)).toMatchObject({ width: 400, height: 600 }));
+      screen.close();
+    }
   });
 
   test("takes the focus from a field when the user has left its tab, which may already be paused", async () => {

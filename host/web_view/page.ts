@@ -670,6 +670,7 @@ export class Page {
       this.emit(message);
     } else {
       if (message.is === "pressed") this._lastPressedWorld = world;
+      if (message.is === "fullScreen") this.emit(message);
       this._fields.handleMessage(message, world);
     }
   }

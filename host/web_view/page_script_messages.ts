@@ -44,8 +44,8 @@ export type LiveViewScriptMessage =
     >
   /** The user has zoomed by pinching. `scale`: the new zoom factor. */
   | { is: "scale"; scale: number }
-  /** The page has left full screen. */
-  | { is: "leftFullScreen" }
+  /** Full screen that the page or a frame in it has requested has begun or ended. */
+  | { is: "fullScreen"; isFullScreen: boolean }
   /** A finger or mouse button was pressed. */
   | { is: "pressed" }
   /**

@@ -713,8 +713,8 @@ class PictureConnection {
       inputHandler.pageScale = message.scale;
       return;
     }
-    if (message.is === "leftFullScreen") {
-      this._engine.redoLayoutAfterFullScreen(screencast.page);
+    if (message.is === "fullScreen") {
+      if (!message.isFullScreen) this._engine.redoLayoutAfterFullScreen(screencast.page);
       return;
     }
     if (message.is === "cursor") {

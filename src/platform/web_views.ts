@@ -225,6 +225,8 @@ export type WebViewEvent = { viewId: string } & (
   /** The address has changed, possibly within the same document. */
   | { is: "address"; url: string; canGoBack: boolean; canGoForward: boolean }
   | { is: "title"; title: string }
+  /** Full screen that the web page itself has requested has begun or ended. Loading another page ends it silently. */
+  | { is: "fullScreen"; isFullScreen: boolean }
   /** Scripts of the web page have received data, so its content may change. */
   | { is: "fetched" }
   | { is: "console"; level: "log" | "info" | "warn" | "error" | "debug"; text: string }

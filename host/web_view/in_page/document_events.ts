@@ -58,7 +58,7 @@ export function reportDocumentEvents(maxReportedUrlLength: number, tools: HostPa
     listen("load", reportEmptyPage);
     listen("visibilitychange", reportEmptyPage);
 
-    listen("fullscreenchange", () => page.fullscreenElement || sendMessage({ is: "leftFullScreen" }));
+    listen("fullscreenchange", () => sendMessage({ is: "fullScreen", isFullScreen: page.fullscreenElement !== null }));
     new PerformanceObserver((requestEntries) => {
       const requestTypes = ["xmlhttprequest", "fetch"];
       const requests = requestEntries.getEntries() as PerformanceResourceTiming[];

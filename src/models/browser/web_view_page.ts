@@ -82,6 +82,8 @@ export interface WebViewPage extends WebPageInAnyBrowser {
   openUrlDialog(): void;
   /** Closes the bar for finding text in the page. Returns false if it wasn't open. */
   closeFindBarIfOpen?(): boolean;
+  /** Ends the full screen that the web page itself has requested, e.g. for a video. Returns false if there was none. */
+  leaveFullScreenOfWebPage?(): boolean;
 
   /** The current and remaining targets of the tab's series of attacks; null for an ordinary page. */
   readonly chainingPayload: ChainingPayload | null;

@@ -530,7 +530,9 @@ export class BrowserTabs {
   returnForwardPagesNumber(): number {
     return this._visibleTab?.historyForward.length ?? 0;
   }
+  /** Goes back to the previous page. If the web page is in full screen, only ends that. */
   tryGoBack(): boolean {
+    if (this.visibleWebPage?.leaveFullScreenOfWebPage?.()) return true;
     return this._navigateHistory("historyBack", "back", (tab) => addToHistoryForward(tab, tab.url));
   }
   tryGoForward(): boolean {

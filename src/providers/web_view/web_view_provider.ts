@@ -242,12 +242,13 @@ export class WebViewProvider {
   }
 
   /**
-   * Closes the search field or the menu, or leaves full screen if there is no tab strip with a button for that. Returns
-   * false if nothing was open.
+   * Closes the search field or the menu, or ends the full screen of the web page. Leaves the app's own full screen if
+   * there is no tab strip with a button for that. Returns false if nothing was open.
    */
   closeFindBarMenuOrFullScreen(): boolean {
     if (this._browserTabs.visibleWebPage?.closeFindBarIfOpen?.()) return true;
     if (this._browserTabs.verticalMenuIsOpen) this._browserTabs.verticalMenuClose();
+    else if (this._browserTabs.visibleWebPage?.leaveFullScreenOfWebPage?.()) return true;
     else if (this.currentUiMode === "fullScreen" && !the("SettingsProvider").useTabsFullBrowser)
       this.setCurrentUiMode("window");
     else return false;

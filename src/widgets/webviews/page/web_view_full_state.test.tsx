@@ -106,6 +106,22 @@ test("keeps an open menu open when a page loads", async () => {
   }
 });
 
+test("ends the web page's full screen before the user can go back to the previous page", async () => {
+  const browser = the("WebViewProvider");
+  const previousUrl = getGameUrl(gymPath);
+  Object.assign(browser.tabList[0]!, { historyBack: [previousUrl] });
+  for (const goBack of [browser.closeFindBarMenuOrFullScreen, browser.tryGoBack]) {
+    const viewId = page.engineViewLifecycle.id!;
+    platform.context.emitToHostAndClient("webView", { viewId, is: "fullScreen", isFullScreen: true });
+    expect(goBack()).toBe(true);
+  }
+  expect(scriptRuns.filter(({ source }) => source.includes("exitFullscreen"))).toHaveLength(2);
+  expect(browser.closeFindBarMenuOrFullScreen()).toBe(false);
+  expect(webViews.loadUrl).not.toHaveBeenCalled();
+  browser.tryGoBack();
+  await expect.poll(() => webViews.loadUrl.mock.calls.map(([, url]) => url)).toEqual([previousUrl]);
+});
+
 test("shows the page's title again when the memory display is switched off", () => {
   const settings = the("SettingsProvider");
   settings.showMemoryInWebview = true;

@@ -95,6 +95,8 @@ export class WebViewFullState implements TabPage {
   private readonly _pageValueReader: PageValueReader;
   private readonly _allModules: readonly PageModule[];
   private readonly _reactionDisposers: readonly (() => void)[];
+  /** Whether the web page has requested full screen, e.g. for a video. Independent of the app's own full screen. */
+  private _isWebPageFullScreen = false;
   private _isAppMemoryUseToggledOn = false;
   private _displayedTitle = "";
   /**
@@ -223,6 +225,7 @@ export class WebViewFullState implements TabPage {
     this.currentUrl = url;
     // Ends a text search from before the reload, whose search field no longer exists.
     controller.view.clearMatches().catch(returnUndefined);
+    this._isWebPageFullScreen = (await this.runScript("document.fullscreenElement !== null")) === true;
     // Stops if the page is still loading, as it then sends a load event later.
     const hasLoaded = await this.runScript('document.readyState === "complete"');
     if (!hasLoaded || this.currentUrl !== url) return;
@@ -251,6 +254,7 @@ export class WebViewFullState implements TabPage {
     else if (event.is === "fetched") this._pageValueReader.onPageContentMayHaveChanged();
     else if (event.is === "console") this._onConsole(event);
     else if (event.is === "title") unawaited(this._updateTitle(), "title");
+    else if (event.is === "fullScreen") this._isWebPageFullScreen = event.isFullScreen;
     else if (event.is === "rendererGone") this.engineViewLifecycle.onRendererGone(event.didCrash);
     else if (event.is === "closeWindow") {
       setTimeout(() => {
@@ -278,6 +282,7 @@ export class WebViewFullState implements TabPage {
     the("WebViewProvider").updateLastTabUse();
     unawaited(this.publishTabState(), "tab state");
     this.loadedPageFraction = 0;
+    this._isWebPageFullScreen = false;
     this.currentUrl = url;
     this._headingToIdentifyGamePage = "";
     this._urlAwaitingLoadStart = "";
@@ -574,6 +579,14 @@ export class WebViewFullState implements TabPage {
   closeFindBarIfOpen() {
     if (!this.textSearch.isSearchActive) return false;
     this.textSearch.close({ fromAppBar: !the("WebViewProvider").bottomBarStyleEnabled });
+    return true;
+  }
+
+  leaveFullScreenOfWebPage() {
+    if (!this._isWebPageFullScreen) return false;
+    // Doesn't wait for the web page, so that the next "back" works even if the page stays in full screen.
+    this._isWebPageFullScreen = false;
+    unawaited(this.runScript("void document.exitFullscreen()"), "full screen");
     return true;
   }
 
