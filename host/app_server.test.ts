@@ -1,7 +1,9 @@
+import { subscribe, unsubscribe } from "node:diagnostics_channel";
+import { once } from "node:events";
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { request as requestHttp } from "node:http";
 import { request as requestHttps } from "node:https";
-import { connect } from "node:net";
+import { connect, type Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { Duplex } from "node:stream";
@@ -17,9 +19,13 @@ import { type CertificateAndKey, createCertificateAndMissingAuthority } from "./
 import { getNetworkIpv4Addresses } from "./network_addresses.ts";
 import type { ServerAddressAndCertificate } from "./server_address.ts";
 
+/** Larger than what the system itself buffers for a connection. */
+const largeFileBytes = 10_000_000;
+
 async function startAppServer(hostNames: string[], certificateAndKey?: CertificateAndKey) {
   const folder = mkdtempSync(join(tmpdir(), "kuvo-server-"));
   writeFileSync(join(folder, "tick.wav"), "tick tock");
+  writeFileSync(join(folder, "large.wav"), Buffer.alloc(largeFileBytes));
   const serverAddress = { listenAddress: certificateAndKey ? "0.0.0.0" : "127.0.0.1", hostNames, certificateAndKey };
   const access = new Access(folder);
   const server = new AppServer({
@@ -163,6 +169,44 @@ test("recognises http and https although the first byte arrives alone, and close
   silentSocket.resume();
   await server.close();
   await closed;
+});
+
+// Macs have no second loopback address that could play another device.
+test.skipIf(process.platform === "darwin")(
+  "lets everybody in while one device opens too many connections",
+  async () => {
+    const { port } = await startAppServer(["localhost"]);
+    const openSocket = async (localAddress: string) => {
+      const socket = connect({ port, host: "127.0.0.1", localAddress });
+      onTestFinished(() => void socket.destroy());
+      socket.on("error", () => undefined);
+      await once(socket, "connect");
+      return socket;
+    };
+    const earlierSocket = await openSocket("127.0.0.1");
+    await Promise.all(Array.from({ length: 1100 }, () => openSocket("127.0.0.2")));
+    expect(await sendRequest({ url: `http://localhost:${port}/tick.wav` })).toMatchObject({ status: 200 });
+    earlierSocket.write(`GET /tick.wav HTTP/1.1\r\nHost: localhost:${port}\r\nConnection: close\r\n\r\n`);
+    expect(await text(earlierSocket)).toContain("tick tock");
+  },
+);
+
+test("needs little memory for clients that send requests but don't read the responses", async () => {
+  const { port } = await startAppServer(["localhost"], await createCertificate());
+  const createRequestText = (path: string) => `GET ${path} HTTP/1.1\r\nHost: localhost:${port}\r\n\r\n`;
+  const serverSockets: Socket[] = [];
+  const addServerSocket = (message: unknown) => serverSockets.push((message as { socket: Socket }).socket);
+  subscribe("http.server.request.start", addServerSocket);
+  onTestFinished(() => void unsubscribe("http.server.request.start", addServerSocket));
+  const socket = connectTls({ port, host: "127.0.0.1", rejectUnauthorized: false });
+  onTestFinished(() => void socket.destroy());
+  socket.write(createRequestText("/large.wav"));
+  await once(socket, "readable");
+  expect(serverSockets[0]!.writableLength).toBeLessThan(largeFileBytes / 10);
+
+  const floodingSocket = connect({ port, host: "127.0.0.1" });
+  floodingSocket.write(createRequestText("/tick.wav").repeat(100));
+  expect((await text(floodingSocket)).split("tick tock").length).toBeLessThan(100);
 });
 
 test("answers the challenge of a page from before the update, but never with the proof that a newer page expects", async () => {

@@ -1,7 +1,8 @@
 import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
+import type { Socket } from "node:net";
 import { extname, join, relative } from "node:path";
-import type { Duplex } from "node:stream";
+import { type Duplex, Readable } from "node:stream";
 import { TLSSocket } from "node:tls";
 import { brotliCompressSync, constants } from "node:zlib";
 import { type WebSocket, WebSocketServer } from "ws";
@@ -61,6 +62,12 @@ interface StaticFile {
 
 /** Timeouts in ms that close connections which send nothing or too slowly. Anybody in the network can connect. */
 const requestTimeouts = { headersTimeout: 10_000, requestTimeout: 10_000, connectionsCheckingInterval: 2000 };
+/** Time in ms after which a connection is closed if the client reads nothing of a file that it has requested. */
+const fileReadTimeoutMs = 60_000;
+/** Files are sent in pieces of this size, as the whole response would be encrypted in memory before the client reads. */
+const filePieceBytes = 65_536;
+/** Maximum number of unanswered requests on one connection. Browsers send the next request after the response. */
+const maxUnansweredRequests = 10;
 const loopbackAddresses = ["127.0.0.1", "::1"];
 const htmlFileNamesByPath = {
   "/": "/index.html",
@@ -117,6 +124,7 @@ export class AppServer {
   private readonly _socketHandlers = new Map<string, (socket: WebSocket, clientId: string) => void>();
   /** Clients by their sockets for a single service, such as "/pictures". Their main sockets aren't included. */
   private readonly _clientsByServiceSocket = new Map<WebSocket, { clientId: string; path: string }>();
+  private readonly _unansweredRequestCounts = new WeakMap<Socket, number>();
   private readonly _staticFiles: Map<string, StaticFile>;
   /**
    * Origins at which browsers may use the app. No other program can answer there: this server occupies the port on the
@@ -129,6 +137,10 @@ export class AppServer {
   constructor(options: AppServerOptions) {
     this._options = options;
     const handleRequest = (request: IncomingMessage, response: ServerResponse) => {
+      if (this._countUnansweredRequests(request, response) > maxUnansweredRequests) {
+        request.socket.destroy();
+        return;
+      }
       this._handleRequest(request, response).catch((error) => {
         log(`request: ${errorText(error)}`, "host");
         response.destroy();
@@ -214,6 +226,17 @@ export class AppServer {
     return this._ownOrigins.has(origin) && (isSecure || isLoopbackAddress(socket.remoteAddress)) ? origin : undefined;
   }
 
+  /** Counts this request until it is answered, and returns the number of unanswered ones on its connection. */
+  private _countUnansweredRequests({ socket }: IncomingMessage, response: ServerResponse): number {
+    const changeCount = (difference: number) => {
+      const count = (this._unansweredRequestCounts.get(socket) ?? 0) + difference;
+      this._unansweredRequestCounts.set(socket, count);
+      return count;
+    };
+    response.once("close", () => changeCount(-1));
+    return changeCount(1);
+  }
+
   /** Returns the https URL for an http request that needs one, or undefined if there is none. */
   private _findSecureUrl({ headers, socket, url }: IncomingMessage): string | undefined {
     const secureUrl = socket instanceof TLSSocket ? null : URL.parse(`https://${headers.host}`);
@@ -275,7 +298,8 @@ export class AppServer {
       content = content.subarray(requestedRange.from, requestedRange.to + 1);
     }
     response.writeHead(requestedRange ? 206 : 200, { ...headers, "content-length": content.length });
-    response.end(request.method === "HEAD" ? undefined : content);
+    if (request.method === "HEAD") response.end();
+    else Readable.from(splitIntoPieces(content)).pipe(response.setTimeout(fileReadTimeoutMs));
   }
 
   /**
@@ -404,6 +428,11 @@ function getRequestedRange({ headers }: IncomingMessage, length: number): { from
   const from = Number(first);
   const to = Math.min(last ? Number(last) : length, length - 1);
   return from <= to ? { from, to } : undefined;
+}
+
+function* splitIntoPieces(content: Buffer) {
+  for (let start = 0; start < content.length; start += filePieceBytes)
+    yield content.subarray(start, start + filePieceBytes);
 }
 
 async function readRequestText(request: IncomingMessage, maxLength: number): Promise<string> {

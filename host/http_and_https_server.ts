@@ -5,7 +5,7 @@ import type { CertificateAndKey } from "./certificate.ts";
 
 /** Maximum time in ms until a connection has sent its first byte or has finished the TLS handshake. */
 const connectionStartTimeoutMs = 10_000;
-/** Maximum number of connections to each address. */
+/** Maximum number of open connections from all devices. */
 const maxConnections = 1000;
 /** First byte of every TLS connection: the record type "handshake". No HTTP request begins with it. */
 const tlsHandshakeByte = 0x16;
@@ -36,7 +36,6 @@ export class HttpAndHttpsServer {
     // An HTTP server expects half-open sockets: a client may close its side after the request.
     const socketOptions = { allowHalfOpen: true, noDelay: true };
     const server = createServer(socketOptions, (socket) => this._acceptConnection(socket));
-    server.maxConnections = maxConnections;
     await new Promise<void>((done, fail) => {
       server.once("error", fail);
       server.listen(port, address, () => {
@@ -63,6 +62,7 @@ export class HttpAndHttpsServer {
 
   private _acceptConnection(socket: Socket) {
     this._openSockets.add(socket);
+    if (this._openSockets.size > maxConnections) this._closeConnectionOfBusiestDevice();
     socket.on("close", () => this._openSockets.delete(socket));
     const tlsServer = this._tlsServer;
     if (!tlsServer) {
@@ -80,5 +80,19 @@ export class HttpAndHttpsServer {
       socket.unshift(firstByte);
       (firstByte[0] === tlsHandshakeByte ? tlsServer : this._httpServer).emit("connection", socket);
     });
+  }
+
+  /**
+   * Closes the oldest connection of the address that has the most. A single device that opens too many connections thus
+   * loses its own, and all others still get in.
+   */
+  private _closeConnectionOfBusiestDevice() {
+    const socketsByAddress = Map.groupBy(this._openSockets, (socket) => socket.remoteAddress);
+    const [mostSockets = []] = [...socketsByAddress.values()].sort((one, other) => other.length - one.length);
+    const [oldestSocket] = mostSockets;
+    if (!oldestSocket) return;
+    this._openSockets.delete(oldestSocket);
+    // Unlike `destroy`, also discards the data that the operating system still holds for a client that doesn't read.
+    oldestSocket.resetAndDestroy();
   }
 }
