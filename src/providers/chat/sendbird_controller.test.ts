@@ -246,15 +246,21 @@ test("shares exclusions and quiet hours with the player's other devices", async 
   chatController.excludeFactionMessages = true;
   await vi.waitFor(async () => expect(await app.chat.getChannelPushMode("faction-41207")).toBe("off"));
   await app.chat.setChannelPushMode("faction-41207", "all");
-  await chatController.updateFactionAndCompanyPreferences();
-  expect(chatController.excludeFactionMessages).toBe(false);
+  // Tries again as long as the first choice counts as unsent, because its response is still on the way.
+  await vi.waitFor(async () => {
+    await chatController.updateFactionAndCompanyPreferences();
+    expect(chatController.excludeFactionMessages).toBe(false);
+  });
 
   // Excludes the faction's chat, then moves the user to another faction, whose chat has to be excluded, too.
   chatController.excludeFactionMessages = true;
+  await vi.waitFor(async () => expect(await app.chat.getChannelPushMode("faction-41207")).toBe("off"));
   await callControl("player", { player: "MaraQuill", faction: 9533 });
   await signIn(app.game.firstPlayerApiKey);
   await vi.waitFor(async () => expect(await app.chat.getChannelPushMode("faction-9533")).toBe("off"));
   chatController.excludeFactionMessages = false;
+  // Waits for the choice to arrive, because the sign-out below would discard it.
+  await vi.waitFor(async () => expect(await app.chat.getChannelPushMode("faction-9533")).toBe("all"));
 
   const timeZoneOptions = { timeZone: "Asia/Tokyo" } as Intl.ResolvedDateTimeFormatOptions;
   vi.spyOn(Intl.DateTimeFormat.prototype, "resolvedOptions").mockReturnValue(timeZoneOptions);
@@ -332,7 +338,13 @@ test("keeps several exclusions while the chat service still returns the old ones
   await vi.waitFor(() => expect(setChannelPush).toHaveBeenLastCalledWith("faction-9533", "off"));
   await chatController.updateFactionAndCompanyPreferences();
   expect(chatController.excludeFactionMessages).toBe(true);
+
+  // Expects the next choice to wait until the exclusion has arrived, which could otherwise overwrite it.
+  chatController.excludeFactionMessages = false;
+  await waitForBackgroundWork();
+  expect(setChannelPush).toHaveBeenLastCalledWith("faction-9533", "off");
   delayedResponse.resolve();
+  await vi.waitFor(() => expect(setChannelPush).toHaveBeenLastCalledWith("faction-9533", "all"));
 });
 
 test("doesn't apply one player's exclusions to the next player's new faction", async () => {

@@ -453,8 +453,12 @@ export class SendbirdController {
   private async _applyExclusionToNewChat(kind: "Faction" | "Company") {
     await this.init();
     if (!this.isConfigured || !this.sendBirdNotificationsEnabled || this._chatsWithUnknownExclusion.has(kind)) return;
-    this._exclusionVersions[kind]++;
-    await this._countExclusionChangeUntilSent(kind, this._sendPushExclusion(kind, this._exclusionByChat[kind]));
+    const version = ++this._exclusionVersions[kind];
+    const sendExclusion = async () => {
+      if (version === this._exclusionVersions[kind]) await this._sendPushExclusion(kind, this._exclusionByChat[kind]);
+    };
+    // Queued like the user's choices: a choice made meanwhile has to reach the chat service last.
+    await this._countExclusionChangeUntilSent(kind, this._queueChatTask(sendExclusion));
   }
 
   getLocalTimeZone(): string {
