@@ -381,11 +381,14 @@ test("keeps changes made during a recovery, even if the page closes before the a
   vi.stubGlobal("addEventListener", (_: string, run: () => void) => leaveListeners.push(run));
   onTestFinished(() => void vi.unstubAllGlobals());
   await loseUser();
-  const { signInAnonymously } = app.cloud;
-  app.cloud.signInAnonymously = async () => {
-    await signInAnonymously();
-    return new Promise(() => undefined);
-  };
+  // Keeps the closed page's sign-in from ending. After a timeout, that page would try again during later tests.
+  registerMock("AuthService", {
+    getUID: async () => null,
+    signInAnon: async () => {
+      await app.cloud.signInAnonymously();
+      return new Promise(() => undefined);
+    },
+  });
   const alerts = the("FirestoreHelper");
   void alerts.loadDocumentOrSetErrorKind();
   await vi.waitFor(() => expect(alerts.user?.energyNotification).toBe(true));
