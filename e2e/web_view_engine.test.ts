@@ -1042,6 +1042,49 @@ test("closes a tab's page at once, unless it has unsaved text", async () => {
 describe("live pictures and input", () => {
   const showMessage = { is: "show", view: 1, width: 400, height: 600, ratio: 1.5 } as const;
 
+  test("shows the app's background before the first web page, and the engine's own behind web pages", async () => {
+    site.pages.set("/plain", "<p>no colours");
+    site.pages.set("/dark", "<meta name=color-scheme content=dark><p>no colours");
+    const openerId = await openView("/plain");
+    const id = "view on background";
+    await views.create(id, { scripts: [], settings: { ...viewSettings, background: 0xff224466 } });
+    const screen = new TestScreen(platform);
+    /** Waits for a picture with this colour, such as "#fff", in the middle. */
+    const waitForBackground = (color: string) =>
+      vi.waitFor(async () => {
+        const code = `const picture = await createImageBitmap(await (await fetch("data:image/jpeg;base64," + jpeg)).blob());
+          const canvas = new OffscreenCanvas(1, 1).getContext("2d");
+          canvas.drawImage(picture, -picture.width / 2, -picture.height / 2);
+          const [r, g, b] = canvas.getImageData(0, 0, 1, 1).data;
+          return "#" + [r, g, b].map((part) => Math.round(part / 17).toString(16)).join("")`;
+        const jpeg = Buffer.from(screen.pictures.at(-1)?.jpeg ?? []).toString("base64");
+        expect(await views.callAsyncFunction(openerId, code, { jpeg })).toBe(color);
+      });
+    screen.send({ ...showMessage, id });
+    await waitForBackground("#246");
+    await views.loadUrl(id, "http://www.game.test/plain");
+    await waitForBackground("#fff");
+    await views.loadUrl(id, "http://www.game.test/dark");
+    await waitForBackground("#111");
+    await views.setSettings(id, { background: 0xff446688 });
+    await views.loadUrl(id, "http://www.game.test/plain");
+    await waitForBackground("#fff");
+
+    const stopHandling = platform.setRequestHandler("webView.createWindow", async (_, { windowId }) => {
+      void views.create("written", { windowId, scripts: [], settings: { ...viewSettings, background: 0xff224466 } });
+      return true;
+    });
+    await views.evaluate(id, "void open('').document.write('no colours')");
+    await vi.waitFor(async () =>
+      expect(await views.evaluate("written", "document.body.textContent")).toBe("no colours"),
+    );
+    screen.send({ ...showMessage, view: 2, id: "written" });
+    await vi.waitFor(() => expect(screen.pictures.at(-1)?.view).toBe(2));
+    await waitForBackground("#fff");
+    stopHandling();
+    screen.close();
+  });
+
   test("reports when a page goes full screen, also in a frame, and restores its size afterwards", async () => {
     site.pages.set("/full", "<body onclick='document.documentElement.requestFullscreen()'>");
     site.pages.set(

@@ -21,12 +21,15 @@ export class PageSettingsApplier {
   /** The phone model that web pages see in the user agent. */
   private readonly _phoneInUserAgent: HostConfig["simulatedPhone"];
   private _appliedSettings: Partial<ViewSettings> = {};
+  /** Whether the page opened as a blank window, into which its opener may write text without a background. */
+  private readonly _isBlankPopup: boolean;
   private _textZoomScriptIdPromise: Promise<{ identifier: string } | undefined> | undefined;
 
   constructor(page: Page, chromiumVersion: string, simulatedPhone: HostConfig["simulatedPhone"]) {
     this._page = page;
     this._chromiumVersion = chromiumVersion;
     this._phoneInUserAgent = simulatedPhone;
+    this._isBlankPopup = page.opener?.lastOpenedWindowUrl === "about:blank";
   }
 
   applySettings(newSettings: ViewSettings) {
@@ -39,7 +42,8 @@ export class PageSettingsApplier {
         buildUserAgentOverride(this._chromiumVersion, this._phoneInUserAgent, newSettings.agentSuffix),
       );
     }
-    if (newSettings.background !== previousSettings.background) {
+    const canShowBackground = this._page.isStillBlank && !this._isBlankPopup;
+    if (canShowBackground && newSettings.background !== previousSettings.background) {
       const [r, g, b] = [16, 8, 0].map((shift) => (newSettings.background >>> shift) & 255);
       // Uses an opaque colour, as JPEG pictures would show a transparent one as black.
       session.post("Emulation.setDefaultBackgroundColorOverride", { color: { r: r!, g: g!, b: b!, a: 1 } });
@@ -62,8 +66,11 @@ export class PageSettingsApplier {
       this._setScale(newSettings.initialScale || 100);
   }
 
-  /** Applies the initial scale to a new document, as Chromium resets it with each one. */
-  applyInitialScale() {
+  /** Applies the settings that depend on the document to a new one. */
+  onNewDocument() {
+    // Removes the app's background colour, as web pages without colours expect the engine's white behind black text.
+    if (!this._page.isStillBlank) this._page.session.post("Emulation.setDefaultBackgroundColorOverride");
+    // Repeats the initial scale, as Chromium resets it with each document.
     if (this._appliedSettings.initialScale) this._setScale(this._appliedSettings.initialScale);
   }
 

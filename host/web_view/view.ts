@@ -81,7 +81,7 @@ export class View {
     this.page = page;
     this._settingsApplier = engine.getSettingsApplier(page);
     this._settingsApplier.applySettings(this.settings);
-    page.onNewDocument = () => this._settingsApplier?.applyInitialScale();
+    page.onNewDocument = () => this._settingsApplier?.onNewDocument();
     page.onNavigationStalled = (url) => {
       if (page.viewId !== this.id) return;
       page.hasCrashedOrHung = true;

@@ -23,8 +23,8 @@ export interface ViewSettings {
   /** Percent of the web page's normal size. 0: the size that the web page requests. */
   initialScale: number;
   /**
-   * Background colour as 32-bit ARGB, visible where the web page has none. The alpha value is ignored, as pictures have
-   * no transparency.
+   * Background colour as 32-bit ARGB, visible until the view has its first web page. The alpha value is ignored, as
+   * pictures have no transparency.
    */
   background: number;
   /** Whether web pages see `prefers-color-scheme: dark`. */
