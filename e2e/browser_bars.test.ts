@@ -24,6 +24,12 @@ test("closes dialogs and menus of the browser's bars for good, and gives the gam
   await page.keyboard.press("Escape");
   await player.getButton("Browser").click();
   await waitForTheme("light");
+  await player.getButton("Close browser").click();
+  await player.getButton("Menu").click();
+  await player.getButton("Dark theme").click();
+  await page.reload();
+  await player.getButton("Browser").click();
+  await waitForTheme("dark");
 
   const dialog = page.getByRole("dialog");
   const searchField = page.getByRole("textbox", { name: "Find in page" });

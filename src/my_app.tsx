@@ -71,10 +71,6 @@ const UserTheme = observer(({ children }: { children: ReactNode }) => {
   }, [currentTheme, accesibilityNoTextColors, setMode, setColorScheme]);
 
   useEffect(() => {
-    find("WebViewProvider")?.queueChangedThemeForWebsite(currentTheme === "light" ? "light" : "dark");
-  }, [currentTheme]);
-
-  useEffect(() => {
     document.querySelector<HTMLMetaElement>("meta[name=theme-color]")!.content = toCssColor(statusBarColor);
   }, [statusBarColor]);
 

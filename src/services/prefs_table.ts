@@ -298,6 +298,7 @@ export const defaultSettings = {
   kuvo_webViewMainTab: '{"tabsSave":[]}',
   kuvo_webViewSessionCookie: "",
   kuvo_webViewTabs: '{"tabsSave":[]}',
+  kuvo_websiteTheme: "",
   kuvo_fabButtonActions: emptyList,
   kuvo_highlightChatWordsList: emptyList,
 

@@ -99,6 +99,8 @@ const settingFields = {
   useTabIcons: createStoredField("kuvo_useTabsIcons"),
   /** Whether the tab strip is hidden. */
   hideTabs: createStoredField("kuvo_hideTabs"),
+  /** "light" or "dark", as the game's website last adopted from the app; empty before its first page. */
+  websiteTheme: createStoredField("kuvo_websiteTheme"),
 };
 
 export type BooleanBrowserSettingName = SettableBooleanFieldName<typeof settingFields>;

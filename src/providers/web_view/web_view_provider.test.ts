@@ -12,6 +12,7 @@ import { recordToasts } from "../../utils/testing.ts";
 import type { ToastRequest } from "../../utils/toasts.ts";
 import { PeriodicExecutionController } from "../periodic_execution_controller.ts";
 import { SettingsProvider } from "../settings_provider.ts";
+import type { AppTheme } from "../theme_provider.ts";
 import { WebViewProvider } from "./web_view_provider.ts";
 
 const hourMs = 3_600_000;
@@ -727,4 +728,25 @@ test("loads browser settings after a restart, and corrects invalid ones", async 
     removeUnusedTabsRangeDays: "sevenDays",
     splitScreenPosition: "off",
   });
+});
+
+test("keeps a change of the app's theme for the game's website until a page adopts it", async () => {
+  const restartWithTheme = async (currentTheme: AppTheme) => {
+    await restartApp();
+    registerMock("ThemeProvider", { currentTheme });
+  };
+  const setSynced = (isSynced: boolean) => {
+    the("SettingsProvider").syncZendraWebTheme = isSynced;
+  };
+  await restartWithTheme("light");
+  expect(browser.takePendingWebThemeChange()).toBe("");
+  await restartWithTheme("dark");
+  await restartWithTheme("dark");
+  expect(browser.pendingWebThemeChange).toBe("dark");
+  setSynced(false);
+  expect(browser.pendingWebThemeChange).toBe("");
+  setSynced(true);
+  expect(browser.takePendingWebThemeChange()).toBe("dark");
+  await restartWithTheme("extraDark");
+  expect(browser.pendingWebThemeChange).toBe("");
 });

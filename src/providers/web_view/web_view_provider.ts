@@ -88,10 +88,6 @@ export class WebViewProvider {
 
   /** When the last warning about a locked tab was shown, by `performance.now()`. All web pages share this value. */
   lastLockWarningTime: number | null = null;
-  /** The new theme of the app, which the game's website should adopt; empty if it already has. */
-  pendingWebThemeChange: "" | "light" | "dark" = "";
-
-  private _currentAppTheme: "light" | "dark" | null = null;
 
   private _lastOpenedUrlAndTime: { url: string; at: number } | null = null;
   private _lastEnergyWarningTime: number | null = null;
@@ -109,19 +105,23 @@ export class WebViewProvider {
   }
 
   /**
-   * Sets the app's theme, at the start and after each change. A change is passed on to the game's website if the user
-   * wants that.
+   * The new theme of the app, which the game's website should adopt; empty if it already has or the user doesn't want
+   * that. Compares with a stored value, as the theme may have changed before the app was reloaded.
    */
-  queueChangedThemeForWebsite(theme: "light" | "dark") {
-    const hasThemeChanged = this._currentAppTheme !== null && this._currentAppTheme !== theme;
-    this._currentAppTheme = theme;
-    if (hasThemeChanged && the("SettingsProvider").syncZendraWebTheme) this.pendingWebThemeChange = theme;
+  get pendingWebThemeChange(): "" | "light" | "dark" {
+    const { websiteTheme } = this._browserSettings;
+    if (!the("SettingsProvider").syncZendraWebTheme || websiteTheme === "") return "";
+    return websiteTheme === this._appThemeForWebsite ? "" : this._appThemeForWebsite;
   }
-  /** Returns the theme to apply to the game's website, and clears it. */
+  /** Returns the theme to apply to the game's website, and records that the website has it. */
   takePendingWebThemeChange() {
     const theme = this.pendingWebThemeChange;
-    this.pendingWebThemeChange = "";
+    if (this._browserSettings.websiteTheme !== this._appThemeForWebsite)
+      this._browserSettings.websiteTheme = this._appThemeForWebsite;
     return theme;
+  }
+  private get _appThemeForWebsite() {
+    return the("ThemeProvider").currentTheme === "light" ? "light" : "dark";
   }
 
   // Opening URLs and showing the browser.

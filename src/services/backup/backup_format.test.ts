@@ -53,7 +53,7 @@ test("writes a private backup as base64 of its JSON, with each byte XORed with t
   const { settingsToRestore: restoredSettings, entryCount, isUnencrypted } = readBackup(backupText, "Schlüssel  ");
   const expectedSettings = new Map<string, unknown>([...Object.entries(defaultSettings), ...storedSettings]);
   expect(entryCount).toBe(expectedSettings.size + 4);
-  expectedSettings.delete("kuvo_appVersion");
+  for (const key of ["kuvo_appVersion", "kuvo_websiteTheme"]) expectedSettings.delete(key);
   // Removes values whose type doesn't match their setting, because these aren't restored.
   for (const [key, defaultValue] of Object.entries(defaultAccountSettings))
     if (typeof defaultValue !== "string") expectedSettings.delete(key);

@@ -73,8 +73,11 @@ const personalSettingKeys = new Set([
   "pfa_lastKnownFaction",
 ]);
 
-/** Settings that files contain but a restore skips. Restoring another build number would look like an app update. */
-const neverRestoredSettingKeys = ["kuvo_appVersion"];
+/**
+ * Settings that files contain but a restore skips. Restoring another build number would look like an app update, and a
+ * restore doesn't change the theme of the game's website.
+ */
+const neverRestoredSettingKeys = ["kuvo_appVersion", "kuvo_websiteTheme"];
 
 // Removing private data from userscripts
 

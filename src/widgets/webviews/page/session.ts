@@ -36,5 +36,10 @@ export function applyAppThemeToWebsiteModule(page: TabPage): PageModule {
     // Skips a page that is still loading, as it gets the theme from `onLoadStop`.
     (isDue) => isDue && page.loadedPageFraction === 1 && unawaited(applyTheme(), "web theme"),
   );
-  return { onLoadStop: applyTheme, dispose: stopReaction };
+  return {
+    onLoadStop: applyTheme,
+    // Leaves the theme to the visible page, as other open pages may not pass it on.
+    onAppReloaded: async () => (page.isVisible ? applyTheme() : undefined),
+    dispose: stopReaction,
+  };
 }
