@@ -398,6 +398,11 @@ test("fills the remaining space with the web page in each layout of the browser"
     await player.getButton("Browser").click();
     await page.getByRole("button", { name: "Main tab: Newspaper" }).waitFor();
     expect([await getEdges(".k-picture"), await getEdges(".k-strip")]).toEqual([picture, strip]);
+    // Clicks with a mouse after a touch, as on a tablet. No button may move away under the pointer.
+    await player.fingers.tap({ x: 200, y: 700 });
+    await player.getButton("Quick menu").click();
+    await page.getByRole("menu").waitFor();
+    await page.keyboard.press("Escape");
     await player.getButton(/CLOSE/).click();
     await player.getButton("Browser").waitFor();
   }
