@@ -1,6 +1,6 @@
 import { getSeededRandomNumber, seededInteger } from "../seeded_random.ts";
 import { html } from "../site/html.ts";
-import { drawButton, drawHeading, drawPostForm, type PageRequest } from "../site/page.ts";
+import { drawButton, drawHeading, drawPostForm, type PageDefinition, type PageRequest } from "../site/page.ts";
 import type { Player } from "../state.ts";
 import { createInitialValueGetterByOwnerName, type Subject } from "../subject.ts";
 import { formatDollars } from "../texts.ts";
@@ -81,6 +81,16 @@ function handleOldCrimeForm(request: PageRequest, sentForm: URLSearchParams): st
   return `${crime}: ${commitCrime(request.world, request.player, nerve, nerve ** 2 * 300)}`;
 }
 
+const crimesPage: PageDefinition = {
+  path: "crimes.php",
+  title: "Crimes",
+  draw: drawCrimes,
+  handleForm({ world, player }, sentForm) {
+    const crime = crimeKinds[Number(sentForm.get("crime") ?? -1)];
+    return crime ? commitCrime(world, player, crime[1], crime[2]) : "There is no such crime.";
+  },
+};
+
 export const crimesSubject: Subject = {
   initialPlayerValueGetters: {
     crimeCount: createInitialValueGetterByOwnerName(
@@ -101,17 +111,7 @@ export const crimesSubject: Subject = {
         Object.fromEntries(Object.keys(skillNamesBySlug).map((slug) => [slug, getSkillLevel(caller, slug).toFixed(2)])),
     },
   },
-  pages: [
-    {
-      path: "crimes.php",
-      title: "Crimes",
-      draw: drawCrimes,
-      handleForm({ world, player }, sentForm) {
-        const crime = crimeKinds[Number(sentForm.get("crime") ?? -1)];
-        return crime ? commitCrime(world, player, crime[1], crime[2]) : "There is no such crime.";
-      },
-    },
-  ],
+  pages: [crimesPage, { ...crimesPage, path: "page.php", queryPatterns: { sid: /^crimes$/ } }],
   ajaxRoutes: [
     {
       path: "crimes.php",
