@@ -7,7 +7,11 @@ import { finishedTourIds, Player } from "./player.ts";
 test("closes dialogs and menus of the browser's bars for good, and gives the game the app's theme", async () => {
   const player = await Player.start({
     browserOrWebSocketUrl: inject("sharedBrowserAddress"),
-    settings: { kuvo_fullScreenExplanationShown: true, kuvo_theme: "dark" },
+    settings: {
+      kuvo_fullScreenExplanationShown: true,
+      kuvo_theme: "dark",
+      kuvo_showCases: finishedTourIds.filter((id) => id !== "webview_tradesOptions"),
+    },
   });
   onTestFinished(() => player.end());
   const { page, referenceBrowser } = player;
@@ -35,9 +39,10 @@ test("closes dialogs and menus of the browser's bars for good, and gives the gam
   const searchField = page.getByRole("textbox", { name: "Find in page" });
 
   await player.browserTitleBar.tap();
-  await page.getByRole("textbox", { name: "Browse URL" }).fill(`${player.referenceBrowser.siteUrl}/city.php`);
+  await page.getByRole("textbox", { name: "Browse URL" }).fill(`${player.referenceBrowser.siteUrl}/trade.php`);
   await page.keyboard.press("Enter");
-  await player.waitForTitle("City");
+  // Ends the tour of this page.
+  await player.getButton("Done").tap();
   expect(await dialog.count()).toBe(0);
   // Expects the focus on the title bar again, which opened the dialog, but without a ring, as it was tapped.
   await expect.poll(() => player.browserTitleBar.evaluate((bar) => bar === document.activeElement)).toBe(true);

@@ -4,6 +4,7 @@ import { find, the } from "../../config/registry.ts";
 import { findTopDialogOrMenu } from "../../utils/back_gesture.ts";
 import { importAppFile } from "../../utils/load_app_files.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { rememberFocus } from "./use_restore_focus.ts";
 
 export interface TourStep {
   /** Stored when the step was shown, so that the user sees it only once. Several steps may share an id. */
@@ -95,8 +96,10 @@ export function showUnseenTourSteps(tourSteps: readonly TourStep[]) {
         clearInterval(refreshTimer);
         targetObserver.disconnect();
         stopWatchingDialogs();
+        restoreFocus();
       },
     });
+    const restoreFocus = rememberFocus();
     tour.drive();
     // Ends the tour when a dialog opens, because dialogs such as a ringing alarm need an answer at once.
     const stopWatchingDialogs = when(

@@ -15,25 +15,26 @@ async function ignoreEnterBriefly(element: HTMLElement) {
 }
 
 /**
- * Gives the focus back to the element that had it before a dialog or field opened. Restores `:focus-visible` as well:
+ * Returns a function that gives the focus back to the element that has it now. Restores `:focus-visible` as well:
  * browsers would otherwise draw a focus ring around an element that was tapped. `rerenderedElement` is the same element
  * if it was removed and rendered again meanwhile.
  */
+export function rememberFocus() {
+  const focusedElement = document.activeElement;
+  const options: FocusOptions & { focusVisible?: boolean } = {
+    focusVisible: focusedElement?.matches(":focus-visible"),
+  };
+  return (rerenderedElement?: HTMLElement | null) => {
+    const element =
+      focusedElement instanceof HTMLElement && focusedElement.isConnected ? focusedElement : rerenderedElement;
+    if (!element) return;
+    element.focus(options);
+    unawaited(ignoreEnterBriefly(element), "focus");
+  };
+}
+
+/** Gives the focus back to the element that had it before a dialog or field opened. See `rememberFocus`. */
 export function useRestoreFocus(isOpen: boolean, rerenderedElement?: RefObject<HTMLElement | null>) {
-  const previousFocus = useMemo(() => {
-    const element = document.activeElement;
-    return isOpen && element instanceof HTMLElement
-      ? { element, focusVisible: element.matches(":focus-visible") }
-      : undefined;
-  }, [isOpen]);
-  useEffect(
-    () => () => {
-      const options: FocusOptions & { focusVisible?: boolean } = { focusVisible: previousFocus?.focusVisible };
-      const element = previousFocus?.element.isConnected ? previousFocus.element : rerenderedElement?.current;
-      if (!element) return;
-      element.focus(options);
-      unawaited(ignoreEnterBriefly(element), "focus");
-    },
-    [previousFocus, rerenderedElement],
-  );
+  const restoreFocus = useMemo(() => (isOpen ? rememberFocus() : undefined), [isOpen]);
+  useEffect(() => () => restoreFocus?.(rerenderedElement?.current), [restoreFocus, rerenderedElement]);
 }
