@@ -1036,6 +1036,8 @@ test("closes a tab's page at once, unless it has unsaved text", async () => {
   expect(questions).toEqual([]);
   await views.callAsyncFunction(hanging, "setTimeout(() => { for (;;); })", {});
   expect(await views.tryToClosePage(hanging)).toBe(true);
+  // Ends the endless script, which would slow down all later tests.
+  await views.dispose(hanging);
   stopHandling();
 });
 
