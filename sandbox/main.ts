@@ -2,6 +2,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from "node:ht
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { parseArgs } from "node:util";
+import { waitUntilFilesWritten } from "../host/files/atomic_files.ts";
 import { clock as sharedClock } from "../src/utils/clock.ts";
 import { writeJson } from "../src/utils/exact_json.ts";
 import { errorText, log } from "../src/utils/log.ts";
@@ -53,6 +54,7 @@ export interface RunningSandbox {
   getClockOffsetMs(): number;
   /** Calls the listener after each change of the clock's offset. Returns a function that removes the listener. */
   addClockChangeListener(listener: (offset: number) => void): () => void;
+  /** Stops the game. Resolves when all its files are written, so that its folder can be deleted. */
   close(): Promise<void>;
 }
 
@@ -262,13 +264,14 @@ export async function startSandbox(options: SandboxOptions): Promise<RunningSand
       clockListeners.add(listener);
       return () => clockListeners.delete(listener);
     },
-    close: () =>
-      new Promise((done) => {
-        stopWatchingClock();
-        alerts.stopChecks();
-        server.close(() => done());
-        server.closeAllConnections();
-      }),
+    async close() {
+      stopWatchingClock();
+      alerts.stopChecks();
+      const serverClosed = new Promise((done) => server.close(done));
+      server.closeAllConnections();
+      await serverClosed;
+      await waitUntilFilesWritten();
+    },
   };
 }
 

@@ -4,6 +4,7 @@ import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { LocalGameServer } from "../../host/configuration.ts";
+import { waitUntilFilesWritten } from "../../host/files/atomic_files.ts";
 import { type CloudOptions, CloudState } from "./cloud_state.ts";
 import { handleCloudRequest } from "./local_cloud.ts";
 
@@ -47,14 +48,12 @@ export async function startCloud(options: Partial<CloudOptions> = {}): Promise<T
     requestInterceptor: undefined,
     requestedPaths: [],
     dropConnections: () => server.closeAllConnections(),
-    close() {
+    async close() {
+      const serverClosed = new Promise((done) => server.close(done));
       server.closeAllConnections();
-      return new Promise((done) =>
-        server.close(() => {
-          rmSync(folder, { recursive: true, force: true });
-          done();
-        }),
-      );
+      await serverClosed;
+      await waitUntilFilesWritten();
+      rmSync(folder, { recursive: true, force: true });
     },
   };
   return cloud;
