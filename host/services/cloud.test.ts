@@ -172,7 +172,8 @@ test("repeats a failed deletion, even after the user has signed out", async () =
     [createWait(5), createRefusal(500, "INTERNAL")],
   ] as const) {
     const { uid } = await device.cloud.signInAnonymously();
-    await device.cloud.writeDocument("players", uid, { apiKey: "abc" }, "set");
+    // Uses a different API key in each round, because the cloud may still be deleting other documents of the last one.
+    await device.cloud.writeDocument("players", uid, { apiKey: uid }, "set");
     cloud.requestInterceptor = interceptRequest;
     const deletion = device.cloud.deleteDocument("players", uid);
     const signedOut = device.cloud.signOut();

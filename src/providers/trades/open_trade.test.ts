@@ -4,6 +4,7 @@ import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts"
 import { registerAndInitInstance, the } from "../../config/registry.ts";
 import { Item } from "../../models/items/items_model.ts";
 import { PlatformError } from "../../platform/platform_error.ts";
+import { prefs } from "../../services/prefs.ts";
 import { clock } from "../../utils/clock.ts";
 import { ApiError } from "../api/api_error.ts";
 import { SettingsProvider } from "../settings_provider.ts";
@@ -324,6 +325,8 @@ test("keeps prices that were changed right before the app closed, but not reject
   updateReceipt.mockReturnValueOnce(new Promise(() => undefined));
   void secondTrade.changeReceiptPrices(new Map([[1, 300]]));
   secondTrade.dispose();
+  // Reopens the trade only after the new prices are stored, as restarting the app takes longer than that.
+  await vi.waitFor(async () => expect(await prefs.getTrades()).toContain("300"));
   updateReceipt.mockImplementation((price) => createResponse({ data: createPriceList(price) }));
   (await openTradeWithTotal(600)).dispose();
   (await openTradeWithTotal(600)).dispose();
