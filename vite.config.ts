@@ -88,7 +88,6 @@ export default defineConfig({
   },
   test: {
     pool: "threads",
-    isolate: false,
     // Some tests render whole pages, possibly on a busy machine.
     testTimeout: 60_000,
     hookTimeout: 60_000,

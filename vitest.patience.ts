@@ -1,5 +1,6 @@
-import { configure } from "@testing-library/dom";
 import { inject, vi } from "vitest";
+import { registerFeatures } from "./src/config/features.ts";
+import { clearRegistry } from "./src/config/registry.ts";
 import { clock, taskTicker } from "./src/utils/clock.ts";
 import { setToastRenderer } from "./src/utils/toasts.ts";
 
@@ -13,10 +14,12 @@ declare module "vitest" {
 const timeout = inject("patience");
 const { waitFor } = vi;
 vi.waitFor = (look, options) => waitFor(look, typeof options === "number" ? options : { timeout, ...options });
-configure({ asyncUtilTimeout: timeout });
 
-// Test files share their worker's document, clock and toast renderer.
+// Clears what an earlier test file may have left behind. Without isolation, test files share their worker's global state.
+vi.unstubAllGlobals();
 globalThis.document?.body.replaceChildren();
+registerFeatures([]);
+clearRegistry();
 clock.reset();
 taskTicker.removeAllCallbacks();
 setToastRenderer(undefined);

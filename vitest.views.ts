@@ -1,9 +1,10 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { cleanup, configure } from "@testing-library/react";
-import { afterAll } from "vitest";
+import { afterAll, inject } from "vitest";
 
-// Waits one more turn of the event loop after each wait, so that a view's effects have run, too.
 configure({
+  asyncUtilTimeout: inject("patience"),
+  // Waits one more turn of the event loop after each wait, so that a view's effects have run, too.
   asyncWrapper: async (wait) => {
     const found = await wait();
     await nextTurn();
@@ -11,5 +12,6 @@ configure({
   },
 });
 
-// Test files share React Testing Library's list of rendered views. A view that is left over breaks the next file's cleanup.
+// Without isolation, test files share React Testing Library's list of rendered views. A view that is left over breaks the
+// next file's cleanup.
 afterAll(cleanup);

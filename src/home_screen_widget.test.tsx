@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import type { MessageToWidget, WidgetValues } from "./platform/home_widgets.ts";
 
 let socket: FakeWebSocket;
+let openedWidgetCount = 0;
 class FakeWebSocket {
   static readonly OPEN = 1;
   readonly readyState = FakeWebSocket.OPEN;
@@ -31,8 +32,8 @@ async function openWidget() {
     vi.doUnmock("./sign_in.ts");
     document.body.innerHTML = "";
   });
-  vi.resetModules();
-  await import("./home_screen_widget.ts");
+  // The address differs each time, so that the script runs again.
+  await import(/* @vite-ignore */ `./home_screen_widget.ts?${++openedWidgetCount}`);
   // Waits until the widget has signed in, which comes before connecting.
   await vi.advanceTimersByTimeAsync(0);
 }

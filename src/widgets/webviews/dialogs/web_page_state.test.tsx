@@ -55,6 +55,8 @@ test("creates no view after an early close, and shows how to install a missing e
   const thirdPage = new WebPageOutsideTabsState("https://game.test/");
   await expect.poll(() => thirdPage.errorMessage).toBe("Install Chromium");
   expect(webViews.create.mock.calls.map(([view]) => view)).toEqual([secondPage.controller.id]);
+  secondPage.dispose();
+  thirdPage.dispose();
 });
 
 test("loads an address that is requested while the view is being created", async () => {

@@ -48,7 +48,7 @@ beforeEach(async () => {
   document.cookie = "rfc_v=abc";
 });
 afterEach(async () => {
-  // Removes the picker's click listener, which would otherwise still run in the next test file.
+  // Removes the picker's click listener, which would otherwise still run in later tests.
   Reflect.get(window, "__zendrakuvo")?.itemPicker?.abort();
   for (const end of cleanups) end();
   vi.unstubAllGlobals();
