@@ -975,12 +975,17 @@ test("leaves a hanging page that listens to being left, but waits for slow serve
   const hang = "for (;;);";
   const busyForTwoSeconds = "const end = Date.now() + 2000; while (Date.now() < end);";
 
-  let stayingView = "";
+  // The user stays on both pages that ask: on one at once, on the other after longer than the time limit.
+  const askingViews: string[] = [];
   const stopHandling = platform.setRequestHandler("webView.dialog", async (id) => {
-    if (id === stayingView) return { accept: false };
-    await new Promise((done) => setTimeout(done, 6000));
-    return { accept: true };
+    if (askingViews.push(id) > 1) await new Promise((done) => setTimeout(done, 6000));
+    return { accept: false };
   });
+  const askAndStay = async () => {
+    const id = await leavePage("/asks-first", "window.text = 'half a letter'", openNext);
+    await new Promise((done) => setTimeout(done, 6000));
+    expect(await views.evaluate(id, "window.text")).toBe("half a letter");
+  };
   await Promise.all([
     leavePage("/listens", hang, openNext).then((id) => waitForText(id, "next")),
     leavePage("/listens", hang, views.reload).then((id) => waitForText(id, "listensonbeforeunload = () => {}")),
@@ -991,16 +996,10 @@ test("leaves a hanging page that listens to being left, but waits for slow serve
     leavePage("/listens", busyForTwoSeconds, (id) => views.loadUrl(id, "http://www.game.test/slow")).then((id) =>
       waitForText(id, "slow"),
     ),
-    leavePage("/asks-first", "", openNext).then((id) => waitForText(id, "next")),
-    leavePage("/asks-first", "window.text = 'half a letter'", (id) => {
-      stayingView = id;
-      return openNext(id);
-    }).then(async (id) => {
-      await new Promise((done) => setTimeout(done, 6000));
-      expect(await views.evaluate(id, "window.text")).toBe("half a letter");
-    }),
+    askAndStay(),
+    askAndStay(),
   ]);
-  expect(slowRequestCount).toBe(1);
+  expect([slowRequestCount, askingViews.length]).toEqual([1, 2]);
   stopHandling();
 });
 
