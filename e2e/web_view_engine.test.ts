@@ -972,6 +972,7 @@ test("leaves a hanging page that listens to being left, but waits for slow serve
     return id;
   };
   const openNext = (id: string) => views.loadUrl(id, "http://www.game.test/next");
+  const openOwnHtml = (id: string) => views.loadHtml(id, "own", "http://www.game.test/next#top");
   const hang = "for (;;);";
   const busyForTwoSeconds = "const end = Date.now() + 2000; while (Date.now() < end);";
 
@@ -982,17 +983,18 @@ test("leaves a hanging page that listens to being left, but waits for slow serve
     return { accept: false };
   });
   const askAndStay = async () => {
-    const id = await leavePage("/asks-first", "window.text = 'half a letter'", openNext);
+    const id = await leavePage("/asks-first", "window.text = 'half a letter'", openOwnHtml);
     await new Promise((done) => setTimeout(done, 6000));
     expect(await views.evaluate(id, "window.text")).toBe("half a letter");
+    // Expects the server's page for another URL, not the HTML for which the user didn't leave.
+    await views.evaluate(id, "onbeforeunload = null; location = '/before'");
+    await waitForText(id, "before");
   };
   await Promise.all([
     leavePage("/listens", hang, openNext).then((id) => waitForText(id, "next")),
     leavePage("/listens", hang, views.reload).then((id) => waitForText(id, "listensonbeforeunload = () => {}")),
     leavePage("/listens", hang, views.goBack).then((id) => waitForText(id, "before")),
-    leavePage("/listens", hang, (id) => views.loadHtml(id, "own", "http://www.game.test/next")).then((id) =>
-      waitForText(id, "own"),
-    ),
+    leavePage("/listens", hang, openOwnHtml).then((id) => waitForText(id, "own")),
     leavePage("/listens", busyForTwoSeconds, (id) => views.loadUrl(id, "http://www.game.test/slow")).then((id) =>
       waitForText(id, "slow"),
     ),

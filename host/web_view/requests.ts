@@ -43,6 +43,8 @@ export function toHttpsUnlessConfiguredAsHttp(url: string, canStayHttp: (url: UR
   return httpsUrl.href;
 }
 
+const removeFragment = (url: string) => url.replace(/#.*$/s, "");
+
 /**
  * Intercepts every request of every page. Most continue at once. For the documents of main frames, the client decides
  * on navigations, new windows and logins.
@@ -53,8 +55,8 @@ export class RequestInterceptor {
   private readonly _chromium: Chromium;
   private readonly _callbacks: RequestCallbacks;
   private readonly _canStayHttp: (url: URL) => boolean;
-  /** HTML that the app has provided for the next document of a page. */
-  private readonly _nextDocumentHtmlByPage = new Map<Page, string>();
+  /** HTML that the app has provided for a page's next document, and the document's URL without fragment. */
+  private readonly _nextDocumentByPage = new Map<Page, { url: string; html: string }>();
   /** Pages whose current navigation was started by the web page itself, not by the app. The client decides on those. */
   private readonly _pagesNavigatedByWebPage = new WeakSet<Page>();
   /** New windows whose first navigation the client has already allowed. */
@@ -78,14 +80,17 @@ export class RequestInterceptor {
   }
 
   /** Sets the HTML of the page's next document, in place of the server's response. */
-  setNextDocumentHtml(page: Page, html: string) {
-    this._nextDocumentHtmlByPage.set(page, html);
+  setNextDocumentHtml(page: Page, url: string, html: string) {
+    this._nextDocumentByPage.set(page, { url: removeFragment(url), html });
   }
-  /** Returns and removes the HTML of the page's next document. Undefined: the server provides that document. */
-  takeNextDocumentHtml(page: Page): string | undefined {
-    const html = this._nextDocumentHtmlByPage.get(page);
-    this._nextDocumentHtmlByPage.delete(page);
-    return html;
+  /**
+   * Returns and removes the HTML of the page's next document. Undefined: the server provides that document, e.g. because
+   * the user stayed on the old page at first, and then opened another URL.
+   */
+  takeNextDocumentHtml(page: Page, url: string): string | undefined {
+    const nextDocument = this._nextDocumentByPage.get(page);
+    this._nextDocumentByPage.delete(page);
+    return nextDocument?.url === removeFragment(url) ? nextDocument.html : undefined;
   }
 
   private _onRequest(event: PausedRequest) {
@@ -167,7 +172,7 @@ export class RequestInterceptor {
 
     // The old document has allowed the navigation. The server may take as long as it needs.
     page.stopStalledNavigationTimer();
-    const providedHtml = this.takeNextDocumentHtml(page);
+    const providedHtml = this.takeNextDocumentHtml(page, request.url);
     if (providedHtml !== undefined) {
       browserSession.post("Fetch.fulfillRequest", {
         requestId,

@@ -85,7 +85,7 @@ export class View {
     page.onNavigationStalled = (url) => {
       if (page.viewId !== this.id) return;
       page.hasCrashedOrHung = true;
-      const html = engine.requestInterceptor.takeNextDocumentHtml(page);
+      const html = engine.requestInterceptor.takeNextDocumentHtml(page, url);
       unawaited(html === undefined ? this.load(url) : this.loadHtml(html, url), "web view");
     };
     engine.installScripts(page);
@@ -127,7 +127,7 @@ export class View {
     const address = checkAndNormalizeUrl(baseUrl);
     const page = await this._getOrCreateRunningPage();
     const { requestInterceptor } = await this._getOrStartEngine();
-    requestInterceptor.setNextDocumentHtml(page, html);
+    requestInterceptor.setNextDocumentHtml(page, address, html);
     page.startNavigationForApp("Page.navigate", { url: address });
   }
 
