@@ -159,17 +159,20 @@ test("repeats a failed deletion, even after the user has signed out", async () =
       await restartedHost.end();
     };
   };
-  const createWait = (seconds: number) => async () => {
-    clock.step(seconds * 1000);
-    taskTicker.runDueTasks();
-  };
+  // Goes on until the deletion has succeeded, as the pause before the next attempt grows with each failure.
+  const letTimePass = () =>
+    vi.waitFor(async () => {
+      clock.step(5000);
+      taskTicker.runDueTasks();
+      expect(await countDocuments()).toBe(0);
+    });
   const dropRequest: TestCloud["requestInterceptor"] = (request) => !!request.destroy();
   const createRefusal = (code: number, status: string) => (_: unknown, response: ServerResponse) =>
     sendResponse(response, code, JSON.stringify({ error: { code, status } }));
   for (const [retryDeletion, interceptRequest] of [
     [restartHost, dropRequest],
     [device.cloud.signInAnonymously, createRefusal(429, "RESOURCE_EXHAUSTED")],
-    [createWait(5), createRefusal(500, "INTERNAL")],
+    [letTimePass, createRefusal(500, "INTERNAL")],
   ] as const) {
     const { uid } = await device.cloud.signInAnonymously();
     // Uses a different API key in each round, because the cloud may still be deleting other documents of the last one.
