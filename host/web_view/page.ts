@@ -40,8 +40,11 @@ type RetriedCommand =
 let lastDocumentNumber = Date.now();
 /** Maximum time that the old document may block the next one, before the request or after the server's response. */
 const stalledNavigationTimeoutMs = 5000;
-/** Time for a page to ask the user before its tab is closed, which a hanging page never does. */
-const maxCloseDecisionMs = 1000;
+/**
+ * Time for a page to ask the user before its tab is closed, which a hanging page never does. A busy page needs time, too,
+ * and would lose the user's text.
+ */
+const maxCloseDecisionMs = 3000;
 /**
  * Functions that run with user activation, as after a tap, so that the web page may open a window or copy in response.
  */
