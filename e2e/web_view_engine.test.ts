@@ -1468,11 +1468,7 @@ describe("live pictures and input", () => {
     screen.send({ is: "insert", view: 1, text: "a\nb" });
     sendKey("9");
     await waitForResult(id, "document.querySelector('textarea').value", "0one\ntwoa\nb9");
-    expect(await views.evaluate(id, "heard.slice(0, 3)")).toEqual([
-      ["insertText", "0"],
-      pasteEvent,
-      ["insertFromPaste", "0one\ntwo"],
-    ]);
+    await waitForResult(id, "heard.slice(0, 3)", [["insertText", "0"], pasteEvent, ["insertFromPaste", "0one\ntwo"]]);
     screen.close();
   });
 
