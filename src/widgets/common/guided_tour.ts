@@ -66,7 +66,7 @@ export function showUnseenTourSteps(tourSteps: readonly TourStep[]) {
       const stepIndex = tour.getActiveIndex() ?? 0;
       if (isElementRendered(resizeEntry!.target)) return;
       if (isElementRendered(unseenSteps[stepIndex]!.targetSelector)) tour.moveTo(stepIndex);
-      else tour.destroy();
+      else endTour();
     });
     let acceptTapsAfter = Number.POSITIVE_INFINITY;
     /**
@@ -80,7 +80,7 @@ export function showUnseenTourSteps(tourSteps: readonly TourStep[]) {
       overlayClickBehavior: () => {
         // Uses the time of the tap itself, since busy phones call this handler late.
         const tappedAt = window.event?.timeStamp ?? performance.now();
-        if (tappedAt > acceptTapsAfter) tour.destroy();
+        if (tappedAt > acceptTapsAfter) endTour();
       },
       onHighlightStarted: (target) => {
         clearInterval(refreshTimer);
@@ -92,14 +92,18 @@ export function showUnseenTourSteps(tourSteps: readonly TourStep[]) {
         acceptTapsAfter = Math.min(acceptTapsAfter, performance.now() + ignoreOutsideTapsAtStartMs);
         refreshTimer = setInterval(tour.refresh, 200);
       },
-      onDestroyed: () => {
-        clearInterval(refreshTimer);
-        targetObserver.disconnect();
-        stopWatchingDialogs();
-        restoreFocus();
-      },
+      // Called when the user ends the tour. Unlike `onDestroyed`, also before the first step is completely visible.
+      onDestroyStarted: () => endTour(),
     });
     const restoreFocus = rememberFocus();
+    const endTour = () => {
+      clearInterval(refreshTimer);
+      targetObserver.disconnect();
+      stopWatchingDialogs();
+      // Restores the focus first, because the tour itself would do so with a focus ring.
+      restoreFocus();
+      tour.destroy();
+    };
     tour.drive();
     // Ends the tour when a dialog opens, because dialogs such as a ringing alarm need an answer at once.
     const stopWatchingDialogs = when(
@@ -108,7 +112,7 @@ export function showUnseenTourSteps(tourSteps: readonly TourStep[]) {
         // Marks the remaining steps as not shown, so that the user sees them another time.
         for (const { idStoredWhenSeen } of unseenSteps.slice(tour.getActiveIndex()))
           settings.markGuidedTourStepUnseen(idStoredWhenSeen);
-        tour.destroy();
+        endTour();
       },
     );
   }, "tour");
