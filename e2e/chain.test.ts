@@ -47,9 +47,7 @@ test("sounds the chain alarm while the host is down, and again after a reload", 
   expect(await playedSound).toContain("blob:");
   await expect.poll(getPulseColor).toBe("#ff9800");
 
-  const pageLoad = page.waitForEvent("load");
-  await app.startHostAgain();
-  await pageLoad;
+  await Promise.all([page.waitForEvent("load"), app.startHostAgain()]);
   await watcherButton.and(page.locator("[aria-pressed=true]")).waitFor();
   await expect.poll(getPulseColor).toBe("#4caf50");
 });

@@ -180,9 +180,7 @@ test("keeps all data when the host is killed, and reconnects the client", async 
   await app.page.getByRole("button").first().waitFor();
   await app.killHost("SIGKILL");
   await app.page.getByText("Connecting to your computer again").waitFor();
-  const pageLoad = app.page.waitForEvent("load");
-  await app.startHostAgain();
-  await pageLoad;
+  await Promise.all([app.page.waitForEvent("load"), app.startHostAgain()]);
   await app.page.getByRole("button").first().waitFor();
   expect(findReadableFiles().stdout).toBe("");
 });
@@ -191,9 +189,7 @@ test("reconnects this computer's page when the host starts again with --listen, 
   const { page, url } = app;
   const restartHost = async (...options: string[]) => {
     await app.killHost("SIGTERM");
-    const pageLoad = page.waitForEvent("load");
-    await app.startHostAgain(...options);
-    await pageLoad;
+    await Promise.all([page.waitForEvent("load"), app.startHostAgain(...options)]);
     await page.getByRole("button").first().waitFor();
   };
   await restartHost("--listen", "0.0.0.0");

@@ -82,9 +82,7 @@ test("logs in to the game again when the game has ended the session, until the u
   await waitForTitle("Login");
   await clickButton("Close browser");
   await app.killHost();
-  const pageLoad = page.waitForEvent("load");
-  await app.startHostAgain();
-  await pageLoad;
+  await Promise.all([page.waitForEvent("load"), app.startHostAgain()]);
   await clickButton("Browser");
   await waitForTitle("Login");
 });

@@ -280,9 +280,7 @@ export class Player {
   async restartWithSettings(settings: Record<string, SettingValue> = {}) {
     await this.app.killHost();
     await createSettingsStore({ folder: this.app.dataFolder } as HostContext).putAll(Object.entries(settings));
-    const pageLoad = this.page.waitForEvent("load");
-    await this.app.startHostAgain();
-    await pageLoad;
+    await Promise.all([this.page.waitForEvent("load"), this.app.startHostAgain()]);
   }
 
   async end() {

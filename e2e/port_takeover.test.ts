@@ -67,9 +67,7 @@ test("never sends the token to a program that repeats an earlier proof, and keep
   expect(receivedRequests.filter((line) => line.includes(token) || line.startsWith("WebSocket"))).toEqual([]);
   await end();
 
-  const pageLoad = page.waitForEvent("load");
-  await app.startHostAgain();
-  await pageLoad;
+  await Promise.all([page.waitForEvent("load"), app.startHostAgain()]);
   await page.locator(".k-picture canvas").first().waitFor();
   await widget.getByText("Refresh").or(widget.locator(".reload")).first().waitFor();
 });
