@@ -1,6 +1,9 @@
 import type { ChildProcess } from "node:child_process";
+import { randomInt } from "node:crypto";
+import { once } from "node:events";
 import { mkdtempSync } from "node:fs";
 import { rm } from "node:fs/promises";
+import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type Browser, type BrowserContext, chromium, type Page } from "playwright-core";
@@ -61,6 +64,21 @@ async function disableEnginePrewarm(folder: string) {
   );
 }
 
+/**
+ * Finds a port that stays free while a test restarts the host. The system chooses the ports of outgoing connections from
+ * 32768 on, so a connection of another test could take the host's port there.
+ */
+async function findFreePort(): Promise<string> {
+  const port = randomInt(11_000, 32_768);
+  const server = createServer().listen(port);
+  const isFree = await once(server, "listening").then(
+    () => true,
+    () => false,
+  );
+  server.close();
+  return isFree ? String(port) : findFreePort();
+}
+
 /** Starts the real host as a process of its own, and opens the client in a browser. */
 export async function startApp({
   browserOrWebSocketUrl,
@@ -73,7 +91,7 @@ export async function startApp({
   if (settings) await createSettingsStore({ folder: dataFolder } as HostContext).putAll(Object.entries(settings));
   if (!givenFolder) await disableEnginePrewarm(dataFolder);
   let host: ChildProcess | undefined;
-  let port = "0";
+  const port = await findFreePort();
 
   const startHostProcess = (...extraArgs: string[]): Promise<string> =>
     new Promise((done, fail) => {
@@ -95,7 +113,6 @@ export async function startApp({
     });
 
   const firstSignInUrl = await startHostProcess();
-  port = new URL(firstSignInUrl).port;
   const connectedBrowser =
     typeof browserOrWebSocketUrl === "string" ? await chromium.connect(browserOrWebSocketUrl) : browserOrWebSocketUrl;
   const isPhone = size.width < 800;
