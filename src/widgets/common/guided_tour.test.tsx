@@ -4,6 +4,8 @@ import { registerMock } from "../../testing.ts";
 import { showUnseenTourSteps } from "./guided_tour.ts";
 
 afterEach(() => {
+  // Ends the tour, whose timer would otherwise fail after the last test, when there is no window any more.
+  document.querySelector<HTMLElement>(".driver-popover-close-btn")?.click();
   vi.unstubAllGlobals();
   document.body.replaceChildren();
 });
