@@ -6,13 +6,9 @@ test("handles the shortcuts, mouse buttons and clicks that all browsers have", a
   const player = await Player.start({ browserOrWebSocketUrl: inject("sharedBrowserAddress"), size: desktopSize });
   onTestFinished(() => player.end());
   const { page } = player;
-  const { keyboard, mouse } = page;
+  const { keyboard } = page;
   const tabs = page.locator(".k-strip .k-tile[aria-label]:not([aria-label='New tab'])");
   const searchField = page.getByRole("textbox", { name: "Find in page" });
-  const clickWebPageElement = async (selector: string, path?: string, button: "left" | "middle" = "left") => {
-    const { x, y } = await player.getWebElementPointInApp(selector, path);
-    await mouse.click(x, y, { button });
-  };
   const session = await player.app.context.newCDPSession(page);
   const pressSideButton = async (button: "back" | "forward") => {
     const mouseEvent = { x: 600, y: 400, button, clickCount: 1 } as const;
@@ -20,9 +16,9 @@ test("handles the shortcuts, mouse buttons and clicks that all browsers have", a
     await session.send("Input.dispatchMouseEvent", { ...mouseEvent, type: "mouseReleased" });
   };
 
-  await clickWebPageElement("nav a:text-is('City')");
+  await player.clickWebPageElement("nav a:text-is('City')");
   await player.waitForTitle("City");
-  await clickWebPageElement("nav a:text-is('Messages')");
+  await player.clickWebPageElement("nav a:text-is('Messages')");
   await player.waitForTitle("Messages");
   for (const [goBackOrForward, title] of [
     [() => pressSideButton("back"), "City"],
@@ -37,7 +33,7 @@ test("handles the shortcuts, mouse buttons and clicks that all browsers have", a
   }
 
   // Expects that neither a click on the browser's bars nor Escape takes the keyboard or the text from the web page.
-  await clickWebPageElement("input[name=to]", "messages.php");
+  await player.clickWebPageElement("input[name=to]", { path: "messages.php" });
   await keyboard.type("Mara");
   await player.browserTitleBar.click();
   await page.getByRole("dialog").waitFor();
@@ -50,11 +46,11 @@ test("handles the shortcuts, mouse buttons and clicks that all browsers have", a
   await player.waitForTitle("Messages");
   await keyboard.type("Quill");
   await expect.poll(() => player.focusedWebFieldText).toBe("MaraQuill");
-  await clickWebPageElement("nav a:text-is('City')");
+  await player.clickWebPageElement("nav a:text-is('City')");
   await player.waitForTitle("City");
   await keyboard.press("Alt+ArrowLeft");
   await player.waitForTitle("Messages");
-  await clickWebPageElement("input[name=to]");
+  await player.clickWebPageElement("input[name=to]");
   await expect.poll(() => player.focusedWebFieldText).toBe("MaraQuill");
   await tabs.last().click();
   await player.waitForTitle("Home");
@@ -86,10 +82,10 @@ test("handles the shortcuts, mouse buttons and clicks that all browsers have", a
 
   expect(await tabs.count()).toBe(2);
   await keyboard.down("Shift");
-  await clickWebPageElement("nav a:text-is('City')", "");
+  await player.clickWebPageElement("nav a:text-is('City')", { path: "" });
   await keyboard.up("Shift");
   await page.getByRole("tab", { name: "City", selected: true }).waitFor();
-  await clickWebPageElement("nav a:text-is('Gym')", "city.php", "middle");
+  await player.clickWebPageElement("nav a:text-is('Gym')", { path: "city.php", button: "middle" });
   await page.getByRole("tab", { name: "Gym", selected: false }).waitFor();
   expect(await tabs.count()).toBe(4);
   await tabs.last().click({ button: "middle" });

@@ -211,11 +211,17 @@ export class Player {
     // Ignores errors, as the test may be over by then.
     this._liveViewState.onPressMissed = () => void retryTap().catch(() => undefined);
   }
-  /** Clicks an element of the web page with the mouse. The reference browser has to show the same page. */
-  async clickWebPageElement(selector: string, options?: { button?: "right" }) {
-    const { x, y } = await this.getWebElementPointInApp(selector);
-    this._liveViewState.onPressMissed = () => undefined;
-    await this.page.mouse.click(x, y, options);
+  /**
+   * Clicks an element of the web page with the mouse, and again if the host rejects the press. `path`: see
+   * `tapWebPageElement`.
+   */
+  async clickWebPageElement(selector: string, { path, button }: { path?: string; button?: "right" | "middle" } = {}) {
+    const { x, y } = await this.getWebElementPointInApp(selector, path);
+    const click = () => this.page.mouse.click(x, y, button && { button });
+    const retryClick = () => this.page.waitForTimeout(pressAcceptanceDelayMs).then(click);
+    // Ignores errors, as the test may be over by then.
+    this._liveViewState.onPressMissed = () => void retryClick().catch(() => undefined);
+    await click();
   }
   /** Waits until the newest document of the web page is on the screen. */
   async waitUntilNewestDocumentShown() {
