@@ -34,3 +34,10 @@ test("doesn't remove a faction from the war roster when its add button is tapped
   await vi.waitFor(() => expect(removeButton.disabled).toBe(false));
   expect(the("WarController").isFactionAdded(5)).toBe(true);
 });
+
+test("shows when a war started and ended", () => {
+  const war = RankedWar.fromJson(readJsonObject('{"factions":{},"war":{"start":1700049600,"end":1700136000}}'));
+  render(<RankedWarCard war={["1", war]} status="finished" />);
+  screen.getByText(/^War #1, started on 15 Nov @ /);
+  screen.getByText(/^Finished on 16 Nov @ /);
+});

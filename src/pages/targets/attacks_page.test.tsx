@@ -21,8 +21,12 @@ afterEach(async () => {
   await app.end();
 });
 
+/** Shows attacks of three players on three days in a row. */
 function showAttacks() {
-  const attacks = [1, 2, 3].map((id) => [id, { attacker_id: id, attacker_name: `P${id}`, timestamp_ended: id }]);
+  const attacks = [1, 2, 3].map((id) => [
+    id,
+    { attacker_id: id, attacker_name: `P${id}`, timestamp_ended: 1_700_049_600 + id * 86_400 },
+  ]);
   const attacksJson = JSON.stringify({ attacks: Object.fromEntries(attacks) });
   vi.spyOn(ApiCallsV1, "getAttacks").mockResolvedValue(AttackModel.fromJson(readJsonObject(attacksJson)));
   act(() => the("DrawerPageState").openSection("chaining"));
@@ -37,6 +41,13 @@ test("keeps the loading state on the right player when the attacks are sorted ag
   fireEvent.click(await findAddButton(3));
   act(() => the("AttacksProvider").sortAttacks("dateAsc"));
   expect([(await findAddButton(1)).disabled, (await findAddButton(3)).disabled]).toEqual([false, true]);
+});
+
+test("shows when each attack ended", async () => {
+  showAttacks();
+  await findAddButton(1);
+  const times = screen.getAllByText(/November/);
+  expect(times.map((time) => time.textContent?.slice(0, 11))).toEqual(["18 November", "17 November", "16 November"]);
 });
 
 test("doesn't remove a target when its add button is tapped twice", async () => {
