@@ -1016,7 +1016,7 @@ test("closes a tab's page at once, unless it has unsaved text", async () => {
   });
   const typeText = (id: string) =>
     views.callAsyncFunction(id, "document.querySelector('textarea').value = 'half a letter'", {});
-  const [plain, untouched, letter, hanging] = [
+  const [plain, untouched, letter, busy] = [
     await openView("/plain"),
     await openView("/letter"),
     await openView("/letter"),
@@ -1035,10 +1035,16 @@ test("closes a tab's page at once, unless it has unsaved text", async () => {
   expect(await views.tryToClosePage(letter)).toBe(false);
   expect(await views.evaluate(letter, "document.querySelector('textarea').value")).toBe("half a letter");
   expect(questions).toEqual([]);
-  await views.callAsyncFunction(hanging, "setTimeout(() => { for (;;); })", {});
-  expect(await views.tryToClosePage(hanging)).toBe(true);
-  // Ends the endless script, which would slow down all later tests.
-  await views.dispose(hanging);
+  // Blocks the page for longer than the host waits. The app then asks the user, so the page must not ask later, too.
+  await typeText(busy);
+  await views.callAsyncFunction(
+    busy,
+    "setTimeout(() => { for (const start = Date.now(); Date.now() < start + 5000; ); })",
+    {},
+  );
+  expect([await views.tryToClosePage(busy), await views.tryToClosePage(busy)]).toEqual([false, false]);
+  expect(await views.evaluate(busy, "document.querySelector('textarea').value")).toBe("half a letter");
+  expect(questions).toEqual([]);
   stopHandling();
 });
 

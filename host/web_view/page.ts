@@ -40,10 +40,7 @@ type RetriedCommand =
 let lastDocumentNumber = Date.now();
 /** Maximum time that the old document may block the next one, before the request or after the server's response. */
 const stalledNavigationTimeoutMs = 5000;
-/**
- * Time for a page to ask the user before its tab is closed, which a hanging page never does. A busy page needs time, too,
- * and would lose the user's text.
- */
+/** Maximum time to wait until a busy or hanging page says whether its tab may be closed. */
 const maxCloseDecisionMs = 3000;
 /**
  * Functions that run with user activation, as after a tap, so that the web page may open a window or copy in response.
@@ -162,10 +159,11 @@ export class Page {
   /** URL of the navigation that has a time limit now. Undefined: none. */
   private _timeLimitedUrl: string | undefined;
   /**
-   * Set while `tryToClose` waits. Called with true when the page has closed, and with false when it wants to ask first.
+   * Set from `tryToClose` until the page decides. Called with true when it has closed, and with false when it wants to
+   * ask first.
    */
   onCloseDecided: ((hasClosed: boolean) => void) | undefined;
-  private _closingPromise: Promise<boolean> | undefined;
+  private _closeDecisionPromise: Promise<boolean> | undefined;
   /** Called when the page has loaded, or has exceeded the time limit for loading. */
   onLoadEndOrTimeout: (() => void) | undefined;
   /** When the user last tapped or typed in the current document, in epoch milliseconds. 0: never. */
@@ -462,20 +460,20 @@ export class Page {
   }
 
   /**
-   * Closes the page unless it wants to ask the user first, e.g. because of unsaved text. Resolves to false if the page
-   * stays open for that reason. A hanging page counts as closed.
+   * Closes the page unless it wants to ask the user first, e.g. because of unsaved text. Resolves to false if the user
+   * must be asked, also because of a page that doesn't decide in time.
    */
   tryToClose(): Promise<boolean> {
     if (this.isClosed || this.hasCrashedOrHung) return Promise.resolve(true);
     // Sends the command only once, as a second one could close a page that is just asking.
-    this._closingPromise ??= new Promise<boolean>((done) => {
+    this._closeDecisionPromise ??= new Promise<boolean>((done) => {
       this.onCloseDecided = done;
-      setTimeout(done, maxCloseDecisionMs, true).unref();
       this.session.post("Page.close");
     }).finally(() => {
-      this._closingPromise = this.onCloseDecided = undefined;
+      this._closeDecisionPromise = this.onCloseDecided = undefined;
     });
-    return this._closingPromise;
+    const timeoutPromise = new Promise<boolean>((done) => void setTimeout(done, maxCloseDecisionMs, false).unref());
+    return Promise.race([this._closeDecisionPromise, timeoutPromise]);
   }
 
   /**
@@ -505,6 +503,7 @@ export class Page {
   markCrashedAndReportToClient(didCrash: boolean) {
     if (this.hasCrashedOrHung || this.isClosed) return;
     this.hasCrashedOrHung = true;
+    this.onCloseDecided?.(true);
     this.stopStalledNavigationTimer();
     this.session.rejectPendingCalls(createCrashError());
     this.documents.removeDocumentsOfSession();

@@ -111,8 +111,8 @@ export interface WebViews {
   create(viewId: string, options: NewViewOptions): Promise<void>;
   dispose(viewId: string): Promise<void>;
   /**
-   * Closes the view's web page, unless it wants to ask the user first, e.g. because of unsaved text. Returns false if it
-   * stays open for that reason. The view remains until `dispose`, which closes any web page.
+   * Closes the view's web page, unless it wants to ask the user first, e.g. because of unsaved text. Returns false in
+   * that case, and for a page that doesn't answer in time. The view remains until `dispose`, which closes any web page.
    */
   tryToClosePage(viewId: string): Promise<boolean>;
   /** Returns the ids of all views in the host. A reloaded client closes them or uses them again. */
