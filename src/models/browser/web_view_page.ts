@@ -108,4 +108,6 @@ export interface WebViewPage extends WebPageInAnyBrowser {
 /** Creates web pages for tabs. The tab manager looks this up by name, because importing it would be circular. */
 export interface WebViewPageFactory {
   create(properties: WebViewFull): WebViewPage;
+  /** Does the same as `confirmClosing` for a tab whose web page is still open since before a reload of the app. */
+  confirmClosingLeftoverPage?(tabUid: string, url: string): Promise<boolean>;
 }

@@ -194,7 +194,9 @@ export class BrowserTabs {
     const tab = this.tabList[index];
     if (!tab || index <= 0) return;
     const previouslyVisibleTab = this._visibleTab;
-    const confirmation = tab.webView?.confirmClosing?.();
+    const confirmation = tab.webView
+      ? tab.webView.confirmClosing?.()
+      : the("WebViewPageFactory").confirmClosingLeftoverPage?.(tab.tabUid, tab.url);
     if (!confirmation) this._closeTab(tab, previouslyVisibleTab);
     else
       unawaited(async () => {

@@ -5,6 +5,7 @@ import { viewHandlersById } from "../../providers/web_view/view_handlers.ts";
 import { clock } from "../../utils/clock.ts";
 import { log } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { askBeforeClosingTab } from "./page/user_prompt_handlers.ts";
 import { WebViewFullState } from "./page/web_view_full_state.ts";
 import { pageModuleCreators } from "./tools/page_modules.ts";
 
@@ -36,9 +37,19 @@ export class TabPageFactory implements WebViewPageFactory {
     return new WebViewFullState(properties, pageModuleCreators, this._takeLeftoverViewId(properties.tabUid));
   }
 
+  async confirmClosingLeftoverPage(tabUid: string, url: string) {
+    const viewId = findViewIdOfTab(await this._leftoverViewIdsPromise, tabUid);
+    if (viewId === undefined) return true;
+    // An error means that the web page is already gone.
+    const hasClosed = await platform()
+      .webViews.tryToClosePage(viewId)
+      .catch(() => true);
+    return hasClosed || askBeforeClosingTab(tabUid, url);
+  }
+
   private async _takeLeftoverViewId(tabUid: string): Promise<string | undefined> {
     const leftoverViewIds = await this._leftoverViewIdsPromise;
-    const tabViewId = [...leftoverViewIds].find((viewId) => viewId.startsWith(tabUid));
+    const tabViewId = findViewIdOfTab(leftoverViewIds, tabUid);
     if (tabViewId !== undefined) leftoverViewIds.delete(tabViewId);
     return tabViewId;
   }
@@ -60,6 +71,9 @@ export class TabPageFactory implements WebViewPageFactory {
     if (leftoverViewIds.size > 0) setTimeout(() => void this._cleanUpLeftoverViews(), viewCleanupIntervalMs);
   }
 }
+
+const findViewIdOfTab = (viewIds: Set<string>, tabUid: string) =>
+  [...viewIds].find((viewId) => viewId.startsWith(tabUid));
 
 /** Whether the view belongs to a tab that was used in the last day, but not since the app was reloaded. */
 const isViewOfRecentlyUsedSleepingTab = (viewId: string) =>

@@ -222,6 +222,23 @@ test("closes a tab at once, or after the user has agreed to lose what they enter
   browser.clearOnDispose();
 });
 
+test("asks before closing a tab with unsaved text that hasn't been opened since a reload of the app", async () => {
+  registerAndInitInstance("WebViewPageFactory", new TabPageFactory());
+  const browser = the("WebViewProvider");
+  const navigation = the("Navigation");
+  for (const tabUid of ["late", "without page"]) browser.addTab({ tabUid, sleepTab: true });
+  webViews.tryToClosePage.mockResolvedValueOnce(false);
+  browser.removeTab({ position: 1 });
+  browser.removeTab({ position: 2 });
+  await expect.poll(() => navigation.dialogs).toMatchObject([{ props: { kind: "beforeunload" } }]);
+  const { tabList } = browser;
+  expect([tabList.map(({ tabUid }) => tabUid).slice(1), browser.currentTab]).toEqual([["late"], 1]);
+  await expect.poll(() => tabList[1]?.webView).toMatchObject({ engineViewLifecycle: { id: "late.before" } });
+  navigation.closeDialogById(navigation.dialogs[0]!.id, { accept: true });
+  await expect.poll(() => browser.tabList).toHaveLength(1);
+  browser.clearOnDispose();
+});
+
 test("checks for the engine again when a tab is reloaded or gets another address", async () => {
   const browser = the("WebViewProvider");
   for (const tryAgain of [() => page.reloadFromOutside(), () => page.loadUrl(getGameUrl(gymPath))]) {

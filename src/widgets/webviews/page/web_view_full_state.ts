@@ -29,7 +29,7 @@ import { PageValueReader } from "./page_reader.ts";
 import { parseTitlesAndHeading, readTitleAndHeadingScript } from "./page_title.ts";
 import type { ObservablePageValue, PageValueSource } from "./page_value.ts";
 import { TabAddressReporter } from "./tab_address_reporter.ts";
-import { httpLoginAndDialogHandlers } from "./user_prompt_handlers.ts";
+import { askBeforeClosingTab } from "./user_prompt_handlers.ts";
 
 /** Maximum time to wait for a web page's response to a script. */
 const maxScriptResponseMs = 500;
@@ -493,12 +493,7 @@ export class WebViewFullState implements TabPage {
   async confirmClosing(): Promise<boolean> {
     // An error means that the web page is already gone.
     const hasClosed = await this.controller?.view.tryToClosePage().catch(returnUndefined);
-    if (hasClosed !== false || this._isDisposed) return true;
-    const browser = the("WebViewProvider");
-    browser.activateTab(browser.tabList.findIndex((tab) => tab.tabUid === this.properties.tabUid));
-    const host = URL.canParse(this.currentUrl) ? new URL(this.currentUrl).host : "";
-    const question = { kind: "beforeunload", message: "", initial: "", host } as const;
-    return (await httpLoginAndDialogHandlers["webView.dialog"](question)).accept;
+    return hasClosed !== false || this._isDisposed || askBeforeClosingTab(this.properties.tabUid, this.currentUrl);
   }
 
   async resumeThisWebview({ publish = true } = {}) {
