@@ -124,6 +124,8 @@ export function createRemoteConfigService(context: HostContext): RemoteConfig {
    * Loads the values again until they have this version, which some servers get only seconds after its announcement.
    */
   async function fetchVersion(version: number) {
+    // The app may have loaded this version already while the connection was being opened.
+    if (Number((await readStoredConfig()).version) === version) return;
     for (let attempt = 0; attempt < 4 && !shutdownController.signal.aborted; attempt++) {
       if (attempt > 0) await setTimeout(attempt * 2000, undefined, { ref: false });
       if (Number((await joinOrStartFetch()).version) >= version) return;
