@@ -41,43 +41,56 @@ export function suppressClickAfterRelease(pressedElement: EventTarget) {
   window.addEventListener("pointercancel", onRelease, true);
 }
 
+/** The `pointerdown` events that an element with a long press handles. Elements around it ignore them. */
+const handledPointerDowns = new WeakSet<Event>();
+/** The `pointerdown` events that have begun a long press. */
+const longPressStarts = new WeakSet<Event>();
+
+/** Returns whether the press that began with this event has already caused a long press. */
+export const hasBecomeLongPress = (pointerDown: Event) => longPressStarts.has(pointerDown);
+
 /**
  * Returns event handlers for a long press with a finger or the mouse. The click that follows is suppressed. On a
- * keyboard, the menu key or Shift+F10 does the same.
+ * keyboard, the menu key or Shift+F10 does the same. Of nested elements with a long press, only the innermost reacts.
  */
 export function useLongPress(onLongPress: (() => void) | undefined) {
-  const pressRef = useRef({ timer: 0, x: 0, y: 0, since: 0 });
+  const pressRef = useRef<{ timer: number; start: PointerEvent | null }>({ timer: 0, start: null });
   if (!onLongPress) return {};
   const cancelLongPress = () => {
     window.clearTimeout(pressRef.current.timer);
     pressRef.current.timer = 0;
   };
+  const onLongPressDetected = (start: PointerEvent) => {
+    longPressStarts.add(start.nativeEvent);
+    onLongPress();
+  };
   return {
     onPointerDown(event: PointerEvent) {
-      const press = pressRef.current;
       cancelLongPress();
-      press.x = event.clientX;
-      press.y = event.clientY;
-      press.since = event.timeStamp;
-      press.timer = window.setTimeout(() => {
-        press.timer = 0;
+      if (handledPointerDowns.has(event.nativeEvent)) return;
+      handledPointerDowns.add(event.nativeEvent);
+      pressRef.current.start = event;
+      pressRef.current.timer = window.setTimeout(() => {
+        pressRef.current.timer = 0;
         suppressClickAfterRelease(event.target);
-        onLongPress();
+        onLongPressDetected(event);
       }, longPressMs);
     },
     onPointerMove(event: PointerEvent) {
-      if (Math.hypot(event.clientX - pressRef.current.x, event.clientY - pressRef.current.y) > maxMovePx)
+      const { start } = pressRef.current;
+      if (start && Math.hypot(event.clientX - start.clientX, event.clientY - start.clientY) > maxMovePx)
         cancelLongPress();
     },
     onPointerUp(event: PointerEvent) {
-      // Whether the press was long although the timer hasn't fired yet, as happens on a busy device.
-      const isLongPress = pressRef.current.timer !== 0 && event.timeStamp - pressRef.current.since >= longPressMs;
+      const { timer, start } = pressRef.current;
       cancelLongPress();
-      if (!isLongPress) return;
+      // Returns unless the press was long although the timer hasn't fired yet, as happens on a busy device.
+      if (timer === 0 || !start || event.timeStamp - start.timeStamp < longPressMs) return;
       suppressNextClick(event.target);
-      onLongPress();
+      onLongPressDetected(start);
     },
     onKeyDown(event: KeyboardEvent) {
+      if (event.defaultPrevented) return;
       if (event.key !== "ContextMenu" && !(event.shiftKey && event.key === "F10")) return;
       event.preventDefault();
       onLongPress();

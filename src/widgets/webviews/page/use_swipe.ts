@@ -1,28 +1,38 @@
 import { type PointerEvent, useRef } from "react";
 import { preventScrollDuringSwipe } from "../../common/use_card_swipe.ts";
+import { hasBecomeLongPress, useLongPress } from "../../common/use_long_press.ts";
 
 /** Minimum length of a swipe to the left or right. Half of it is enough for a swipe up or down. */
 const minSidewaysSwipePx = 40;
 
 /**
- * Returns event handlers that detect swipes on a bar. `onSideways` gets −1 for a swipe to the left and 1 for one to the
- * right.
+ * Returns event handlers that detect swipes on a bar, and long presses anywhere on it. `onSideways` gets −1 for a swipe
+ * to the left and 1 for one to the right.
  */
-export function useBarSwipe(onSideways: (direction: -1 | 1) => void, onUpOrDown: (() => void) | undefined) {
-  const startPosition = useRef<{ x: number; y: number } | null>(null);
+export function useBarSwipe(
+  onSideways: (direction: -1 | 1) => void,
+  onUpOrDown: (() => void) | undefined,
+  onLongPress?: () => void,
+) {
+  const pressStart = useRef<PointerEvent | null>(null);
   const hasSwiped = useRef(false);
+  const longPressHandlers = useLongPress(onLongPress);
   return {
+    ...longPressHandlers,
     style: { touchAction: "none" as const },
     onPointerDown(event: PointerEvent) {
-      startPosition.current = { x: event.clientX, y: event.clientY };
+      longPressHandlers.onPointerDown?.(event);
+      pressStart.current = event;
       hasSwiped.current = false;
       preventScrollDuringSwipe(event, true);
     },
     onPointerUp(event: PointerEvent) {
-      if (!startPosition.current) return;
-      const x = event.clientX - startPosition.current.x;
-      const y = event.clientY - startPosition.current.y;
-      startPosition.current = null;
+      longPressHandlers.onPointerUp?.(event);
+      const start = pressStart.current;
+      pressStart.current = null;
+      if (!start || hasBecomeLongPress(start.nativeEvent)) return;
+      const x = event.clientX - start.clientX;
+      const y = event.clientY - start.clientY;
       if (Math.abs(x) > minSidewaysSwipePx && Math.abs(x) > 2 * Math.abs(y)) {
         hasSwiped.current = true;
         onSideways(x < 0 ? -1 : 1);

@@ -122,7 +122,7 @@ function toggleTabBar() {
   }, "hidden tabs");
 }
 
-function useHistoryAndTabHidingSwipes() {
+function useHistoryAndTabHidingSwipes(onLongPress?: () => void) {
   const browser = the("WebViewProvider");
   const { browserReverseNavigationSwipe, useTabsHideFeature, useTabsFullBrowser } = the("SettingsProvider");
   return useBarSwipe(
@@ -132,6 +132,7 @@ function useHistoryAndTabHidingSwipes() {
       else browser.tryGoBack();
     },
     useTabsHideFeature && useTabsFullBrowser ? toggleTabBar : undefined,
+    onLongPress,
   );
 }
 
@@ -241,8 +242,8 @@ const HistoryArrows = observer(() => {
 /** The bar below a web page in the bottom-bar and dialog styles. */
 const BottomBar = observer(({ page }: { page: WebViewFullState }) => {
   const browser = the("WebViewProvider");
-  const swipeHandlers = useHistoryAndTabHidingSwipes();
-  const longPressHandlers = useLongPress(page.openUrlDialog);
+  const swipeAndLongPressHandlers = useHistoryAndTabHidingSwipes(page.openUrlDialog);
+  const barHandlers = page.textSearch.isSearchActive ? undefined : swipeAndLongPressHandlers;
   const isSplitScreen = browser.webViewSplitActive;
   const isAssistAvailable = canRequestAssist(page);
   let barContent: ReactNode;
@@ -258,7 +259,6 @@ const BottomBar = observer(({ page }: { page: WebViewFullState }) => {
           className="k-tap k-close"
           data-tour="close"
           onClick={isSplitScreen ? page.openUrlDialog : closeBrowserUnlessSplitScreen}
-          {...longPressHandlers}
         >
           {!isSplitScreen && <u>CLOSE</u>}
           <small className={isAssistAvailable ? "k-red" : ""} style={isSplitScreen ? { fontSize: 12 } : undefined}>
@@ -270,11 +270,7 @@ const BottomBar = observer(({ page }: { page: WebViewFullState }) => {
     );
   }
   return (
-    <div
-      className="k-low-bar"
-      {...(page.textSearch.isSearchActive ? {} : swipeHandlers)}
-      style={{ ...(page.textSearch.isSearchActive ? {} : swipeHandlers.style), height: bottomBarHeight }}
-    >
+    <div className="k-low-bar" {...barHandlers} style={{ ...barHandlers?.style, height: bottomBarHeight }}>
       {barContent}
     </div>
   );

@@ -1,3 +1,4 @@
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../../host/testing.ts";
 import { provide, registerAndInitInstance, the } from "../../../config/registry.ts";
@@ -15,6 +16,7 @@ import { getGameUrl } from "../../../services/open_link.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { TabPageFactory } from "../tab_page_factory.ts";
 import { pageModuleCreators } from "../tools/page_modules.ts";
+import { WebViewFullView } from "./web_view_full.tsx";
 import { WebViewFullState } from "./web_view_full_state.ts";
 
 const [cityPath, gymPath] = ["city.php", "gym.php"];
@@ -381,4 +383,31 @@ test("loads the visible page again instead of reloading when another page was re
   await waitForEvents();
   expect(webViews.reload).toHaveBeenCalledTimes(1);
   expect(webViews.loadUrl.mock.calls.map(([, url]) => url)).toEqual([getGameUrl(cityPath), getGameUrl(gymPath)]);
+});
+
+test("opens the address dialog by a long press anywhere on the bottom bar, except on a button with a long press of its own", () => {
+  onTestFinished(cleanup);
+  const browser = the("WebViewProvider");
+  browser.bottomBarStyleEnabled = true;
+  const tryGoBack = vi.spyOn(browser, "tryGoBack");
+  // Shows a message in place of the live picture, which needs a worker.
+  page.engineViewLifecycle.browserUnavailableReason = "No engine";
+  render(<WebViewFullView page={page} isShown={false} />);
+  const countOpenedDialogs = (name: RegExp) => {
+    const button = screen.getByRole("button", { name });
+    vi.useFakeTimers();
+    fireEvent.pointerDown(button, { clientX: 10 });
+    vi.advanceTimersByTime(600);
+    // Moves the finger sideways before lifting it, which must not count as a swipe.
+    fireEvent.pointerUp(button, { clientX: 90 });
+    fireEvent.click(button);
+    fireEvent.keyDown(button, { key: "ContextMenu" });
+    vi.useRealTimers();
+    return the("Navigation")
+      .dialogs.splice(0)
+      .filter(({ name }) => name === "WebviewUrlDialog").length;
+  };
+  expect([/^Back/, /^Reload/, /^CLOSE/, /chat/].map(countOpenedDialogs)).toEqual([1, 1, 1, 0]);
+  expect(tryGoBack).not.toHaveBeenCalled();
+  expect(webViews.reload).not.toHaveBeenCalled();
 });
