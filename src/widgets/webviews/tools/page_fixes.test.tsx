@@ -10,6 +10,7 @@ import { openGymOrCrimesOnBarDoubleTap } from "./every_page/bar_double_tap.ts";
 import { retiredAddressRedirectModule } from "./every_page/retired_address.ts";
 import { playerAgeInYearsAndMonthsModule } from "./profile/age_in_words.ts";
 import { returnToTradeOnBackModule } from "./trades/back_to_trade.ts";
+import { reloadOnLinkToOpenTrade } from "./trades/open_trade_link.ts";
 import { preventAmountAutofocus } from "./travel/foreign_shop.ts";
 
 let platform: TestPlatform;
@@ -71,6 +72,23 @@ test.each([
   runInAction(() => Object.assign(tab, { url: toGameUrl(now), historyBack: before.map(toGameUrl) }));
   expect(isCloseButton).toBe(expected);
   module.dispose?.();
+});
+
+test("reloads the page after a tap on a link to the open trade, but not to another trade or for a new tab", () => {
+  const reload = vi.spyOn(location, "reload").mockReturnValue();
+  const abortController = new AbortController();
+  reloadOnLinkToOpenTrade(abortController.signal);
+  const countReloadsAfterTap = (id: number, options: MouseEventInit = {}) => {
+    reload.mockClear();
+    location.hash = "step=view&ID=5";
+    document.body.innerHTML = `<a href="#step=view&ID=${id}">Trade</a>`;
+    document.querySelector("a")!.dispatchEvent(new MouseEvent("click", { bubbles: true, ...options }));
+    return reload.mock.calls.length;
+  };
+  const reloadCounts = [countReloadsAfterTap(6), countReloadsAfterTap(5, { ctrlKey: true }), countReloadsAfterTap(5)];
+  expect(reloadCounts).toEqual([0, 0, 1]);
+  reload.mockRestore();
+  abortController.abort();
 });
 
 test.each([

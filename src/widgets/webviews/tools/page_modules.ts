@@ -27,6 +27,7 @@ import { bazaarFillAmountButtonsModule } from "./shops/bazaar_fill.tsx";
 import { bazaarMaxButtonModule } from "./shops/bazaar_max.ts";
 import { cityShopMaxButtonModule } from "./shops/city_shops.ts";
 import { returnToTradeOnBackModule } from "./trades/back_to_trade.ts";
+import { reloadOnLinkToOpenTradeModule } from "./trades/open_trade_link.ts";
 import { tradeCalculatorModule } from "./trades/trade_module.tsx";
 import { tradePageVaultsMenuModule } from "./trades/vaults_menu.tsx";
 import {
@@ -76,6 +77,7 @@ export const pageModuleCreators: readonly CreatePageModule[] = [
   fileChooserModule,
   retiredAddressRedirectModule,
   returnToTradeOnBackModule,
+  reloadOnLinkToOpenTradeModule,
   openGymOrCrimesOnBarDoubleTapModule,
   playerAgeInYearsAndMonthsModule,
   bugForumWarningModule,
