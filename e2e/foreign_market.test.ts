@@ -16,9 +16,9 @@ test("shows stocks that the user saw abroad, keeps them while the sources fail, 
   const pullDown = () => fingers.swipe({ x: 200, y: 200 }, { x: 200, y: 500 });
   const meerkatCard = page.getByRole("article", { name: "Plush Meerkat, South Africa" });
 
-  // Visits a country whose stocks no other player has reported for a long time.
+  // Visits a country whose stocks no other player has reported for a long time. The home page, too, shows its shop.
   await callGameControl("player", { player: "MaraQuill", travel: { to: "South Africa", seconds: 0 } });
-  await player.openGamePath("page.php?sid=travel");
+  await player.openGamePath("index.php");
   await player.waitForTitle("South Africa");
   await getButton("Travel home").waitFor();
   await callGameControl("player", { player: "MaraQuill", travel: { to: "Zendra", seconds: 0 } });

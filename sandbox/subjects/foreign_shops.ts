@@ -20,6 +20,7 @@ const countItemsBoughtOnTrip = (world: World, player: Player) =>
     ? player.latestForeignPurchases.count
     : 0;
 
+/** Draws the shop of the country that the player visits, and the button for flying home. */
 export function drawForeignShop(world: World, player: Player) {
   const boughtCount = countItemsBoughtOnTrip(world, player);
   const offerRows = getOffers(world, getLocationOrDestination(world, player)).map(
@@ -32,7 +33,7 @@ export function drawForeignShop(world: World, player: Player) {
         <div class="inlineStock___s1 tabletColC___s1"><span>stock:</span> ${quantity}</div>
         <button type="button" class="basket" aria-label="Buy some">+</button>
       </div>
-      <form method="post" class="buyPanel___s1 tabletColE___s1">
+      <form method="post" action="page.php?sid=travel" class="buyPanel___s1 tabletColE___s1">
         <p class="question___s1">How many? Each costs ${formatDollars(price)}</p>
         <input class="input-money" name="amount" inputmode="numeric" aria-label="Amount" data-money="${Math.min(quantity, maxItemsPerTrip - boughtCount)}">
         <input type="hidden" name="item" value="${catalogueItem.id}">
@@ -43,7 +44,7 @@ export function drawForeignShop(world: World, player: Player) {
   );
   return html`
     <p><a class="travel-home" href="#home">Travel home</a></p>
-    <div id="travel-home-panel"><form method="post"><button class="zendra-btn" name="to" value="Zendra">Yes, fly home</button></form></div>
+    <div id="travel-home-panel"><form method="post" action="page.php?sid=travel"><button class="zendra-btn" name="to" value="Zendra">Yes, fly home</button></form></div>
     <p class="messageContent___s1">You have purchased ${boughtCount} / ${maxItemsPerTrip} items so far.</p>
     <div class="stockTableWrapper___s1">
       <div class="itemsHeader___s1"><span></span><span>NAME</span><span>TYPE</span><span>COST</span><span>STOCK</span></div>
@@ -70,7 +71,7 @@ export function buyInForeignShop(world: World, player: Player, sentForm: URLSear
   return `You bought ${amount} x ${offer.catalogueItem.name}.`;
 }
 
-/** The shops abroad. They appear on the travel page. */
+/** The shops abroad. They appear on the travel page and on the home page. */
 export const foreignShopsSubject: Subject = {
   initialPlayerValueGetters: { latestForeignPurchases: () => ({ departed: 0, count: 0 }) },
   siteWideScript: `

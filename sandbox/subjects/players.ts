@@ -3,7 +3,7 @@ import { type ApiCall, getRequestedPlayer, requireOwnPlayer, toKeyedObject } fro
 import { getNamedPlayersAndRivals } from "../population.ts";
 import { getSeededRandomNumber, seededInteger, seededPick } from "../seeded_random.ts";
 import { Html, html } from "../site/html.ts";
-import { drawButton, drawDelayedContent, drawPlayerLink, getPlayerFromQuery, type PageRequest } from "../site/page.ts";
+import { drawDelayedContent, drawPlayerLink, getPlayerFromQuery, type PageRequest } from "../site/page.ts";
 import type { Player } from "../state.ts";
 import { type ApiResponse, createInitialValueGetterByOwnerName, type StatusIcon, type Subject } from "../subject.ts";
 import { escapeHtml, formatDollars } from "../texts.ts";
@@ -12,10 +12,11 @@ import type { World } from "../world.ts";
 import { drawBarAndCooldownLists, getBar } from "./bars.ts";
 import { getJobJson, getPlayerCompany } from "./companies.ts";
 import { getPlayerFactionJson } from "./factions.ts";
+import { drawForeignShop } from "./foreign_shops.ts";
 import { getTotalStats } from "./gym.ts";
 import { getHomePropertyKind, propertyKinds } from "./housing.ts";
 import { getNetworthPartsAndTotal } from "./money.ts";
-import { getLastAction, getStatus, getStatusCauses, getStatusV2, homeCity } from "./status.ts";
+import { getLastAction, getLocationOrDestination, getStatus, getStatusCauses, getStatusV2 } from "./status.ts";
 
 declare module "../state.ts" {
   interface Player {
@@ -224,8 +225,10 @@ function drawHomePage({ world, player }: PageRequest) {
     ${bars}
     <dl><dt>Money</dt><dd>${formatDollars(wallet)}</dd><dt>Points</dt><dd>${points}</dd><dt>Level</dt><dd>${player.level}</dd>
     ${cooldowns}</dl>
-    ${status.state === "Abroad" && html`<p><a href="page.php?sid=travel">To the shops</a></p><form method="post" action="travelagency.php">${drawButton("Fly home", "to", homeCity)}</form>`}`;
+    ${status.state === "Abroad" && drawDelayedContent(drawForeignShop(world, player))}`;
 }
+const getHomePageTitle = ({ world, player }: PageRequest) =>
+  getStatus(world, player).state === "Abroad" ? getLocationOrDestination(world, player) : "Home";
 
 /** Players' profiles and the home page. */
 export const playersSubject: Subject = {
@@ -299,8 +302,8 @@ export const playersSubject: Subject = {
   },
   siteWideScript: pageSwapScript,
   pages: [
-    { path: "", title: "Home", draw: drawHomePage },
-    { path: "index.php", title: "Home", draw: drawHomePage },
+    { path: "", title: getHomePageTitle, draw: drawHomePage },
+    { path: "index.php", title: getHomePageTitle, draw: drawHomePage },
     {
       path: "profiles.php",
       title: (request) => `${getPlayerFromQuery(request)?.name ?? "Nobody"}'s Profile`,

@@ -7,6 +7,9 @@ import type { GamePageKind, GamePageKindAndId } from "../../../services/game_pag
 import type { AttackNavigator } from "../chaining/attack_navigator.ts";
 import type { ObservablePageValue, PageValueSource } from "./page_value.ts";
 
+/** What some of the game's pages show only abroad: the country's shop, or just the button for travelling home. */
+export type ForeignContent = "shop" | "travelHome";
+
 /** A tab's page as its modules use it. Everything that can change is observable. */
 export interface TabPage extends WebViewPage {
   /** Controls the tab's view in the engine; null until the engine has created the view. */
@@ -14,8 +17,9 @@ export interface TabPage extends WebViewPage {
   readonly isOnGame: boolean;
   /** Whether the tab is the active one and the browser is visible. */
   readonly isVisible: boolean;
-  /** The game's page that is open; null if the app has no tool for it. */
+  /** The game's page that is open; null if the app has no tool for it. A page with a foreign shop is a travel page. */
   readonly currentGamePage: GamePageKindAndId | null;
+  readonly foreignContent: ForeignContent | null;
   /** Load progress, from 0 to 1. */
   readonly loadedPageFraction: number;
   readonly attackNavigator: AttackNavigator;
@@ -24,6 +28,7 @@ export interface TabPage extends WebViewPage {
   loadUrl(url: string): void;
   reload(): Promise<void>;
   setChatRemovalActive(active: boolean): void;
+  setForeignContent(content: ForeignContent | null): void;
   setBackButtonClosesBrowser(closesBrowser: boolean): void;
 }
 

@@ -9,7 +9,7 @@ import { hasErrorKind } from "../../../platform/platform_error.ts";
 import type { HistoryDirection, HitResult, WebViewEvent } from "../../../platform/web_views.ts";
 import { showDialog } from "../../../providers/navigation.ts";
 import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
-import { getGamePage } from "../../../services/game_page.ts";
+import { type GamePageKindAndId, getGamePage } from "../../../services/game_page.ts";
 import { toHttpsUnlessConfiguredAsHttp } from "../../../services/secure_address.ts";
 import { errorText, log } from "../../../utils/log.ts";
 import { showBrowserToast } from "../../../utils/toasts.ts";
@@ -24,7 +24,7 @@ import { getPressedItemWithMenu } from "./long_press.ts";
 import { PageNavigationPolicy } from "./navigation.ts";
 import { openDevTools } from "./open_dev_tools.ts";
 import { addPageHandlers } from "./page_handlers.ts";
-import type { CreatePageModule, PageModule, TabPage } from "./page_module.ts";
+import type { CreatePageModule, ForeignContent, PageModule, TabPage } from "./page_module.ts";
 import { PageValueReader } from "./page_reader.ts";
 import { parseTitlesAndHeading, readTitleAndHeadingScript } from "./page_title.ts";
 import type { ObservablePageValue, PageValueSource } from "./page_value.ts";
@@ -65,6 +65,7 @@ export class WebViewFullState implements TabPage {
   currentUrl = "";
   /** Load progress, from 0 to 1. */
   loadedPageFraction = 0;
+  foreignContent: ForeignContent | null = null;
   chatRemovalActive: boolean;
   wasChatRemovedBeforeFullScreen = false;
   isPullToRefreshEnabled: boolean;
@@ -197,7 +198,8 @@ export class WebViewFullState implements TabPage {
     const { gameSite } = platform().config;
     return URL.canParse(this.currentUrl) && new URL(this.currentUrl).origin === gameSite;
   }
-  get currentGamePage() {
+  get currentGamePage(): GamePageKindAndId | null {
+    if (this.foreignContent === "shop") return { kind: "travel", idInUrl: null };
     return getGamePage(this.currentUrl, this._headingToIdentifyGamePage);
   }
 
@@ -285,6 +287,7 @@ export class WebViewFullState implements TabPage {
     this._isWebPageFullScreen = false;
     this.currentUrl = url;
     this._headingToIdentifyGamePage = "";
+    this.foreignContent = null;
     this._urlAwaitingLoadStart = "";
     this._forEachModule((module) => module.onLoadStart?.(url));
   }
@@ -358,6 +361,9 @@ export class WebViewFullState implements TabPage {
   }
   setChatRemovalActive(active: boolean) {
     this.chatRemovalActive = active;
+  }
+  setForeignContent(content: ForeignContent | null) {
+    this.foreignContent = content;
   }
 
   private _setTitleAndHeading(title: string, heading: string) {

@@ -13,6 +13,7 @@ import { quickCrimesModule } from "./crimes/crimes_module.tsx";
 import { openGymOrCrimesOnBarDoubleTapModule } from "./every_page/bar_double_tap.ts";
 import { chatVisibilityModule } from "./every_page/chat.tsx";
 import { chatHighlightModule } from "./every_page/chat_highlight.ts";
+import { foreignContentModule } from "./every_page/foreign_content.ts";
 import { exitFullScreenOnDoubleTapModule } from "./every_page/header_tap.ts";
 import { miniProfileNewTabModule } from "./every_page/mini_profile.ts";
 import { retiredAddressRedirectModule } from "./every_page/retired_address.ts";
@@ -84,6 +85,7 @@ export const pageModuleCreators: readonly CreatePageModule[] = [
   cityShopMaxButtonModule,
   bazaarMaxButtonModule,
   chainOrHighEnergyWarningModule,
+  foreignContentModule,
   travelWarningsModule,
   hideTravelPlaneModule,
   hideForeignItemDetailsModule,

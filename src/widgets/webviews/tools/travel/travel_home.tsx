@@ -12,7 +12,7 @@ import { readTravelPageType } from "./travel_page_type.ts";
 
 const maxSecondTapDelayMs = 3000;
 
-/** Runs in foreign shops. Clicks the game's button for travelling home, then confirms its question. */
+/** Runs in the game's pages abroad. Clicks the game's button for travelling home, then confirms its question. */
 export function flyHome() {
   const findElement = (selector: string) => document.querySelector<HTMLElement>(selector);
   (findElement(".travel-home-header-button") ?? findElement("a.travel-home"))?.click();
@@ -28,7 +28,7 @@ export function flyHome() {
   }, 100);
 }
 
-/** Adds an icon for travelling home to foreign shops. It needs a second tap within three seconds. */
+/** Adds an icon for travelling home to the game's pages abroad. It needs a second tap within three seconds. */
 export function flyHomeButtonModule(page: TabPage): PageModule {
   const isQuickReturnEnabled = () => !the("SettingsProvider").removeTravelQuickReturnButton;
   const pageTypeQuery = page.watchPageValueAsObservable({
@@ -53,7 +53,7 @@ export function flyHomeButtonModule(page: TabPage): PageModule {
   };
   const BarButton = observer(
     () =>
-      pageTypeQuery.value === "abroad" &&
+      (pageTypeQuery.value === "abroad" || page.foreignContent !== null) &&
       isQuickReturnEnabled() && (
         <IconButton
           icon={mdiHome}
@@ -63,5 +63,5 @@ export function flyHomeButtonModule(page: TabPage): PageModule {
         />
       ),
   );
-  return { gamePagesWithPanelAndButton: ["travel"], BarButton, dispose: () => setArmed(false) };
+  return { BarButton, dispose: () => setArmed(false) };
 }
