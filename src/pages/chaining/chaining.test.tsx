@@ -19,7 +19,7 @@ import { prefs } from "../../services/prefs.ts";
 import { registerMock } from "../../testing.ts";
 import { redirectLogTo } from "../../utils/log.ts";
 import { ChainWidget } from "../../widgets/chaining/chain_widget.tsx";
-import { useIsTabVisible, useOnLeaveTab } from "../../widgets/chaining/chaining_tab.ts";
+import { useIsTabVisible, useOnLeaveSection } from "../../widgets/chaining/chaining_tab.ts";
 import AddChainTargetDialog from "./add_chain_target_dialog.tsx";
 import ChainWidgetOptions from "./chain_widget_options.tsx";
 import { ChainingTabs } from "./chaining_page.tsx";
@@ -106,12 +106,12 @@ test("shows an error in a tab that fails, and keeps the other tabs usable", asyn
   screen.getByText("Page Three");
 });
 
-test("calls a tab's leave callback when another tab or page opens, but not when the browser covers it", async () => {
+test("calls a tab's leave callback when another section opens, but not for another tab or the browser in front", async () => {
   const drawerState = registerMock("DrawerPageState", observable({ currentSection: "chaining" }));
   const browser = registerMock("WebViewProvider", observable({ browserShowInForeground: false }));
-  const onLeaveTab = vi.fn();
+  const onLeaveSection = vi.fn();
   const TabWithLeaveCallback = observer(() => {
-    useOnLeaveTab(onLeaveTab);
+    useOnLeaveSection(onLeaveSection);
     return <p>{useIsTabVisible() ? "in front" : "covered"}</p>;
   });
   const tabs = [TabWithLeaveCallback, ThirdTabView].map(
@@ -122,13 +122,11 @@ test("calls a tab's leave callback when another tab or page opens, but not when 
   await screen.findByText("in front");
   act(() => runInAction(() => Object.assign(browser, { browserShowInForeground: true })));
   screen.getByText("covered");
-  expect(onLeaveTab).not.toHaveBeenCalled();
   act(() => runInAction(() => Object.assign(browser, { browserShowInForeground: false })));
   tapElement("tab", "Tab 1");
-  expect(onLeaveTab).toHaveBeenCalledTimes(1);
-  tapElement("tab", "Tab 0");
+  expect(onLeaveSection).not.toHaveBeenCalled();
   act(() => runInAction(() => Object.assign(drawerState, { currentSection: "profile" })));
-  expect(onLeaveTab).toHaveBeenCalledTimes(2);
+  expect(onLeaveSection).toHaveBeenCalledTimes(1);
 });
 
 /** Mock `IntersectionObserver` that reports every element as visible, even in tabs that are hidden behind another. */

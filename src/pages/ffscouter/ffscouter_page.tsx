@@ -14,7 +14,7 @@ import { useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
 import { ffScouterErrorCodeByName } from "../../providers/ffscouter/ffscouter_comm.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { useOnLeaveTab } from "../../widgets/chaining/chaining_tab.ts";
+import { useOnLeaveSection } from "../../widgets/chaining/chaining_tab.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
@@ -67,7 +67,7 @@ const EnablePrompt = () => (
 const TargetFinder = observer(() => {
   const [state] = useState(() => new FFScouterPageState());
   useEffect(() => state.dispose, [state]);
-  useOnLeaveTab(state.stopTargetsRefresh);
+  useOnLeaveSection(state.stopTargetsRefresh);
   return (
     <PageFrame
       title="FFScouter"

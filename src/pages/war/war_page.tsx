@@ -18,7 +18,7 @@ import { hasActiveRangeFiltersOrWeights } from "../../providers/war/war_filters.
 import { formatCountWithUnit } from "../../utils/numbers.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ChainWidget } from "../../widgets/chaining/chain_widget.tsx";
-import { useIsTabVisible, useOnLeaveTab } from "../../widgets/chaining/chaining_tab.ts";
+import { useIsTabVisible, useOnLeaveSection } from "../../widgets/chaining/chaining_tab.ts";
 import { showUnseenTourSteps, type TourStep } from "../../widgets/common/guided_tour.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { type MenuAction, MenuButton } from "../../widgets/common/menu_button.tsx";
@@ -68,7 +68,7 @@ const WarPage = observer(() => {
       window.clearTimeout(timer);
     };
   }, [isTabVisible, state]);
-  useOnLeaveTab(warController.memberUpdater.stopDisplayedRefreshRuns);
+  useOnLeaveSection(warController.memberUpdater.stopDisplayedRefreshRuns);
   const closeDialog = () => setOpenedDialog("");
   const { lastQuickUpdateError } = warController.memberUpdater;
   return (

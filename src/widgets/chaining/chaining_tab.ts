@@ -6,13 +6,13 @@ import { useIsPageVisible } from "../common/use_is_page_visible.ts";
 export const IsSelectedTabContext = createContext(true);
 
 /**
- * Calls `onLeave` when the user goes to another tab or section, since the view stays mounted then. Being covered, for
- * example by the browser, doesn't count as leaving. `onLeave` must stay the same function, because a new one causes a
- * call. Only for `observer` components.
+ * Calls `onLeave` when the user leaves the chaining section for another one, since its tabs stay mounted then. Another
+ * tab or the browser in front doesn't count as leaving. `onLeave` must stay the same function, because a new one
+ * causes a call. Only for `observer` components.
  */
-export function useOnLeaveTab(onLeave: () => void) {
-  const isTabSelected = useContext(IsSelectedTabContext) && the("DrawerPageState").currentSection === "chaining";
-  useEffect(() => (isTabSelected ? onLeave : undefined), [isTabSelected, onLeave]);
+export function useOnLeaveSection(onLeave: () => void) {
+  const isSectionOpen = the("DrawerPageState").currentSection === "chaining";
+  useEffect(() => (isSectionOpen ? onLeave : undefined), [isSectionOpen, onLeave]);
 }
 
 /** Returns whether the user sees the tab that contains this view. Only for `observer` components. */
