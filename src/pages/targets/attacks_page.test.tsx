@@ -60,6 +60,23 @@ test("doesn't remove a target when its add button is tapped twice", async () => 
   expect(the("TargetsProvider").findTarget(3)).toBeDefined();
 });
 
+test("keeps a new target's card until the next refresh while existing targets are hidden, so that it can be removed", async () => {
+  const getTarget = vi.spyOn(ApiCallsV1, "getTarget");
+  getTarget.mockResolvedValue({ ...TargetModel.createEmptyRecord(), playerId: 2, name: "P2" });
+  showAttacks();
+  fireEvent.click(await findAddButton(2));
+  await screen.findByRole("button", { name: "Remove P2 from your targets" });
+  const getNames = () => screen.getAllByRole("article").map((card) => card.getAttribute("aria-label"));
+  fireEvent.click(screen.getByRole("button", { name: "Filter out existing targets" }));
+  expect(getNames()).toEqual(["P3", "P1"]);
+  getTarget.mockResolvedValue({ ...TargetModel.createEmptyRecord(), playerId: 3, name: "P3" });
+  fireEvent.click(await findAddButton(3));
+  await screen.findByRole("button", { name: "Remove P3 from your targets" });
+  expect(getNames()).toEqual(["P3", "P1"]);
+  await act(() => the("AttacksProvider").refreshAttackList());
+  expect(getNames()).toEqual(["P1"]);
+});
+
 test("finishes adding a target after a page reload", async () => {
   stubSessionStorage();
   const getTarget = vi.spyOn(ApiCallsV1, "getTarget").mockReturnValueOnce(new Promise<TargetModel>(() => undefined));

@@ -1,4 +1,4 @@
-import { makeAutoObservable, observableRef, runInAction } from "mobx";
+import { makeAutoObservable, observableRef, runInAction, untracked } from "mobx";
 import { registerImportedProviderFactory, the } from "../../config/registry.ts";
 import type { Attack, AttackModel } from "../../models/chaining/attack_model.ts";
 import { prefs } from "../../services/prefs.ts";
@@ -39,10 +39,16 @@ export class AttacksProvider {
     );
   }
 
+  /**
+   * The attacks that pass the search and filter. An opponent who becomes a target stays until the attacks, their order
+   * or the filters change, so that the user can undo a mistaken tap on their card.
+   */
   get filteredAttacks(): readonly Attack[] {
-    const targetIds = this.isHidingExistingTargets
-      ? new Set(the("TargetsProvider").targets.map(({ playerId }) => String(playerId)))
-      : null;
+    const { targetList } = the("TargetsProvider");
+    const targetIds =
+      this.isHidingExistingTargets && targetList.isLoaded
+        ? new Set(untracked(() => targetList.players).map(({ playerId }) => String(playerId)))
+        : null;
     const text = this.filterText.trim().toUpperCase();
     return this.latestFightPerOpponent.filter(
       ({ targetId, targetName }) => !targetIds?.has(targetId) && targetName.toUpperCase().includes(text),
