@@ -48,7 +48,9 @@ test("blocks a second import during the first, and keeps failed players in the t
   };
   pasteTargets([7]);
   const getImportButton = () => screen.getByRole<HTMLButtonElement>("button", { name: "Import" });
+  const getKeptNotesHint = () => screen.queryByText(/keeps the notes of players who are already in your list/);
   fireEvent.click(getImportButton());
+  expect(getKeptNotesHint()).toBeNull();
   fireEvent.click(screen.getByText("Add"));
   expect(getImportButton().disabled).toBe(true);
   attackResponse.resolve({ attacks: null });
@@ -58,6 +60,7 @@ test("blocks a second import during the first, and keeps failed players in the t
 
   pasteTargets([7, 8]);
   fireEvent.click(getImportButton());
+  expect(getKeptNotesHint()).not.toBeNull();
   fireEvent.click(screen.getByText("Add"));
   await screen.findByText(/but 1 targets failed! Probably repeated or incorrect IDs\?$/);
   expect(getDataField().value).toContain("8");

@@ -275,6 +275,9 @@ export const PlayersBackupPage = observer(<P extends PlayerRecordWithNoteCopy>(p
             everything (you'll lose your current {name}!).
           </p>
           <p style={{ marginTop: 12 }}>Choose wisely.</p>
+          {foundPlayers.some(({ id }) => id !== null && list.getPlayer(id)) && (
+            <p style={{ marginTop: 12 }}>"Add" keeps the notes of players who are already in your list.</p>
+          )}
         </KuvoDialog>
       )}
     </PageFrame>
