@@ -1,11 +1,12 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { FactionCrimesModel } from "../../models/faction/faction_crimes_model.ts";
-import type { Event } from "../../models/profile/own_profile_extended.ts";
+import type { Event, OwnProfileExtended } from "../../models/profile/own_profile_extended.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../../providers/api/api_calls_v2.ts";
 import { createTestApp } from "../../testing.ts";
 import { readJsonObject } from "../../utils/exact_json.ts";
 import { createCrimeStatusFromFaction, estimateCrimeTimeFromEvents, fetchUserCrime } from "./organized_crimes.ts";
+import { ProfilePageState } from "./profile_page_state.ts";
 
 const now = 1_700_000_000;
 const createCrimeList = (secondsUntilReady: number, memberStates: string[], initiated = 0) => {
@@ -43,11 +44,11 @@ async function mockDashboard() {
     vi.restoreAllMocks();
     await app.end();
   });
-  const page = { profile: { faction: { factionId: 3 } }, events: [] as Event[], formatTime: () => "then" };
+  const page = Object.assign(new ProfilePageState(), { profile: { faction: { factionId: 3 } } as OwnProfileExtended });
+  Reflect.set(page, "_isPageMounted", true);
   return {
     page,
-    fetchCrime: (last: Awaited<ReturnType<typeof fetchUserCrime>> = null) =>
-      fetchUserCrime(page as never, last ?? null),
+    fetchCrime: (last: Awaited<ReturnType<typeof fetchUserCrime>> = null) => fetchUserCrime(page, last ?? null),
   };
 }
 const createCrimeResponse = (reply: object | null) => ({
@@ -65,15 +66,17 @@ test("shows a crime that the player joins after the app's start", async () => {
   expect((await fetchCrime(resultBefore))?.newSystemCrimeResponse).toBe(joinedCrimeReply);
 });
 
-test("uses events that arrive while the faction's crimes are being fetched", async () => {
+test("estimates the crime's time only after the running request for events, even if the crimes arrive first", async () => {
   const { page, fetchCrime } = await mockDashboard();
-  const selectionEvent = { event: "You have been selected by X to take part in a crime in 21 hours", timestamp: now };
-  page.events = [selectionEvent];
+  page.events = [{ event: "You have been selected by X to take part in a crime in 21 hours", timestamp: now }];
+  const eventsResponse = Promise.withResolvers<Event[]>();
+  vi.spyOn(ApiCallsV1, "getEvents").mockReturnValue(eventsResponse.promise);
+  void page.refreshEvents();
   vi.spyOn(ApiCallsV2, "getUserOC2Crime_v2").mockResolvedValue(
     createCrimeResponse({ error: "Must be migrated to organized crimes 2.0" }),
   );
   vi.spyOn(ApiCallsV1, "getFactionCrimes").mockImplementation(async () => {
-    page.events = [{ event: "You and your team robbed a bank", timestamp: now + 1 }, selectionEvent];
+    setTimeout(() => eventsResponse.resolve([{ event: "You and your team robbed a bank", timestamp: now + 1 }]));
     return null;
   });
   expect((await fetchCrime())?.oldSystemStatus?.ocEventsText).toBe("");

@@ -141,7 +141,9 @@ async function fetchOldSystemCrimeStatus(
   // estimate from events.
   if (crimesResponse instanceof ApiError && !crimesResponse.isAccessDenied && lastStatus?.ocNameAndStatusText)
     return lastStatus;
-  // Reads the events after the request, because newer ones may have arrived during it.
+  // Waits for new events, because right after the app's start the page only has those that were saved last time.
+  await page.waitForRunningEventsRefresh();
+  if (!isSamePlayer()) return createEmptyCrimeStatus(now);
   const crimeInEvents = estimateCrimeTimeFromEvents(page.events);
   const estimatedCrimeAt = crimeInEvents === "over" ? 0 : (crimeInEvents?.dueAt ?? settings.oCrimeLastKnown);
   if (estimatedCrimeAt !== settings.oCrimeLastKnown) settings.oCrimeLastKnown = estimatedCrimeAt;

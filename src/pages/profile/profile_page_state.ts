@@ -377,6 +377,10 @@ export class ProfilePageState {
     });
     return this._runningEventsRefresh;
   }
+  /** Waits until the running request for events has ended, if there is one. */
+  async waitForRunningEventsRefresh() {
+    await this._runningEventsRefresh?.catch(() => undefined);
+  }
 
   private async _fetchAndStoreEvents() {
     const eventsResponse = await fetchMergeAndSaveEvents(this.events);
