@@ -123,11 +123,14 @@ test("offers the armoury's usable items by name, and stores the faction's list s
     "Sleepless Tea",
   ]);
   await platform.settings.put(quickItemListConfigs.faction.key, [
-    '{"name":"Faction points refill","isEnergyPoints":true}',
+    '{"name":"Faction points refill","number":0}',
     '{"name":"Faction nerve refill","isNervePoints":true}',
   ]);
+  const reportDamage = vi.spyOn(platform.storageProblemReporter, "backUpUnreadableData");
   const faction = new QuickItemsProvider("faction");
   await faction.whenLoaded;
   expect(getNames(faction)).toEqual(["Faction nerve refill"]);
+  // The obsolete refill isn't reported as damaged data.
+  expect(reportDamage).not.toHaveBeenCalled();
   expect(quickItemListConfigs.faction.extras.map(faction.hasItem)).toEqual([false, true]);
 });

@@ -37,6 +37,8 @@ const obsoleteRefillItemName = "Faction points refill";
 
 function parseQuickItem(text: string): QuickItem | undefined {
   const item = QuickItem.fromJson(readJsonObject(text));
+  // Returned as readable, so that it is removed without a message about damaged data.
+  if (item.name === obsoleteRefillItemName) return item;
   const { number, loadoutNumber } = item;
   const isValidItem = item.isLoadout
     ? loadoutNumber && loadoutNumber > 0 && loadoutNumber < 10
