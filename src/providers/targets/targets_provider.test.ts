@@ -210,11 +210,16 @@ test("adds an online backup to the list or replaces the list with it, but never 
   const targetsWithNotes = [
     createStoredTarget(2, { noteBackup: "Slow", colorBackup: "red" }),
     createStoredTarget(3, { noteBackup: "Quick" }),
+    // As saved by an old version, and by this version after the user has deleted the note.
+    createStoredTarget(4, { personalNote: "Old" }),
+    createStoredTarget(5, { personalNote: "Deleted", noteBackup: "" }),
   ];
   const setPlayerNotes = vi.spyOn(prefs, "setPlayerNotes");
   await targets.restoreTargetsFromServerSave([createStoredTarget(1), ...targetsWithNotes], false);
-  expect(targets.targets).toMatchObject([{ playerId: 3 }, { playerId: 2 }, { playerId: 1, rank: "mine" }]);
+  expect(getIds(targets)).toEqual([5, 4, 3, 2, 1]);
+  expect(targets.findTarget(1)).toMatchObject({ rank: "mine" });
   expect(notes.getNoteForPlayer("2")).toMatchObject({ note: "Slow", color: "red" });
+  expect([notes.getNoteForPlayer("4")?.note, notes.getNoteForPlayer("5")]).toEqual(["Old", undefined]);
   // Expects one save for all notes.
   expect(setPlayerNotes).toHaveBeenCalledOnce();
   await targets.restoreTargetsFromServerSave([createStoredTarget(3)], true);

@@ -194,18 +194,16 @@ export class TargetsProvider {
     await this.targetList.changeList((targets) => (wipe ? addedTargets : [...targets, ...addedTargets]));
     const notes = the("PlayerNotesController");
     await notes.whenLoaded;
+    const notesInBackup = addedTargets.map((target) => ({
+      playerId: String(target.playerId),
+      // Backups of old versions only have the personal note.
+      note: target.noteBackup ?? target.personalNote,
+      color: target.colorBackup ?? target.personalNoteColor,
+      playerName: target.name ?? "",
+    }));
     // Keeps notes that the app already has, because they may be newer.
-    const targetsWithNotes = addedTargets.filter(
-      ({ playerId, noteBackup, colorBackup }) =>
-        (noteBackup || colorBackup) && !notes.getNoteForPlayer(String(playerId)),
-    );
     await notes.setNotesOfSeveralPlayers(
-      targetsWithNotes.map(({ playerId, noteBackup, colorBackup, name }) => ({
-        playerId: String(playerId),
-        note: noteBackup ?? "",
-        color: colorBackup,
-        playerName: name ?? "",
-      })),
+      notesInBackup.filter(({ playerId, note, color }) => (note || color) && !notes.getNoteForPlayer(playerId)),
     );
     if (this.listSettings.currentSort) await this.targetList.sortListIfKeptSorted();
   }
