@@ -1,7 +1,8 @@
 /**
  * All stored settings with their default values, which also define their types. Keys must never change, not even their
  * misspellings, because existing settings files contain them. Colours are 32-bit ARGB; times are epoch milliseconds
- * unless the name says otherwise.
+ * unless the name says otherwise. Backups of older versions lack new settings: if one says something about others, such
+ * as to whom they belong, complete it in `restored_settings.ts`.
  */
 
 const emptyList: readonly string[] = [];

@@ -2,6 +2,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
+import { PrefsBackupService } from "../../services/backup/prefs_backup_service.ts";
 import { clock } from "../../utils/clock.ts";
 import { PlayerNotesController } from "./player_notes_controller.ts";
 
@@ -94,4 +95,24 @@ test("migrates notes from the old lists once: the first list's note wins, and da
   const secondController = new PlayerNotesController();
   await secondController.whenLoaded;
   expect([...secondController.notes.keys()]).toEqual(["2", "3"]);
+});
+
+test("loads the notes that a restored old backup has in its lists of players, and keeps notes on others", async () => {
+  await createController([
+    { playerId: "7", note: "new" },
+    { playerId: "8", note: "kept" },
+  ]);
+  // A list that the backup lacks. Its note was migrated long ago and has been deleted since.
+  await platform.settings.put("kuvo_friendsList", ['{"player_id":9,"personalNote":"deleted"}']);
+  const oldBackup = { kuvo_targetsList: ['{"player_id":7,"personalNote":"old"}'] };
+  for (let time = 0; time < 2; time++) {
+    await PrefsBackupService.scheduleImport(JSON.stringify(oldBackup), "");
+    await PrefsBackupService.importIfScheduled(platform);
+  }
+  const notes = new PlayerNotesController();
+  await notes.whenLoaded;
+  expect([...notes.notes.values()].map(({ playerId, note }) => [playerId, note])).toEqual([
+    ["7", "old"],
+    ["8", "kept"],
+  ]);
 });

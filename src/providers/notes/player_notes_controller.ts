@@ -1,12 +1,13 @@
 import { makeAutoObservable, observableShallow, runInAction } from "mobx";
+import { loadLegacyNotes } from "../../services/legacy_notes.ts";
 import { prefs } from "../../services/prefs.ts";
+import { PrefsDatabase } from "../../services/prefs_database.ts";
 import { parseStoredListSavingUnreadable } from "../../services/stored_list.ts";
 import { clock } from "../../utils/clock.ts";
 import { writeJson } from "../../utils/exact_json.ts";
 import { log } from "../../utils/log.ts";
 import { isPlayerId } from "../../utils/player_id.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { loadLegacyNotes } from "./legacy_notes.ts";
 import { noColorCode, PlayerNote } from "./player_note.ts";
 
 const serializeNotes = (notes: Iterable<PlayerNote>) => writeJson([...notes].map(PlayerNote.toJson));
@@ -110,7 +111,7 @@ export class PlayerNotesController {
 async function addLegacyNotes(notes: Map<string, PlayerNote>) {
   const countBefore = notes.size;
   const now = clock.date();
-  for (const oldNote of await loadLegacyNotes()) {
+  for (const oldNote of await loadLegacyNotes((key) => PrefsDatabase.getStringList(key, []))) {
     if (notes.has(oldNote.playerId)) continue;
     const color = oldNote.color || noColorCode;
     const playerName = oldNote.playerName.trim() || null;

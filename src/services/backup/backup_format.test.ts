@@ -52,7 +52,10 @@ test("writes a private backup as base64 of its JSON, with each byte XORed with t
   expect(inspectBackup(backupText)).toEqual({ isProtected: true, mode: "private" });
   const { settingsToRestore: restoredSettings, entryCount, isUnencrypted } = readBackup(backupText, "Schlüssel  ");
   const expectedSettings = new Map<string, unknown>([...Object.entries(defaultSettings), ...storedSettings]);
-  expect(entryCount).toBe(expectedSettings.size + 4);
+  // Leaves out defaults that would sign the user out or make the app forget their last backup.
+  for (const key of ["kuvo_alternativeKeysPlayer", "kuvo_autoBackupLastReminderShown"]) expectedSettings.delete(key);
+  expect(entryCount).toBe(expectedSettings.size - 1 + 4);
+  expectedSettings.set("kuvo_autoBackupLastLocalCreated", 5);
   for (const key of ["kuvo_appVersion", "kuvo_websiteTheme"]) expectedSettings.delete(key);
   // Removes values whose type doesn't match their setting, because these aren't restored.
   for (const [key, defaultValue] of Object.entries(defaultAccountSettings))
@@ -111,7 +114,6 @@ test.each([
     kuvo_statsFirstLoginTimestamp: 1,
     kuvo_targetsList: [expect.stringContaining('"playerId":7'), "ü"],
     fromAnotherVersion: true,
-    kuvo_userScriptsGlobalDisableState: "",
   });
   expect(JSON.parse(String(scripts))).toMatchObject([
     { enabled: false, customApiKey: "" },

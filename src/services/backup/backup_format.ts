@@ -42,12 +42,14 @@ const maxUnknownSettingBytes = 1_000_000;
 const currentBackupVersion = "kuvo-2";
 const metadataKeys = ["_backup_version", "_backup_timestamp", "_backup_protection", "_backup_scope"];
 const userScriptsKey = "kuvo_userScriptsList";
+/** When the user last saved a backup. */
+const backupTimeKey = "kuvo_autoBackupLastLocalCreated";
 
 /**
  * Settings that identify the user, including all `defaultAccountSettings`. Shareable files leave them out, and
  * importing such a file never changes them. Some of the keys were only used by older versions.
  */
-const personalSettingKeys = new Set([
+export const personalSettingKeys: ReadonlySet<string> = new Set([
   ...Object.keys(defaultAccountSettings),
   "kuvo_alternativeFFScouterKeyEnabled",
   "kuvo_alternativeKeysPlayer",
@@ -75,9 +77,23 @@ const personalSettingKeys = new Set([
 
 /**
  * Settings that files contain but a restore skips. Restoring another build number would look like an app update, and a
- * restore doesn't change the theme of the game's website.
+ * restore changes neither the theme of the game's website nor whether this device's cloud user has their alerts.
  */
-const neverRestoredSettingKeys = ["kuvo_appVersion", "kuvo_websiteTheme"];
+const neverRestoredSettingKeys = ["kuvo_appVersion", "kuvo_websiteTheme", "kuvo_alertsToRecover"];
+
+/**
+ * Settings that a backup only contains if they are stored, not with their default values. Without a list of
+ * userscripts, the app installs its examples, and without a theme, the device's theme applies. The others must not sign
+ * the user out or make the app forget their last backup.
+ */
+const settingKeysWithoutDefaultInBackup = new Set<string>([
+  userScriptsKey,
+  "kuvo_theme",
+  "kuvo_ownDetails",
+  "kuvo_alternativeKeysPlayer",
+  backupTimeKey,
+  "kuvo_autoBackupLastReminderShown",
+] satisfies SettingKey[]);
 
 // Removing private data from userscripts
 
@@ -190,9 +206,7 @@ export function createBackupText(
   if (mode === "private") {
     // Adds missing settings with their default values, so that a restore also resets settings that were changed later.
     for (const [key, defaultValue] of Object.entries(defaultSettings)) {
-      // Leaves out two defaults: without a list of userscripts, the app installs its examples, and without a theme, the
-      // device's theme applies.
-      if (!backupEntries.has(key) && key !== userScriptsKey && key !== "kuvo_theme")
+      if (!backupEntries.has(key) && !settingKeysWithoutDefaultInBackup.has(key))
         backupEntries.set(key, defaultValue as SettingValue);
     }
   } else {
@@ -245,6 +259,12 @@ function getValueIfTypeMatches(key: string, value: JsonValue): SettingValue | un
   return isSameType ? (plainValue as SettingValue) : undefined;
 }
 
+/** Whether the settings contain a known setting with another value than its default. */
+export const hasNonDefaultValue = (settings: ReadonlyMap<string, SettingValue>, key: string): boolean =>
+  settings.has(key) &&
+  Object.hasOwn(defaultSettings, key) &&
+  String(settings.get(key)) !== String(defaultSettings[key as SettingKey]);
+
 const isOversizedUnknownSetting = (key: string, value: JsonValue) =>
   !Object.hasOwn(defaultSettings, key) && new TextEncoder().encode(writeJson(value)).length > maxUnknownSettingBytes;
 
@@ -271,14 +291,14 @@ export function readBackup(text: string, key: string): BackupContent {
     if (settingValue !== undefined && isOversizedUnknownSetting(name, value)) skippedCount++;
     else if (settingValue !== undefined) restoredSettings.set(name, settingValue);
   }
+  // The file itself is newer than the backup whose time it contains.
+  const savedAt = restoredSettings.get("_backup_timestamp");
+  if (!isUnencrypted && typeof savedAt === "number") restoredSettings.set(backupTimeKey, savedAt);
   for (const name of [...metadataKeys, ...neverRestoredSettingKeys]) restoredSettings.delete(name);
   if (isUnencrypted) {
     for (const name of personalSettingKeys) restoredSettings.delete(name);
     removeScriptApiKeysFromSettings(restoredSettings, true);
     clearUserResultsInPlayerLists(restoredSettings);
-    // Clears the list of disabled userscripts, because the user's list doesn't apply to imported scripts, even if names
-    // are the same.
-    if (restoredSettings.has(userScriptsKey)) restoredSettings.set("kuvo_userScriptsGlobalDisableState", "");
   }
   return {
     settingsToRestore: restoredSettings,

@@ -3,6 +3,7 @@ import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts"
 import { clock, taskTicker } from "../../utils/clock.ts";
 import { recordToasts } from "../../utils/testing.ts";
 import { prefs } from "../prefs.ts";
+import { defaultSettings } from "../prefs_table.ts";
 import { importOutcomeKey, showStoredOutcomeAndGetSuccess } from "./import_outcome.ts";
 import { PrefsBackupService } from "./prefs_backup_service.ts";
 
@@ -149,6 +150,70 @@ test("signs out the previous player when another player's backup is restored", a
     kuvo_jobAddiction: 4,
     kuvo_zendraStatsSpies: "",
   });
+});
+
+/** Encrypts a backup as old versions of the app did, without settings that they didn't know. */
+const createOldBackup = (settings: object) =>
+  Buffer.from(Buffer.from(JSON.stringify(settings)).map((byte) => byte ^ "k".charCodeAt(0))).toString("base64");
+async function restoreTwice(text: string) {
+  for (let time = 0; time < 2; time++) {
+    await PrefsBackupService.scheduleImport(text, "k");
+    expect(await PrefsBackupService.importIfScheduled(testDevice)).toBe(true);
+  }
+  return getSettings();
+}
+
+test("counts the data of an old backup as those of its player, and signs out the previous one", async () => {
+  await scheduleTestImport("");
+  await testDevice.settings.putAll([
+    ["kuvo_alternativeKeysPlayer", 2],
+    ["kuvo_vaultSharePlayer", 2],
+    ["kuvo_awardsAllowed", true],
+    ["kuvo_webViewTabs", "of the second"],
+  ]);
+  const endSessionSpy = vi.spyOn(testDevice.webViews, "endAndForgetGameSession").mockResolvedValue();
+  const oldSettings = {
+    kuvo_ownDetails: '{"userApiKey":"SecretOfFirst","userApiKeyValid":true,"player_id":1}',
+    kuvo_alternativeOvikKey: "SecretForOvik",
+    kuvo_vaultShareCurrent: "of the first",
+  };
+  expect(await restoreTwice(createOldBackup(oldSettings))).toMatchObject({
+    ...oldSettings,
+    kuvo_alternativeKeysPlayer: 1,
+    kuvo_vaultSharePlayer: 1,
+    kuvo_awardsAllowed: false,
+    kuvo_webViewTabs: '{"tabsSave":[]}',
+  });
+  expect(endSessionSpy).toHaveBeenCalledOnce();
+});
+
+test.each([
+  ["this version", () => PrefsBackupService.exportPrefs("k", "private")],
+  ["a version that added all defaults", async () => createOldBackup({ ...defaultSettings, kuvo_theme: "light" })],
+])(
+  "keeps the player and newer backup times when restoring a backup from before the sign-in, by %s",
+  async (_, save) => {
+    await scheduleTestImport("");
+    const backupOfNewUser = await save();
+    const playerSettings = {
+      kuvo_ownDetails: '{"userApiKey":"Secret","userApiKeyValid":true,"player_id":1}',
+      kuvo_alternativeKeysPlayer: 1,
+      kuvo_alternativeOvikKey: "SecretForOvik",
+      kuvo_autoBackupLastLocalCreated: Date.now() + 1000,
+      kuvo_autoBackupLastReminderShown: 7,
+    };
+    await testDevice.settings.putAll([...Object.entries(playerSettings), ["kuvo_theme", "dark"]]);
+    expect(await restoreTwice(backupOfNewUser)).toMatchObject({ ...playerSettings, kuvo_theme: "light" });
+  },
+);
+
+test("counts restored tabs as used, because the browser would remove them as unused", async () => {
+  await scheduleTestImport("");
+  const tabs = [{ url: "a", lastUsedTime: 5 }, { url: "b" }];
+  const { kuvo_webViewTabs } = await restoreTwice(
+    createOldBackup({ kuvo_webViewTabs: JSON.stringify({ tabsSave: tabs }) }),
+  );
+  expect(JSON.parse(String(kuvo_webViewTabs)).tabsSave).toEqual(tabs.map((tab) => ({ ...tab, lastUsedTime: 0 })));
 });
 
 test("throws instead of exporting an empty backup when the settings can't be read", async () => {

@@ -6,7 +6,6 @@ import { withTimeout } from "../../utils/with_timeout.ts";
 import { cancelAllExceptRemindersSetByPlayer } from "../notifications_of_other_players.ts";
 import { backgroundSettingKeys } from "../prefs.ts";
 import { PrefsDatabase } from "../prefs_database.ts";
-import type { SettingKey } from "../prefs_table.ts";
 import {
   type BackupContent,
   type BackupExportMode,
@@ -15,6 +14,7 @@ import {
   readBackup,
 } from "./backup_format.ts";
 import { type ImportOutcome, importOutcomeKey } from "./import_outcome.ts";
+import { adaptSettingsToDevice, playerIdSettingKey, resetMissingPersonalSettings } from "./restored_settings.ts";
 
 const logBackup = (text: string) => log(text, "Backup");
 
@@ -73,8 +73,6 @@ export const PrefsBackupService = {
 
 /** Maximum time for signing out the previous player. The client can't start until then. */
 const maxSignOutMs = 5000;
-/** Key of the setting that holds the signed-in player's id, also in a backup. */
-const playerIdSettingKey = "kuvo_alternativeKeysPlayer" satisfies SettingKey;
 
 /**
  * Signs out the previous player: ends their session on the game's website and in the cloud, and removes their alerts.
@@ -110,12 +108,15 @@ async function signOutOtherPlayerAndRestoreSettings(
   host: HostServices,
 ) {
   const { settings: database, keyValue } = host;
+  await adaptSettingsToDevice(restoredSettings, database);
   const previousPlayerId = await database.get(playerIdSettingKey);
   const newPlayerId = restoredSettings.get(playerIdSettingKey);
   // Signs out before writing the settings. If the host stops in between, the repeated import still knows the previous
   // player.
-  if (previousPlayerId && typeof newPlayerId === "number" && newPlayerId !== previousPlayerId)
+  if (previousPlayerId && typeof newPlayerId === "number" && newPlayerId !== previousPlayerId) {
     await signOutPreviousPlayer(newPlayerId, host);
+    resetMissingPersonalSettings(restoredSettings);
+  }
   await database.putAll([...restoredSettings]);
   // Deletes the copies for background work. The client creates them again.
   for (const key of backgroundSettingKeys) if (restoredSettings.has(key)) await keyValue.remove(key);
