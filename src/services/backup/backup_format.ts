@@ -277,6 +277,8 @@ export interface BackupContent {
   oversizedEntryCount: number;
   /** Whether the file isn't encrypted, so that anybody may have made it. */
   isUnencrypted: boolean;
+  /** Whether the file contains personal data that aren't restored, because it isn't encrypted. */
+  hasUnrestoredPersonalData: boolean;
 }
 
 /** Reads a backup file. Throws if the key is wrong or the file isn't a backup. */
@@ -295,6 +297,8 @@ export function readBackup(text: string, key: string): BackupContent {
   const savedAt = restoredSettings.get("_backup_timestamp");
   if (!isUnencrypted && typeof savedAt === "number") restoredSettings.set(backupTimeKey, savedAt);
   for (const name of [...metadataKeys, ...neverRestoredSettingKeys]) restoredSettings.delete(name);
+  const hasUnrestoredPersonalData =
+    isUnencrypted && [...personalSettingKeys].some((name) => hasNonDefaultValue(restoredSettings, name));
   if (isUnencrypted) {
     for (const name of personalSettingKeys) restoredSettings.delete(name);
     removeScriptApiKeysFromSettings(restoredSettings, true);
@@ -305,6 +309,7 @@ export function readBackup(text: string, key: string): BackupContent {
     entryCount: entries.size,
     oversizedEntryCount: skippedCount,
     isUnencrypted,
+    hasUnrestoredPersonalData,
   };
 }
 

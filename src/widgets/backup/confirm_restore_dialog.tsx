@@ -7,10 +7,17 @@ import type { BackupSummary } from "./local_backup.ts";
 /** Warnings about what a backup file would change, such as userscripts that will run. */
 export const BackupWarnings = ({
   hasUntrustedScripts,
+  hasUnrestoredPersonalData,
   scriptCountRunningAfterRestore,
   unrestoredOversizedEntryCount,
 }: BackupSummary) => (
   <>
+    {hasUnrestoredPersonalData && (
+      <p className="k-orange">
+        This file isn't encrypted: any key opens it. So personal data in it, such as API keys, browser tabs and spies,
+        stay out. Only an encrypted backup restores them.
+      </p>
+    )}
     {hasUntrustedScripts && (
       <p className="k-orange">
         Any user scripts in it take the place of yours. They come in switched off and without API keys: review them

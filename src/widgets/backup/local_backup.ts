@@ -90,6 +90,8 @@ export interface BackupSummary {
   isShareable: boolean;
   /** Whether the file contains userscripts that may be another player's, because it isn't encrypted. */
   hasUntrustedScripts: boolean;
+  /** Whether the file contains personal data that aren't restored, because it isn't encrypted. */
+  hasUnrestoredPersonalData: boolean;
   /** Number of scripts in the file that will run after the import. */
   scriptCountRunningAfterRestore: number;
   /** Number of entries that aren't restored, because this version doesn't know them and they are larger than 1 MB. */
@@ -101,6 +103,7 @@ export const summarizeBackup = (text: string, content: BackupContent): BackupSum
   settingCount: content.entryCount,
   isShareable: inspectBackup(text).mode === "shareable",
   hasUntrustedScripts: hasUntrustedScripts(content),
+  hasUnrestoredPersonalData: content.hasUnrestoredPersonalData,
   scriptCountRunningAfterRestore: countScriptsRunningAfterRestore(content),
   unrestoredOversizedEntryCount: content.oversizedEntryCount,
 });

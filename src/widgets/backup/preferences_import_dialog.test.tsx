@@ -29,6 +29,14 @@ test.each([
   expect(screen.queryByText(/take the place of yours/) !== null).toBe(warns);
 });
 
+test.each([
+  ["an old private backup", { kuvo_ownDetails: '{"userApiKey":"x"}' }, true],
+  ["a backup without personal data", { kuvo_theme: "dark", kuvo_ownDetails: "", kuvo_newToCloud: false }, false],
+])("says before the import that personal data of an unencrypted file stay out: %s", (_, settings, hasPersonalData) => {
+  render(<PreferencesImportDialog bytes={new TextEncoder().encode(JSON.stringify(settings))} />);
+  expect(screen.queryByText(/personal data in it/) !== null).toBe(hasPersonalData);
+});
+
 test("warns about scripts in an encrypted backup after decrypting it, before anything is restored", async () => {
   const platform = await createTestPlatform();
   const openDialog = vi.fn(async () => false);
