@@ -315,12 +315,6 @@ const TravelAlerts = observer(() => {
 const AbroadStayOptions = observer(() => {
   const alerts = the("FirestoreHelper");
   const selectedMinutes = alerts.user?.abroadStayIntervals ?? [];
-  const toggleInterval = (minutes: number) =>
-    alerts.setAbroadStayIntervals((currentIntervals) =>
-      currentIntervals.includes(minutes)
-        ? currentIntervals.filter((one) => one !== minutes)
-        : [...currentIntervals, minutes],
-    );
   return (
     <>
       <p className="al-note">Pick the intervals you want to be reminded at:</p>
@@ -331,7 +325,9 @@ const AbroadStayOptions = observer(() => {
             type="button"
             className="k-tap"
             aria-pressed={selectedMinutes.includes(minutes)}
-            onClick={() => unawaited(toggleInterval(minutes), "abroad stay")}
+            onClick={() =>
+              unawaited(alerts.setAbroadStayIntervals(!selectedMinutes.includes(minutes), minutes), "abroad stay")
+            }
           >
             {text}
           </button>

@@ -192,23 +192,33 @@ test("doesn't overwrite a later choice with one that had to wait for the cloud's
   expect(firestoreHelper.user).toMatchObject({ refillsTime: 18 });
 });
 
-test("sends changes that wait for the cloud's list when the page closes", async () => {
+test("sends changes that wait for the cloud's list when the page closes, with the same result if it stays open", async () => {
   const leaveListeners: (() => void)[] = [];
   vi.stubGlobal("addEventListener", (_: string, run: () => void) => leaveListeners.push(run));
   onTestFinished(() => void vi.unstubAllGlobals());
   clock.stopAt(1000);
-  await writeStoredFields({ abroadStayIntervals: [5], refillsTime: 22 });
+  await writeStoredFields({ abroadStayIntervals: [5, 30], eventsFilter: ["racing"], refillsTime: 22 });
   const closingHelper = new FirestoreHelper();
   await closingHelper.loadDocumentOrSetErrorKind();
   clock.step(3_600_000);
   const originalReadDocument = device.cloud.readDocument;
-  device.cloud.readDocument = () => new Promise(() => undefined);
-  void closingHelper.setAbroadStayIntervals((minutes) => [...minutes, 1440]);
-  void closingHelper.setAbroadStayIntervals((minutes) => [...minutes, 60]);
-  void closingHelper.setRefillTime(18);
+  const connectionRestored = Promise.withResolvers<void>();
+  device.cloud.readDocument = (...args) => connectionRestored.promise.then(() => originalReadDocument(...args));
+  const taps = [
+    closingHelper.setAbroadStayIntervals(true, 1440),
+    closingHelper.setAbroadStayIntervals(true, 60),
+    closingHelper.setAbroadStayIntervals(false, 5),
+    closingHelper.addToEventsFilter("crimes"),
+    closingHelper.setRefillTime(18),
+  ];
   for (const leave of leaveListeners) leave();
   device.cloud.readDocument = originalReadDocument;
-  expect(await readStoredDocument()).toMatchObject({ abroadStayIntervals: [5, 60, 1440], refillsTime: 18 });
+  const chosenAlerts = { abroadStayIntervals: [30, 60, 1440], eventsFilter: ["racing", "crimes"], refillsTime: 18 };
+  expect(await readStoredDocument()).toMatchObject(chosenAlerts);
+  connectionRestored.resolve();
+  expect(await Promise.all(taps)).not.toContain(false);
+  expect(await readStoredDocument()).toMatchObject(chosenAlerts);
+  expect(closingHelper.user).toMatchObject(chosenAlerts);
 });
 
 test("creates the document with the first switches, in their order", async () => {

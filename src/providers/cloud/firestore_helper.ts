@@ -83,7 +83,10 @@ const recoverableFields = [
 ] as const;
 
 interface DocumentChange {
-  /** Returns the fields to write, based on the document's current content. */
+  /**
+   * Returns the fields to write, based on the document's current content, which may already contain this change. So the
+   * result must be the same after a second call.
+   */
   getFields(user: FirebaseUserModel): CloudFields;
   /** "entries" changes only the given entries of a map; "update" replaces the whole map. */
   mapWriteMode: "update" | "entries";
@@ -95,6 +98,12 @@ function applyDocumentChange(user: FirebaseUserModel, { getFields, mapWriteMode 
   const restockAlerts = { ...user.restockActiveAlerts, ...(newFields.restockActiveAlerts as CloudFields) };
   const remainingAlerts = Object.entries(restockAlerts).filter(([, since]) => since !== null);
   return { ...user, ...newFields, restockActiveAlerts: Object.fromEntries(remainingAlerts) as Record<string, number> };
+}
+
+/** Returns the list with this entry last, or without the entry. */
+function setEntry<Entry>(list: readonly Entry[], entry: Entry, isIncluded: boolean): Entry[] {
+  const others = list.filter((one) => one !== entry);
+  return isIncluded ? [...others, entry] : others;
 }
 
 const mapNamesToCurrentTime = (names: Iterable<string>) =>
@@ -488,9 +497,6 @@ export class FirestoreHelper {
           platform().cloud.writeDocument(playersCollectionName, this._uid, fields, change.mapWriteMode),
           "alerts",
         );
-      // Keeps the computed values for the later write. This device's copy already contains them, and a recovery may
-      // upload that copy first: computed again, a list would get the same entry twice.
-      else change.getFields = () => fields;
       user = applyDocumentChange(user, change);
     }
     if (!this._hasCloudUserWithAllAlerts) this._saveLocalCopy(user);
@@ -555,10 +561,10 @@ export class FirestoreHelper {
     this._changeFields({ foreignRestockNotificationOnlyCurrentCountry: on });
   subscribeToAbroadStayNotification = (on: boolean) =>
     this._changeFields({ abroadStayNotification: on, ...(!on && { abroadLandingTs: 0, abroadIntervalsSent: [] }) });
-  /** `chooseIntervals` receives the current intervals in minutes and returns the new ones. */
-  setAbroadStayIntervals = (chooseIntervals: (minutes: readonly number[]) => number[]) =>
+  /** Switches the reminder after this many minutes abroad on or off. */
+  setAbroadStayIntervals = (on: boolean, minutes: number) =>
     this._changeFieldsOfLatestDocument(({ abroadStayIntervals }) => ({
-      abroadStayIntervals: chooseIntervals(abroadStayIntervals).sort((one, other) => one - other),
+      abroadStayIntervals: setEntry(abroadStayIntervals, minutes, on).sort((one, other) => one - other),
       abroadIntervalsSent: [],
     }));
   setAbroadStayIncludeHospital = (on: boolean) => this._changeFields({ abroadStayIncludeHospital: on });
@@ -593,24 +599,21 @@ export class FirestoreHelper {
 
   /** Adds a kind of event to those that the user gets no alerts about. */
   addToEventsFilter = (kind: string) =>
-    this._changeFieldsOfLatestDocument(({ eventsFilter }) => ({ eventsFilter: [...eventsFilter, kind] }));
+    this._changeFieldsOfLatestDocument(({ eventsFilter }) => ({ eventsFilter: setEntry(eventsFilter, kind, true) }));
   removeFromEventsFilter = (kind: string) =>
-    this._changeFieldsOfLatestDocument(({ eventsFilter }) => ({
-      eventsFilter: eventsFilter.filter((one) => one !== kind),
-    }));
+    this._changeFieldsOfLatestDocument(({ eventsFilter }) => ({ eventsFilter: setEntry(eventsFilter, kind, false) }));
   addToRefillsRequested = (kind: string) =>
     this._changeFieldsOfLatestDocument(({ refillsRequested }) => ({
-      refillsRequested: [...new Set([...refillsRequested, kind])],
+      refillsRequested: setEntry(refillsRequested, kind, true),
     }));
   removeFromRefillsRequested = (kind: string) =>
     this._changeFieldsOfLatestDocument(({ refillsRequested }) => ({
-      refillsRequested: refillsRequested.filter((one) => one !== kind),
+      refillsRequested: setEntry(refillsRequested, kind, false),
     }));
   toggleNpcAlert = (on: boolean, id: string, level: number) =>
-    this._changeFieldsOfLatestDocument(({ lootAlerts }) => {
-      const others = lootAlerts.filter((one) => one !== `${id}:${level}`);
-      return { lootAlerts: on ? [...others, `${id}:${level}`] : others };
-    });
+    this._changeFieldsOfLatestDocument(({ lootAlerts }) => ({
+      lootAlerts: setEntry(lootAlerts, `${id}:${level}`, on),
+    }));
 
   /** Sets the alert for a stock. Each stock has at most one entry, and the newest is last; null removes it. */
   addStockMarketShare = (acronym: string, entry: string | null) =>
