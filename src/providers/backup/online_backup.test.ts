@@ -11,7 +11,7 @@ import { ApiError } from "../api/api_error.ts";
 import { UserScriptModel } from "../userscripts/user_script_model.ts";
 import { BackupSharingChoices, getPasswordProblems } from "./backup_sharing.ts";
 import { BackupGroupChoices, OnlineBackup } from "./online_backup.ts";
-import { restoreSettings } from "./online_backup_groups.ts";
+import { backupGroups, restoreSettings } from "./online_backup_groups.ts";
 
 let app: TestApp;
 let toasts: string[] = [];
@@ -94,6 +94,18 @@ test("imports another player's targets without fight results, but restores the p
   expect(the("TargetsProvider").targets).toMatchObject([{ playerId: 8, ...defaultRespectAndLatestResult }]);
   await restoreSettings(copy, ["targets"], ["targets"], false);
   expect(the("TargetsProvider").targets).toMatchObject([{ playerId: 8, ...fights }]);
+});
+
+test("keeps the player's lists if the backup has none, also with settings of the same group", async () => {
+  const copy = new JsonObject([
+    ["kuvo_targetsList", "damaged"],
+    ["kuvo_activeShortcutsList", null],
+    ["kuvo_shortcutTile", "icons"],
+  ]);
+  const shortcutCount = the("ShortcutsProvider").activeShortcuts.length;
+  await restoreSettings(copy, backupGroups, backupGroups, false);
+  expect(the("TargetsProvider").targets).toHaveLength(1);
+  expect(the("ShortcutsProvider").activeShortcuts).toHaveLength(shortcutCount);
 });
 
 test("never uploads unreadable lists, and reports a failed restore", async () => {

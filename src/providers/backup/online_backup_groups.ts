@@ -29,9 +29,11 @@ export const backupGroups = Object.keys(storageKeysByGroup) as BackupPrefs[];
 /** Whether the backup contains any setting of this group. */
 export const assessIncoming = (backup: JsonObject, group: BackupPrefs): boolean =>
   storageKeysByGroup[group].some((key) => backup.hasValue(key));
-/** Whether the backup contains this group's list, without which it can't be restored. */
-export const canRestoreGroup = (backup: JsonObject, group: BackupPrefs): boolean =>
-  backup.hasValue(storageKeysByGroup[group][0]);
+/** Whether the backup contains this group's list, without which it can't be restored. The list may be empty. */
+export function canRestoreGroup(backup: JsonObject, group: BackupPrefs): boolean {
+  const list = backup.get(storageKeysByGroup[group][0]);
+  return group === "userscripts" ? typeof list === "string" : Array.isArray(list);
+}
 
 /**
  * Collects the settings of each group for an upload. Throws if a list can't be read, as an empty list would replace the

@@ -210,20 +210,25 @@ test("adds an online backup to the list or replaces the list with it, but never 
   const targetsWithNotes = [
     createStoredTarget(2, { noteBackup: "Slow", colorBackup: "red" }),
     createStoredTarget(3, { noteBackup: "Quick" }),
-    // As saved by an old version, and by this version after the user has deleted the note.
-    createStoredTarget(4, { personalNote: "Old" }),
-    createStoredTarget(5, { personalNote: "Deleted", noteBackup: "" }),
+    // Backups of older versions, and of this version after the user has deleted the old note.
+    createStoredTarget(4, { personalNote: "Old", personalNoteColor: "green" }),
+    createStoredTarget(5, { personalNote: "Deleted", noteBackup: "", colorBackup: "" }),
   ];
   const setPlayerNotes = vi.spyOn(prefs, "setPlayerNotes");
   await targets.restoreTargetsFromServerSave([createStoredTarget(1), ...targetsWithNotes], false);
   expect(getIds(targets)).toEqual([5, 4, 3, 2, 1]);
   expect(targets.findTarget(1)).toMatchObject({ rank: "mine" });
   expect(notes.getNoteForPlayer("2")).toMatchObject({ note: "Slow", color: "red" });
-  expect([notes.getNoteForPlayer("4")?.note, notes.getNoteForPlayer("5")]).toEqual(["Old", undefined]);
+  expect(notes.getNoteForPlayer("4")).toMatchObject({ note: "Old", color: "green" });
+  expect(notes.getNoteForPlayer("5")).toBeUndefined();
   // Expects one save for all notes.
   expect(setPlayerNotes).toHaveBeenCalledOnce();
   await targets.restoreTargetsFromServerSave([createStoredTarget(3)], true);
   expect(await loadStoredIds()).toEqual([3]);
+  await targets.restoreTargetsFromServerSave([], false);
+  expect(await loadStoredIds()).toEqual([3]);
+  await targets.restoreTargetsFromServerSave([], true);
+  expect(await loadStoredIds()).toEqual([]);
 });
 
 test("hides targets by search text, colour and ranges", async () => {

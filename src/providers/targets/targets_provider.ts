@@ -181,29 +181,28 @@ export class TargetsProvider {
   }
 
   /**
-   * Adds the targets of an online backup, or replaces the list with them. If none can be read, the list stays as it is.
+   * Adds the targets of an online backup, or replaces the list with them. Throws if there are some but none can be read.
    * `isFromOtherPlayer` means that the backup is another player's, so its fight results are removed.
    */
   async restoreTargetsFromServerSave(texts: readonly string[], wipe: boolean, isFromOtherPlayer = false) {
     const parsedTargets = await this.targetList.parsePlayersSavingUnreadable(texts, "targets_backup_unreadable");
     const restoredTargets = isFromOtherPlayer ? parsedTargets.map(removeFightResults) : parsedTargets;
     if (restoredTargets.length === 0 && texts.length > 0) throw new Error("None of the targets can be read");
-    if (restoredTargets.length === 0) return;
     await this.whenLoaded;
     const addedTargets = wipe ? restoredTargets : restoredTargets.filter(({ playerId }) => !this.findTarget(playerId!));
     await this.targetList.changeList((targets) => (wipe ? addedTargets : [...targets, ...addedTargets]));
     const notes = the("PlayerNotesController");
     await notes.whenLoaded;
-    const notesInBackup = addedTargets.map((target) => ({
-      playerId: String(target.playerId),
-      // Backups of old versions only have the personal note.
-      note: target.noteBackup ?? target.personalNote,
-      color: target.colorBackup ?? target.personalNoteColor,
-      playerName: target.name ?? "",
-    }));
     // Keeps notes that the app already has, because they may be newer.
+    const targetsWithoutNote = addedTargets.filter(({ playerId }) => !notes.getNoteForPlayer(String(playerId)));
     await notes.setNotesOfSeveralPlayers(
-      notesInBackup.filter(({ playerId, note, color }) => (note || color) && !notes.getNoteForPlayer(playerId)),
+      targetsWithoutNote.map(({ playerId, name, ...target }) => ({
+        playerId: String(playerId),
+        // Backups of older versions have the note only in the fields that are now unused.
+        note: target.noteBackup ?? target.personalNote,
+        color: target.colorBackup ?? target.personalNoteColor,
+        playerName: name ?? "",
+      })),
     );
     if (this.listSettings.currentSort) await this.targetList.sortListIfKeptSorted();
   }
