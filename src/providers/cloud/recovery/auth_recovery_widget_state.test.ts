@@ -7,6 +7,7 @@ import { OwnProfileBasic } from "../../../models/profile/own_profile_basic.ts";
 import { SettingsPageState } from "../../../pages/settings/settings_page_state.ts";
 import type { CloudFields } from "../../../platform/cloud.ts";
 import { PlatformError } from "../../../platform/platform_error.ts";
+import { completeAlertsOfOldBackup } from "../../../services/backup/old_alerts.ts";
 import { DialogQueue } from "../../../services/dialog_queue.ts";
 import { prefs } from "../../../services/prefs.ts";
 import { createTestApp, registerMock, type TestApp } from "../../../testing.ts";
@@ -130,6 +131,30 @@ test("shows a dialog instead of a toast if the alerts are lost after the import 
   currentRunInfo.justImportedFromLocalBackup = false;
   expect(the("Navigation").dialogs).toMatchObject([{ name: "PrefsLocalAfterImportDialog" }]);
   expect(toasts).toEqual([]);
+});
+
+test("recovers the alerts of an older version's backup, also if the player has a cloud user, but never another player's", async () => {
+  const restoreOldAlerts = async (name: string) => {
+    await app.settings.putAll([
+      ["_local_user_model_snapshot", JSON.stringify({ name, nerveNotification: true, eventsFilter: ["crimes"] })],
+      ["kuvo_activeRestocks", '{"jap-Tea":5}'],
+    ]);
+    await completeAlertsOfOldBackup(app.settings);
+    await restartApp();
+    await the("AuthRecovery").startAuthRecovery();
+  };
+  const formerUser = await app.cloud.getCurrentUser();
+  await restoreOldAlerts("Badger");
+  expect(await readCloudAlerts()).toMatchObject({ energyNotification: true });
+  await restoreOldAlerts("Otter");
+  const restockActiveAlerts = { "jap-Tea": clock.now() };
+  expect(await readCloudAlerts()).toMatchObject({
+    energyNotification: false,
+    nerveNotification: true,
+    eventsFilter: ["crimes"],
+    restockActiveAlerts,
+  });
+  expect([await app.cloud.getCurrentUser(), toasts]).toEqual([formerUser, []]);
 });
 
 test("deletes all of the player's documents with the API key, including that of a lost cloud user", async () => {
