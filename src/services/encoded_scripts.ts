@@ -1,5 +1,4 @@
-import { fromBase64, toBase64 } from "../utils/base64.ts";
-import { decodeUtf8OrThrow } from "../utils/utf8.ts";
+import { decodeBase64Text, toBase64 } from "../utils/base64.ts";
 
 const encodingPrefix = "KUVO_B64:";
 
@@ -8,5 +7,4 @@ export const encodeUserScriptList = (text: string): string => encodingPrefix + t
 /** Whether the stored list of userscripts is encoded. Older versions stored plain JSON. */
 export const isUserScriptListEncoded = (stored: string): boolean => stored.startsWith(encodingPrefix);
 /** Decodes the stored list of userscripts. Throws if the list is damaged. */
-export const decodeUserScriptList = (stored: string): string =>
-  decodeUtf8OrThrow(fromBase64(stored.slice(encodingPrefix.length)));
+export const decodeUserScriptList = (stored: string): string => decodeBase64Text(stored.slice(encodingPrefix.length));

@@ -1,6 +1,6 @@
 import { defaultRespectAndLatestResult } from "../../models/chaining/fight_results.ts";
 import type { SettingValue } from "../../platform/stores.ts";
-import { fromBase64, toBase64 } from "../../utils/base64.ts";
+import { decodeBase64Text, toBase64 } from "../../utils/base64.ts";
 import {
   JsonObject,
   type JsonValue,
@@ -10,7 +10,6 @@ import {
   toPlainValue,
   writeJson,
 } from "../../utils/exact_json.ts";
-import { decodeUtf8OrThrow } from "../../utils/utf8.ts";
 import { decodeUserScriptList, encodeUserScriptList, isUserScriptListEncoded } from "../encoded_scripts.ts";
 import { defaultAccountSettings, defaultSettings, type SettingKey } from "../prefs_table.ts";
 
@@ -189,10 +188,16 @@ function clearUserResultsInPlayerLists<V>(storedSettings: Map<string, V>) {
 
 // Writing a backup file
 
-/** Encrypts or decrypts the bytes: XOR is its own inverse. */
-function applyXor(bytes: Uint8Array, key: string): Uint8Array {
+/**
+ * Returns a function that encrypts or decrypts bytes in place: XOR is its own inverse. Each call continues where the
+ * last one ended.
+ */
+function createXorCipher(key: string) {
   const keyBytes = new TextEncoder().encode(key);
-  return bytes.map((byte, index) => byte ^ keyBytes[index % keyBytes.length]!);
+  let position = 0;
+  return (bytes: Uint8Array) => {
+    for (let at = 0; at < bytes.length; at++) bytes[at]! ^= keyBytes[position++ % keyBytes.length]!;
+  };
 }
 
 /** Returns the content of a backup file. */
@@ -221,7 +226,9 @@ export function createBackupText(
   const backupText = writeJson(backupEntries);
   if (mode === "shareable") return backupText;
   if (key.trim() === "") throw new Error("An encryption key is required for private backups");
-  return toBase64(applyXor(new TextEncoder().encode(backupText), key.trim()));
+  const backupBytes = new TextEncoder().encode(backupText);
+  createXorCipher(key.trim())(backupBytes);
+  return toBase64(backupBytes);
 }
 
 // Reading a backup file
@@ -244,7 +251,7 @@ export function inspectBackup(text: string): BackupInspection {
 
 function decryptAndParseBackup(text: string, key: string): JsonObject {
   if (key.trim() === "") throw new Error("Missing decryption key");
-  return readJsonObject(decodeUtf8OrThrow(applyXor(fromBase64(text), key.trim())));
+  return readJsonObject(decodeBase64Text(text, createXorCipher(key.trim())));
 }
 
 /**
@@ -321,7 +328,7 @@ export const hasUntrustedScripts = ({ isUnencrypted, settingsToRestore: restored
 export function looksLikeBackupText(text: string): boolean {
   if (parsePlainBackup(text)) return true;
   try {
-    return fromBase64(text).length > 0;
+    return atob(text).length > 0;
   } catch {
     return false;
   }
