@@ -1,7 +1,6 @@
 import { spawn } from "node:child_process";
 import { existsSync } from "node:fs";
 import { join, resolve } from "node:path";
-import { completeAlertsOfOldBackup } from "../src/services/backup/old_alerts.ts";
 import { PrefsBackupService } from "../src/services/backup/prefs_backup_service.ts";
 import { clock, taskTicker } from "../src/utils/clock.ts";
 import { errorText, log } from "../src/utils/log.ts";
@@ -111,10 +110,7 @@ async function main() {
       void catchAndLogRejection("time zone", services.hostComputer.setTimeZone(zone));
     },
     onClientActivated: (clientId) => appServer.closeServiceSocketsOfOtherClients(clientId),
-    async importBackupIfScheduled() {
-      await PrefsBackupService.importIfScheduled(services);
-      await completeAlertsOfOldBackup(services.settings);
-    },
+    importBackupIfScheduled: () => PrefsBackupService.importIfScheduled(services),
   });
   const appServer = new AppServer({
     clientFolder: resolve(import.meta.dirname, "../dist"),

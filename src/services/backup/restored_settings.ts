@@ -24,6 +24,7 @@ const backupTimeSettingKeys: readonly SettingKey[] = [
 export async function adaptSettingsToDevice(restored: RestoredSettings, database: SettingsStore) {
   completePlayer(restored);
   addMissingCompanions(restored);
+  completeAlerts(restored);
   resetTabUseTimes(restored);
   await addNotesFromLists(restored, database);
   for (const key of backupTimeSettingKeys) {
@@ -79,6 +80,27 @@ function addMissingCompanions(restored: RestoredSettings) {
   // Lets the app fetch the calendar again, because the player's own start time belongs to it.
   if (restored.has("kuvo_zendraCalendarLastUpdate") && !restored.has("kuvo_zendraCalendarOwnStart"))
     restored.set("kuvo_zendraCalendarLastUpdate", 0);
+}
+
+/**
+ * Completes the copy of the user's alerts that an old version has saved, and lets the client recover the alerts from it.
+ * Old versions didn't store whose copy it is, and stored the watched foreign stocks separately.
+ */
+function completeAlerts(restored: RestoredSettings) {
+  try {
+    const alerts = readJsonObject(String(restored.get("_local_user_model_snapshot")));
+    if (alerts.hasValue("playerId")) return;
+    const profile = readJsonObject(String(restored.get("kuvo_ownDetails")));
+    // Skips another player's copy, which old versions kept until they could replace it.
+    const name = profile.text("name");
+    if (alerts.text("name", name) !== name) return;
+    alerts.set("playerId", profile.int("player_id"));
+    alerts.set("restockActiveAlerts", readJson(String(restored.get("kuvo_activeRestocks") ?? "{}")));
+    restored.set("_local_user_model_snapshot", writeJson(alerts));
+    restored.set("kuvo_alertsToRecover", true);
+  } catch {
+    // Keeps a missing or unreadable copy as it is. The client ignores it.
+  }
 }
 
 /**

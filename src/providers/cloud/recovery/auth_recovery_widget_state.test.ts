@@ -7,7 +7,8 @@ import { OwnProfileBasic } from "../../../models/profile/own_profile_basic.ts";
 import { SettingsPageState } from "../../../pages/settings/settings_page_state.ts";
 import type { CloudFields } from "../../../platform/cloud.ts";
 import { PlatformError } from "../../../platform/platform_error.ts";
-import { completeAlertsOfOldBackup } from "../../../services/backup/old_alerts.ts";
+import type { SettingValue } from "../../../platform/stores.ts";
+import { adaptSettingsToDevice } from "../../../services/backup/restored_settings.ts";
 import { DialogQueue } from "../../../services/dialog_queue.ts";
 import { prefs } from "../../../services/prefs.ts";
 import { createTestApp, registerMock, type TestApp } from "../../../testing.ts";
@@ -135,11 +136,13 @@ test("shows a dialog instead of a toast if the alerts are lost after the import 
 
 test("recovers the alerts of an older version's backup, also if the player has a cloud user, but never another player's", async () => {
   const restoreOldAlerts = async (name: string) => {
-    await app.settings.putAll([
+    const restoredSettings = new Map<string, SettingValue>([
+      ["kuvo_ownDetails", String(await app.settings.get("kuvo_ownDetails"))],
       ["_local_user_model_snapshot", JSON.stringify({ name, nerveNotification: true, eventsFilter: ["crimes"] })],
       ["kuvo_activeRestocks", '{"jap-Tea":5}'],
     ]);
-    await completeAlertsOfOldBackup(app.settings);
+    await adaptSettingsToDevice(restoredSettings, app.settings);
+    await app.settings.putAll([...restoredSettings]);
     await restartApp();
     await the("AuthRecovery").startAuthRecovery();
   };
