@@ -38,8 +38,13 @@ test("shows the card of the current player for every way to open a profile, and 
     currentPath = `profiles.php?NID=${name}`;
   }
 
+  // The warning appears later than the attack page, and leaves the page where it is.
+  await controlGame(app.dataFolder, "fault", { on: "id=2423757", seconds: 4 });
   await visitPath("loader.php?sid=attack&user2ID=2423757");
+  await player.waitForTitle("Attacking");
+  const startButtonPoint = await player.getWebElementPointInApp("main button", "loader.php?sid=attack&user2ID=2423757");
   await visibleCard.getByText("CAUTION: this is a fellow faction member!").waitFor();
+  expect(await player.getWebElementPointInApp("main button")).toEqual(startButtonPoint);
   await getVisibleButton("Notes on OdetteMarsh:").click();
   await page.getByLabel("Insert note").fill("Not her");
   await getVisibleButton("Save").click();

@@ -38,22 +38,47 @@ export class ProfileCache {
   private _userId = 0;
 
   async getProfileWithSummary(playerId: number): Promise<ProfileWithSummary | ApiError> {
-    const userId = the("UserController").playerId;
-    if (userId !== this._userId) {
-      this._cachedProfileRequests.clear();
-      this._cachedOwnPersonalStatsRequest = undefined;
-      this._userId = userId;
-    }
-    const profileRequest = this._getOrFetchProfile(playerId);
-    const ownStatsRequest = withTimeout(
-      this._getOrFetchOwnPersonalStats(),
-      maxOwnPersonalStatsWaitMs,
-      new Error("late"),
-    ).catch(() => null);
+    const profileRequest = this.getProfile(playerId);
+    const ownStatsRequest = withTimeout(this.getOwnPersonalStats(), maxOwnPersonalStatsWaitMs, new Error("late")).catch(
+      () => null,
+    );
     const profile = await profileRequest;
     if (profile instanceof ApiError) return profile;
-    if (profile.playerId !== playerId) return new ApiError({ errorId: 101 });
     return { profile, summary: summarizeProfile(profile, await ownStatsRequest) };
+  }
+
+  async getProfile(playerId: number): Promise<OtherProfileKuvo | ApiError> {
+    this._clearIfUserChanged();
+    const profile = await this._getOrFetchProfile(playerId);
+    return profile instanceof ApiError || profile.playerId === playerId ? profile : new ApiError({ errorId: 101 });
+  }
+
+  /** Returns the user's own personal stats, or null if the game doesn't send them. */
+  getOwnPersonalStats(): Promise<OwnPersonalStatsModel | null> {
+    this._clearIfUserChanged();
+    if (
+      this._cachedOwnPersonalStatsRequest &&
+      isRequestFresh(this._cachedOwnPersonalStatsRequest, ownPersonalStatsCacheMs)
+    )
+      return this._cachedOwnPersonalStatsRequest.responsePromise;
+    const request: CachedRequest<OwnPersonalStatsModel | null> = {
+      sentAt: clock.now(),
+      responsePromise: ApiCallsV1.getOwnPersonalStats().then((ownStats) => {
+        if (!(ownStats instanceof ApiError)) return ownStats;
+        if (this._cachedOwnPersonalStatsRequest === request) this._cachedOwnPersonalStatsRequest = undefined;
+        return null;
+      }),
+    };
+    this._cachedOwnPersonalStatsRequest = request;
+    return request.responsePromise;
+  }
+
+  private _clearIfUserChanged() {
+    const userId = the("UserController").playerId;
+    if (userId === this._userId) return;
+    this._cachedProfileRequests.clear();
+    this._cachedOwnPersonalStatsRequest = undefined;
+    this._userId = userId;
   }
 
   private _getOrFetchProfile(playerId: number): Promise<OtherProfileKuvo | ApiError> {
@@ -71,23 +96,5 @@ export class ProfileCache {
         this._cachedProfileRequests.delete(playerId);
     }, "profile");
     return newRequest.responsePromise;
-  }
-
-  private _getOrFetchOwnPersonalStats(): Promise<OwnPersonalStatsModel | null> {
-    if (
-      this._cachedOwnPersonalStatsRequest &&
-      isRequestFresh(this._cachedOwnPersonalStatsRequest, ownPersonalStatsCacheMs)
-    )
-      return this._cachedOwnPersonalStatsRequest.responsePromise;
-    const request: CachedRequest<OwnPersonalStatsModel | null> = {
-      sentAt: clock.now(),
-      responsePromise: ApiCallsV1.getOwnPersonalStats().then((ownStats) => {
-        if (!(ownStats instanceof ApiError)) return ownStats;
-        if (this._cachedOwnPersonalStatsRequest === request) this._cachedOwnPersonalStatsRequest = undefined;
-        return null;
-      }),
-    };
-    this._cachedOwnPersonalStatsRequest = request;
-    return request.responsePromise;
   }
 }

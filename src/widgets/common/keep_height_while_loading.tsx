@@ -1,13 +1,18 @@
 import { type ReactNode, useLayoutEffect, useRef } from "react";
 import { LoadingSkeleton } from "./status_messages.tsx";
 
+interface Props {
+  initialHeight?: number | string;
+  children: ReactNode;
+}
+
 /**
  * Keeps the height of its last content while the next content loads, so that everything below stays in place. Before
- * the first content it has no height.
+ * the first content it has the CSS height `initialHeight`, by default none.
  */
-export function KeepHeightWhileLoading({ children }: { children: ReactNode }) {
+export function KeepHeightWhileLoading({ initialHeight = 0, children }: Props) {
   const contentRef = useRef<HTMLDivElement>(null);
-  const lastHeight = useRef(0);
+  const lastHeight = useRef<number | string>(initialHeight);
   useLayoutEffect(() => {
     if (children) lastHeight.current = contentRef.current?.offsetHeight ?? 0;
   });

@@ -5,22 +5,30 @@ import { showDialog } from "../../providers/navigation.ts";
 import { getNoteCssColors } from "../../providers/notes/player_note.ts";
 import { Icon } from "../common/icon.tsx";
 
-/** Shows the user's note about a player. A tap opens it for editing. */
-export const ProfileCheckNotes = observer(({ playerId, name }: { playerId: number; name: string }) => {
+interface Props {
+  playerId: number;
+  /** Null until loaded. */
+  name: string | null;
+}
+
+/** Shows the user's note about a player, or only an icon if there is no text. A tap opens the note for editing. */
+export const ProfileCheckNotes = observer(({ playerId, name }: Props) => {
   const id = String(playerId);
   const note = the("PlayerNotesController").getNoteForPlayer(id);
+  const { note: text = "", color = "" } = note ?? {};
   const { notesWidgetEnabledProfile, notesWidgetEnabledProfileWhenEmpty } = the("SettingsProvider");
   if (!notesWidgetEnabledProfile || (!note && !notesWidgetEnabledProfileWhenEmpty)) return null;
-  const editNote = () => showDialog("PlayerNotesDialog", { playerId: id, playerName: name });
+  const playerName = name ?? note?.playerName ?? null;
+  const editNote = () => showDialog("PlayerNotesDialog", { playerId: id, playerName });
   return (
     <button
       type="button"
-      className={`k-tap ck-line ck-note ${getNoteCssColors(note?.color ?? "") ? `k-${note?.color}` : "k-quiet"}`}
-      aria-label={`Notes on ${name}: ${note?.note ?? ""}`}
+      className={`k-tap ck-line ${text ? "ck-note" : "ck-note-icon"} ${getNoteCssColors(color) ? `k-${color}` : "k-quiet"}`}
+      aria-label={`Notes on ${playerName ?? "this player"}: ${text}`}
       onClick={editNote}
     >
       <Icon path={mdiNoteEditOutline} size="s" />
-      <span className="k-clamp">{note?.note}</span>
+      {text && <span className="k-clamp">{text}</span>}
     </button>
   );
 });

@@ -127,6 +127,16 @@ test.each([
   expect(ApiCallsV2.getOtherUserProfile_v2).toHaveBeenCalledTimes(3);
 });
 
+test("warns before an attack as soon as the game has sent the faction, and of a friend at once", async () => {
+  vi.mocked(ApiCallsV1.getOwnPersonalStats).mockReturnValue(new Promise(() => {}));
+  Object.assign(user, { factionId: 5 });
+  registerMock("FriendsProvider", { friendList: { getPlayer: () => FriendModel.createEmptyRecord() } });
+  openTab("loader.php?sid=attack&user2ID=7");
+  expect(screen.getByRole("alert").textContent).toBe("CAUTION: this is a friend of yours!");
+  pendingResponses.get(7)!.resolve(createProfile(7));
+  await screen.findByText("CAUTION: this is a fellow faction member!");
+});
+
 test("loads the user's own figures again if that failed before, but not the other player's profile", async () => {
   const loadProfile = async () => {
     const profileRequest = the("ProfileCache").getProfileWithSummary(7);
@@ -166,7 +176,6 @@ test.each<[string, Partial<OtherProfileKuvo>, string[]]>([
     friendList: { getPlayer: (id) => (id === 8 ? FriendModel.createEmptyRecord() : undefined) },
   });
   settings.setFriendlyFactions([9, 12].map((id) => ({ id, name: "" })));
-  expect(
-    getRelationsAndBounty(createProfile(7, profile)).map(({ text, attackWarning = text }) => attackWarning),
-  ).toEqual(cautions);
+  const relations = getRelationsAndBounty(profile.playerId ?? 7, createProfile(7, profile));
+  expect(relations.map(({ text, attackWarning = text }) => attackWarning)).toEqual(cautions);
 });

@@ -1,7 +1,10 @@
 import { makeAutoObservable, observableRef, reaction } from "mobx";
 import { find, the } from "../../config/registry.ts";
+import type { OtherProfileKuvo } from "../../models/profile/other_profile_kuvo.ts";
+import type { OwnPersonalStatsModel } from "../../models/profile/own_personal_stats_model.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import type { ProfileWithSummary } from "../../providers/strength/profile_cache.ts";
+import { summarizeProfile } from "../../providers/strength/training.ts";
 import type { GamePageKindAndId } from "../../services/game_page.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
@@ -12,7 +15,7 @@ interface BrowserPage {
 
 interface LoadedPlayer {
   playerId: number;
-  profileOrError: ProfileWithSummary | ApiError;
+  profileOrError: OtherProfileKuvo | ApiError;
 }
 
 /** Loads the data about the player whose profile or attack page is open in the browser. */
@@ -24,17 +27,23 @@ export class ProfileCheckState {
   private readonly _readPlayerIdFromWebPage: (() => number | null) | undefined;
   private readonly _stopPlayerIdReaction: () => void;
   private _loadedPlayer: LoadedPlayer | null = null;
+  /** The user's own personal stats. They only add the comparison with the player, so the profile never waits for them. */
+  private _ownPersonalStats: OwnPersonalStatsModel | null = null;
 
   constructor(page: BrowserPage, readPlayerIdFromWebPage?: () => number | null) {
     this._browserPage = page;
     this._readPlayerIdFromWebPage = readPlayerIdFromWebPage;
-    makeAutoObservable<this, "_browserPage" | "_readPlayerIdFromWebPage" | "_stopPlayerIdReaction" | "_loadedPlayer">(
+    makeAutoObservable<
+      this,
+      "_browserPage" | "_readPlayerIdFromWebPage" | "_stopPlayerIdReaction" | "_loadedPlayer" | "_ownPersonalStats"
+    >(
       this,
       {
         _browserPage: false,
         _readPlayerIdFromWebPage: false,
         _stopPlayerIdReaction: false,
         _loadedPlayer: observableRef,
+        _ownPersonalStats: observableRef,
       },
       { autoBind: true },
     );
@@ -70,23 +79,35 @@ export class ProfileCheckState {
       : null;
   }
 
-  /** The player's data, or the error of the failed request. Null while loading. */
+  /**
+   * The player's data, or the error of the failed request. Null while loading. The comparison with the user may follow
+   * later.
+   */
   get profileOrError(): ProfileWithSummary | ApiError | null {
     const { playerId, profileOrError } = this._loadedPlayer ?? {};
     if (!profileOrError || playerId !== this.playerId) return null;
+    if (profileOrError instanceof ApiError) return profileOrError;
     const nameInUrl = getNameFromUrl(this._browserPage.currentUrl);
-    // Whether the URL names another player than the loaded one. The web page may still show the former player after the
-    // URL has changed.
-    const isOtherPlayer =
-      nameInUrl &&
-      !(profileOrError instanceof ApiError) &&
-      profileOrError.profile.name.toLowerCase() !== nameInUrl.toLowerCase();
-    return isOtherPlayer ? null : profileOrError;
+    // Ignores a player whom the URL doesn't name. The web page may still show the former player after the URL has
+    // changed.
+    if (nameInUrl && profileOrError.name.toLowerCase() !== nameInUrl.toLowerCase()) return null;
+    return { profile: profileOrError, summary: summarizeProfile(profileOrError, this._ownPersonalStats) };
+  }
+
+  /**
+   * The id of the player whom the URL means, also before their profile has loaded. Null for URLs with a name until the
+   * profile confirms that the web page shows this player.
+   */
+  get confirmedPlayerId(): number | null {
+    const { profileOrError } = this;
+    const idInUrl = this._browserPage.currentGamePage?.idInUrl ?? null;
+    return profileOrError instanceof ApiError ? idInUrl : (idInUrl ?? profileOrError?.profile.playerId ?? null);
   }
 
   /** Removes the shown data, then loads the data of the current player. */
   clearAndReloadProfile() {
     this._setLoadedPlayer(null);
+    this._setOwnPersonalStats(null);
     this.refreshProfileUnlessRecent();
   }
   /** Loads the data again unless the cache is recent enough. The old data stays visible meanwhile. */
@@ -99,17 +120,25 @@ export class ProfileCheckState {
     if (the("SettingsProvider").preferFFScouterOverEstimated)
       unawaited(async () => find("FFScouterCacheController")?.ensureFresh([playerId]), "battle score");
     const userId = the("UserController").playerId;
-    const [profileOrError] = await Promise.all([
-      the("ProfileCache").getProfileWithSummary(playerId),
-      find("FriendsProvider")?.friendList.whenLoaded,
-    ]);
+    const profileRequest = the("ProfileCache").getProfile(playerId);
+    unawaited(this._loadOwnPersonalStats(), "own figures");
+    const profileOrError = await profileRequest;
     if (playerId !== this.playerId || userId !== the("UserController").playerId) return;
     if (!(profileOrError instanceof ApiError) || this._loadedPlayer === null)
       this._setLoadedPlayer({ playerId, profileOrError });
   }
 
+  private async _loadOwnPersonalStats() {
+    const userId = the("UserController").playerId;
+    const ownStats = await the("ProfileCache").getOwnPersonalStats();
+    if (ownStats && userId === the("UserController").playerId) this._setOwnPersonalStats(ownStats);
+  }
+
   private _setLoadedPlayer(loadedPlayer: LoadedPlayer | null) {
     this._loadedPlayer = loadedPlayer;
+  }
+  private _setOwnPersonalStats(ownStats: OwnPersonalStatsModel | null) {
+    this._ownPersonalStats = ownStats;
   }
 }
 

@@ -34,11 +34,15 @@ function createFactionRelationTexts(profile: OtherProfileKuvo): Relation[] {
   ];
 }
 
-export function getRelationsAndBounty(profile: OtherProfileKuvo): Relation[] {
-  const { playerId, companyId } = the("UserController");
-  const isUser = profile.playerId === playerId;
+/**
+ * Lists what a player is to the user, and the player's bounty. `profile` is null while it loads; what the app knows by
+ * itself is listed at once.
+ */
+export function getRelationsAndBounty(playerId: number, profile: OtherProfileKuvo | null): Relation[] {
+  const { playerId: userId, companyId } = the("UserController");
+  const isUser = playerId === userId;
   const relations: Relation[] = [];
-  if (OtherProfileKuvo.isMySpouse(profile, playerId)) {
+  if (profile && OtherProfileKuvo.isMySpouse(profile, userId)) {
     const [word, warningSuffix] = spouseTextsByGender[profile.gender] ?? ["partner", ""];
     relations.push({
       icon: mdiHeart,
@@ -47,12 +51,13 @@ export function getRelationsAndBounty(profile: OtherProfileKuvo): Relation[] {
       attackWarning: `CAUTION: this is your ${word}! Are you really that mad${warningSuffix}?`,
     });
   }
-  if (find("FriendsProvider")?.friendList.getPlayer(profile.playerId)) {
+  if (find("FriendsProvider")?.friendList.getPlayer(playerId)) {
     const [text, caution] = ["This is a friend of yours!", "CAUTION: this is a friend of yours!"];
     relations.push({ icon: mdiAccountMultiple, tone: "green", text, attackWarning: caution });
   }
   if (isUser) relations.push({ icon: mdiHeart, tone: "green", text: "This is you, you're beautiful!" });
-  else relations.push(...createFactionRelationTexts(profile));
+  if (!profile) return relations;
+  if (!isUser) relations.push(...createFactionRelationTexts(profile));
   if (!isUser && profile.companyId !== null && profile.companyId === companyId) {
     const attackWarning = "CAUTION: this is a work colleague!";
     relations.push({ icon: mdiBriefcase, tone: "brown", text: "This is a work colleague!", attackWarning });
