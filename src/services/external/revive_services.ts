@@ -138,7 +138,7 @@ const reviveServices: Record<ReviveServiceId, ReviveServiceProtocol> = {
       }
       return { isAccepted: false, text: readJsonObject(body).text("reason") };
     },
-    failureText: "There was an error contacting UHC, try again lateror contact them through UHC's Discordserver!",
+    failureText: "There was an error contacting UHC, try again later or contact them through UHC's Discord server!",
   },
   wtf: {
     path: "/wtfapi/revive",

@@ -246,7 +246,7 @@ const SideDetailsWithSitePrices = observer(
           <p className="k-orange td-missing">
             <b>
               <Icon path={mdiAlert} size="s" /> ITEMS NOT CONFIGURED IN {tradeSite.name.toUpperCase()}
-            </b>
+            </b>{" "}
             (additional {formatDollars(unmatchedValue)} market value)
           </p>
         )}
