@@ -11,8 +11,8 @@ export async function addFactionToWarAndGetToast(id: string): Promise<ToastReque
   const addResult = await the("WarController").addFaction(id);
   const subject = `war faction ${id}`;
   if (addResult.success) {
-    const lifeAndStatsHint = "A long press on the War page's update button brings their life and stats, too.";
-    const text = `Added ${HtmlParser.fix(addResult.name)} [${id}]!\n\n${lifeAndStatsHint}`;
+    const updateHint = "Update members/global to get more information (life, stats).";
+    const text = `Added ${HtmlParser.fix(addResult.name)} [${id}]!\n\n${updateHint}`;
     return { text, subject, color: toastPalette.green, seconds: 5 };
   }
   const failureMessage = addResult.error
