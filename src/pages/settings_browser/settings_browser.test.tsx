@@ -11,6 +11,7 @@ import { addFriendlyFactionAndGetToast } from "../../widgets/player_lists/add_fr
 import ChatHighlightAddWordsDialog from "./chat_highlight_add_words_dialog.tsx";
 import FriendlyFactionsPage from "./friendly_factions_page.tsx";
 import LockedTabsNavigationExceptionsPage from "./locked_tabs_navigation_exceptions_page.tsx";
+import { createTravelWarningsSection } from "./warning_sections.tsx";
 import { formatBarThreshold, validateMinimumCash } from "./warning_texts.ts";
 
 let platform: TestPlatform;
@@ -143,6 +144,16 @@ test.each([
   ["1000000001", "Max 1 billion!"],
   ["1000000000", ""],
 ])("validates the minimum cash '%s': '%s'", (text, problem) => expect(validateMinimumCash(text)).toBe(problem));
+
+test("keeps each end of the energy range where it is while the other one is dragged past it", () => {
+  settings.travelEnergyRangeWarningThreshold = { start: 30, end: 80 };
+  render(createTravelWarningsSection().rows.find(({ label }) => label === "Range")!.view);
+  const [startKnob, endKnob] = screen.getAllByRole("slider");
+  fireEvent.change(startKnob!, { target: { value: "110" } });
+  expect(settings.travelEnergyRangeWarningThreshold).toEqual({ start: 70, end: 80 });
+  fireEvent.change(endKnob!, { target: { value: "0" } });
+  expect(settings.travelEnergyRangeWarningThreshold).toEqual({ start: 70, end: 80 });
+});
 
 test("shows a threshold in points once the bar's maximum is known", () => {
   expect([

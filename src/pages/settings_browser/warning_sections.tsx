@@ -47,6 +47,7 @@ export function createGymEnergyWarningsSection(): SearchableSection {
 
 /** Slider value in percent that stands for "above the bar's maximum". */
 const percentForAboveFullBar = 110;
+const minEnergyRangePercent = 10;
 
 const TravelEnergyWarningRangeSlider = observer(() => {
   const settings = the("SettingsProvider");
@@ -66,7 +67,11 @@ const TravelEnergyWarningRangeSlider = observer(() => {
       step={10}
       getKnobText={(percent) => formatBarThreshold(percent, "E", maxEnergy)}
       onChange={([from = 0, to = 0]) => {
-        if (to - from >= 10) settings.travelEnergyRangeWarningThreshold = { start: from, end: to };
+        // Stops the moved knob before the other one, which never moves.
+        settings.travelEnergyRangeWarningThreshold =
+          to === end
+            ? { start: Math.min(from, end - minEnergyRangePercent), end }
+            : { start, end: Math.max(to, start + minEnergyRangePercent) };
       }}
     />
   );

@@ -18,7 +18,7 @@ interface Props<T extends number | number[]> {
   onChange(value: T): void;
 }
 
-/** A form row with a slider. An array as value makes a range with two knobs. */
+/** A form row with a slider. An array as value makes a range with two knobs, which can't pass each other. */
 export function SliderRow<T extends number | number[]>(props: Props<T>) {
   const {
     label,
@@ -42,6 +42,7 @@ export function SliderRow<T extends number | number[]>(props: Props<T>) {
         min={min}
         max={max}
         step={step}
+        disableSwap
         aria-label={accessibleName}
         getAriaValueText={() => valueText}
         valueLabelDisplay={getKnobText ? "auto" : "off"}
