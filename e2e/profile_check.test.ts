@@ -46,9 +46,9 @@ test("shows the card of the current player for every way to open a profile, and 
   await visibleCard.getByText("CAUTION: this is a fellow faction member!").waitFor();
   expect(await player.getWebElementPointInApp("main button")).toEqual(startButtonPoint);
   await getVisibleButton("Notes on OdetteMarsh:").click();
-  await page.getByLabel("Insert note").fill("Not her");
+  await page.getByLabel("Insert note").fill("Not her,\nshe heals");
   await getVisibleButton("Save").click();
-  await getVisibleButton("Notes on OdetteMarsh: Not her").waitFor();
+  expect(await getVisibleButton("Notes on OdetteMarsh: Not her, she heals").innerText()).toBe("Not her,\nshe heals");
   await getVisibleButton("Add OdetteMarsh to a list").click();
   await getVisibleButton("Add panic target").click();
   await getVisibleButton("Remove panic target").waitFor();

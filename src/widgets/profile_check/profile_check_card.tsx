@@ -52,7 +52,6 @@ const ProfileCheckCardContent = observer(({ check }: { check: ProfileCheckState 
           </div>
         </div>
       )}
-      {playerId !== null && <ProfileCheckNotes playerId={playerId} name={profile?.name ?? null} />}
       {the("SettingsProvider").extraPlayerNetworth && <NetworthAndBazaarValueRow profile={profile} />}
       {playerId !== null && platform().config.developerIds.includes(playerId) && (
         <p className="ck-line k-pink">
@@ -60,6 +59,7 @@ const ProfileCheckCardContent = observer(({ check }: { check: ProfileCheckState 
           Hi! Thank you for using Zendra Kuvo!
         </p>
       )}
+      {playerId !== null && <ProfileCheckNotes playerId={playerId} name={profile?.name ?? null} />}
       <div className="ck-relations">
         {playerId !== null && <Relations playerId={playerId} profile={profile} isAttack={check.isAttackPage} />}
         {!playerData && (

@@ -23,12 +23,12 @@ export const ProfileCheckNotes = observer(({ playerId, name }: Props) => {
   return (
     <button
       type="button"
-      className={`k-tap ck-line ${text ? "ck-note" : "ck-note-icon"} ${getNoteCssColors(color) ? `k-${color}` : "k-quiet"}`}
+      className={`k-tap ck-line ck-note ${getNoteCssColors(color) ? `k-${color}` : "k-quiet"}`}
       aria-label={`Notes on ${playerName ?? "this player"}: ${text}`}
       onClick={editNote}
     >
       <Icon path={mdiNoteEditOutline} size="s" />
-      {text && <span className="k-clamp">{text}</span>}
+      {text && <span className="k-clamp k-grow">{text}</span>}
     </button>
   );
 });
