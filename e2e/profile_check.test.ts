@@ -1,9 +1,13 @@
+import type { Locator } from "playwright-core";
 import { expect, inject, onTestFinished, test } from "vitest";
 import { controlGame } from "./game_control.ts";
 import { Player } from "./player.ts";
 
 test("shows the card of the current player for every way to open a profile, and warns before an attack", async () => {
-  const player = await Player.start({ browserOrWebSocketUrl: inject("sharedBrowserAddress") });
+  const player = await Player.start({
+    browserOrWebSocketUrl: inject("sharedBrowserAddress"),
+    settings: { kuvo_accesibilityNoTextColors: true },
+  });
   onTestFinished(() => player.end());
   const { page, app, referenceBrowser } = player;
   const getVisibleButton = (name: string | RegExp) => player.getButton(name).locator("visible=true").first();
@@ -45,6 +49,13 @@ test("shows the card of the current player for every way to open a profile, and 
   const startButtonPoint = await player.getWebElementPointInApp("main button", "loader.php?sid=attack&user2ID=2423757");
   await visibleCard.getByText("CAUTION: this is a fellow faction member!").waitFor();
   expect(await player.getWebElementPointInApp("main button")).toEqual(startButtonPoint);
+  // Without text colours, those colours stay that say what no word says.
+  const isColored = (element: Locator) =>
+    element.evaluate((one) => getComputedStyle(one).color !== getComputedStyle(one.closest("section")!).color);
+  expect(await isColored(visibleCard.getByRole("img", { name: /^Xanax: / }))).toBe(true);
+  expect(await isColored(visibleCard.getByRole("img", { name: "Idle" }))).toBe(true);
+  expect(await isColored(visibleCard.getByText("Hi! Thank you"))).toBe(false);
+
   await getVisibleButton("Notes on OdetteMarsh:").click();
   await page.getByLabel("Insert note").fill("Not her,\nshe heals");
   await getVisibleButton("Save").click();

@@ -204,7 +204,7 @@ export function OnlineStatusMark({ status, children }: { status: string; childre
   const [icon, color] = onlineAndIdleAppearances[status] ?? [mdiMinusCircle, "k-quiet"];
   return (
     <span className={`pc-small ${color}`}>
-      <Icon path={icon} accessibleName={status} />
+      <Icon path={icon} className={color} accessibleName={status} />
       {children}
     </span>
   );

@@ -69,7 +69,7 @@ function SpiedStatsText({ spy }: { spy: Spy }) {
             {value === -1 ? (
               "?"
             ) : (
-              <b className={`k-${getStatTone(value, UserHelper[stat])}`}>{formatBigNumbers(value)}</b>
+              <b className={`k-${getStatTone(value, UserHelper[stat])} k-keeps-color`}>{formatBigNumbers(value)}</b>
             )}
           </span>
         );

@@ -16,7 +16,7 @@ const strengthSourceLabels: Record<PlayerStrength["source"], string> = {
   estimate: "(EST)",
   nowhere: "",
 };
-const getColorClass = ({ tone }: Pick<PlayerStrength, "tone">) => (tone ? `k-${tone}` : "");
+const getColorClass = ({ tone }: Pick<PlayerStrength, "tone">) => (tone ? `k-${tone} k-keeps-color` : "");
 
 interface Props {
   player: PlayerWithEstimate;

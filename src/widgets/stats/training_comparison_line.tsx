@@ -66,7 +66,7 @@ const TrainingAbbreviation = ({
   tone: StrengthColor | null;
   explanation: string;
 }) => (
-  <span role="img" className={tone ? `k-${tone}` : ""} title={explanation} aria-label={explanation}>
+  <span role="img" className={tone ? `k-${tone} k-keeps-color` : ""} title={explanation} aria-label={explanation}>
     {text}
   </span>
 );

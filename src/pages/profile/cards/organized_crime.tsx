@@ -43,7 +43,7 @@ export const OrganizedCrimeWidget = observer(({ crimeResponse, playerId }: Props
         {isItemAvailable === false && (
           <>
             {" "}
-            - <b className="k-red">Item missing</b>
+            - <b className="k-red k-keeps-color">Item missing</b>
           </>
         )}
       </span>
@@ -59,8 +59,8 @@ function CrimeStartText({
   hasPlainText: boolean;
 }) {
   const now = clock.now();
-  if (earliestStart && earliestStart.getTime() < now) return <b className="k-green">ready to start</b>;
-  const incompleteNotice = openSlotCountInCrime > 0 && <span className="k-red">incomplete, </span>;
+  if (earliestStart && earliestStart.getTime() < now) return <b className="k-green k-keeps-color">ready to start</b>;
+  const incompleteNotice = openSlotCountInCrime > 0 && <span className="k-red k-keeps-color">incomplete, </span>;
   if (!earliestStart) return <>{incompleteNotice}being planned</>;
   return (
     <>
