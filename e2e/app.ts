@@ -12,7 +12,7 @@ import { JsonFileStore } from "../host/files/json_file_store.ts";
 import { createSettingsStore } from "../host/services/settings_file.ts";
 import { startHost } from "../scripts/set_up.mjs";
 import type { SettingValue } from "../src/platform/stores.ts";
-import { maxWaitMs } from "./timeouts.ts";
+import { createContext } from "./browser.ts";
 
 export const phoneSize = { width: 412, height: 915 };
 export const desktopSize = { width: 1280, height: 800 };
@@ -79,7 +79,7 @@ async function findFreePort(): Promise<string> {
   return isFree ? String(port) : findFreePort();
 }
 
-/** Starts the real host as a process of its own, and opens the client in a browser. */
+/** Starts the real host as a process of its own, opens the client in a browser, and waits until it is signed in. */
 export async function startApp({
   browserOrWebSocketUrl,
   size = phoneSize,
@@ -116,7 +116,7 @@ export async function startApp({
   const connectedBrowser =
     typeof browserOrWebSocketUrl === "string" ? await chromium.connect(browserOrWebSocketUrl) : browserOrWebSocketUrl;
   const isPhone = size.width < 800;
-  const context = await connectedBrowser.newContext({
+  const context = await createContext(connectedBrowser, {
     viewport: size,
     hasTouch: isPhone,
     isMobile: isPhone,
@@ -124,8 +124,6 @@ export async function startApp({
     // Accepts the host's own certificate, which browsers don't know.
     ignoreHTTPSErrors: true,
   });
-  // Lets a hanging step fail and name itself before the whole test runs out of time.
-  context.setDefaultTimeout(maxWaitMs);
   const page = await context.newPage();
   const app: App = {
     page,
@@ -159,9 +157,13 @@ export async function startApp({
   // Ends the host if the test process exits early.
   const killHostOnExit = () => void host?.kill("SIGKILL");
   process.on("exit", killHostOnExit);
-  await page.goto(firstSignInUrl).catch(async (error) => {
+  try {
+    await page.goto(firstSignInUrl);
+    // The client removes the code from its address once it has stored its token.
+    await page.waitForURL(app.url);
+  } catch (error) {
     await app.end();
     throw error;
-  });
+  }
   return app;
 }

@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { chromium } from "playwright-core";
+import { type Browser, type BrowserContext, type BrowserContextOptions, chromium } from "playwright-core";
 import type { TestProject } from "vitest/node";
 import { maxWaitMs } from "./timeouts.ts";
 
@@ -20,6 +20,14 @@ export function findChromium(): string {
     }
   }
   throw new Error("No Chromium found: run npm test, which installs it where it may");
+}
+
+/** Opens a new browser profile, as on another device. */
+export async function createContext(browser: Browser, options?: BrowserContextOptions): Promise<BrowserContext> {
+  const context = await browser.newContext(options);
+  // Lets a hanging step fail and name itself before the whole test runs out of time.
+  context.setDefaultTimeout(maxWaitMs);
+  return context;
 }
 
 export default async function startSharedBrowser(project: TestProject) {

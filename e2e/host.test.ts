@@ -8,6 +8,7 @@ import { join, resolve } from "node:path";
 import { afterAll, beforeAll, expect, inject, test } from "vitest";
 import { WebSocket } from "ws";
 import { type App, startApp } from "./app.ts";
+import { createContext } from "./browser.ts";
 import { finishedTourIds } from "./player.ts";
 import { maxWaitMs } from "./timeouts.ts";
 
@@ -106,14 +107,12 @@ test("refuses every request without a valid token or code", async () => {
 });
 
 test("signs a browser in although its first response was lost, and signs all browsers out on request", async () => {
-  const context = await app.context.browser()!.newContext();
+  const context = await createContext(app.context.browser()!);
   const page = await context.newPage();
   let requestCount = 0;
   await page.route("**/session", (route) => (requestCount++ === 0 ? route.abort() : route.continue()));
   await page.goto(await app.createSignInUrl());
-  await getAppInUseDialog(page).getByRole("button", { name: "Use it here" }).click();
-  await page.getByRole("button").first().waitFor();
-  expect(page.url()).toBe(app.url);
+  await page.waitForURL(app.url);
 
   const newSignInUrl = await app.createSignInUrl("--sign-out");
   for (const openPage of [page, app.page]) {
@@ -129,33 +128,34 @@ test("signs a browser in although its first response was lost, and signs all bro
 test("accepts a sign-in address in the installed app, which has no address bar", async () => {
   const { page, context } = app;
   await context.grantPermissions(["clipboard-read", "clipboard-write"]);
-  await page.getByRole("button", { name: "Copy address" }).click();
-  await page.getByText("Copied. It works once").waitFor();
-  const signInUrl = await page.evaluate(() => navigator.clipboard.readText());
-
-  const installedAppContext = await context.browser()!.newContext();
+  const installedAppContext = await createContext(context.browser()!);
   const installedAppPage = await installedAppContext.newPage();
   await installedAppPage.goto(app.url);
   const addressField = installedAppPage.getByRole("textbox", { name: "Address or code" });
   const letInButton = installedAppPage.getByRole("button", { name: "Let me in" });
-  await addressField.fill(signInUrl.slice(0, -1));
+  await addressField.fill(`${app.url}#code=incomplete`);
   await letInButton.click();
   await installedAppPage.getByRole("alert").getByText("This address or code doesn't work").waitFor();
+
+  // Copies the address only now. A minute after its last use, the app would no longer ask before it moves.
+  await page.getByRole("button", { name: "Copy address" }).click();
+  await page.getByText("Copied. It works once").waitFor();
+  const signInUrl = await page.evaluate(() => navigator.clipboard.readText());
   await addressField.fill(`Zendra Kuvo is ready: ${signInUrl}\n`);
   await letInButton.click();
   await getAppInUseDialog(installedAppPage).getByRole("button", { name: "Use it here" }).click();
   await installedAppPage.getByRole("button", { name: "Copy address" }).waitFor();
   await installedAppContext.close();
-  await getAppInUseDialog().getByRole("button", { name: "Use it here" }).click();
-  await page.getByRole("button", { name: "Copy address" }).waitFor();
 
-  const laterContext = await context.browser()!.newContext();
+  const laterContext = await createContext(context.browser()!);
   const laterPage = await laterContext.newPage();
   await laterPage.goto(app.url);
   await laterPage.getByRole("textbox", { name: "Address or code" }).fill(signInUrl);
   await laterPage.getByRole("button", { name: "Let me in" }).click();
   await laterPage.getByRole("alert").getByText("This address or code doesn't work").waitFor();
   await laterContext.close();
+  await getAppInUseDialog().getByRole("button", { name: "Use it here" }).click();
+  await page.getByRole("button", { name: "Copy address" }).waitFor();
 });
 
 test("reports in a second page that the app is in use, and takes over on request", async () => {

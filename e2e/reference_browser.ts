@@ -1,7 +1,7 @@
 import type { Browser, Page } from "playwright-core";
 import { readLastGamePort } from "../host/local_game.ts";
+import { createContext } from "./browser.ts";
 import type { Point } from "./fingers.ts";
-import { maxWaitMs } from "./timeouts.ts";
 
 /**
  * An ordinary browser of the same size with the same page of the local game. It tells tests how the app's picture
@@ -23,8 +23,7 @@ export class ReferenceBrowser {
   /** `box`: position and size of the picture in the app. */
   static async create(browser: Browser, folder: string, box: { x: number; y: number; width: number; height: number }) {
     const viewport = { width: Math.round(box.width), height: Math.round(box.height) };
-    const context = await browser.newContext({ viewport, hasTouch: true, isMobile: true });
-    context.setDefaultTimeout(maxWaitMs);
+    const context = await createContext(browser, { viewport, hasTouch: true, isMobile: true });
     const page = await context.newPage();
     const site = `http://www.zendra.localhost:${await readLastGamePort(folder)}`;
     await page.goto(`${site}/`);

@@ -10,7 +10,7 @@ import { chromium, type Page } from "playwright-core";
 import { afterAll, beforeAll, expect, inject, onTestFinished, test } from "vitest";
 import { type CertificateAuthority, createCertificateAndMissingAuthority } from "../host/certificate.ts";
 import { type App, phoneSize, startApp } from "./app.ts";
-import { findChromium } from "./browser.ts";
+import { createContext, findChromium } from "./browser.ts";
 
 let app: App;
 let certificateAuthority: CertificateAuthority;
@@ -25,11 +25,15 @@ afterAll(() => app.end());
 const getTrustPageUrl = (hash = "") => `https://127.0.0.1:${new URL(app.url).port}/trust${hash}`;
 /** Returns an address like the one in the QR code for phones: a sign-in link to the page about the certificate. */
 const getQrAddress = async () => getTrustPageUrl(new URL(await app.createSignInUrl()).hash);
-/** Waits until the page has opened the app. It then offers to take over, as the app is in use in another page. */
-const waitUntilAccessGranted = (page: Page) => page.getByRole("button", { name: "Use it here" }).waitFor();
+/** Waits until the page has opened the app. It first offers to take over if the app is in use in another page. */
+const waitUntilAccessGranted = (page: Page) =>
+  page
+    .getByRole("button", { name: "Use it here" })
+    .or(page.getByRole("button", { name: "Browser", exact: true }))
+    .waitFor();
 
 test("explains to a phone how to trust the host, and lets it continue without", async () => {
-  const context = await app.context.browser()!.newContext({ viewport: phoneSize, ignoreHTTPSErrors: true });
+  const context = await createContext(app.context.browser()!, { viewport: phoneSize, ignoreHTTPSErrors: true });
   onTestFinished(() => context.close());
   const page = await context.newPage();
   await page.goto(getTrustPageUrl("#code=old"));

@@ -1,6 +1,7 @@
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, inject, test } from "vitest";
 import { type App, startApp } from "./app.ts";
+import { createContext } from "./browser.ts";
 import { controlGame } from "./game_control.ts";
 import { finishedTourIds } from "./player.ts";
 
@@ -33,7 +34,7 @@ test("shows the game's current values in the user's format, and leaves the app o
 });
 
 test("loads little data and draws the values at once", async () => {
-  const freshContext = await app.context.browser()!.newContext();
+  const freshContext = await createContext(app.context.browser()!);
   const page = await freshContext.newPage();
   const devToolsSession = await freshContext.newCDPSession(page);
   let bytes = 0;
