@@ -398,10 +398,9 @@ test("fills the remaining space with the web page in each layout of the browser"
     await player.getButton("Browser").click();
     await page.getByRole("button", { name: "Main tab: Newspaper" }).waitFor();
     expect([await getEdges(".k-picture"), await getEdges(".k-strip")]).toEqual([picture, strip]);
-    // Clicks with a mouse after a touch, as on a tablet. No button may move away under the pointer. Waits for the picture
-    // first, because without one the browser adds a click to the touch, which may come late and close the menu.
-    await player.waitUntilNewestDocumentShown();
-    await player.fingers.tap({ x: 200, y: 700 });
+    // Clicks with a mouse after a touch, as on a tablet. No button may move away under the pointer. The touch is on the web
+    // page's picture, because anywhere else the browser adds a click, which may come late and close the menu.
+    await player.fingers.tap(await player.getWebElementPointInApp("main h4"));
     await player.getButton("Quick menu").click();
     await page.getByRole("menu").waitFor();
     await page.keyboard.press("Escape");

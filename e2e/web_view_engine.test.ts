@@ -8,7 +8,12 @@ import { createTestPlatform, type TestPlatform } from "../host/testing.ts";
 import { readJpegSize } from "../host/web_view/pictures.ts";
 import { noResponse, TestScreen, TestSite } from "../host/web_view/testing.ts";
 import { createWebViewService } from "../host/web_view/web_views.ts";
-import { getFieldRectAfterScroll, type LiveViewEvent, type Rect } from "../src/platform/live_view_protocol.ts";
+import {
+  getFieldRectAfterScroll,
+  type LiveViewEvent,
+  type LiveViewRequest,
+  type Rect,
+} from "../src/platform/live_view_protocol.ts";
 import type {
   Cookie,
   NewViewOptions,
@@ -1915,6 +1920,24 @@ describe("live pictures and input", () => {
       await waitForResult(id, "pressed", ["Anna"]);
     });
 
+    test("taps what the user saw although the line held back the news that the picture had changed", async () => {
+      const { id, screen } = await openWithButtons(
+        "/stalled",
+        "<div id=list><button>Anna</button><button>Piet</button>",
+      );
+      const { send } = screen;
+      const heldBackRequests: LiveViewRequest[] = [];
+      screen.send = (request) => void heldBackRequests.push({ ...request, sentAt: Date.now() });
+      await views.evaluate(id, "void list.append(list.firstChild)");
+      await vi.waitFor(() => expect(heldBackRequests.length).toBeGreaterThan(0));
+      await waitUntilSettled();
+      for (const request of heldBackRequests) send.call(screen, request);
+      const touch = { is: "touch", view: 1, sentAt: Date.now() } as const;
+      send.call(screen, { ...touch, type: "start", points: [{ id: 0, x: 50, y: 30 }] });
+      send.call(screen, { ...touch, type: "end", points: [] });
+      await waitForResult(id, "pressed", ["Piet"]);
+    });
+
     test.each([
       [
         "a web component reorders its list",
@@ -1979,6 +2002,24 @@ describe("live pictures and input", () => {
         tap(90);
       }
       await waitForResult(id, "pressed.join('')", "EatDrink".repeat(4));
+    });
+
+    test("taps no other button if the buttons move before the busy page receives the tap", async () => {
+      const { id, screen, tap } = await openWithButtons(
+        "/blocked",
+        `<div id=list><button>Anna</button><button>Piet</button></div><script>
+           const workAndReorder = () => {
+             for (const end = Date.now() + 1200; Date.now() < end; );
+             list.append(list.firstChild);
+           }</script>`,
+      );
+      // The host finds the button between the two tasks, and sends the tap during the second one.
+      await views.evaluate(id, "void setTimeout(() => { workAndReorder(); setTimeout(workAndReorder) })");
+      tap(30);
+      await vi.waitFor(async () => {
+        const isMissed = screen.receivedEvents.some(({ is }) => is === "missed");
+        expect(await views.evaluate(id, "pressed")).toEqual(isMissed ? [] : ["Anna"]);
+      });
     });
 
     test("ignores taps on a page that the app is replacing, and accepts them if the page stays", async () => {

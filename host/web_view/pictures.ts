@@ -225,7 +225,7 @@ class PictureConnection {
     }
     if (request.is === "drawn") {
       this._lastDrawnPictureNumber = Math.max(this._lastDrawnPictureNumber, request.picture);
-      this._sentPictureHistory.recordWhenDrawn(request.picture);
+      this._sentPictureHistory.recordWhenDrawn(request.picture, request.sentAt);
       this._acknowledgeDueFramesOrSharpen();
       return;
     }
@@ -278,9 +278,10 @@ class PictureConnection {
     x: number,
     y: number,
     seen: SeenPictureAndDocumentNumbers | undefined,
+    pressSentAt: number | undefined,
   ): Promise<PressShiftOrMiss> {
     if (!seen?.picture || page.isAppNavigationPending) return "missed";
-    const timeSpans = this._sentPictureHistory.getTimeSpansOfSeenPictures(seen.picture);
+    const timeSpans = this._sentPictureHistory.getTimeSpansOfSeenPictures(seen.picture, pressSentAt);
     const isSeenDocument = () => seen.document === page.documentNumber;
     let shiftOrMiss: PressShiftOrMiss | undefined;
     if (timeSpans.length > 0 && isSeenDocument())
@@ -404,7 +405,7 @@ class PictureConnection {
         ? previousScreencast.pressQueue
         : new PressQueue(
             (request) => inputHandler.sendRequest(request),
-            (x, y, seen) => this._findPressedElementShift(page, x, y, seen),
+            (x, y, seen, sentAt) => this._findPressedElementShift(page, x, y, seen, sentAt),
             (isScrolling) => this._sendEvent({ is: "missed", view: shownView.clientViewNumber, isScrolling }),
           );
     const removeFrameListener = page.session.on("Page.screencastFrame", (frame) => this._onFrame(frame));

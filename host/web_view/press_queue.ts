@@ -46,6 +46,7 @@ export class PressQueue {
     x: number,
     y: number,
     seen: SeenPictureAndDocumentNumbers | undefined,
+    sentAt: number | undefined,
   ) => Promise<PressShiftOrMiss>;
   /** Called for each press that tapped nothing. `isScrolling`: the press only stopped a scrolling page. */
   private readonly _onPressWithoutEffect: (isScrolling: boolean) => void;
@@ -92,7 +93,7 @@ export class PressQueue {
         hasEnded: false,
       };
       this._presses.push(press);
-      this.lastPressShiftOrMissPromise = this._findPressedElementShift(point.x, point.y, request.seen);
+      this.lastPressShiftOrMissPromise = this._findPressedElementShift(point.x, point.y, request.seen, request.sentAt);
       const onJudged = (shiftOrMiss: PressShiftOrMiss) => {
         press.shiftOrMissIfKnown = shiftOrMiss;
         this._processQueue();

@@ -40,7 +40,14 @@ export interface SeenPictureAndDocumentNumbers {
 /** Sum of the pressed modifier keys: 1 alt, 2 control, 4 meta, 8 shift. */
 export type ModifierKeys = number;
 
-export type LiveViewRequest = LiveViewRequestBody & { seen?: SeenPictureAndDocumentNumbers };
+export type LiveViewRequest = LiveViewRequestBody & {
+  seen?: SeenPictureAndDocumentNumbers;
+  /**
+   * When the client sent the request, in milliseconds since any moment. The difference between two such times tells how
+   * long the user had seen a picture before a press, even if both requests arrive together.
+   */
+  sentAt?: number;
+};
 type LiveViewRequestBody =
   /**
    * Shows the view with this id, which may also be created a little later. Sent again when one of the values changes. A

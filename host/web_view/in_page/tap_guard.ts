@@ -135,10 +135,10 @@ export function installWrongElementTapGuard(
 
   listen("pointerdown", (event) => {
     if (!event.isTrusted) return;
-    const { clientX: x, clientY: y, pointerId, pointerType } = event;
-    const now = performance.now();
+    const { clientX: x, clientY: y, pointerId, pointerType, timeStamp } = event;
+    // Uses the time of the input itself, as a busy page may receive the event much later.
     const expectedPress = expectedPresses.findLast(
-      (one) => now - one.at < maxExpectedPressAgeMs && Math.hypot(one.x - x, one.y - y) < 2,
+      (one) => timeStamp - one.at < maxExpectedPressAgeMs && Math.hypot(one.x - x, one.y - y) < 2,
     );
     expectedPresses = expectedPresses.filter((one) => one !== expectedPress);
     const currentTarget = findCurrentTargetAt(x, y);

@@ -39,13 +39,17 @@ test("replaces a dead connection when the app asks for a new one, and ignores th
   const sendRequest = (request: LiveViewRequest) => postToWorker({ data: { send: request } });
   const showRequest = { is: "show", view: 1, id: "a", width: 400, height: 600, ratio: 2 } as const;
   const scrollRequest = { is: "wheel", view: 1, x: 9, y: 9, deltaX: 0, deltaY: 50, modifiers: 0 } as const;
+  const sentAt = expect.any(Number);
 
   openConnection();
   sendRequest(showRequest);
   openConnection();
   sockets[0]?.onclose?.();
   sendRequest(scrollRequest);
-  expect(sockets.map(({ sent }) => sent)).toEqual([[showRequest], [showRequest, scrollRequest]]);
+  expect(sockets.map(({ sent }) => sent)).toEqual([
+    [{ ...showRequest, sentAt }],
+    [showRequest, { ...scrollRequest, sentAt }],
+  ]);
 
   // Simulates a phone that closes the connection while the user copies text in another app.
   const pasteRequest = { is: "paste", view: 1, text: "copied" } as const;

@@ -132,7 +132,8 @@ function sendToHost(request: LiveViewRequest) {
   } else if (request.is === "hide") {
     lastShowRequestByLiveView.delete(request.view);
   }
-  if (connectedSocket?.readyState === WebSocket.OPEN) connectedSocket.send(JSON.stringify(request));
+  if (connectedSocket?.readyState === WebSocket.OPEN)
+    connectedSocket.send(JSON.stringify({ ...request, sentAt: performance.now() }));
   else if ("turn" in request || request.is === "paste") unsentTextRequests.push(request);
 }
 
