@@ -111,7 +111,8 @@ test.each([
 test.each<[string | null, number, string]>([
   ["Japan", 20, "ForeignStockPage for Japan"],
   ["Japan", -3000, "ForeignStockPage for Japan"],
-  ["Zendra", 20, "ForeignStockPage for Zendra"],
+  ["Zendra", 3000, "notification /"],
+  ["Zendra", 20, "notification /"],
   ["Zendra", -3000, "notification /"],
   [null, 0, "notification /"],
 ])("opens the foreign stocks for a flight to %s that lands in %i s: %s", async (destination, secondsLeft, expected) => {

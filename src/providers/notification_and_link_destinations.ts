@@ -20,7 +20,10 @@ export type TapDestination =
   | { lootRangersAttack: { ids: string[]; names: string[]; note: string } }
   /** The list of attackers that the user's faction can hit back. `fallback` opens if the list can't be loaded. */
   | { retals: "all"; fallback: TapDestination }
-  /** The items sold in the country where the user is or is flying to. `fallback` opens if the user is at home. */
+  /**
+   * The items sold in the country where the user is or is flying to. `fallback` opens if the user is at home or flying
+   * home.
+   */
   | { stocks: "there"; fallback: TapDestination };
 
 type TapDestinationSettings = Pick<

@@ -3,8 +3,7 @@ import type { BrowserTapType } from "../models/browser/browser_tap_type.ts";
 import type { DrawerSection } from "../models/drawer_section.ts";
 import { platform } from "../platform/platform.ts";
 import { getGameUrl, openLink } from "../services/open_link.ts";
-import { getFlightStage } from "../services/travel/flights.ts";
-import { clock } from "../utils/clock.ts";
+import { isAbroadOrFlyingThere } from "../services/travel/flights.ts";
 import { showToast } from "../utils/toasts.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import { withTimeout } from "../utils/with_timeout.ts";
@@ -125,14 +124,14 @@ export class NotificationAndLinkRouter {
     });
   }
 
-  /** Opens the items sold in the country where the user is or is flying to, or `fallback` if the user is at home. */
+  /** Opens the items sold in the country where the user is or is flying to, or `fallback` at home and on the way home. */
   private async _openForeignStocksIfAway(fallback: destinations.TapDestination, tap: BrowserTapType) {
     const ownStatus = the("OwnStatusController");
     await this._openOnceFetchedIfUserIdle(ownStatus.fetchStatus(), (response) => {
       const { travel } = response ?? ownStatus.statusModel ?? {};
-      const isAbroadOrFlying = travel && getFlightStage(travel, clock.now()) !== "home";
+      const isAway = travel && isAbroadOrFlyingThere(travel);
       const props = { destinationCountry: travel?.destination ?? undefined };
-      this._openDestination(isAbroadOrFlying ? { page: "ForeignStockPage", props } : fallback, tap);
+      this._openDestination(isAway ? { page: "ForeignStockPage", props } : fallback, tap);
     });
   }
 

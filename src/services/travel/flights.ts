@@ -37,12 +37,16 @@ export const approachDurationMs = 120_000;
 /** The game lets players leave the plane up to 15 seconds early. */
 const maxEarlyLandingMs = 15_000;
 
+/** Returns whether the user is abroad or flying there, as opposed to being at home or flying home. */
+export const isAbroadOrFlyingThere = ({ destination }: Pick<LatestFlight, "destination">): boolean =>
+  (destination ?? homeCity) !== homeCity;
+
 /** Returns the stage of the user's travel. */
 export function getFlightStage(flight: LatestFlight, now: number): "home" | "flying" | "approaching" | "arrived" {
   const remainingMs = getLandingMs(flight) - now;
-  const isFlyingHome = (flight.destination ?? homeCity) === homeCity;
-  if (isFlyingHome && remainingMs <= 0) return "home";
-  if (!isFlyingHome && remainingMs < maxEarlyLandingMs) return "arrived";
+  const leadsAbroad = isAbroadOrFlyingThere(flight);
+  if (!leadsAbroad && remainingMs <= 0) return "home";
+  if (leadsAbroad && remainingMs < maxEarlyLandingMs) return "arrived";
   return remainingMs < approachDurationMs ? "approaching" : "flying";
 }
 
