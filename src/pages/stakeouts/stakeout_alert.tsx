@@ -40,7 +40,7 @@ function StakeoutAlert({ stakeout, metConditions, onClose }: StakeoutAlertProps 
       <div>
         <Button
           startIcon={<Icon path={mdiAccount} />}
-          onClick={() => openLink(getGameUrl(`profiles.php?XID=${stakeout.id}`))}
+          onClick={() => openLink(getGameUrl(`profiles.php?XID=${stakeout.id}`), "chainShort")}
         >
           Profile
         </Button>
