@@ -187,12 +187,14 @@ test("runs its work in the right order when the app is shown and when it is hidd
   expect(the("ThemeProvider").currentTheme).toBe("extraDark");
   const expectedDialog = { name: "MissedStockAlertsDialog", props: { text: "AAA rose" } };
   await vi.waitFor(() => expect(the("Navigation").dialogs).toMatchObject([expectedDialog]));
-  // Expects stock alerts to stay stored until the user has closed their dialog, so that a reload shows them again.
+  // Expects stock alerts to stay stored until the user has closed their dialog, so that a reload shows them again. Those
+  // that arrive meanwhile follow in a dialog of their own.
   await prefs.setDataStockMarket("AAA rose\nBBB fell");
   await the("MissedStockAlertsController").showMissedAlerts();
   expect(the("Navigation").dialogs).toHaveLength(1);
   the("Navigation").closeDialogById(the("Navigation").dialogs[0]!.id);
-  await vi.waitFor(async () => expect(await prefs.getDataStockMarket()).toBe("BBB fell"));
+  await vi.waitFor(() => expect(the("Navigation").dialogs).toMatchObject([{ props: { text: "BBB fell" } }]));
+  expect(await prefs.getDataStockMarket()).toBe("BBB fell");
 
   calledMethods = [];
   await shell.onAppPaused();

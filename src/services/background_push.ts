@@ -4,7 +4,10 @@ import { errorText, log } from "../utils/log.ts";
 import { parseChatMessage, showSendbirdNotification } from "./chat_notifications.ts";
 import { prefs } from "./prefs.ts";
 
-/** Key of the stock alert texts that arrived while the app was closed. The app takes them over when it is opened. */
+/**
+ * Key of the stock alert texts that arrived while the app was closed or hidden. The app takes them over when the user
+ * returns.
+ */
 const pendingStockAlertsKey = "kuvo_pending_stock_updates";
 
 /**
@@ -12,13 +15,17 @@ const pendingStockAlertsKey = "kuvo_pending_stock_updates";
  * Providers and controllers aren't available here.
  */
 export async function messagingBackgroundHandler(push: PushMessage) {
-  const { data, notification } = push;
   try {
     const message = parseChatMessage(push);
     if (message) await showSendbirdNotification(message);
   } catch (error) {
     log(`FCM sendbird alert error: ${errorText(error)}`);
   }
+  await keepStockAlertUntilReturn(push);
+}
+
+/** Stores the text of a stock alert that the user can't see yet. Ignores all other pushes. */
+export async function keepStockAlertUntilReturn({ data, notification }: PushMessage) {
   try {
     if (!data.channelId?.includes("Alerts stocks") || !notification?.body) return;
     await platform().pushInbox.appendToList(pendingStockAlertsKey, notification.body);
@@ -38,7 +45,10 @@ export async function sendPushTokenToCloudAndChat(token: string) {
   await Promise.all([documentWrite, chat.replacePushToken(token)]);
 }
 
-/** Moves stock alerts that arrived while the app was closed into the setting that the app shows, one alert per line. */
+/**
+ * Moves stock alerts that arrived while the app was closed or hidden into the setting that the app shows, one alert per
+ * line.
+ */
 export async function drainFcmInbox() {
   try {
     const { pushInbox } = platform();

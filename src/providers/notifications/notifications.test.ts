@@ -4,6 +4,8 @@ import { find, provide } from "../../config/registry.ts";
 import type { DeviceNotifications } from "../../platform/device_notifications.ts";
 import type { ConnectionState } from "../../platform/host_connection.ts";
 import type { Alarm, NotificationChannel, ShownNotification } from "../../platform/notifications.ts";
+import { drainFcmInbox } from "../../services/background_push.ts";
+import { prefs } from "../../services/prefs.ts";
 import { registerMock } from "../../testing.ts";
 import { clock, taskTicker } from "../../utils/clock.ts";
 import { recordToasts } from "../../utils/testing.ts";
@@ -83,6 +85,17 @@ test("shows two test notifications in a row without delay", async () => {
   await pushReceiver.handlePush(push);
   await pushReceiver.handlePush(push);
   await vi.waitFor(async () => expect(await getShownBodies()).toEqual(["901 Here", "902 Here"]));
+});
+
+test("keeps stock alerts for the user's return if they arrive while the app is hidden", async () => {
+  const pushReceiver = new PushReceiver();
+  const createStockPush = (body: string) => ({ data: { channelId: "Alerts stocks" }, notification: { body } });
+  await pushReceiver.handlePush(createStockPush("AAA rose"));
+  device.isClientHidden = true;
+  await pushReceiver.handlePush(createStockPush("BBB fell"));
+  await pushReceiver.handlePush(createAlertPush("Full"));
+  await drainFcmInbox();
+  expect(await prefs.getDataStockMarket()).toBe("BBB fell");
 });
 
 test("gives two alerts that arrive right after loading different ids", async () => {

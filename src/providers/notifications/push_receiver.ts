@@ -1,6 +1,7 @@
-import { the } from "../../config/registry.ts";
+import { find, the } from "../../config/registry.ts";
 import type { PushMessage } from "../../platform/background.ts";
 import { platform } from "../../platform/platform.ts";
+import { keepStockAlertUntilReturn } from "../../services/background_push.ts";
 import { parseChatMessage } from "../../services/chat_notifications.ts";
 import {
   alertNotificationPurpose,
@@ -66,6 +67,7 @@ export class PushReceiver {
     if (isPartOfBurst && messageText !== "" && messageText === lastPush.text) return;
     const burstIndex = isPartOfBurst ? this._messageIndexInBurst + 1 : 0;
     this._messageIndexInBurst = burstIndex;
+    if (find("DeviceNotifications")?.isClientHidden) await keepStockAlertUntilReturn(push);
     const id = await this._getNextNotificationId();
     if (burstIndex === 0) {
       await showNotificationBoth(content, id, push.id);

@@ -3,7 +3,7 @@ import { drainFcmInbox } from "../../services/background_push.ts";
 import { prefs } from "../../services/prefs.ts";
 
 /**
- * Shows a dialog with stock market alerts that arrived while no client was open or awake. Alerts stay stored until the
+ * Shows a dialog with stock market alerts that arrived while the app was closed or hidden. Alerts stay stored until the
  * user closes the dialog.
  */
 export class MissedStockAlertsController {
@@ -13,19 +13,22 @@ export class MissedStockAlertsController {
     if (this._isDialogOpen) return;
     this._isDialogOpen = true;
     try {
-      await this._showAndRemoveStoredAlerts();
+      // Continues with alerts that arrived while the dialog was open and the app hidden.
+      while (await this._showAndRemoveStoredAlerts());
     } finally {
       this._isDialogOpen = false;
     }
   }
 
-  private async _showAndRemoveStoredAlerts() {
+  /** Resolves once the user has closed the dialog. Resolves to false if there is nothing to show. */
+  private async _showAndRemoveStoredAlerts(): Promise<boolean> {
     await drainFcmInbox();
     const shownAlerts = await prefs.getDataStockMarket();
-    if (shownAlerts === "") return;
+    if (shownAlerts === "") return false;
     await the("Navigation").openDialog("MissedStockAlertsDialog", { text: shownAlerts });
     const storedAlerts = await prefs.getDataStockMarket();
     if (storedAlerts.startsWith(shownAlerts))
       await prefs.setDataStockMarket(storedAlerts.slice(shownAlerts.length).trimStart());
+    return true;
   }
 }

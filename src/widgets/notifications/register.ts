@@ -14,7 +14,7 @@ declare module "../../config/registry.ts" {
     DeviceNotifications: DeviceNotifications;
     NotificationTray: NotificationTray;
     RingingAlarms: RingingAlarms;
-    /** Shows the stock alerts that arrived while the app was closed. */
+    /** Shows the stock alerts that arrived while the app was closed or hidden. */
     MissedStockAlertsController: MissedStockAlertsController;
   }
 }
@@ -25,7 +25,7 @@ declare module "../../config/pages.ts" {
     AlarmPermissionsDialog: { settingsToStoreAnswerIn: AlarmPermissionDialogSettings };
     /** Shows ringing alarms and timers, until the user stops them. */
     RingingDialog: object;
-    /** Shows stock alerts that arrived while the app was closed, one per line. */
+    /** Shows stock alerts that arrived while the app was closed or hidden, one per line. */
     MissedStockAlertsDialog: { text: string };
   }
 }
@@ -55,7 +55,7 @@ export const notificationsFeature = {
 } satisfies Feature;
 
 /**
- * Shows stock alerts that arrived while the app was closed. Removes notifications that the user has already seen, if
+ * Shows stock alerts that arrived while the app was closed or hidden. Removes notifications that the user has already seen, if
  * that is enabled in the settings.
  */
 async function showMissedStockAlertsAndDismissSeenNotifications() {

@@ -4,7 +4,7 @@ import { getGameUrl, openLink } from "../../services/open_link.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { usePageHandle } from "../common/page_handle.ts";
 
-/** Shows stock alerts that arrived while the app was closed. */
+/** Shows stock alerts that arrived while the app was closed or hidden. */
 export default function MissedStockAlertsDialog({ text }: { text: string }) {
   const { close } = usePageHandle();
   const openExchange = () => {
