@@ -78,3 +78,32 @@ test("explains a missing configuration instead of asking the player to try again
   await screen.findByText(/No source for foreign stocks is configured/);
   expect(toastTitles).toEqual([]);
 });
+
+test("closes its messages when another page covers it, and shows none behind it", async () => {
+  const app = await createTestApp();
+  const openToasts: string[] = recordToasts(
+    ({ title = "" }) => title.trim(),
+    (title) => openToasts.splice(openToasts.indexOf(title), 1),
+  );
+  onTestFinished(async () => {
+    cleanup();
+    await app.end();
+  });
+  registerMock("ItemCatalogue", { getItems: async () => new Map() });
+  registerMock("OwnStatusController", { statusModel: null, fetchStatus: async () => ({}) });
+  const storedStock = { country: "Mexico", name: "Tea", quantity: 3, id: 5, cost: 70, lastUpdated: 1 };
+  const readCloudCopy = vi.fn(async () => ({ storedStock }));
+  app.cloud.readRealtimeValue = readCloudCopy as never;
+  app.http.request = () => Promise.reject(new Error("away"));
+  act(() => the("DrawerPageState").openSection("travel"));
+  render(<ForeignStockPage />);
+  await screen.findByText("CACHED DATA");
+  expect(openToasts).toEqual(["SHOWING CACHED DATA"]);
+
+  act(() => void the("Navigation").openPage("UserScriptsPage", {}));
+  expect(openToasts).toEqual([]);
+  fireEvent.click(screen.getByRole("button", { name: "Refresh" }));
+  await vi.waitFor(() => expect(readCloudCopy).toHaveBeenCalledTimes(2));
+  await screen.findByRole("button", { name: "Refresh" });
+  expect(openToasts).toEqual([]);
+});

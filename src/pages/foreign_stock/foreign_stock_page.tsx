@@ -18,7 +18,7 @@ import { hasConfiguredStockWebsites, stockWebsiteNames } from "../../providers/f
 import { analytics } from "../../services/analytics.ts";
 import { isTourismDay } from "../../services/travel/tourism_day.ts";
 import { formatCountWithUnit } from "../../utils/numbers.ts";
-import { showToast, toastPalette } from "../../utils/toasts.ts";
+import { toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { CardGrid } from "../../widgets/common/card_grid.tsx";
 import { showUnseenTourSteps, type TourStep } from "../../widgets/common/guided_tour.ts";
@@ -37,7 +37,7 @@ import {
   TryAgainButton,
 } from "../../widgets/common/status_messages.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
-import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
+import { useIsPageInFront, useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { useRetryEvery30Seconds } from "../../widgets/common/use_retries.ts";
 import { FilterBarWithSheet } from "../../widgets/list_sheet/filter_bar.tsx";
 import { ForeignStockPageState } from "./foreign_stock_page_state.ts";
@@ -95,6 +95,8 @@ const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?
     unawaited(the("DepartureReminders").reminders.loadReminders, "boarding calls");
     return pageState.dispose;
   }, [pageState]);
+  const isInFront = useIsPageInFront("travel");
+  useEffect(() => pageState.setInFront(isInFront), [pageState, isInFront]);
   useRetryEvery30Seconds(useIsPageVisible("travel") && pageState.hasFailed, pageState.load);
   const scrollerRef = useMemo(() => ({ current: scroller }), [scroller]);
   const hasStockData = pageState.stockData !== null;
@@ -183,7 +185,7 @@ const staleDataTextsByFailedServer = {
 };
 
 /** Shows the age and source of the stock data, and a refresh button. */
-const DataSourceLine = observer(({ pageState: { stockData, load, isLoading } }: PageStateProps) => {
+const DataSourceLine = observer(({ pageState: { stockData, load, isLoading, showPageToast } }: PageStateProps) => {
   const { source, timestamp } = stockData!;
   const dataAge = useClockValue((now) => formatAgeUnlessUnderMinute(now - timestamp * 1000));
   return (
@@ -204,7 +206,11 @@ const DataSourceLine = observer(({ pageState: { stockData, load, isLoading } }: 
           type="button"
           className="k-tap"
           onClick={() =>
-            showToast({ text: `Data provided by ${stockWebsiteNames[source]}`, color: toastPalette.blue, seconds: 4 })
+            showPageToast({
+              text: `Data provided by ${stockWebsiteNames[source]}`,
+              color: toastPalette.blue,
+              seconds: 4,
+            })
           }
         >
           PROVIDER <b>{stockWebsiteNames[source]}</b>

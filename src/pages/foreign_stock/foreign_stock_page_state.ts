@@ -22,7 +22,7 @@ import { TravelTimes } from "../../services/travel/travel_times.ts";
 import { clock } from "../../utils/clock.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { pauseForSeconds } from "../../utils/pause.ts";
-import { showToast, toastPalette } from "../../utils/toasts.ts";
+import { showToast, type ToastRequest, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 const gameApiRetryDelaySeconds = 8;
@@ -66,6 +66,9 @@ export class ForeignStockPageState {
   private readonly _requestedCountry: string;
   private readonly _abortController = new AbortController();
   private _loadPromise: Promise<void> | undefined;
+  private _isInFront = true;
+  /** Functions that close this page's toasts. */
+  private _toastClosers: (() => void)[] = [];
 
   /**
    * `destinationCountry`: the country from a tapped travel notification, whose stocks are shown alone. Empty otherwise.
@@ -74,7 +77,13 @@ export class ForeignStockPageState {
     this._requestedCountry = destinationCountry;
     makeAutoObservable<
       this,
-      "_openCardKeys" | "_histories" | "_requestedCountry" | "_abortController" | "_loadPromise"
+      | "_openCardKeys"
+      | "_histories"
+      | "_requestedCountry"
+      | "_abortController"
+      | "_loadPromise"
+      | "_isInFront"
+      | "_toastClosers"
     >(
       this,
       {
@@ -87,6 +96,8 @@ export class ForeignStockPageState {
         _requestedCountry: false,
         _abortController: false,
         _loadPromise: observableRef,
+        _isInFront: false,
+        _toastClosers: false,
       },
       { autoBind: true },
     );
@@ -127,6 +138,7 @@ export class ForeignStockPageState {
         settings.foreignStocksDataProvider,
         this._abortController.signal,
         this.hasFailed,
+        this.showPageToast,
       ),
       this._callAndRetryAfterApiError(() => the("ItemCatalogue").getItems()),
       this._callAndRetryAfterApiError(() => this._refreshUserStatus()),
@@ -164,7 +176,7 @@ export class ForeignStockPageState {
     // Skips the second attempt after a failed load: the page then shows the error and retries by itself.
     if (signal.aborted || this.hasFailed) return null;
     const toastSubject = "stocks and the game";
-    const closeToast = showToast({
+    const closeToast = this.showPageToast({
       text: "Zendra API replied with error, retrying after a few seconds, please wait...",
       color: toastPalette.orange,
       seconds: 5,
@@ -178,13 +190,30 @@ export class ForeignStockPageState {
     const secondResult = await fetchOnce();
     if (!(secondResult instanceof ApiError)) return secondResult;
     const text = `Zendra API response with error: ${secondResult.zendraErrorDetails}`;
-    if (!signal.aborted) showToast({ text, color: toastPalette.red, seconds: 4, subject: toastSubject });
+    this.showPageToast({ text, color: toastPalette.red, seconds: 4, subject: toastSubject });
     return null;
+  }
+
+  /**
+   * Shows a toast about this page. It closes as soon as the page is covered, and isn't shown at all behind another page
+   * or the browser.
+   */
+  showPageToast(request: ToastRequest): () => void {
+    if (!this._isInFront) return () => undefined;
+    const closeToast = showToast(request);
+    this._toastClosers.push(closeToast);
+    return closeToast;
+  }
+  /** Stores whether the page is in front of all others and of the browser. Closes its toasts if it isn't. */
+  setInFront(isInFront: boolean) {
+    this._isInFront = isInFront;
+    if (!isInFront) for (const closeToast of this._toastClosers.splice(0)) closeToast();
   }
 
   /** Cancels requests, retries and money refreshes when the user leaves the page. */
   dispose() {
     this._abortController.abort();
+    this.setInFront(false);
   }
 
   /** Waits until the user closes the browser, in which they visit a vault, and then refreshes their money. */
@@ -197,11 +226,12 @@ export class ForeignStockPageState {
   }
   /** Fetches the user's status several times, because the game reports changed money late. */
   private async _refreshMoney() {
-    showToast({
+    const closeToast = showToast({
       text: "Refreshing cash on hand, might take a few seconds...",
       seconds: 4,
       isObsoleteAfterReload: true,
     });
+    this._toastClosers.push(closeToast);
     for (const seconds of pausesBeforeMoneyRefreshesSeconds) {
       await pauseForSeconds(seconds, this._abortController.signal);
       if (this._abortController.signal.aborted) return;

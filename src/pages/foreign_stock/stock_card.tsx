@@ -15,7 +15,7 @@ import type { LatestFlight } from "../../services/travel/flights.ts";
 import { formatProfit } from "../../services/travel/profit_formatter.ts";
 import { clock } from "../../utils/clock.ts";
 import { formatDollars, formatInteger } from "../../utils/numbers.ts";
-import { showToast, toastPalette } from "../../utils/toasts.ts";
+import { showToast, type ToastRequest, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ExpandableCard } from "../../widgets/common/expandable_card.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
@@ -97,7 +97,7 @@ export const StockCard = observer(({ pageState, stock, onFlagTap }: Props) => {
                         icon={mdiInformationOutline}
                         label="Why so late?"
                         className="k-orange"
-                        onTap={() => showTravelExplanationToast(stock, latestFlight)}
+                        onTap={() => pageState.showPageToast(createTravelExplanationToast(stock, latestFlight))}
                       />
                     )}{" "}
                     {returnLabel} <b>{returnTimeText}</b>
@@ -107,7 +107,7 @@ export const StockCard = observer(({ pageState, stock, onFlagTap }: Props) => {
                   type="button"
                   className={`k-tap fs-age ${source === "cloud" ? "k-red" : ageClass}`}
                   aria-label={`Recorded ${appendAgo(ageText)}`}
-                  onClick={() => showDataAgeToast(ageText, source)}
+                  onClick={() => pageState.showPageToast(createDataAgeToast(ageText, source))}
                 >
                   <Icon path={mdiClockOutline} />
                   {ageText === "" ? "now" : ageText.replace(/minutes?/, "min")}
@@ -153,11 +153,10 @@ function getTravelTimeTextsAndClass({ country }: PricedStock, flight: LatestFlig
     arrivalClass,
   ];
 }
-const showTravelExplanationToast = (stock: PricedStock, flight: LatestFlight) =>
-  showToast({
-    text: getArrivalTextUnlessAtHome(getEarliestJourney(stock.country, flight, clock.now()), stock, flight.destination),
-    seconds: 6,
-  });
+const createTravelExplanationToast = (stock: PricedStock, flight: LatestFlight): ToastRequest => ({
+  text: getArrivalTextUnlessAtHome(getEarliestJourney(stock.country, flight, clock.now()), stock, flight.destination),
+  seconds: 6,
+});
 
 const halfHourMs = 1_800_000;
 
@@ -166,18 +165,16 @@ function getAgeTextAndColorClass(ms: number): [ageText: string, colorClass: stri
   const halfHours = ms / halfHourMs;
   return [formatAgeUnlessUnderMinute(ms), halfHours >= 4 ? "k-red" : halfHours >= 1 ? "k-orange" : "k-green"];
 }
-function showDataAgeToast(age: string, source: ForeignStockData["source"]) {
+function createDataAgeToast(age: string, source: ForeignStockData["source"]): ToastRequest {
   const ago = appendAgo(age);
-  if (source !== "cloud") {
-    showToast({ text: `${stockWebsiteNames[source]} data recorded ${ago}`, color: toastPalette.blue });
-    return;
-  }
+  if (source !== "cloud")
+    return { text: `${stockWebsiteNames[source]} data recorded ${ago}`, color: toastPalette.blue };
   const text = `Main providers cannot be reached!
 
 This is cached data last updated ${ago}
 
 IMPORTANT: quantity and restock information might have changed since then!`;
-  showToast({ text, color: toastPalette.orange, seconds: 5 });
+  return { text, color: toastPalette.orange, seconds: 5 };
 }
 
 interface TravelAgencyButtonProps {
@@ -245,7 +242,7 @@ function CashCheckButton({
   const { cashOnHand, totalCost, missingMoney, stock, itemCountAndName } = capacityCost;
   if (!missingMoney) {
     const text = `You have the ${formatDollars(totalCost)} necessary to buy ${itemCountAndName}`;
-    const showInfo = () => showToast({ text, color: toastPalette.green, seconds: 4 });
+    const showInfo = () => pageState.showPageToast({ text, color: toastPalette.green, seconds: 4 });
     return <IconButton icon={mdiCashCheck} label={text} className="k-green fs-cash" onTap={showInfo} />;
   }
   const openVaultDialog = async () => {
@@ -260,7 +257,7 @@ function CashCheckButton({
 
 You need ${formatDollars(missingMoney)} more (a total of ${formatDollars(totalCost)}) to buy ${formatInteger(pageState.capacity)}.`;
     const openVaultAction = { text: "Open Vault", run: () => unawaited(openVaultDialog, "vault") };
-    showToast({
+    pageState.showPageToast({
       text,
       color: toastPalette.orange,
       seconds: 6,

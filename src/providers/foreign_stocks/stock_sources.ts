@@ -31,20 +31,22 @@ const maxResponseMs = 8000;
 const replaceableToastSubject = "stock sources";
 /** Closes the last message about unavailable sources. */
 let closeLastToast: () => void = () => undefined;
-const showSourceUnavailableToast = (toast: ToastRequest) => {
-  closeLastToast = showToast({ ...toast, color: toastPalette.orange, subject: replaceableToastSubject });
-};
 
 /**
  * Fetches the foreign stocks from the websites in the user's order, or otherwise from the app's cloud. Returns null
  * after telling the user that no source responded. Once `cancelled` is aborted, no further source is asked and no
- * message shown. With `isRetry`, the message isn't shown again.
+ * message shown. With `isRetry`, the message isn't shown again. `show` shows a toast and returns a function that closes
+ * it.
  */
 export async function fetchForeignStocksWithOutageToasts(
   preferredProvider: string,
   cancelled?: AbortSignal,
   isRetry = false,
+  show = showToast,
 ): Promise<ForeignStockData | null> {
+  const showSourceUnavailableToast = (toast: ToastRequest) => {
+    closeLastToast = show({ ...toast, color: toastPalette.orange, subject: replaceableToastSubject });
+  };
   const sites = preferredProvider === "ovik" ? getConfiguredStockWebsites() : getConfiguredStockWebsites().reverse();
   for (const provider of sites) {
     const data = await fetchFromSite(provider);

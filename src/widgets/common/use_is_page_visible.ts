@@ -12,14 +12,19 @@ function listenToVisibility(onStoreChange: () => void) {
 export const useIsAppHidden = (): boolean => useSyncExternalStore(listenToVisibility, () => document.hidden);
 
 /**
- * Returns whether the user sees the page that contains this view: the given drawer section or a page over it. Only for
- * `observer` components.
+ * Returns whether the page that contains this view is in front of the app's other pages and not covered by the browser:
+ * the given drawer section or a page over it. Only for `observer` components.
  */
-export function useIsPageVisible(section: DrawerSection): boolean {
+export function useIsPageInFront(section: DrawerSection): boolean {
   const { id } = usePageHandle();
-  const isHidden = useIsAppHidden();
   const browser = find("WebViewProvider");
   const isCovered = browser?.browserShowInForeground === true && !browser.webViewSplitActive;
   const isOnTop = the("Navigation").pages.at(-1)?.id === id;
-  return !isHidden && !isCovered && isOnTop && (id !== undefined || the("DrawerPageState").currentSection === section);
+  return !isCovered && isOnTop && (id !== undefined || the("DrawerPageState").currentSection === section);
+}
+
+/** Returns whether the user sees the page that contains this view. Only for `observer` components. */
+export function useIsPageVisible(section: DrawerSection): boolean {
+  const isHidden = useIsAppHidden();
+  return useIsPageInFront(section) && !isHidden;
 }
