@@ -49,6 +49,20 @@ test("closes only the topmost layer when the user goes back", async () => {
   await openAndGoBack("Pages of the game", "Trades", "Pages of the game");
   await openAndGoBack("Open bazaar dialog", "BAZAAR (OPEN)", "Open bazaar dialog");
 
+  // Opens a file while a menu is open, which must make room, and goes back.
+  await getButton("Pages of the game").tap();
+  const gamePagesMenu = page.getByRole("menu");
+  await gamePagesMenu.waitFor();
+  await page.evaluate(() => {
+    const dataTransfer = new DataTransfer();
+    dataTransfer.items.add(new File(["no backup"], "file"));
+    dispatchEvent(new DragEvent("drop", { dataTransfer }));
+  });
+  await findText("Import preferences").waitFor();
+  await gamePagesMenu.waitFor({ state: "hidden" });
+  await page.evaluate(() => history.back());
+  await findText("Import preferences").waitFor({ state: "hidden" });
+
   await getButton("Browser").tap();
   // Waits for the title, because the menu closes when a web page begins to load.
   await page.locator(".k-web .k-title").getByText("Login").waitFor();

@@ -143,6 +143,12 @@ function onBack({ lastTouchedOrFocusedElement, isFromEscapeKey }: BackRequestDet
     return true;
   }
   const atSection = the("Navigation").currentRouteHasDrawer;
+  const hiddenDialogs = the("HiddenDialogs");
+  // Returns to the dialog that the user left for an alert.
+  if (atSection && hiddenDialogs.hasHiddenDialogs) {
+    hiddenDialogs.showAgain();
+    return true;
+  }
   if (atSection && settings.onBackButtonAppExit === "exit") return false;
   if (atSection) settings.openDrawerRequests.emitInMicrotask("back");
   else settings.goBackRequests.emitInMicrotask(true);

@@ -7,6 +7,7 @@ import { platform } from "../platform/platform.ts";
 import { DialogQueue } from "../services/dialog_queue.ts";
 import { prefs } from "../services/prefs.ts";
 import type { PageToReopen } from "../services/reload_client.ts";
+import { closeTopMenuOrTour } from "../utils/back_gesture.ts";
 import { clock, taskTicker } from "../utils/clock.ts";
 import { currentRunInfo } from "../utils/current_run_info.ts";
 import { errorText, log } from "../utils/log.ts";
@@ -142,6 +143,15 @@ export class DrawerPageState {
   bringAppInFrontOfBrowser() {
     const browser = find("WebViewProvider");
     if (browser && !browser.webViewSplitActive) browser.browserShowInForeground = false;
+  }
+
+  /** Closes the drawer, an open menu and the notifications, which cover the app and the browser. */
+  closeMenus() {
+    this.isDrawerOpen = false;
+    if (globalThis.document) closeTopMenuOrTour();
+    const tray = find("NotificationTray");
+    // Keeps a reply that the user is typing.
+    if (tray && !tray.notificationBeingAnswered) tray.closeTray();
   }
 
   setDrawerOpen(isOpen: boolean) {

@@ -1,6 +1,6 @@
 import { compareShallow, makeAutoObservable, observableRef } from "mobx";
 import type { DialogResult, Pages } from "../config/pages.ts";
-import { the } from "../config/registry.ts";
+import { find, the } from "../config/registry.ts";
 import { unawaited } from "../utils/unawaited.ts";
 
 /** An open page or dialog. */
@@ -21,10 +21,16 @@ export interface OpenedPageOrDialog {
 export class Navigation {
   pages: OpenedPageOrDialog[] = [];
   dialogs: OpenedPageOrDialog[] = [];
+  /** Pages that wait behind what an alert has opened, because one of their dialogs is open. See `HiddenDialogs`. */
+  hiddenPages: OpenedPageOrDialog[] = [];
   private _lastId = 0;
 
   constructor() {
-    makeAutoObservable(this, { pages: observableRef, dialogs: observableRef }, { autoBind: true });
+    makeAutoObservable(
+      this,
+      { pages: observableRef, dialogs: observableRef, hiddenPages: observableRef },
+      { autoBind: true },
+    );
   }
 
   /** True while a drawer section is on screen, false while a page covers it. */
@@ -44,9 +50,10 @@ export class Navigation {
 
   /** Closes the page with this id (by default the topmost) and passes `result` to the code that opened it. */
   closePage(id = this.pages.at(-1)?.id, result?: unknown) {
-    const page = this.pages.find((one) => one.id === id);
+    const page = [...this.hiddenPages, ...this.pages].find((one) => one.id === id);
     if (!page) return;
     this.pages = this.pages.filter((one) => one !== page);
+    this.hiddenPages = this.hiddenPages.filter((one) => one !== page);
     page.onClosed(result);
   }
 
@@ -55,11 +62,30 @@ export class Navigation {
     while (this.pages.length > 0) this.closePage();
   }
 
+  /** Hides all pages, which shows the drawer section. They stay open. */
+  hidePages() {
+    this.hiddenPages = [...this.hiddenPages, ...this.pages];
+    this.pages = [];
+  }
+  /** Closes the pages above `topPage`, or all if it is undefined, and then shows the hidden pages again. */
+  closePagesAboveAndShowHidden(topPage: OpenedPageOrDialog | undefined) {
+    while (this.pages.length > 0 && this.pages.at(-1) !== topPage) this.closePage();
+    this.pages = [...this.pages, ...this.hiddenPages];
+    this.hiddenPages = [];
+  }
+  closeHiddenPages() {
+    while (this.hiddenPages.length > 0) this.closePage(this.hiddenPages.at(-1)!.id);
+  }
+
   /** Opens a registered dialog above everything and resolves with its result. */
   openDialog<N extends keyof Pages>(name: N, props: Pages[N]): Promise<DialogResult<N> | undefined> {
     // Ignores a double tap: the second tap may arrive before the first tap's dialog covers the button.
     const isSameDialog = (one: OpenedPageOrDialog) => one.name === name && compareShallow(one.props, props);
-    if (this.dialogs.some(isSameDialog)) return Promise.resolve(undefined);
+    const sameDialog = this.dialogs.find(isSameDialog);
+    if (sameDialog) {
+      find("HiddenDialogs")?.showAgainIfHidden(sameDialog.id);
+      return Promise.resolve(undefined);
+    }
     return new Promise((resolve) => {
       const onClosed = resolve as OpenedPageOrDialog["onClosed"];
       this.dialogs = [

@@ -19,7 +19,9 @@ beforeEach(async () => {
   device = await createTestPlatform();
   openedPages = [];
   settings = registerAndInitInstance("SettingsProvider", new SettingsProvider());
+  registerMock("HiddenDialogs", { closeMenusAndHideDialogs: () => undefined });
   registerMock("Navigation", {
+    pages: [],
     async openPage(name, pageProps) {
       const { highlight, destinationCountry } = pageProps as { highlight?: string; destinationCountry?: string };
       openedPages.push(
@@ -41,6 +43,7 @@ beforeEach(async () => {
       resolveSettingsLoaded = done;
     }),
     bringAppInFrontOfBrowser: () => void openedPages.push("app"),
+    closeMenus: () => undefined,
     callSectionFromOutside: (section) => void openedPages.push(`section ${section}`),
   });
   resolveSettingsLoaded();
@@ -201,7 +204,7 @@ test.each([
   [{ flagPressed: true, shortTap: false }, ["long /travelagency.php"]],
   [undefined, []],
 ])("opens the travel agency if the stocks page closes with %j: %j", async (answer, expected) => {
-  registerMock("Navigation", { openPage: async () => answer as never });
+  registerMock("Navigation", { pages: [], openPage: async () => answer as never });
   await router.openNotificationPayload("restocks");
   await vi.waitFor(() => expect(openedPages).toEqual(["app", ...expected]));
 });
@@ -212,6 +215,7 @@ test("holds notifications back until the settings are loaded, then follows these
       resolveSettingsLoaded = done;
     }),
     bringAppInFrontOfBrowser: () => undefined,
+    closeMenus: () => undefined,
     callSectionFromOutside: () => undefined,
   });
   earlyRouter.startListening();

@@ -1,3 +1,4 @@
+import type { Pages } from "../config/pages.ts";
 import { the } from "../config/registry.ts";
 import type { BrowserTapType } from "../models/browser/browser_tap_type.ts";
 import type { DrawerSection } from "../models/drawer_section.ts";
@@ -18,6 +19,7 @@ const loadingToastDelayMs = 200;
 interface AppShell {
   whenAppLoaded: Promise<void>;
   bringAppInFrontOfBrowser(): void;
+  closeMenus(): void;
   /** Opens a drawer section. Hides the browser, unless the browser is shown beside the app. */
   callSectionFromOutside(section: DrawerSection, props?: object): void;
 }
@@ -74,6 +76,7 @@ export class NotificationAndLinkRouter {
   readonly openFileInImportDialog = async (bytes: Uint8Array) => {
     await this._shell.whenAppLoaded;
     this._shell.bringAppInFrontOfBrowser();
+    this._shell.closeMenus();
     await the("Navigation").openDialog("PreferencesImportDialog", { bytes });
   };
 
@@ -100,15 +103,25 @@ export class NotificationAndLinkRouter {
       unawaited(this._openRetalsListOrFallback(destination.fallback, tap), "retaliation");
     else if ("stocks" in destination)
       unawaited(this._openForeignStocksIfAway(destination.fallback, tap), "foreign stocks");
-    else if ("page" in destination) {
-      const { page, props } = destination;
-      if (page === "SettingsBrowserPage") this._shell.callSectionFromOutside("settings");
-      else this._shell.bringAppInFrontOfBrowser();
-      unawaited(
-        page === "ForeignStockPage" ? this._showForeignStockPage(props) : the("Navigation").openPage(page, props),
-        page,
-      );
-    } else this._shell.callSectionFromOutside(destination.section);
+    else if ("page" in destination) this._openAppPage(destination.page, destination.props);
+    else this._openSection(destination.section);
+  }
+
+  private _openSection(section: DrawerSection, props?: object) {
+    the("HiddenDialogs").closeMenusAndHideDialogs({ beforeSection: true });
+    this._shell.callSectionFromOutside(section, props);
+  }
+
+  private _openAppPage(name: keyof Pages, props: object) {
+    if (name === "SettingsBrowserPage") this._openSection("settings");
+    else {
+      the("HiddenDialogs").closeMenusAndHideDialogs();
+      this._shell.bringAppInFrontOfBrowser();
+    }
+    unawaited(
+      name === "ForeignStockPage" ? this._showForeignStockPage(props) : the("Navigation").openPage(name, props),
+      name,
+    );
   }
 
   /**
@@ -119,7 +132,7 @@ export class NotificationAndLinkRouter {
     const loading =
       the("UserController").factionId === 0 ? Promise.resolve(false) : the("RetalsController").updateRetals();
     await this._openOnceFetchedIfUserIdle(loading, (canReadAttacks) => {
-      if (canReadAttacks) this._shell.callSectionFromOutside("chaining", { requestedTab: { analyticsName: "retals" } });
+      if (canReadAttacks) this._openSection("chaining", { requestedTab: { analyticsName: "retals" } });
       else this._openDestination(fallback, tap);
     });
   }

@@ -10,6 +10,7 @@ import { deleteCloudDataAndSignOut } from "./cloud/delete_cloud_data.ts";
 import { FirestoreHelper } from "./cloud/firestore_helper.ts";
 import { AuthRecoveryWidgetState } from "./cloud/recovery/auth_recovery_widget_state.ts";
 import { GameCalendar } from "./game_calendar.ts";
+import { HiddenDialogs } from "./hidden_dialogs.ts";
 import { ItemCatalogue } from "./items/item_catalogue.ts";
 import { deleteCachedNerveReplies } from "./natural_nerve/nerve_reply_cache.ts";
 import { Navigation } from "./navigation.ts";
@@ -28,6 +29,7 @@ declare module "../config/registry.ts" {
     FirestoreHelper: FirestoreHelper;
     GameCalendar: GameCalendar;
     HostConnection: HostConnection;
+    HiddenDialogs: HiddenDialogs;
     ItemCatalogue: ItemCatalogue;
     Navigation: Navigation;
     PeriodicExecutionController: PeriodicExecutionController;
@@ -45,6 +47,7 @@ export const coreFeature = {
     AuthService: () => firebaseAuth,
     FirestoreHelper: () => new FirestoreHelper(),
     GameCalendar: () => new GameCalendar(),
+    HiddenDialogs: () => new HiddenDialogs(),
     ItemCatalogue: () => new ItemCatalogue(),
     Navigation: () => new Navigation(),
     SettingsProvider: () => new SettingsProvider(),

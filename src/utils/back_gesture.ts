@@ -33,6 +33,12 @@ function closeTopDialogOrMenu(): boolean {
   return true;
 }
 
+const menuOrTourSelector = '.MuiPopover-root, .MuiDialog-root:has(.MuiDialog-paper[role="menu"]), .driver-popover';
+/** Closes the topmost layer if it is a menu or a step of a tour, in which nothing can be typed. */
+export function closeTopMenuOrTour() {
+  if (findTopDialogOrMenu()?.matches(menuOrTourSelector)) closeTopDialogOrMenu();
+}
+
 /**
  * Number of history entries that the app adds, one for each "back" that it can handle without a tap in between. The
  * next "back" leaves the app.

@@ -15,7 +15,7 @@ type LayoutPartName =
   | "sheet"
   /** Buttons that no toast may cover. */
   | "uncoveredButtons"
-  | "storageNotice";
+  | "bottomNotice";
 
 /** Returns the attribute that marks an element: `<main {...getLayoutPartAttribute("scroller")}>`. */
 export const getLayoutPartAttribute = (part: LayoutPartName) => ({ "data-layout-part": part });

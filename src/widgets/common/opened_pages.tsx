@@ -49,12 +49,13 @@ export function findLazyPageComponent(name: string, placeholder = <LoadingPage /
 
 /** Renders the pages that were opened over the drawer section, the last one on top. Covered pages keep their state. */
 export const OpenedPages = observer(() => {
-  const { pages, closePage } = the("Navigation");
-  return pages.map((page, pageIndex) => (
+  const { hiddenPages, pages, closePage } = the("Navigation");
+  return [...hiddenPages, ...pages].map((page) => (
     <PageLayer
       key={page.id}
       name={page.name}
-      isOnTop={pageIndex === pages.length - 1}
+      isOnTop={page === pages.at(-1)}
+      isHidden={hiddenPages.includes(page)}
       coversDialogs={page.coversDialogs}
     >
       <OpenedPageView page={page} close={closePage} isDialog={false} />
@@ -65,6 +66,8 @@ export const OpenedPages = observer(() => {
 interface PageLayerProps {
   name: string;
   isOnTop: boolean;
+  /** Whether the page waits behind what an alert has opened. */
+  isHidden: boolean;
   coversDialogs: boolean;
   children: ReactNode;
 }
@@ -73,7 +76,7 @@ interface PageLayerProps {
  * Contains one of the opened pages; only the last one is visible. Moves the keyboard focus into a page that opens, even
  * if its file doesn't load, and back to the former element when the page closes.
  */
-function PageLayer({ name, isOnTop, coversDialogs, children }: PageLayerProps) {
+function PageLayer({ name, isOnTop, isHidden, coversDialogs, children }: PageLayerProps) {
   const layerRef = useRef<HTMLDivElement>(null);
   // The element that had the focus before. Determined during the first render, because the page below is hidden
   // afterwards and loses the focus.
@@ -95,16 +98,16 @@ function PageLayer({ name, isOnTop, coversDialogs, children }: PageLayerProps) {
       {children}
     </div>
   );
-  return coversDialogs ? <UrgentPageLayer>{layerElement}</UrgentPageLayer> : layerElement;
+  return coversDialogs ? <UrgentPageLayer isHidden={isHidden}>{layerElement}</UrgentPageLayer> : layerElement;
 }
 
 /** Renders an urgent page above all open dialogs. Only the in-app browser can cover it. */
-const UrgentPageLayer = observer(({ children }: { children: ReactElement }) => {
+const UrgentPageLayer = observer(({ isHidden, children }: { isHidden: boolean; children: ReactElement }) => {
   const browser = find("WebViewProvider");
   const isCovered = browser?.browserShowInForeground && !browser.webViewSplitActive;
   return (
     <Modal
-      open={!isCovered}
+      open={!isCovered && !isHidden}
       keepMounted
       hideBackdrop
       disableRestoreFocus

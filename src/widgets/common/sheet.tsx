@@ -4,6 +4,7 @@ import { observer } from "mobx-react-lite";
 import { type ReactNode, useState } from "react";
 import { find } from "../../config/registry.ts";
 import { getLayoutPartAttribute } from "../../utils/layout_parts.ts";
+import { useMustDialogHide } from "./hideable_dialog.tsx";
 
 interface Props {
   open: boolean;
@@ -68,6 +69,7 @@ export const Sheet = observer(
     // Whether the sheet stands beside the list. In split screen, the app's half is too narrow for both.
     const isBesidePage = isWide && !(isAboveFilterBar && find("WebViewProvider")?.webViewSplitActive);
     const isInsidePage = isBesidePage || isAboveFilterBar;
+    const isHidden = useMustDialogHide(open && !isInsidePage);
     // After the closing animation only the content is removed. The sheet itself stays mounted.
     const [isFullyClosed, setIsFullyClosed] = useState(!open);
     /**
@@ -92,7 +94,7 @@ export const Sheet = observer(
           // doesn't hide the list from screen readers.
           ModalProps={{ container: isInsidePage ? container : undefined }}
           sx={isBesidePage ? { pointerEvents: "none" } : isAboveFilterBar ? sheetContainerStyle : undefined}
-          open={open && container !== null}
+          open={open && !isHidden && container !== null}
           onOpen={() => undefined}
           onClose={onClose}
           disableSwipeToOpen

@@ -24,14 +24,14 @@ export function UnsavedOrDamagedDataNotice() {
   const { writeErrorCause, damagedFiles } = state;
   if (writeErrorCause) {
     return (
-      <p className="k-storage" {...getLayoutPartAttribute("storageNotice")} role="status">
+      <p className="k-bottom-notice" {...getLayoutPartAttribute("bottomNotice")} role="status">
         {writeErrorMessages[writeErrorCause]}
       </p>
     );
   }
   if (damagedFiles.length === 0) return null;
   return (
-    <div className="k-storage" {...getLayoutPartAttribute("storageNotice")} role="status">
+    <div className="k-bottom-notice" {...getLayoutPartAttribute("bottomNotice")} role="status">
       <p>
         Some of your stored data was damaged. What can be read is there; a copy for repair lies on your computer:
         {damagedFiles.map((path) => (

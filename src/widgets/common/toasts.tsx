@@ -152,7 +152,7 @@ function moveAboveButtons(stack: HTMLElement) {
   );
   // Lower edge of the app, above the storage warning if that is visible.
   const appBottom =
-    document.querySelector(getLayoutPartSelector("storageNotice"))?.getBoundingClientRect().top ?? window.innerHeight;
+    document.querySelector(getLayoutPartSelector("bottomNotice"))?.getBoundingClientRect().top ?? window.innerHeight;
   const lowestPosition = appBottom - getGestureBarHeight() - Math.max(appBottomBarHeightPx, getBottomBarsHeight());
   const uncoveredAreas = [...document.querySelectorAll(uncoveredSelector)]
     // Skips hidden elements, such as the filter sheet of a covered page.

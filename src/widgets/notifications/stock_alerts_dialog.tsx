@@ -13,6 +13,7 @@ export default function MissedStockAlertsDialog({ text }: { text: string }) {
   };
   return (
     <KuvoDialog
+      canHide={false}
       badge={{ icon: mdiChartLine, color: "var(--green)" }}
       title="STOCK MARKET UPDATE!"
       onClose={close}

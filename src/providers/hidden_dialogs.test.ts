@@ -1,0 +1,67 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { the } from "../config/registry.ts";
+import { createTestApp, registerMock, type TestApp } from "../testing.ts";
+import { clock } from "../utils/clock.ts";
+import { NotificationAndLinkRouter } from "./notification_and_link_router.ts";
+
+let app: TestApp;
+let router: NotificationAndLinkRouter;
+const dialog = { pageOrDialogId: undefined };
+
+beforeEach(async () => {
+  app = await createTestApp();
+  registerMock("OwnStatusController", { statusModel: null });
+  const { openSection, bringAppInFrontOfBrowser, callSectionFromOutside, closeMenus } = the("DrawerPageState");
+  const shellMethods = { bringAppInFrontOfBrowser, callSectionFromOutside, closeMenus };
+  router = new NotificationAndLinkRouter({ whenAppLoaded: Promise.resolve(), ...shellMethods });
+  openSection("friends");
+});
+afterEach(async () => {
+  clock.reset();
+  await app.end();
+});
+
+const getPlace = () => [
+  the("DrawerPageState").currentSection,
+  ...the("Navigation").pages.map(({ name }) => name),
+  ...(the("WebViewProvider").browserShowInForeground ? ["browser"] : []),
+];
+
+test.each<[string, string[], () => void]>([
+  ["stockMarket", ["stockMarket"], () => the("DrawerPageState").openSection("friends")],
+  ["restocks", ["friends", "ShortcutsPage", "ForeignStockPage"], () => the("Navigation").closePage()],
+  [
+    "energy",
+    ["friends", "ShortcutsPage", "browser"],
+    () => {
+      the("WebViewProvider").browserShowInForeground = false;
+    },
+  ],
+])("hides an open dialog with its page while the user looks at the alert %s: %j", async (payload, expected, goBack) => {
+  const { addOpenDialog, isHidden, showAgain } = the("HiddenDialogs");
+  void the("Navigation").openPage("ShortcutsPage", {});
+  const placeBefore = getPlace();
+  const removeClosedDialog = addOpenDialog(dialog);
+  for (const returnToDialog of [goBack, showAgain]) {
+    await router.openNotificationPayload(payload);
+    await vi.waitFor(() => expect(getPlace()).toEqual(expected));
+    expect(isHidden(dialog)).toBe(true);
+    returnToDialog();
+    // Lets the browser open the same address again, which it would ignore as a double tap.
+    clock.step(2000);
+    expect([isHidden(dialog), getPlace()]).toEqual([false, placeBefore]);
+  }
+  removeClosedDialog();
+});
+
+test("forgets the pages behind a hidden dialog that closes by itself", async () => {
+  const onPageClosed = vi.fn();
+  void the("Navigation").openPage("ShortcutsPage", {}).then(onPageClosed);
+  const removeClosedDialog = the("HiddenDialogs").addOpenDialog(dialog);
+  await router.openNotificationPayload("stockMarket");
+  expect([onPageClosed.mock.calls.length, the("HiddenDialogs").hasHiddenDialogs]).toEqual([0, true]);
+  removeClosedDialog();
+  await vi.waitFor(() => expect(onPageClosed).toHaveBeenCalledOnce());
+  the("DrawerPageState").openSection("friends");
+  expect([getPlace(), the("HiddenDialogs").hasHiddenDialogs]).toEqual([["friends"], false]);
+});
