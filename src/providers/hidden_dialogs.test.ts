@@ -54,6 +54,22 @@ test.each<[string, string[], () => void]>([
   removeClosedDialog();
 });
 
+test("shows the stocks of several restock alerts in a single page, except for one whose dialog is open", async () => {
+  const getPageCount = () => the("Navigation").pages.length;
+  for (const expectedCount of [1, 1]) {
+    await router.openNotificationPayload("restocks");
+    expect(getPageCount()).toBe(expectedCount);
+  }
+  const removeClosedDialog = the("HiddenDialogs").addOpenDialog(dialog);
+  for (const expectedCount of [2, 2]) {
+    await router.openNotificationPayload("restocks");
+    expect(getPageCount()).toBe(expectedCount);
+  }
+  the("Navigation").closePage();
+  expect([getPageCount(), the("HiddenDialogs").isHidden(dialog)]).toEqual([1, false]);
+  removeClosedDialog();
+});
+
 test("forgets the pages behind a hidden dialog that closes by itself", async () => {
   const onPageClosed = vi.fn();
   void the("Navigation").openPage("ShortcutsPage", {}).then(onPageClosed);

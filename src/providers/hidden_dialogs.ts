@@ -76,6 +76,12 @@ export class HiddenDialogs {
     };
   }
 
+  /** Whether a page was open when the dialogs were hidden. One of them may belong to it. */
+  isPageBehindDialogs({ id }: OpenedPageOrDialog): boolean {
+    const topPageId = this._placeBehindDialogs?.topPage?.id;
+    return topPageId !== undefined && id <= topPageId;
+  }
+
   /**
    * Whether the user sees what was behind the hidden dialogs, e.g. after closing the page that an alert opened. Null
    * while no dialog is hidden.

@@ -112,16 +112,18 @@ export class NotificationAndLinkRouter {
     this._shell.callSectionFromOutside(section, props);
   }
 
+  /** Opens a page in place of an older one of the same kind, so that several alerts don't pile up pages. */
   private _openAppPage(name: keyof Pages, props: object) {
+    const hiddenDialogs = the("HiddenDialogs");
     if (name === "SettingsBrowserPage") this._openSection("settings");
     else {
-      the("HiddenDialogs").closeMenusAndHideDialogs();
+      hiddenDialogs.closeMenusAndHideDialogs();
       this._shell.bringAppInFrontOfBrowser();
     }
-    unawaited(
-      name === "ForeignStockPage" ? this._showForeignStockPage(props) : the("Navigation").openPage(name, props),
-      name,
-    );
+    const { pages, openPage, closePage } = the("Navigation");
+    const olderPage = pages.find((page) => page.name === name && !hiddenDialogs.isPageBehindDialogs(page));
+    unawaited(name === "ForeignStockPage" ? this._showForeignStockPage(props) : openPage(name, props), name);
+    if (olderPage) closePage(olderPage.id);
   }
 
   /**
