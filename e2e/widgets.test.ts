@@ -57,6 +57,10 @@ test("opens a value's page in the window that contains the widget, even if the w
   await widget.mouse.up();
   await app.page.locator(".k-web:visible .k-title").waitFor();
   expect(app.context.pages()).toHaveLength(2);
+
+  // The user has no shortcuts yet, so the widget offers to add some.
+  await widget.getByRole("link", { name: "Add shortcuts" }).tap();
+  await app.page.getByText("No active shortcuts, add some below!").waitFor();
 });
 
 test("shows that a widget was removed, and can place it again even if the host ends during the tap", async () => {

@@ -188,12 +188,15 @@ test("opens the faction's armoury from a cooldown widget if the player chose tha
 
 test("opens pages of the app in front of the browser", async () => {
   for (const payload of ["restocks", "scriptupdate"]) await router.openNotificationPayload(payload);
+  await router.openLinkOrQuickAction("kuvoWidget://shortcuts:clicked");
   await router.openLinkOrQuickAction("zendrakuvo://settings/browser?highlight=clear-cache");
   expect(openedPages).toEqual([
     "app",
     "ForeignStockPage",
     "app",
     "UserScriptsPage",
+    "app",
+    "ShortcutsPage",
     "section settings",
     "SettingsBrowserPage at clear-cache",
   ]);

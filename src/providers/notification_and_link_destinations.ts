@@ -195,6 +195,7 @@ export function getWidgetLinkDestination(link: string, choices: TapDestinationSe
           : `item.php#${tab}-items`,
     };
   }
+  if (action === "shortcuts:clicked") return createPageDestination("ShortcutsPage", {});
   return Object.hasOwn(gamePathsByWidgetAction, action) ? { game: gamePathsByWidgetAction[action]! } : null;
 }
 

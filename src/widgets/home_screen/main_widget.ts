@@ -12,6 +12,7 @@ import {
   mdiLinkVariant,
   mdiMedicalBag,
   mdiPill,
+  mdiPlusBoxOutline,
   mdiRefresh,
   mdiWallet,
 } from "@mdi/js";
@@ -159,9 +160,16 @@ export function createMainWidgetElements(
     });
   };
 
+  const createShortcutEditorLink = (className: string, content: Element | string) =>
+    createAppLink("shortcuts:clicked", "Add shortcuts", className, content);
+
   if (hasShortLayout) {
-    const shortcutLinks = values.removeShortcutsOneRowLayout === true ? [] : createShortcuts(2);
-    const lastElements = shortcutLinks.length > 0 ? shortcutLinks : [createChainBar()];
+    const areShortcutsRemoved = values.removeShortcutsOneRowLayout === true;
+    const shortcutLinks = areShortcutsRemoved ? [] : createShortcuts(2);
+    const lastElements =
+      shortcutLinks.length > 0
+        ? shortcutLinks
+        : [createChainBar(), !areShortcutsRemoved && createShortcutEditorLink("icon", createIcon(mdiPlusBoxOutline))];
     return [
       createElement(
         "div",
@@ -194,6 +202,8 @@ export function createMainWidgetElements(
       ...cooldownIcons.map(createCooldownButton),
       createRaceButton(),
     ),
-    shortcutLinks.length > 0 && createElement("div", { class: "keys" }, ...shortcutLinks),
+    shortcutLinks.length > 0
+      ? createElement("div", { class: "keys" }, ...shortcutLinks)
+      : createShortcutEditorLink("key wide", "Add shortcuts"),
   ];
 }
