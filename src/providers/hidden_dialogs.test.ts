@@ -70,6 +70,18 @@ test("shows the stocks of several restock alerts in a single page, except for on
   removeClosedDialog();
 });
 
+test("shows the notifications instead of the drawer and a dialog, which appears again when they close", () => {
+  const { addOpenDialog, isHidden } = the("HiddenDialogs");
+  const tray = the("NotificationTray");
+  const shell = the("DrawerPageState");
+  addOpenDialog(dialog);
+  shell.setDrawerOpen(true);
+  tray.openTray();
+  expect([shell.isDrawerOpen, isHidden(dialog)]).toEqual([false, true]);
+  tray.closeTray();
+  expect(isHidden(dialog)).toBe(false);
+});
+
 test("forgets the pages behind a hidden dialog that closes by itself", async () => {
   const onPageClosed = vi.fn();
   void the("Navigation").openPage("ShortcutsPage", {}).then(onPageClosed);

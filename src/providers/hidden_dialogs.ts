@@ -14,6 +14,8 @@ interface PlaceBehindDialogs {
   section: DrawerSection;
   topPage: OpenedPageOrDialog | undefined;
   isBrowserInFront: boolean;
+  /** Whether the notifications are among the hidden dialogs, with a reply that the user is typing. */
+  isTrayOpen: boolean;
 }
 
 /**
@@ -73,6 +75,7 @@ export class HiddenDialogs {
       section: the("DrawerPageState").currentSection,
       topPage: navigation.pages.at(-1),
       isBrowserInFront: find("WebViewProvider")?.browserShowInForeground ?? false,
+      isTrayOpen: find("NotificationTray")?.isTrayOpen ?? false,
     };
   }
 
@@ -88,7 +91,8 @@ export class HiddenDialogs {
    */
   private get _isUserAtPlaceBehindDialogs(): boolean | null {
     if (!this._placeBehindDialogs) return null;
-    const { section, topPage, isBrowserInFront } = this._placeBehindDialogs;
+    const { section, topPage, isBrowserInFront, isTrayOpen } = this._placeBehindDialogs;
+    if ((find("NotificationTray")?.isTrayOpen ?? false) !== isTrayOpen) return false;
     const browser = find("WebViewProvider");
     if ((browser?.browserShowInForeground ?? false) !== isBrowserInFront) return false;
     const isAppCovered = isBrowserInFront && !browser?.webViewSplitActive;

@@ -93,6 +93,7 @@ export class NotificationTray {
   }
 
   openTray() {
+    if (!this.isTrayOpen) find("HiddenDialogs")?.closeMenusAndHideDialogs();
     this.isTrayOpen = true;
     this._markAllSeen();
   }

@@ -18,7 +18,7 @@ interface Props {
 }
 
 /** On wider windows the sheet stands beside its list, which can still be used. */
-const sideSheetMediaQuery = "(min-width: 1200px)";
+export const sideSheetMediaQuery = "(min-width: 1200px)";
 
 const bottomSheetStyle = {
   maxHeight: "90%",

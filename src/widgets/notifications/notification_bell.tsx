@@ -12,16 +12,12 @@ export const NotificationBell = observer(({ isHiddenWithoutNews = false }: { isH
   const tray = find("NotificationTray");
   if (!tray || (isHiddenWithoutNews && tray.unseenCount === 0)) return null;
   const { unseenCount } = tray;
-  const openTray = () => {
-    find("DrawerPageState")?.setDrawerOpen(false);
-    tray.openTray();
-  };
   return (
     <span className="k-bell">
       <IconButton
         icon={mdiBellOutline}
         label={unseenCount > 0 ? `Notifications, ${unseenCount} new` : "Notifications"}
-        onTap={openTray}
+        onTap={tray.openTray}
       />
       {unseenCount > 0 && <b aria-hidden="true">{unseenCount}</b>}
     </span>

@@ -1,5 +1,6 @@
 import { mdiBellOffOutline, mdiClose, mdiSend } from "@mdi/js";
 import Button from "@mui/material/Button";
+import useMediaQuery from "@mui/material/useMediaQuery";
 import { observer } from "mobx-react-lite";
 import { type FormEvent, useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
@@ -14,7 +15,7 @@ import { unawaited } from "../../utils/unawaited.ts";
 import { ColoredLabel } from "../common/badge.tsx";
 import { Icon } from "../common/icon.tsx";
 import { IconButton } from "../common/icon_button.tsx";
-import { Sheet } from "../common/sheet.tsx";
+import { Sheet, sideSheetMediaQuery } from "../common/sheet.tsx";
 import { EmptyMessage } from "../common/status_messages.tsx";
 import { closeToastsWithTimeLimit } from "../common/toasts.tsx";
 import { DeviceNotificationsRow } from "./device_notifications_row.tsx";
@@ -31,6 +32,11 @@ export const NotificationSheet = observer(() => {
   useEffect(() => {
     if (isTrayOpen) closeToastsWithTimeLimit();
   }, [isTrayOpen]);
+  const isBesidePage = useMediaQuery(sideSheetMediaQuery);
+  // Shows the app's page, beside which the notifications stand on wide windows. The browser may have covered it.
+  useEffect(() => {
+    if (isTrayOpen && isBesidePage) the("DrawerPageState").bringAppInFrontOfBrowser();
+  }, [isTrayOpen, isBesidePage]);
   return (
     <Sheet open={isTrayOpen} onClose={tray.closeTray} accessibleName="Notifications">
       <div className="k-line" style={{ padding: "0 12px", minHeight: 48 }}>
