@@ -145,13 +145,10 @@ export class DrawerPageState {
     if (browser && !browser.webViewSplitActive) browser.browserShowInForeground = false;
   }
 
-  /** Closes the drawer, an open menu and the notifications, which cover the app and the browser. */
+  /** Closes the drawer and an open menu, which cover the app and the browser. */
   closeMenus() {
     this.isDrawerOpen = false;
     if (globalThis.document) closeTopMenuOrTour();
-    const tray = find("NotificationTray");
-    // Keeps a reply that the user is typing.
-    if (tray && !tray.notificationBeingAnswered) tray.closeTray();
   }
 
   setDrawerOpen(isOpen: boolean) {

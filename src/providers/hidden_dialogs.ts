@@ -7,6 +7,8 @@ import type { OpenedPageOrDialog } from "./navigation.ts";
 export interface OpenDialog {
   /** Id of the page or dialog in `Navigation` that contains it. Undefined in a drawer section. */
   pageOrDialogId: number | undefined;
+  /** For sheets that close, as menus do, in place of hiding. */
+  closeInstead?(): void;
 }
 
 /** What the user saw behind the dialogs when these were hidden. */
@@ -14,7 +16,6 @@ interface PlaceBehindDialogs {
   section: DrawerSection;
   topPage: OpenedPageOrDialog | undefined;
   isBrowserInFront: boolean;
-  /** Whether the notifications are among the hidden dialogs, with a reply that the user is typing. */
   isTrayOpen: boolean;
 }
 
@@ -67,10 +68,12 @@ export class HiddenDialogs {
    */
   closeMenusAndHideDialogs({ beforeSection = false } = {}) {
     the("DrawerPageState").closeMenus();
-    if (this._openDialogs.every(this.isHidden)) return;
+    for (const { closeInstead } of this._openDialogs) closeInstead?.();
+    const dialogsToHide = this._openDialogs.filter(({ closeInstead }) => !closeInstead);
+    if (dialogsToHide.every(this.isHidden)) return;
     const navigation = the("Navigation");
     if (beforeSection) navigation.hidePages();
-    this._hiddenDialogs = this._openDialogs;
+    this._hiddenDialogs = dialogsToHide;
     this._placeBehindDialogs ??= {
       section: the("DrawerPageState").currentSection,
       topPage: navigation.pages.at(-1),

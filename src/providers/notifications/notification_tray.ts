@@ -26,6 +26,8 @@ export class NotificationTray {
   isTrayOpen = false;
   /** The notification to which the user is typing a reply. `notificationTag` is its tag. */
   notificationBeingAnswered: { notificationTag: string; action: NotificationAction } | null = null;
+  /** Typed replies that weren't sent yet, by the notification's tag. They outlast the closed tray. */
+  readonly replyDrafts = new Map<string, string>();
   private _seenNotificationKeys: readonly string[] = [];
   private _whenLoaded: Promise<void> = Promise.resolve();
 
@@ -35,6 +37,7 @@ export class NotificationTray {
       {
         notifications: observableRef,
         notificationBeingAnswered: observableRef,
+        replyDrafts: false,
         _seenNotificationKeys: observableRef,
         _whenLoaded: false,
       },
@@ -150,6 +153,7 @@ export class NotificationTray {
     }
     // Ignores a second tap on "Send" before the host has removed the notification.
     if (this.notifications.every(createFilterExcludingNotification(notification))) return;
+    this.replyDrafts.delete(getNotificationTag(notification));
     this._setNotificationsDroppingOldest(this.notifications.filter(createFilterExcludingNotification(notification)));
     // Sends the message and the dismissal at once, because the client may close at any moment.
     const sendingMessage = the("SendbirdController").sendMessage(getReplyChannelUrl(payload), input);

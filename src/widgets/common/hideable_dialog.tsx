@@ -5,12 +5,12 @@ import { find } from "../../config/registry.ts";
 import { usePageHandle } from "./page_handle.ts";
 
 /**
- * Returns whether an open dialog or sheet has to hide for now, because the user looks at what an alert has opened. Only
- * for `observer` components.
+ * Returns whether an open dialog or sheet has to hide for now, because the user looks at what an alert has opened. With
+ * `closeInstead`, it is closed by that function. Only for `observer` components.
  */
-export function useMustDialogHide(isOpen: boolean): boolean {
+export function useMustDialogHide(isOpen: boolean, closeInstead?: () => void): boolean {
   const { id: pageOrDialogId } = usePageHandle();
-  const [dialog] = useState({ pageOrDialogId });
+  const [dialog] = useState({ pageOrDialogId, closeInstead });
   useEffect(() => (isOpen ? find("HiddenDialogs")?.addOpenDialog(dialog) : undefined), [isOpen, dialog]);
   return find("HiddenDialogs")?.isHidden(dialog) ?? false;
 }

@@ -13,6 +13,8 @@ interface Props {
   height?: string;
   /** Places the sheet above the page's filter bar. The list above the sheet can still be used. */
   isAboveFilterBar?: boolean;
+  /** Whether the sheet closes when the user opens an alert. Other sheets only hide, and keep what was typed. */
+  closesForAlerts?: boolean;
   accessibleName: string;
   children: ReactNode;
 }
@@ -64,12 +66,12 @@ const updateToastPositions = () => void document.dispatchEvent(new Event("transi
  * in the sheet.
  */
 export const Sheet = observer(
-  ({ open, onClose, height, isAboveFilterBar = false, accessibleName, children }: Props) => {
+  ({ open, onClose, height, isAboveFilterBar = false, closesForAlerts, accessibleName, children }: Props) => {
     const isWide = useMediaQuery(sideSheetMediaQuery);
     // Whether the sheet stands beside the list. In split screen, the app's half is too narrow for both.
     const isBesidePage = isWide && !(isAboveFilterBar && find("WebViewProvider")?.webViewSplitActive);
     const isInsidePage = isBesidePage || isAboveFilterBar;
-    const isHidden = useMustDialogHide(open && !isInsidePage);
+    const isHidden = useMustDialogHide(open && !isInsidePage, closesForAlerts ? onClose : undefined);
     // After the closing animation only the content is removed. The sheet itself stays mounted.
     const [isFullyClosed, setIsFullyClosed] = useState(!open);
     /**

@@ -38,7 +38,7 @@ export const NotificationSheet = observer(() => {
     if (isTrayOpen && isBesidePage) the("DrawerPageState").bringAppInFrontOfBrowser();
   }, [isTrayOpen, isBesidePage]);
   return (
-    <Sheet open={isTrayOpen} onClose={tray.closeTray} accessibleName="Notifications">
+    <Sheet closesForAlerts open={isTrayOpen} onClose={tray.closeTray} accessibleName="Notifications">
       <div className="k-line" style={{ padding: "0 12px", minHeight: 48 }}>
         <h2 className="k-grow" style={{ fontSize: "1rem" }}>
           Notifications
@@ -122,7 +122,13 @@ const NotificationItem = observer(({ notification }: { notification: ShownNotifi
 });
 
 function ReplyForm({ notification, action }: { notification: ShownNotification; action: NotificationAction }) {
-  const [text, setText] = useState("");
+  const { replyDrafts } = the("NotificationTray");
+  const notificationTag = getNotificationTag(notification);
+  const [text, setText] = useState(replyDrafts.get(notificationTag) ?? "");
+  const changeText = (newText: string) => {
+    replyDrafts.set(notificationTag, newText);
+    setText(newText);
+  };
   const sendReply = (event: FormEvent) => {
     event.preventDefault();
     if (text.trim() !== "")
@@ -136,7 +142,7 @@ function ReplyForm({ notification, action }: { notification: ShownNotification; 
         value={text}
         placeholder={action.inputLabel}
         aria-label={action.inputLabel}
-        onChange={(event) => setText(event.target.value)}
+        onChange={(event) => changeText(event.target.value)}
       />
       <button type="submit" className="k-tap k-ib" aria-label="Send" disabled={text.trim() === ""}>
         <Icon path={mdiSend} />

@@ -47,6 +47,7 @@ export const notificationsFeature = {
   },
   onAppResumed: showMissedStockAlertsAndDismissSeenNotifications,
   async onDifferentPlayerSignedIn(id) {
+    the("NotificationTray").replyDrafts.clear();
     const { closeAllToasts } = await import("../common/toasts.tsx");
     // Toasts without a time limit, e.g. about a message that couldn't be sent, would otherwise stay for the new player.
     closeAllToasts();
