@@ -128,6 +128,7 @@ export class DrawerPageState {
     if (!this.mountedSections.includes(section)) this.mountedSections = [...this.mountedSections, section];
     if (Object.keys(props).length > 0) this.propsBySection = { ...this.propsBySection, [section]: props };
     this.isDrawerOpen = false;
+    find("HiddenDialogs")?.hidePagesBehindDialogs();
     the("Navigation").closeAllPages();
   }
 

@@ -54,6 +54,19 @@ test.each<[string, string[], () => void]>([
   removeClosedDialog();
 });
 
+test("keeps the page of a hidden dialog when the user goes on to other sections", async () => {
+  const { addOpenDialog, isHidden } = the("HiddenDialogs");
+  void the("Navigation").openPage("ShortcutsPage", {});
+  const placeBefore = getPlace();
+  addOpenDialog(dialog);
+  await router.openNotificationPayload("restocks");
+  await router.openNotificationPayload("stockMarket");
+  the("DrawerPageState").openSection("loot");
+  expect([isHidden(dialog), getPlace()]).toEqual([true, ["loot"]]);
+  the("DrawerPageState").openSection("friends");
+  expect([isHidden(dialog), getPlace()]).toEqual([false, placeBefore]);
+});
+
 test("shows the stocks of several restock alerts in a single page, except for one whose dialog is open", async () => {
   const getPageCount = () => the("Navigation").pages.length;
   for (const expectedCount of [1, 1]) {

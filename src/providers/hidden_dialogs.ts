@@ -62,24 +62,26 @@ export class HiddenDialogs {
     the("Navigation").closeHiddenPages();
   }
 
-  /**
-   * Closes menus and hides all open dialogs, so that the user sees what opens next. If that is a drawer section, also
-   * hides the open pages, which the section would otherwise close together with their dialogs.
-   */
-  closeMenusAndHideDialogs({ beforeSection = false } = {}) {
+  /** Closes menus and hides all open dialogs, so that the user sees what opens next. */
+  closeMenusAndHideDialogs() {
     the("DrawerPageState").closeMenus();
     for (const { closeInstead } of this._openDialogs) closeInstead?.();
     const dialogsToHide = this._openDialogs.filter(({ closeInstead }) => !closeInstead);
     if (dialogsToHide.every(this.isHidden)) return;
-    const navigation = the("Navigation");
-    if (beforeSection) navigation.hidePages();
     this._hiddenDialogs = dialogsToHide;
-    this._placeBehindDialogs ??= {
+    this._placeBehindDialogs = {
       section: the("DrawerPageState").currentSection,
-      topPage: navigation.pages.at(-1),
+      topPage: the("Navigation").pages.at(-1),
       isBrowserInFront: find("WebViewProvider")?.browserShowInForeground ?? false,
       isTrayOpen: find("NotificationTray")?.isTrayOpen ?? false,
     };
+  }
+
+  /** Hides the pages behind the dialogs. A new section would otherwise close them together with their dialogs. */
+  hidePagesBehindDialogs() {
+    if (!this._placeBehindDialogs?.topPage) return;
+    the("Navigation").hidePages(this.isPageBehindDialogs);
+    this._placeBehindDialogs = { ...this._placeBehindDialogs, topPage: undefined };
   }
 
   /** Whether a page was open when the dialogs were hidden. One of them may belong to it. */

@@ -62,10 +62,10 @@ export class Navigation {
     while (this.pages.length > 0) this.closePage();
   }
 
-  /** Hides all pages, which shows the drawer section. They stay open. */
-  hidePages() {
-    this.hiddenPages = [...this.hiddenPages, ...this.pages];
-    this.pages = [];
+  /** Hides pages without closing them. */
+  hidePages(shouldHide: (page: OpenedPageOrDialog) => boolean) {
+    this.hiddenPages = [...this.hiddenPages, ...this.pages.filter(shouldHide)];
+    this.pages = this.pages.filter((page) => !shouldHide(page));
   }
   /** Closes the pages above `topPage`, or all if it is undefined, and then shows the hidden pages again. */
   closePagesAboveAndShowHidden(topPage: OpenedPageOrDialog | undefined) {

@@ -108,18 +108,16 @@ export class NotificationAndLinkRouter {
   }
 
   private _openSection(section: DrawerSection, props?: object) {
-    the("HiddenDialogs").closeMenusAndHideDialogs({ beforeSection: true });
+    the("HiddenDialogs").closeMenusAndHideDialogs();
     this._shell.callSectionFromOutside(section, props);
   }
 
   /** Opens a page in place of an older one of the same kind, so that several alerts don't pile up pages. */
   private _openAppPage(name: keyof Pages, props: object) {
     const hiddenDialogs = the("HiddenDialogs");
-    if (name === "SettingsBrowserPage") this._openSection("settings");
-    else {
-      hiddenDialogs.closeMenusAndHideDialogs();
-      this._shell.bringAppInFrontOfBrowser();
-    }
+    hiddenDialogs.closeMenusAndHideDialogs();
+    if (name === "SettingsBrowserPage") this._shell.callSectionFromOutside("settings");
+    else this._shell.bringAppInFrontOfBrowser();
     const { pages, openPage, closePage } = the("Navigation");
     const olderPage = pages.find((page) => page.name === name && !hiddenDialogs.isPageBehindDialogs(page));
     unawaited(name === "ForeignStockPage" ? this._showForeignStockPage(props) : openPage(name, props), name);
