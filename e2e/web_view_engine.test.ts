@@ -540,6 +540,51 @@ test("lets dialogs and logins wait for the user", async () => {
   for (const stop of stopFunctions) stop();
 });
 
+test("reports a dialog that closes without an answer, and doesn't use a late answer for the next one", async () => {
+  site.pages.set("/asks", "<script>window.ask = () => setTimeout(() => { window.answer = confirm('Sure?') })</script>");
+  const id = await openView("/asks");
+  const answers: ((answer: { accept: boolean }) => void)[] = [];
+  const stopHandling = platform.setRequestHandler("webView.dialog", () => new Promise((done) => answers.push(done)));
+  await views.evaluate(id, "ask()");
+  await vi.waitFor(() => expect(answers).toHaveLength(1));
+  viewEvents = [];
+  await views.loadUrl(id, "http://www.game.test/asks");
+  await waitForEvent(id, "dialogClosed");
+  await waitUntilLoaded(id);
+  await views.evaluate(id, "ask()");
+  await vi.waitFor(() => expect(answers).toHaveLength(2));
+  answers[0]!({ accept: true });
+  // Gives the late answer time to reach the page.
+  await new Promise((done) => setTimeout(done, 300));
+  answers[1]!({ accept: false });
+  await waitForResult(id, "answer", false);
+  stopHandling();
+});
+
+test("asks once for a login that two tabs need, and again if the first tab doesn't get it", async () => {
+  site.pages.set("/club", ({ headers }) =>
+    headers.authorization === `Basic ${Buffer.from("two:tabs").toString("base64")}`
+      ? "in"
+      : { status: 401, headers: { "www-authenticate": 'Basic realm="Two tabs"' } },
+  );
+  const answers: ((login: { user: string; password: string } | null) => void)[] = [];
+  const stopHandling = platform.setRequestHandler("webView.login", () => new Promise((done) => answers.push(done)));
+  const openClub = async () => {
+    const id = await openView("/club");
+    return views.evaluate(id, "document.body.textContent");
+  };
+  site.requests.length = 0;
+  const tabTexts = Promise.all([openClub(), openClub(), openClub()]);
+  await vi.waitFor(() => expect(site.requests.filter((request) => request.endsWith("/club"))).toHaveLength(3));
+  await vi.waitFor(() => expect(answers).toHaveLength(1));
+  answers[0]!(null);
+  await vi.waitFor(() => expect(answers).toHaveLength(2));
+  answers[1]!({ user: "two", password: "tabs" });
+  expect((await tabTexts).filter((text) => text === "in")).toHaveLength(2);
+  expect(answers).toHaveLength(2);
+  stopHandling();
+});
+
 test("keeps a page with unsaved text if nobody answers whether it may be left", async () => {
   site.pages.set("/letter", "<textarea></textarea><script>onbeforeunload = (event) => event.preventDefault()</script>");
   const id = await openView("/letter");

@@ -15,7 +15,13 @@ export function forwardDialogs(context: HostContext, page: Page, waitWhileOtherT
   const dialogRateLimiter = new RateLimiter(10, 20_000);
   /** Increases when a dialog opens and when it closes. */
   let dialogChangeCount = 0;
-  page.session.on("Page.javascriptDialogClosed", () => void dialogChangeCount++);
+  /** Whether the client was asked to show the dialog that is open now. */
+  let isShownByClient = false;
+  page.session.on("Page.javascriptDialogClosed", () => {
+    dialogChangeCount++;
+    if (isShownByClient) page.emit({ is: "dialogClosed" });
+    isShownByClient = false;
+  });
   page.session.on("Page.javascriptDialogOpening", async ({ type, message, defaultPrompt, url }) => {
     const countAtOpening = ++dialogChangeCount;
     if (type === "beforeunload" && page.onCloseDecided) {
@@ -41,12 +47,15 @@ export function forwardDialogs(context: HostContext, page: Page, waitWhileOtherT
     const isUserAsked = page.viewId !== "" && dialogRateLimiter.tryAcquire();
     // Slows down a page that opens dialogs in a loop, which would otherwise keep the host busy, too.
     if (page.viewId && !isUserAsked) await setTimeout(1000);
+    isShownByClient = isUserAsked;
     // Declines the dialog if the user doesn't respond in time, as accepting could lose unsaved text.
     const { accept, typedText } = isUserAsked
       ? await context.requestFromClient("webView.dialog", [page.viewId, dialogRequest], dialogTimeoutMs, {
           accept: false,
         })
       : defaultAnswer;
+    // Ignores the answer to a dialog that has closed meanwhile, as it would answer the page's next one.
+    if (countAtOpening !== dialogChangeCount) return;
     page.session.post("Page.handleJavaScriptDialog", { accept, promptText: typedText });
   });
 }

@@ -1,3 +1,4 @@
+import type { HttpAuthLogin } from "../../src/platform/web_views.ts";
 import { errorText, log } from "../../src/utils/log.ts";
 import type { HostContext } from "../context.ts";
 import type { Chromium } from "./chromium.ts";
@@ -6,6 +7,7 @@ import { needsOtherProgram, type Page } from "./page.ts";
 import type { EventParams } from "./protocol.ts";
 
 type PausedRequest = EventParams<"Fetch.requestPaused">;
+type EnteredLogin = Pick<HttpAuthLogin, "user" | "password">;
 
 const clientDecisionTimeoutMs = 5000;
 /** Time for the user to enter a login for HTTP authentication. */
@@ -63,6 +65,8 @@ export class RequestInterceptor {
   private readonly _newWindowsAllowedToNavigate = new WeakSet<Page>();
   /** The cookies that new windows sent with their first request, for the request that repeats it. */
   private readonly _cookiesOfRestartedWindows = new WeakMap<Page, string>();
+  /** The answers that the user is about to give to login requests, by host and realm. */
+  private readonly _loginPromisesByRealm = new Map<string, Promise<EnteredLogin | null>>();
 
   constructor(context: HostContext, chromium: Chromium, callbacks: RequestCallbacks) {
     this._hostContext = context;
@@ -285,15 +289,26 @@ export class RequestInterceptor {
     });
   }
 
-  private async _findOrAskForLogin(page: Page, loginRealm: { host: string; realm: string }) {
+  private async _findOrAskForLogin(
+    page: Page,
+    loginRealm: { host: string; realm: string },
+  ): Promise<EnteredLogin | null | undefined> {
     const storedLogin = this.httpLogins.getLoginOrDeleteIfRefused(loginRealm);
-    if (storedLogin || !page.loginPromptRateLimiter.tryAcquire()) return storedLogin;
-    const login = await this._hostContext.requestFromClient(
+    if (storedLogin) return storedLogin;
+    // Several tabs may need the same login at once. Asks for it again only if the user doesn't enter it for the first one.
+    const realmKey = JSON.stringify(loginRealm);
+    const runningLoginPromise = this._loginPromisesByRealm.get(realmKey);
+    if (runningLoginPromise) return (await runningLoginPromise) ?? this._findOrAskForLogin(page, loginRealm);
+    if (!page.loginPromptRateLimiter.tryAcquire()) return undefined;
+    const loginPromise: Promise<EnteredLogin | null> = this._hostContext.requestFromClient(
       "webView.login",
       [page.viewId, loginRealm],
       loginTimeoutMs,
       null,
     );
+    this._loginPromisesByRealm.set(realmKey, loginPromise);
+    const login = await loginPromise;
+    this._loginPromisesByRealm.delete(realmKey);
     if (login) this.httpLogins.addLogin({ ...loginRealm, ...login });
     return login;
   }

@@ -243,6 +243,8 @@ export type WebViewEvent = { viewId: string } & (
       reason?: string;
     }
   | { is: "chooseFiles"; chooser: string; accept: string; several: boolean }
+  /** The dialog that the client was asked to show has closed, also without an answer, e.g. as the page was left. */
+  | { is: "dialogClosed" }
   | { is: "closeWindow" }
   | { is: "rendererGone"; didCrash: boolean }
 );

@@ -77,8 +77,12 @@ export class Navigation {
     while (this.hiddenPages.length > 0) this.closePage(this.hiddenPages.at(-1)!.id);
   }
 
-  /** Opens a registered dialog above everything and resolves with its result. */
-  openDialog<N extends keyof Pages>(name: N, props: Pages[N]): Promise<DialogResult<N> | undefined> {
+  /** Opens a registered dialog above everything and resolves with its result. `closeSignal` closes it without one. */
+  openDialog<N extends keyof Pages>(
+    name: N,
+    props: Pages[N],
+    closeSignal?: AbortSignal,
+  ): Promise<DialogResult<N> | undefined> {
     // Ignores a double tap: the second tap may arrive before the first tap's dialog covers the button.
     const isSameDialog = (one: OpenedPageOrDialog) => one.name === name && compareShallow(one.props, props);
     const sameDialog = this.dialogs.find(isSameDialog);
@@ -86,12 +90,11 @@ export class Navigation {
       find("HiddenDialogs")?.showAgainIfHidden(sameDialog.id);
       return Promise.resolve(undefined);
     }
+    const id = ++this._lastId;
+    closeSignal?.addEventListener("abort", () => this.closeDialogById(id));
     return new Promise((resolve) => {
       const onClosed = resolve as OpenedPageOrDialog["onClosed"];
-      this.dialogs = [
-        ...this.dialogs,
-        { id: ++this._lastId, name: name as string, props, coversDialogs: false, onClosed },
-      ];
+      this.dialogs = [...this.dialogs, { id, name: name as string, props, coversDialogs: false, onClosed }];
     });
   }
 

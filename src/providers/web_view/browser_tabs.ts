@@ -92,6 +92,8 @@ export class BrowserTabs {
   private _hasUserOpenedLinkInMainTab = false;
   /** The previous state of tabs that are still going back or forward in their history. */
   private readonly _statesBeforeHistoryStep = new WeakMap<TabDetails, Partial<TabDetails>>();
+  /** Tabs that close once their web page or the user agrees. */
+  private readonly _tabsAwaitingCloseDecision = new Set<TabDetails>();
 
   verticalMenuIsOpen = false;
   private _tabWithOpenMenu: TabDetails | null = null;
@@ -108,6 +110,7 @@ export class BrowserTabs {
       | "_browserSettings"
       | "_webViewProvider"
       | "_statesBeforeHistoryStep"
+      | "_tabsAwaitingCloseDecision"
     >(
       this,
       {
@@ -116,6 +119,7 @@ export class BrowserTabs {
         _browserSettings: false,
         _webViewProvider: false,
         _statesBeforeHistoryStep: false,
+        _tabsAwaitingCloseDecision: false,
       },
       { autoBind: true },
     );
@@ -192,16 +196,21 @@ export class BrowserTabs {
   removeTab({ position, calledFromTab = false }: { position?: number; calledFromTab?: boolean }) {
     const index = calledFromTab ? this.currentTab : (position ?? 0);
     const tab = this.tabList[index];
-    if (!tab || index <= 0) return;
+    // Ignores a second click, which would ask the user twice.
+    if (!tab || index <= 0 || this._tabsAwaitingCloseDecision.has(tab)) return;
     const previouslyVisibleTab = this._visibleTab;
     const confirmation = tab.webView
       ? tab.webView.confirmClosing?.()
       : the("WebViewPageFactory").confirmClosingLeftoverPage?.(tab.tabUid, tab.url);
-    if (!confirmation) this._closeTab(tab, previouslyVisibleTab);
-    else
-      unawaited(async () => {
-        if (await confirmation) this._closeTab(tab, previouslyVisibleTab);
-      }, "close tab");
+    if (!confirmation) {
+      this._closeTab(tab, previouslyVisibleTab);
+      return;
+    }
+    this._tabsAwaitingCloseDecision.add(tab);
+    unawaited(async () => {
+      const mayClose = await confirmation.finally(() => this._tabsAwaitingCloseDecision.delete(tab));
+      if (mayClose) this._closeTab(tab, previouslyVisibleTab);
+    }, "close tab");
   }
 
   /** Closes a tab, and returns to the tab that was visible before the user was asked whether to close this one. */

@@ -3,6 +3,7 @@ import { platform } from "../../platform/platform.ts";
 import type { NewViewOptions, WebViewRequestsToClient, WebViews } from "../../platform/web_views.ts";
 import { log } from "../../utils/log.ts";
 import { type ViewHandlers, viewHandlersById, type WebPageCallHandler } from "./view_handlers.ts";
+import { withdrawQuestions, withdrawQuestionsAfterEvent } from "./web_page_questions.ts";
 
 type ViewFunctions = {
   [M in keyof WebViews]: WebViews[M] extends (view: string, ...rest: infer R) => infer Result
@@ -28,7 +29,10 @@ function connectToPlatform() {
     platformInterface,
   ) as typeof platformInterface.setRequestHandler;
   platformListenerRemovers = [
-    platformInterface.on("webView", (event) => viewHandlersById.get(event.viewId)?.onEvent(event)),
+    platformInterface.on("webView", (event) => {
+      withdrawQuestionsAfterEvent(event);
+      viewHandlersById.get(event.viewId)?.onEvent(event);
+    }),
     setRequestHandler(
       "webView.navigate",
       createRequestHandler("webView.navigate", true) as WebViewRequestsToClient["webView.navigate"],
@@ -132,6 +136,7 @@ export class WebViewController implements ViewHandlers {
     if (this._isDisposed) return;
     this._isDisposed = true;
     viewHandlersById.delete(this.id);
+    withdrawQuestions(this.id);
     runInAction(() => unconfirmedNavigationsByViewId.delete(this.id));
     platform()
       .webViews.dispose(this.id)

@@ -35,6 +35,8 @@ declare module "../../config/pages.ts" {
       initial: string;
       /** The website's host name; empty if unknown. */
       host: string;
+      /** Whether the user may be typing in another web page, so that a button with the focus would get the next key. */
+      isUnexpected?: boolean;
     };
     TabsExcessDialog: object;
     TabsHideReminderDialog: object;

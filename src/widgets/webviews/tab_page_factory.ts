@@ -2,10 +2,10 @@ import { the } from "../../config/registry.ts";
 import type { WebViewFull, WebViewPageFactory } from "../../models/browser/web_view_page.ts";
 import { platform } from "../../platform/platform.ts";
 import { viewHandlersById } from "../../providers/web_view/view_handlers.ts";
+import { askBeforeClosingTab } from "../../providers/web_view/web_page_questions.ts";
 import { clock } from "../../utils/clock.ts";
 import { log } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { askBeforeClosingTab } from "./page/user_prompt_handlers.ts";
 import { WebViewFullState } from "./page/web_view_full_state.ts";
 import { pageModuleCreators } from "./tools/page_modules.ts";
 

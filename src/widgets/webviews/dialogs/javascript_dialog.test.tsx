@@ -17,6 +17,11 @@ test("gives OK the focus, but ignores the key that is still down from the page's
   expect([true, false].map((repeat) => fireEvent.keyDown(okButton, { key: "Enter", repeat }))).toEqual([false, true]);
 });
 
+test("gives no button the focus if the question appears while the user may be typing elsewhere", () => {
+  render(<JavascriptDialog kind="beforeunload" message="" initial="" host="game.test" isUnexpected />);
+  expect(document.activeElement?.tagName).toBe("DIV");
+});
+
 test("selects a prompt's default text, so that typing replaces it, but not the typed text", () => {
   render(<JavascriptDialog kind="prompt" message="How much?" initial="250" host="game.test" />);
   const field = screen.getByRole<HTMLInputElement>("textbox", { name: "How much?" });

@@ -11,7 +11,8 @@ import { selectFieldText } from "../../common/select_field_text.ts";
 const leavePageQuestion = "Leave this page? What you entered may be lost.";
 
 /** Shows an alert, question or text prompt of a web page, or asks before leaving the page. */
-export default function JavascriptDialog({ kind, message, initial, host }: Pages["JavascriptDialog"]) {
+export default function JavascriptDialog(props: Pages["JavascriptDialog"]) {
+  const { kind, message, initial, host, isUnexpected } = props;
   const { close } = usePageHandle<"JavascriptDialog">();
   const [answer, setAnswer] = useState(initial);
   const acceptDialog = () => close({ accept: true, typedText: answer });
@@ -27,7 +28,7 @@ export default function JavascriptDialog({ kind, message, initial, host }: Pages
         <>
           {kind !== "alert" && <Button onClick={() => close({ accept: false })}>Cancel</Button>}
           <Button
-            ref={kind === "prompt" ? undefined : focusForKeyboard}
+            ref={kind === "prompt" || isUnexpected ? undefined : focusForKeyboard}
             onKeyDown={ignoreHeldKey}
             onClick={acceptDialog}
           >

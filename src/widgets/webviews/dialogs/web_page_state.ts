@@ -1,13 +1,13 @@
 import { makeAutoObservable, runInAction } from "mobx";
 import { platform } from "../../../platform/platform.ts";
 import type { WebViewEvent } from "../../../platform/web_views.ts";
+import { askForHttpLogin, showPageDialog } from "../../../providers/web_view/web_page_questions.ts";
 import { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
 import { toHttpsUnlessConfiguredAsHttp } from "../../../services/secure_address.ts";
 import { errorText } from "../../../utils/log.ts";
 import { RateLimiter } from "../../../utils/rate_limiter.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { getViewSettings } from "../page/engine_view.ts";
-import { httpLoginAndDialogHandlers } from "../page/user_prompt_handlers.ts";
 
 interface PageCallbacks {
   /** Called when a loaded document contains the word `"success"`, with its quotation marks. */
@@ -51,7 +51,8 @@ export class WebPageOutsideTabsState {
     );
     this.controller.onEvent = this._onEvent;
     this.controller.engineRequestHandlers = {
-      ...httpLoginAndDialogHandlers,
+      "webView.login": (request) => askForHttpLogin(this.controller.id, request),
+      "webView.dialog": (dialog) => showPageDialog(this.controller.id, dialog),
       "webView.navigate": ({ url, isMainFrame }) => {
         const isAllowed = /^https?:/i.test(url);
         if (isAllowed && isMainFrame) this._pendingUrlFromPage = url;

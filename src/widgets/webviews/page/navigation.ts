@@ -2,6 +2,7 @@ import { find, the } from "../../../config/registry.ts";
 import type { WebViewPage } from "../../../models/browser/web_view_page.ts";
 import { platform } from "../../../platform/platform.ts";
 import { showDialog } from "../../../providers/navigation.ts";
+import { askForHttpLogin, showPageDialog } from "../../../providers/web_view/web_page_questions.ts";
 import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
 import { toHttpsUnlessConfiguredAsHttp } from "../../../services/secure_address.ts";
 import { log } from "../../../utils/log.ts";
@@ -9,7 +10,6 @@ import { showBrowserToast, toastPalette } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { confirmPageRequestUnlessJustAsked } from "./confirm_page_request.ts";
 import type { TabAddressReporter } from "./tab_address_reporter.ts";
-import { httpLoginAndDialogHandlers } from "./user_prompt_handlers.ts";
 
 /** How long a tab's lock stays off after a tap on "Override!". */
 const lockOffAfterOverrideMs = 2000;
@@ -49,9 +49,9 @@ export class PageNavigationPolicy {
       return isNavigationAllowed;
     },
     "webView.createWindow": (window) => this._handleNewWindow(window),
-    ...httpLoginAndDialogHandlers,
+    "webView.login": (request) => askForHttpLogin(this._page.properties.tabUid, request),
     "webView.dialog": async (dialog) => {
-      const dialogResponse = await httpLoginAndDialogHandlers["webView.dialog"](dialog);
+      const dialogResponse = await showPageDialog(this._page.properties.tabUid, dialog);
       if (dialog.kind === "beforeunload" && !dialogResponse.accept) this._page.historyReporter.onNavigationCancelled();
       return dialogResponse;
     },

@@ -224,6 +224,38 @@ test("closes a tab at once, or after the user has agreed to lose what they enter
   browser.clearOnDispose();
 });
 
+test("asks about one tab after the other, each on screen, and no longer about one whose page is gone", async () => {
+  const browser = the("WebViewProvider");
+  const navigation = the("Navigation");
+  const pages = new Map<string, WebViewFullState>();
+  for (const tabUid of ["left", "letter", "kept", "hidden", "wiped"]) {
+    browser.addTab({ tabUid });
+    await expect.poll(() => page.controller).not.toBeNull();
+    pages.set(tabUid, page);
+  }
+  webViews.tryToClosePage.mockResolvedValue(false);
+  onTestFinished(() => void webViews.tryToClosePage.mockResolvedValue(true));
+  for (const position of [1, 2, 3, 4, 5]) browser.removeTab({ position });
+  const expectQuestionAbout = (tabUid: string) =>
+    expect.poll(() => [browser.tabList[browser.currentTab]?.tabUid, navigation.dialogs.length]).toEqual([tabUid, 1]);
+  const answer = (accept: boolean) => navigation.closeDialogById(navigation.dialogs[0]!.id, { accept });
+
+  await expectQuestionAbout("left");
+  const viewId = pages.get("left")!.engineViewLifecycle.id!;
+  platform.context.emitToHostAndClient("webView", { viewId, is: "loadStart", url: getGameUrl(gymPath) });
+  await expectQuestionAbout("letter");
+  answer(true);
+  await expectQuestionAbout("kept");
+  answer(false);
+  await expectQuestionAbout("hidden");
+  browser.activateTab(1);
+  await expectQuestionAbout("wiped");
+  expect(browser.tabList.slice(1).map(({ tabUid }) => tabUid)).toEqual(["left", "kept", "hidden", "wiped"]);
+  browser.wipeTabs(true, "any");
+  await expect.poll(() => navigation.dialogs).toEqual([]);
+  browser.clearOnDispose();
+});
+
 test("asks before closing a tab with unsaved text that hasn't been opened since a reload of the app", async () => {
   registerAndInitInstance("WebViewPageFactory", new TabPageFactory());
   const browser = the("WebViewProvider");

@@ -8,6 +8,7 @@ import { platform } from "../../../platform/platform.ts";
 import { hasErrorKind } from "../../../platform/platform_error.ts";
 import type { HistoryDirection, HitResult, WebViewEvent } from "../../../platform/web_views.ts";
 import { showDialog } from "../../../providers/navigation.ts";
+import { askBeforeClosingTab } from "../../../providers/web_view/web_page_questions.ts";
 import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
 import { type GamePageKindAndId, getGamePage } from "../../../services/game_page.ts";
 import { toHttpsUnlessConfiguredAsHttp } from "../../../services/secure_address.ts";
@@ -29,7 +30,6 @@ import { PageValueReader } from "./page_reader.ts";
 import { parseTitlesAndHeading, readTitleAndHeadingScript } from "./page_title.ts";
 import type { ObservablePageValue, PageValueSource } from "./page_value.ts";
 import { TabAddressReporter } from "./tab_address_reporter.ts";
-import { askBeforeClosingTab } from "./user_prompt_handlers.ts";
 
 /** Maximum time to wait for a web page's response to a script. */
 const maxScriptResponseMs = 500;
