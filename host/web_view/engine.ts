@@ -303,7 +303,6 @@ export class Engine {
     const cookieBackup = new CookieBackup(hostContext.folder, chromium);
     const requestInterceptor = new RequestInterceptor(hostContext, chromium, {
       offerNewWindow: (page, url) => newWindows.offerToClientOrClose(page, url),
-      onMainDocumentResponse: (url, answer) => fileTransfers.rememberResponseTypeAndLength(url, answer),
     });
     const settingsAppliersByPage = new WeakMap<Page, PageSettingsApplier>();
     const engineRun: EngineRun = {

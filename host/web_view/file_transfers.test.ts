@@ -1,44 +1,79 @@
 import { EventEmitter } from "node:events";
 import { existsSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { WebViewEvent } from "../../src/platform/web_views.ts";
-import { createTestPlatform } from "../testing.ts";
+import { createTestPlatform, type TestPlatform } from "../testing.ts";
 import type { Chromium } from "./chromium.ts";
 import { FileTransfers } from "./file_transfers.ts";
+import { Page } from "./page.ts";
+import type { ProtocolSession } from "./protocol.ts";
 
-test("deletes a download without a tap if it is too large, even if it is complete at once", async () => {
-  const platform = await createTestPlatform();
+let platform: TestPlatform;
+let events: WebViewEvent[];
+let browser: EventEmitter;
+let page: Page;
+
+beforeEach(async () => {
+  platform = await createTestPlatform();
   onTestFinished(() => platform.end());
   // Makes the client count as open.
   platform.setRequestHandler("webView.navigate", () => true);
-  const events: WebViewEvent[] = [];
+  events = [];
   platform.on("webView", (event) => void events.push(event));
-  const browser = Object.assign(new EventEmitter(), { send: async () => ({}), post: () => undefined });
-  const page = {
-    viewId: "view",
-    stopStalledNavigationTimer: () => undefined,
-    consumeDownloadPermission: () => false,
-    automaticDownloadRateLimiter: { tryAcquire: () => true },
-  };
+  browser = Object.assign(new EventEmitter(), { send: async () => ({}), post: () => undefined });
+  page = new Page(platform.context, "frame", browser as unknown as ProtocolSession);
+  page.viewId = "view";
   const chromium = {
     browserSession: browser,
     findPageOfFrame: () => page,
     whenEnded: new Promise(() => undefined),
   };
   await new FileTransfers(platform.context, chromium as unknown as Chromium).start(() => true);
+});
 
+const getUrl = (path: string) => `https://www.game.test/${path}`;
+const beginDownload = (path: string) =>
+  browser.emit("Browser.downloadWillBegin", {
+    guid: path,
+    frameId: "frame",
+    url: getUrl(path),
+    suggestedFilename: path,
+  });
+
+test("deletes a download without a tap if it is too large, even if it is complete at once", async () => {
   const savedPath = join(platform.context.folder, "temporary", "downloads", "large");
   writeFileSync(savedPath, "its end");
-  const downloadEvent = {
-    guid: "large",
-    frameId: "frame",
-    url: "https://www.game.test/large",
-    suggestedFilename: "large",
-  };
-  browser.emit("Browser.downloadWillBegin", downloadEvent);
+  beginDownload("large");
   const [receivedBytes, totalBytes] = [60_000_000, 60_000_000];
   browser.emit("Browser.downloadProgress", { guid: "large", receivedBytes, totalBytes, state: "completed" });
   await vi.waitFor(() => expect(events.at(-1)).toMatchObject({ state: "failed", reason: "it is too large" }));
   expect(existsSync(savedPath)).toBe(false);
+});
+
+test("counts a file as tapped if it was requested right after the tap, and only one for each tap", () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const emitDocument = (path: string, responseHeaders?: { name: string; value: string }[]) => {
+    const [resourceType, request] = ["Document", { url: getUrl(path) }];
+    browser.emit("Fetch.requestPaused", { requestId: path, frameId: "frame", resourceType, request, responseHeaders });
+  };
+  const waitForServer = () => vi.setSystemTime(Date.now() + 20_000);
+  const finishDownload = (path: string) => {
+    emitDocument(path, [{ name: "Content-Type", value: "text/csv; charset=utf-8" }]);
+    beginDownload(`${path}#rows`);
+    const event = events.at(-1);
+    return event?.is === "download" && event.mime === "text/csv" && event.byTap;
+  };
+
+  page.recordUserInput();
+  for (const path of ["first", "second"]) emitDocument(path);
+  waitForServer();
+  page.recordUserInput();
+  emitDocument("redirected");
+  waitForServer();
+  emitDocument("redirected", [{ name: "Location", value: "/target#part" }]);
+  emitDocument("target");
+  emitDocument("untapped");
+  expect(["first", "second", "target", "untapped"].map(finishDownload)).toEqual([true, false, true, false]);
 });

@@ -8,6 +8,8 @@ import type { HostContext } from "../context.ts";
 import { makePrivateFolder } from "../files/atomic_files.ts";
 import type { Chromium } from "./chromium.ts";
 import type { Page, PageEvent } from "./page.ts";
+import type { EventParams } from "./protocol.ts";
+import { removeFragment } from "./requests.ts";
 
 /** Time without data after which a download counts as broken, as the engine doesn't report lost connections. */
 const downloadStallTimeoutMs = 30_000;
@@ -30,6 +32,17 @@ interface RunningDownload {
   stallTimer?: NodeJS.Timeout;
   lastProgressReportAt: number;
 }
+
+/** A frame's request for a document, which may turn out to be a download. URLs have no fragment. */
+interface DocumentRequest {
+  requestId: string;
+  frameId: string;
+  url: string;
+  consumeDownloadPermission: (() => boolean) | undefined;
+  /** Undefined until the server responds. `redirectUrl` is empty without a redirect. */
+  response?: { mime: string; length: number; redirectUrl: string };
+}
+const maxRememberedDocumentRequests = 200;
 
 /** Returns the id of a download from its file's name. Unfinished files also have an extension. */
 const getDownloadIdOfFile = (file: string) => file.replace(/\..*$/, "");
@@ -61,8 +74,8 @@ export class FileTransfers {
   private readonly _runningDownloads = new Map<string, RunningDownload>();
   /** Ids of files that belonged to no known download at the last check. */
   private _previousOrphanedDownloadIds = new Set<string>();
-  /** Type and length of the last documents by URL, as some of them turn out to be downloads. */
-  private readonly _recentTypeAndLengthByUrl = new Map<string, { mime: string; length: number }>();
+  /** The last requests for documents, in the order of the requests and responses. */
+  private _documentRequests: DocumentRequest[] = [];
 
   constructor(context: HostContext, chromium: Chromium) {
     this._hostContext = context;
@@ -75,10 +88,20 @@ export class FileTransfers {
     const downloadPath = join(this._folder, "downloads");
     for (const old of ["uploads", "downloads"]) await rm(join(this._folder, old), { recursive: true, force: true });
     makePrivateFolder(downloadPath);
+    browserSession.on("Fetch.requestPaused", (event) => {
+      if (event.resourceType !== "Document") return;
+      if (event.responseHeaders) this._onDocumentResponse(event);
+      else this._onDocumentRequest(event);
+    });
     browserSession.on("Browser.downloadWillBegin", ({ guid, frameId, url, suggestedFilename }) => {
       const page = this._chromium.findPageOfFrame(frameId);
       page?.stopStalledNavigationTimer();
-      const byTap = page?.consumeDownloadPermission() ?? false;
+      // Undefined for files that the page has created itself.
+      const documentRequest = this._documentRequests.findLast(
+        (one) => one.frameId === frameId && one.url === removeFragment(url) && one.response,
+      );
+      const consumeDownloadPermission = documentRequest?.consumeDownloadPermission ?? page?.createDownloadPermission();
+      const byTap = consumeDownloadPermission?.() ?? false;
       // While the client is closed, refuses downloads without a tap: nobody would take them, and a page may start any
       // number.
       const isAccepted =
@@ -87,7 +110,7 @@ export class FileTransfers {
         this.cancelDownload(guid);
         return;
       }
-      const { mime, length } = this._recentTypeAndLengthByUrl.get(url) ?? {
+      const { mime, length } = documentRequest?.response ?? {
         mime: /^data:([\w/+.-]+)/.exec(url)?.[1] ?? "",
         length: 0,
       };
@@ -134,12 +157,37 @@ export class FileTransfers {
     this._previousOrphanedDownloadIds = new Set(unknownFiles.map(getDownloadIdOfFile));
   }
 
-  rememberResponseTypeAndLength(url: string, headers: { mime: string; length: number }) {
-    this._recentTypeAndLengthByUrl.delete(url);
-    this._recentTypeAndLengthByUrl.set(url, headers);
-    const oldestUrl = this._recentTypeAndLengthByUrl.keys().next().value;
-    if (this._recentTypeAndLengthByUrl.size > 50 && oldestUrl !== undefined)
-      this._recentTypeAndLengthByUrl.delete(oldestUrl);
+  /**
+   * Remembers a request for a document. Whether the user has just tapped is determined now, as the response may take
+   * long.
+   */
+  private _onDocumentRequest({ requestId, frameId, request: { url } }: EventParams<"Fetch.requestPaused">) {
+    const redirectedRequest = this._documentRequests.findLast(
+      (one) => one.frameId === frameId && one.response?.redirectUrl === url,
+    );
+    const consumeDownloadPermission = redirectedRequest
+      ? redirectedRequest.consumeDownloadPermission
+      : this._chromium.findPageOfFrame(frameId)?.createDownloadPermission();
+    this._replaceDocumentRequest(redirectedRequest, { requestId, frameId, url, consumeDownloadPermission });
+  }
+
+  private _onDocumentResponse({ requestId, responseHeaders = [] }: EventParams<"Fetch.requestPaused">) {
+    const documentRequest = this._documentRequests.find((one) => one.requestId === requestId);
+    if (!documentRequest) return;
+    const getHeader = (name: string) => responseHeaders.find((one) => one.name.toLowerCase() === name)?.value ?? "";
+    const [location, { url }] = [getHeader("location"), documentRequest];
+    const response = {
+      mime: getHeader("content-type").replace(/;.*/s, "").trim(),
+      length: Number(getHeader("content-length")) || 0,
+      redirectUrl: location && URL.canParse(location, url) ? removeFragment(new URL(location, url).href) : "",
+    };
+    this._replaceDocumentRequest(documentRequest, { ...documentRequest, response });
+  }
+
+  private _replaceDocumentRequest(previous: DocumentRequest | undefined, next: DocumentRequest) {
+    this._documentRequests = [...this._documentRequests.filter((one) => one !== previous), next].slice(
+      -maxRememberedDocumentRequests,
+    );
   }
 
   cancelDownload(id: string) {

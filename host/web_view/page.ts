@@ -60,6 +60,13 @@ const firstPaintTimeoutMs = 500;
 const userActionValidityMs = 5000;
 const isRecentUserAction = (at: number) => Date.now() - at < userActionValidityMs;
 
+/** A tap, a key press or a navigation by the app. */
+interface UserAction {
+  /** In epoch milliseconds. */
+  at: number;
+  hasAllowedDownload: boolean;
+}
+
 /**
  * One page of the engine: a tab, or a popup that has no view yet. Tracks how the page navigates and loads, and emits
  * its events to the client.
@@ -170,8 +177,8 @@ export class Page {
   private _lastInputInDocumentAt = 0;
   /** The last click or key press that opens a link in a new tab. Undefined once a tab has used it up. */
   private _newTabPress: { at: number; isShiftPressed: boolean } | undefined;
-  /** Times of recent user actions, each of which still allows the page one download, in epoch milliseconds. */
-  private _userActionTimesAllowingDownload: number[];
+  /** The user's recent actions, each of which allows the page one download. */
+  private _recentUserActions: UserAction[];
   /** The last navigation that the app started. `isHistoryStep`: whether it goes back or forward in the history. */
   private _lastAppNavigation = { isHistoryStep: false };
   private _lastOtherProgramUrlReport = { lastInputOrAppNavigationAt: -1, at: 0 };
@@ -210,7 +217,7 @@ export class Page {
     this.clientScripts = new PageClientScripts(this);
     this.lastInputOrAppNavigationAt = opener?.lastInputOrAppNavigationAt ?? 0;
     this._lastInputInDocumentAt = opener?._lastInputInDocumentAt ?? 0;
-    this._userActionTimesAllowingDownload = [this.lastInputOrAppNavigationAt];
+    this._recentUserActions = [{ at: this.lastInputOrAppNavigationAt, hasAllowedDownload: false }];
     this.isOpenedByTap = opener?.isLastWindowOpenedByTap ?? false;
     this.isOpenedInBackground = opener?.isLastWindowInBackground ?? false;
     this._listenToSession();
@@ -246,9 +253,9 @@ export class Page {
   /** Records a tap, a key press or a navigation by the app. */
   private _recordInputOrAppNavigationTime() {
     this.lastInputOrAppNavigationAt = Date.now();
-    this._userActionTimesAllowingDownload = [
-      ...this._userActionTimesAllowingDownload.filter(isRecentUserAction),
-      this.lastInputOrAppNavigationAt,
+    this._recentUserActions = [
+      ...this._recentUserActions.filter(({ at }) => isRecentUserAction(at)),
+      { at: this.lastInputOrAppNavigationAt, hasAllowedDownload: false },
     ];
   }
 
@@ -273,12 +280,18 @@ export class Page {
   }
 
   /**
-   * Returns whether a recent user action allows the page to start a download. Uses up the action, which allows only
+   * Returns a function for a file that the page requests now, to be called when the server sends the file, however late.
+   * That function returns whether a recent user action allows the download, and uses up the action, which allows only
    * one.
    */
-  consumeDownloadPermission(): boolean {
-    this._userActionTimesAllowingDownload = this._userActionTimesAllowingDownload.filter(isRecentUserAction);
-    return this._userActionTimesAllowingDownload.shift() !== undefined;
+  createDownloadPermission(): () => boolean {
+    const recentActions = this._recentUserActions.filter(({ at }) => isRecentUserAction(at));
+    return () => {
+      // Leaves earlier actions to files that were requested before this one.
+      const userAction = recentActions.findLast(({ hasAllowedDownload }) => !hasAllowedDownload);
+      if (userAction) userAction.hasAllowedDownload = true;
+      return userAction !== undefined;
+    };
   }
 
   /** The first of the pages that can access each other by script. A dialog in one of them blocks all. */

@@ -24,8 +24,6 @@ export interface RequestCallbacks {
    * false when the window was closed.
    */
   offerNewWindow(page: Page, url: string): Promise<boolean>;
-  /** Called with the type and length of each main document that a server sends, not of documents in frames. */
-  onMainDocumentResponse(url: string, headers: { mime: string; length: number }): void;
 }
 
 /** Returns a function that checks whether a URL may stay http, because the configuration names its server with http. */
@@ -45,7 +43,7 @@ export function toHttpsUnlessConfiguredAsHttp(url: string, canStayHttp: (url: UR
   return httpsUrl.href;
 }
 
-const removeFragment = (url: string) => url.replace(/#.*$/s, "");
+export const removeFragment = (url: string) => url.replace(/#.*$/s, "");
 
 /**
  * Intercepts every request of every page. Most continue at once. For the documents of main frames, the client decides
@@ -161,11 +159,6 @@ export class RequestInterceptor {
         return;
       }
       if (!redirectTarget) page.isFormResponse = request.method !== "GET";
-      const [mime = ""] = getHeader("content-type").split(";");
-      this._callbacks.onMainDocumentResponse(request.url, {
-        mime: mime.trim(),
-        length: Number(getHeader("content-length")) || 0,
-      });
       // Sets a time limit only for documents that the app has requested. After a timeout, the document is requested
       // again. A request of the web page itself may have spent something in the game, and must not be repeated.
       if (!redirectTarget && !this._pagesNavigatedByWebPage.has(page))

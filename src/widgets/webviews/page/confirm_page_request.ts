@@ -10,9 +10,13 @@ const nextQuestionAllowedAtByPage = new WeakMap<object, number>();
  * The same page's further requests are refused for 15 seconds, even if the user has answered sooner.
  */
 export function confirmPageRequestUnlessJustAsked(page: object, text: string, buttonText: string): Promise<boolean> {
-  const now = clock.now();
-  if (now < (nextQuestionAllowedAtByPage.get(page) ?? 0)) return Promise.resolve(false);
-  nextQuestionAllowedAtByPage.set(page, now + toastSeconds * 1000);
+  if (clock.now() < (nextQuestionAllowedAtByPage.get(page) ?? 0)) return Promise.resolve(false);
+  return confirmPageRequest(page, text, buttonText);
+}
+
+/** Does the same even if the page has just asked something. */
+export function confirmPageRequest(page: object, text: string, buttonText: string): Promise<boolean> {
+  nextQuestionAllowedAtByPage.set(page, clock.now() + toastSeconds * 1000);
   return new Promise((done) => {
     showBrowserToast({ text, seconds: toastSeconds, action: { text: buttonText, run: () => done(true) } });
     setTimeout(() => done(false), toastSeconds * 1000);

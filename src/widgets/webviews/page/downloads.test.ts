@@ -48,7 +48,10 @@ beforeEach(async () => {
     () => closedToastCount++,
   );
 });
-afterEach(() => platform.end());
+afterEach(() => {
+  vi.useRealTimers();
+  return platform.end();
+});
 
 const startDownload = (event: Partial<WebViewEvent>) => {
   const downloadEvent = {
@@ -155,17 +158,23 @@ test("reports a download that was interrupted by a reload of the app, after the 
   expect(takeSavedToasts()).toEqual([]);
 });
 
-test("asks before a download without a tap, one at a time", async () => {
+test("asks before downloads without a tap, one after the other, until the user doesn't take a file", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
   await platform.files.write("temporary", filePath, new Uint8Array([1]));
   const firstDownload = startDownload({ byTap: false });
   emitProgress({ received: 1, total: 1, state: "done", file: filePath });
-  expect(toasts.map(({ text }) => text)).toEqual(["This page wants to give you a file: a.txt"]);
-  void startDownload({ id: "2", byTap: false });
-  await expect.poll(() => cancelDownload).toHaveBeenCalledWith("2");
+  for (const id of ["2", "3", "4"]) void startDownload({ id, name: `${id}.txt`, byTap: false });
+  const getQuestions = () => toasts.flatMap(({ text, action }) => (action ? text.split(": ")[1] : []));
+  expect(getQuestions()).toEqual(["a.txt"]);
   expect(platform.deviceCalls.savedFiles).toEqual([]);
   toasts[0]!.action!.run();
   await firstDownload;
   expect(platform.deviceCalls.sharedTextsAndFileNames).toEqual(["a.txt"]);
+  expect(getQuestions()).toEqual(["a.txt", "2.txt"]);
+  expect(cancelDownload).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(15_000);
+  expect(vi.mocked(cancelDownload).mock.calls).toEqual([["2"], ["3"], ["4"]]);
+  expect(getQuestions()).toEqual(["a.txt", "2.txt"]);
 });
 
 test("shares an image with its exact type, as phones refuse unknown types", async () => {

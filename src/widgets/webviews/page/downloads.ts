@@ -8,7 +8,7 @@ import { clock } from "../../../utils/clock.ts";
 import { errorText, log } from "../../../utils/log.ts";
 import { showBrowserToast, toastPalette } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
-import { confirmPageRequestUnlessJustAsked } from "./confirm_page_request.ts";
+import { confirmPageRequest, confirmPageRequestUnlessJustAsked } from "./confirm_page_request.ts";
 import { DownloadProgressToast } from "./download_progress_toast.tsx";
 import { FileDownload } from "./file_download.ts";
 import type { PageModule, TabPage } from "./page_module.ts";
@@ -18,6 +18,26 @@ import type { PageModule, TabPage } from "./page_module.ts";
  * starts without a question.
  */
 let nonHttpImageRequestedAt = Number.NEGATIVE_INFINITY;
+
+/** For each page: whether the user takes the last file that the page has offered without a tap. */
+const lastFileAnswerByPage = new WeakMap<object, Promise<boolean>>();
+
+/**
+ * Asks whether the user takes a file that a page offers without a tap. Several files may belong to one tap, so each one
+ * waits for the answer about the one before. Once the user refuses a file, the waiting ones are refused, too.
+ */
+function confirmFileWithoutTap(page: TabPage, fileName: string): Promise<boolean> {
+  const question = [page, `This page wants to give you a file: ${fileName}`, "Take it"] as const;
+  const previousAnswer = lastFileAnswerByPage.get(page);
+  const answer = previousAnswer
+    ? previousAnswer.then((isTaken) => isTaken && confirmPageRequest(...question))
+    : confirmPageRequestUnlessJustAsked(...question);
+  lastFileAnswerByPage.set(page, answer);
+  return answer.then((isTaken) => {
+    if (!isTaken && lastFileAnswerByPage.get(page) === answer) lastFileAnswerByPage.delete(page);
+    return isTaken;
+  });
+}
 
 /** Downloads files that a web page offers. Images with an http address are shown in a tab instead. */
 export function downloadsModule(page: TabPage): PageModule {
@@ -33,14 +53,7 @@ export function downloadsModule(page: TabPage): PageModule {
       const isRequestedByUser = event.byTap || clock.getMsSince(nonHttpImageRequestedAt) < 5000;
       // Resets the time, as it allows only one download. The web page's next file needs a question again.
       nonHttpImageRequestedAt = Number.NEGATIVE_INFINITY;
-      if (
-        !isRequestedByUser &&
-        !(await confirmPageRequestUnlessJustAsked(
-          page,
-          `This page wants to give you a file: ${download.name}`,
-          "Take it",
-        ))
-      ) {
+      if (!isRequestedByUser && !(await confirmFileWithoutTap(page, download.name))) {
         download.cancel();
         await downloadedFileName.then((path) => platform().files.delete("temporary", path)).catch(() => undefined);
         return;
