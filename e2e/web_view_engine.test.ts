@@ -1209,9 +1209,9 @@ describe("live pictures and input", () => {
     expect([several, options.map(({ label, group, disabled }) => [label, group, disabled])]).toEqual([
       false,
       [
-        ["one", "G", false],
+        ["one", "G", undefined],
         ["two", "G", true],
-        ["three", "", false],
+        ["three", undefined, undefined],
       ],
     ]);
     screen.send({ is: "listDone", view: 1, list, chosen: [2] });
@@ -1306,6 +1306,21 @@ describe("live pictures and input", () => {
     sendKey("ArrowDown", 40);
     await chooseFromList(["Mara", "Quill (Marshal)", "Soren"], 2);
     await waitForResult(id, "heard.slice(3)", ["input:Soren", "change:Soren"]);
+
+    // Opens a limited list. Typing still finds the names beyond it.
+    const appendNames = "for (let n = 1; n <= 1000; n++) names.append(new Option('Player ' + n)); i.value = 'play'";
+    await views.evaluate(id, appendNames);
+    sendKey("ArrowDown", 40);
+    const { options } = await waitForLiveViewEvent(screen, "list");
+    expect([options.length, options.at(-1)]).toEqual([
+      201,
+      { label: "800 more. Type in the field to find them.", disabled: true },
+    ]);
+    screen.receivedEvents.length = 0;
+    await views.evaluate(id, "i.value = 'player 999'");
+    sendKey("ArrowDown", 40);
+    await chooseFromList(["Player 999"], 0);
+    await waitForResult(id, "i.value", "Player 999");
     screen.close();
   });
 

@@ -186,12 +186,13 @@ export interface FocusedTextField extends TextFieldKeyboardAttributes, Rect {
   readOnly: boolean;
 }
 
+/** An option of a list. Properties are missing where they can be, as a list may have 100,000 options. */
 export interface ListOption {
   label: string;
-  /** Label of the option's group. Empty: no group. */
-  group: string;
-  disabled: boolean;
-  selected: boolean;
+  /** Label of the option's group. */
+  group?: string;
+  disabled?: boolean;
+  selected?: boolean;
 }
 
 export type LiveViewEvent =

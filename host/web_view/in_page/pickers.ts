@@ -24,30 +24,40 @@ export function letAppOpenPickersAndSetValues({
   const openList = (select: HTMLSelectElement) => {
     const options = [...select.options].map((option): ListOption => {
       const group = option.parentElement instanceof HTMLOptGroupElement ? option.parentElement : null;
-      const disabled = option.disabled || group?.disabled === true;
-      return { label: option.label, group: group?.label ?? "", disabled, selected: option.selected };
+      const disabled = option.disabled || group?.disabled || undefined;
+      return {
+        label: option.label,
+        group: group?.label || undefined,
+        disabled,
+        selected: option.selected || undefined,
+      };
     });
     const rect = toBoxRect(select.getBoundingClientRect());
     sendMessage({ is: "list", list: ++lastPickerNumber, several: select.multiple, options, rect });
   };
   const hasSuggestions = (element: unknown): element is HTMLInputElement =>
     element instanceof HTMLInputElement && isTextField(element) && element.list !== null;
+  const maxShownSuggestions = 200;
   /** The suggestions in the open list. */
   let shownSuggestions: HTMLOptionElement[] = [];
-  /** Opens a list of the suggestions that contain the typed text. Returns false if there are none. */
+  /** Opens a list of the first suggestions that contain the typed text. Returns false if there are none. */
   const openSuggestions = (input: HTMLInputElement): boolean => {
     const suggestions = [...(input.list?.options ?? [])].filter(({ value }) => value !== "");
     // Offers all of them again after one was chosen.
     const isChosen = suggestions.some(({ value }) => value === input.value);
     const typedText = isChosen ? "" : input.value.toLowerCase();
-    shownSuggestions = suggestions.filter(({ value, label }) => `${value}\n${label}`.toLowerCase().includes(typedText));
-    if (shownSuggestions.length === 0) return false;
-    const options = shownSuggestions.map(({ value, label }) => ({
-      label: label && label !== value ? `${value} (${label})` : value,
-      group: "",
-      disabled: false,
-      selected: value === input.value,
-    }));
+    const matches = suggestions.filter(({ value, label }) => `${value}\n${label}`.toLowerCase().includes(typedText));
+    if (matches.length === 0) return false;
+    shownSuggestions = matches.slice(0, maxShownSuggestions);
+    const options = shownSuggestions.map(
+      ({ value, label }): ListOption => ({
+        label: label && label !== value ? `${value} (${label})` : value,
+        selected: value === input.value || undefined,
+      }),
+    );
+    const hiddenCount = matches.length - shownSuggestions.length;
+    if (hiddenCount > 0)
+      options.push({ label: `${hiddenCount} more. Type in the field to find them.`, disabled: true });
     const rect = toBoxRect(input.getBoundingClientRect());
     sendMessage({ is: "list", list: ++lastPickerNumber, several: false, options, rect });
     return true;
@@ -138,11 +148,15 @@ export function letAppOpenPickersAndSetValues({
         setValue(elementWithOpenPicker, shownSuggestions[optionIndexes[0] ?? -1]?.value);
         return;
       }
-      const selectedIndexes = [...elementWithOpenPicker.selectedOptions].map(({ index }) => index);
+      // Doesn't read an option's `index`, for which the engine counts all options before it.
+      const options = [...elementWithOpenPicker.options];
+      const selectedIndexes = options.flatMap((option, index) => (option.selected ? [index] : []));
       if (selectedIndexes.join() === optionIndexes.join()) return;
-      if (elementWithOpenPicker.multiple)
-        for (const option of elementWithOpenPicker.options) option.selected = optionIndexes.includes(option.index);
-      else elementWithOpenPicker.selectedIndex = optionIndexes[0] ?? -1;
+      if (elementWithOpenPicker.multiple) {
+        const chosenIndexes = new Set(optionIndexes);
+        for (const [index, option] of options.entries())
+          if (option.selected !== chosenIndexes.has(index)) option.selected = !option.selected;
+      } else elementWithOpenPicker.selectedIndex = optionIndexes[0] ?? -1;
       dispatchChange(elementWithOpenPicker);
     },
     setPickerValue(pickerNumber, value) {

@@ -188,8 +188,10 @@ export function createVisibleTapTargetsScanner({ unclobber, closedShadowRoots }:
           )
             addTarget(element, box, isControl, isListEntry);
         }
-        // Skips the shapes of icons in buttons.
+        // Skips the shapes of icons in buttons, and options that the page doesn't show itself. There may be 100,000.
         if ((isInControl || isControl) && unclobbered.localName === "svg") continue;
+        if (element instanceof HTMLDataListElement) continue;
+        if (element instanceof HTMLSelectElement && !element.multiple && element.size <= 1) continue;
         addTargetsIn(element, isInControl || isControl);
         const shadowRoot = unclobbered.shadowRoot ?? closedShadowRoots.get(element);
         if (!shadowRoot) continue;

@@ -6,10 +6,10 @@ import type { PictureState } from "./picture_state.ts";
 
 afterEach(cleanup);
 
-const labels = ["Apple", "New York", "New Zealand", "Birch", "Cedar", "Dahlia", "Elm", "Norway"];
+const fewLabels = ["Apple", "New York", "New Zealand", "Birch", "Cedar", "Dahlia", "Elm", "Norway"];
 
 /** Opens a list with "Cedar" selected and "Dahlia" disabled. Its height shows four options. */
-function openList(several = false) {
+function openList(several = false, labels = fewLabels) {
   const options = labels.map(
     (label): ListOption => ({ label, group: "", disabled: label === "Dahlia", selected: label === "Cedar" }),
   );
@@ -38,6 +38,22 @@ test.each([
   openList();
   for (const key of keys) fireEvent.keyDown(document.activeElement!, { key });
   expect(document.activeElement?.textContent).toBe(focusedLabel);
+});
+
+test("draws only the options near the visible part of a very long list, and reaches the others by key", () => {
+  const labels = Array.from({ length: 10_000 }, (_, index) => `Player ${index}`);
+  const submitListChoice = openList(false, Object.assign(labels, { 5000: "Cedar", 7777: "Zara" }));
+  for (const [key, label] of [
+    ["", "Cedar"],
+    ["End", "Player 9999"],
+    ["z", "Zara"],
+  ]) {
+    fireEvent.keyDown(document.activeElement!, { key });
+    expect(document.activeElement?.textContent).toBe(label);
+  }
+  expect(document.querySelectorAll("[role=option]").length).toBeLessThan(1000);
+  fireEvent.click(document.activeElement!);
+  expect(submitListChoice).toHaveBeenCalledWith([7777]);
 });
 
 test("ignores the key that opened a select list while it is still held", () => {

@@ -2,13 +2,12 @@ import { mdiCheck } from "@mdi/js";
 import Button from "@mui/material/Button";
 import Checkbox from "@mui/material/Checkbox";
 import { observer } from "mobx-react-lite";
-import { type KeyboardEvent, useState } from "react";
+import { useState } from "react";
 import type { ListOption } from "../../../platform/live_view_protocol.ts";
-import { focusForKeyboard } from "../../common/focus_for_keyboard.ts";
 import { Icon } from "../../common/icon.tsx";
 import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
 import { createEnterHandler, ignoreHeldKey } from "../../common/on_enter.ts";
-import { createListKeyHandler } from "./list_keys.ts";
+import { OptionsList } from "./options_list.tsx";
 import type { PictureState } from "./picture_state.ts";
 
 /** Shows the options of a select list in the web page. */
@@ -17,15 +16,6 @@ export const SelectListDialog = observer(({ state }: { state: PictureState }) =>
     <OptionsDialog key={state.visibleSelectList.list} list={state.visibleSelectList} onDone={state.submitListChoice} />
   ) : null,
 );
-
-/** Focuses the chosen option, or the first one, in the middle of a list that has just opened. */
-function focusChosenOption(list: HTMLElement | null) {
-  const option =
-    list?.querySelector<HTMLElement>("[aria-selected=true]:not(:disabled)") ??
-    list?.querySelector<HTMLElement>("[role=option]:not(:disabled)");
-  option?.scrollIntoView({ block: "center" });
-  focusForKeyboard(option);
-}
 
 interface OptionsDialogProps {
   list: NonNullable<PictureState["visibleSelectList"]>;
@@ -37,7 +27,6 @@ function OptionsDialog({ list: { options, several }, onDone }: OptionsDialogProp
   const [chosenIndexes, setChosenIndexes] = useState(() =>
     options.flatMap((option, index) => (option.selected ? [index] : [])),
   );
-  const [moveFocusByKey] = useState(createListKeyHandler);
 
   const chooseOption = (index: number) => {
     if (!several) onDone([index]);
@@ -45,14 +34,6 @@ function OptionsDialog({ list: { options, several }, onDone }: OptionsDialogProp
       setChosenIndexes((now) =>
         now.includes(index) ? now.filter((one) => one !== index) : [...now, index].sort((a, b) => a - b),
       );
-  };
-  const onKeyDown = (event: KeyboardEvent<HTMLElement>) => {
-    ignoreHeldKey(event);
-    // Chooses the option by Tab, too, as the lists of browsers do.
-    if (event.key === "Tab" && !several) {
-      event.preventDefault();
-      if (event.target instanceof HTMLButtonElement) event.target.click();
-    } else if (!event.defaultPrevented) moveFocusByKey(event);
   };
   const actions = several && (
     <>
@@ -62,43 +43,30 @@ function OptionsDialog({ list: { options, several }, onDone }: OptionsDialogProp
   );
   return (
     <KuvoDialog name="Options" onClose={() => onDone(null)} actions={actions}>
-      <div
-        ref={focusChosenOption}
-        role="listbox"
-        tabIndex={0}
-        aria-multiselectable={several}
-        aria-label="Choose"
-        style={{ maxHeight: "60vh", overflowY: "auto" }}
-        onKeyDown={onKeyDown}
-      >
-        {options.map((option, index) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: the options never change their order
-          <div key={index}>
-            {option.group !== "" && option.group !== options[index - 1]?.group && (
-              <p className="k-quiet k-t12" style={{ padding: "8px 8px 0", fontWeight: 700 }}>
-                {option.group}
-              </p>
-            )}
-            <ListOptionButton
-              option={option}
-              isMultiple={several}
-              isChosen={chosenIndexes.includes(index)}
-              onTap={() => chooseOption(index)}
-            />
-          </div>
-        ))}
-      </div>
+      <OptionsList options={options} several={several}>
+        {(option, index) => (
+          <ListOptionButton
+            option={option}
+            index={index}
+            isMultiple={several}
+            isChosen={chosenIndexes.includes(index)}
+            onTap={() => chooseOption(index)}
+          />
+        )}
+      </OptionsList>
     </KuvoDialog>
   );
 }
 
 function ListOptionButton({
   option,
+  index,
   isMultiple,
   isChosen,
   onTap,
 }: {
   option: ListOption;
+  index: number;
   isMultiple: boolean;
   isChosen: boolean;
   onTap(): void;
@@ -107,6 +75,7 @@ function ListOptionButton({
     <button
       type="button"
       role="option"
+      data-index={index}
       tabIndex={-1}
       aria-selected={isChosen}
       disabled={option.disabled}
