@@ -100,8 +100,8 @@ export class ProfileCheckState {
    */
   get confirmedPlayerId(): number | null {
     const { profileOrError } = this;
-    const idInUrl = this._browserPage.currentGamePage?.idInUrl ?? null;
-    return profileOrError instanceof ApiError ? idInUrl : (idInUrl ?? profileOrError?.profile.playerId ?? null);
+    const loadedPlayerId = profileOrError instanceof ApiError ? null : profileOrError?.profile.playerId;
+    return this._browserPage.currentGamePage?.idInUrl ?? loadedPlayerId ?? null;
   }
 
   /** Removes the shown data, then loads the data of the current player. */
