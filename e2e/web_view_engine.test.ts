@@ -462,6 +462,35 @@ describe("going back and forward", () => {
     await waitForResult(id, readPage, ["first", true, "b", 1000]);
   });
 
+  test.each([
+    ["at once", `<script>location.replace("/player")</script>`, ["/forwards"]],
+    ["by a refresh", `<meta http-equiv=refresh content="0; url=/player">`, ["/forwards"]],
+    [
+      "by way of another one",
+      `<script>history.replaceState(0, "", "/b"); location = "/player"</script>`,
+      ["/forwards", "/b"],
+    ],
+    [
+      "soon after loading",
+      `<script>onload = () => setTimeout(() => { location = "/player" }, 50)</script>`,
+      ["/forwards"],
+    ],
+    ["after a tap", `<body onclick="location.replace('/player')" style="height: 99vh">`, []],
+  ])("reports which addresses a page replaces by itself: %s", async (_, body, paths) => {
+    site.pages.set("/forwards", { headers, body });
+    const id = await openView("/list");
+    await views.loadUrl(id, "http://www.game.test/forwards");
+    if (paths.length === 0) {
+      const screen = new TestScreen(platform);
+      screen.send({ is: "show", view: 1, id, width: 400, height: 600, ratio: 1 });
+      await waitUntilLoaded(id, "/forwards");
+      screen.tap(1, 200, 300);
+      onTestFinished(() => screen.close());
+    }
+    await waitUntilLoaded(id, "/player");
+    expect(await views.getReplacedUrls(id)).toEqual(paths.map((path) => `http://www.game.test${path}`));
+  });
+
   test.each([true, false])("never sends a form again (cache: %s)", async (cache) => {
     site.pages.set("/answer", ({ method }) => ({ headers, body: `answer to ${method}` }));
     const id = await openView("/list", { settings: { ...viewSettings, cache } });

@@ -56,6 +56,8 @@ const maxLoadBeforeFreezingMs = 60_000;
 const minOtherProgramUrlReportIntervalMs = 10_000;
 /** Time after loading at which a document counts as drawn, even if it hasn't reported that. */
 const firstPaintTimeoutMs = 500;
+/** Maximum number of addresses in `replacedUrls`, as a page could replace its address endlessly. */
+const maxReplacedUrls = 20;
 /** Time after a tap or key press in which it counts as the reason for what the page does, as in ordinary browsers. */
 const userActionValidityMs = 5000;
 const isRecentUserAction = (at: number) => Date.now() - at < userActionValidityMs;
@@ -83,6 +85,13 @@ export class Page {
   viewId = "";
   url = "about:blank";
   title = "";
+  /**
+   * Addresses from which the web page itself has led to the current one, before the user had tapped or typed there.
+   * Oldest first.
+   */
+  replacedUrls: readonly string[] = [];
+  /** Whether the web page itself is about to leave its address, before the user has tapped or typed there. */
+  private _isForwarding = false;
   /** Whether the page's process has crashed or hangs. The page never answers again. */
   hasCrashedOrHung = false;
   isClosed = false;
@@ -426,6 +435,7 @@ export class Page {
   ) {
     if (this.isClosed) throw createViewGoneError();
     this.hasWebPageRequestedNavigation = false;
+    this._isForwarding = false;
     this._recordInputOrAppNavigationTime();
     const appNavigation = { isHistoryStep: method === "Page.navigateToHistoryEntry" };
     this._lastAppNavigation = appNavigation;
@@ -586,7 +596,7 @@ export class Page {
       this.frameUrls.set(frameId, url);
       if (frameId !== targetId) return;
       this.hasWebPageRequestedNavigation = false;
-      this.url = url;
+      this._setUrl(url);
       if (this._lastAppNavigation.isHistoryStep) this._setAppNavigationPending(false);
       this._emitAddressAndHistory();
     });
@@ -638,7 +648,7 @@ export class Page {
     this.isAppNavigationPending = false;
     this.documentNumber = ++lastDocumentNumber;
     this.documentFirstPaintedAt = undefined;
-    this.url = url;
+    this._setUrl(url);
     if (!url.startsWith("about:")) this._lastInputInDocumentAt = 0;
     // Removes the blank first document from the history, as the user shouldn't go back to it.
     if (this.isStillBlank && !url.startsWith("about:")) {
@@ -653,6 +663,18 @@ export class Page {
     this.emit({ is: "progress", percent: 30 });
     this._emitAddressAndHistory();
     if (frame.unreachableUrl) unawaited(this._emitLoadError(url), "web view");
+  }
+
+  private _setUrl(url: string) {
+    const replacedUrls = this._isForwarding
+      ? [...this.replacedUrls, this.url.slice(0, maxReportedUrlLength)].slice(-maxReplacedUrls)
+      : [];
+    this._isForwarding = false;
+    this.url = url;
+    // Reports an empty list only if it is new. The client may still have one from a page that has crashed.
+    if (replacedUrls.length === 0 && this.replacedUrls.length === 0 && !this.isStillBlank) return;
+    this.replacedUrls = replacedUrls;
+    this.emit({ is: "replacedUrls", urls: replacedUrls });
   }
 
   /** Reports a failed load. Chromium gives the reason only in the text of its error page. */
@@ -678,6 +700,8 @@ export class Page {
       this.reportOtherProgramUrl(message.url, isFromMainFrame);
     } else if (message.is === "painted") {
       if (isFromMainFrame) this._recordFirstPaint(message.at);
+    } else if (message.is === "leaves") {
+      this._isForwarding = message.isForwarding && this._lastInputInDocumentAt === 0;
     } else if (message.is === "title" || message.is === "fetched") {
       // Ignores the titles of frames, and data that frames have fetched.
       if (!isFromMainFrame) return;

@@ -15,7 +15,10 @@ import type {
   TextFieldPositionsMessage,
 } from "./page_script_messages.ts";
 
-type ScriptMessageForPageFields = Exclude<PageScriptMessage, { is: "title" | "outside" | "fetched" | "painted" }>;
+type ScriptMessageForPageFields = Exclude<
+  PageScriptMessage,
+  { is: "title" | "outside" | "fetched" | "painted" | "leaves" }
+>;
 
 /** The parts of a page that `PageFields` needs. */
 interface PageForFields {

@@ -73,6 +73,11 @@ export type PageScriptMessage =
   | { is: "title"; title: string }
   /** The document has drawn itself for the first time, at this time in epoch milliseconds. */
   | { is: "painted"; at: number }
+  /**
+   * The page is about to open another address. `isForwarding`: unless the user has caused that, the current address
+   * doesn't belong in the history, because the page replaces it or has only just loaded.
+   */
+  | { is: "leaves"; isForwarding: boolean }
   /** The page tried to open a URL of another program, and stays where it is. */
   | { is: "outside"; url: string }
   | { is: "fetched" };

@@ -38,6 +38,7 @@ export function createWebViewService(context: HostContext): WebViews {
       const { page } = getView(id);
       return page && !page.hasCrashedOrHung && !page.isClosed ? page.url : null;
     },
+    getReplacedUrls: async (id) => getView(id).page?.replacedUrls ?? [],
     getHtml: async (id) => getView(id).getHtml(),
 
     evaluate: async (id, source) => getRunningPage(id).evaluate(source),

@@ -130,6 +130,8 @@ export interface WebViews {
   goForward(viewId: string): Promise<boolean>;
   /** Returns the URL of the current page, or null if its process has crashed. */
   getUrl(viewId: string): Promise<string | null>;
+  /** Returns the URLs that the event "replacedUrls" has reported last. */
+  getReplacedUrls(viewId: string): Promise<readonly string[]>;
   getHtml(viewId: string): Promise<string | null>;
 
   /**
@@ -224,6 +226,11 @@ export type WebViewEvent = { viewId: string } & (
   | { is: "loadError"; url: string; text: string }
   /** The address has changed, possibly within the same document. */
   | { is: "address"; url: string; canGoBack: boolean; canGoForward: boolean }
+  /**
+   * Emitted before the events of a new address. `urls`: the addresses from which the web page itself has led to the new
+   * one, before the user had tapped or typed there. They don't belong in the tab's history.
+   */
+  | { is: "replacedUrls"; urls: readonly string[] }
   | { is: "title"; title: string }
   /** Full screen that the web page itself has requested has begun or ended. Loading another page ends it silently. */
   | { is: "fullScreen"; isFullScreen: boolean }

@@ -66,8 +66,20 @@ export function reportDocumentEvents(maxReportedUrlLength: number, tools: HostPa
     }).observe({ type: "resource", buffered: true });
   }
 
+  /**
+   * Maximum age of a page that only forwards the user to another one. If it stayed in the history, it would lead forward
+   * again whenever the user goes back.
+   */
+  const maxForwardingPageAgeMs = 3000;
+  const startedAt = performance.now();
   navigation.addEventListener("navigate", (event) => {
     const { url, sameDocument } = event.destination;
+    if (window === top)
+      sendMessage({
+        is: "leaves",
+        isForwarding:
+          event.navigationType === "replace" || sameDocument || performance.now() - startedAt < maxForwardingPageAgeMs,
+      });
     if (/^(https?|about|blob|data|javascript):/i.test(url)) {
       // Blocks long URLs that the page sets without loading, as the engine needs long for each and a page may set any
       // number.

@@ -490,12 +490,15 @@ export class BrowserTabs {
     return areUrlsEquivalent(firstUrl, secondUrl);
   }
 
-  /** Saves the URL that a tab's web page has loaded, and adds the previous one to the back history. */
-  reportTabLoadUrl(key: string, url: string) {
+  /**
+   * Saves the URL that a tab's web page has loaded, and adds the previous one to the back history, unless it is one of
+   * `replacedUrls`: the web page has left those by itself, and would do so again whenever the user went back.
+   */
+  reportTabLoadUrl(key: string, url: string, replacedUrls: readonly string[] = []) {
     const tab = this.getTabFromKey(key);
     if (!tab) return;
     this._statesBeforeHistoryStep.delete(tab);
-    if (tab.initialLoadDone) {
+    if (tab.initialLoadDone && !replacedUrls.includes(tab.url)) {
       tab.historyForward = [];
       if (tab.url !== url) addToHistoryBack(tab, tab.url, url);
     }

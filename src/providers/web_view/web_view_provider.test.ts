@@ -422,6 +422,21 @@ test("keeps a separate history for each tab", async () => {
   expect([getCurrentTab().historyForward, getCurrentTab().historyBack]).toEqual([[], [a, b, c]]);
 });
 
+test("keeps addresses that a web page has replaced by itself out of the history, and the user's own in it", async () => {
+  await createBrowserView();
+  const tab = getCurrentTab();
+  const [a, b, forwarding, forwardingToo, target] = ["a", "b", "c", "d", "e"].map(getGameUrl) as string[];
+  for (const url of [a!, b!, forwarding!]) reportVisit(url);
+  browser.reportTabLoadUrl(tab.webViewKey, target!, [forwarding!, forwardingToo!]);
+  expect([tab.historyBack, tab.url]).toEqual([[a, b], target]);
+  browser.tryGoBack();
+  browser.reportTabLoadUrl(tab.webViewKey, `${b}#top`, [b!]);
+  expect([tab.historyBack, tab.url, tab.historyForward]).toEqual([[a], `${b}#top`, [target]]);
+  // The tab hasn't reported the page that was replaced here.
+  browser.reportTabLoadUrl(tab.webViewKey, target!, [forwarding!]);
+  expect(tab.historyBack).toEqual([a, `${b}#top`]);
+});
+
 test("limits a history to 25 pages, and removes repeated pages first", async () => {
   await createBrowserView();
   const tab = getCurrentTab();

@@ -12,7 +12,8 @@ beforeEach(() => {
   reportedUrls = [];
   registerAndInitInstance("WebViewProvider", {
     areUrlsEquivalent: (one: string, other: string) => one === other,
-    reportTabLoadUrl: (_: string, url: string) => void reportedUrls.push(url),
+    reportTabLoadUrl: (_: string, url: string, replacedUrls: string[]) =>
+      void reportedUrls.push([...replacedUrls, url].join(" > ")),
     reportTabHistoryStep: (_: string, url: string) => void reportedUrls.push(`(${url})`),
     restoreTabAfterCanceledNavigation: () => void reportedUrls.push("stays"),
   } as never);
@@ -90,4 +91,15 @@ test("drops a step back that the user cancels in the page's own dialog", () => {
   visitReporter.onNavigationCancelled();
   loadPage("next");
   expect(reportedUrls).toEqual(["b", "stays", "next"]);
+});
+
+test("reports where a page has led by itself before the user goes on from there", () => {
+  loadPage("a");
+  waitFourSeconds();
+  loadPage("forwards");
+  visitReporter.setReplacedUrls(["forwards"]);
+  visitReporter.onLoadStart("b");
+  visitReporter.setReplacedUrls([]);
+  loadPage("c");
+  expect(reportedUrls).toEqual(["a", "forwards", "forwards > b", "c"]);
 });

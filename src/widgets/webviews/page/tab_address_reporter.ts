@@ -29,6 +29,8 @@ export class TabAddressReporter {
   private _urlForDelayedReport: string | null = null;
   private _reportTimer: ReturnType<typeof setTimeout> | undefined;
   private _unfinishedHistoryStep: UnfinishedHistoryStep | null = null;
+  /** Addresses from which the web page itself has led to its current one. They don't belong in the tab's history. */
+  private _replacedUrls: readonly string[] = [];
 
   constructor(key: string) {
     this._webViewKey = key;
@@ -62,6 +64,13 @@ export class TabAddressReporter {
     if (!this._unfinishedHistoryStep || this._unfinishedHistoryStep.isReported) return;
     this._unfinishedHistoryStep = null;
     the("WebViewProvider").restoreTabAfterCanceledNavigation(this._webViewKey);
+  }
+
+  /** Called before an address change if the list of replaced addresses changes with it. */
+  setReplacedUrls(urls: readonly string[]) {
+    // Reports the pending address first, as the tab would otherwise keep the one that it has replaced.
+    if (urls.length === 0) this.sendDelayedReportNow();
+    this._replacedUrls = urls;
   }
 
   /** Called when a new document starts loading. */
@@ -100,7 +109,7 @@ export class TabAddressReporter {
     const browser = the("WebViewProvider");
     if (url === null || browser.areUrlsEquivalent(this._reportedUrl, url)) return;
     this._recordSentReport(url);
-    browser.reportTabLoadUrl(this._webViewKey, url);
+    browser.reportTabLoadUrl(this._webViewKey, url, this._replacedUrls);
   }
 
   /** Discards the address that hasn't been reported yet. */

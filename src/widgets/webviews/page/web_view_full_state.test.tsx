@@ -41,6 +41,7 @@ const webViews = {
   reload: vi.fn(async () => undefined),
   getScrollOffset: vi.fn(async () => ({ x: 0, y: 500 })),
   scrollTo: vi.fn(async () => undefined),
+  getReplacedUrls: vi.fn(async (): Promise<string[]> => []),
   getUrl: vi.fn(async (view: string): Promise<string | null> => (view === "gone on" ? getGameUrl(gymPath) : null)),
   async evaluate(_view: string, source: string) {
     scriptRuns.push({ readyState: shownDocument.readyState, source });
@@ -158,17 +159,24 @@ test("resumes a view that was paused before the app was reloaded", async () => {
   adoptedPage.dispose();
 });
 
-test("continues with the page that a tab opened during a reload of the app, and keeps the previous one in its history", async () => {
-  page.dispose();
-  page = new WebViewFullState(page.properties, pageModuleCreators, Promise.resolve("gone on"));
-  await expect.poll(() => page.currentUrl).toBe(getGameUrl(gymPath));
-  emitLoadEvent("loadStop", gymPath);
-  expect(webViews.clearMatches).toHaveBeenCalledWith("gone on");
-  expect(webViews.loadUrl).not.toHaveBeenCalled();
-  expect(the("WebViewProvider").tabList).toMatchObject([
-    { url: getGameUrl(gymPath), historyBack: [getGameUrl(cityPath)] },
-  ]);
-});
+test.each([
+  ["keeps the previous one in its history", [], [cityPath]],
+  ["drops the previous one if that has led there by itself", [cityPath], []],
+])(
+  "continues with the page that a tab opened during a reload of the app, and %s",
+  async (_, replacedPaths, historyPaths) => {
+    webViews.getReplacedUrls.mockResolvedValueOnce(replacedPaths.map(getGameUrl));
+    page.dispose();
+    page = new WebViewFullState(page.properties, pageModuleCreators, Promise.resolve("gone on"));
+    await expect.poll(() => page.currentUrl).toBe(getGameUrl(gymPath));
+    emitLoadEvent("loadStop", gymPath);
+    expect(webViews.clearMatches).toHaveBeenCalledWith("gone on");
+    expect(webViews.loadUrl).not.toHaveBeenCalled();
+    expect(the("WebViewProvider").tabList).toMatchObject([
+      { url: getGameUrl(gymPath), historyBack: historyPaths.map(getGameUrl) },
+    ]);
+  },
+);
 
 test("applies settings that were changed during a reload of the app", async () => {
   the("SettingsProvider").changeAndroidBrowserTextZoom(150);

@@ -217,13 +217,14 @@ export class WebViewFullState implements TabPage {
    * app was connected.
    */
   async resumeViewAfterAppReload(controller: WebViewController) {
-    const url = await controller.view.getUrl();
+    const [url, replacedUrls] = await Promise.all([controller.view.getUrl(), controller.view.getReplacedUrls()]);
     if (url === null || url === "about:blank") {
       await this._loadUrl(this.properties.url);
       return;
     }
     // Records the tab's saved address first, so that it becomes the previous page in the tab's history.
     this.historyReporter.onLoadStop(this.properties.url);
+    this.historyReporter.setReplacedUrls(replacedUrls);
     this.currentUrl = url;
     // Ends a text search from before the reload, whose search field no longer exists.
     controller.view.clearMatches().catch(returnUndefined);
@@ -251,6 +252,7 @@ export class WebViewFullState implements TabPage {
     if (this._isDisposed) return;
     if (event.is === "loadStart") this._onLoadStart(event.url);
     else if (event.is === "progress") this._onProgress(event.percent);
+    else if (event.is === "replacedUrls") this.historyReporter.setReplacedUrls(event.urls);
     else if (event.is === "address") this._onAddressChanged(event.url);
     else if (event.is === "loadStop") unawaited(this._onLoadStop(event.url), "load stop");
     else if (event.is === "fetched") this._pageValueReader.onPageContentMayHaveChanged();
