@@ -414,101 +414,6 @@ describe("navigations", () => {
   });
 });
 
-describe("going back and forward", () => {
-  const headers = { "cache-control": "no-store" };
-  const fields = "<input><input type=checkbox><select><option>a<option>b</select>";
-  const setFieldsAndScroll = (id: string, text: string, scrollTop: number) =>
-    views.evaluate(
-      id,
-      `(([input, box, list]) => {
-        [input.value, box.checked, list.value] = ["${text}", true, "b"];
-        scrollTo(0, ${scrollTop});
-      })(document.forms[0])`,
-    );
-  const readPage = `(([input, box, list] = document.forms[0] ?? []) =>
-    input ? [input.value, box.checked, list.value, Math.round(scrollY)] : document.body.textContent)()`;
-  const open = async (id: string, path: string, direction?: "back" | "forward") => {
-    viewEvents = [];
-    await views.loadUrl(id, `http://www.game.test${path}`, direction);
-    await waitUntilLoaded(id, path);
-  };
-  beforeEach(() => {
-    site.pages.set("/list", {
-      headers,
-      body: `<form method=post action=/answer>${fields}</form><p style="height: 9999px">`,
-    });
-    site.pages.set("/player", { headers, body: "player" });
-  });
-
-  test("returns to each page as the user left it", async () => {
-    const id = await openView("/list");
-    await setFieldsAndScroll(id, "first", 1000);
-    await open(id, "/player");
-    await open(id, "/list");
-    expect(await views.evaluate(id, readPage)).toEqual(["", false, "a", 0]);
-    await setFieldsAndScroll(id, "second", 2000);
-    await open(id, "/player", "back");
-    await open(id, "/list", "forward");
-    await waitForResult(id, readPage, ["second", true, "b", 2000]);
-    await open(id, "/player", "back");
-    await open(id, "/list", "back");
-    await waitForResult(id, readPage, ["first", true, "b", 1000]);
-
-    // Takes two steps at once, the first of which never loads.
-    await open(id, "/player", "forward");
-    await open(id, "/list", "forward");
-    viewEvents = [];
-    await Promise.all(["/player", "/list"].map((path) => views.loadUrl(id, `http://www.game.test${path}`, "back")));
-    await waitForResult(id, readPage, ["first", true, "b", 1000]);
-  });
-
-  test.each([
-    ["at once", `<script>location.replace("/player")</script>`, ["/forwards"]],
-    ["by a refresh", `<meta http-equiv=refresh content="0; url=/player">`, ["/forwards"]],
-    [
-      "by way of another one",
-      `<script>history.replaceState(0, "", "/b"); location = "/player"</script>`,
-      ["/forwards", "/b"],
-    ],
-    [
-      "soon after loading",
-      `<script>onload = () => setTimeout(() => { location = "/player" }, 50)</script>`,
-      ["/forwards"],
-    ],
-    ["after a tap", `<body onclick="location.replace('/player')" style="height: 99vh">`, []],
-  ])("reports which addresses a page replaces by itself: %s", async (_, body, paths) => {
-    site.pages.set("/forwards", { headers, body });
-    const id = await openView("/list");
-    await views.loadUrl(id, "http://www.game.test/forwards");
-    if (paths.length === 0) {
-      const screen = new TestScreen(platform);
-      screen.send({ is: "show", view: 1, id, width: 400, height: 600, ratio: 1 });
-      await waitUntilLoaded(id, "/forwards");
-      screen.tap(1, 200, 300);
-      onTestFinished(() => screen.close());
-    }
-    await waitUntilLoaded(id, "/player");
-    expect(await views.getReplacedUrls(id)).toEqual(paths.map((path) => `http://www.game.test${path}`));
-  });
-
-  test.each([true, false])("never sends a form again (cache: %s)", async (cache) => {
-    site.pages.set("/answer", ({ method }) => ({ headers, body: `answer to ${method}` }));
-    const id = await openView("/list", { settings: { ...viewSettings, cache } });
-    await setFieldsAndScroll(id, "sent", 1000);
-    site.requests.length = 0;
-    await views.evaluate(id, "document.forms[0].submit()");
-    await waitUntilLoaded(id, "/answer");
-    await open(id, "/player");
-    await open(id, "/answer", "back");
-    expect(await views.evaluate(id, readPage)).toBe("answer to GET");
-    await open(id, "/list", "back");
-    await waitForResult(id, readPage, ["sent", true, "b", 1000]);
-    await open(id, "/answer", "forward");
-    expect(await views.evaluate(id, readPage)).toBe("answer to GET");
-    expect(site.requests.filter((request) => request.startsWith("POST"))).toHaveLength(1);
-  });
-});
-
 test("passes handler calls to the client with the caller's address from the engine", async () => {
   site.pages.set(
     "/calls",
@@ -983,6 +888,138 @@ test("applies a view's settings to its page", async () => {
   await waitForResult(id, "visualViewport.scale", 1.5);
 });
 
+describe("going back and forward", () => {
+  const headers = { "cache-control": "no-store" };
+  const fields = "<input><input type=checkbox><select><option>a<option>b</select>";
+  const setFieldsAndScroll = (id: string, text: string, scrollTop: number) =>
+    views.evaluate(
+      id,
+      `(([input, box, list]) => {
+        [input.value, box.checked, list.value] = ["${text}", true, "b"];
+        scrollTo(0, ${scrollTop});
+      })(document.forms[0])`,
+    );
+  const readPage = `(([input, box, list] = document.forms[0] ?? []) =>
+    input ? [input.value, box.checked, list.value, Math.round(scrollY)] : document.body.textContent)()`;
+  const open = async (id: string, path: string, direction?: "back" | "forward") => {
+    viewEvents = [];
+    await views.loadUrl(id, `http://www.game.test${path}`, direction);
+    await waitUntilLoaded(id, path);
+  };
+  beforeEach(() => {
+    site.pages.set("/list", {
+      headers,
+      body: `<form method=post action=/answer>${fields}</form><p style="height: 9999px">`,
+    });
+    site.pages.set("/player", { headers, body: "player" });
+  });
+
+  test("returns to each page as the user left it", async () => {
+    const id = await openView("/list");
+    await setFieldsAndScroll(id, "first", 1000);
+    await open(id, "/player");
+    await open(id, "/list");
+    expect(await views.evaluate(id, readPage)).toEqual(["", false, "a", 0]);
+    await setFieldsAndScroll(id, "second", 2000);
+    await open(id, "/player", "back");
+    await open(id, "/list", "forward");
+    await waitForResult(id, readPage, ["second", true, "b", 2000]);
+    await open(id, "/player", "back");
+    await open(id, "/list", "back");
+    await waitForResult(id, readPage, ["first", true, "b", 1000]);
+
+    // Takes two steps at once, the first of which never loads.
+    await open(id, "/player", "forward");
+    await open(id, "/list", "forward");
+    viewEvents = [];
+    await Promise.all(["/player", "/list"].map((path) => views.loadUrl(id, `http://www.game.test${path}`, "back")));
+    await waitForResult(id, readPage, ["first", true, "b", 1000]);
+  });
+
+  test("returns to a list that is drawn after loading, unless the user or the page acts first", async () => {
+    const body =
+      "<p id=list>List</p><script>window.draw = (height) => { list.style.height = height + 'px' }; onwheel = () => { window.isUsed = true }</script>";
+    site.pages.set("/late", { headers, body });
+    const id = await openView("/late");
+    const screen = new TestScreen(platform);
+    screen.send({ is: "show", view: 1, id, width: 400, height: 600, ratio: 1 });
+    const leaveAndReturn = async () => {
+      await open(id, "/player");
+      await open(id, "/late", "back");
+      expect(await views.evaluate(id, "scrollY")).toBe(0);
+    };
+    const scrollBy = (deltaY: number) =>
+      screen.send({ is: "wheel", view: 1, x: 9, y: 9, deltaX: 0, deltaY, modifiers: 0 });
+    await views.evaluate(id, "draw(9000)");
+    scrollBy(3000);
+    await waitForResult(id, "scrollY", 3000);
+    await leaveAndReturn();
+    await views.evaluate(id, "draw(2000)");
+    await waitForResult(id, "scrollY > 1000 && scrollY < 2000", true);
+    await views.evaluate(id, "draw(9000)");
+    await waitForResult(id, "scrollY", 3000);
+
+    const drawAndExpectNoScrolling = async (pageScript = "") => {
+      const scrollTop = await views.evaluate(id, `draw(9000); ${pageScript}; scrollY`);
+      await new Promise((done) => setTimeout(done, 300));
+      expect(await views.evaluate(id, "scrollY")).toBe(scrollTop);
+    };
+    await leaveAndReturn();
+    await drawAndExpectNoScrolling("scrollTo(0, 1e6)");
+    await leaveAndReturn();
+    scrollBy(-1);
+    await waitForResult(id, "window.isUsed", true);
+    await drawAndExpectNoScrolling();
+    screen.close();
+  });
+
+  test.each([
+    ["at once", `<script>location.replace("/player")</script>`, ["/forwards"]],
+    ["by a refresh", `<meta http-equiv=refresh content="0; url=/player">`, ["/forwards"]],
+    [
+      "by way of another one",
+      `<script>history.replaceState(0, "", "/b"); location = "/player"</script>`,
+      ["/forwards", "/b"],
+    ],
+    [
+      "soon after loading",
+      `<script>onload = () => setTimeout(() => { location = "/player" }, 50)</script>`,
+      ["/forwards"],
+    ],
+    ["after a tap", `<body onclick="location.replace('/player')" style="height: 99vh">`, []],
+  ])("reports which addresses a page replaces by itself: %s", async (_, body, paths) => {
+    site.pages.set("/forwards", { headers, body });
+    const id = await openView("/list");
+    await views.loadUrl(id, "http://www.game.test/forwards");
+    if (paths.length === 0) {
+      const screen = new TestScreen(platform);
+      screen.send({ is: "show", view: 1, id, width: 400, height: 600, ratio: 1 });
+      await waitUntilLoaded(id, "/forwards");
+      screen.tap(1, 200, 300);
+      onTestFinished(() => screen.close());
+    }
+    await waitUntilLoaded(id, "/player");
+    expect(await views.getReplacedUrls(id)).toEqual(paths.map((path) => `http://www.game.test${path}`));
+  });
+
+  test.each([true, false])("never sends a form again (cache: %s)", async (cache) => {
+    site.pages.set("/answer", ({ method }) => ({ headers, body: `answer to ${method}` }));
+    const id = await openView("/list", { settings: { ...viewSettings, cache } });
+    await setFieldsAndScroll(id, "sent", 1000);
+    site.requests.length = 0;
+    await views.evaluate(id, "document.forms[0].submit()");
+    await waitUntilLoaded(id, "/answer");
+    await open(id, "/player");
+    await open(id, "/answer", "back");
+    expect(await views.evaluate(id, readPage)).toBe("answer to GET");
+    await open(id, "/list", "back");
+    await waitForResult(id, readPage, ["sent", true, "b", 1000]);
+    await open(id, "/answer", "forward");
+    expect(await views.evaluate(id, readPage)).toBe("answer to GET");
+    expect(site.requests.filter((request) => request.startsWith("POST"))).toHaveLength(1);
+  });
+});
+
 test("finds a text in a page and moves to the next match", async () => {
   site.pages.set(
     "/long",
@@ -992,7 +1029,7 @@ test("finds a text in a page and moves to the next match", async () => {
   const screen = new TestScreen(platform);
   screen.send({ is: "show", view: 1, id, width: 400, height: 600, ratio: 1 });
   await waitForLiveViewEvent(screen, "fields");
-  const getScrollThousands = async () => Math.round((await views.getScrollOffset(id)).y / 1000);
+  const getScrollThousands = async () => Math.round(Number(await views.evaluate(id, "scrollY")) / 1000);
   expect(await views.highlightAllMatches(id, "Needle")).toBe(true);
   await vi.waitFor(async () => expect(await getScrollThousands()).toBe(5));
   await views.findNext(id, true);
@@ -1009,8 +1046,8 @@ test("finds a text in a page and moves to the next match", async () => {
   await waitForResult(id, "document.querySelector('details').open", true);
   await views.clearMatches(id);
   await vi.waitFor(async () => {
-    await views.scrollTo(id, 0, 2000);
-    expect(await views.getScrollOffset(id)).toEqual({ x: 0, y: 2000 });
+    await views.evaluate(id, "scrollTo(0, 2000)");
+    expect(await views.evaluate(id, "scrollY")).toBe(2000);
   });
   screen.close();
 });

@@ -1,6 +1,6 @@
 import type { Rect } from "../../src/platform/live_view_protocol.ts";
 import { PlatformError } from "../../src/platform/platform_error.ts";
-import type { DocumentPositionAndScale } from "./page_script_messages.ts";
+import type { DocumentPositionAndScale, PageFunctionsCalledByHost } from "./page_script_messages.ts";
 import { isolatedWorldName, isolatedWorldScriptsSource, messageBindingName } from "./page_script_sources.ts";
 import type { ProtocolSession } from "./protocol.ts";
 
@@ -21,6 +21,16 @@ export interface JavaScriptWorld {
 export interface FramePlacement extends DocumentPositionAndScale {
   /** The visible part of the frame, in the coordinates of the main document. */
   visibleRect: Rect;
+}
+
+/** The part of a page that calls our page scripts. */
+export interface PageScriptCaller {
+  /** Calls a function in a document, by default in the main frame. Returns undefined if the document is gone. */
+  callPageScript<N extends keyof PageFunctionsCalledByHost>(
+    name: N,
+    args: Parameters<PageFunctionsCalledByHost[N]>,
+    world?: JavaScriptWorld,
+  ): Promise<ReturnType<PageFunctionsCalledByHost[N]> | undefined>;
 }
 
 interface DocumentCallbacks {

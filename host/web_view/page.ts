@@ -14,6 +14,7 @@ import {
   messageBindingName,
 } from "./page_script_sources.ts";
 import type { CommandParams, CommandResult, EventParams, ProtocolSession } from "./protocol.ts";
+import { ScrollPositions } from "./scroll_positions.ts";
 
 type DistributiveOmit<T, K extends string> = T extends unknown ? Omit<T, K> : never;
 /** An event of a view, without the view's id. */
@@ -149,6 +150,7 @@ export class Page {
   readonly frameUrls = new Map<string, string>();
   readonly documents: Documents;
   readonly clientScripts: PageClientScripts;
+  readonly scrollPositions = new ScrollPositions(this);
   /**
    * Called for each message of our page scripts about fields, focus, selection and touches. Set while the client shows
    * the page.
@@ -611,6 +613,7 @@ export class Page {
       if (this._hasDocumentSinceNavigationStart) this.emit({ is: "loadStop", url: this.url });
       if (this._lastAppNavigation.isHistoryStep) this._setAppNavigationPending(false);
       this._setShouldDelayFreezing(false);
+      this._addressReportQueue = this._addressReportQueue.then(() => this.scrollPositions.onLoadStop());
       const { documentNumber } = this;
       // Treats the document as drawn if it hasn't reported that, such as an error page of the engine.
       setTimeout(() => {
@@ -657,6 +660,7 @@ export class Page {
         this.sendWithRetries("Page.resetNavigationHistory"),
       );
     }
+    this.scrollPositions.onNewDocument(this.isInHistoryStep);
     this.onNewDocument?.();
     this._hasDocumentSinceNavigationStart = true;
     this.emit({ is: "loadStart", url });
@@ -687,7 +691,9 @@ export class Page {
     const { url } = this;
     this._addressReportQueue = this._addressReportQueue
       .then(() => this.sendWithRetries("Page.getNavigationHistory"))
-      .then(({ currentIndex, entries }) => {
+      .then((history) => {
+        const { currentIndex, entries } = history;
+        this.scrollPositions.onHistoryChanged(history);
         const canGoForward = currentIndex < entries.length - 1;
         this.emit({ is: "address", url, canGoBack: currentIndex > 0, canGoForward });
       })
@@ -700,6 +706,8 @@ export class Page {
       this.reportOtherProgramUrl(message.url, isFromMainFrame);
     } else if (message.is === "painted") {
       if (isFromMainFrame) this._recordFirstPaint(message.at);
+    } else if (message.is === "scrolled") {
+      if (isFromMainFrame) this.scrollPositions.onScrolled(message);
     } else if (message.is === "leaves") {
       this._isForwarding = message.isForwarding && this._lastInputInDocumentAt === 0;
     } else if (message.is === "title" || message.is === "fetched") {

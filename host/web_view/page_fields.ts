@@ -6,31 +6,21 @@ import {
   type FramePlacement,
   getIntersectionOrEmptyRect,
   type JavaScriptWorld,
+  type PageScriptCaller,
   toRectInOuterDocument,
 } from "./documents.ts";
-import type {
-  LiveViewScriptMessage,
-  PageFunctionsCalledByHost,
-  PageScriptMessage,
-  TextFieldPositionsMessage,
-} from "./page_script_messages.ts";
+import type { LiveViewScriptMessage, PageScriptMessage, TextFieldPositionsMessage } from "./page_script_messages.ts";
 
 type ScriptMessageForPageFields = Exclude<
   PageScriptMessage,
-  { is: "title" | "outside" | "fetched" | "painted" | "leaves" }
+  { is: "title" | "outside" | "fetched" | "painted" | "leaves" | "scrolled" }
 >;
 
 /** The parts of a page that `PageFields` needs. */
-interface PageForFields {
+interface PageForFields extends PageScriptCaller {
   readonly targetId: string;
   readonly documents: Documents;
   readonly onScriptMessageForLiveView: ((message: LiveViewScriptMessage, world: JavaScriptWorld) => void) | undefined;
-  /** Calls a page script's function in a document. Returns undefined if the document is gone. */
-  callPageScript<N extends keyof PageFunctionsCalledByHost>(
-    name: N,
-    args: Parameters<PageFunctionsCalledByHost[N]>,
-    world?: JavaScriptWorld,
-  ): Promise<ReturnType<PageFunctionsCalledByHost[N]> | undefined>;
 }
 
 /**

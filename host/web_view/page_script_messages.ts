@@ -78,6 +78,8 @@ export type PageScriptMessage =
    * doesn't belong in the history, because the page replaces it or has only just loaded.
    */
   | { is: "leaves"; isForwarding: boolean }
+  /** The document was scrolled to this position, in CSS pixels. */
+  | { is: "scrolled"; x: number; y: number }
   /** The page tried to open a URL of another program, and stays where it is. */
   | { is: "outside"; url: string }
   | { is: "fetched" };
@@ -131,6 +133,12 @@ export interface PageFunctionsCalledByHost {
    * Lets the web page's scripts handle the wheel while Ctrl is down, e.g. to zoom a map. Returns whether one of them has.
    */
   dispatchCtrlWheel(x: number, y: number, deltaX: number, deltaY: number): boolean;
+  /**
+   * Scrolls to this position as soon as the document is tall enough, unless the web page scrolls itself first. Gives up
+   * some seconds after the document has loaded.
+   */
+  restoreScroll(x: number, y: number): void;
+  stopRestoringScroll(): void;
   /** Whether a search for this text could find anything. */
   containsText(text: string): boolean;
 }

@@ -15,6 +15,7 @@ const nonTapScriptFiles = [
   "pickers",
   "styles",
   "search",
+  "scroll_restorer",
 ];
 const [
   bridgeSource,
@@ -26,6 +27,7 @@ const [
   pickersSource,
   stylesSource,
   searchSource,
+  scrollRestorerSource,
 ] = await Promise.all(nonTapScriptFiles.map(loadFunctionText));
 const tapScriptFiles = ["early_presses", "tap_targets", "layout_history", "tap_guard"];
 const [earlyPressesSource, tapTargetsSource, layoutHistorySource, tapGuardSource] = await Promise.all(
@@ -71,6 +73,6 @@ export const isolatedWorldScriptsSource = `if (globalThis.${messageBindingName} 
   (${documentEventsSource})(${maxReportedUrlLength}, tools);
   const pointer = (${mousePointerSource})(tools);
   const touch = (${touchSource})(tools);
-  const other = { ...(${fieldsSource})(tools, touch.reportSelection), ...(${pickersSource})(tools), ...(${stylesSource})(tools), ...(${searchSource})(tools) };
+  const other = { ...(${fieldsSource})(tools, touch.reportSelection), ...(${pickersSource})(tools), ...(${stylesSource})(tools), ...(${searchSource})(tools), ...(${scrollRestorerSource})(tools) };
   globalThis.kuvo = { ...pointer, ...touch, ...other, ...guard };
 }`;

@@ -99,6 +99,17 @@ const isForCurrentDocument = ({ page }: Screencast, { seen }: LiveViewRequest) =
   !page.isAppNavigationPending && seen?.document === page.documentNumber;
 
 /**
+ * Whether the user touches, clicks, scrolls or types in the page. False for a mouse that only moves, and for released
+ * keys, which may belong to a shortcut of the app.
+ */
+const isPageUse = (request: UserInputRequest | LongPressRequest) =>
+  request.is !== "blur" &&
+  (!("type" in request) ||
+    request.type === "start" ||
+    request.type === "down" ||
+    (request.is === "touch" && request.type === "move"));
+
+/**
  * Sends live pictures of views through this WebSocket, and the user's input to their pages, until the socket closes.
  */
 export function serveLiveView(engine: Engine, socket: WebSocket) {
@@ -237,6 +248,7 @@ class PictureConnection {
       return;
     }
     this._lastInputAt = performance.now();
+    if (isPageUse(request)) screencast.page.scrollPositions.onPageUsed();
     const isMove = request.is === "wheel" || (request.is === "touch" && request.type === "move");
     if (isMove) this._reduceResolutionWhileScrolling(screencast);
     this._acknowledgeDueFramesOrSharpen();

@@ -46,9 +46,7 @@ export function createWebViewService(context: HostContext): WebViews {
     setScriptsOfAllTabs: (scripts) => engine.setScriptsOfAllTabs(scripts),
 
     setSettings: async (id, settings) => getView(id).setSettings(settings),
-    getScrollOffset: async (id) =>
-      (await getRunningPage(id).evaluate("({ x: scrollX, y: scrollY })")) as { x: number; y: number },
-    scrollTo: async (id, x, y) => void (await getRunningPage(id).evaluate(`scrollTo(${Number(x)}, ${Number(y)})`)),
+    restoreScroll: async (id) => getRunningPage(id).scrollPositions.restore(),
     async highlightAllMatches(id, text) {
       const searchedPage = getRunningPage(id);
       await searchedPage.sendWithRetries("FindInPage.findFirst", { query: text });

@@ -149,8 +149,11 @@ export interface WebViews {
   setScriptsOfAllTabs(scripts: PageScript[]): Promise<void>;
 
   setSettings(viewId: string, settings: Partial<ViewSettings>): Promise<void>;
-  getScrollOffset(viewId: string): Promise<{ x: number; y: number }>;
-  scrollTo(viewId: string, x: number, y: number): Promise<void>;
+  /**
+   * Scrolls a reloaded web page to where the user was before, as soon as it is tall enough. Does nothing once the user
+   * has touched it.
+   */
+  restoreScroll(viewId: string): Promise<void>;
   /** Highlights all places that contain the text. Returns false if the web page doesn't contain it. */
   highlightAllMatches(viewId: string, text: string): Promise<boolean>;
   findNext(viewId: string, forward: boolean): Promise<void>;

@@ -71,14 +71,17 @@ export function reportDocumentEvents(maxReportedUrlLength: number, tools: HostPa
    * again whenever the user goes back.
    */
   const maxForwardingPageAgeMs = 3000;
-  const startedAt = performance.now();
+  let isNew = true;
+  // Uses a timer, as the page's own timers don't run either while the page is frozen.
+  setTimeout(() => {
+    isNew = false;
+  }, maxForwardingPageAgeMs);
   navigation.addEventListener("navigate", (event) => {
     const { url, sameDocument } = event.destination;
     if (window === top)
       sendMessage({
         is: "leaves",
-        isForwarding:
-          event.navigationType === "replace" || sameDocument || performance.now() - startedAt < maxForwardingPageAgeMs,
+        isForwarding: event.navigationType === "replace" || sameDocument || isNew,
       });
     if (/^(https?|about|blob|data|javascript):/i.test(url)) {
       // Blocks long URLs that the page sets without loading, as the engine needs long for each and a page may set any

@@ -13,7 +13,6 @@ import { TerminalProvider } from "../../../providers/web_view/terminal_provider.
 import { resetControllersForTest } from "../../../providers/web_view/web_view_controller.ts";
 import { WebViewProvider } from "../../../providers/web_view/web_view_provider.ts";
 import { getGameUrl } from "../../../services/open_link.ts";
-import { unawaited } from "../../../utils/unawaited.ts";
 import { TabPageFactory } from "../tab_page_factory.ts";
 import { pageModuleCreators } from "../tools/page_modules.ts";
 import { WebViewFullView } from "./web_view_full.tsx";
@@ -39,8 +38,7 @@ const webViews = {
   resumeAllTabs: async () => undefined,
   loadUrl: vi.fn(async (_view: string, _url: string) => undefined),
   reload: vi.fn(async () => undefined),
-  getScrollOffset: vi.fn(async () => ({ x: 0, y: 500 })),
-  scrollTo: vi.fn(async () => undefined),
+  restoreScroll: vi.fn(async () => undefined),
   getReplacedUrls: vi.fn(async (): Promise<string[]> => []),
   getUrl: vi.fn(async (view: string): Promise<string | null> => (view === "gone on" ? getGameUrl(gymPath) : null)),
   async evaluate(_view: string, source: string) {
@@ -382,7 +380,7 @@ test("returns to full screen after a search that was started there", () => {
   expect([browser.currentUiMode, browser.fullScreenChatsRemoved]).toEqual(["fullScreen", true]);
 });
 
-test("restores the scroll position after a reload of the same page, without waiting for a page that doesn't respond", async () => {
+test("restores the scroll position after a reload of the same page, and requests a page again that is still loading", async () => {
   const loadPage = async (path: string) => {
     emitLoadEvent("loadStart", path);
     emitLoadEvent("loadStop", path);
@@ -391,18 +389,11 @@ test("restores the scroll position after a reload of the same page, without wait
   await loadPage(cityPath);
   await page.reloadFromOutside();
   await loadPage(gymPath);
-  expect(webViews.scrollTo).not.toHaveBeenCalled();
+  expect(webViews.restoreScroll).not.toHaveBeenCalled();
   await page.reloadFromOutside();
   await loadPage(gymPath);
-  expect(webViews.scrollTo).toHaveBeenCalledWith(page.engineViewLifecycle.id, 0, 500);
+  expect(webViews.restoreScroll).toHaveBeenCalledTimes(1);
 
-  // Simulates a web page whose scripts are stuck.
-  webViews.getScrollOffset.mockReturnValueOnce(new Promise(() => undefined));
-  await page.reloadFromOutside();
-  expect(webViews.reload).toHaveBeenCalledTimes(3);
-
-  // Simulates another page that is loading, during which no script responds.
-  webViews.getScrollOffset.mockReturnValueOnce(new Promise(() => undefined));
   page.loadUrl(getGameUrl(cityPath));
   platform.context.emitToHostAndClient("webView", {
     viewId: page.engineViewLifecycle.id!,
@@ -410,8 +401,7 @@ test("restores the scroll position after a reload of the same page, without wait
     percent: 10,
   });
   await waitForEvents();
-  unawaited(page.reloadFromOutside(), "reload");
-  await waitForEvents();
+  await page.reloadFromOutside();
   expect(webViews.loadUrl.mock.calls.map(([, url]) => url)).toEqual([getGameUrl(cityPath), getGameUrl(cityPath)]);
 });
 

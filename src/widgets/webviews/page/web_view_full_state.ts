@@ -53,7 +53,6 @@ type PrivateFields =
   | "_pageValueReader"
   | "_allModules"
   | "_reactionDisposers"
-  | "_scrollPosition"
   | "_scrollRestoreUrl"
   | "_urlAwaitingLoadStart"
   | "_loadWhenCreatedTimer"
@@ -104,7 +103,6 @@ export class WebViewFullState implements TabPage {
    * The web page's own heading or title, by which `getGamePage` recognises the game's pages. Empty until it is known.
    */
   private _headingToIdentifyGamePage = "";
-  private _scrollPosition = { x: 0, y: 0 };
   /**
    * The address whose scroll position is restored after a reload; null: none. The user may open another page before
    * that.
@@ -141,7 +139,6 @@ export class WebViewFullState implements TabPage {
         _pageValueReader: false,
         _allModules: false,
         _reactionDisposers: false,
-        _scrollPosition: false,
         _scrollRestoreUrl: false,
         _urlAwaitingLoadStart: false,
         _loadWhenCreatedTimer: false,
@@ -337,8 +334,7 @@ export class WebViewFullState implements TabPage {
   private async _restoreScroll(controller: WebViewController) {
     const isSamePage = this._scrollRestoreUrl === this.currentUrl;
     this._scrollRestoreUrl = null;
-    if (isSamePage && the("SettingsProvider").restoreScrollAfterReload)
-      await controller.view.scrollTo(this._scrollPosition.x, this._scrollPosition.y);
+    if (isSamePage && the("SettingsProvider").restoreScrollAfterReload) await controller.view.restoreScroll();
   }
 
   private async _updateTitle() {
@@ -462,14 +458,9 @@ export class WebViewFullState implements TabPage {
       this.engineViewLifecycle.rebuildTab();
       return;
     }
-    const { controller } = this;
-    if (!controller) return;
-    // Reads the scroll position unless another page is loading, as scripts get no response then.
-    if (this.loadedPageFraction > progressBeforeResponse) {
-      const scrollPosition = await ignoreErrorOrTimeout(controller.view.getScrollOffset());
-      if (scrollPosition) this._scrollPosition = scrollPosition;
-      this._scrollRestoreUrl = scrollPosition && this.currentUrl;
-    }
+    if (!this.controller) return;
+    // Leaves out a page that is still being requested.
+    if (this.loadedPageFraction > progressBeforeResponse) this._scrollRestoreUrl = this.currentUrl;
     await this.reload();
     showBrowserToast({ text: "Reloading...", seconds: 1 });
   }
