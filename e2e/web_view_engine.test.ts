@@ -496,20 +496,23 @@ test("reports a dialog that closes without an answer, and doesn't use a late ans
 });
 
 test("asks once for a login that two tabs need, and again if the first tab doesn't get it", async () => {
-  site.pages.set("/club", ({ headers }) =>
-    headers.authorization === `Basic ${Buffer.from("two:tabs").toString("base64")}`
-      ? "in"
-      : { status: 401, headers: { "www-authenticate": 'Basic realm="Two tabs"' } },
-  );
+  // Pages of their own, as the engine requests an address only once at a time.
+  const paths = ["/club/1", "/club/2", "/club/3"];
+  for (const path of paths)
+    site.pages.set(path, ({ headers }) =>
+      headers.authorization === `Basic ${Buffer.from("two:tabs").toString("base64")}`
+        ? "in"
+        : { status: 401, headers: { "www-authenticate": 'Basic realm="Two tabs"' } },
+    );
   const answers: ((login: { user: string; password: string } | null) => void)[] = [];
   const stopHandling = platform.setRequestHandler("webView.login", () => new Promise((done) => answers.push(done)));
-  const openClub = async () => {
-    const id = await openView("/club");
+  const openClub = async (path: string) => {
+    const id = await openView(path);
     return views.evaluate(id, "document.body.textContent");
   };
   site.requests.length = 0;
-  const tabTexts = Promise.all([openClub(), openClub(), openClub()]);
-  await vi.waitFor(() => expect(site.requests.filter((request) => request.endsWith("/club"))).toHaveLength(3));
+  const tabTexts = Promise.all(paths.map(openClub));
+  await vi.waitFor(() => expect(site.requests.filter((request) => request.includes("/club/"))).toHaveLength(3));
   await vi.waitFor(() => expect(answers).toHaveLength(1));
   answers[0]!(null);
   await vi.waitFor(() => expect(answers).toHaveLength(2));
