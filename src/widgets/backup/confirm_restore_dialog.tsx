@@ -14,8 +14,8 @@ export const BackupWarnings = ({
   <>
     {hasUnrestoredPersonalData && (
       <p className="k-orange">
-        This file isn't encrypted: any key opens it. So personal data in it, such as API keys, browser tabs and spies,
-        stay out. Only an encrypted backup restores them.
+        This file isn't encrypted, so anybody could have made it. Personal data in it, such as API keys, browser tabs
+        and spies, won't be restored.
       </p>
     )}
     {hasUntrustedScripts && (
