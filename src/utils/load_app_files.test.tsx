@@ -34,11 +34,14 @@ test("imports a new file once the host is back, and reports that it is away if t
   expect(load).toHaveBeenCalledTimes(2);
 });
 
-test("preloads two files at a time, and those that failed once more at the end", () => {
+test("preloads two files at a time, and those that failed once more at the end, after a pause", () => {
+  vi.useFakeTimers();
   const { links, countPreloads } = addFileLinks(5);
   preloadFiles();
   expect(countPreloads()).toBe(2);
   links[1]!.dispatchEvent(new Event("error"));
+  expect(countPreloads()).toBe(1);
+  vi.advanceTimersByTime(2000);
   expect(links.map(({ rel }) => rel)).toEqual(["modulepreload", "ahead", "modulepreload", "ahead", "ahead"]);
   for (const index of [0, 2, 3, 4]) links[index]!.dispatchEvent(new Event("load"));
   expect(countPreloads()).toBe(5);

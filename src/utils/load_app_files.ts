@@ -74,7 +74,11 @@ export async function importAppFile<T>(load: () => Promise<T>): Promise<T> {
   });
 }
 
-const styleRetryDelayMs = 2000;
+/**
+ * Delay before another file is requested after a failure. If the host has ended, the client notices that meanwhile, and
+ * requests nothing from another program at its address.
+ */
+const delayAfterFailureMs = 2000;
 
 /** Loads missing style sheets again until they arrive. Without them the app's layout is broken. */
 export function reloadMissingStyles() {
@@ -94,7 +98,7 @@ function isStyleSheetLoaded({ sheet }: HTMLLinkElement): boolean {
 function reloadStyleSheetUntilLoaded(link: HTMLLinkElement) {
   const newLink = link.cloneNode() as HTMLLinkElement;
   const reloadOnceHostConnected = () => void waitUntilHostConnected().then(() => reloadStyleSheetUntilLoaded(newLink));
-  newLink.onerror = () => setTimeout(reloadOnceHostConnected, styleRetryDelayMs);
+  newLink.onerror = () => setTimeout(reloadOnceHostConnected, delayAfterFailureMs);
   link.replaceWith(newLink);
 }
 
@@ -129,7 +133,7 @@ export function preloadFiles() {
         pendingLink.rel = "ahead";
         pendingLinks.push(pendingLink);
       }
-      preloadNextFile();
+      setTimeout(preloadNextFile, delayAfterFailureMs);
     };
     pendingLink.rel = "modulepreload";
   };
