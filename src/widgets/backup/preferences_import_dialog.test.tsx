@@ -34,7 +34,7 @@ test.each([
   ["a backup without personal data", { kuvo_theme: "dark", kuvo_ownDetails: "", kuvo_newToCloud: false }, false],
 ])("says before the import that personal data of an unencrypted file stay out: %s", (_, settings, hasPersonalData) => {
   render(<PreferencesImportDialog bytes={new TextEncoder().encode(JSON.stringify(settings))} />);
-  expect(screen.queryByText(/personal data in it/) !== null).toBe(hasPersonalData);
+  expect(screen.queryByText(/Personal data in it/) !== null).toBe(hasPersonalData);
 });
 
 test("warns about scripts in an encrypted backup after decrypting it, before anything is restored", async () => {
