@@ -451,6 +451,9 @@ export class HostConnection {
         !this._lastWelcome && this._failedSocketCount >= failedSocketsUntilBarred ? "barred" : "lost",
       );
     this._retryTimer = setTimeout(() => this._connect(), this._retryPauseMs);
+    // Starts a second timer: on a busy computer, Chromium sometimes never fires the first one, and the app would wait for
+    // its host forever.
+    this._startSilenceTimer(this._retryPauseMs + connectionCheckTimeoutMs);
     this._retryPauseMs = Math.min(this._retryPauseMs * 2, maxRetryPauseMs);
   }
 
