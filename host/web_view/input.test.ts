@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { PageInput } from "./input.ts";
 import type { Page } from "./page.ts";
 
@@ -29,4 +29,27 @@ test("sends a tap after the text that was typed before it, however long the page
     expect(sentMethods.splice(0)).toEqual(expectedMethods);
     pendingAnswers.shift()!();
   }
+});
+
+test("dates touches by the client's clock, also after a device has slept", () => {
+  vi.useFakeTimers();
+  const sentEpochMs: number[] = [];
+  const session = {
+    post: (_: string, { timestamp }: { timestamp: number }) => sentEpochMs.push(Math.round(timestamp * 1000)),
+    send: (_: string, { timestamp }: { timestamp: number }) => {
+      sentEpochMs.push(Math.round(timestamp * 1000));
+      return Promise.resolve();
+    },
+  };
+  const pageInput = new PageInput({ session, recordUserInput: () => undefined } as unknown as Page);
+  const sendTapAt = (hostTime: number, clientTime: number) => {
+    vi.setSystemTime(hostTime);
+    pageInput.sendRequest({ is: "touch", view: 1, type: "start", points: [{ id: 0, x: 5, y: 5 }], time: clientTime });
+    pageInput.sendRequest({ is: "touch", view: 1, type: "end", points: [], time: clientTime + 50 });
+    return sentEpochMs.splice(0);
+  };
+  expect(sendTapAt(100_000, 1000)).toEqual([100_000, 100_050]);
+  expect(sendTapAt(101_300, 2000), "arrives 0.3 s late").toEqual([101_000, 101_050]);
+  expect(sendTapAt(161_000, 2000), "after a minute of sleep").toEqual([161_000, 161_050]);
+  vi.useRealTimers();
 });

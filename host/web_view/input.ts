@@ -21,6 +21,10 @@ const [metaModifier, shiftModifier] = [4, 8];
 const maxTapDistance = 10;
 /** Maximum time that typed input waits for the page before the next input is sent. */
 const typedInputTimeoutMs = 10_000;
+/** Number of gestures whose delays tell the difference between the client's clock and the host's. */
+const measuredGestureCount = 10;
+/** Maximum delay of a touch. A longer one means that a device has slept, in which its clock stood still. */
+const maxTouchDelayMs = 1000;
 
 /** Whether this click or key press would open a link in a new tab. */
 const canOpenLinkInNewTab = (
@@ -65,7 +69,8 @@ export class PageInput {
   private readonly _engineClipboardInfo: { plainTextOfFormattedCopy: string };
   /** The only finger on the screen, as long as its touch may still be a tap. */
   private _possibleTapStartPoint: TouchPoint | undefined;
-  private _clockDifferenceMs = Number.POSITIVE_INFINITY;
+  /** For each of the last gestures: how far the host's clock was ahead of the client's when the gesture arrived. */
+  private _lastClockDifferencesMs: number[] = [];
   /** `turn` of the last typed input that the page has handled, and `turn` of the last one received from the client. */
   lastHandledTypedInputNumber: number | undefined;
   private _lastTypedInputNumber = 0;
@@ -185,14 +190,17 @@ export class PageInput {
   }
 
   /**
-   * Converts the time of a touch from the client's clock to the host's, in epoch seconds. Takes the smallest delay so
-   * far as the difference between the clocks.
+   * Converts the time of a touch from the client's clock to the host's, in epoch seconds. Takes the smallest delay of the
+   * last gestures as the difference between the clocks.
    */
   private _toHostSeconds({ type, points, time }: Extract<UserInputRequest, { is: "touch" }>): number | undefined {
     if (time === undefined) return undefined;
-    if (type === "start" && points.length === 1)
-      this._clockDifferenceMs = Math.min(this._clockDifferenceMs, Date.now() - time);
-    return (time + this._clockDifferenceMs) / 1000;
+    if ((type === "start" && points.length === 1) || this._lastClockDifferencesMs.length === 0) {
+      const differenceMs = Date.now() - time;
+      if (differenceMs - Math.min(...this._lastClockDifferencesMs) > maxTouchDelayMs) this._lastClockDifferencesMs = [];
+      this._lastClockDifferencesMs = [...this._lastClockDifferencesMs.slice(1 - measuredGestureCount), differenceMs];
+    }
+    return (time + Math.min(...this._lastClockDifferencesMs)) / 1000;
   }
 
   private _onTypedInputHandled(turn: number) {
