@@ -146,7 +146,7 @@ export function createLayoutHistory(
   });
   // Elements also move without a change of the document, e.g. when an image's size becomes known or a font is loaded.
   new PerformanceObserver((list) => {
-    const shiftedAt = performance.timeOrigin + list.getEntries()[0]!.startTime;
+    const shiftedAt = Date.now() - performance.now() + list.getEntries()[0]!.startTime;
     if (shiftedAt < lastSnapshotAt) return;
     onChange();
     firstChangeAt = Math.min(firstChangeAt!, shiftedAt - frameMs);
