@@ -95,6 +95,11 @@ export interface PageFunctionsCalledByHost {
    */
   findPressedElementShift(x: number, y: number, timeSpans: TimeSpan[]): ElementShift | "scrolls" | "missed";
   /**
+   * Accepts presses that the host can't check because the page is navigating. Called once the user sees the document, so
+   * that they can be meant for it.
+   */
+  acceptUncheckedPresses(): void;
+  /**
    * Accepts the next press at this point, even in a document that the user hasn't seen yet, if an element with this
    * description lies there.
    */

@@ -67,12 +67,12 @@ export const messageBindingName = "kuvoTell";
 export const isolatedWorldScriptsSource = `if (globalThis.${messageBindingName} && !Object.hasOwn(globalThis, "kuvo")) {
   const tools = (${toolsSource})("${messageBindingName}");
   // Must come first, so that our other listeners don't receive refused presses.
-  const acceptNextPress = (${earlyPressesSource})(tools);
+  const { acceptNextPress, acceptUncheckedPresses } = (${earlyPressesSource})(tools);
   // Only the main document checks taps. It treats a frame as one of its elements.
   const guard = window === top && (${tapGuardSource})(tools, (${layoutHistorySource})(tools, (${tapTargetsSource})(tools)), acceptNextPress);
   (${documentEventsSource})(${maxReportedUrlLength}, tools);
   const pointer = (${mousePointerSource})(tools);
   const touch = (${touchSource})(tools);
   const other = { ...(${fieldsSource})(tools, touch.reportSelection), ...(${pickersSource})(tools), ...(${stylesSource})(tools), ...(${searchSource})(tools), ...(${scrollRestorerSource})(tools) };
-  globalThis.kuvo = { ...pointer, ...touch, ...other, ...guard };
+  globalThis.kuvo = { acceptUncheckedPresses, ...pointer, ...touch, ...other, ...guard };
 }`;

@@ -502,6 +502,7 @@ class PictureConnection {
       return;
     screencast.reportedDocumentNumber = document;
     this._sentPictureHistory.markNewestAsFirstOfDocument();
+    unawaited(screencast.page.callPageScript("acceptUncheckedPresses", []), "pictures");
     this._sendEvent({
       is: "document",
       view: screencast.shownView.clientViewNumber,

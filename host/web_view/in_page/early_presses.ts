@@ -1,18 +1,26 @@
+import type { PageFunctionsCalledByHost } from "../page_script_messages.ts";
 import type { HostPageScriptHelpers } from "./tools.ts";
 
-/**
- * Blocks presses that the user meant for the previous document but that reach this new one. The returned function makes
- * an exception for the next press.
- */
-export function blockPreviousDocumentPresses({ sendMessage, listen }: HostPageScriptHelpers) {
+/** Blocks presses that the user meant for the previous document but that reach this new one. */
+export function blockPreviousDocumentPresses({ sendMessage, listen }: HostPageScriptHelpers): {
+  /** Accepts the next press, which the host has checked against what the user saw. */
+  acceptNextPress(): void;
+} & Pick<PageFunctionsCalledByHost, "acceptUncheckedPresses"> {
   /** Minimum time that a document must exist before a user can react to it. */
   const minDocumentAgeMs = 150;
-  let documentShownAt = Date.now();
+  /**
+   * Maximum time until the host learns of a new document, on a busy machine. Until then, it may send presses meant for
+   * the previous document, without checking them.
+   */
+  const maxHostDelayMs = 2000;
+  let documentShownAt = performance.now();
   listen("pageshow", ({ persisted }) => {
     // Restarts the time when the document comes back from the browser's back/forward cache.
-    if (persisted) documentShownAt = Date.now();
+    if (persisted) documentShownAt = performance.now();
   });
 
+  // Frames are known at once, as the host only checks presses in the main document.
+  let doesHostKnowDocument = window !== top;
   let isNextPressAccepted = false;
   let isPressAccepted = false;
   let isBlockingPress = false;
@@ -24,7 +32,8 @@ export function blockPreviousDocumentPresses({ sendMessage, listen }: HostPageSc
         isNextPressAccepted = false;
       }
       // Uses the time of the input itself, as a busy page may receive the event much later.
-      const isEarly = !isPressAccepted && performance.timeOrigin + event.timeStamp < documentShownAt + minDocumentAgeMs;
+      const minAgeMs = doesHostKnowDocument ? minDocumentAgeMs : maxHostDelayMs;
+      const isEarly = !isPressAccepted && event.timeStamp < documentShownAt + minAgeMs;
       if (isEarly && !isBlockingPress) sendMessage({ is: "missed" });
       if (isEarly || type === "pointerdown") isBlockingPress = isEarly;
       if (!isBlockingPress) return;
@@ -32,7 +41,12 @@ export function blockPreviousDocumentPresses({ sendMessage, listen }: HostPageSc
       if (event.cancelable && type !== "pointerdown" && type !== "touchstart") event.preventDefault();
     });
   }
-  return function acceptNextPress() {
-    isNextPressAccepted = true;
+  return {
+    acceptNextPress() {
+      doesHostKnowDocument = isNextPressAccepted = true;
+    },
+    acceptUncheckedPresses() {
+      doesHostKnowDocument = true;
+    },
   };
 }

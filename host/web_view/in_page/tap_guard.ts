@@ -94,6 +94,7 @@ export function installWrongElementTapGuard(
   let expectedPresses: { x: number; y: number; at: number; target: VisibleTapTarget | undefined }[] = [];
   /** Accepts a press on this target. Returns its position relative to the user's finger. */
   const expectPress = (x: number, y: number, target: VisibleTapTarget | undefined, dx = 0, dy = 0) => {
+    acceptNextPress();
     expectedPresses = [...expectedPresses.slice(-4), { x: x + dx, y: y + dy, at: performance.now(), target }];
     const { scale } = window.visualViewport!;
     return { dx: dx * scale, dy: dy * scale, ...(target ? { elementDescription: describeTarget(target) } : {}) };
@@ -233,7 +234,6 @@ export function installWrongElementTapGuard(
       const [documentX, documentY] = toDocumentPoint(x, y);
       const target = findTargetAt(layoutHistory.takeSnapshot(), documentX, documentY);
       if (!target || describeTarget(target) !== elementDescription) return "missed";
-      acceptNextPress();
       return expectPress(documentX, documentY, target);
     },
   };
