@@ -2023,20 +2023,25 @@ describe("live pictures and input", () => {
       return { id, screen, seen, tap, key };
     };
     const waitUntilSettled = () => new Promise((done) => setTimeout(done, 400));
+    /** Changes the page and waits for the change's picture, as the user still sees the old page until then. */
+    const changeVisibly = async (id: string, { pictures }: TestScreen, script: string) => {
+      const pictureCount = pictures.length;
+      await views.callAsyncFunction(id, script, {});
+      await vi.waitFor(() => expect(pictures.length).toBeGreaterThan(pictureCount));
+      await waitUntilSettled();
+    };
 
     test("taps the button that the user saw, wherever it has moved, and nothing if it is gone", async () => {
       const { id, screen, seen, tap, key } = await openWithButtons(
         "/jail",
         "<div id=list><button>Anna</button><button>Piet</button>",
       );
-      await views.evaluate(id, "void list.append(list.firstChild)");
-      await waitUntilSettled();
+      await changeVisibly(id, screen, "list.append(list.firstChild)");
       tap(30, seen);
       await waitForResult(id, "pressed", ["Anna"]);
       tap(30);
       await waitForResult(id, "pressed", ["Anna", "Piet"]);
-      await views.evaluate(id, "void document.querySelector('button').remove()");
-      await waitUntilSettled();
+      await changeVisibly(id, screen, "document.querySelector('button').remove()");
       tap(30, { ...seen, picture: seen.picture + 1 });
       await waitForLiveViewEvent(screen, "missed");
 
@@ -2083,11 +2088,7 @@ describe("live pictures and input", () => {
       "taps the button that the user sees after a change that isn't one of the document: %s",
       async (_, html, change) => {
         const { id, screen, tap } = await openWithButtons("/moved", html);
-        const pictureCount = screen.pictures.length;
-        await views.callAsyncFunction(id, change, {});
-        // Until a picture shows the change, the user still sees the old order.
-        await vi.waitFor(() => expect(screen.pictures.length).toBeGreaterThan(pictureCount));
-        await waitUntilSettled();
+        await changeVisibly(id, screen, change);
         tap(90);
         await waitForResult(id, "pressed", ["Anna"]);
       },
