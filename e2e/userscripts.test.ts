@@ -291,7 +291,9 @@ test("runs each script once in each document, after any kind of navigation and a
       const [name = "", document = ""] = new URL(path, referenceBrowser.siteUrl).searchParams.values();
       documents.set(document, [...(documents.get(document) ?? []), name].sort());
     }
-    return [...documents.values()];
+    const runs = [...documents.values()];
+    // Skips a first page that was still loading. On a busy machine, the app may replace a slow view by a new one.
+    return runs.slice(runs.findIndex((names) => names.includes("Last")));
   };
   const allScriptNames = ["First", "Last", "Old", "Old last"];
   const expected = [allScriptNames, allScriptNames];

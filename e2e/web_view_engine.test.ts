@@ -1325,12 +1325,12 @@ describe("live pictures and input", () => {
 
     screen.receivedEvents.length = 0;
     screen.send({ is: "touch", view: 1, type: "start", points: [{ id: 0, x: 200, y: 500 }] });
-    for (let y = 490; y >= 300; y -= 10) {
+    for (let y = 480; y >= 300; y -= 10) {
       screen.send({ is: "touch", view: 1, type: "move", points: [{ id: 0, x: 200, y }] });
+      // Expects a report that the finger can pull the page down, as the page is still at its top.
+      if (y === 480) await waitForLiveViewEvent(screen, "pull");
       await new Promise((done) => setTimeout(done, 16));
     }
-    // Expects a report that the finger can pull the page down, as the page is at its top.
-    await waitForLiveViewEvent(screen, "pull");
     screen.send({ is: "touch", view: 1, type: "end", points: [] });
     const scrolledPicture = await vi.waitFor(() => {
       const lastPicture = screen.pictures.at(-1)!;
