@@ -146,9 +146,10 @@ export class DrawerPageState {
     if (browser && !browser.webViewSplitActive) browser.browserShowInForeground = false;
   }
 
-  /** Closes the drawer and an open menu, which cover the app and the browser. */
+  /** Closes the drawer and open menus of the app and the browser, which cover both. */
   closeMenus() {
     this.isDrawerOpen = false;
+    find("WebViewProvider")?.verticalMenuClose();
     if (globalThis.document) closeTopMenuOrTour();
   }
 

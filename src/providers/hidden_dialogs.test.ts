@@ -83,14 +83,19 @@ test("shows the stocks of several restock alerts in a single page, except for on
   removeClosedDialog();
 });
 
-test("shows the notifications instead of the drawer and a dialog, which appears again when they close", () => {
+test("shows the notifications instead of menus and a dialog, which appears again when they close", () => {
   const { addOpenDialog, isHidden } = the("HiddenDialogs");
   const tray = the("NotificationTray");
   const shell = the("DrawerPageState");
   addOpenDialog(dialog);
   shell.setDrawerOpen(true);
+  the("WebViewProvider").verticalMenuOpen();
   tray.openTray();
-  expect([shell.isDrawerOpen, isHidden(dialog)]).toEqual([false, true]);
+  expect([shell.isDrawerOpen, the("WebViewProvider").verticalMenuIsOpen, isHidden(dialog)]).toEqual([
+    false,
+    false,
+    true,
+  ]);
   tray.closeTray();
   expect(isHidden(dialog)).toBe(false);
 });
