@@ -134,10 +134,11 @@ export class DrawerPageState {
 
   /**
    * Opens a section from the browser, a link or a notification. Hides the browser, unless the browser is shown beside
-   * the app.
+   * the app. Pages with unsubmitted text are hidden, not closed.
    */
   callSectionFromOutside(section: DrawerSection, props?: object) {
     this.bringAppInFrontOfBrowser();
+    find("HiddenDialogs")?.hidePagesWithText();
     this.openSection(section, props);
   }
 

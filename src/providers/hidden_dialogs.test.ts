@@ -6,7 +6,7 @@ import { NotificationAndLinkRouter } from "./notification_and_link_router.ts";
 
 let app: TestApp;
 let router: NotificationAndLinkRouter;
-const dialog = { pageOrDialogId: undefined };
+const dialog = { pageOrDialogId: undefined, close: vi.fn() };
 
 beforeEach(async () => {
   app = await createTestApp();
@@ -52,6 +52,17 @@ test.each<[string, string[], () => void]>([
     expect([isHidden(dialog), getPlace()]).toEqual([false, placeBefore]);
   }
   removeClosedDialog();
+});
+
+test("returns from split screen to the app and its dialog, not to the browser", async () => {
+  const browser = the("WebViewProvider");
+  browser.browserShowInForeground = true;
+  browser.webViewSplitActive = true;
+  the("HiddenDialogs").addOpenDialog(dialog);
+  await router.openNotificationPayload("stockMarket");
+  browser.setSplitScreenPosition("off");
+  the("HiddenDialogs").showAgain();
+  expect(getPlace()).toEqual(["friends"]);
 });
 
 test("keeps the page of a hidden dialog when the user goes on to other sections", async () => {

@@ -3,27 +3,42 @@ import { find, the } from "../config/registry.ts";
 import type { DrawerSection } from "../models/drawer_section.ts";
 import type { OpenedPageOrDialog } from "./navigation.ts";
 
-/** A dialog or sheet on the screen. */
+/** A dialog or sheet on the screen, or an opened page. */
 export interface OpenDialog {
   /** Id of the page or dialog in `Navigation` that contains it. Undefined in a drawer section. */
   pageOrDialogId: number | undefined;
-  /** For sheets that close, as menus do, in place of hiding. */
-  closeInstead?(): void;
+  close(): void;
+  /** Whether this is a sheet that closes, as menus do, in place of hiding. */
+  closesForAlerts?: boolean;
+  /** Only for pages, which count as dialogs while this returns true. */
+  hasUnsubmittedText?(): boolean;
 }
 
 /** What the user saw behind the dialogs when these were hidden. */
 interface PlaceBehindDialogs {
   section: DrawerSection;
   topPage: OpenedPageOrDialog | undefined;
-  isBrowserInFront: boolean;
+  isBrowserCoveringApp: boolean;
   isTrayOpen: boolean;
 }
 
+/** Whether the browser is in front of the app, not beside it. */
+function isBrowserCoveringApp(): boolean {
+  const browser = find("WebViewProvider");
+  return browser?.browserShowInForeground === true && !browser.webViewSplitActive;
+}
+
+const isPageOfAny =
+  (dialogs: readonly OpenDialog[]) =>
+  ({ id }: OpenedPageOrDialog) =>
+    dialogs.some(({ pageOrDialogId }) => pageOrDialogId === id);
+
 /**
- * Hides open dialogs while the user looks at what an alert or link has opened. The dialogs keep what was typed, and
- * appear again when the user returns to where they were.
+ * Hides open dialogs, and pages with unsubmitted text, while the user looks at what an alert or link has opened. They
+ * keep what was typed, and appear again when the user returns to where they were.
  */
 export class HiddenDialogs {
+  /** Includes all opened pages, with or without text. */
   private _openDialogs: readonly OpenDialog[] = [];
   private _hiddenDialogs: readonly OpenDialog[] = [];
   /** Null while no dialog is hidden. */
@@ -44,11 +59,15 @@ export class HiddenDialogs {
   get hasHiddenDialogs(): boolean {
     return this._hiddenDialogs.length > 0;
   }
+  /** Whether only pages are hidden, no dialogs. */
+  get hasOnlyHiddenPages(): boolean {
+    return this._hiddenDialogs.every(({ hasUnsubmittedText }) => hasUnsubmittedText);
+  }
   isHidden(dialog: OpenDialog): boolean {
     return this._hiddenDialogs.includes(dialog);
   }
 
-  /** Registers a dialog that has opened. Returns a function to call when it closes. */
+  /** Registers a dialog or page that has opened. Returns a function to call when it closes. */
   addOpenDialog(dialog: OpenDialog): () => void {
     this._openDialogs = [...this._openDialogs, dialog];
     return () => this._removeClosedDialog(dialog);
@@ -65,16 +84,34 @@ export class HiddenDialogs {
   /** Closes menus and hides all open dialogs, so that the user sees what opens next. */
   closeMenusAndHideDialogs() {
     the("DrawerPageState").closeMenus();
-    for (const { closeInstead } of this._openDialogs) closeInstead?.();
-    const dialogsToHide = this._openDialogs.filter(({ closeInstead }) => !closeInstead);
-    if (dialogsToHide.every(this.isHidden)) return;
-    this._hiddenDialogs = dialogsToHide;
+    const dialogsAndSheets = this._openDialogs.filter(({ hasUnsubmittedText }) => !hasUnsubmittedText);
+    for (const { closesForAlerts, close } of dialogsAndSheets) if (closesForAlerts) close();
+    const newDialogs = dialogsAndSheets.filter((dialog) => !dialog.closesForAlerts && !this.isHidden(dialog));
+    if (newDialogs.length === 0) return;
+    this._hiddenDialogs = [...this._hiddenDialogs, ...newDialogs];
     this._placeBehindDialogs = {
       section: the("DrawerPageState").currentSection,
       topPage: the("Navigation").pages.at(-1),
-      isBrowserInFront: find("WebViewProvider")?.browserShowInForeground ?? false,
+      isBrowserCoveringApp: isBrowserCoveringApp(),
       isTrayOpen: find("NotificationTray")?.isTrayOpen ?? false,
     };
+  }
+
+  private _findShownPagesWithText() {
+    return this._openDialogs.filter((page) => !this.isHidden(page) && page.hasUnsubmittedText?.());
+  }
+
+  /** Hides pages with unsubmitted text, which a section that opens next would otherwise close. */
+  hidePagesWithText() {
+    const pagesWithText = this._findShownPagesWithText();
+    const topPage = the("Navigation").pages.findLast(isPageOfAny(pagesWithText));
+    if (!topPage) return;
+    this._hiddenDialogs = [...this._hiddenDialogs, ...pagesWithText];
+    if (!this.isPageBehindDialogs(topPage)) {
+      const section = the("DrawerPageState").currentSection;
+      this._placeBehindDialogs = { section, topPage, isBrowserCoveringApp: false, isTrayOpen: false };
+    }
+    this.hidePagesBehindDialogs();
   }
 
   /** Hides the pages behind the dialogs. A new section would otherwise close them together with their dialogs. */
@@ -96,13 +133,12 @@ export class HiddenDialogs {
    */
   private get _isUserAtPlaceBehindDialogs(): boolean | null {
     if (!this._placeBehindDialogs) return null;
-    const { section, topPage, isBrowserInFront, isTrayOpen } = this._placeBehindDialogs;
-    if ((find("NotificationTray")?.isTrayOpen ?? false) !== isTrayOpen) return false;
-    const browser = find("WebViewProvider");
-    if ((browser?.browserShowInForeground ?? false) !== isBrowserInFront) return false;
-    const isAppCovered = isBrowserInFront && !browser?.webViewSplitActive;
+    const place = this._placeBehindDialogs;
+    if ((find("NotificationTray")?.isTrayOpen ?? false) !== place.isTrayOpen) return false;
+    if (isBrowserCoveringApp() !== place.isBrowserCoveringApp) return false;
     return (
-      isAppCovered || (the("DrawerPageState").currentSection === section && the("Navigation").pages.at(-1) === topPage)
+      place.isBrowserCoveringApp ||
+      (the("DrawerPageState").currentSection === place.section && the("Navigation").pages.at(-1) === place.topPage)
     );
   }
 
@@ -114,14 +150,18 @@ export class HiddenDialogs {
   /** Shows the hidden dialogs again, with the pages or the browser that were behind them. */
   showAgain() {
     if (!this._placeBehindDialogs) return;
-    const { section, topPage, isBrowserInFront } = this._placeBehindDialogs;
+    const { section, topPage, isBrowserCoveringApp: mustBrowserCoverApp } = this._placeBehindDialogs;
+    const navigation = the("Navigation");
+    // Keeps pages in which the user has typed meanwhile. They go below the pages that appear again.
+    const hasText = isPageOfAny(this._findShownPagesWithText());
+    navigation.hidePages((page) => hasText(page) && !this.isPageBehindDialogs(page), "below other hidden pages");
     this._placeBehindDialogs = null;
     this._hiddenDialogs = [];
     const shell = the("DrawerPageState");
     if (shell.currentSection !== section) shell.openSection(section);
-    the("Navigation").closePagesAboveAndShowHidden(topPage);
+    navigation.closePagesAboveAndShowHidden(topPage);
     const browser = find("WebViewProvider");
-    if (browser && browser.browserShowInForeground !== isBrowserInFront)
-      browser.browserShowInForeground = isBrowserInFront;
+    if (browser && isBrowserCoveringApp() !== mustBrowserCoverApp)
+      browser.browserShowInForeground = mustBrowserCoverApp;
   }
 }

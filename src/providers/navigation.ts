@@ -21,7 +21,10 @@ export interface OpenedPageOrDialog {
 export class Navigation {
   pages: OpenedPageOrDialog[] = [];
   dialogs: OpenedPageOrDialog[] = [];
-  /** Pages that wait behind what an alert has opened, because one of their dialogs is open. See `HiddenDialogs`. */
+  /**
+   * Pages that wait behind what an alert has opened, because they have an open dialog or unsubmitted text. See
+   * `HiddenDialogs`.
+   */
   hiddenPages: OpenedPageOrDialog[] = [];
   private _lastId = 0;
 
@@ -62,9 +65,10 @@ export class Navigation {
     while (this.pages.length > 0) this.closePage();
   }
 
-  /** Hides pages without closing them. */
-  hidePages(shouldHide: (page: OpenedPageOrDialog) => boolean) {
-    this.hiddenPages = [...this.hiddenPages, ...this.pages.filter(shouldHide)];
+  /** Hides pages without closing them. When the hidden pages are shown again, the last ones are on top. */
+  hidePages(shouldHide: (page: OpenedPageOrDialog) => boolean, order?: "below other hidden pages") {
+    const newlyHiddenPages = this.pages.filter(shouldHide);
+    this.hiddenPages = order ? [...newlyHiddenPages, ...this.hiddenPages] : [...this.hiddenPages, ...newlyHiddenPages];
     this.pages = this.pages.filter((page) => !shouldHide(page));
   }
   /** Closes the pages above `topPage`, or all if it is undefined, and then shows the hidden pages again. */

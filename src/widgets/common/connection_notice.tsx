@@ -2,8 +2,8 @@ import { type ReactNode, useEffect, useRef, useState } from "react";
 import type { HostConnection } from "../../platform/host_connection.ts";
 import { reloadClient } from "../../services/reload_client.ts";
 import { getLayoutPartAttribute } from "../../utils/layout_parts.ts";
-import { isTextField } from "../../utils/text_field.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { findUnsubmittedFields } from "../../utils/unsubmitted_fields.ts";
 import { noAutoCorrectProps } from "./no_auto_correct.ts";
 import { useClockValue } from "./use_clock_value.ts";
 import { useStreamValue } from "./use_stream.ts";
@@ -122,29 +122,6 @@ function FullScreenCover({ children }: { children: ReactNode }) {
     </div>
   );
 }
-
-const textFieldSelector = ":is(input, textarea, [contenteditable=true]):not([aria-hidden])";
-
-/**
- * Returns whether the user can edit this field and has to submit its text. Fields on a page that is covered by another
- * page or the browser count, too. The hidden inputs in which select lists store their value don't, nor do fields with
- * `data-unsent="false"`.
- */
-const canHaveUnsubmittedText = (field: HTMLInputElement) =>
-  isTextField(field) &&
-  !field.readOnly &&
-  !field.disabled &&
-  field.dataset.unsent !== "false" &&
-  getComputedStyle(field).visibility !== "hidden";
-
-/**
- * Returns the fields with text that the user hasn't submitted yet. These are in dialogs and forms, or have the
- * attribute `data-unsent`. All other fields store their text at once.
- */
-const findUnsubmittedFields = () =>
-  [
-    ...document.querySelectorAll<HTMLInputElement>(`:is([role=dialog], form) :is(${textFieldSelector}), [data-unsent]`),
-  ].filter((field) => canHaveUnsubmittedText(field) && field.value.trim() !== "");
 
 /** Returns whether any of the user's unsubmitted text is on a visible page, or null if there is none. */
 function getUnsubmittedTextVisibility(): "visible" | "hidden" | null {

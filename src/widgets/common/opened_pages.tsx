@@ -5,6 +5,7 @@ import { findPageLoader } from "../../config/pages.ts";
 import { find, the } from "../../config/registry.ts";
 import type { OpenedPageOrDialog } from "../../providers/navigation.ts";
 import { isTypingText } from "../../utils/back_gesture.ts";
+import { findUnsubmittedFields } from "../../utils/unsubmitted_fields.ts";
 import { ErrorBoundary } from "./error_boundary.tsx";
 import { ViewErrorDialog, ViewErrorPage } from "./error_views.tsx";
 import { focusPageContent } from "./focus_page.ts";
@@ -51,24 +52,17 @@ export function findLazyPageComponent(name: string, placeholder = <LoadingPage /
 export const OpenedPages = observer(() => {
   const { hiddenPages, pages, closePage } = the("Navigation");
   return [...hiddenPages, ...pages].map((page) => (
-    <PageLayer
-      key={page.id}
-      name={page.name}
-      isOnTop={page === pages.at(-1)}
-      isHidden={hiddenPages.includes(page)}
-      coversDialogs={page.coversDialogs}
-    >
+    <PageLayer key={page.id} page={page} isOnTop={page === pages.at(-1)} isHidden={hiddenPages.includes(page)}>
       <OpenedPageView page={page} close={closePage} isDialog={false} />
     </PageLayer>
   ));
 });
 
 interface PageLayerProps {
-  name: string;
+  page: OpenedPageOrDialog;
   isOnTop: boolean;
   /** Whether the page waits behind what an alert has opened. */
   isHidden: boolean;
-  coversDialogs: boolean;
   children: ReactNode;
 }
 
@@ -76,7 +70,7 @@ interface PageLayerProps {
  * Contains one of the opened pages; only the last one is visible. Moves the keyboard focus into a page that opens, even
  * if its file doesn't load, and back to the former element when the page closes.
  */
-function PageLayer({ name, isOnTop, isHidden, coversDialogs, children }: PageLayerProps) {
+function PageLayer({ page: { id, name, coversDialogs }, isOnTop, isHidden, children }: PageLayerProps) {
   const layerRef = useRef<HTMLDivElement>(null);
   // The element that had the focus before. Determined during the first render, because the page below is hidden
   // afterwards and loses the focus.
@@ -88,6 +82,15 @@ function PageLayer({ name, isOnTop, isHidden, coversDialogs, children }: PageLay
         previousFocus.focus({ preventScroll: true });
     };
   }, [previousFocus]);
+  useEffect(
+    () =>
+      find("HiddenDialogs")?.addOpenDialog({
+        pageOrDialogId: id,
+        close: () => the("Navigation").closePage(id),
+        hasUnsubmittedText: () => layerRef.current !== null && findUnsubmittedFields(layerRef.current).length > 0,
+      }),
+    [id],
+  );
   const layerElement = (
     <div
       ref={layerRef}

@@ -71,7 +71,7 @@ export const Sheet = observer(
     // Whether the sheet stands beside the list. In split screen, the app's half is too narrow for both.
     const isBesidePage = isWide && !(isAboveFilterBar && find("WebViewProvider")?.webViewSplitActive);
     const isInsidePage = isBesidePage || isAboveFilterBar;
-    const isHidden = useMustDialogHide(open && !isInsidePage, closesForAlerts ? onClose : undefined);
+    const isHidden = useMustDialogHide(open && !isInsidePage, onClose, closesForAlerts);
     // After the closing animation only the content is removed. The sheet itself stays mounted.
     const [isFullyClosed, setIsFullyClosed] = useState(!open);
     /**

@@ -20,7 +20,7 @@ const WebPageDialog = observer(({ url, title, closesOnSuccess }: Pages["WebPageD
     () => new WebPageOutsideTabsState(url, closesOnSuccess ? { onSuccessWordInHtml: () => close("success") } : {}),
   );
   useEffect(() => page.dispose, [page]);
-  const isHidden = useMustDialogHide(true);
+  const isHidden = useMustDialogHide(true, close);
   const { controller, errorMessage, loadedPageFraction } = page;
   const hasHistoryButtons = !title || closesOnSuccess;
   return (
