@@ -164,4 +164,15 @@ export class HiddenDialogs {
     if (browser && isBrowserCoveringApp() !== mustBrowserCoverApp)
       browser.browserShowInForeground = mustBrowserCoverApp;
   }
+
+  /** Closes the hidden dialogs and pages, because they belong to a player who has signed out. */
+  closeHiddenDialogsAndPages() {
+    const { dialogs, closeDialogById, closeHiddenPages } = the("Navigation");
+    for (const { pageOrDialogId, close } of this._hiddenDialogs) {
+      // Skips the question whether to discard changes, which some dialogs ask before they close themselves.
+      if (dialogs.some(({ id }) => id === pageOrDialogId)) closeDialogById(pageOrDialogId!);
+      else close();
+    }
+    closeHiddenPages();
+  }
 }

@@ -66,7 +66,10 @@ export const coreFeature = {
     unawaited(the("GameCalendar").loadThenUpdateOutdatedCalendar(), "calendar");
   },
   onSignInOrOut: () => findCreatedInstance("FirestoreHelper")?.forgetDocumentAndChanges(),
-  onPreviousPlayerSignedOut: deleteCloudDataAndSignOut,
+  onPreviousPlayerSignedOut() {
+    findCreatedInstance("HiddenDialogs")?.closeHiddenDialogsAndPages();
+    return deleteCloudDataAndSignOut();
+  },
   onDifferentPlayerSignedIn() {
     the("SettingsProvider").resetPlayerSettingsInMemory();
     // Doesn't wait for the calendar: the new player's sign-in waits for this function, and the game may respond slowly.
