@@ -137,7 +137,8 @@ test("reports an enemy's release just before it while the page is closed", async
   await new Promise((done) => setTimeout(done, 2000));
   expect(desktop.notifications).toEqual([]);
   await controlGame(app.dataFolder, "clock", { step: 25 });
-  const body = `${name} is about to be released from hospital!`;
+  // On a busy machine, the text begins with how late it comes.
+  const body = expect.stringContaining(`${name} is about to be released from hospital!`);
   await vi.waitFor(() => expect(desktop.notifications).toEqual([{ title: "War target", body }]), {
     timeout: maxWaitMs,
   });
