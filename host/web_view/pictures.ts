@@ -502,7 +502,8 @@ class PictureConnection {
       return;
     screencast.reportedDocumentNumber = document;
     this._sentPictureHistory.markNewestAsFirstOfDocument();
-    unawaited(screencast.page.callPageScript("acceptUncheckedPresses", []), "pictures");
+    // Fails if the page has moved on meanwhile.
+    screencast.page.callPageScript("acceptUncheckedPresses", []).catch(() => undefined);
     this._sendEvent({
       is: "document",
       view: screencast.shownView.clientViewNumber,
