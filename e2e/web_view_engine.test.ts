@@ -976,6 +976,71 @@ describe("going back and forward", () => {
     screen.close();
   });
 
+  test("returns to where the user has scrolled boxes in a page, unless the user or the page acts first", async () => {
+    const body = `<style>.box { height: 100px; overflow: auto } i { display: block }</style>
+      <script>
+        onwheel = () => { window.isUsed = true };
+        drawBoxes = () => {
+          document.body.innerHTML =
+            "<div id=log class=box><i></i></div><p><form class=box><i></i><input name=id></form><div class=box><i></i></div>";
+        };
+        resizeContent = (size) => {
+          for (const { style } of document.querySelectorAll("i")) style.width = style.height = size + "px";
+        };
+        readOffsets = () => [...document.querySelectorAll(".box")].map((box) => [box.scrollLeft, box.scrollTop]).join(" ");
+      </script>`;
+    for (const path of ["/boxes", "/other"]) site.pages.set(path, { headers, body });
+    const id = await openView("/boxes");
+    const screen = new TestScreen(platform);
+    screen.send({ is: "show", view: 1, id, width: 400, height: 600, ratio: 1 });
+    onTestFinished(() => screen.close());
+    const scrollBox = (y: number, deltaX: number, deltaY: number) =>
+      screen.send({ is: "wheel", view: 1, x: 50, y, deltaX, deltaY, modifiers: 0 });
+    await views.evaluate(id, "drawBoxes(); resizeContent(3000)");
+    scrollBox(50, 0, 500);
+    await waitForResult(id, "readOffsets()", "0,500 0,0 0,0");
+    scrollBox(170, 700, 0);
+    await waitForResult(id, "readOffsets()", "0,500 700,0 0,0");
+    // Scrolls a box that the user hasn't used, whose position therefore isn't restored.
+    await views.evaluate(id, "document.querySelectorAll('.box')[2].scrollTop = 900");
+    await waitForResult(id, "readOffsets()", "0,500 700,0 0,900");
+
+    const goBack = async (path = "/boxes") => {
+      await open(id, "/player");
+      await open(id, path, "back");
+    };
+    const goBackToOtherAddress = async () => {
+      await views.evaluate(id, "history.pushState(0, '', '/other')");
+      await goBack("/other");
+    };
+    const goBackAndScroll = async () => {
+      await goBack();
+      scrollBox(500, 0, 1);
+      await waitForResult(id, "window.isUsed", true);
+    };
+    const reload = async () => {
+      viewEvents = [];
+      await views.reload(id);
+      await waitUntilLoaded(id, "/boxes");
+      await views.restoreScroll(id);
+    };
+    const [start, endOfSmallContent] = ["0,0 0,0 0,0", "0,300 16,0 0,0"];
+    for (const [returnToPage, firstOffsets, pageScript, offsets] of [
+      [goBackToOtherAddress, start, "", start],
+      [goBack, endOfSmallContent, "", "0,500 700,0 0,0"],
+      [reload, endOfSmallContent, "", "0,500 700,0 0,0"],
+      [goBack, endOfSmallContent, "log.scrollTop = 50", "0,50 700,0 0,0"],
+      [goBackAndScroll, start, "", start],
+    ] as const) {
+      await returnToPage();
+      await views.evaluate(id, "drawBoxes(); resizeContent(400)");
+      await waitForResult(id, "readOffsets()", firstOffsets);
+      await views.evaluate(id, `resizeContent(3000); ${pageScript}`);
+      await new Promise((done) => setTimeout(done, 300));
+      expect(await views.evaluate(id, "readOffsets()")).toBe(offsets);
+    }
+  });
+
   test.each([
     ["at once", `<script>location.replace("/player")</script>`, ["/forwards"]],
     ["by a refresh", `<meta http-equiv=refresh content="0; url=/player">`, ["/forwards"]],

@@ -20,6 +20,14 @@ export interface ElementShift {
   elementDescription?: string;
 }
 
+/** How far the user has scrolled a box in the document, in CSS pixels. */
+export interface BoxScrollPosition {
+  /** CSS selector that finds the box, also after a reload. */
+  selector: string;
+  x: number;
+  y: number;
+}
+
 type WithoutViewField<T> = T extends unknown ? Omit<T, "view"> : never;
 
 /** Messages from page scripts that concern the connection which shows the page. */
@@ -78,8 +86,8 @@ export type PageScriptMessage =
    * doesn't belong in the history, because the page replaces it or has only just loaded.
    */
   | { is: "leaves"; isForwarding: boolean }
-  /** The document was scrolled to this position, in CSS pixels. */
-  | { is: "scrolled"; x: number; y: number }
+  /** The document or a box in it was scrolled. `x`, `y`: position of the document, in CSS pixels. */
+  | { is: "scrolled"; x: number; y: number; boxes: BoxScrollPosition[] }
   /** The page tried to open a URL of another program, and stays where it is. */
   | { is: "outside"; url: string }
   | { is: "fetched" };
@@ -139,10 +147,10 @@ export interface PageFunctionsCalledByHost {
    */
   dispatchCtrlWheel(x: number, y: number, deltaX: number, deltaY: number): boolean;
   /**
-   * Scrolls to this position as soon as the document is tall enough, unless the web page scrolls itself first. Gives up
-   * some seconds after the document has loaded.
+   * Scrolls the document and boxes in it to these positions as soon as they are tall enough, unless the web page scrolls
+   * them itself first. Gives up some seconds after the document has loaded.
    */
-  restoreScroll(x: number, y: number): void;
+  restoreScroll(x: number, y: number, boxes: BoxScrollPosition[]): void;
   stopRestoringScroll(): void;
   /** Whether a search for this text could find anything. */
   containsText(text: string): boolean;

@@ -1,9 +1,11 @@
 import type { PageScriptCaller } from "./documents.ts";
+import type { BoxScrollPosition } from "./page_script_messages.ts";
 import type { CommandResult } from "./protocol.ts";
 
 interface ScrollPosition {
   x: number;
   y: number;
+  boxes: BoxScrollPosition[];
 }
 
 /**
@@ -15,7 +17,7 @@ export class ScrollPositions {
   private readonly _positionsByEntryId = new Map<number, ScrollPosition>();
   /** Id of the current history entry. Undefined until the engine has told it after a navigation. */
   private _entryId: number | undefined;
-  private _position: ScrollPosition = { x: 0, y: 0 };
+  private _position: ScrollPosition = { x: 0, y: 0, boxes: [] };
   /** Where the user was when they left the current history entry. Undefined: the entry is new. */
   private _previousPosition: ScrollPosition | undefined;
   private _isReachedByHistoryStep = false;
@@ -29,7 +31,7 @@ export class ScrollPositions {
   onNewDocument(isReachedByHistoryStep: boolean) {
     this._storePosition();
     this._entryId = this._previousPosition = undefined;
-    this._position = { x: 0, y: 0 };
+    this._position = { x: 0, y: 0, boxes: [] };
     this._isReachedByHistoryStep = isReachedByHistoryStep;
     this._isDocumentUsed = this._isRestoring = false;
   }
@@ -41,6 +43,8 @@ export class ScrollPositions {
     for (const oldId of this._positionsByEntryId.keys())
       if (!entries.some((entry) => entry.id === oldId)) this._positionsByEntryId.delete(oldId);
     if (this._entryId === undefined) this._previousPosition = this._positionsByEntryId.get(id ?? 0);
+    // Forgets the boxes when the web page shows another address itself, as their selectors may fit other boxes there.
+    else this._position = { ...this._position, boxes: [] };
     this._entryId = id;
   }
 
@@ -50,8 +54,8 @@ export class ScrollPositions {
       this._positionsByEntryId.set(this._entryId, this._position);
   }
 
-  onScrolled({ x, y }: ScrollPosition) {
-    this._position = { x, y };
+  onScrolled({ x, y, boxes }: ScrollPosition) {
+    this._position = { x, y, boxes };
   }
 
   /** Called when the user touches, clicks, scrolls or types in the page. */
@@ -70,7 +74,7 @@ export class ScrollPositions {
   restore() {
     if (!this._previousPosition || this._isDocumentUsed) return;
     this._isRestoring = true;
-    const { x, y } = this._previousPosition;
-    this._page.callPageScript("restoreScroll", [x, y]).catch(() => undefined);
+    const { x, y, boxes } = this._previousPosition;
+    this._page.callPageScript("restoreScroll", [x, y, boxes]).catch(() => undefined);
   }
 }
