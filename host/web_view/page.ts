@@ -687,6 +687,11 @@ export class Page {
     this.emit({ is: "loadError", url, text: String(code || "The page can't be reached") });
   }
 
+  /** Returns to the former scroll position as soon as the document's history entry is known. */
+  restoreScroll() {
+    this._addressReportQueue = this._addressReportQueue.then(() => this.scrollPositions.restore());
+  }
+
   private _emitAddressAndHistory() {
     const { url } = this;
     this._addressReportQueue = this._addressReportQueue

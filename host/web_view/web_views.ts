@@ -46,7 +46,7 @@ export function createWebViewService(context: HostContext): WebViews {
     setScriptsOfAllTabs: (scripts) => engine.setScriptsOfAllTabs(scripts),
 
     setSettings: async (id, settings) => getView(id).setSettings(settings),
-    restoreScroll: async (id) => getRunningPage(id).scrollPositions.restore(),
+    restoreScroll: async (id) => getRunningPage(id).restoreScroll(),
     async highlightAllMatches(id, text) {
       const searchedPage = getRunningPage(id);
       await searchedPage.sendWithRetries("FindInPage.findFirst", { query: text });
