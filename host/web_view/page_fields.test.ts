@@ -10,15 +10,23 @@ const frameWorld = { frameId: "frame" } as JavaScriptWorld;
 const textFieldType = { type: "text", inputMode: "", enterHint: "", autocapitalize: "", autocorrects: true };
 let liveViewMessages: LiveViewScriptMessage[];
 let worldsWithHiddenHandles: JavaScriptWorld[];
+/** How long the page takes to answer where a frame is. */
+let measurementMs: number;
 let pageFields: PageFields;
 
 beforeEach(() => {
   liveViewMessages = [];
   worldsWithHiddenHandles = [];
+  measurementMs = 0;
   const frameBox = { x: 10, y: 100, scale: 0.5, visibleRect: { x: 10, y: 100, width: 150, height: 40 } };
   const page = {
     targetId: "main",
-    documents: { measureFrame: async () => frameBox },
+    documents: {
+      measureFrame: async () => {
+        if (measurementMs > 0) await new Promise((done) => setTimeout(done, measurementMs));
+        return frameBox;
+      },
+    },
     onScriptMessageForLiveView: (message: LiveViewScriptMessage) => liveViewMessages.push(message),
     callPageScript: async (name: string, _: unknown[], world: JavaScriptWorld) =>
       name === "hideSelectionHandles" && worldsWithHiddenHandles.push(world),
@@ -43,6 +51,19 @@ test("places a frame's fields where the engine shows the frame, and cuts them at
   expect(await pageFields.pictureToFramePoint(frameWorld, 0, 160)).toEqual([0, 20]);
   pageFields.removeDocument(frameWorld);
   await expect.poll(() => liveViewMessages.at(-1)).toMatchObject({ fields: [textField] });
+});
+
+test("reports a frame's fields once its position is known, even if the page has answered late", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  measurementMs = 2000;
+  const textField = { ...textFieldType, x: 0, y: 0, width: 50, height: 20, fixed: false };
+  reportFields(frameWorld, textField);
+  reportFields(mainWorld);
+  await vi.advanceTimersByTimeAsync(1000);
+  expect(liveViewMessages).toMatchObject([{ fields: [] }]);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(liveViewMessages.slice(1)).toMatchObject([{ fields: [{ x: 0, y: 140, width: 50, height: 20 }] }]);
 });
 
 test("reports a lost focus only if no other document gets it", async () => {

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 import type { FocusedTextField, Rect } from "../../src/platform/live_view_protocol.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import { withTimeout } from "../../src/utils/with_timeout.ts";
@@ -100,13 +101,21 @@ export class PageFields {
     return world && fieldsMessage && { world, ...fieldsMessage };
   }
 
+  /**
+   * Measures the position of a frame. Keeps the last known one if the page doesn't answer in time, and reports the
+   * fields again if a late answer changes it.
+   */
   private async _updateFramePlacement(world: JavaScriptWorld) {
-    const box = this._page.documents.measureFrame(world.frameId, world.session);
-    // Keeps the last known position if the page doesn't answer.
-    const measuredBox = await withTimeout(box, frameMeasurementTimeoutMs, new Error("the page doesn't answer")).catch(
-      () => undefined,
-    );
-    if (measuredBox && this._fieldsMessageByWorld.has(world)) this._framePlacements.set(world, measuredBox);
+    let hasTimedOut = false;
+    const measurement = this._page.documents.measureFrame(world.frameId, world.session).then((placement) => {
+      if (!this._fieldsMessageByWorld.has(world)) return;
+      const hasChanged = !isDeepStrictEqual(placement, this._framePlacements.get(world));
+      this._framePlacements.set(world, placement);
+      if (hasTimedOut && hasChanged) unawaited(this._reportFields(), "fields");
+    });
+    await withTimeout(measurement, frameMeasurementTimeoutMs, new Error("the page doesn't answer")).catch(() => {
+      hasTimedOut = true;
+    });
   }
 
   /**
