@@ -90,15 +90,21 @@ test("restores all settings or none, whenever the host stops during an import", 
   expect(await showStoredOutcomeAndGetSuccess()).toBe(true);
 });
 
-test("drops a backup whose upload to the host was interrupted, and reports the failed import", async () => {
-  await scheduleTestImport(backupText, "SecretKey");
-  await testDevice.keyValue.remove("kuvo_shouldRestoreBackup");
-  expect(await PrefsBackupService.importIfScheduled(testDevice)).toBe(false);
-  expect(await getSettings()).toEqual(settingsBefore);
-  expect(await testDevice.keyValue.get("kuvo_pendingBackupKey")).toBeUndefined();
-  expect(await testDevice.keyValue.get("kuvo_pendingBackupData")).toBeUndefined();
-  expect(await testDevice.keyValue.get(importOutcomeKey)).toBe("failed");
-});
+test.each([
+  ["this version", "kuvo_pendingBackupData"],
+  ["an older version", "kuvo_shouldRestoreBackup"],
+])(
+  "drops a backup whose upload to the host by %s was interrupted, and reports the failed import",
+  async (_, missingKey) => {
+    await scheduleTestImport(backupText, "SecretKey");
+    await testDevice.keyValue.remove(missingKey);
+    expect(await PrefsBackupService.importIfScheduled(testDevice)).toBe(false);
+    expect(await getSettings()).toEqual(settingsBefore);
+    for (const key of ["kuvo_shouldRestoreBackup", "kuvo_pendingBackupKey", "kuvo_pendingBackupData"])
+      expect(await testDevice.keyValue.get(key)).toBeUndefined();
+    expect(await testDevice.keyValue.get(importOutcomeKey)).toBe("failed");
+  },
+);
 
 test("ignores an unreadable backup and doesn't try it again", async () => {
   await scheduleTestImport("bm8gYmFja3Vw", "key");

@@ -36,9 +36,10 @@ export const PrefsBackupService = {
    */
   async scheduleImport(text: string, key: string) {
     const { keyValue } = platform();
-    await keyValue.set("kuvo_pendingBackupData", text);
-    await keyValue.set("kuvo_pendingBackupKey", key);
     await keyValue.set("kuvo_shouldRestoreBackup", true);
+    await keyValue.set("kuvo_pendingBackupKey", key);
+    // Comes last, because each later write would store the whole file again.
+    await keyValue.set("kuvo_pendingBackupData", text);
   },
 
   /**
@@ -51,22 +52,27 @@ export const PrefsBackupService = {
     const backupText = await keyValue.get("kuvo_pendingBackupData");
     if (!isScheduled && backupText === undefined) return false;
     let outcome: ImportOutcome = "failed";
+    const keysToRemove = ["kuvo_shouldRestoreBackup", "kuvo_pendingBackupKey", "kuvo_pendingBackupData"];
     try {
-      if (!isScheduled) throw new Error("The file was cut short on its way here");
       const backupKey = await keyValue.get("kuvo_pendingBackupKey");
-      if (typeof backupText !== "string" || typeof backupKey !== "string") throw new Error("The file is gone");
+      // Older versions stored the file first, and the other two values only once it had arrived.
+      if (!isScheduled || typeof backupText !== "string" || typeof backupKey !== "string")
+        throw new Error("The file was cut short on its way here");
       const backupContent = readBackup(backupText, backupKey);
       await signOutOtherPlayerAndRestoreSettings(backupContent, host);
+      // Deletes the copies for background work. The client creates them again.
+      keysToRemove.push(...backgroundSettingKeys.filter((key) => backupContent.settingsToRestore.has(key)));
       outcome = hasUntrustedScripts(backupContent) ? "restored with others' scripts" : "restored";
     } catch (error) {
       logBackup(`ERROR: Failed to restore backup: ${errorText(error)}`);
     }
     // Keeps the stored result if only leftovers of a finished import were found.
-    if (isScheduled || (await keyValue.get(importOutcomeKey)) === undefined)
-      await keyValue.set(importOutcomeKey, outcome);
-    await keyValue.set("kuvo_shouldRestoreBackup", false);
-    await keyValue.remove("kuvo_pendingBackupKey");
-    await keyValue.remove("kuvo_pendingBackupData");
+    const isOutcomeNew = isScheduled || (await keyValue.get(importOutcomeKey)) === undefined;
+    // Changes all keys at once: the store then writes its file only once, and without the large backup.
+    await Promise.all([
+      isOutcomeNew && keyValue.set(importOutcomeKey, outcome),
+      ...keysToRemove.map((key) => keyValue.remove(key)),
+    ]);
     return outcome !== "failed";
   },
 };
@@ -107,7 +113,7 @@ async function signOutOtherPlayerAndRestoreSettings(
   { settingsToRestore: restoredSettings }: BackupContent,
   host: HostServices,
 ) {
-  const { settings: database, keyValue } = host;
+  const { settings: database } = host;
   await adaptSettingsToDevice(restoredSettings, database);
   const previousPlayerId = await database.get(playerIdSettingKey);
   const newPlayerId = restoredSettings.get(playerIdSettingKey);
@@ -118,7 +124,5 @@ async function signOutOtherPlayerAndRestoreSettings(
     resetMissingPersonalSettings(restoredSettings);
   }
   await database.putAll([...restoredSettings]);
-  // Deletes the copies for background work. The client creates them again.
-  for (const key of backgroundSettingKeys) if (restoredSettings.has(key)) await keyValue.remove(key);
   logBackup(`Backup restored successfully: ${restoredSettings.size} settings`);
 }
