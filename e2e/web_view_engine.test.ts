@@ -2482,12 +2482,20 @@ test.skipIf(process.platform !== "linux")(
       expect(viewEvents.filter(({ is }) => is === "closeWindow")).toEqual([]);
       expect(await views.getUrl(id)).toBeNull();
       await expect(views.evaluate(id, "1")).rejects.toMatchObject({ kind: "disposed" });
-      // Waits until Chromium has noticed that the spare process, which it keeps ready for the next page, was killed,
-      // too.
-      await new Promise((done) => setTimeout(done, 1000));
-      viewEvents = [];
-      await views.reload(id);
-      await waitUntilLoaded(id, "/home");
+      // Kills the next page, too, before it has opened the URL.
+      if (type === "renderer") {
+        await views.reload(id).catch(() => undefined);
+        killEngineProcesses(type, signal);
+      }
+      // Reloads again after another crash, as Chromium may notice late that the spare process was killed, too.
+      await vi.waitFor(async () => {
+        viewEvents = [];
+        await views.reload(id);
+        await Promise.race([
+          waitUntilLoaded(id, "/home"),
+          waitForEvent(id, "rendererGone").then(() => Promise.reject(new Error("The page crashed again"))),
+        ]);
+      });
       expect(await views.evaluate(id, "early")).toBe(7);
       screen.pictures = [];
       await views.evaluate(id, "document.body.append('seen')");

@@ -218,7 +218,10 @@ export class View {
   private async _replacePage() {
     const engine = await this._getOrStartEngine();
     const previousPage = this.page;
-    await this.attachPage(await engine.openBlankPage(), engine);
+    const page = await engine.openBlankPage();
+    // Keeps the URL for the next `reload`, as the new page may crash, too, before it has opened the URL.
+    if (previousPage) page.url = previousPage.url;
+    await this.attachPage(page, engine);
     if (previousPage) engine.closePage(previousPage);
   }
 
