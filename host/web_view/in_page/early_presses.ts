@@ -13,11 +13,7 @@ export function blockPreviousDocumentPresses({ sendMessage, listen }: HostPageSc
    * the previous document, without checking them.
    */
   const maxHostDelayMs = 2000;
-  let documentShownAt = performance.now();
-  listen("pageshow", ({ persisted }) => {
-    // Restarts the time when the document comes back from the browser's back/forward cache.
-    if (persisted) documentShownAt = performance.now();
-  });
+  const documentCreatedAt = performance.now();
 
   // Frames are known at once, as the host only checks presses in the main document.
   let doesHostKnowDocument = window !== top;
@@ -33,7 +29,7 @@ export function blockPreviousDocumentPresses({ sendMessage, listen }: HostPageSc
       }
       // Uses the time of the input itself, as a busy page may receive the event much later.
       const minAgeMs = doesHostKnowDocument ? minDocumentAgeMs : maxHostDelayMs;
-      const isEarly = !isPressAccepted && event.timeStamp < documentShownAt + minAgeMs;
+      const isEarly = !isPressAccepted && event.timeStamp < documentCreatedAt + minAgeMs;
       if (isEarly && !isBlockingPress) sendMessage({ is: "missed" });
       if (isEarly || type === "pointerdown") isBlockingPress = isEarly;
       if (!isBlockingPress) return;
