@@ -2435,7 +2435,7 @@ describe("live pictures and input", () => {
     // Expects fewer pictures than the engine could draw, as the page changes by itself and not after user input.
     const picturesPerSecond = (screen.pictures.length * 1000) / (performance.now() - start);
     expect(picturesPerSecond).toBeLessThan(25);
-    expect(takeShownViews()).toEqual([2]);
+    await vi.waitFor(() => expect(takeShownViews()).toEqual([2]));
     screen.send({ is: "hide", view: 2 });
     await vi.waitFor(() => expect(takeShownViews()).toEqual([1]));
     screen.send({ is: "hide", view: 1 });
