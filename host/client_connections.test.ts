@@ -7,11 +7,12 @@ import type { ClientDevice } from "../src/platform/client_device.ts";
 import {
   decodeMessage,
   encodeMessage,
+  type MessageToClient,
   type MessageToHost,
   maxMessageBytes,
 } from "../src/platform/connection_protocol.ts";
 import { type ConnectionState, HostConnection, type HostConnectionOptions } from "../src/platform/host_connection.ts";
-import type { HostServices } from "../src/platform/platform.ts";
+import type { HostServices, PlatformEvents } from "../src/platform/platform.ts";
 import { PlatformError } from "../src/platform/platform_error.ts";
 import { clock } from "../src/utils/clock.ts";
 import { unawaited } from "../src/utils/unawaited.ts";
@@ -208,6 +209,30 @@ test("ignores clock events that were delayed by a reconnect", async () => {
   host.emitToActiveClient("clock", { offset: 5000, now: Date.now() });
   await expect.poll(() => clock.offsetMs).toBe(5000);
   clock.reset();
+});
+
+test("compares the clocks again after the user has set this device's clock", async () => {
+  startHost();
+  let clientClockLeadMs = 0;
+  server.on("connection", (socket) => {
+    const sendToClient = socket.send.bind(socket) as (data: Uint8Array) => void;
+    socket.send = (data: unknown) => {
+      const message = decodeMessage(data as Uint8Array) as MessageToClient;
+      if (message[0] === "event") (message[3] as PlatformEvents["clock"]).now -= clientClockLeadMs;
+      sendToClient(encodeMessage(message));
+    };
+  });
+  const client = createClient();
+  await client.connectAndGetPlatform();
+  const getHostTime = Date.now;
+  clientClockLeadMs = 3_600_000;
+  vi.spyOn(Date, "now").mockImplementation(() => getHostTime() + clientClockLeadMs);
+  onTestFinished(() => {
+    vi.restoreAllMocks();
+    clock.reset();
+  });
+  client.checkConnectionAndReportUse();
+  await expect.poll(() => Math.round(clock.offsetMs / 1000)).toBe(-3600);
 });
 
 test("reloads a client that missed events, and keeps the user's changes", async () => {

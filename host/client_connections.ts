@@ -375,6 +375,10 @@ export class ClientConnections {
       case "ping":
         if (message[1]) this._extendConnectionBusyTime(session, message[1]);
         this._sendMessage(session, ["beat"]);
+        return;
+      case "timeChanged":
+        if (typeof message[1] === "string") this._options.onClientTimeZone(message[1]);
+        this._sendNumberedMessage(session, "event", "clock", { offset: clock.offsetMs, now: Date.now() });
     }
   }
 

@@ -61,7 +61,9 @@ export type MessageToHost =
    */
   | ["alive", number, number | null]
   /** Requests a heartbeat, to check the connection. The number is the size in bytes of a large message that follows. */
-  | ["ping", number?];
+  | ["ping", number?]
+  /** The device's clock was set or its time zone has changed, to this one. The host replies with a "clock" event. */
+  | ["timeChanged", string];
 
 /** Events and requests have a number: those lost on a broken connection are sent again, and each is handled once. */
 export type NumberedMessage = ["event", number, string, unknown] | ["ask", number, string, unknown[]];

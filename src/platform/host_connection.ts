@@ -70,6 +70,10 @@ const maxIgnoredClockDifferenceMs = 2000;
 /** Time for which confirmations of results are collected before they are sent together. */
 const resultConfirmationBatchDelayMs = 100;
 
+const getTimeZone = () => Intl.DateTimeFormat().resolvedOptions().timeZone;
+/** Returns when the page was loaded, by the device's current clock. Changes if that clock is set. */
+const getPageLoadTime = () => Date.now() - performance.now();
+
 /** Whether this client may not use the host: another client is or was active, or this browser isn't signed in. */
 const isElsewhereOrSignedOutState = (state: ConnectionState) =>
   ["elsewhere", "taking", "refused", "overtaken"].includes(state);
@@ -144,6 +148,10 @@ export class HostConnection {
   /** Number of consecutive sockets that didn't open although the host had just answered an HTTP request. */
   private _failedSocketCount = 0;
   private _lastWelcome: WelcomeMessage | undefined;
+  /** Result of `getPageLoadTime` when this device's clock was last compared with the host's. */
+  private _pageLoadTimeAtClockComparison = 0;
+  /** The time zone that the host knows. */
+  private _sentTimeZone = "";
   private _mustReload = false;
   private _resolveWelcome!: (welcome: WelcomeMessage) => void;
   private readonly _firstWelcome = new Promise<WelcomeMessage>((resolve) => {
@@ -399,11 +407,11 @@ export class HostConnection {
       this._failedSocketCount = 0;
       this._startSilenceTimer(maxConnectionSilenceMs);
       const { tabId: tab } = this._options;
-      const { timeZone } = Intl.DateTimeFormat().resolvedOptions();
+      this._sentTimeZone = getTimeZone();
       const pendingCallNumbers = [...this._pendingCalls.keys()];
       const helloMessage: HelloMessage = {
         tab,
-        timeZone,
+        timeZone: this._sentTimeZone,
         page: this._clientId,
         takeOver: this.stateStream.value === "taking",
         isNewlyLoaded: !this._lastWelcome,
@@ -468,6 +476,7 @@ export class HostConnection {
       case "beat":
         this._confirmMessagesAndReportUse();
         if (message[1]) this._startSilenceTimer(maxConnectionSilenceMs + estimateTransferMs(message[1]));
+        this._reportTimeChange();
         return;
       case "reply": {
         const [, callNumber, ok, value] = message;
@@ -519,8 +528,18 @@ export class HostConnection {
 
   /** Sets the app's clock, and corrects it if this device's clock differs from the host's. */
   private _setClock({ offset, now }: PlatformEvents["clock"]) {
+    this._pageLoadTimeAtClockComparison = getPageLoadTime();
     const clockDifferenceMs = now - Date.now();
     clock.setOffset(offset + (Math.abs(clockDifferenceMs) > maxIgnoredClockDifferenceMs ? clockDifferenceMs : 0));
+  }
+
+  /** Informs the host if this device's clock was set or its time zone has changed since they were last compared. */
+  private _reportTimeChange() {
+    const clockChangeMs = getPageLoadTime() - this._pageLoadTimeAtClockComparison;
+    const timeZone = getTimeZone();
+    if (Math.abs(clockChangeMs) <= maxIgnoredClockDifferenceMs && timeZone === this._sentTimeZone) return;
+    this._sentTimeZone = timeZone;
+    this._sendOrDropMessage(["timeChanged", timeZone]);
   }
 
   private _onWelcome(welcome: WelcomeMessage) {
