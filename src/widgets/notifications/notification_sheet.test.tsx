@@ -2,9 +2,12 @@ import { act, cleanup, fireEvent, render, screen } from "@testing-library/react"
 import { expect, onTestFinished, test } from "vitest";
 import { the } from "../../config/registry.ts";
 import { createTestApp } from "../../testing.ts";
+import { clock } from "../../utils/clock.ts";
 import { NotificationSheet } from "./notification_sheet.tsx";
 
-test("closes for an alert, and keeps the reply that the user was typing", async () => {
+const channel = { id: "chat", name: "chat", description: "" };
+
+async function startAppAndTray() {
   const app = await createTestApp();
   onTestFinished(async () => {
     cleanup();
@@ -12,8 +15,12 @@ test("closes for an alert, and keeps the reply that the user was typing", async 
   });
   const tray = the("NotificationTray");
   await tray.start();
+  return { app, tray };
+}
+
+test("closes for an alert, and keeps the reply that the user was typing", async () => {
+  const { app, tray } = await startAppAndTray();
   const actions = [{ id: "reply", title: "Reply", inputLabel: "Your words" }];
-  const channel = { id: "chat", name: "chat", description: "" };
   await app.notifications.show({ purpose: "chat", id: 1, title: "Ann", body: "Hi", actions, channel });
   render(<NotificationSheet />);
   const openReplyField = () => act(() => tray.openReplyField({ purpose: "chat", id: 1 }));
@@ -24,4 +31,15 @@ test("closes for an alert, and keeps the reply that the user was typing", async 
   expect([tray.isTrayOpen, the("HiddenDialogs").hasHiddenDialogs]).toEqual([false, false]);
   await openReplyField();
   expect((await findReplyField()).value).toBe("On my way");
+});
+
+test("adds the date to a notification's time once the day is over", async () => {
+  const { app, tray } = await startAppAndTray();
+  clock.stopAt(new Date(2026, 11, 31, 20, 29).getTime());
+  await app.notifications.show({ purpose: "chat", id: 1, title: "Ann", body: "Hi", channel });
+  render(<NotificationSheet />);
+  act(() => tray.openTray());
+  await screen.findByText("20:29 LT");
+  act(() => clock.step(4 * 3_600_000));
+  await screen.findByText("20:29 LT, 31 Dec");
 });

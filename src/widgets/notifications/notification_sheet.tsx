@@ -18,6 +18,7 @@ import { IconButton } from "../common/icon_button.tsx";
 import { Sheet, sideSheetMediaQuery } from "../common/sheet.tsx";
 import { EmptyMessage } from "../common/status_messages.tsx";
 import { closeToastsWithTimeLimit } from "../common/toasts.tsx";
+import { useClockValue } from "../common/use_clock_value.ts";
 import { DeviceNotificationsRow } from "./device_notifications_row.tsx";
 import { LiveNotificationText } from "./live_notification_text.tsx";
 import { getNotificationIconSvgPathData } from "./notification_icons.ts";
@@ -68,6 +69,7 @@ const NotificationItem = observer(({ notification }: { notification: ShownNotifi
       ? tray.notificationBeingAnswered.action
       : undefined;
   const { title, body, lateMs, shownAt, ongoing, live, icon, color, actions = [] } = notification;
+  const shownTimeText = useClockValue(() => formatShownTime(shownAt));
   const runOrToggleReply = (action: NotificationAction) => {
     if (action.inputLabel) tray.toggleReplyField(notification, action);
     else unawaited(tray.runNotificationAction(notification, action.id), "notification");
@@ -91,7 +93,7 @@ const NotificationItem = observer(({ notification }: { notification: ShownNotifi
               <>
                 {body.trim() && <span className="k-words">{body}</span>}
                 <span className="k-line k-t12 k-quiet">
-                  {formatShownTime(shownAt)}
+                  {shownTimeText}
                   {lateMs > 0 && <ColoredLabel tone="orange">{formatLateness(notification)}</ColoredLabel>}
                 </span>
               </>
@@ -151,6 +153,7 @@ function ReplyForm({ notification, action }: { notification: ShownNotification; 
   );
 }
 
+/** Formats a time as "14:05 LT", with its date unless that is today. */
 function formatShownTime(ms: number): string {
   const { currentTimeZone } = the("SettingsProvider");
   const timeFormatter = createFormatterForGivenTime(ms);
