@@ -5,7 +5,7 @@ import { registerAndInitInstance } from "../config/registry.ts";
 import { UserCalendarResponse, ZendraCalendarResponse } from "../models/api_v2/user_responses.ts";
 import { prefs } from "../services/prefs.ts";
 import { registerMock } from "../testing.ts";
-import { clock } from "../utils/clock.ts";
+import { clock, taskTicker } from "../utils/clock.ts";
 import { readJsonObject, writeJson } from "../utils/exact_json.ts";
 import { GameCalendar } from "./game_calendar.ts";
 import { coreFeature } from "./register.ts";
@@ -82,14 +82,14 @@ test("fetches the calendar again at the next start if the player's start time is
   expect(restartedCalendar.getEventTitleAt(midnight + 15.5 * hourMs)).toBe("Hunt");
 });
 
-test("refreshes the calendar when the player returns, if the last fetch failed or is a day old", async () => {
+test("refreshes a missing or day-old calendar when the player returns, and while the app stays open", async () => {
   setUserStart("00:00 ZCT");
-  registerFeatures([{ onAppResumed: coreFeature.onAppResumed }]);
+  registerFeatures([{ onAppStarted: coreFeature.onAppStarted, onAppResumed: coreFeature.onAppResumed }]);
   const gameCalendar = registerAndInitInstance("GameCalendar", new GameCalendar());
   const waitForFreshCalendar = () =>
     vi.waitFor(async () => expect(clock.getMsSince(await prefs.getZendraCalendarLastUpdate())).toBeLessThan(hourMs));
   getGameCalendar.mockResolvedValueOnce(null);
-  await gameCalendar.loadThenUpdateOutdatedCalendar();
+  await runHookInAllFeatures("onAppStarted");
   expect(gameCalendar.getEventTitleAt(midnight)).toBeUndefined();
   await runHookInAllFeatures("onAppResumed");
   await waitForFreshCalendar();
@@ -97,5 +97,8 @@ test("refreshes the calendar when the player returns, if the last fetch failed o
   clock.step(24 * hourMs);
   await runHookInAllFeatures("onAppResumed");
   await waitForFreshCalendar();
-  expect(getGameCalendar).toHaveBeenCalledTimes(3);
+  clock.step(24 * hourMs);
+  taskTicker.runDueTasks();
+  await waitForFreshCalendar();
+  expect(getGameCalendar).toHaveBeenCalledTimes(4);
 });

@@ -1,6 +1,7 @@
 import type { Feature } from "../config/features.ts";
 import { findCreatedInstance, the } from "../config/registry.ts";
 import type { HostConnection } from "../platform/host_connection.ts";
+import { taskTicker } from "../utils/clock.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import { ApiCallerController } from "./api/api_caller_controller.ts";
 import { ApiCallsV2 } from "./api/api_calls_v2.ts";
@@ -59,7 +60,12 @@ export const coreFeature = {
     PeriodicExecutionController: () => new PeriodicExecutionController(),
     UserController: () => new UserController(),
   },
-  onAppStarted: () => the("GameCalendar").loadThenUpdateOutdatedCalendar(),
+  onAppStarted() {
+    const { loadThenUpdateOutdatedCalendar } = the("GameCalendar");
+    // Repeats this regularly, as the app may stay visible on a desktop for weeks.
+    taskTicker.runEverySeconds(3600, loadThenUpdateOutdatedCalendar);
+    return loadThenUpdateOutdatedCalendar();
+  },
   onAppResumed() {
     // Doesn't wait for the calendar: without an API key, its load waits until the user enters one, and would block
     // the other features.
