@@ -5,7 +5,7 @@ import { request } from "node:http";
 import { type AddressInfo, connect, createServer } from "node:net";
 import { networkInterfaces, tmpdir } from "node:os";
 import { join, resolve } from "node:path";
-import { afterAll, beforeAll, expect, inject, test } from "vitest";
+import { afterAll, beforeAll, expect, inject, onTestFinished, test } from "vitest";
 import { WebSocket } from "ws";
 import { type App, startApp } from "./app.ts";
 import { createContext } from "./browser.ts";
@@ -104,6 +104,20 @@ test("refuses every request without a valid token or code", async () => {
   expect(status).toBe(200);
   expect(await getSocketRefusalStatus("/link", { origin }, [newToken])).toBe(undefined);
   expect(await sendRequest({ ...codeExchange, headers: { origin } })).toEqual([403, ""]);
+});
+
+test("says what to allow in a browser that blocks cookies and site data", async () => {
+  const context = await createContext(app.context.browser()!);
+  onTestFinished(() => context.close());
+  await context.addInitScript(() => {
+    const get = () => {
+      throw new DOMException("Access is denied for this document.", "SecurityError");
+    };
+    for (const storageName of ["localStorage", "sessionStorage"]) Object.defineProperty(window, storageName, { get });
+  });
+  const page = await context.newPage();
+  await page.goto(app.url);
+  await page.getByText("Allow cookies and site data for this address").waitFor();
 });
 
 test("signs a browser in although its first response was lost, and signs all browsers out on request", async () => {

@@ -55,14 +55,21 @@ export async function getConnectionToken(enteredAddress = location.hash): Promis
 
 /**
  * Returns an id for this browser tab. It survives reloads, so that the host doesn't take a reloaded client for a second
- * one.
+ * one. Throws an error for the user if the browser blocks all storage, without which nobody can stay signed in.
  */
 export function getTabId(): string {
-  const storedTabId = sessionStorage.getItem(tabIdStorageKey);
-  if (storedTabId) return storedTabId;
-  const newTabId = Array.from(crypto.getRandomValues(new Uint8Array(12)), (byte) => byte.toString(16)).join("-");
-  sessionStorage.setItem(tabIdStorageKey, newTabId);
-  return newTabId;
+  try {
+    const storedTabId = sessionStorage.getItem(tabIdStorageKey);
+    if (storedTabId) return storedTabId;
+    const newTabId = Array.from(crypto.getRandomValues(new Uint8Array(12)), (byte) => byte.toString(16)).join("-");
+    sessionStorage.setItem(tabIdStorageKey, newTabId);
+    return newTabId;
+  } catch (cause) {
+    throw new Error(
+      "This browser doesn't let the app store anything. Allow cookies and site data for this address, then reload.",
+      { cause },
+    );
+  }
 }
 
 /** Whether this client was loaded by a reload, not by opening its address or going back. */
