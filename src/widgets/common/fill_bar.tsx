@@ -13,6 +13,9 @@ interface Props {
 
 export function FillBar({ fraction, color, children, size, accessibleName, className }: Props) {
   const p = Number.isFinite(fraction) ? Math.min(1, Math.max(0, fraction)) : 0;
+  // Joins all parts into one text. React would update each part in its own text node, in vain if a browser extension has
+  // replaced these nodes.
+  const text = Children.toArray(children).join("");
   return (
     <span
       className={["k-fill", size, className].filter(Boolean).join(" ")}
@@ -21,10 +24,10 @@ export function FillBar({ fraction, color, children, size, accessibleName, class
       aria-label={accessibleName}
       aria-valuenow={Math.round(p * 100)}
       // Repeats the content as the meter's value, because screen readers announce only that.
-      aria-valuetext={Children.toArray(children).join("") || undefined}
+      aria-valuetext={text || undefined}
     >
       <i />
-      {children !== undefined && <b>{children}</b>}
+      {children !== undefined && <b>{text}</b>}
     </span>
   );
 }

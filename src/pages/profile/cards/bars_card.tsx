@@ -49,9 +49,7 @@ export const BarsCard = observer(({ page }: CardProps) => {
     <TitledCard title="Bars" actions={<ReminderColumnHeading />}>
       {isChaining && (
         <p className="k-blue k-t12">
-          <b>
-            CHAINING ({chain?.current}/{chain?.max})
-          </b>
+          <b>{`CHAINING (${chain?.current}/${chain?.max})`}</b>
         </p>
       )}
       <div className="p-bars">
