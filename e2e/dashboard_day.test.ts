@@ -59,6 +59,13 @@ test("updates the dashboard through a day of events, and delivers each reminder 
   const titleRect = await page.getByRole("heading", { name: "Profile", exact: true }).boundingBox();
   expect(counterRect!.x + counterRect!.width).toBeLessThanOrEqual(titleRect!.x);
   await largeText.evaluate((sheet) => (sheet as Element).remove());
+  // Expects that a bar's filled part stands out in a Windows contrast theme, which replaces background colours.
+  await page.emulateMedia({ forcedColors: "active" });
+  const barColors = await page
+    .locator(".p-bar .k-fill, .p-bar .k-fill i")
+    .evaluateAll((parts) => parts.slice(0, 2).map((part) => getComputedStyle(part).backgroundColor));
+  expect(new Set(barColors).size).toBe(2);
+  await page.emulateMedia({ forcedColors: "none" });
   // Sets the clock forward to 40 s before the release.
   await waitForReminder("hospital", 29 * secondsPerMinute);
   await passTime(secondsPerMinute);
