@@ -58,6 +58,12 @@ test("updates the dashboard through a day of events, and delivers each reminder 
   const counterRect = await page.locator(".p-page .k-counter").boundingBox();
   const titleRect = await page.getByRole("heading", { name: "Profile", exact: true }).boundingBox();
   expect(counterRect!.x + counterRect!.width).toBeLessThanOrEqual(titleRect!.x);
+  // Expects that the ranked war's reminder button stays on the screen with even larger text.
+  await largeText.evaluate((sheet) => {
+    sheet.textContent = "html { font-size: 200% }";
+  });
+  const warReminderRect = await page.getByRole("button", { name: /notification ranked war$/ }).boundingBox();
+  expect(warReminderRect!.x + warReminderRect!.width).toBeLessThanOrEqual(page.viewportSize()!.width);
   await largeText.evaluate((sheet) => (sheet as Element).remove());
   // Expects that a bar's filled part stands out in a Windows contrast theme, which replaces background colours.
   await page.emulateMedia({ forcedColors: "active" });

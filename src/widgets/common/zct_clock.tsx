@@ -42,7 +42,8 @@ export const ZctClock = observer(({ isLarge }: Props) => {
           flexWrap: "wrap",
           alignItems: "baseline",
           columnGap: 8,
-          fontSize: "1.875rem",
+          // Limits large text to the width beside the bell.
+          fontSize: "min(1.875rem, 44px)",
           fontWeight: 600,
           lineHeight: 1.1,
           margin: "8px 0 10px",
