@@ -39,7 +39,8 @@ export function BounceTabBar({ tabs, selectedIndex, isAtTop = false, onTabChange
           >
             {icon}
           </span>
-          {label}
+          {/* The element lets React insert the icon again after a browser extension has replaced the text. */}
+          <span>{label}</span>
         </button>
       ))}
     </div>
