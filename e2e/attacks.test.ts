@@ -72,13 +72,18 @@ test("skips targets in hospital and shows the user's notes on the others", async
 
   await getVisibleButton("Menu").click();
   await page.getByRole("link", { name: "Chaining" }).click();
-  await page.getByText("Target 1", { exact: true }).click();
-  await player.waitForTitle("Target 2");
-  await page.getByText("Skipped Target 1,").waitFor();
-  await page.locator(".k-toast").getByText("Easy").waitFor();
-  await getVisibleButton("Next attack").click();
-  await player.waitForTitle("Target 4");
-  await page.locator(".k-toast").getByText("Hits back").waitFor();
+  // Waits for everything at once, as the messages disappear after some seconds.
+  await Promise.all([
+    page.getByText("Target 1", { exact: true }).click(),
+    player.waitForTitle("Target 2"),
+    page.getByText("Skipped Target 1,").waitFor(),
+    page.locator(".k-toast").getByText("Easy").waitFor(),
+  ]);
+  await Promise.all([
+    getVisibleButton("Next attack").click(),
+    player.waitForTitle("Target 4"),
+    page.locator(".k-toast").getByText("Hits back").waitFor(),
+  ]);
   const waitForTargetCard = async (name: string) => {
     await getVisibleButton("Menu").click();
     await page.getByRole("link", { name: "Chaining" }).click();

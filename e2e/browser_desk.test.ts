@@ -74,8 +74,7 @@ test("handles the shortcuts, mouse buttons and clicks that all browsers have", a
     return keys;
   });
   for (const shortcut of ["F5", "Control+r"]) {
-    await keyboard.press(shortcut);
-    await page.getByText("Reloading...").waitFor();
+    await Promise.all([page.getByText("Reloading...").waitFor(), keyboard.press(shortcut)]);
     await page.getByText("Reloading...").waitFor({ state: "detached" });
   }
   expect(await keysForUserBrowser.jsonValue()).toEqual([]);

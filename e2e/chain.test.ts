@@ -67,8 +67,11 @@ test("places messages above the buttons of a dialog", async () => {
   await getButton("Chain watcher options").click();
   await page.getByRole("switch", { name: "Enable Panic Mode" }).click();
   await getButton("Panic mode targets").click();
-  await page.getByLabel("Insert user ID").fill("2415838");
-  await getButton("Add").click();
+  const addTarget = async (id: string) => {
+    await page.getByLabel("Insert user ID").fill(id);
+    await getButton("Add").click();
+  };
+  await addTarget("2415838");
   await page.getByText("Added TobiasFenn!").waitFor();
   const [toastStack, closeButton] = [page.locator(".k-toasts:not(.k-at-top)"), getButton("Close")];
   const getMessageBottom = async () => (await toastStack.boundingBox())!.y + (await toastStack.boundingBox())!.height;
@@ -76,5 +79,6 @@ test("places messages above the buttons of a dialog", async () => {
   // Expects that the message can be tapped once it stands still, even if its position isn't a whole number of pixels.
   await page.addStyleTag({ content: ".MuiDialogActions-root { margin-bottom: 8.37px }" });
   await page.setViewportSize({ width: 412, height: 851 });
-  await page.getByText("Added TobiasFenn!").click();
+  await addTarget("2423757");
+  await page.getByText("Added OdetteMarsh!").click();
 });

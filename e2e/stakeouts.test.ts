@@ -34,12 +34,12 @@ test("reports a change of a watched player once, over the browser and over the d
   await tapButton("Browser");
   await setHospitalTime(0);
   await stakeoutAlert.getByText("OdetteMarsh is now OK!").waitFor();
-  await controlGame(app.dataFolder, "clock", { step: 30 });
-  await page.waitForTimeout(4000);
-  expect(await stakeoutAlert.count()).toBe(1);
   await stakeoutAlert.getByRole("button", { name: "Profile" }).tap();
   await player.waitForTitle("OdetteMarsh's Profile");
   await expect.poll(() => stakeoutAlert.count(), { timeout: maxWaitMs }).toBe(0);
+  await controlGame(app.dataFolder, "clock", { step: 30 });
+  await page.waitForTimeout(4000);
+  expect(await stakeoutAlert.count()).toBe(0);
 
   // Types a limit without confirming it. The text must stay in the field when the cards are updated.
   await tapButton("Close browser");
