@@ -1565,6 +1565,22 @@ describe("live pictures and input", () => {
     screen.close();
   });
 
+  test("types text once that the client sends again after a reconnect", async () => {
+    site.pages.set("/note", `<input id=i autofocus style="position:fixed;left:0;top:0;width:300px;height:40px">`);
+    const id = await openView("/note");
+    const sendTexts = async (texts: Record<number, string>, expectedValue: string) => {
+      const screen = new TestScreen(platform);
+      screen.send({ ...showMessage, id });
+      await waitForLiveViewEvent(screen, "focus", ({ field }) => field !== null);
+      for (const [number, text] of Object.entries(texts))
+        screen.send({ is: "insert", view: 1, text, textNumber: Number(number) });
+      await waitForResult(id, "i.value", expectedValue);
+      screen.close();
+    };
+    await sendTexts({ 1: "a", 2: "b" }, "ab");
+    await sendTexts({ 1: "a", 2: "b", 3: "c" }, "abc");
+  });
+
   test("keeps the format of text copied in a page, and removes scripts from other text", async () => {
     const style = "display:block;box-sizing:border-box;margin:0;width:300px;height:100px";
     const picture = "data:image/gif;base64,R0lGODlhAQABAIAAAP///wAAACH5BAAAAAAALAAAAAABAAEAAAICRAEAOw==";

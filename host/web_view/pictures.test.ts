@@ -50,7 +50,7 @@ test("ends with a picture of the final page if an older picture arrives after a 
     async setViewSize() {},
     async showView() {},
   } as unknown as Engine;
-  const socketHandlers = new Map([["/pictures", (socket: WebSocket) => serveLiveView(engine, socket)]]);
+  const socketHandlers = new Map([["/pictures", (socket: WebSocket) => serveLiveView(engine, socket, "page")]]);
   const screen = new TestScreen({ socketHandlers } as unknown as TestPlatform);
   screen.send({ is: "show", view: 1, id: "tab", width: 400, height: 600, ratio: 1 });
   await vi.advanceTimersByTimeAsync(2000);

@@ -109,15 +109,27 @@ const isPageUse = (request: UserInputRequest | LongPressRequest) =>
     request.type === "down" ||
     (request.is === "touch" && request.type === "move"));
 
+/** For each client, the number of the last typed or pasted text that it has sent on any connection. */
+const lastTextNumberByClientId = new Map<string, number>();
+
+/** Returns whether the request is a text that the client has sent again although it had already arrived. */
+function isRepeatedText({ textNumber }: LiveViewRequest, clientId: string): boolean {
+  if (textNumber === undefined) return false;
+  if (textNumber <= (lastTextNumberByClientId.get(clientId) ?? 0)) return true;
+  lastTextNumberByClientId.set(clientId, textNumber);
+  return false;
+}
+
 /**
  * Sends live pictures of views through this WebSocket, and the user's input to their pages, until the socket closes.
  */
-export function serveLiveView(engine: Engine, socket: WebSocket) {
+export function serveLiveView(engine: Engine, socket: WebSocket, clientId: string) {
   const connection = new PictureConnection(engine, socket);
   socket.on("message", (data, isBinary) => {
     if (isBinary) return;
     try {
-      connection.handleClientRequest(JSON.parse(String(data)) as LiveViewRequest);
+      const request = JSON.parse(String(data)) as LiveViewRequest;
+      if (!isRepeatedText(request, clientId)) connection.handleClientRequest(request);
     } catch (error) {
       log(`pictures: ${errorText(error)}`, "browser");
     }

@@ -14,7 +14,7 @@ import { serveLiveView } from "./pictures.ts";
 /** Creates the service that controls the in-app browser: one Chromium process, with a page for each view. */
 export function createWebViewService(context: HostContext): WebViews {
   const engine = new Engine(context);
-  context.addSocketHandler("/pictures", (socket) => serveLiveView(engine, socket));
+  context.addSocketHandler("/pictures", (socket, clientId) => serveLiveView(engine, socket, clientId));
   const getView = (id: string) => engine.getView(id);
   const getRunningPage = (id: string) => engine.getView(id).runningPageOrThrow;
   const getChromium = async () => (await engine.getOrStartRun()).chromium;

@@ -47,6 +47,11 @@ export type LiveViewRequest = LiveViewRequestBody & {
    * long the user had seen a picture before a press, even if both requests arrive together.
    */
   sentAt?: number;
+  /**
+   * Number of a typed or pasted text, counted from 1 for each load of the client. After a reconnect, the client sends
+   * its last texts again, and the host ignores those that it has already received.
+   */
+  textNumber?: number;
 };
 type LiveViewRequestBody =
   /**

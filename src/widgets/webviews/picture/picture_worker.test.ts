@@ -57,5 +57,14 @@ test("replaces a dead connection when the app asks for a new one, and ignores th
   sendRequest(scrollRequest);
   sendRequest(pasteRequest);
   openConnection();
-  expect(sockets[2]!.sent).toEqual([showRequest, pasteRequest]);
+  const typedRequest = { is: "insert", view: 1, text: "typed", turn: 1 } as const;
+  sendRequest(typedRequest);
+  const sentTexts = [
+    { ...pasteRequest, textNumber: 1, sentAt },
+    { ...typedRequest, textNumber: 2, sentAt },
+  ];
+  expect(sockets[2]!.sent).toEqual([showRequest, ...sentTexts]);
+  // Repeats both, as the replaced connection may have been dead.
+  openConnection();
+  expect(sockets[3]!.sent).toEqual([showRequest, ...sentTexts]);
 });

@@ -26,10 +26,16 @@ const drawFunctionByLiveView = new Map<number, (bitmap: ImageBitmap) => void>();
 /** The last "show" request for each visible web view, in their order. Sent again on each new connection. */
 const lastShowRequestByLiveView = new Map<number, LiveViewRequest>();
 /**
- * Text that was typed or pasted while the connection was closed. Taps aren't kept, as the user sees another picture
- * later.
+ * Time for which sent texts are kept. A dead connection loses texts without an error until the app replaces it, after
+ * less than half this time.
  */
-let unsentTextRequests: LiveViewRequest[] = [];
+const sentTextRetentionMs = 60_000;
+/**
+ * Text that was typed or pasted while the connection was closed, or within the last minute. Taps aren't kept, as the
+ * user sees another picture later.
+ */
+let textRequestsToRepeat: LiveViewRequest[] = [];
+let lastTextNumber = 0;
 let connectedSocket: WebSocket | undefined;
 /** The newest socket, whether open or not. Events of older sockets are ignored. */
 let newestSocket: WebSocket | undefined;
@@ -55,9 +61,9 @@ function connectToHost(url: string, protocols: string[]) {
     connectedSocket = socket;
     lastDrawnPictureNumber = 0;
     retryDelayMs = 250;
-    for (const request of [...lastShowRequestByLiveView.values(), ...unsentTextRequests])
+    textRequestsToRepeat = textRequestsToRepeat.map((request) => ({ sentAt: performance.now(), ...request }));
+    for (const request of [...lastShowRequestByLiveView.values(), ...textRequestsToRepeat])
       socket.send(JSON.stringify(request));
-    unsentTextRequests = [];
     sendToApp({ connected: true });
   };
   socket.onmessage = ({ data }) => {
@@ -132,9 +138,15 @@ function sendToHost(request: LiveViewRequest) {
   } else if (request.is === "hide") {
     lastShowRequestByLiveView.delete(request.view);
   }
-  if (connectedSocket?.readyState === WebSocket.OPEN)
-    connectedSocket.send(JSON.stringify({ ...request, sentAt: performance.now() }));
-  else if ("turn" in request || request.is === "paste") unsentTextRequests.push(request);
+  const now = performance.now();
+  const isConnected = connectedSocket?.readyState === WebSocket.OPEN;
+  const sentRequest = isConnected ? { ...request, sentAt: now } : request;
+  if ("turn" in request || request.is === "paste") {
+    sentRequest.textNumber = ++lastTextNumber;
+    textRequestsToRepeat = textRequestsToRepeat.filter(({ sentAt = now }) => now - sentAt < sentTextRetentionMs);
+    textRequestsToRepeat.push(sentRequest);
+  }
+  if (isConnected) connectedSocket?.send(JSON.stringify(sentRequest));
 }
 
 addEventListener("message", ({ data }: MessageEvent<MessageToWorker>) => {
