@@ -219,6 +219,20 @@ test("keeps the old data for eight failures, shows the error after the ninth, an
   expect([page.hasValidData, page.staleDataError]).toEqual([true, null]);
 });
 
+test("removes all errors soon after the computer has woken without a network", async () => {
+  await openPage();
+  await waitUntilIdle();
+  mockResponse = async () => createResponse("", 502);
+  advanceClock(3600);
+  await vi.waitFor(() => expect(page.missingOrStaleMiscError).not.toBeNull());
+  await waitUntilIdle();
+  mockResponse = undefined;
+  advanceClock(20);
+  await waitUntilIdle();
+  advanceClock(1);
+  await vi.waitFor(() => expect([page.missingOrStaleMiscError, page.missingOrStaleEventsError]).toEqual([null, null]));
+});
+
 test("applies changed profile options immediately", async () => {
   await openPage();
   const cardQuery = vi.fn(async () => 1);

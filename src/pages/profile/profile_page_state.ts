@@ -288,6 +288,10 @@ export class ProfilePageState {
       this._handleProfileError(profileResponse);
       return;
     }
+    // Repeats a failed request for slowly changing data at once when the game responds again, e.g. after the computer has
+    // woken without a network. The error would otherwise stay for up to a minute.
+    const hasRecovered = this._failureCount > 0 || !this.hasValidData;
+    if (hasRecovered && this.missingOrStaleMiscError) this._miscRefreshStartedAt = 0;
     this._failureCount = 0;
     this._setFieldsInAction({
       profile: profileResponse,
