@@ -220,3 +220,26 @@ test("opens new connections after the computer has slept", async () => {
   expect(clientPorts[2]).not.toBe(clientPorts[0]);
   expect(clientPorts[3]).toBe(clientPorts[2]);
 });
+
+test("waits for the network after the computer has woken", async () => {
+  const port = await startServer((_, response) => response.end("soup"));
+  const sendRequest = (method: "GET" | "POST") => platform.http.request({ url: `http://127.0.0.1:${port}/`, method });
+  vi.useFakeTimers({ toFake: ["Date"] });
+  onTestFinished(() => void vi.useRealTimers());
+  await sendRequest("GET");
+  const [server] = servers;
+  server!.closeAllConnections();
+  await new Promise((done) => server!.close(done));
+  await expect(sendRequest("GET")).rejects.toMatchObject({ kind: "network" });
+
+  vi.advanceTimersByTime(3_600_000);
+  const reply = sendRequest("GET");
+  await expect(sendRequest("POST")).rejects.toMatchObject({ kind: "network" });
+  server!.listen(port, "127.0.0.1");
+  expect(decodeReplyText(await reply)).toBe("soup");
+
+  server!.closeAllConnections();
+  await new Promise((done) => server!.close(done));
+  vi.advanceTimersByTime(20_000);
+  await expect(sendRequest("GET")).rejects.toMatchObject({ kind: "network" });
+});

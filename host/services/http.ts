@@ -1,6 +1,7 @@
 import { Agent, type IncomingMessage, request as plainRequest, STATUS_CODES } from "node:http";
 import { Agent as SecureAgent, request as secureRequest } from "node:https";
 import { isIP } from "node:net";
+import { setTimeout as pause } from "node:timers/promises";
 import { brotliDecompressSync, gunzipSync, inflateRawSync, inflateSync } from "node:zlib";
 import type { Http, HttpReply, HttpRequest } from "../../src/platform/http.ts";
 import { PlatformError } from "../../src/platform/platform_error.ts";
@@ -74,6 +75,9 @@ function createRedirectRequest(request: HttpRequest, status: number, from: URL, 
  * After this time without requests, the computer is assumed to have slept. Node.js can't detect sleep on every system.
  */
 const maxConnectionPoolIdleMs = 120_000;
+/** Maximum time that GET requests wait for the network after the computer has woken, and time between two attempts. */
+const maxNetworkReturnWaitMs = 12_000;
+const networkRetryIntervalMs = 1000;
 
 /** Creates the HTTP service. It has no CORS limits, sends headers unchanged, checks certificates and logs nothing. */
 export function createHttpService(context: HostContext): Http {
@@ -88,15 +92,18 @@ export function createHttpService(context: HostContext): Http {
   const createAgentPools = () => ({ trusted: createAgents(), untrusted: createAgents() });
   let agentPools = createAgentPools();
   let lastRequestAt = Date.now();
+  let lastWokenAt = 0;
   /**
-   * Returns the connection pools, and replaces them after a long pause. Connections from before a sleep may be broken
-   * without an error, and requests on them would time out.
+   * Replaces the connection pools after a long pause. Connections from before a sleep may be broken without an error,
+   * and requests on them would time out.
    */
-  function getAgentPools() {
+  function replaceAgentPoolsAfterSleep() {
     const now = Date.now();
-    if (Math.abs(now - lastRequestAt) > maxConnectionPoolIdleMs) agentPools = createAgentPools();
+    if (Math.abs(now - lastRequestAt) > maxConnectionPoolIdleMs) {
+      agentPools = createAgentPools();
+      lastWokenAt = now;
+    }
     lastRequestAt = now;
-    return agentPools;
   }
 
   async function sendRequest(request: HttpRequest, url: URL, signal: AbortSignal): Promise<IncomingMessage> {
@@ -115,7 +122,7 @@ export function createHttpService(context: HostContext): Http {
     if (jar) cookieJars.set(request.cookieJarName!, jar);
     const cookie = jar?.getCookieHeader(url.host);
     const { method = "GET" } = request;
-    const agentPool = getAgentPools()[isTrusted ? "trusted" : "untrusted"];
+    const agentPool = agentPools[isTrusted ? "trusted" : "untrusted"];
     const options = {
       host: url.hostname.replace(/^\[|\]$/g, ""),
       port: resolvedAddress.port,
@@ -153,8 +160,26 @@ export function createHttpService(context: HostContext): Http {
     return reply;
   }
 
+  /**
+   * Sends a request. If it fails just after the computer has woken, repeats it until the network is back. Otherwise
+   * every page would show an error until its next refresh.
+   */
+  async function sendRequestWhenNetworkIsBack(request: HttpRequest, url: URL, signal: AbortSignal) {
+    for (;;) {
+      try {
+        return await sendRequest(request, url, signal);
+      } catch (error) {
+        const isNetworkMissing =
+          toPlatformError(error).kind === "network" && Date.now() - lastWokenAt < maxNetworkReturnWaitMs;
+        if (!isNetworkMissing || (request.method ?? "GET") !== "GET") throw error;
+        await pause(networkRetryIntervalMs, undefined, { signal });
+      }
+    }
+  }
+
   return {
     async request(request): Promise<HttpReply> {
+      replaceAgentPoolsAfterSleep();
       const abortController = new AbortController();
       let abortWith!: (error: PlatformError) => void;
       const abortedPromise = new Promise<never>((_, fail) => {
@@ -175,7 +200,7 @@ export function createHttpService(context: HostContext): Http {
         // Uses the time of day, as `performance.now()` doesn't advance during sleep on every system.
         const requestedAt = Date.now();
         let currentRequest = request;
-        let reply = await sendRequest(currentRequest, url, abortController.signal);
+        let reply = await sendRequestWhenNetworkIsBack(currentRequest, url, abortController.signal);
         let status = reply.statusCode ?? 0;
         for (
           let redirectCount = 0;
