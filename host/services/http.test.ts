@@ -221,25 +221,25 @@ test("opens new connections after the computer has slept", async () => {
   expect(clientPorts[3]).toBe(clientPorts[2]);
 });
 
-test("waits for the network after the computer has woken", async () => {
-  const port = await startServer((_, response) => response.end("soup"));
-  const sendRequest = (method: "GET" | "POST") => platform.http.request({ url: `http://127.0.0.1:${port}/`, method });
+test("waits for the network after the computer has woken, but sends no form twice", async () => {
+  const port = await startServer((request, response) => {
+    if (request.url === "/broken") response.destroy();
+    else response.end("soup");
+  });
+  const [server] = servers;
+  const sendRequest = (method: "GET" | "POST", path = "") =>
+    platform.http.request({ url: `http://127.0.0.1:${port}/${path}`, method });
   vi.useFakeTimers({ toFake: ["Date"] });
   onTestFinished(() => void vi.useRealTimers());
-  await sendRequest("GET");
-  const [server] = servers;
-  server!.closeAllConnections();
   await new Promise((done) => server!.close(done));
   await expect(sendRequest("GET")).rejects.toMatchObject({ kind: "network" });
 
   vi.advanceTimersByTime(3_600_000);
-  const reply = sendRequest("GET");
-  await expect(sendRequest("POST")).rejects.toMatchObject({ kind: "network" });
+  const replies = Promise.all([sendRequest("GET"), sendRequest("POST")]);
+  // Gives both requests time to fail once.
+  await new Promise((done) => setTimeout(done, 200));
   server!.listen(port, "127.0.0.1");
-  expect(decodeReplyText(await reply)).toBe("soup");
-
-  server!.closeAllConnections();
-  await new Promise((done) => server!.close(done));
-  vi.advanceTimersByTime(20_000);
-  await expect(sendRequest("GET")).rejects.toMatchObject({ kind: "network" });
+  expect((await replies).map(decodeReplyText)).toEqual(["soup", "soup"]);
+  await expect(sendRequest("POST", "broken")).rejects.toMatchObject({ kind: "network" });
+  expect(requests.filter(({ path }) => path === "/broken")).toHaveLength(1);
 });

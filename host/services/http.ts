@@ -24,6 +24,9 @@ const decompressors: Record<string, Decompress> = {
   br: brotliDecompressSync,
 };
 
+/** Codes of errors before a connection was open. The server hasn't received the request then. */
+const connectErrorCodes: unknown[] = ["ENOTFOUND", "ECONNREFUSED", "ENETUNREACH", "ENETDOWN", "EHOSTUNREACH"];
+
 /** Returns whether the error concerns the server's certificate instead of the connection. */
 const isCertificateError = (code: string) => /CERT|SELF_SIGNED|ALTNAME|UNABLE_TO_VERIFY/.test(code);
 
@@ -75,7 +78,7 @@ function createRedirectRequest(request: HttpRequest, status: number, from: URL, 
  * After this time without requests, the computer is assumed to have slept. Node.js can't detect sleep on every system.
  */
 const maxConnectionPoolIdleMs = 120_000;
-/** Maximum time that GET requests wait for the network after the computer has woken, and time between two attempts. */
+/** Maximum time that requests wait for the network after the computer has woken, and time between two attempts. */
 const maxNetworkReturnWaitMs = 12_000;
 const networkRetryIntervalMs = 1000;
 
@@ -162,16 +165,17 @@ export function createHttpService(context: HostContext): Http {
 
   /**
    * Sends a request. If it fails just after the computer has woken, repeats it until the network is back. Otherwise
-   * every page would show an error until its next refresh.
+   * every page would show an error until its next refresh. Only GET requests are repeated if the server may have received
+   * them.
    */
   async function sendRequestWhenNetworkIsBack(request: HttpRequest, url: URL, signal: AbortSignal) {
     for (;;) {
       try {
         return await sendRequest(request, url, signal);
       } catch (error) {
-        const isNetworkMissing =
-          toPlatformError(error).kind === "network" && Date.now() - lastWokenAt < maxNetworkReturnWaitMs;
-        if (!isNetworkMissing || (request.method ?? "GET") !== "GET") throw error;
+        const { kind, code } = toPlatformError(error);
+        const canRepeat = (request.method ?? "GET") === "GET" || connectErrorCodes.includes(code);
+        if (kind !== "network" || !canRepeat || Date.now() - lastWokenAt >= maxNetworkReturnWaitMs) throw error;
         await pause(networkRetryIntervalMs, undefined, { signal });
       }
     }

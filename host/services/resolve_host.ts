@@ -78,7 +78,7 @@ export async function resolveHost(
   const addresses = isIP(normalizedHost)
     ? [{ address: normalizedHost, family: isIP(normalizedHost) }]
     : await lookup(normalizedHost, { all: true }).catch(() => {
-        throw new PlatformError("network", "The name can't be found");
+        throw new PlatformError("network", "The name can't be found", "ENOTFOUND");
       });
   if (!allowsLocalAddresses && addresses.some(({ address }) => isLocalAddress(address))) {
     throw new PlatformError("refused", "Local addresses can't be reached from here");
