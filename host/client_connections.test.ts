@@ -100,6 +100,23 @@ test("runs a call once and delivers its lost result after a reconnect", async ()
   expect(paymentCount).toBe(2);
 });
 
+test("delivers the result of a call during which the client's device has slept", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const payment = Promise.withResolvers<string>();
+  const pay = vi.fn(() => payment.promise);
+  startHost({ cloud: { callFunction: pay } as never });
+  const { cloud } = await createClient().connectAndGetPlatform();
+  const onResult = vi.fn();
+  cloud.callFunction("pay", {}).then(onResult, onResult);
+  await vi.waitFor(() => expect(pay).toHaveBeenCalled());
+  vi.setSystemTime(Date.now() + 3_600_000);
+  vi.advanceTimersByTime(70_000);
+  payment.resolve("paid");
+  await vi.waitFor(() => expect(onResult).toHaveBeenCalledWith("paid"));
+  expect(pay).toHaveBeenCalledTimes(1);
+});
+
 test("refuses a message that is too large and keeps the connection", async () => {
   startHost();
   const platformInterface = await createClient().connectAndGetPlatform();

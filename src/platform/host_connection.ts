@@ -56,6 +56,8 @@ interface PendingCall {
 }
 
 const defaultCallTimeoutMs = 30_000;
+/** A timer with a longer delay shows that the device has slept. */
+const maxTimerDelayMs = 1000;
 const minRetryPauseMs = 100;
 const maxRetryPauseMs = 5000;
 const connectionCheckTimeoutMs = 3000;
@@ -313,12 +315,17 @@ export class HostConnection {
         return;
       }
       const timeoutMs = getCallTimeoutMs(service, method, args);
-      const timer = Number.isFinite(timeoutMs)
-        ? setTimeout(() => {
-            this._pendingCalls.delete(callNumber);
-            reject(new PlatformError("timeout", `${service}.${method} took too long`));
-          }, timeoutMs)
-        : undefined;
+      let timer: ReturnType<typeof setTimeout> | undefined;
+      const startTimeout = () => {
+        const timeoutAt = Date.now() + timeoutMs;
+        timer = setTimeout(() => {
+          // Continues to wait if the device has slept, as the result may only arrive after the reconnect.
+          if (Date.now() - timeoutAt > maxTimerDelayMs) return startTimeout();
+          this._pendingCalls.delete(callNumber);
+          reject(new PlatformError("timeout", `${service}.${method} took too long`));
+        }, timeoutMs);
+      };
+      if (Number.isFinite(timeoutMs)) startTimeout();
       const pendingCall: PendingCall = {
         encodedMessage,
         canRepeatAfterHostRestart:
