@@ -1390,10 +1390,11 @@ describe("live pictures and input", () => {
 
     screen.receivedEvents.length = 0;
     screen.send({ is: "touch", view: 1, type: "start", points: [{ id: 0, x: 200, y: 500 }] });
-    for (let y = 480; y >= 300; y -= 10) {
+    // Expects a report that the finger can pull the page down, as the page is at its top.
+    screen.send({ is: "touch", view: 1, type: "move", points: [{ id: 0, x: 200, y: 520 }] });
+    await waitForLiveViewEvent(screen, "pull");
+    for (let y = 510; y >= 300; y -= 10) {
       screen.send({ is: "touch", view: 1, type: "move", points: [{ id: 0, x: 200, y }] });
-      // Expects a report that the finger can pull the page down, as the page is still at its top.
-      if (y === 480) await waitForLiveViewEvent(screen, "pull");
       await new Promise((done) => setTimeout(done, 16));
     }
     screen.send({ is: "touch", view: 1, type: "end", points: [] });
