@@ -68,8 +68,9 @@ export function startBlockingTapsOnMovedItems() {
     blockedUntil.set(item, performance.now() + ms);
     item.dataset.new = "";
     const unblock = () => performance.now() >= blockedUntil.get(item)! && delete item.dataset.new;
-    // Adds one millisecond, because a timer may fire slightly early.
-    setTimeout(unblock, ms + 1);
+    // Starts the time in the next frame, because a busy device shows the movement late. Adds one millisecond, because a
+    // timer may fire slightly early.
+    requestAnimationFrame(() => setTimeout(unblock, ms + 1));
   };
   const checkItems = () => {
     const previousPositions = layoutPositions;
