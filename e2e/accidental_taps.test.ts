@@ -140,6 +140,17 @@ test("keeps the order of a roster while a finger is on it, and ignores a tap on 
       }),
     [name, cardEdgePoint.x, cardEdgePoint.y] as const,
   );
+  // Makes the page draw as rarely as on a busy phone.
+  await page.evaluate(() => {
+    const blockPageBetweenFrames = (remainingFrames: number) =>
+      requestAnimationFrame(() =>
+        setTimeout(() => {
+          for (const end = performance.now() + 700; performance.now() < end; );
+          if (remainingFrames > 1) blockPageBetweenFrames(remainingFrames - 1);
+        }),
+      );
+    addEventListener("touchend", () => blockPageBetweenFrames(4), { once: true });
+  });
   await fingers.sendTouchEvent("touchEnd");
   expect(await isOtherCardTappable).toBe(false);
   await firstCard.tap({ trial: true });

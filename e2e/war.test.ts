@@ -130,8 +130,10 @@ test("reports an enemy's release just before it while the page is closed", async
   const name = (await page.getByRole("article").first().getAttribute("aria-label"))!;
   await controlGame(app.dataFolder, "player", { player: name, hit: { by: "MaraQuill", seconds: 600 } });
   await tapButton("Update");
-  await tapButton(`Tap to activate notification release of ${name}`);
-  await page.getByText(`${name}'s hospital release notification set`).waitFor();
+  await Promise.all([
+    page.getByText(`${name}'s hospital release notification set`).waitFor(),
+    tapButton(`Tap to activate notification release of ${name}`),
+  ]);
   await page.close();
   await controlGame(app.dataFolder, "clock", { step: 560 });
   await new Promise((done) => setTimeout(done, 2000));
