@@ -1,7 +1,7 @@
 import type { ChildProcess } from "node:child_process";
 import { randomInt } from "node:crypto";
 import { once } from "node:events";
-import { mkdtempSync } from "node:fs";
+import { mkdtempSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
@@ -13,6 +13,7 @@ import { createSettingsStore } from "../host/services/settings_file.ts";
 import { startHost } from "../scripts/set_up.mjs";
 import type { SettingValue } from "../src/platform/stores.ts";
 import { createContext } from "./browser.ts";
+import type { RealGameStandIn } from "./real_game.ts";
 
 export const phoneSize = { width: 412, height: 915 };
 export const desktopSize = { width: 1280, height: 800 };
@@ -50,6 +51,8 @@ interface AppOptions {
   hostArgs?: string[];
   /** Settings that the user has changed before the test. */
   settings?: Record<string, SettingValue>;
+  /** Uses a local game as if it were the real one (see `startRealGameStandIn`). */
+  realGame?: RealGameStandIn;
 }
 
 /**
@@ -86,10 +89,12 @@ export async function startApp({
   dataFolder: givenFolder,
   hostArgs = [],
   settings,
+  realGame,
 }: AppOptions): Promise<App> {
   const dataFolder = givenFolder ?? mkdtempSync(join(tmpdir(), "kuvo-app-"));
   if (settings) await createSettingsStore({ folder: dataFolder } as HostContext).putAll(Object.entries(settings));
   if (!givenFolder) await disableEnginePrewarm(dataFolder);
+  if (realGame) writeFileSync(join(dataFolder, "kuvo.config.json"), JSON.stringify(realGame.config));
   let host: ChildProcess | undefined;
   const port = await findFreePort();
 
@@ -99,6 +104,7 @@ export async function startApp({
         ["--no-open", "--port", port, "--data", dataFolder, ...hostArgs, ...extraArgs],
         ["pipe", "pipe", "pipe"],
         ["--import", new URL("ends_with_run.mjs", import.meta.url).href],
+        realGame?.hostEnvironment,
       );
       host = child;
       let output = "";

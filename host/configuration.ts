@@ -191,12 +191,16 @@ export function createHostConfigFromFile(path: string | undefined, localGame: Lo
   }
   const chatConfig = createChatConfig(file.chat, localGame ? getLocalUrl("chat") : undefined, localGame?.chatToken);
   const cloud = createCloudConfig(file.cloud, localGame ? getLocalUrl("cloud") : undefined);
+  const awardsLogin = file.awards ?? (localGame ? { user: "zendrakuvo", password: "for the local game" } : null);
   return {
     client: {
       buildNumber,
       version: appVersion,
       usesLocalGame: localGame !== null,
       usesLocalCloud: cloud?.local === true,
+      hasCloud: cloud !== null,
+      hasCloudDatabase: cloud !== null && cloud.databaseUrl !== "",
+      hasAwardsLogin: awardsLogin !== null,
       localGameApiKey: localGame?.firstPlayerApiKey ?? "",
       gameSite: siteOrigin,
       gameApi: apiUrl,
@@ -212,14 +216,20 @@ export function createHostConfigFromFile(path: string | undefined, localGame: Lo
     game: { api: apiUrl, site: siteOrigin },
     addressesByHostName: localGame
       ? { ...getAddressesByLocalGameHostName(localGame.port), ...localGame.addressesByHostName }
-      : {},
+      : readTestHostAddresses(),
     cloud,
     chat: chatConfig,
-    awardsLogin: file.awards ?? (localGame ? { user: "zendrakuvo", password: "for the local game" } : null),
+    awardsLogin,
     pushContact: file.contact ?? "mailto:player@zendra-kuvo.example",
     chromiumExecutable: file.chromium ?? "",
   };
 }
+
+/**
+ * Returns the servers on this computer that stand in for the real game in tests, by host name. The environment variable
+ * contains them as JSON: `{"www.zendra.test":"127.0.0.1:8090"}`.
+ */
+const readTestHostAddresses = (): Record<string, string> => JSON.parse(process.env.KUVO_TEST_HOSTS ?? "{}");
 
 const getAddressesByLocalGameHostName = (port: number) =>
   Object.fromEntries(

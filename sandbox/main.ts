@@ -25,6 +25,7 @@ import { type GameClock, World } from "./world.ts";
 const subdomains = ["api", "www", "services", "cloud", "chat", "control"] as const;
 type Subdomain = (typeof subdomains)[number];
 const maxBodyBytes = 4_000_000;
+const defaultDomain = "zendra.localhost";
 
 export interface SandboxOptions {
   /** The folder in which the world is stored. */
@@ -34,6 +35,11 @@ export interface SandboxOptions {
    * one is taken.
    */
   port?: number;
+  /**
+   * Domain of the server's host names, by default "zendra.localhost". Tests use another one, without a port in the
+   * addresses, to play as if this were the real game.
+   */
+  domain?: string;
   /** The game's clock; the program's shared clock if absent. */
   clock?: GameClock;
   /** Number of items in the catalogue. */
@@ -62,10 +68,10 @@ export interface RunningSandbox {
  * Returns the requested subdomain and the path. Clients that can't use the host name "api.zendra.localhost" can request
  * "127.0.0.1/api/..." instead. Returns null for other host names.
  */
-function getSubdomainAndPath(request: IncomingMessage): { subdomain: Subdomain; path: string } | null {
+function getSubdomainAndPath(request: IncomingMessage, domain: string): { subdomain: Subdomain; path: string } | null {
   const path = request.url ?? "/";
   const hostName = (request.headers.host ?? "").replace(/:\d+$/, "").toLowerCase();
-  const hostSubdomain = subdomains.find((name) => hostName === `${name}.zendra.localhost`);
+  const hostSubdomain = subdomains.find((name) => hostName === `${name}.${domain}`);
   if (hostSubdomain) return { subdomain: hostSubdomain, path };
   const [, first, rest] = /^\/(\w+)(\/.*)?$/.exec(path) ?? [];
   const subdomain = hostName === "127.0.0.1" ? subdomains.find((one) => one === first) : undefined;
@@ -73,9 +79,9 @@ function getSubdomainAndPath(request: IncomingMessage): { subdomain: Subdomain; 
 }
 
 /** Whether the request comes from another site's web page. */
-function isForeignOrigin({ headers: { origin, host = "" } }: IncomingMessage): boolean {
+function isForeignOrigin({ headers: { origin, host = "" } }: IncomingMessage, domain: string): boolean {
   const port = /:\d+$/.exec(host)?.[0] ?? "";
-  return origin !== undefined && !subdomains.some((name) => origin === `http://${name}.zendra.localhost${port}`);
+  return origin !== undefined && !subdomains.some((name) => origin === `http://${name}.${domain}${port}`);
 }
 
 async function readBodyWithinLimit(request: IncomingMessage): Promise<string> {
@@ -90,7 +96,7 @@ async function readBodyWithinLimit(request: IncomingMessage): Promise<string> {
 }
 
 export async function startSandbox(options: SandboxOptions): Promise<RunningSandbox> {
-  const { stateFolder, port = 0, clock = sharedClock, catalogueItemCount } = options;
+  const { stateFolder, port = 0, domain = defaultDomain, clock = sharedClock, catalogueItemCount } = options;
   const world = new World({ clock, file: join(stateFolder, "world.json"), items: catalogueItemCount });
   const api = new ApiServer(world);
   const control = new ControlServer(world);
@@ -196,12 +202,12 @@ export async function startSandbox(options: SandboxOptions): Promise<RunningSand
   }
 
   const server = createServer((request, response) => {
-    const subdomainAndPath = getSubdomainAndPath(request);
+    const subdomainAndPath = getSubdomainAndPath(request, domain);
     if (!subdomainAndPath)
       return void response
         .writeHead(421, { "content-type": "text/plain" })
         .end("This server only responds to the local game's host names.\n");
-    if (isForeignOrigin(request)) return void response.writeHead(403).end();
+    if (isForeignOrigin(request, domain)) return void response.writeHead(403).end();
     const { subdomain, path } = subdomainAndPath;
     const startedAt = Date.now();
     let loggedForm = "";
@@ -239,7 +245,7 @@ export async function startSandbox(options: SandboxOptions): Promise<RunningSand
   const serverPort = (server.address() as AddressInfo).port;
   world.state.port = serverPort;
   world.save();
-  siteAddress = `http://www.zendra.localhost:${serverPort}`;
+  siteAddress = `http://www.${domain}${domain === defaultDomain ? `:${serverPort}` : ""}`;
 
   let lastOffset = clock.offsetMs;
   const clockListeners = new Set<(offset: number) => void>();
@@ -254,9 +260,7 @@ export async function startSandbox(options: SandboxOptions): Promise<RunningSand
   return {
     port: serverPort,
     firstPlayerApiKey: world.state.players[0]!.key,
-    addressesByHostName: Object.fromEntries(
-      subdomains.map((name) => [`${name}.zendra.localhost`, `127.0.0.1:${serverPort}`]),
-    ),
+    addressesByHostName: Object.fromEntries(subdomains.map((name) => [`${name}.${domain}`, `127.0.0.1:${serverPort}`])),
     developerIds: [odette.id, ines.id],
     chatToken,
     getClockOffsetMs: () => clock.offsetMs,
@@ -276,10 +280,17 @@ export async function startSandbox(options: SandboxOptions): Promise<RunningSand
 }
 
 if (import.meta.main) {
-  const { values } = parseArgs({ options: { port: { type: "string" }, folder: { type: "string" } } });
-  const game = await startSandbox({ port: Number(values.port ?? 8090), stateFolder: values.folder ?? ".data/sandbox" });
-  const getAddress = (name: string) => `http://${name}.zendra.localhost:${game.port}`;
-  console.log(
-    `The local game's website: ${getAddress("www")}\nIts controls: ${getAddress("control")}\nA key to play with: ${game.firstPlayerApiKey}`,
-  );
+  const textOption = { type: "string" } as const;
+  const { values } = parseArgs({ options: { port: textOption, folder: textOption, domain: textOption } });
+  const { port = "8090", folder = ".data/sandbox", domain } = values;
+  const game = await startSandbox({ port: Number(port), stateFolder: folder, domain });
+  console.log(`The local game's controls: http://127.0.0.1:${game.port}/control/`);
+  console.log(`A key to play with: ${game.firstPlayerApiKey}`);
+  if (domain) {
+    const config = { game: { api: `http://api.${domain}`, site: `http://www.${domain}` } };
+    console.log(
+      "To play as if this were the real game, start the app with this environment variable and configuration:",
+    );
+    console.log(`KUVO_TEST_HOSTS=${JSON.stringify(game.addressesByHostName)}\n${JSON.stringify(config)}`);
+  } else console.log(`Its website: http://www.${defaultDomain}:${game.port}`);
 }

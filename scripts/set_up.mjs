@@ -52,9 +52,10 @@ const hostCompileCacheFolder = getProjectPath("node_modules", ".cache", "host");
  * @param {string[]} args
  * @param {import("node:child_process").StdioOptions} stdio
  * @param {string[]} nodeArgs
+ * @param {Record<string, string>} extraEnvironment
  */
-export function startHost(args, stdio, nodeArgs = []) {
-  const env = { ...process.env, NODE_COMPILE_CACHE: hostCompileCacheFolder };
+export function startHost(args, stdio, nodeArgs = [], extraEnvironment = {}) {
+  const env = { ...process.env, NODE_COMPILE_CACHE: hostCompileCacheFolder, ...extraEnvironment };
   return spawn(projectNodePath, ["--max-semi-space-size=2", ...nodeArgs, getProjectPath("host", "main.ts"), ...args], {
     stdio,
     env,

@@ -43,6 +43,12 @@ export interface PublicConfig {
   usesLocalGame: boolean;
   /** Whether the app uses the local cloud, whose alert server supports fewer alerts. */
   usesLocalCloud: boolean;
+  /** Whether the configuration has a cloud, the local one included. Without it, there are no alerts, online backups or assists. */
+  hasCloud: boolean;
+  /** Whether the cloud has a realtime database, which knows the loot times. */
+  hasCloudDatabase: boolean;
+  /** Whether the configuration has the login for the awards website. */
+  hasAwardsLogin: boolean;
   /** API key of the local game's first player, offered on the key page. Empty with the real game. */
   localGameApiKey: string;
   /** Base URLs of the game's website and API, without a trailing slash: "https://www.zendra.com". */
