@@ -31,26 +31,26 @@ test("accepts a one-time code again until its token has been used", async () => 
   const access = await restartAccess();
   const onInvalidated = vi.fn();
   const code = access.createOneTimeCode(onInvalidated);
-  const token = (await access.confirmTokenOrExchangeCode(code, ""))!;
-  expect(await access.confirmTokenOrExchangeCode(code, "")).toBe(token);
+  const token = (await access.exchangeOneTimeCode(code))!;
+  expect(await access.exchangeOneTimeCode(code)).toBe(token);
   expect(onInvalidated).not.toHaveBeenCalled();
   expect(access.checkTokenAndCancelCode(token)).toBe(true);
   expect(onInvalidated).toHaveBeenCalledOnce();
-  expect(await access.confirmTokenOrExchangeCode(code, "")).toBe(null);
+  expect(await access.exchangeOneTimeCode(code)).toBe(null);
 
   const restartedAccess = await restartAccess();
-  expect(await restartedAccess.confirmTokenOrExchangeCode("", token)).toBe(token);
+  expect(restartedAccess.checkTokenAndCancelCode(token)).toBe(true);
   const unusedCode = restartedAccess.createOneTimeCode();
   await restartedAccess.signOutAll();
   for (const access of [restartedAccess, await restartAccess()]) {
     expect(access.checkTokenAndCancelCode(token)).toBe(false);
-    expect(await access.confirmTokenOrExchangeCode(unusedCode, token)).toBe(null);
+    expect(await access.exchangeOneTimeCode(unusedCode)).toBe(null);
   }
 });
 
 test("proves with a new value each time that the host knows a browser's token, also after a restart", async () => {
   const access = await restartAccess();
-  const token = (await access.confirmTokenOrExchangeCode(access.createOneTimeCode(), ""))!;
+  const token = (await access.exchangeOneTimeCode(access.createOneTimeCode()))!;
   const restartedAccess = await restartAccess();
   const proofs = new Set<string>();
   for (const host of [access, restartedAccess, restartedAccess]) {
@@ -73,16 +73,16 @@ test("proves that it knows a one-time code, and cancels the code of a browser th
   const code = access.createOneTimeCode();
   const newBrowser = await challengeHost(access, ["unknown", code]);
   expect(newBrowser.secretsByExpectedProof.get(newBrowser.getProof()!)).toBe(code);
-  const token = (await access.confirmTokenOrExchangeCode(code, ""))!;
+  const token = (await access.exchangeOneTimeCode(code))!;
   const unneededCode = access.createOneTimeCode();
   const signedInBrowser = await challengeHost(access, [token, unneededCode]);
   expect(signedInBrowser.secretsByExpectedProof.get(signedInBrowser.getProof()!)).toBe(token);
-  expect(await access.confirmTokenOrExchangeCode(unneededCode, "")).toBe(null);
+  expect(await access.exchangeOneTimeCode(unneededCode)).toBe(null);
 });
 
 test("signs a browser in even if its token can't be stored", async () => {
   const access = await restartAccess();
   mkdirSync(join(folder, "host", "sessions.json.being-written"), { recursive: true });
-  const token = await access.confirmTokenOrExchangeCode(access.createOneTimeCode(), "");
+  const token = await access.exchangeOneTimeCode(access.createOneTimeCode());
   expect(access.checkTokenAndCancelCode(token!)).toBe(true);
 });

@@ -67,14 +67,8 @@ export class Access {
     return createHmac("sha256", Buffer.from(secretHash, "base64url")).update(proofText).digest("base64");
   }
 
-  /**
-   * Returns the browser's token if it is valid, otherwise a new token for the one-time code. Null: neither is valid.
-   */
-  async confirmTokenOrExchangeCode(code: string, knownToken: string): Promise<string | null> {
-    if (this.checkTokenAndCancelCode(knownToken)) {
-      this._cancelOneTimeCode(hashText(code));
-      return knownToken;
-    }
+  /** Returns a browser's token for its one-time code, or null if the code isn't valid. */
+  async exchangeOneTimeCode(code: string): Promise<string | null> {
     const oneTimeCode = this._codeInfosByHash.get(hashText(code));
     if (!oneTimeCode) return null;
     if (oneTimeCode.issuedToken === undefined) {

@@ -105,7 +105,7 @@ test("answers http on this computer and https everywhere at the same port", asyn
     ["192.168.1.5", "fd00::5", "localhost", "127.0.0.1"],
     await createCertificate(),
   );
-  const token = (await access.confirmTokenOrExchangeCode(access.createOneTimeCode(), ""))!;
+  const token = (await access.exchangeOneTimeCode(access.createOneTimeCode()))!;
   for (const url of ["http://localhost", "http://127.0.0.1", "https://localhost", "https://192.168.1.5"]) {
     expect(await sendRequest({ url: `${url}:${port}/tick.wav` }), url).toMatchObject({
       status: 200,
@@ -209,23 +209,10 @@ test("needs little memory for clients that send requests but don't read the resp
   expect((await text(floodingSocket)).split("tick tock").length).toBeLessThan(100);
 });
 
-test("answers the challenge of a page from before the update, but never with the proof that a newer page expects", async () => {
-  const { access, port } = await startAppServer(["localhost"]);
-  const origin = `http://localhost:${port}`;
-  const token = (await access.confirmTokenOrExchangeCode(access.createOneTimeCode(), ""))!;
-  const otherOrigin = "http://localhost:8377";
-  const { requestText, secretsByExpectedProof } = await makeHostChallenge([token], otherOrigin);
-  const [nonce = "", tokenId] = requestText.split(" ");
-  const requestOldProof = (text: string) => sendRequest({ url: `${origin}/session`, body: ` ${tokenId} ${text}` });
-  expect(await requestOldProof(nonce)).toMatchObject({ status: 200 });
-  expect(secretsByExpectedProof.has((await requestOldProof(nonce)).body)).toBe(false);
-  expect(await requestOldProof(createProofText(nonce, otherOrigin))).toMatchObject({ status: 403 });
-});
-
 test("closes a client's former socket when the client opens a new one on the same path", async () => {
   const { server, access, port } = await startAppServer(["127.0.0.1"]);
   server.addSocketHandler("/pictures", () => undefined);
-  const token = (await access.confirmTokenOrExchangeCode(access.createOneTimeCode(), ""))!;
+  const token = (await access.exchangeOneTimeCode(access.createOneTimeCode()))!;
   const openSocket = async () => {
     const headers = { origin: `http://127.0.0.1:${port}` };
     const socket = new WebSocket(`ws://127.0.0.1:${port}/pictures`, [token, "page"], { headers });

@@ -319,15 +319,15 @@ export class AppServer {
    */
   private async _sendHostProofOrToken(request: IncomingMessage, response: ServerResponse, isProofRequested: boolean) {
     const { origin } = request.headers;
-    const words = (await readRequestText(request, 200)).split(" ");
+    const requestText = await readRequestText(request, 200);
     // Refuses requests without an Origin header, which browsers always send with a POST request. Other origins were
     // refused earlier.
     let text: string | null = null;
     if (origin && isProofRequested) {
-      const [nonce = "", ...secretIds] = words;
+      const [nonce = "", ...secretIds] = requestText.split(" ");
       text = this._options.access.getHostProof(secretIds, createProofText(nonce, origin));
     } else if (origin) {
-      text = await this._getTokenOrOldProof(words);
+      text = await this._options.access.exchangeOneTimeCode(requestText);
     }
     response.writeHead(text ? 200 : 403, {
       ...securityHeaders,
@@ -335,17 +335,6 @@ export class AppServer {
       "cache-control": "no-store",
     });
     response.end(text ?? "");
-  }
-
-  /**
-   * Returns a new token for a one-time code. Pages that were loaded before an update also send their token, or its id
-   * and a nonce for a proof without the origin. They reload themselves once they are connected.
-   */
-  private async _getTokenOrOldProof([code = "", tokenOrTokenId = "", nonce = ""]: string[]): Promise<string | null> {
-    const { access } = this._options;
-    // Accepts no nonce that contains an origin: the answer would be a proof for newer pages.
-    const oldProof = /^[\w-]+$/.test(nonce) ? access.getHostProof([tokenOrTokenId], nonce) : null;
-    return oldProof ?? access.confirmTokenOrExchangeCode(code, tokenOrTokenId);
   }
 
   private async _handleRequestFromServiceWorker(

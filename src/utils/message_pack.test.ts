@@ -18,29 +18,11 @@ test("unpacks every packed value with its type, whatever its size", () => {
   expect(Buffer.compare(unpackMessage(packMessage(file.subarray(1))) as Uint8Array, file.subarray(1))).toBe(0);
 });
 
-test("reads all encodings of a value that MessagePack allows", () => {
-  const expectedEncodings: [hex: string, value: unknown][] = [
-    ["d1ff38", -200],
-    ["ccc8", 200],
-    ["cd012c", 300],
-    ["d30000000000000007", 7n],
-    ["d6ff6553f100", new Date(1_700_000_000_000)],
-    ["d7ff01312d006553f100", new Date(1_700_000_000_005)],
-    [`d928${"78".repeat(40)}`, "x".repeat(40)],
-    ["da0002c3bc", "ü"],
-    ["c4020102", parseHexBytes("0102")],
-    ["de0001a16190", { a: [] }],
-    ["dc0001d40000", [undefined]],
-  ];
-  for (const [hex, value] of expectedEncodings) expect(unpackMessage(parseHexBytes(hex)), hex).toStrictEqual(value);
-});
-
 test("refuses incomplete and invalid messages, and ignores a key named __proto__", () => {
   const wholeMessage = packMessage(["call", 1, { text: "x".repeat(100), bytes: new Uint8Array(9) }]);
   for (let length = 0; length < wholeMessage.length; length++)
     expect(() => unpackMessage(wholeMessage.slice(0, length))).toThrow();
-  for (const hex of ["c1", "ddffffffff", "c0c0", "d40500"])
-    expect(() => unpackMessage(parseHexBytes(hex)), hex).toThrow();
+  for (const hex of ["c1", "ddffffffff", "c0c0"]) expect(() => unpackMessage(parseHexBytes(hex)), hex).toThrow();
   const decodedMessage = unpackMessage(packMessage(JSON.parse('{"__proto__": {"isAdmin": true}}')));
   expect(decodedMessage).not.toHaveProperty("isAdmin");
 });

@@ -1,6 +1,6 @@
 /**
  * MessagePack encoding for the messages between client and host: the types of JSON, and also `undefined`, `Date`,
- * `bigint` and bytes. Existing libraries are ten times larger and would delay the start of the client.
+ * `bigint` and bytes. Reads only the encodings that it writes itself. Existing libraries are ten times larger and would delay the start of the client.
  */
 
 const textEncoder = new TextEncoder();
@@ -170,9 +170,7 @@ class MessageReader {
   readValue(): unknown {
     const type = this._view.getUint8(this._position++);
     if (type < 0x80) return type;
-    if (type < 0x90) return this._readObject(type & 0x0f);
-    if (type < 0xa0) return this._readArray(type & 0x0f);
-    if (type < 0xc0) return this._readString(type & 0x1f);
+    if (type >= 0xa0 && type < 0xc0) return this._readString(type & 0x1f);
     if (type >= 0xe0) return type - 0x100;
     const startPosition = this._position;
     switch (type) {
@@ -182,35 +180,15 @@ class MessageReader {
         return false;
       case 0xc3:
         return true;
-      case 0xc4:
-        return this._takeBytes(this._readUint(1));
-      case 0xc5:
-        return this._takeBytes(this._readUint(2));
       case 0xc6:
-        return this._takeBytes(this._readUint(4));
+        return this._takeBytes(this._readUint32());
       case 0xc7:
-        return this._readExtension(this._readUint(1));
-      case 0xca:
-        this._position += 4;
-        return this._view.getFloat32(startPosition);
+        return this._readDate();
       case 0xcb:
         this._position += 8;
         return this._view.getFloat64(startPosition);
-      case 0xcc:
-        return this._readUint(1);
-      case 0xcd:
-        return this._readUint(2);
       case 0xce:
-        return this._readUint(4);
-      case 0xcf:
-        this._position += 8;
-        return this._view.getBigUint64(startPosition);
-      case 0xd0:
-        this._position += 1;
-        return this._view.getInt8(startPosition);
-      case 0xd1:
-        this._position += 2;
-        return this._view.getInt16(startPosition);
+        return this._readUint32();
       case 0xd2:
         this._position += 4;
         return this._view.getInt32(startPosition);
@@ -218,34 +196,21 @@ class MessageReader {
         this._position += 8;
         return this._view.getBigInt64(startPosition);
       case 0xd4:
-        return this._readExtension(1);
-      case 0xd6:
-        return this._readExtension(4);
-      case 0xd7:
-        return this._readExtension(8);
-      case 0xd9:
-        return this._readString(this._readUint(1));
-      case 0xda:
-        return this._readString(this._readUint(2));
+        this._position += 2;
+        return undefined;
       case 0xdb:
-        return this._readString(this._readUint(4));
-      case 0xdc:
-        return this._readArray(this._readUint(2));
+        return this._readString(this._readUint32());
       case 0xdd:
-        return this._readArray(this._readUint(4));
-      case 0xde:
-        return this._readObject(this._readUint(2));
+        return this._readArray(this._readUint32());
       case 0xdf:
-        return this._readObject(this._readUint(4));
+        return this._readObject(this._readUint32());
     }
     throw new RangeError(`Unknown type ${type}`);
   }
 
-  private _readUint(size: 1 | 2 | 4): number {
-    const startPosition = this._position;
-    this._position += size;
-    if (size === 1) return this._view.getUint8(startPosition);
-    return size === 2 ? this._view.getUint16(startPosition) : this._view.getUint32(startPosition);
+  private _readUint32(): number {
+    this._position += 4;
+    return this._view.getUint32(this._position - 4);
   }
 
   private _takeBytes(length: number): Uint8Array {
@@ -284,21 +249,12 @@ class MessageReader {
     return members;
   }
 
-  /** Reads `undefined`, or a date in one of its three encodings. */
-  private _readExtension(length: number): unknown {
-    const type = this._view.getInt8(this._position);
-    const dataPosition = this._position + 1;
-    this._position = dataPosition + length;
-    if (type === 0) return undefined;
-    if (type !== -1) throw new RangeError(`Unknown extension ${type}`);
-    if (length === 4) return new Date(this._view.getUint32(dataPosition) * 1000);
-    if (length === 12) {
-      return new Date(
-        Number(this._view.getBigInt64(dataPosition + 4)) * 1000 + this._view.getUint32(dataPosition) / 1e6,
-      );
-    }
-    const bits = this._view.getBigUint64(dataPosition);
-    return new Date(Number(bits & 0x3ffffffffn) * 1000 + Number(bits >> 34n) / 1e6);
+  /** Reads a date of 96 bits, behind the bytes for its length and type. */
+  private _readDate(): Date {
+    const startPosition = this._position + 2;
+    this._position += 14;
+    const seconds = Number(this._view.getBigInt64(startPosition + 4));
+    return new Date(seconds * 1000 + this._view.getUint32(startPosition) / 1e6);
   }
 }
 

@@ -90,7 +90,10 @@ class _FirebaseFunctions {
     return notifiedCount;
   }
 
-  /** Does nothing, as the cloud doesn't accept tokens for live updates yet. */
+  /**
+   * Does nothing, as the cloud has no function for these tokens. Kept under its given name for the day when the cloud
+   * can update notifications that count down.
+   */
   async registerLiveActivityActivityToken(_kind: "travel" | "racing", _token: string): Promise<void> {}
 }
 
