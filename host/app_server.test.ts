@@ -12,7 +12,6 @@ import { setTimeout as pause } from "node:timers/promises";
 import { connect as connectTls } from "node:tls";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { WebSocket } from "ws";
-import { createProofText, makeHostChallenge } from "../src/platform/host_proof.ts";
 import { Access } from "./access.ts";
 import { AppServer } from "./app_server.ts";
 import { type CertificateAndKey, createCertificateAndMissingAuthority } from "./certificate.ts";
