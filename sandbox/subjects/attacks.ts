@@ -102,7 +102,8 @@ function calculateRespectAndModifiers(world: World, attack: Attack) {
 
 function createAttacksResponse(call: ApiCall, list: Attack[]): ApiResponse {
   const { world, caller } = call;
-  const latestAttacks = list.toSorted((a, b) => b.ended - a.ended).slice(0, getRequestedLimitOrDefault(call));
+  // Oldest first, so that the app can't rely on the latest attack being the first.
+  const latestAttacks = list.toSorted((a, b) => a.ended - b.ended).slice(-getRequestedLimitOrDefault(call));
   const createPlayerFields = (player: Player | undefined, role: string, hidden: boolean): ApiResponse => ({
     [`${role}_id`]: hidden ? "" : (player?.id ?? ""),
     [`${role}_name`]: hidden ? "" : (player?.name ?? ""),

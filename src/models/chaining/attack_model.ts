@@ -60,6 +60,19 @@ export const Attack = record({
 });
 export type Attack = RecordOf<typeof Attack>;
 
-/** The game's response with the user's recent fights by id, whoever attacked. */
-export const AttackModel = record({ attacks: nullable(mapTypeAcceptingEmptyList(Attack)) });
+const attacksByIdType = mapTypeAcceptingEmptyList(Attack);
+/** Sorts the attacks, because the game doesn't promise an order. */
+const attacksNewestFirstType: typeof attacksByIdType = {
+  ...attacksByIdType,
+  readValueOrUndefined(value) {
+    const attacks = attacksByIdType.readValueOrUndefined(value);
+    return (
+      attacks &&
+      new Map([...attacks].sort(([, one], [, other]) => (other.timestampEnded ?? 0) - (one.timestampEnded ?? 0)))
+    );
+  },
+};
+
+/** The game's response with the user's recent fights by id, whoever attacked. The newest fight comes first. */
+export const AttackModel = record({ attacks: nullable(attacksNewestFirstType) });
 export type AttackModel = RecordOf<typeof AttackModel>;

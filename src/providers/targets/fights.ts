@@ -14,33 +14,31 @@ const calculateRespect = (fairFight: number, level: number) => fairFight * 0.25 
 
 /**
  * Calculates respect gain, fair fight and the latest result of the user's fights with an opponent. Without such fights,
- * the values in `earlierResults` stay. Fights of a former user are ignored.
+ * the earlier values in the last argument stay. Fights of a former user are ignored.
  */
 export function getExpectedRespectAndLatestResult(
   { attacks }: AttackModel,
   { playerId, level }: OpponentIdAndLevel,
-  earlierResults: ExpectedRespectAndLatestResult = defaultRespectAndLatestResult,
+  { respectGain, fairFight, userWonOrDefended }: ExpectedRespectAndLatestResult = defaultRespectAndLatestResult,
 ): ExpectedRespectAndLatestResult {
-  let [respectGain, fairFight] = [-1, -1];
-  let isLatestWon: boolean | undefined;
   const userId = find("UserController")?.playerId;
-  for (const attack of attacks?.values() ?? []) {
-    const isDefender = attack.defenderId === playerId;
-    if (!isDefender && String(attack.attackerId) !== String(playerId)) continue;
-    if (userId && String(isDefender ? attack.attackerId : attack.defenderId) !== String(userId)) continue;
-    if (Number(attack.respectGain) > 0) {
-      fairFight = attack.modifiers?.fairFight ?? 1;
-      respectGain = calculateRespect(fairFight, Math.max(1, level ?? 1));
-    } else if (respectGain === -1) {
-      [respectGain, fairFight] = [0, 1];
-    }
-    const attackerWon = attack.result !== "LOST" && attack.result !== "STALEMATE";
-    isLatestWon ??= isDefender === attackerWon;
-  }
+  const isOpponent = (id: unknown) => String(id) === String(playerId);
+  const isUser = (id: unknown) => !userId || String(id) === String(userId);
+  const fights = [...(attacks?.values() ?? [])].filter(
+    ({ attackerId, defenderId }) =>
+      (isOpponent(defenderId) && isUser(attackerId)) || (isOpponent(attackerId) && isUser(defenderId)),
+  );
+  const [latestFight] = fights;
+  if (!latestFight) return { respectGain, fairFight, userWonOrDefended };
+  const attackerWon = latestFight.result !== "LOST" && latestFight.result !== "STALEMATE";
+  const isLatestWon = isOpponent(latestFight.defenderId) === attackerWon;
+  const latestFightWithRespect = fights.find((fight) => Number(fight.respectGain) > 0);
+  if (!latestFightWithRespect) return { respectGain: 0, fairFight: 1, userWonOrDefended: isLatestWon };
+  const latestFairFight = latestFightWithRespect.modifiers?.fairFight ?? 1;
   return {
-    respectGain: respectGain === -1 ? earlierResults.respectGain : respectGain,
-    fairFight: fairFight === -1 ? earlierResults.fairFight : fairFight,
-    userWonOrDefended: isLatestWon ?? earlierResults.userWonOrDefended,
+    respectGain: calculateRespect(latestFairFight, Math.max(1, level ?? 1)),
+    fairFight: latestFairFight,
+    userWonOrDefended: isLatestWon,
   };
 }
 

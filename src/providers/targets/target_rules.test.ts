@@ -24,14 +24,24 @@ test.each<[string, object[], [number, number, boolean]]>([
   ["held off", [createFight(opponentId, "Lost")], [0, 1, true]],
   [
     "beaten by them, after an older win",
-    [createFight(opponentId, "Mugged"), createFight(userId, "Mugged", "1.5", 2)],
+    [createFight(opponentId, "Mugged"), createFight(userId, "Mugged", "1.5", 2), createFight(userId, "Lost")],
     [1.9979, 2, false],
   ],
-])("summarizes the fights with a player: %s", (_, fights, [respectGain, fairFight, userWonOrDefended]) => {
-  const attacks = AttackModel.fromJson(readJsonObject(JSON.stringify({ attacks: { ...fights } })));
+  [
+    "several wins, of which the latest counts",
+    [createFight(userId, "Attacked", 2, 1.2), createFight(userId, "Attacked", 4, 3), createFight(opponentId, "Mugged")],
+    [1.1987, 1.2, true],
+  ],
+])("summarizes the fights with a player: %s", (_, latestFights, [respectGain, fairFight, userWonOrDefended]) => {
+  const fights = latestFights.map((fight, index) => ({ ...fight, timestamp_ended: 100 - index }));
   const earlierResults = { respectGain: 5, fairFight: 2, userWonOrDefended: false };
-  const fightResults = getExpectedRespectAndLatestResult(attacks, { playerId: opponentId, level: 20 }, earlierResults);
-  expect(fightResults).toEqual({ respectGain: expect.closeTo(respectGain, 3), fairFight, userWonOrDefended });
+  // The game may send the attacks in any order.
+  for (const attackList of [fights, fights.toReversed()]) {
+    const attacks = AttackModel.fromJson(readJsonObject(JSON.stringify({ attacks: { ...attackList } })));
+    const opponent = { playerId: opponentId, level: 20 };
+    const fightResults = getExpectedRespectAndLatestResult(attacks, opponent, earlierResults);
+    expect(fightResults).toEqual({ respectGain: expect.closeTo(respectGain, 3), fairFight, userWonOrDefended });
+  }
 });
 
 test.each([
