@@ -94,6 +94,16 @@ test("ignores a late response for a player who was removed during the request", 
   expect(await prefs.getOwnDetails()).toBe("");
 });
 
+test("takes newer values only for the player who is signed in", () => {
+  user.setUserDetails(createProfile({ total: 100 }));
+  user.updateProfile({ total: 200 });
+  user.updateProfile({ playerId: 8, total: 300, userApiKey: "" });
+  expect(user).toMatchObject({ basic: { total: 200 }, apiKey, playerName: "Otter" });
+  user.removeUser();
+  user.updateProfile({ total: 400 });
+  expect(user).toMatchObject({ basic: { total: null }, isApiKeyValid: false });
+});
+
 test("repeats the sign-out after a key's removal if the host restarts meanwhile", async () => {
   const state = new ValueStream<ConnectionState>("lost");
   registerMock("HostConnection", { stateStream: state });

@@ -138,6 +138,18 @@ export class UserController {
     this._setProfileAndNotifyIfPlayerChanged(basic);
   }
 
+  /**
+   * Stores newer values that any request has brought, such as battle stats. All comparisons with other players use them,
+   * and the app may stay open for days.
+   */
+  updateProfile(newerValues: Partial<OwnProfileBasic>) {
+    const newProfile = { ...this.basic!, ...newerValues, userApiKey: this.apiKey, userApiKeyValid: true };
+    // Ignores a late response about a player who is no longer signed in.
+    if (this.playerId === 0 || newProfile.playerId !== this.playerId) return;
+    // Ignores unchanged values, because each new profile redraws all lists that compare players with the user.
+    if (ownProfileBasicToJson(newProfile) !== ownProfileBasicToJson(this.basic!)) this.setUserDetails(newProfile);
+  }
+
   /** Signs the user out but keeps their data: the game has rejected their API key, and they may enter a new one. */
   removeUser() {
     this._saveProfile("");

@@ -7,7 +7,7 @@ import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts"
 import { type RunningSandbox, startSandbox } from "../../../sandbox/main.ts";
 import { registerFeatures } from "../../config/features.ts";
 import { registerAndInitInstance, the } from "../../config/registry.ts";
-import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
+import { OwnProfileBasic, ownProfileBasicFromJson } from "../../models/profile/own_profile_basic.ts";
 import type { HttpReply } from "../../platform/http.ts";
 import { ApiCallerController } from "../../providers/api/api_caller_controller.ts";
 import { statusReminderPurpose } from "../../providers/own_status/own_reminders.ts";
@@ -413,6 +413,20 @@ test("keeps reminders, name and faction when a response lacks the data", async (
     rankedWar,
   ]);
   expect(the("UserController").factionId).toBe(factionId);
+});
+
+test("updates the stats and awards with which other players are compared", async () => {
+  const oldProfile = { ...OwnProfileBasic.createEmptyRecord(), playerId: 2407919, strength: 1, total: 4, awards: 2 };
+  the("UserController").setUserDetails({ ...oldProfile, userApiKey: localGame.firstPlayerApiKey });
+  await openPage();
+  const { battlestats } = page.miscProfile!;
+  expect(the("UserController").basic).toMatchObject({
+    strength: battlestats.strength!.value,
+    total: battlestats.total,
+    awards: page.profile!.awards,
+  });
+  expect(battlestats.total).toBeGreaterThan(4);
+  expect(ownProfileBasicFromJson(await prefs.getOwnDetails())).toMatchObject({ total: battlestats.total });
 });
 
 test("reports which data failed to load, and retries it", async () => {

@@ -361,6 +361,7 @@ export class ProfilePageState {
     const userController = the("UserController");
     userController.factionId = profile.faction?.factionId ?? 0;
     userController.companyId = profile.job?.companyId ?? 0;
+    userController.updateProfile({ name: profile.name, awards: profile.awards, married: profile.married });
     if (!this._stopRefreshTimer) return;
     setWhoUpdatesUserStatus("profile");
     const { status, states, travel, icons, serverTime, energy, nerve, happy, life, cooldowns, moneyOnhand } = profile;
@@ -434,14 +435,23 @@ export class ProfilePageState {
       ApiCallsV2.getUserVirus_v2(),
     ]);
     if (!this._isPageMounted) return;
-    if (!(miscResponse instanceof ApiError))
+    if (!(miscResponse instanceof ApiError)) {
       this._setFieldsInAction({
         miscProfile: miscResponse,
         isMiscLoaded: true,
         miscFetchedAt: clock.now(),
         missingOrStaleMiscError: null,
       });
-    else if (clock.getMsSince(this.miscFetchedAt) > minDataAgeForErrorMs)
+      const { strength, speed, defense, dexterity, total } = miscResponse.battlestats;
+      if (strength && speed && defense && dexterity && total)
+        the("UserController").updateProfile({
+          strength: strength.value,
+          speed: speed.value,
+          defense: defense.value,
+          dexterity: dexterity.value,
+          total,
+        });
+    } else if (clock.getMsSince(this.miscFetchedAt) > minDataAgeForErrorMs)
       this._setFieldsInAction({ missingOrStaleMiscError: miscResponse });
     if (!(virusResponse instanceof ApiError)) this._setFieldsInAction({ virus: virusResponse, isVirusFetched: true });
   }

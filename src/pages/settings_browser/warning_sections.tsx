@@ -1,7 +1,7 @@
 import TextField from "@mui/material/TextField";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
-import { the } from "../../config/registry.ts";
+import { find, the } from "../../config/registry.ts";
 import { FormRow } from "../../widgets/common/form.tsx";
 import { SliderRow } from "../../widgets/common/slider_row.tsx";
 import type { SearchableRow, SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
@@ -49,10 +49,14 @@ export function createGymEnergyWarningsSection(): SearchableSection {
 const percentForAboveFullBar = 110;
 const minEnergyRangePercent = 10;
 
+/** Returns a bar's maximum, which may have changed since the profile was loaded at the app's start. */
+const getBarMaximum = (bar: "energy" | "nerve" | "life") =>
+  find("OwnStatusController")?.statusModel?.[bar]?.maximum ?? the("UserController").basic?.[bar]?.maximum;
+
 const TravelEnergyWarningRangeSlider = observer(() => {
   const settings = the("SettingsProvider");
   const { start, end } = settings.travelEnergyRangeWarningThreshold;
-  const maxEnergy = the("UserController").basic?.energy?.maximum;
+  const maxEnergy = getBarMaximum("energy");
   return (
     <SliderRow
       label="Range"
@@ -86,7 +90,7 @@ const NerveOrLifeWarningSlider = observer(({ bar }: { bar: keyof typeof settingN
   const settings = the("SettingsProvider");
   const { field, unit } = settingNameAndUnitByBar[bar];
   const barThreshold = settings[field];
-  const barMaximum = the("UserController").basic?.[bar]?.maximum;
+  const barMaximum = getBarMaximum(bar);
   return (
     <SliderRow
       label="Threshold"

@@ -32,7 +32,7 @@ beforeEach(async () => {
   game = await startSandbox({ stateFolder: folder });
   platform = await createTestPlatform({ localGameServer: game });
   clock.stopAt(Date.UTC(2026, 4, 4, 12));
-  registerMock("UserController", { apiKey: game.firstPlayerApiKey, playerId: 7 });
+  registerUser();
   registerAndInitInstance("SettingsProvider", new SettingsProvider());
   registerAndInitInstance("ApiCallerController", new ApiCallerController());
   war = new WarController();
@@ -47,6 +47,13 @@ afterEach(async () => {
   clock.reset();
 });
 
+const registerUser = ({ isApiKeyValid = false } = {}) =>
+  registerMock("UserController", {
+    apiKey: game.firstPlayerApiKey,
+    playerId: 7,
+    isApiKeyValid,
+    updateProfile: vi.fn(),
+  });
 const controlGame = async (path: string, body: object) => {
   const headers = { "content-type": "application/json" };
   const url = `http://127.0.0.1:${game.port}/control/${path}`;
@@ -156,7 +163,7 @@ test("updates a faction's name and leader, and keeps the faction hidden", async 
 });
 
 test("names a faction that no longer exists, and keeps its members until the user removes it", async () => {
-  registerMock("UserController", { apiKey: game.firstPlayerApiKey, playerId: 7, isApiKeyValid: true });
+  registerUser({ isApiKeyValid: true });
   expect(await war.addFaction(otherEnemyFactionId)).toMatchObject({ success: true });
   const { getFaction } = ApiCallsV1;
   const emptyFaction = { ...war.factions[0]!, ID: 0, members: new Map() };
@@ -191,7 +198,7 @@ test("checks for joined and left members every ten minutes, but only with a vali
     return getFaction.mock.calls.length;
   };
   expect(await countRequestsOfCheck()).toBe(0);
-  registerMock("UserController", { apiKey: game.firstPlayerApiKey, playerId: 7, isApiKeyValid: true });
+  registerUser({ isApiKeyValid: true });
   expect([await countRequestsOfCheck(), await countRequestsOfCheck()]).toEqual([1, 0]);
   clock.step(600_000);
   expect(await countRequestsOfCheck()).toBe(1);

@@ -230,10 +230,12 @@ export class WarMemberUpdater {
       if (requestNumber <= this._lastInvalidRequestNumber) return;
       // Includes all factions, because a member may have moved from one enemy faction to another.
       const oldMembers = new Map(this._warController.members.map((member) => [member.memberId, member]));
-      if (!(ownProfile instanceof ApiError))
+      if (!(ownProfile instanceof ApiError)) {
+        the("UserController").updateProfile(ownProfile);
         this._warController.setUserLocation(
           countryCheck(ownProfile.status?.description ?? null, ownProfile.status?.state ?? null),
         );
+      }
       factions.forEach(({ ID, name }, index) => {
         // Skips a faction that the user has removed meanwhile, whose members would all count as new.
         if (!this._warController.isFactionAdded(ID!)) return;
