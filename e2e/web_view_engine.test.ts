@@ -1566,20 +1566,35 @@ describe("live pictures and input", () => {
     screen.close();
   });
 
-  test("types text once that the client sends again after a reconnect", async () => {
-    site.pages.set("/note", `<input id=i autofocus style="position:fixed;left:0;top:0;width:300px;height:40px">`);
-    const id = await openView("/note");
-    const sendTexts = async (texts: Record<number, string>, expectedValue: string) => {
+  test("types text once that the client sends again after a reconnect, but not into a field before a lost tap", async () => {
+    const style = "position:fixed;left:0;width:300px;height:40px";
+    site.pages.set(
+      "/login",
+      `<input id=user autofocus style="${style};top:0"><input id=password type=password style="${style};top:60px">`,
+    );
+    const id = await openView("/login");
+    const connect = async () => {
       const screen = new TestScreen(platform);
       screen.send({ ...showMessage, id });
       await waitForLiveViewEvent(screen, "focus", ({ field }) => field !== null);
-      for (const [number, text] of Object.entries(texts))
-        screen.send({ is: "insert", view: 1, text, textNumber: Number(number) });
-      await waitForResult(id, "i.value", expectedValue);
-      screen.close();
+      return screen;
     };
-    await sendTexts({ 1: "a", 2: "b" }, "ab");
-    await sendTexts({ 1: "a", 2: "b", 3: "c" }, "abc");
+    const typeText = (screen: TestScreen, textNumber: number, text: string, pressNumber = 0) =>
+      screen.send({ is: "insert", view: 1, text, textNumber, pressNumber });
+    const deadScreen = await connect();
+    typeText(deadScreen, 1, "An");
+    await waitForResult(id, "user.value", "An");
+    deadScreen.close();
+
+    const screen = await connect();
+    typeText(screen, 1, "An");
+    typeText(screen, 2, "na");
+    typeText(screen, 3, "secret", 1);
+    screen.send({ is: "touch", view: 1, type: "start", points: [{ id: 0, x: 50, y: 80 }] });
+    screen.send({ is: "touch", view: 1, type: "end", points: [], pressNumber: 2 });
+    typeText(screen, 4, "geheim", 2);
+    await waitForResult(id, "[user.value, password.value]", ["Anna", "geheim"]);
+    screen.close();
   });
 
   test("keeps the format of text copied in a page, and removes scripts from other text", async () => {

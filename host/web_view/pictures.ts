@@ -109,15 +109,23 @@ const isPageUse = (request: UserInputRequest | LongPressRequest) =>
     request.type === "down" ||
     (request.is === "touch" && request.type === "move"));
 
-/** For each client, the number of the last typed or pasted text that it has sent on any connection. */
-const lastTextNumberByClientId = new Map<string, number>();
+/** For each client, the numbers of the last text and the last press that it has sent on any connection. */
+const lastInputNumbersByClientId = new Map<string, { textNumber: number; pressNumber: number }>();
 
-/** Returns whether the request is a text that the client has sent again although it had already arrived. */
-function isRepeatedText({ textNumber }: LiveViewRequest, clientId: string): boolean {
-  if (textNumber === undefined) return false;
-  if (textNumber <= (lastTextNumberByClientId.get(clientId) ?? 0)) return true;
-  lastTextNumberByClientId.set(clientId, textNumber);
-  return false;
+/**
+ * Returns whether the request is a text that the client has sent again although it had already arrived, or a text that
+ * was typed after a lost press. Such a text would go into the wrong field, for example a password into the name.
+ */
+function isRepeatedOrMisdirectedText({ textNumber, pressNumber = 0 }: LiveViewRequest, clientId: string): boolean {
+  const last = lastInputNumbersByClientId.get(clientId) ?? { textNumber: 0, pressNumber: 0 };
+  lastInputNumbersByClientId.set(clientId, last);
+  if (textNumber === undefined) {
+    last.pressNumber = pressNumber || last.pressNumber;
+    return false;
+  }
+  if (textNumber <= last.textNumber) return true;
+  last.textNumber = textNumber;
+  return pressNumber !== last.pressNumber;
 }
 
 /**
@@ -129,7 +137,7 @@ export function serveLiveView(engine: Engine, socket: WebSocket, clientId: strin
     if (isBinary) return;
     try {
       const request = JSON.parse(String(data)) as LiveViewRequest;
-      if (!isRepeatedText(request, clientId)) connection.handleClientRequest(request);
+      if (!isRepeatedOrMisdirectedText(request, clientId)) connection.handleClientRequest(request);
     } catch (error) {
       log(`pictures: ${errorText(error)}`, "browser");
     }

@@ -52,6 +52,11 @@ export type LiveViewRequest = LiveViewRequestBody & {
    * its last texts again, and the host ignores those that it has already received.
    */
   textNumber?: number;
+  /**
+   * Number of a finished press, counted like texts. Each text names the last press before it. If that press was lost,
+   * the host ignores the text, as it was meant for another field.
+   */
+  pressNumber?: number;
 };
 type LiveViewRequestBody =
   /**

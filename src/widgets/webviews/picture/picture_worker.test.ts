@@ -60,11 +60,27 @@ test("replaces a dead connection when the app asks for a new one, and ignores th
   const typedRequest = { is: "insert", view: 1, text: "typed", turn: 1 } as const;
   sendRequest(typedRequest);
   const sentTexts = [
-    { ...pasteRequest, textNumber: 1, sentAt },
-    { ...typedRequest, textNumber: 2, sentAt },
+    { ...pasteRequest, textNumber: 1, pressNumber: 0, sentAt },
+    { ...typedRequest, textNumber: 2, pressNumber: 0, sentAt },
   ];
   expect(sockets[2]!.sent).toEqual([showRequest, ...sentTexts]);
   // Repeats both, as the replaced connection may have been dead.
   openConnection();
   expect(sockets[3]!.sent).toEqual([showRequest, ...sentTexts]);
+
+  // Taps a field, and taps another one while the connection is replaced.
+  const touch = { is: "touch" as const, view: 1, points: [] };
+  const sendTap = (reconnect = () => {}) => {
+    sendRequest({ ...touch, type: "start" });
+    reconnect();
+    sendRequest({ ...touch, type: "end" });
+    sendRequest(typedRequest);
+  };
+  sendTap();
+  expect(sockets[3]!.sent.slice(-2)).toMatchObject([{ pressNumber: 1 }, { textNumber: 3, pressNumber: 1 }]);
+  sendTap(openConnection);
+  expect(sockets[4]!.sent.slice(-2)).toEqual([
+    { ...touch, type: "end", sentAt },
+    { ...typedRequest, textNumber: 4, pressNumber: 2, sentAt },
+  ]);
 });

@@ -36,6 +36,9 @@ const sentTextRetentionMs = 60_000;
  */
 let textRequestsToRepeat: LiveViewRequest[] = [];
 let lastTextNumber = 0;
+let lastPressNumber = 0;
+/** The connection on which the current press has begun. */
+let pressSocket: WebSocket | undefined;
 let connectedSocket: WebSocket | undefined;
 /** The newest socket, whether open or not. Events of older sockets are ignored. */
 let newestSocket: WebSocket | undefined;
@@ -141,8 +144,16 @@ function sendToHost(request: LiveViewRequest) {
   const now = performance.now();
   const isConnected = connectedSocket?.readyState === WebSocket.OPEN;
   const sentRequest = isConnected ? { ...request, sentAt: now } : request;
+  if (request.is === "touch" || request.is === "mouse") {
+    if (request.type === "start" || request.type === "down") pressSocket = connectedSocket;
+    else if (request.type === "end" || request.type === "up") {
+      lastPressNumber++;
+      // Leaves out the number if the beginning of the press may be lost.
+      if (pressSocket === connectedSocket) sentRequest.pressNumber = lastPressNumber;
+    }
+  }
   if ("turn" in request || request.is === "paste") {
-    sentRequest.textNumber = ++lastTextNumber;
+    Object.assign(sentRequest, { textNumber: ++lastTextNumber, pressNumber: lastPressNumber });
     textRequestsToRepeat = textRequestsToRepeat.filter(({ sentAt = now }) => now - sentAt < sentTextRetentionMs);
     textRequestsToRepeat.push(sentRequest);
   }
