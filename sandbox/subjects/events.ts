@@ -93,7 +93,7 @@ const makeLinksAbsolute = (html: string, site: string) => html.replaceAll('<a hr
 function createEventsResponse(call: ApiCall, unreadOnly: boolean): ApiResponse {
   const minTimestamp = Number(call.query.get("from") ?? 0);
   const playerEvents = getReceivedEvents(call.world, requireOwnPlayer(call)).filter(
-    ({ at, read }) => at >= minTimestamp && !(unreadOnly && read),
+    ({ at, read }) => at > minTimestamp && !(unreadOnly && read),
   );
   return {
     events: toKeyedObject(

@@ -24,10 +24,13 @@ test("requests events since the newest known one, keeps the older ones, and save
   getEvents.mockResolvedValueOnce([createEvent(9, "a"), createEvent(9, "b"), createEvent(9, "c"), createEvent(12)]);
   const secondEvents = (await fetchMergeAndSaveEvents(firstEvents)) as Event[];
   expect(secondEvents.map(({ event }) => event)).toEqual(["at 12", "a", "b", "c", "at 5"]);
-  expect(getEvents.mock.calls).toEqual([[null], [9]]);
-  // Returns the same array when there are no new events, so nothing is redrawn or saved.
-  getEvents.mockResolvedValueOnce([createEvent(12)]);
-  expect(await fetchMergeAndSaveEvents(secondEvents)).toBe(secondEvents);
+  expect(getEvents.mock.calls).toEqual([[null], [8]]);
+  // Returns the same array when there are no new events, so nothing is redrawn or saved. The response may or may not
+  // repeat the newest known event.
+  for (const response of [[createEvent(12)], []]) {
+    getEvents.mockResolvedValueOnce(response);
+    expect(await fetchMergeAndSaveEvents(secondEvents)).toBe(secondEvents);
+  }
 });
 
 test("drops old events when newer ones between them may be missing", async () => {

@@ -30,16 +30,16 @@ export async function loadSavedEvents(): Promise<Event[]> {
 export async function fetchMergeAndSaveEvents(knownEvents: Event[]): Promise<Event[] | ApiError> {
   const isSamePlayer = createSamePlayerCheck();
   const newestTimestamp = knownEvents[0]?.timestamp ?? null;
-  const newEvents = await ApiCallsV1.getEvents(newestTimestamp);
+  // Requests one second more, because the game may leave out the events of the requested second itself.
+  const newEvents = await ApiCallsV1.getEvents(newestTimestamp && newestTimestamp - 1);
   if (newEvents instanceof ApiError) return newEvents;
   if (!isSamePlayer()) return knownEvents;
   await prefs.setEventsLastRetrieved(clock.now());
-  // The response repeats all events of the newest known second, so the known ones of that second are dropped. A full
-  // response may lack older events; the known ones are then dropped too, because they would follow a gap.
+  // A full response may lack older events; the known ones are then dropped, because they would follow a gap.
   const olderEvents =
     newEvents.length >= maxSavedEvents
       ? []
-      : knownEvents.filter(({ timestamp }) => newestTimestamp !== null && (timestamp ?? 0) < newestTimestamp);
+      : knownEvents.filter((event) => !newEvents.some((newEvent) => isSameEvent(newEvent, event)));
   const mergedEvents = sortAndLimitEvents([...newEvents, ...olderEvents]);
   if (
     mergedEvents.length === knownEvents.length &&
