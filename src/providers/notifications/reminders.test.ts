@@ -74,6 +74,16 @@ test("moves a reminder with its event, keeps it while the time is unknown, and c
   expect([reminders.isReminderSet(123), await getPendingReminders()]).toEqual([false, []]);
 });
 
+test("doesn't show a delivered reminder as set", async () => {
+  releaseTimes.set(124, startTime + 60 * minuteMs);
+  await reminders.toggleReminder(123);
+  await reminders.toggleReminder(124);
+  // Waits for the toasts, which load the reminders once more.
+  await vi.waitFor(() => expect(toasts).toHaveLength(2));
+  clock.step(31 * minuteMs);
+  await vi.waitFor(() => expect([123, 124].map((player) => reminders.isReminderSet(player))).toEqual([false, true]));
+});
+
 test("sends a tapped reminder when the client closes while the host is still busy with another request", async () => {
   const { getScheduledNotifications } = platform.notifications;
   platform.notifications.getScheduledNotifications = () => new Promise<never>(() => undefined);

@@ -28,6 +28,7 @@ import { waitForResponseOrLeave } from "../../utils/client_leave.ts";
 import { clock } from "../../utils/clock.ts";
 import { errorText } from "../../utils/log.ts";
 import { showToast, toastPalette } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
 import { withTimeout } from "../../utils/with_timeout.ts";
 import { createFormatterForGivenTime } from "../create_formatter_for_time.ts";
 import { requestNotificationPermissionOnce, showAlertWasSetToast } from "./alert_toasts.ts";
@@ -132,6 +133,11 @@ export class RemindersForEventKind {
       { plannedReminders: observableStruct, _eventSource: false, _lastOperation: false },
       { autoBind: true },
     );
+    // Removes a delivered reminder. A page that stays open would otherwise show it as still set.
+    platform().on("notification.shown", ({ reminder }) => {
+      if (reminder?.purpose === source.purpose)
+        unawaited(this._enqueueOperation(this.loadReminders), `${source.purpose} reminders`);
+    });
   }
 
   /** Returns when the event happens, in epoch milliseconds, or null if there is nothing to remind of. */
