@@ -16,7 +16,6 @@ import { Access } from "./access.ts";
 import { AppServer } from "./app_server.ts";
 import { type CertificateAndKey, createCertificateAndMissingAuthority } from "./certificate.ts";
 import { getNetworkIpv4Addresses } from "./network_addresses.ts";
-import type { ServerAddressAndCertificate } from "./server_address.ts";
 
 /** Larger than what the system itself buffers for a connection. */
 const largeFileBytes = 10_000_000;
@@ -25,7 +24,13 @@ async function startAppServer(hostNames: string[], certificateAndKey?: Certifica
   const folder = mkdtempSync(join(tmpdir(), "kuvo-server-"));
   writeFileSync(join(folder, "tick.wav"), "tick tock");
   writeFileSync(join(folder, "large.wav"), Buffer.alloc(largeFileBytes));
-  const serverAddress = { listenAddress: certificateAndKey ? "0.0.0.0" : "127.0.0.1", hostNames, certificateAndKey };
+  const serverAddress = {
+    listenAddress: certificateAndKey ? "0.0.0.0" : "127.0.0.1",
+    hostNames,
+    acceptsOtherDevices: certificateAndKey !== undefined,
+    getCertificate: () => certificateAndKey,
+    getAuthorityCertificate: () => undefined,
+  };
   const access = new Access(folder);
   const server = new AppServer({
     clientFolder: folder,
@@ -36,7 +41,7 @@ async function startAppServer(hostNames: string[], certificateAndKey?: Certifica
     serviceWorkerHandlers: {},
     getThemeAttribute: async () => null,
     connectableOrigins: [],
-    addressAndCertificate: serverAddress as ServerAddressAndCertificate,
+    addressAndCertificate: serverAddress,
   });
   const port = await server.listen(0);
   onTestFinished(async () => {
@@ -92,7 +97,7 @@ test("answers 421 instead of 403 while the host doesn't know its new address", a
   const statuses = [await requestSignIn()];
   for (const hostNames of [["192.168.1.5", "localhost"], ["localhost"]]) {
     serverAddress.hostNames = hostNames;
-    server.applyNamesAndCertificate();
+    server.acceptCurrentHostNames();
     statuses.push(await requestSignIn());
   }
   // 421: the host doesn't know this address of its computer yet. 403: it does, but the browser isn't signed in.
@@ -125,7 +130,7 @@ test("answers http on this computer and https everywhere at the same port", asyn
   }
   expect(await sendRequest({ url: `http://evil.test:${port}/tick.wav` })).toMatchObject({ status: 421 });
   // Whoever comes from another device can't claim to be on this computer.
-  for (const address of getNetworkIpv4Addresses().slice(0, 1)) {
+  for (const address of (await getNetworkIpv4Addresses()).slice(0, 1)) {
     const location = `https://localhost:${port}/tick.wav`;
     expect(await sendRequest({ url: `http://localhost:${port}/tick.wav`, address })).toMatchObject({
       status: 307,

@@ -101,7 +101,10 @@ export interface AppServerOptions {
   /** Origins of other servers that the client may contact. */
   connectableOrigins: readonly string[];
   /** The IP address to listen on, and the host names and certificate, which may change while the host runs. */
-  addressAndCertificate: ServerAddressAndCertificate;
+  addressAndCertificate: Pick<
+    ServerAddressAndCertificate,
+    "listenAddress" | "hostNames" | "acceptsOtherDevices" | "getCertificate" | "getAuthorityCertificate"
+  >;
 }
 
 /**
@@ -131,7 +134,6 @@ export class AppServer {
    * loopback addresses, and only it has the certificate for https.
    */
   private readonly _ownOrigins = new Set<string>();
-  private _certificateAndKey: ServerAddressAndCertificate["certificateAndKey"];
   port = 0;
 
   constructor(options: AppServerOptions) {
@@ -146,10 +148,11 @@ export class AppServer {
         response.destroy();
       });
     };
-    this._certificateAndKey = options.addressAndCertificate.certificateAndKey;
     const httpServer = createServer(requestTimeouts, handleRequest);
     httpServer.on("upgrade", (request, socket, head) => this._handleUpgrade(request, socket, head));
-    this._server = new HttpAndHttpsServer(httpServer, this._certificateAndKey);
+    this._server = new HttpAndHttpsServer(httpServer, (localAddress) =>
+      options.addressAndCertificate.getCertificate(localAddress),
+    );
     this._staticFiles = readStaticFiles(options.clientFolder);
   }
 
@@ -173,23 +176,20 @@ export class AppServer {
         return this.listen(0);
       }
     }
-    this.applyNamesAndCertificate();
+    this.acceptCurrentHostNames();
     return this.port;
   }
 
   /**
-   * Accepts requests for the host's current host names, and uses its current certificate. Former host names stay valid:
-   * a laptop that wakes may be back in its network before its addresses are updated.
+   * Accepts requests for the host's current host names. Former ones stay valid: a laptop that wakes may be back in its
+   * network before its addresses are updated.
    */
-  applyNamesAndCertificate() {
-    const { hostNames, certificateAndKey } = this._options.addressAndCertificate;
+  acceptCurrentHostNames() {
+    const { hostNames, acceptsOtherDevices } = this._options.addressAndCertificate;
     for (const name of hostNames) {
-      if (certificateAndKey) this._ownOrigins.add(this._createOrigin("https", name));
+      if (acceptsOtherDevices) this._ownOrigins.add(this._createOrigin("https", name));
       if (localHostNames.includes(name)) this._ownOrigins.add(this._createOrigin("http", name));
     }
-    if (certificateAndKey && certificateAndKey !== this._certificateAndKey)
-      this._server.replaceCertificate(certificateAndKey);
-    this._certificateAndKey = certificateAndKey;
   }
 
   /** Returns the origin of this server under a host name. Like browsers, `URL` omits a default port. */

@@ -50,6 +50,9 @@ test("keeps the installed authority valid when the host's certificate changes", 
   expect(await certificate.getOrCreateCertificate(["127.0.0.1"])).toEqual(first);
   const renewedCertificate = await certificate.getOrCreateCertificate(["127.0.0.2", "fd00::7:0:1"]);
   expect(await connectAsPhone(renewedCertificate, "127.0.0.2", rootCertificate)).toBe(200);
+  // Expects that the former address still has the certificate that a browser may have accepted there.
+  certificate = new HostCertificateProvider(folder);
+  expect(await certificate.getOrCreateCertificate(["127.0.0.1"], ["127.0.0.2"])).toEqual(first);
   // Damages the stored certificate: first the whole file, then with a key that doesn't fit.
   for (const text of ["{", JSON.stringify({ ...first, key: renewedCertificate.key })]) {
     writeFileSync(join(folder, "host", "certificate.json"), text);

@@ -109,12 +109,12 @@ const isCertificateValidForNames = (
 ) =>
   returnFalseIfCheckThrows(() => {
     const hostCertificate = new X509Certificate(certificateAndKey.cert);
-    const isSignedByAuthority =
-      hasMatchingKey(certificateAndKey) && hostCertificate.verify(new X509Certificate(signer.cert).publicKey);
-    const hasAllNames = names.every((name) =>
-      isIP(name) ? hostCertificate.checkIP(name) : hostCertificate.checkHost(name),
+    return (
+      names.every((name) => (isIP(name) ? hostCertificate.checkIP(name) : hostCertificate.checkHost(name))) &&
+      isValidForDays(hostCertificate, minCertificateValidityDays) &&
+      hasMatchingKey(certificateAndKey) &&
+      hostCertificate.verify(new X509Certificate(signer.cert).publicKey)
     );
-    return isSignedByAuthority && isValidForDays(hostCertificate, minCertificateValidityDays) && hasAllNames;
   });
 
 export async function createCertificateAndMissingAuthority(
@@ -126,54 +126,58 @@ export async function createCertificateAndMissingAuthority(
 }
 
 /**
- * The host's TLS certificate, signed by an authority of its own. Phones install that authority once and then trust
- * every certificate that it signs for new addresses.
+ * The host's TLS certificates, signed by an authority of its own. Phones install that authority once and then trust
+ * every certificate that it signs for new addresses. In Firefox, users usually accept a single certificate instead. So
+ * an address keeps its certificate as long as possible, also while the computer has other addresses.
  */
 export class HostCertificateProvider {
   private readonly _folder: string;
-  private _currentAuthorityAndCertificate: Partial<AuthorityAndHostCertificate> | undefined;
+  private _authority: CertificateAuthority | undefined;
+  /** All valid certificates, the oldest first. Undefined: they aren't loaded yet. */
+  private _hostCertificates: CertificateAndKey[] | undefined;
 
   constructor(folder: string) {
     this._folder = join(folder, "host");
   }
 
   /**
-   * Returns a certificate for those host names and addresses that the authority can certify. Creates a new one unless
-   * the stored one is valid for them.
+   * Returns the oldest certificate that is valid for these host names and addresses, except for those that the authority
+   * can't certify. If there is none, creates one, which is also valid for `otherNames`.
    */
-  async getOrCreateCertificate(names: string[]): Promise<CertificateAndKey> {
-    const certifiedNames = [...new Set(names)].filter(isCertifiableNameOrAddress);
-    this._currentAuthorityAndCertificate ??= {
-      authority: await this._readStoredAuthorityOrCertificate("authority"),
-      hostCertificate: await this._readStoredAuthorityOrCertificate("certificate"),
-    };
-    const { authority, hostCertificate: storedCertificate } = this._currentAuthorityAndCertificate;
-    const isAuthorityValid = authority !== undefined && isAuthorityValidForNames(authority, certifiedNames);
-    if (
-      isAuthorityValid &&
-      storedCertificate &&
-      isCertificateValidForNames(storedCertificate, authority, certifiedNames)
-    )
-      return storedCertificate;
-    const newCertificates = await createCertificateAndMissingAuthority({
+  async getOrCreateCertificate(names: string[], otherNames: string[] = []): Promise<CertificateAndKey> {
+    const neededNames = names.filter(isCertifiableNameOrAddress);
+    if (!this._hostCertificates) {
+      this._authority = await this._readStoredJson("authority");
+      this._hostCertificates = [(await this._readStoredJson("certificate")) ?? []].flat();
+    }
+    const authority =
+      this._authority && isAuthorityValidForNames(this._authority, neededNames) ? this._authority : undefined;
+    const existingCertificate =
+      authority && this._hostCertificates.find((one) => isCertificateValidForNames(one, authority, neededNames));
+    if (existingCertificate) return existingCertificate;
+    const created = await createCertificateAndMissingAuthority({
       computerName: hostname(),
       newAuthorityPermittedNames: [...privateAddressRanges[4], ...privateAddressRanges[6], ...getLocalHostNames()],
-      hostNamesAndAddresses: certifiedNames,
-      authority: isAuthorityValid ? authority : undefined,
+      hostNamesAndAddresses: [...new Set([...neededNames, ...otherNames.filter(isCertifiableNameOrAddress)])],
+      authority,
     });
-    this._currentAuthorityAndCertificate = newCertificates;
-    if (!isAuthorityValid) await this._storeAuthorityOrCertificate("authority", newCertificates.authority);
-    await this._storeAuthorityOrCertificate("certificate", newCertificates.hostCertificate);
-    return newCertificates.hostCertificate;
+    const stillValidCertificates = this._hostCertificates.filter((one) =>
+      isCertificateValidForNames(one, created.authority, []),
+    );
+    this._authority = created.authority;
+    this._hostCertificates = [...stillValidCertificates, created.hostCertificate];
+    if (!authority) await this._storeJson("authority", created.authority);
+    await this._storeJson("certificate", this._hostCertificates);
+    return created.hostCertificate;
   }
 
   /** The root certificate that phones install. */
   get rootCertificate(): string | undefined {
-    return this._currentAuthorityAndCertificate?.authority?.root;
+    return this._authority?.root;
   }
 
-  /** Reads "authority" or "certificate". Undefined: it isn't stored yet. */
-  private async _readStoredAuthorityOrCertificate(name: string) {
+  /** Reads the file "authority" or "certificate". Undefined: it doesn't exist yet. */
+  private async _readStoredJson(name: string) {
     try {
       const storedBytes = await readFileBytesIfExists(join(this._folder, `${name}.json`));
       return storedBytes ? JSON.parse(Buffer.from(storedBytes).toString()) : undefined;
@@ -183,8 +187,8 @@ export class HostCertificateProvider {
     }
   }
 
-  /** Stores a certificate. If that fails, the certificate is used until the host ends. */
-  private _storeAuthorityOrCertificate = (name: string, content: CertificateAuthority | CertificateAndKey) =>
+  /** Stores certificates. If that fails, they are used until the host ends. */
+  private _storeJson = (name: string, content: CertificateAuthority | CertificateAndKey[]) =>
     replaceFileOrRetryLater(join(this._folder, `${name}.json`), JSON.stringify(content)).catch((error) =>
       log(`${name}: ${errorText(error)}`, "host"),
     );

@@ -14,21 +14,18 @@ const tlsHandshakeByte = 0x16;
 export class HttpAndHttpsServer {
   /** Handles the requests of all connections, but doesn't listen itself. */
   private readonly _httpServer: HttpServer;
-  private readonly _tlsServer: TlsServer | undefined;
+  private readonly _getCertificate: (localAddress: string) => CertificateAndKey | undefined;
+  private readonly _tlsServers = new WeakMap<CertificateAndKey, TlsServer>();
   private readonly _listeningServers: Server[] = [];
   private readonly _openSockets = new Set<Socket>();
 
-  /** Without a certificate, only http connections are accepted. */
-  constructor(httpServer: HttpServer, certificateAndKey: CertificateAndKey | undefined) {
+  /**
+   * `getCertificate` returns the certificate for connections to one of this computer's addresses. Undefined: only http
+   * connections are accepted there.
+   */
+  constructor(httpServer: HttpServer, getCertificate: (localAddress: string) => CertificateAndKey | undefined) {
     this._httpServer = httpServer;
-    if (!certificateAndKey) return;
-    const tlsOptions = {
-      ...certificateAndKey,
-      handshakeTimeout: connectionStartTimeoutMs,
-      ALPNProtocols: ["http/1.1"],
-    };
-    this._tlsServer = createTlsServer(tlsOptions, (socket) => httpServer.emit("connection", socket));
-    this._tlsServer.on("tlsClientError", (_, socket) => socket.destroy());
+    this._getCertificate = getCertificate;
   }
 
   /** Listens on this address, too. Port 0 means any free port. */
@@ -49,10 +46,6 @@ export class HttpAndHttpsServer {
     return server.address() as AddressInfo;
   }
 
-  replaceCertificate(certificateAndKey: CertificateAndKey) {
-    this._tlsServer?.setSecureContext(certificateAndKey);
-  }
-
   async close() {
     const closed = this._listeningServers.splice(0).map((server) => new Promise((done) => server.close(done)));
     for (const socket of this._openSockets) socket.destroy();
@@ -60,12 +53,27 @@ export class HttpAndHttpsServer {
     await Promise.all(closed);
   }
 
+  private _getOrCreateTlsServer(certificateAndKey: CertificateAndKey): TlsServer {
+    const existingServer = this._tlsServers.get(certificateAndKey);
+    if (existingServer) return existingServer;
+    const tlsOptions = {
+      ...certificateAndKey,
+      handshakeTimeout: connectionStartTimeoutMs,
+      ALPNProtocols: ["http/1.1"],
+    };
+    const server = createTlsServer(tlsOptions, (socket) => this._httpServer.emit("connection", socket));
+    server.on("tlsClientError", (_, socket) => socket.destroy());
+    this._tlsServers.set(certificateAndKey, server);
+    return server;
+  }
+
   private _acceptConnection(socket: Socket) {
     this._openSockets.add(socket);
     if (this._openSockets.size > maxConnections) this._closeConnectionOfBusiestDevice();
     socket.on("close", () => this._openSockets.delete(socket));
-    const tlsServer = this._tlsServer;
-    if (!tlsServer) {
+    // A server on all IPv6 addresses reports IPv4 addresses with this prefix.
+    const certificateAndKey = this._getCertificate(socket.localAddress?.replace(/^::ffff:/, "") ?? "");
+    if (!certificateAndKey) {
       this._httpServer.emit("connection", socket);
       return;
     }
@@ -78,7 +86,9 @@ export class HttpAndHttpsServer {
       // The client has closed the connection without sending anything.
       if (!firstByte) return destroySocket();
       socket.unshift(firstByte);
-      (firstByte[0] === tlsHandshakeByte ? tlsServer : this._httpServer).emit("connection", socket);
+      const server =
+        firstByte[0] === tlsHandshakeByte ? this._getOrCreateTlsServer(certificateAndKey) : this._httpServer;
+      server.emit("connection", socket);
     });
   }
 

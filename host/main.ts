@@ -153,7 +153,7 @@ async function main() {
   shutdownSteps.unshift(() => access.cancelOneTimeCodes());
   const createSignInLink = async ({ open }: SecondStartRequest): Promise<SignInLink> => {
     const link = open ? await signInLinks.createLocalWithRedirectFile() : signInLinks.createLocal();
-    const acceptsOtherDevices = serverAddress.certificateAndKey !== undefined;
+    const { acceptsOtherDevices } = serverAddress;
     if (!serverAddress.isReachableByOtherDevices) return { ...link, acceptsOtherDevices };
     const phoneInstructions = serverAddress.getPhoneInstructionsAndFingerprint();
     const phoneAddress = signInLinks.createSharedUrl(phoneInstructions.fingerprint ? "/trust" : "/");
@@ -161,7 +161,7 @@ async function main() {
   };
   const updateAddress = async () => {
     await serverAddress.updateHostNamesAndCertificate();
-    appServer.applyNamesAndCertificate();
+    appServer.acceptCurrentHostNames();
   };
   const addressTimer = setInterval(() => void catchAndLogRejection("address", updateAddress()), addressCheckIntervalMs);
   startBackgroundWork(context, services, async () => openSignInLink(await signInLinks.createLocalWithRedirectFile()));

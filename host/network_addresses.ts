@@ -1,13 +1,49 @@
-import { networkInterfaces } from "node:os";
+import { createSocket } from "node:dgram";
+import { type NetworkInterfaceInfo, networkInterfaces } from "node:os";
 
-/** Whether a network interface belongs to a virtual machine, container or tunnel, where no phone is connected. */
-const isVirtualInterface = (name: string) =>
-  /^(docker|br-|veth|virbr|vmnet|vboxnet|utun|tun|tap|wg|tailscale)/.test(name);
+/** An address that is reserved for documentation, so that no computer has it. */
+const unusedOutsideAddress = "192.0.2.1";
+
+/**
+ * Returns this computer's address on the way to the internet, or undefined without such a way. Connecting a UDP socket
+ * sends nothing: the system only chooses the network interface.
+ */
+async function findAddressTowardsInternet(): Promise<string | undefined> {
+  const socket = createSocket("udp4");
+  const address = await new Promise<string | undefined>((done) =>
+    socket.connect(9, unusedOutsideAddress, (error?: Error) => done(error ? undefined : socket.address().address)),
+  );
+  socket.close();
+  return address;
+}
+
+/** Whether a network interface belongs to a VPN. Most tunnels have no hardware address, and some one with 00:ff. */
+const isTunnel = (name: string, mac: string) =>
+  /^(utun|tun|tap|wg|tailscale)/i.test(name) || /^00:(00:00:00:00:00$|ff:)/.test(mac);
+/** Whether a network interface connects this computer only with its own virtual machines or containers, by its name. */
+const isVirtualInterface = (name: string) => /^(docker|br-|veth|virbr|vmnet|vboxnet)/i.test(name);
+
+/**
+ * Returns the IPv4 addresses of these network interfaces, beginning with those that phones most likely reach: first the
+ * one towards the internet, as phones mostly use the same router.
+ */
+export function sortIpv4Addresses(
+  interfaces: NodeJS.Dict<NetworkInterfaceInfo[]>,
+  addressTowardsInternet: string | undefined,
+): string[] {
+  const getRank = (name: string, { address, mac }: NetworkInterfaceInfo) => {
+    if (isTunnel(name, mac)) return 3;
+    // Virtual machines can share the computer's network, whose address then belongs to a virtual interface.
+    if (address === addressTowardsInternet) return 0;
+    return isVirtualInterface(name) ? 2 : 1;
+  };
+  return Object.entries(interfaces)
+    .flatMap(([name, addresses = []]) => addresses.map((one) => ({ ...one, rank: getRank(name, one) })))
+    .filter((one) => one.family === "IPv4" && !one.internal)
+    .sort((one, other) => one.rank - other.rank)
+    .map((one) => one.address);
+}
 
 /** Returns this computer's IPv4 addresses, beginning with those that phones most likely reach. */
-export function getNetworkIpv4Addresses(): string[] {
-  const interfaceAddresses = Object.entries(networkInterfaces())
-    .sort(([a], [b]) => Number(isVirtualInterface(a)) - Number(isVirtualInterface(b)))
-    .flatMap(([, addresses]) => addresses ?? []);
-  return interfaceAddresses.filter((one) => one.family === "IPv4" && !one.internal).map((one) => one.address);
-}
+export const getNetworkIpv4Addresses = async (): Promise<string[]> =>
+  sortIpv4Addresses(networkInterfaces(), await findAddressTowardsInternet());

@@ -46,8 +46,8 @@ test("uses a renewed certificate once both of its files are written", async () =
   const { pair: renewedCertificate } = await writeCertificateFiles(folder, ["localhost"]);
   writeFileSync(files.key, oldCertificate.key);
   await serverAddress.updateHostNamesAndCertificate();
-  expect(serverAddress.certificateAndKey).toEqual(oldCertificate);
+  expect(serverAddress.getCertificate("127.0.0.1")).toEqual(oldCertificate);
   writeFileSync(files.key, renewedCertificate.key);
   await serverAddress.updateHostNamesAndCertificate();
-  expect(serverAddress.certificateAndKey).toEqual(renewedCertificate);
+  expect(serverAddress.getCertificate("127.0.0.1")).toEqual(renewedCertificate);
 });

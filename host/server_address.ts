@@ -46,7 +46,8 @@ export class ServerAddressAndCertificate {
   hostNames = localHostNames;
   /** Host name or IP address in links for other devices. */
   linkHostName = "localhost";
-  certificateAndKey: CertificateAndKey | undefined;
+  /** The host's own certificates by host name or address, also by former ones. */
+  private readonly _certificatesByHostName = new Map<string, CertificateAndKey>();
   private _userCertificateAndKey: CertificateAndKey | undefined;
   private readonly _userCertificateFiles: { cert: string; key: string } | undefined;
   private readonly _hostCertificateProvider: HostCertificateProvider | undefined;
@@ -64,10 +65,10 @@ export class ServerAddressAndCertificate {
 
   /** Updates the host names and the certificate, as a laptop may have moved to another network. */
   async updateHostNamesAndCertificate() {
-    if (!this._userCertificateAndKey && !this._hostCertificateProvider) return;
+    if (!this.acceptsOtherDevices) return;
     this._reloadUserCertificate();
     const listensOnAllAddresses = this.listenAddress === "0.0.0.0" || this.listenAddress === "::";
-    const ownAddresses = listensOnAllAddresses ? getNetworkIpv4Addresses() : [this.listenAddress];
+    const ownAddresses = listensOnAllAddresses ? await getNetworkIpv4Addresses() : [this.listenAddress];
     const userCertificate = this._userCertificateAndKey && new X509Certificate(this._userCertificateAndKey.cert);
     const certificateNames = userCertificate ? getNonWildcardCertificateNames(userCertificate) : [];
     this.hostNames = [...new Set([...ownAddresses, ...certificateNames, ...localHostNames])];
@@ -80,8 +81,16 @@ export class ServerAddressAndCertificate {
         : userCertificate.checkHost(this.linkHostName))
     )
       this.linkHostName = certificateNames.find((name) => !localHostNames.includes(name)) ?? this.linkHostName;
-    this.certificateAndKey =
-      this._userCertificateAndKey ?? (await this._hostCertificateProvider?.getOrCreateCertificate(this.hostNames));
+    const provider = this._hostCertificateProvider;
+    if (!provider) return;
+    for (const name of this.hostNames)
+      this._certificatesByHostName.set(name, await provider.getOrCreateCertificate([name], this.hostNames));
+  }
+
+  /** Returns the certificate for connections to this address of the computer. Undefined: https isn't available. */
+  getCertificate(localAddress: string): CertificateAndKey | undefined {
+    const certificates = this._certificatesByHostName;
+    return this._userCertificateAndKey ?? certificates.get(localAddress) ?? certificates.get(this.hostNames[0] ?? "");
   }
 
   /**
@@ -98,9 +107,14 @@ export class ServerAddressAndCertificate {
     }
   }
 
+  /** Whether the host was started with --listen. */
+  get acceptsOtherDevices() {
+    return this._userCertificateAndKey !== undefined || this._hostCertificateProvider !== undefined;
+  }
+
   /** Whether other devices can reach the host. They can't without --listen, or while this computer has no network. */
   get isReachableByOtherDevices() {
-    return this.certificateAndKey !== undefined && this.linkHostName !== "localhost";
+    return this.acceptsOtherDevices && this.linkHostName !== "localhost";
   }
 
   /** Returns the app's URL for other devices, or for browsers on this computer if no other device can reach the host. */
