@@ -50,7 +50,7 @@ export async function runStartUpSteps(steps: InjectedStartUpSteps): Promise<void
   // Sends these requests early, because each one takes long on a slow mobile connection.
   const drainInbox = sendNowAndAwaitLater(async () => steps.drainPushInbox?.());
   const getSimulatedPhone = sendNowAndAwaitLater(() => platform().hostComputer.getSimulatedPhone());
-  const initCloud = sendNowAndAwaitLater(() => platform().cloud.init());
+  const initCloud = platform().config.hasCloud && sendNowAndAwaitLater(() => platform().cloud.init());
   const showImportOutcome = sendNowAndAwaitLater(async () => steps.showImportOutcomeAndGetSuccess?.());
   await tryStepWithTimeout("push inbox", drainInbox);
   // Copies the settings for background work without waiting, because the first page needs neither these copies nor the
@@ -68,6 +68,7 @@ export async function runStartUpSteps(steps: InjectedStartUpSteps): Promise<void
   await tryStepWithTimeout(
     "Firebase",
     async () => {
+      if (!initCloud) return;
       await initCloud();
       currentRunInfo.cloudServicesReady = true;
     },

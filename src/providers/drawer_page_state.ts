@@ -305,7 +305,7 @@ export class DrawerPageState {
     const settings = the("SettingsProvider");
     const { basic, isApiKeyValid, apiKey } = the("UserController");
     const now = clock.now();
-    if (!cloud || !basic || !isApiKeyValid) return;
+    if (!platform().config.hasCloud || !cloud || !basic || !isApiKeyValid) return;
     // Forces an upload if there is a new push token: until the alert server knows it, alerts don't reach this device.
     if (await hasNewPushToken()) settings.updateLastUsed(0);
     if (!isProfileUploadDue()) return;

@@ -27,8 +27,9 @@ const textsForMissingConfigKeys: Record<string, string> = {
  * change.
  */
 export class RemoteConfigLoader {
-  /** Applies the current configuration, at most a day old, and again after every change. */
+  /** Applies the cloud's current values, at most a day old, and again after every change. */
   loadAndListen() {
+    if (!platform().config.hasCloud) return;
     platform().on("remoteConfig", (values) => this.applyConfigValues(values));
     unawaited(this._fetchAndApplyConfig(), "remote configuration");
   }

@@ -72,7 +72,8 @@ export async function enqueueUpdateOffer() {
 
 /** Queues the server's announcement, unless the user has already closed it. */
 export async function enqueueAnnouncement() {
-  const { cloud } = platform();
+  const { cloud, config } = platform();
+  if (!config.hasCloudDatabase) return;
   const version = await cloud.readRealtimeValue("announcement/version");
   if (typeof version !== "number" || version <= (await prefs.getAppStatsAnnouncementDialogVersion())) return;
   const text = await cloud.readRealtimeValue("announcement/text");

@@ -115,7 +115,11 @@ test("restores the alerts of a player whose cloud user was lost", async () => {
   await app.cloud.signOut();
   await new AlertsSettingsState().onShown();
   const uid = await alerts.getCloudUserIdOrThrow();
-  expect([uid === formerUserId, alerts.loadErrorKind, alerts.user?.energyNotification]).toEqual([false, null, true]);
+  expect([uid === formerUserId, alerts.isCloudUnreachable, alerts.user?.energyNotification]).toEqual([
+    false,
+    false,
+    true,
+  ]);
   expect(await app.cloud.readDocument("players", uid)).toMatchObject({ energyNotification: true });
 });
 

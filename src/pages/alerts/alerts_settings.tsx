@@ -7,7 +7,6 @@ import {
   mdiCached,
   mdiCalendarText,
   mdiChartLine,
-  mdiCloudOffOutline,
   mdiEmailOutline,
   mdiFlagCheckered,
   mdiFlash,
@@ -28,6 +27,7 @@ import {
 import { observer } from "mobx-react-lite";
 import { type ComponentProps, type ReactNode, useEffect, useRef, useState } from "react";
 import { the } from "../../config/registry.ts";
+import { platform } from "../../platform/platform.ts";
 import { showDialog } from "../../providers/navigation.ts";
 import { switchAlertWithActivationToast } from "../../providers/notifications/alert_switch.ts";
 import { requestNotificationPermissionOnce } from "../../providers/notifications/alert_toasts.ts";
@@ -55,13 +55,14 @@ import { FlightTapActionRow, TapActionRow } from "./tap_action_row.tsx";
 const AlertsSettings = observer(() => {
   const [state] = useState(() => new AlertsSettingsState());
   const isVisible = useIsPageVisible("alerts");
+  const { hasCloud } = platform().config;
   useEffect(() => {
     if (!isVisible) return;
     analytics.logScreenView("alerts");
-    unawaited(state.onShown, "alerts");
-  }, [isVisible, state]);
-  const { user, loadErrorKind } = the("FirestoreHelper");
-  useRetryEvery30Seconds(isVisible && loadErrorKind === "away", state.onShown);
+    if (hasCloud) unawaited(state.onShown, "alerts");
+  }, [isVisible, state, hasCloud]);
+  const { user, isCloudUnreachable } = the("FirestoreHelper");
+  useRetryEvery30Seconds(isVisible && isCloudUnreachable, state.onShown);
   return (
     <PageFrame
       title="Alerts"
@@ -73,25 +74,23 @@ const AlertsSettings = observer(() => {
             captionIfRoom
             onTap={() => unawaited(the("Navigation").openPage("AlertsTroubleshootingPage", {}), "troubleshooting")}
           />
-          <IconButton
-            icon={mdiInformationOutline}
-            label="About alerts"
-            captionIfRoom="About"
-            onTap={() => showDialog("AlertsExpiryExplanation", {})}
-          />
+          {hasCloud && (
+            <IconButton
+              icon={mdiInformationOutline}
+              label="About alerts"
+              captionIfRoom="About"
+              onTap={() => showDialog("AlertsExpiryExplanation", {})}
+            />
+          )}
         </>
       }
       fixedContent={user && <AlertsProblemNotice state={state} />}
     >
-      {loadErrorKind === "off" ? (
-        <ErrorMessage
-          icon={mdiCloudOffOutline}
-          title="No alerts here"
-          text="They come from the cloud, which is switched off in this app's configuration."
-        />
+      {!hasCloud ? (
+        <SectionsWithoutCloud />
       ) : user ? (
         <AlertSections state={state} />
-      ) : loadErrorKind ? (
+      ) : isCloudUnreachable ? (
         <ErrorMessage title="There was an error contacting the server!" text="Please try again later.">
           <p>
             If this problem reoccurs, please log out from Zendra API (remove you API Key in the Settings section and
@@ -109,17 +108,46 @@ export default AlertsSettings;
 
 /** Explains why the shown alerts may be out of date or can't arrive. */
 const AlertsProblemNotice = observer(({ state }: { state: AlertsSettingsState }) => {
-  const { loadErrorKind } = the("FirestoreHelper");
-  if (loadErrorKind === "away") {
+  if (the("FirestoreHelper").isCloudUnreachable) {
     return (
       <StaleNotice text="The server doesn't respond. These are your alerts as last known.">
         <TryAgainButton sendRequest={state.onShown} requestLogName="alerts" />
       </StaleNotice>
     );
   }
-  if (loadErrorKind || state.hasPushAddress) return null;
-  return <StaleNotice text="Alerts can't arrive: this app has no address for them yet." />;
+  if (state.hasPushAddress) return null;
+  const { usesLocalCloud, cloudPush } = platform().config;
+  const reason =
+    usesLocalCloud || cloudPush
+      ? "this app has no address for them yet"
+      : 'the "cloud" in this app\'s configuration has no "appId"';
+  return <StaleNotice text={`Alerts can't arrive: ${reason}.`} />;
 });
+
+/** What the page offers if no cloud is configured, which would send the alerts. */
+const SectionsWithoutCloud = () => (
+  <div className="al-page">
+    <div className="al-lanes">
+      <div>
+        <LiveUpdatesSection />
+      </div>
+      <div>
+        <FormSection title="ALERTS">
+          <p className="al-note">
+            Alerts are sent by a cloud, and this app's configuration names none. Reminders, stakeouts and Live Updates
+            work without it.
+          </p>
+          <div className="al-device">
+            <DeviceNotificationsRow isHiddenWhenOn />
+          </div>
+        </FormSection>
+        <FormSection title="STOCK MARKET">
+          <StockMarketRow label="Share prices" help="Prices of all traded companies, and the value of your shares" />
+        </FormSection>
+      </div>
+    </div>
+  </div>
+);
 
 const AlertSections = observer(({ state }: { state: AlertsSettingsState }) => {
   const alerts = the("FirestoreHelper");
@@ -453,26 +481,36 @@ const EventsSection = observer(() => {
           openPage={() => the("Navigation").openDialog("RefillsRequestedDialog", {})}
         />
       </CloudAlertRow>
-      <div className="al-row">
-        <div className="al-line k-whole">
-          <Icon path={mdiChartLine} />
-          <span>
-            Stock market gain/loss
-            <small>
-              Configure price gain/loss alerts for any traded company
-              <LocalGameLacksAlertWarning />
-            </small>
-          </span>
-          <IconButton
-            icon={mdiArrowRight}
-            label="Stock market gain/loss"
-            onTap={() => unawaited(the("Navigation").openPage("StockMarketAlertsPage", {}), "stock market")}
-          />
-        </div>
-      </div>
+      <StockMarketRow
+        label="Stock market gain/loss"
+        help={
+          <>
+            Configure price gain/loss alerts for any traded company
+            <LocalGameLacksAlertWarning />
+          </>
+        }
+      />
     </FormSection>
   );
 });
+
+/** Row that opens the page with the prices of all shares and their alerts. */
+const StockMarketRow = ({ label, help }: { label: string; help: ReactNode }) => (
+  <div className="al-row">
+    <div className="al-line k-whole">
+      <Icon path={mdiChartLine} />
+      <span>
+        {label}
+        <small>{help}</small>
+      </span>
+      <IconButton
+        icon={mdiArrowRight}
+        label={label}
+        onTap={() => unawaited(the("Navigation").openPage("StockMarketAlertsPage", {}), "stock market")}
+      />
+    </div>
+  </div>
+);
 
 const RetaliationAlertRow = observer(({ state }: { state: AlertsSettingsState }) => {
   const alerts = the("FirestoreHelper");

@@ -39,7 +39,7 @@ export class AlertsSettingsState {
   async onShown() {
     unawaited(the("SendbirdController").updateFactionAndCompanyPreferences(), "chat preferences");
     const accessCheck = this.factionAccess === "granted" ? undefined : this.checkFactionAccess();
-    await Promise.all([the("FirestoreHelper").loadDocumentOrSetErrorKind(), accessCheck, this._updateHasPushAddress()]);
+    await Promise.all([the("FirestoreHelper").loadDocument(), accessCheck, this._updateHasPushAddress()]);
     // Sends the user's profile and push address again if the cloud lacks them. Without them, no alert arrives.
     unawaited(() => find("DrawerPageState")?.uploadProfileIfDue(), "cloud profile");
     await this._shareKeyIfNeededForRetals();
@@ -51,9 +51,9 @@ export class AlertsSettingsState {
    */
   private async _shareKeyIfNeededForRetals() {
     const alerts = the("FirestoreHelper");
-    const { user, loadErrorKind } = alerts;
+    const { user, isCloudUnreachable } = alerts;
     const canShareAccess = this.factionAccess === "granted" && user?.retalsNotification && !user.retalsNotificationHost;
-    if (canShareAccess && !loadErrorKind) await alerts.toggleRetaliationNotification(true);
+    if (canShareAccess && !isCloudUnreachable) await alerts.toggleRetaliationNotification(true);
   }
 
   private async _updateHasPushAddress() {

@@ -3,6 +3,7 @@ import Button from "@mui/material/Button";
 import CircularProgress from "@mui/material/CircularProgress";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
+import { platform } from "../../platform/platform.ts";
 import { analytics } from "../../services/analytics.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { BounceTabBar } from "../../widgets/common/bounce_tab_bar.tsx";
@@ -13,24 +14,30 @@ import "./alerts.css";
 import { AlertsTroubleshootingState } from "./alerts_troubleshooting_state.ts";
 import { LiveUpdatesTester } from "./live_updates_tester.tsx";
 
-/** Helps users whose alerts don't arrive, with a test notification, a reset and simulated live updates. */
+/**
+ * Helps users whose alerts don't arrive, with a test notification, a reset and simulated live updates. Without a cloud,
+ * there are no alerts, and the page only tests live updates.
+ */
 const AlertsTroubleshootingPage = observer(() => {
   const [state] = useState(() => new AlertsTroubleshootingState());
-  const [tab, setTab] = useState(0);
+  const { hasCloud } = platform().config;
+  const [tab, setTab] = useState(hasCloud ? 0 : 1);
   useEffect(() => analytics.logScreenView("alerts_troubleshooting"), []);
   return (
     <PageFrame
       title="Troubleshooting"
       fixedContent={
-        <BounceTabBar
-          isAtTop
-          tabs={[
-            { label: "Automatic Notifications", icon: <Icon path={mdiBellOutline} /> },
-            { label: "Live Updates", icon: <Icon path={mdiProgressClock} /> },
-          ]}
-          selectedIndex={tab}
-          onTabChanged={setTab}
-        />
+        hasCloud && (
+          <BounceTabBar
+            isAtTop
+            tabs={[
+              { label: "Automatic Notifications", icon: <Icon path={mdiBellOutline} /> },
+              { label: "Live Updates", icon: <Icon path={mdiProgressClock} /> },
+            ]}
+            selectedIndex={tab}
+            onTabChanged={setTab}
+          />
+        )
       }
     >
       {tab === 1 && <LiveUpdatesTester />}

@@ -29,7 +29,7 @@ test("sends the API key to Ovik only after the player has agreed", async () => {
   const fetchAwards = vi.spyOn(app.awardsWebsite, "fetchAwardsJson");
   const state = new AwardsState();
   await state.onShown();
-  expect([state.hasConsentOrNeedsNone, fetchAwards.mock.calls.length]).toEqual([false, 0]);
+  expect([state.hasConsent, fetchAwards.mock.calls.length]).toEqual([false, 0]);
   await state.giveConsent();
   expect(state.isLoaded).toBe(true);
   const nextState = new AwardsState();
@@ -53,7 +53,7 @@ test("doesn't ask for consent again while the stored choice is being loaded a se
   await state.giveConsent();
   delayedConsent.resolve(false);
   await second;
-  expect(state.hasConsentOrNeedsNone).toBe(true);
+  expect(state.hasConsent).toBe(true);
 });
 
 test("keeps the site's order for an unknown sort setting", async () => {
@@ -72,16 +72,6 @@ test("keeps the site's order for an unknown sort setting", async () => {
   expect(standard).toEqual(byName);
   expect(bySite).not.toEqual(byName);
   expect(bySite.slice(0, 3)).toEqual(["100", "101", "102"]);
-});
-
-test("reports a missing configuration without asking for consent", async () => {
-  await app.end();
-  app = await createTestApp({
-    changeConfig: (config) => ({ ...config, client: { ...config.client, serviceUrls: {} } }),
-  });
-  const state = new AwardsState();
-  await state.onShown();
-  expect(state.errorCause).toBe("off");
 });
 
 test("pins awards on the site, with a separate session for each player", async () => {

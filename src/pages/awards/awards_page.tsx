@@ -28,6 +28,7 @@ import { awardsSortTypes, getAwardsSortLabel } from "../../models/awards/awards_
 import { platform } from "../../platform/platform.ts";
 import { analytics } from "../../services/analytics.ts";
 import { openLink } from "../../services/open_link.ts";
+import { hasServiceAddress } from "../../services/outside_service.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { CardGrid } from "../../widgets/common/card_grid.tsx";
 import { SwitchRow } from "../../widgets/common/form.tsx";
@@ -71,11 +72,29 @@ interface PageStateProps {
   state: AwardsState;
 }
 
-/** The awards page: the user's honors and medals, with data from the community site Ovik. */
-const AwardsPage = observer(() => (
+/**
+ * The awards page: the user's honors and medals, with data from the community site Ovik. Says what the configuration
+ * lacks if it has no access to that site.
+ */
+const AwardsPage = observer(() => {
+  const missingSetting = hasServiceAddress("ovik")
+    ? platform().config.hasAwardsLogin
+      ? null
+      : 'no login for it ("awards")'
+    : "no address for it";
+  if (missingSetting) {
+    return (
+      <PageFrame title="Awards">
+        <EmptyMessage
+          icon={mdiMedal}
+          text={`Your awards come from Ovik, a community site outside the game. This app's configuration has ${missingSetting}.`}
+        />
+      </PageFrame>
+    );
+  }
   // Creates new state for each player, because every player must agree separately and sees only their own awards.
-  <AwardsPageForOneUser key={the("UserController").playerId} />
-));
+  return <AwardsPageForOneUser key={the("UserController").playerId} />;
+});
 export default AwardsPage;
 
 const AwardsPageForOneUser = observer(() => {
@@ -87,7 +106,7 @@ const AwardsPageForOneUser = observer(() => {
     analytics.logScreenView("awards");
     unawaited(state.onShown(), "awards");
   }, [isVisible, state]);
-  const { errorCause, hasConsentOrNeedsNone } = state;
+  const { errorCause, hasConsent } = state;
   useRetryEvery30Seconds(isVisible && errorCause === "site", state.load);
   // Shows the error instead of the last loaded awards if the Ovik site no longer knows the user.
   const isLoaded = state.isLoaded && errorCause !== "user";
@@ -108,7 +127,7 @@ const AwardsPageForOneUser = observer(() => {
     >
       {isLoaded ? (
         scroller && <RarityScoreAndAwardLists state={state} scroller={scroller} />
-      ) : hasConsentOrNeedsNone === false ? (
+      ) : hasConsent === false ? (
         <ConsentRequest state={state} />
       ) : errorCause ? (
         <AwardsErrorMessage state={state} />
@@ -132,8 +151,6 @@ const ConsentRequest = ({ state }: PageStateProps) => (
 
 const AwardsErrorMessage = observer(({ state }: PageStateProps) => {
   const retryButton = <TryAgainButton sendRequest={state.load} requestLogName="awards" />;
-  if (state.errorCause === "off")
-    return <EmptyMessage icon={mdiMedal} text="This app's configuration has no address for Ovik." />;
   if (state.errorCause === "site") {
     return (
       <ErrorMessage title="There was an error contacting with Ovik!" text="Please try again later.">

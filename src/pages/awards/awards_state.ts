@@ -4,7 +4,6 @@ import { type Award, honorOrMedalFromJson } from "../../models/awards/award.ts";
 import { type AwardsSortType, awardsSortTypes, sortAwards } from "../../models/awards/awards_sort.ts";
 import { platform } from "../../platform/platform.ts";
 import { hasErrorKind } from "../../platform/platform_error.ts";
-import { hasOvikAddress } from "../../providers/targets/ovik_targets.ts";
 import { prefs } from "../../services/prefs.ts";
 import {
   type JsonObject,
@@ -91,16 +90,13 @@ function parseAwardsResponse(text: string): AwardsData & { pinnedIds: readonly s
 
 /** State of the awards page: the user's honors and medals, their sort order and their filter. */
 export class AwardsState {
-  /**
-   * Whether the user has agreed to send their API key to the Ovik site, or needn't because no site is configured. Null
-   * until the setting is loaded.
-   */
-  hasConsentOrNeedsNone: boolean | null = null;
+  /** Whether the user has agreed to send their API key to the Ovik site. Null until the setting is loaded. */
+  hasConsent: boolean | null = null;
   /**
    * Why the awards couldn't be loaded. "user": the Ovik site doesn't know the user. "site": the site is unavailable.
-   * "off": no site is configured. Null after a success.
+   * Null after a success.
    */
-  errorCause: "user" | "site" | "off" | null = null;
+  errorCause: "user" | "site" | null = null;
   /** Sort order of the awards; null for the order in which the Ovik site returns them. */
   currentSort: AwardsSortType | null = "nameAsc";
   hiddenCategories: readonly string[] = [];
@@ -125,13 +121,13 @@ export class AwardsState {
   async onShown() {
     this._settingsPromise ??= this._loadSettings();
     await this._settingsPromise;
-    if (this.hasConsentOrNeedsNone) await this.load();
+    if (this.hasConsent) await this.load();
   }
 
   /** Stores the user's consent to send their API key to the Ovik site, then loads the awards. */
   async giveConsent() {
     runInAction(() => {
-      this.hasConsentOrNeedsNone = true;
+      this.hasConsent = true;
     });
     unawaited(prefs.setAwardsAllowed(true), "awards");
     await this.load();
@@ -146,9 +142,8 @@ export class AwardsState {
     ]);
     runInAction(() => {
       if (sort !== "") this.currentSort = awardsSortTypes.find((type) => type === sort) ?? null;
-      // Skips the request for consent if no awards site is configured, because the API key is then sent nowhere.
       Object.assign(this, {
-        hasConsentOrNeedsNone: isAllowed || !hasOvikAddress(),
+        hasConsent: isAllowed,
         hiddenCategories: hidden,
         areAchievedAwardsShown: showsAchieved,
       });
@@ -184,7 +179,7 @@ export class AwardsState {
         awardsProvider.replacePinnedListLocally(data.awards.filter(({ id }) => pinnedIds.includes(id)));
     } catch (error) {
       log(`Awards: ${errorText(error)}`);
-      setError(hasErrorKind(error, "refused") ? "user" : hasErrorKind(error, "notConfigured") ? "off" : "site");
+      setError(hasErrorKind(error, "refused") ? "user" : "site");
     }
   }
 

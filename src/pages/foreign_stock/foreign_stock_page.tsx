@@ -91,7 +91,7 @@ const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?
   useEffect(() => {
     analytics.logScreenView("foreign_stock");
     unawaited(pageState.load, "foreign stocks");
-    unawaited(the("FirestoreHelper").loadDocumentOrSetErrorKind, "restock alerts");
+    unawaited(the("FirestoreHelper").loadDocument, "restock alerts");
     unawaited(the("DepartureReminders").reminders.loadReminders, "boarding calls");
     return pageState.dispose;
   }, [pageState]);

@@ -340,7 +340,8 @@ export class ForeignStockPageState {
         if (history !== "failed" || !this._histories.has(key))
           this._histories = new Map(this._histories).set(key, history);
       });
-    if (stock) unawaited(async () => storeHistory(await fetchHistoryFromCloud(stock)), "stock history");
+    if (stock && platform().config.hasCloud)
+      unawaited(async () => storeHistory(await fetchHistoryFromCloud(stock)), "stock history");
   }
 }
 

@@ -2,6 +2,7 @@ import { observer } from "mobx-react-lite";
 import type { ReactNode } from "react";
 import { the } from "../../config/registry.ts";
 import { getStockAlertKey, type PricedStock } from "../../models/travel/foreign_stock_in.ts";
+import { platform } from "../../platform/platform.ts";
 import { showMainSwitchOffWarning } from "../../providers/notifications/alert_switch.ts";
 import { requestNotificationPermissionOnce, showAlertWasSetToast } from "../../providers/notifications/alert_toasts.ts";
 import { getDepartureReminderId } from "../../services/travel/delayed_departures.ts";
@@ -39,6 +40,9 @@ interface StockProps {
 /** Travel advice, expected restock and sales history of a stock, shown in its open card. */
 export const StockDetails = observer(({ pageState, stock }: StockProps) => {
   const history = pageState.getHistoryIfLoaded(stock.key);
+  if (!platform().config.hasCloud) {
+    return <p className="k-quiet">Forecasts come from a cloud, and this app's configuration names none.</p>;
+  }
   if (!history) return <LoadingSkeleton rows={4} />;
   if (history === "none") {
     return (

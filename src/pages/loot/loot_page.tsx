@@ -1,8 +1,9 @@
 import "./loot.css";
-import { mdiAlarm, mdiClockOutline, mdiFilterVariant } from "@mdi/js";
+import { mdiAlarm, mdiClockOutline, mdiFilterVariant, mdiKnifeMilitary } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { useEffect, useMemo, useState } from "react";
 import { the } from "../../config/registry.ts";
+import { platform } from "../../platform/platform.ts";
 import { analytics } from "../../services/analytics.ts";
 import { taskTicker } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -10,7 +11,13 @@ import { CardGrid } from "../../widgets/common/card_grid.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { PullToRefreshListener } from "../../widgets/common/pull_to_refresh.tsx";
-import { ErrorMessage, LoadingMessage, StaleNotice, TryAgainButton } from "../../widgets/common/status_messages.tsx";
+import {
+  EmptyMessage,
+  ErrorMessage,
+  LoadingMessage,
+  StaleNotice,
+  TryAgainButton,
+} from "../../widgets/common/status_messages.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { useIsPageVisible } from "../../widgets/common/use_is_page_visible.ts";
 import { useRetryEvery30Seconds } from "../../widgets/common/use_retries.ts";
@@ -26,8 +33,21 @@ interface PageStateProps {
   pageState: LootPageState;
 }
 
-/** Lists the bosses (NPCs) that players attack for loot, with the time of each loot level. */
-const LootPage = observer(() => {
+/** Lists the bosses (NPCs) that players attack for loot, or says why their loot times are unknown. */
+export default function LootPage() {
+  const { hasCloud, hasCloudDatabase } = platform().config;
+  if (hasCloudDatabase) return <LootPageWithDatabase />;
+  const missingSetting = hasCloud
+    ? 'the "cloud" in this app\'s configuration has no "databaseUrl"'
+    : "this app's configuration names no cloud";
+  return (
+    <PageFrame title="Loot">
+      <EmptyMessage icon={mdiKnifeMilitary} text={`Loot times come from a cloud's database, but ${missingSetting}.`} />
+    </PageFrame>
+  );
+}
+
+const LootPageWithDatabase = observer(() => {
   const [pageState] = useState(() => new LootPageState());
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
   const scrollerRef = useMemo(() => ({ current: scroller }), [scroller]);
@@ -48,7 +68,7 @@ const LootPage = observer(() => {
   }, [isVisible, pageState, playerId]);
   const { isLoaded, loadError, shownRangersSchedule } = pageState;
   // Retries only while no boss is loaded. If a single boss failed, the next regular refresh is soon enough.
-  useRetryEvery30Seconds(isVisible && !isLoaded && loadError !== null && loadError !== "off", pageState.load);
+  useRetryEvery30Seconds(isVisible && !isLoaded && loadError !== null, pageState.load);
   return (
     <PageFrame
       title="Loot"
@@ -74,7 +94,6 @@ const LootPage = observer(() => {
     </PageFrame>
   );
 });
-export default LootPage;
 
 const LootPageActions = observer(({ pageState }: PageStateProps) => {
   const settings = the("SettingsProvider");
@@ -135,14 +154,10 @@ const BossList = observer(({ pageState, scroller }: PageStateProps & { scroller:
   );
 });
 
-const LoadErrorMessage = observer(({ pageState }: PageStateProps) =>
-  pageState.loadError === "off" ? (
-    <ErrorMessage title="Loot times come from the cloud, which is switched off." />
-  ) : (
-    <ErrorMessage title="There was an error contacting the database, please try again later!">
-      <p>If this problem reoccurs, please let us know!</p>
-      <p className="k-t12 k-quiet">{pageState.loadError}</p>
-      <TryAgainButton sendRequest={pageState.load} requestLogName="loot" />
-    </ErrorMessage>
-  ),
-);
+const LoadErrorMessage = observer(({ pageState }: PageStateProps) => (
+  <ErrorMessage title="There was an error contacting the database, please try again later!">
+    <p>If this problem reoccurs, please let us know!</p>
+    <p className="k-t12 k-quiet">{pageState.loadError}</p>
+    <TryAgainButton sendRequest={pageState.load} requestLogName="loot" />
+  </ErrorMessage>
+));

@@ -3,7 +3,6 @@ import { the } from "../../config/registry.ts";
 import type { LootModel, LootRangersSchedule } from "../../models/loot/loot_model.ts";
 import { LootRangers } from "../../models/loot/loot_rangers_model.ts";
 import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
-import { hasErrorKind } from "../../platform/platform_error.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { FirebaseRtdbHelper } from "../../providers/cloud/firebase_rtdb_helper.ts";
@@ -53,7 +52,7 @@ function parseRangersAttackSchedule(responseText: string): LootRangersSchedule {
 export class LootPageState {
   /** Schedule as last loaded; null before that, and after a response that couldn't be received or read. */
   rangersSchedule: LootRangersSchedule | null = null;
-  /** Why the last load failed; null if it succeeded. "off": the cloud, which has the loot times, isn't configured. */
+  /** Why the last load failed; null if it succeeded. */
   loadError: string | null = null;
   readonly reminders = createLootReminders(this);
   private _bosses: readonly LootModel[] | null = null;
@@ -178,7 +177,7 @@ export class LootPageState {
     } catch (error) {
       logToUser(`Error loading @fetchDatabase: ${errorText(error)}`);
       runInAction(() => {
-        this.loadError = hasErrorKind(error, "notConfigured") ? "off" : "the database can't be read";
+        this.loadError = "the database can't be read";
       });
     }
   }

@@ -1,6 +1,7 @@
 import { mdiContentSaveOutline, mdiDeleteOutline, mdiDownload, mdiRestore, mdiShareVariant, mdiUpload } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { the } from "../../config/registry.ts";
+import { platform } from "../../platform/platform.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { askOptionsAndCreateBackup, restoreBackupFromFile } from "../../widgets/backup/local_backup.ts";
 import { FormRow, NavigationRow, SwitchRow } from "../../widgets/common/form.tsx";
@@ -50,9 +51,17 @@ const onlineBackupActions = [
 const onlineBackupDisabledText =
   "Online backup is temporarily disabled, please check in game or Discord for more information";
 
-/** Creates the section for backups on the server, or a notice if these are switched off for all users. */
+/** Creates the section for backups on the server, or a notice if there is none or it is off for all users. */
 export function createOnlineBackupSection({ profile }: SettingsPageState): SearchableSection {
   const title = "ONLINE BACKUP";
+  if (!platform().config.hasCloud) {
+    const view = (
+      <p className="k-help">
+        Online backups need a cloud, and this app's configuration names none. Please use the local backup below.
+      </p>
+    );
+    return { title, rows: [{ label: "Backup", view }] };
+  }
   if (!the("SettingsProvider").backupPrefsEnabledStatusRemoteConfig) {
     const view = (
       <p className="k-help k-red" style={{ textAlign: "center" }}>

@@ -85,7 +85,8 @@ export class SettingsPageState {
 
   private async _updateChannelsAndPlayVibration(name: string) {
     const channelsUpdate = rebuildNotificationChannels(name);
-    unawaited(() => find("FirestoreHelper")?.setVibrationPattern(name), "vibration pattern");
+    if (platform().config.hasCloud)
+      unawaited(() => find("FirestoreHelper")?.setVibrationPattern(name), "vibration pattern");
     const { pattern } = await getNotificationChannelsModifiers(name);
     const { clientDevice } = platform();
     if (name !== "no-vib" && clientDevice.canVibrate()) clientDevice.vibrate(pattern);

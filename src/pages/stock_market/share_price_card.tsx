@@ -3,6 +3,7 @@ import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { the } from "../../config/registry.ts";
 import type { StockMarketStock } from "../../models/stock_market/stock_market_model.ts";
+import { platform } from "../../platform/platform.ts";
 import { formatProfit } from "../../services/travel/profit_formatter.ts";
 import { HtmlParser } from "../../utils/html_parser.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -44,7 +45,7 @@ export const SharePriceCard = observer(({ state, stock }: { state: StockMarketSt
         <Button
           variant="outlined"
           aria-label={`Edit the alerts of ${name}`}
-          disabled={the("FirestoreHelper").loadErrorKind === "off"}
+          disabled={!platform().config.hasCloud}
           startIcon={<Icon path={mdiPencilOutline} />}
           onClick={() => unawaited(openAlertDialog, "stock alert")}
         >

@@ -56,7 +56,7 @@ test("lists owned shares first, with their profit and price alerts", async () =>
     stockMarketShares: ["FOG-G-99.5-L-n", "broken", "SOU-G-n-L-9.0"],
   };
   // Simulates an unreachable cloud. Stocks stay hidden then, because each would seem to have no alert.
-  registerMock("FirestoreHelper", { user: null, loadErrorKind: "away" });
+  registerMock("FirestoreHelper", { user: null, isCloudUnreachable: true });
   const state = new StockMarketState();
   await state.loadStocks();
   expect([state.canShowStocks, state.stocksApiError]).toEqual([false, null]);

@@ -3,6 +3,7 @@ import { mdiOpenInNew } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { useEffect, useMemo, useState } from "react";
 import { the } from "../../config/registry.ts";
+import { platform } from "../../platform/platform.ts";
 import { switchAlertWithActivationToast } from "../../providers/notifications/alert_switch.ts";
 import { analytics } from "../../services/analytics.ts";
 import { getGameUrl, openLink } from "../../services/open_link.ts";
@@ -116,24 +117,23 @@ const StockListWithSummary = observer(({ state, scroller }: { state: StockMarket
 });
 
 const PriceAlertsSwitch = observer(() => {
-  const firestoreHelper = the("FirestoreHelper");
-  const isCloudOff = firestoreHelper.loadErrorKind === "off";
+  const { hasCloud } = platform().config;
   const priceAlertSwitch = getMainPriceAlertsSwitch();
   return (
     <div className="sm-top">
       <SwitchRow
         label="Stock Market notification"
         help={
-          isCloudOff ? (
-            "Alerts need the cloud, which is switched off."
-          ) : (
+          hasCloud ? (
             <>
               Main toggle for the custom price alerts you set up below
               <LocalGameLacksAlertWarning />
             </>
+          ) : (
+            "Alerts are sent by a cloud, and this app's configuration names none."
           )
         }
-        disabled={isCloudOff}
+        disabled={!hasCloud}
         value={priceAlertSwitch.isAlertOn()}
         onChange={(on) => unawaited(switchAlertWithActivationToast(priceAlertSwitch, on), "stock alerts")}
       />

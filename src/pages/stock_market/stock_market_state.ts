@@ -2,6 +2,7 @@ import { makeAutoObservable, observable, observableRef, runInAction } from "mobx
 import { the } from "../../config/registry.ts";
 import type { StockMarketStock } from "../../models/stock_market/stock_market_model.ts";
 import type { Stock } from "../../models/stock_market/stock_market_user_model.ts";
+import { platform } from "../../platform/platform.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { type AlertPrices, parseStockAlertEntry, roundToCents } from "./price_alerts.ts";
@@ -48,21 +49,20 @@ export class StockMarketState {
   }
 
   /**
-   * Whether prices and alerts are loaded, or only prices if the cloud is switched off. Without the alerts, stocks would
+   * Whether prices and alerts are loaded, or only prices if no cloud is configured. Without the alerts, stocks would
    * seem to have none, and a new alert would overwrite them.
    */
   get canShowStocks() {
-    const { user, loadErrorKind } = the("FirestoreHelper");
-    return this._allStocks !== null && (user !== null || loadErrorKind === "off");
+    return this._allStocks !== null && (the("FirestoreHelper").user !== null || !platform().config.hasCloud);
   }
-  /** Whether the cloud, which stores the alerts, doesn't answer. False if the cloud is switched off. */
+  /** Whether the cloud, which stores the alerts, doesn't answer. */
   get isCloudUnreachable() {
-    return the("FirestoreHelper").loadErrorKind === "away";
+    return the("FirestoreHelper").isCloudUnreachable;
   }
 
   /** Reloads prices, the user's shares and the alerts. */
   async loadStocksAndAlerts() {
-    await Promise.all([the("FirestoreHelper").loadDocumentOrSetErrorKind(), this.loadStocks()]);
+    await Promise.all([the("FirestoreHelper").loadDocument(), this.loadStocks()]);
   }
 
   /** Loads the prices and the user's shares, but not the alerts. Calls during a load share its result. */

@@ -11,8 +11,8 @@ import { FormSection, SwitchRow } from "../../widgets/common/form.tsx";
  */
 export const AssistRequestAlertSwitch = observer(() => {
   const firestoreHelper = the("FirestoreHelper");
-  useEffect(() => unawaited(firestoreHelper.loadDocumentOrSetErrorKind(), "assist messages"), [firestoreHelper]);
-  if (!firestoreHelper.user || firestoreHelper.loadErrorKind === "off") return null;
+  useEffect(() => unawaited(firestoreHelper.loadDocument(), "assist messages"), [firestoreHelper]);
+  if (!firestoreHelper.user) return null;
   const assistAlert = {
     name: "Faction assist messages",
     isAlertOn: () => firestoreHelper.user?.factionAssistMessage === true,

@@ -52,6 +52,7 @@ async function fetchRecord<T>(call: ApiCall_v1, parse: ResponseParser<T>, inBack
 }
 
 async function startCloudForErrorReport() {
+  if (!platform().config.hasCloud) return;
   try {
     await platform().cloud.init();
     currentRunInfo.cloudServicesReady = true;

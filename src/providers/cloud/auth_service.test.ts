@@ -1,6 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
-import { PlatformError } from "../../platform/platform_error.ts";
 import { firebaseAuth } from "./auth_service.ts";
 
 let device: TestPlatform;
@@ -57,11 +56,6 @@ test.each([
 test("treats a sign-in without a response as failed after 15 s", async () => {
   signIn.mockImplementation(() => new Promise(() => undefined));
   expect((await runSignIn()).tried).toEqual([0, 15_500, 31_500]);
-});
-
-test("tries only once if the cloud is switched off", async () => {
-  signIn.mockImplementation(() => Promise.reject(new PlatformError("notConfigured", "off")));
-  expect((await runSignIn()).tried).toEqual([0]);
 });
 
 test("returns the current user, or null if the user can't be read", async () => {

@@ -1,7 +1,6 @@
 import type { CloudUser } from "../../platform/cloud.ts";
 import { reportErrorWithLog } from "../../platform/crash_reports.ts";
 import { platform } from "../../platform/platform.ts";
-import { hasErrorKind } from "../../platform/platform_error.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { withTimeout } from "../../utils/with_timeout.ts";
@@ -11,8 +10,7 @@ const sleep = (ms: number) => new Promise((done) => setTimeout(done, ms));
 const signInAttemptTimeoutMs = 15_000;
 
 /** Whether trying again at once can't help or would make the problem worse. */
-const isRetryPointless = (error: unknown) =>
-  /network-request-failed|too-many-requests/.test(errorText(error)) || hasErrorKind(error, "notConfigured");
+const isRetryPointless = (error: unknown) => /network-request-failed|too-many-requests/.test(errorText(error));
 
 const signInWithTimeout = (): Promise<CloudUser | null> =>
   withTimeout(platform().cloud.signInAnonymously(), signInAttemptTimeoutMs, new Error("No answer within 15 s"));

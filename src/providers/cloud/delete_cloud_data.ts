@@ -7,6 +7,7 @@ import { errorText, log } from "../../utils/log.ts";
  * their API key or another player has signed in.
  */
 export async function deleteCloudDataAndSignOut() {
+  if (!platform().config.hasCloud) return;
   // Runs a step and only logs its error, so that the next steps run in any case.
   const runStep = async (step: () => Promise<unknown> | undefined) => {
     try {

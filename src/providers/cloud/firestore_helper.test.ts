@@ -80,7 +80,7 @@ test("creates the document with profile and server fields, and keeps existing fi
 
 test("shows and stores the last of ten quick taps", async () => {
   await writeStoredFields({ energyNotification: false });
-  await firestoreHelper.loadDocumentOrSetErrorKind();
+  await firestoreHelper.loadDocument();
   const shown: boolean[] = [];
   const taps = Array.from({ length: 10 }, (_, i) => {
     const change = firestoreHelper.subscribeToEnergyNotification(i % 2 === 1);
@@ -94,7 +94,7 @@ test("shows and stores the last of ten quick taps", async () => {
 
 test("undoes a switch that the cloud refuses, tells the player, and keeps other switches", async () => {
   await writeStoredFields({ energyNotification: false });
-  await firestoreHelper.loadDocumentOrSetErrorKind();
+  await firestoreHelper.loadDocument();
   expect(await firestoreHelper.subscribeToLifeNotification(true)).toBe(true);
   cloud.requestInterceptor = refuseRequest;
   const change = firestoreHelper.subscribeToEnergyNotification(true);
@@ -110,15 +110,15 @@ test("shows this device's copy until the cloud responds, and changes lists in th
     foreignRestockNotification: true,
     restockActiveAlerts: { "jap-Tea": 5 },
   });
-  await firestoreHelper.loadDocumentOrSetErrorKind();
+  await firestoreHelper.loadDocument();
   await vi.waitFor(async () => expect(await prefs.getActiveRestocks()).toBe('{"jap-Tea":5}'));
   // Simulates a change by another device, then a reload of this page while the cloud is unavailable.
   await writeStoredFields({ eventsFilter: ["racing", "trades"], restockActiveAlerts: { "uni-Rose": 6 } });
   firestoreHelper.forgetDocumentAndChanges();
   cloud.requestInterceptor = refuseRequest;
-  await firestoreHelper.loadDocumentOrSetErrorKind();
+  await firestoreHelper.loadDocument();
   expect(firestoreHelper).toMatchObject({
-    loadErrorKind: "away",
+    isCloudUnreachable: true,
     isDocumentFromCloud: false,
     user: { eventsFilter: ["racing"] },
   });
@@ -142,21 +142,21 @@ test("shows this device's copy until the cloud responds, and changes lists in th
 
 test("loads the cloud's document after a change has succeeded while only this device's copy was known", async () => {
   await writeStoredFields({ energyNotification: true });
-  await firestoreHelper.loadDocumentOrSetErrorKind();
+  await firestoreHelper.loadDocument();
   await writeStoredFields({ energyNotification: false });
   cloud.requestInterceptor = refuseRequest;
-  await firestoreHelper.loadDocumentOrSetErrorKind();
-  expect(firestoreHelper).toMatchObject({ loadErrorKind: "away", user: { energyNotification: true } });
+  await firestoreHelper.loadDocument();
+  expect(firestoreHelper).toMatchObject({ isCloudUnreachable: true, user: { energyNotification: true } });
   cloud.requestInterceptor = undefined;
   await firestoreHelper.subscribeToLifeNotification(true);
-  await vi.waitFor(() => expect(firestoreHelper.loadErrorKind).toBeNull());
+  await vi.waitFor(() => expect(firestoreHelper.isCloudUnreachable).toBe(false));
   expect(firestoreHelper.user).toMatchObject({ energyNotification: false, lifeNotification: true });
 });
 
 test("keeps list entries that another device has added while this page was open", async () => {
   clock.stopAt(1000);
   await writeStoredFields({ stockMarketShares: ["AAA-G-10"] });
-  await firestoreHelper.loadDocumentOrSetErrorKind();
+  await firestoreHelper.loadDocument();
   await writeStoredFields({ stockMarketShares: ["AAA-G-10", "BBB-G-20"] });
   clock.step(3_600_000);
   await firestoreHelper.addStockMarketShare("CCC", "CCC-G-30");
@@ -199,7 +199,7 @@ test("sends changes that wait for the cloud's list when the page closes, with th
   clock.stopAt(1000);
   await writeStoredFields({ abroadStayIntervals: [5, 30], eventsFilter: ["racing"], refillsTime: 22 });
   const closingHelper = new FirestoreHelper();
-  await closingHelper.loadDocumentOrSetErrorKind();
+  await closingHelper.loadDocument();
   clock.step(3_600_000);
   const originalReadDocument = device.cloud.readDocument;
   const connectionRestored = Promise.withResolvers<void>();
@@ -222,7 +222,7 @@ test("sends changes that wait for the cloud's list when the page closes, with th
 });
 
 test("creates the document with the first switches, in their order", async () => {
-  await firestoreHelper.loadDocumentOrSetErrorKind();
+  await firestoreHelper.loadDocument();
   expect(firestoreHelper.user).toMatchObject({ energyNotification: false, factionAssistMessage: true });
   const taps = [true, false, true, false].map(firestoreHelper.subscribeToEnergyNotification);
   expect(await Promise.all([...taps, firestoreHelper.toggleRetaliationNotification(true)])).not.toContain(false);
@@ -266,7 +266,7 @@ test("sends changes in their order once the cloud user exists", async () => {
 
 test("deletes the document, the cloud user and all local copies with the API key, even while a change is waiting", async () => {
   await writeStoredFields({ energyNotification: true });
-  await firestoreHelper.loadDocumentOrSetErrorKind();
+  await firestoreHelper.loadDocument();
   await vi.waitFor(async () => expect(await prefs.getLocalUserModelSnapshot()).not.toBe(""));
   const waitingChange = firestoreHelper.subscribeToLifeNotification(true);
   await the("UserController").removeUserAndSignOutOfServers();
@@ -280,7 +280,7 @@ test("deletes the document, the cloud user and all local copies with the API key
 
 test("loads this device's copy only for the player to whom it belongs", async () => {
   await writeStoredFields({ energyNotification: true });
-  await firestoreHelper.loadDocumentOrSetErrorKind();
+  await firestoreHelper.loadDocument();
   await vi.waitFor(async () => expect((await firestoreHelper.loadLocalSnapshot())?.energyNotification).toBe(true));
   const copy = await prefs.getLocalUserModelSnapshot();
   await prefs.setLocalUserModelSnapshot(copy.replace('"playerId":7', '"playerId":8'));

@@ -136,11 +136,8 @@ async function getPushTokenAndStoreLocally(): Promise<string> {
 export class FirestoreHelper {
   /** Whether `user` comes from the cloud. Before that, `user` is the last copy on this device. */
   isDocumentFromCloud = false;
-  /**
-   * Why the last attempt to read the document failed: the cloud is switched off ("off") or can't be reached ("away").
-   * Null: it didn't fail.
-   */
-  loadErrorKind: "off" | "away" | null = null;
+  /** Whether the cloud couldn't be reached when the document was last read. */
+  isCloudUnreachable = false;
   private _documentReadAt = 0;
   /** The document without the changes in `_unconfirmedChanges`, which `user` adds. */
   private _documentBeforeUnconfirmedChanges: FirebaseUserModel | null = null;
@@ -189,7 +186,8 @@ export class FirestoreHelper {
     platform().on("cloud.user", (user) => this.setUID(user?.uid ?? ""));
     // Finds out the cloud user's id early, so that changes can be sent without asking for it first. Skipped while lost
     // alerts are still being recovered.
-    unawaited(async () => (await prefs.getAlertsToRecover()) || this.getCloudUserIdOrThrow(), "cloud user");
+    if (platform().config.hasCloud)
+      unawaited(async () => (await prefs.getAlertsToRecover()) || this.getCloudUserIdOrThrow(), "cloud user");
     onClientHiddenOrClosed(this._sendPendingChangesOnLeave);
   }
 
@@ -240,33 +238,36 @@ export class FirestoreHelper {
     this._documentBeforeUnconfirmedChanges = null;
     this._unconfirmedChanges = [];
     this.isDocumentFromCloud = false;
-    this.loadErrorKind = null;
+    this.isCloudUnreachable = false;
   }
 
   /**
    * Loads the alerts for a view: first from this device's copy, then from the cloud once there is a cloud user. Never
-   * throws; `loadErrorKind` says why it failed.
+   * throws; `isCloudUnreachable` tells whether it failed. Does nothing if no cloud is configured.
    */
-  async loadDocumentOrSetErrorKind() {
+  async loadDocument() {
+    if (!platform().config.hasCloud) return;
     const session = this._playerSessionMarker;
     const documentRead = the("AuthRecovery")
       .ensureCloudUserIfReachable()
       .then(() => this._readDocument());
-    const errorCausePromise = documentRead.then(
-      () => null,
+    const hasReadFailed = documentRead.then(
+      () => false,
       (error) => {
         log(`Alerts: ${errorText(error)}`);
-        return hasErrorKind(error, "notConfigured") ? "off" : "away";
+        return true;
       },
     );
     const localCopy = this._documentBeforeUnconfirmedChanges ?? (await this.loadLocalSnapshot());
     const setIfSamePlayer = (
-      values: Partial<Pick<this, "loadErrorKind">> & { _documentBeforeUnconfirmedChanges?: FirebaseUserModel | null },
+      values: Partial<Pick<this, "isCloudUnreachable">> & {
+        _documentBeforeUnconfirmedChanges?: FirebaseUserModel | null;
+      },
     ) => {
       if (session === this._playerSessionMarker) runInAction(() => Object.assign(this, values));
     };
     if (!this._documentBeforeUnconfirmedChanges) setIfSamePlayer({ _documentBeforeUnconfirmedChanges: localCopy });
-    setIfSamePlayer({ loadErrorKind: await errorCausePromise });
+    setIfSamePlayer({ isCloudUnreachable: await hasReadFailed });
   }
 
   /** Returns the document. Reads it from the cloud first if that hasn't happened yet, or always with `force`. */
@@ -288,7 +289,7 @@ export class FirestoreHelper {
       this._documentBeforeUnconfirmedChanges = user;
       this._documentReadAt = clock.now();
       this.isDocumentFromCloud = true;
-      this.loadErrorKind = null;
+      this.isCloudUnreachable = false;
     });
     if (storedFields) this._saveLocalCopy();
     return storedFields;
@@ -466,7 +467,7 @@ export class FirestoreHelper {
       isChangeWritten = true;
     } catch (error) {
       log(`Alerts: ${errorText(error)}`);
-      if (session === this._playerSessionMarker) showChangeRefusedToast(error);
+      if (session === this._playerSessionMarker) showChangeRefusedToast();
     }
     runInAction(() => {
       if (session !== this._playerSessionMarker) return;
@@ -478,7 +479,7 @@ export class FirestoreHelper {
       );
       this._saveLocalCopy();
       // Replaces this device's copy by the cloud's document, as the cloud responds again.
-      if (this.loadErrorKind) unawaited(this.loadDocumentOrSetErrorKind(), "alerts");
+      if (this.isCloudUnreachable) unawaited(this.loadDocument(), "alerts");
     });
     return isChangeWritten;
   }
@@ -642,9 +643,9 @@ export class FirestoreHelper {
     this._changeFields({ restockActiveAlerts: entries }, "entries");
 }
 
-function showChangeRefusedToast(error: unknown) {
-  const text = hasErrorKind(error, "notConfigured")
-    ? "This can't be changed: the cloud is switched off."
-    : "This can't be changed now, please try again later!";
-  showToast({ text, color: toastPalette.orange, subject: "alerts" });
-}
+const showChangeRefusedToast = () =>
+  showToast({
+    text: "This can't be changed now, please try again later!",
+    color: toastPalette.orange,
+    subject: "alerts",
+  });

@@ -1,6 +1,7 @@
 import { CountryHelper, countriesAndHomeCity } from "../../models/travel/country_name.ts";
 import { foreignStockInModelFromJson, type ReportedStock } from "../../models/travel/foreign_stock_in.ts";
 import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
+import { platform } from "../../platform/platform.ts";
 import { hasServiceAddress, requestService } from "../../services/outside_service.ts";
 import { errorText, log } from "../../utils/log.ts";
 import { logToUser } from "../../utils/log_to_user.ts";
@@ -61,7 +62,7 @@ export async function fetchForeignStocksWithOutageToasts(
     }
     return data;
   }
-  const cloudData = await fetchFromCloud();
+  const cloudData = platform().config.hasCloudDatabase ? await fetchFromCloud() : null;
   if (cancelled?.aborted) return null;
   if (cloudData) {
     showSourceUnavailableToast({

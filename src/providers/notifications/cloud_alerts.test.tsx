@@ -25,7 +25,7 @@ test.each([
     const done = async () => true;
     registerMock("FirestoreHelper", {
       user: { factionAssistMessage: false, stockMarketNotification: false, stockMarketShares: [] },
-      loadDocumentOrSetErrorKind: async () => undefined,
+      loadDocument: async () => undefined,
       toggleFactionAssistMessage: done,
       subscribeToStockMarketNotification: done,
       addStockMarketShare: done,

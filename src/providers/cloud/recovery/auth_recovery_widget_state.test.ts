@@ -6,7 +6,6 @@ import { the } from "../../../config/registry.ts";
 import { OwnProfileBasic } from "../../../models/profile/own_profile_basic.ts";
 import { SettingsPageState } from "../../../pages/settings/settings_page_state.ts";
 import type { CloudFields } from "../../../platform/cloud.ts";
-import { PlatformError } from "../../../platform/platform_error.ts";
 import type { SettingValue } from "../../../platform/stores.ts";
 import { adaptSettingsToDevice } from "../../../services/backup/restored_settings.ts";
 import { DialogQueue } from "../../../services/dialog_queue.ts";
@@ -177,8 +176,8 @@ test("never covers the app if the cloud user exists or the cloud is switched off
   const signIn = vi.spyOn(app.cloud, "signInAnonymously");
   await recovery.startAuthRecovery();
   expect(completeAuthGate).toHaveBeenCalledTimes(1);
-  app.cloud.init = () => Promise.reject(new PlatformError("notConfigured", "off"));
-  app.cloud.getCurrentUser = () => Promise.reject(new PlatformError("notConfigured", "off"));
+  app.config.hasCloud = false;
+  app.cloud.getCurrentUser = async () => null;
   await recovery.startAuthRecovery();
   expect(completeAuthGate).toHaveBeenCalledTimes(2);
   stopObserving();
@@ -220,13 +219,13 @@ test("shows the alerts once the cloud user exists if the player opens them right
   const signedIn = the("AuthRecovery").signInAfterKeyEntry();
   const alerts = the("FirestoreHelper");
   const loadErrors: unknown[] = [];
-  const stopObserving = autorun(() => loadErrors.push(alerts.loadErrorKind));
-  const alertsLoad = alerts.loadDocumentOrSetErrorKind();
+  const stopObserving = autorun(() => loadErrors.push(alerts.isCloudUnreachable));
+  const alertsLoad = alerts.loadDocument();
   await vi.waitFor(() => expect(the("AuthRecovery").isSettingUpNewUser).toBe(true));
   delayedSignIn.resolve();
   await Promise.all([signedIn, alertsLoad]);
   stopObserving();
-  expect([alerts.isDocumentFromCloud, loadErrors]).toEqual([true, [null]]);
+  expect([alerts.isDocumentFromCloud, loadErrors]).toEqual([true, [false]]);
 });
 
 test("never shows one player's alerts to the next while a slow cloud deletes them", async () => {
@@ -236,7 +235,7 @@ test("never shows one player's alerts to the next while a slow cloud deletes the
   app.cloud.signOut = () => delayedSignOut.promise.then(signOut);
   the("UserController").setUserDetails({ ...profile, playerId: 2, userApiKey: "KuvoLocalPlayer2" });
   const alerts = the("FirestoreHelper");
-  const alertsLoad = alerts.loadDocumentOrSetErrorKind();
+  const alertsLoad = alerts.loadDocument();
   await new Promise((done) => setTimeout(done, 100));
   expect(alerts.user).toBeNull();
   delayedSignOut.resolve();
@@ -418,7 +417,7 @@ test("keeps changes made during a recovery, even if the page closes before the a
     },
   });
   const alerts = the("FirestoreHelper");
-  void alerts.loadDocumentOrSetErrorKind();
+  void alerts.loadDocument();
   await vi.waitFor(() => expect(alerts.user?.energyNotification).toBe(true));
   await vi.waitFor(async () => expect(await app.cloud.getCurrentUser()).not.toBeNull());
   void alerts.subscribeToEnergyNotification(false);

@@ -2,7 +2,6 @@ import { makeAutoObservable } from "mobx";
 import { find, the } from "../../../config/registry.ts";
 import type { CloudUser } from "../../../platform/cloud.ts";
 import { platform } from "../../../platform/platform.ts";
-import { hasErrorKind } from "../../../platform/platform_error.ts";
 import { analytics } from "../../../services/analytics.ts";
 import { DialogQueue } from "../../../services/dialog_queue.ts";
 import { prefs } from "../../../services/prefs.ts";
@@ -133,7 +132,7 @@ export class AuthRecoveryWidgetState {
     const runAfterPreviousRecovery = async () => {
       await previousRecovery;
       try {
-        await recover(new RecoveryTrace());
+        if (platform().config.hasCloud) await recover(new RecoveryTrace());
       } catch (error) {
         log(`Auth recovery: ${errorText(error)}`);
       } finally {
@@ -178,7 +177,6 @@ export class AuthRecoveryWidgetState {
       trace.logStep("FIREBASE_INIT_OK");
     } catch (error) {
       trace.logStep("FIREBASE_INIT_ERROR", { error: errorText(error) });
-      if (hasErrorKind(error, "notConfigured")) return null;
     }
     const user = await this._getCurrentUser(trace);
     trace.initialUserState = user ? "present" : "null";

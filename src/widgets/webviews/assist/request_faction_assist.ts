@@ -1,5 +1,4 @@
 import { the } from "../../../config/registry.ts";
-import { hasErrorKind } from "../../../platform/platform_error.ts";
 import { type AttackAssistRequest, firebaseFunctions } from "../../../providers/cloud/firebase_functions.ts";
 import { createSamePlayerCheck } from "../../../providers/same_player_check.ts";
 import { errorText, log } from "../../../utils/log.ts";
@@ -37,8 +36,7 @@ async function sendAssistRequestAndCountNotified(
 /** Also logs the error. */
 function getFailureTextAndColor(error: unknown): [text: string, color: number] {
   log(`Faction assistance: ${errorText(error)}`);
-  const reason = hasErrorKind(error, "notConfigured") ? "the cloud is switched off" : "please try again";
-  return [`Your faction could not be asked for help: ${reason}!`, toastPalette.red];
+  return ["Your faction could not be asked for help: please try again!", toastPalette.red];
 }
 
 /** Asks the user's faction for help against a player, after a dialog in which the user chooses what to include. */

@@ -13,6 +13,7 @@ import { observer } from "mobx-react-lite";
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import { the } from "../../../config/registry.ts";
 import type { WebViewPage } from "../../../models/browser/web_view_page.ts";
+import { platform } from "../../../platform/platform.ts";
 import { showDialog } from "../../../providers/navigation.ts";
 import { prefs } from "../../../services/prefs.ts";
 import { getLayoutPartAttribute } from "../../../utils/layout_parts.ts";
@@ -178,9 +179,12 @@ const AppBar = observer(({ page }: { page: WebViewFullState }) => {
   );
 });
 
-/** Whether the page is an attack in which the user can call their faction for help. */
+/** Whether the page is an attack in which the user can call their faction for help through the cloud. */
 const canRequestAssist = ({ currentGamePage }: WebViewFullState) =>
-  currentGamePage?.kind === "attack" && currentGamePage.idInUrl !== null && the("UserController").factionId !== 0;
+  platform().config.hasCloud &&
+  currentGamePage?.kind === "attack" &&
+  currentGamePage.idInUrl !== null &&
+  the("UserController").factionId !== 0;
 
 const TitleAndHistoryArrows = observer(({ page }: { page: WebViewFullState }) => {
   const browser = the("WebViewProvider");
