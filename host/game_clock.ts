@@ -5,8 +5,11 @@ import { unawaited } from "../src/utils/unawaited.ts";
 import type { HostContext } from "./context.ts";
 import { replaceFileOrRetryLater } from "./files/atomic_files.ts";
 
-/** The game may answer from its cache, so the time in a reply may be this old. */
-const possibleCachedReplyAgeMs = 35_000;
+/**
+ * Maximum age of replies that the game sends from its cache. If the clock is ahead of all replies for this long, it is
+ * wrong, because the game has renewed its cached replies since.
+ */
+const maxCachedReplyAgeMs = 120_000;
 /** The game reports its time in whole seconds. */
 const serverTimePrecisionMs = 1000;
 
@@ -30,6 +33,13 @@ export function setAndEmitClockOffset({ emitToHostAndClient }: HostContext, offs
 }
 
 /**
+ * Replies since the last one that confirmed the clock, if the clock is ahead of them. `latestStartTime`: the time of the
+ * game when this program started, by the reply that gives the latest time for it. `firstReceivedAt`: when the first of
+ * the replies arrived, in milliseconds since this program started. Neither changes if this computer's clock is set.
+ */
+let contradictingReplies: { latestStartTime: number; firstReceivedAt: number } | null = null;
+
+/**
  * Corrects the clock by the server time in a reply from the game, as this computer's clock may be wrong. `durationMs`:
  * how long the request took. The local game already uses this clock.
  */
@@ -40,11 +50,22 @@ export function correctClockByReplyBody(context: HostContext, reply: Uint8Array,
   );
   if (!serverTime) return;
   const computerTime = clock.now() - clock.offsetMs;
+  // The reply may be old, so the right offset can only be higher.
   const minOffset = Number(serverTime[1]) * 1000 - computerTime;
-  if (
-    clock.offsetMs >= minOffset - serverTimePrecisionMs &&
-    clock.offsetMs <= minOffset + possibleCachedReplyAgeMs + durationMs
-  )
+  const clockLeadMs = clock.offsetMs - minOffset;
+  if (clockLeadMs >= -serverTimePrecisionMs && clockLeadMs <= serverTimePrecisionMs + durationMs) {
+    contradictingReplies = null;
     return;
-  setAndEmitClockOffset(context, minOffset);
+  }
+  let newOffset = minOffset;
+  if (clockLeadMs > 0 && clockLeadMs <= maxCachedReplyAgeMs + durationMs) {
+    const runTimeMs = performance.now();
+    const startTime = Number(serverTime[1]) * 1000 - runTimeMs;
+    contradictingReplies ??= { latestStartTime: startTime, firstReceivedAt: runTimeMs };
+    contradictingReplies.latestStartTime = Math.max(contradictingReplies.latestStartTime, startTime);
+    if (runTimeMs - contradictingReplies.firstReceivedAt < maxCachedReplyAgeMs) return;
+    newOffset = contradictingReplies.latestStartTime + runTimeMs - computerTime;
+  }
+  contradictingReplies = null;
+  setAndEmitClockOffset(context, newOffset);
 }

@@ -148,6 +148,42 @@ test("follows the game's clock if the computer's clock is wrong", async () => {
   game.closeAllConnections();
 });
 
+test("ignores the time in cached replies, but notices when the computer's clock is set", async () => {
+  await device.end();
+  const changeConfig = (config: HostConfig) => ({ ...config, client: { ...config.client, usesLocalGame: false } });
+  device = await createTestPlatform({ folder, changeConfig });
+  vi.useFakeTimers({ toFake: ["performance"] });
+  onTestFinished(() => void vi.useRealTimers());
+  clock.stopAt(noon);
+  let gameTime = noon;
+  const offsets: number[] = [];
+  device.on("clock", ({ offset }) => offsets.push(offset));
+  /** Receives replies with these ages in seconds, one every 20 seconds. */
+  const receiveReplies = (...agesInSeconds: number[]) => {
+    for (const age of agesInSeconds) {
+      vi.advanceTimersByTime(20_000);
+      clock.step(20_000);
+      gameTime += 20_000;
+      correctClockByReplyBody(device.context, Buffer.from(`{"server_time":${gameTime / 1000 - age}}`), 100);
+    }
+  };
+  receiveReplies(60, 80, 0, 20, 40, 60, 80, 0, 20, 40);
+  // The computer sleeps.
+  clock.step(30 * minute);
+  gameTime += 30 * minute;
+  receiveReplies(60, 80, 0, 20, 40);
+  expect(offsets).toEqual([]);
+  // The user sets the computer's clock one minute ahead, later by another half an hour, then back to the right time.
+  clock.step(minute);
+  receiveReplies(40, 0, 20, 40, 0, 20, 40, 0);
+  expect(offsets).toEqual([-minute]);
+  clock.step(30 * minute);
+  receiveReplies(0);
+  clock.step(-31 * minute);
+  receiveReplies(0, 20);
+  expect(offsets).toEqual([-minute, -31 * minute, 0]);
+});
+
 test("shows nothing too early if the computer's clock is hours ahead at the start", async () => {
   await device.notifications.schedule(createNotification(1, noon + 180 * minute));
   await device.end();
