@@ -1070,6 +1070,24 @@ describe("going back and forward", () => {
     expect(await views.getReplacedUrls(id)).toEqual(paths.map((path) => `http://www.game.test${path}`));
   });
 
+  test("keeps addresses in the history that the app leaves for another part of the same page", async () => {
+    site.pages.set("/letters", { headers, body: "<p id=a>A</p><p id=b>B</p>" });
+    const id = await openView("/letters#a");
+    const expectAddress = async (hash: string) => {
+      await waitForEvent(id, "address", ({ url }) => url.endsWith(hash));
+      expect(await views.getReplacedUrls(id)).toEqual([]);
+    };
+    await views.loadUrl(id, "http://www.game.test/letters#b");
+    await expectAddress("#b");
+    viewEvents = [];
+    await views.goBack(id);
+    await expectAddress("#a");
+    viewEvents = [];
+    await views.evaluate(id, "location.hash = 'c'");
+    await waitForEvent(id, "address", ({ url }) => url.endsWith("#c"));
+    expect(await views.getReplacedUrls(id)).toEqual(["http://www.game.test/letters#a"]);
+  });
+
   test.each([true, false])("never sends a form again (cache: %s)", async (cache) => {
     site.pages.set("/answer", ({ method }) => ({ headers, body: `answer to ${method}` }));
     const id = await openView("/list", { settings: { ...viewSettings, cache } });

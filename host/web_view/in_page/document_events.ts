@@ -81,7 +81,8 @@ export function reportDocumentEvents(maxReportedUrlLength: number, tools: HostPa
     if (window === top)
       sendMessage({
         is: "leaves",
-        isForwarding: event.navigationType === "replace" || sameDocument || isNew,
+        // Leaves out navigations by the app, which count as initiated by the user.
+        isForwarding: !event.userInitiated && (event.navigationType === "replace" || sameDocument || isNew),
       });
     if (/^(https?|about|blob|data|javascript):/i.test(url)) {
       // Blocks long URLs that the page sets without loading, as the engine needs long for each and a page may set any
