@@ -982,7 +982,7 @@ describe("going back and forward", () => {
         onwheel = () => { window.isUsed = true };
         drawBoxes = () => {
           document.body.innerHTML =
-            "<div id=log class=box><i></i></div><p><form class=box><i></i><input name=id></form><div class=box><i></i></div>";
+            "<div id=log class=box><i></i></div><p><form class='box list'><i></i><input name=id></form><div class=box><i></i></div>";
         };
         resizeContent = (size) => {
           for (const { style } of document.querySelectorAll("i")) style.width = style.height = size + "px";
