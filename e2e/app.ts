@@ -1,14 +1,15 @@
 import type { ChildProcess } from "node:child_process";
 import { randomInt } from "node:crypto";
 import { once } from "node:events";
-import { mkdtempSync, writeFileSync } from "node:fs";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type Browser, type BrowserContext, chromium, type Page } from "playwright-core";
-import type { HostContext } from "../host/context.ts";
+import { findConfigFile, isRealGameConfigured } from "../host/configuration.ts";
 import { JsonFileStore } from "../host/files/json_file_store.ts";
+import { getPlayerFolder } from "../host/player_folder.ts";
 import { createSettingsStore } from "../host/services/settings_file.ts";
 import { startHost } from "../scripts/set_up.mjs";
 import type { SettingValue } from "../src/platform/stores.ts";
@@ -22,7 +23,10 @@ export const desktopSize = { width: 1280, height: 800 };
 export interface App {
   page: Page;
   context: BrowserContext;
-  dataFolder: string;
+  /** The folder with the player's data: settings, secrets and the in-app browser's profile. */
+  readonly dataFolder: string;
+  /** The folder with which the host starts. It also has what doesn't depend on the game, such as sign-ins. */
+  sharedFolder: string;
   /** Returns the process id of the host, which changes at each start. */
   getHostPid(): number;
   /** Address of the client, without a one-time code. */
@@ -36,7 +40,9 @@ export interface App {
   killHost(signal?: NodeJS.Signals): Promise<void>;
   /** Starts the host after `killHost`, with the same folder and port, and with these additional options. */
   startHostAgain(...options: string[]): Promise<void>;
-  /** Ends page and host, and deletes the data folder unless the test has given one. */
+  /** Restarts the host with this game in place of the present one. Undefined: the local game. */
+  restartWithGame(realGame: RealGameStandIn | undefined): Promise<void>;
+  /** Ends page and host, and deletes the shared folder unless the test has given one. */
   end(): Promise<void>;
 }
 
@@ -45,7 +51,7 @@ interface AppOptions {
   browserOrWebSocketUrl: string | Browser;
   /** Size of the page in pixels. Below a width of 800, the browser acts as a phone. */
   size?: { width: number; height: number };
-  /** Path of the data folder. By default, a new temporary one. */
+  /** The folder with which the host starts. By default, a new temporary one. */
   dataFolder?: string;
   /** Additional command line options for the host. */
   hostArgs?: string[];
@@ -91,20 +97,28 @@ export async function startApp({
   settings,
   realGame,
 }: AppOptions): Promise<App> {
-  const dataFolder = givenFolder ?? mkdtempSync(join(tmpdir(), "kuvo-app-"));
-  if (settings) await createSettingsStore({ folder: dataFolder } as HostContext).putAll(Object.entries(settings));
-  if (!givenFolder) await disableEnginePrewarm(dataFolder);
-  if (realGame) writeFileSync(join(dataFolder, "kuvo.config.json"), JSON.stringify(realGame.config));
+  const sharedFolder = givenFolder ?? mkdtempSync(join(tmpdir(), "kuvo-app-"));
+  const setGame = (game: RealGameStandIn | undefined) => {
+    const configFile = join(sharedFolder, "kuvo.config.json");
+    if (game) writeFileSync(configFile, JSON.stringify(game.config));
+    else rmSync(configFile);
+    hostEnvironment = game?.hostEnvironment;
+  };
+  let hostEnvironment: Record<string, string> | undefined;
+  if (realGame) setGame(realGame);
+  const getDataFolder = () => getPlayerFolder(sharedFolder, !isRealGameConfigured(findConfigFile(sharedFolder)));
+  if (settings) await createSettingsStore({ folder: getDataFolder() }).putAll(Object.entries(settings));
+  if (!givenFolder) await disableEnginePrewarm(getDataFolder());
   let host: ChildProcess | undefined;
   const port = await findFreePort();
 
   const startHostProcess = (...extraArgs: string[]): Promise<string> =>
     new Promise((done, fail) => {
       const child = startHost(
-        ["--no-open", "--port", port, "--data", dataFolder, ...hostArgs, ...extraArgs],
+        ["--no-open", "--port", port, "--data", sharedFolder, ...hostArgs, ...extraArgs],
         ["pipe", "pipe", "pipe"],
         ["--import", new URL("ends_with_run.mjs", import.meta.url).href],
-        realGame?.hostEnvironment,
+        hostEnvironment,
       );
       host = child;
       let output = "";
@@ -134,7 +148,10 @@ export async function startApp({
   const app: App = {
     page,
     context,
-    dataFolder,
+    get dataFolder() {
+      return getDataFolder();
+    },
+    sharedFolder,
     getHostPid: () => host?.pid ?? 0,
     url: new URL("/", firstSignInUrl).href,
     // Starts the host program again, which prints a new address and ends.
@@ -152,12 +169,17 @@ export async function startApp({
         endingHost.kill(signal);
       }),
     startHostAgain: async (...options) => void (await startHostProcess(...options)),
+    async restartWithGame(game) {
+      await app.killHost("SIGTERM");
+      setGame(game);
+      await startHostProcess();
+    },
     async end() {
       await context.close();
       await app.killHost("SIGTERM");
       process.off("exit", killHostOnExit);
       // Retries the removal, because the host's Chromium may still write for a moment.
-      if (!givenFolder) await rm(dataFolder, { recursive: true, force: true, maxRetries: 20 });
+      if (!givenFolder) await rm(sharedFolder, { recursive: true, force: true, maxRetries: 20 });
     },
   };
   // Ends the host if the test process exits early.

@@ -3,7 +3,6 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, inject, onTestFinished, test } from "vitest";
-import type { HostContext } from "../host/context.ts";
 import { createSettingsStore } from "../host/services/settings_file.ts";
 import { UserScriptModel } from "../src/providers/userscripts/user_script_model.ts";
 import { encodeUserScriptList } from "../src/services/encoded_scripts.ts";
@@ -12,8 +11,7 @@ import { writeJson } from "../src/utils/exact_json.ts";
 import { phoneSize, startApp } from "./app.ts";
 
 const getButton = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
-const readSettings = async (folder: string) =>
-  Object.fromEntries(await createSettingsStore({ folder } as HostContext).getAll());
+const readSettings = async (folder: string) => Object.fromEntries(await createSettingsStore({ folder }).getAll());
 
 async function startAppWithSettings(given = {}) {
   const app = await startApp({
@@ -49,7 +47,7 @@ test("restores a backup from its file after all data was lost", async () => {
     firstApp.page.waitForEvent("download"),
     getButton(firstApp.page, "Local Save").click(),
   ]);
-  const backupFile = join(tmpdir(), `${firstApp.dataFolder.split("/").at(-1)}.kuvo`);
+  const backupFile = join(tmpdir(), `${firstApp.sharedFolder.split("/").at(-1)}.kuvo`);
   onTestFinished(() => rm(backupFile, { force: true }));
   await download.saveAs(backupFile);
   await getButton(firstApp.page, "Yes, it's saved").click();

@@ -190,7 +190,7 @@ test("keeps all data when the host is killed, and reconnects the client", async 
   // Lists the data files that other users of the computer could read. `find` also prints errors for files that Chromium
   // deletes meanwhile, which don't matter.
   const findReadableFiles = () =>
-    spawnSync("find", [app.dataFolder, "-perm", "/077", "-not", "-type", "l"], { encoding: "utf8" });
+    spawnSync("find", [app.sharedFolder, "-perm", "/077", "-not", "-type", "l"], { encoding: "utf8" });
   await app.page.getByRole("button").first().waitFor();
   await app.killHost("SIGKILL");
   await app.page.getByText("Connecting to your computer again").waitFor();
@@ -250,8 +250,8 @@ test("starts the app although none of its files can be read or written", async (
 });
 
 test("says at a second start with --listen that the running app accepts no other devices", () => {
-  expect(runHost(app.dataFolder).stdout).not.toContain("--listen");
-  expect(runHost(app.dataFolder, "--listen", "0.0.0.0").stdout).toMatch(/running already: http:.*\n.*Stop it first/);
+  expect(runHost(app.sharedFolder).stdout).not.toContain("--listen");
+  expect(runHost(app.sharedFolder, "--listen", "0.0.0.0").stdout).toMatch(/running already: http:.*\n.*Stop it first/);
 });
 
 test("explains a failed start in one line and changes no data", async () => {

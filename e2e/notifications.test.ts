@@ -129,7 +129,7 @@ test("delivers due notifications while the page is closed, and opens the right p
     "--title",
     "Shares",
     "--data",
-    app.dataFolder,
+    app.sharedFolder,
   ];
   await promisify(execFile)(process.execPath, pushCommand, { cwd: resolve(import.meta.dirname, "..") });
   await vi.waitFor(() => expect(getNotificationTitles().sort()).toEqual(["Alarm", "Energy", "Shares"]));

@@ -1,5 +1,4 @@
 import { type Browser, chromium, type Locator, type Page } from "playwright-core";
-import type { HostContext } from "../host/context.ts";
 import { createSettingsStore } from "../host/services/settings_file.ts";
 import type { SettingValue } from "../src/platform/stores.ts";
 import { type App, phoneSize, startApp } from "./app.ts";
@@ -285,7 +284,7 @@ export class Player {
   /** Stops the host, changes settings and starts the host again. Waits until the client has reloaded itself. */
   async restartWithSettings(settings: Record<string, SettingValue> = {}) {
     await this.app.killHost();
-    await createSettingsStore({ folder: this.app.dataFolder } as HostContext).putAll(Object.entries(settings));
+    await createSettingsStore({ folder: this.app.dataFolder }).putAll(Object.entries(settings));
     await Promise.all([this.page.waitForEvent("load"), this.app.startHostAgain()]);
   }
 

@@ -79,7 +79,7 @@ test("never sends the token or a code to a program that passes requests on to th
   await page.getByRole("button").first().waitFor();
   const token = await page.evaluate(getStoredToken);
   await app.killHost("SIGTERM");
-  const movedApp = await startApp({ ...appOptions, dataFolder: app.dataFolder });
+  const movedApp = await startApp({ ...appOptions, dataFolder: app.sharedFolder });
   onTestFinished(movedApp.end);
   let isRefusing = false;
   const { receivedRequests } = await startProgramOnPort(app.url, (path, body) => {

@@ -116,7 +116,7 @@ test.skipIf(!firefoxCommandIfInstalled)(
     await player.waitForTruthyResult(hasText, "Arrives on this device");
     await player.replaceWithEmptyPage();
 
-    const readSubscriptions = () => readFile(join(app.dataFolder, "host", "push_subscriptions.json"), "utf8");
+    const readSubscriptions = () => readFile(join(app.sharedFolder, "host", "push_subscriptions.json"), "utf8");
     const subscriptionsBefore = await readSubscriptions();
     pushService.closeAllConnections();
     await expect.poll(readSubscriptions).not.toBe(subscriptionsBefore);

@@ -1,6 +1,5 @@
 import type { Page } from "playwright-core";
 import { expect, inject, onTestFinished, test } from "vitest";
-import type { HostContext } from "../host/context.ts";
 import { createSettingsStore } from "../host/services/settings_file.ts";
 import type { SettingValue } from "../src/platform/stores.ts";
 import { redirectLogTo } from "../src/utils/log.ts";
@@ -35,8 +34,7 @@ const getControlValues = async (page: Page, { rootSelector, lastHeading }: Setti
 };
 
 /** Returns a stored setting while the host runs. */
-const readSetting = ({ dataFolder }: App, key: string) =>
-  createSettingsStore({ folder: dataFolder } as HostContext).get(key);
+const readSetting = ({ dataFolder }: App, key: string) => createSettingsStore({ folder: dataFolder }).get(key);
 
 /** Buttons of the dialogs that ask for confirmation, by the name of the control that opens them. */
 const confirmButtonByControl: Record<string, string> = {

@@ -6,6 +6,7 @@ import { type App, phoneSize, startApp } from "./app.ts";
 import { findChromium } from "./browser.ts";
 import { getGameRequests } from "./game_control.ts";
 import { finishedTourIds, trackLiveViewState } from "./player.ts";
+import { startRealGameStandIn } from "./real_game.ts";
 import { ReferenceBrowser } from "./reference_browser.ts";
 import { createSlowConnection } from "./slow_connection.ts";
 import { maxWaitMs } from "./timeouts.ts";
@@ -68,10 +69,12 @@ test("sends an outside service the user's own key or the game's key, but never a
 
 test("keeps all readable settings after the file was damaged and the game's address has changed", async () => {
   const settings = { kuvo_showCases: finishedTourIds, kuvo_defaultBrowser: "external", kuvo_defaultSection: "profile" };
-  const app = await startApp({ browserOrWebSocketUrl: inject("sharedBrowserAddress"), settings });
+  const realGame = await startRealGameStandIn();
+  onTestFinished(realGame.close);
+  const app = await startApp({ browserOrWebSocketUrl: inject("sharedBrowserAddress"), settings, realGame });
   onTestFinished(app.end);
   const { page } = app;
-  await enterApiKey(page, "KuvoLocalPlayer1");
+  await enterApiKey(page, realGame.apiKey);
   await getButton(page, "Configure shortcuts").tap();
   await getButton(page, "Add Gym").tap();
   await getButton(page, "Add City").tap();
@@ -87,9 +90,8 @@ test("keeps all readable settings after the file was damaged and the game's addr
   const damagedLines =
     '{"key":"kuvo_theme","store":"app_prefer\u0000\n{"key":"kuvo_defaultTimeFormat","store":"app_preferences","value":[7]}\n';
   await writeFile(path, (await readFile(path, "utf8")) + damagedLines);
-  const otherGame = { api: "http://127.0.0.1:9", site: "https://other.test" };
-  await writeFile(join(app.dataFolder, "kuvo.config.json"), JSON.stringify({ game: otherGame }));
-  await app.startHostAgain();
+  const otherAddresses = { api: "http://127.0.0.1:9", site: "https://other.test" };
+  await app.restartWithGame({ ...realGame, config: { game: otherAddresses } });
   await page.goto(app.url);
 
   await page.getByText("Some of your stored data was damaged").waitFor();

@@ -17,7 +17,7 @@ let certificateAuthority: CertificateAuthority;
 
 beforeAll(async () => {
   app = await startApp({ browserOrWebSocketUrl: inject("sharedBrowserAddress"), hostArgs: ["--listen", "127.0.0.1"] });
-  certificateAuthority = JSON.parse(readFileSync(join(app.dataFolder, "host", "authority.json"), "utf8"));
+  certificateAuthority = JSON.parse(readFileSync(join(app.sharedFolder, "host", "authority.json"), "utf8"));
 });
 afterAll(() => app.end());
 

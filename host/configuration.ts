@@ -1,4 +1,5 @@
-import { readFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
+import { join } from "node:path";
 import { simulatedOutsideServices } from "../src/platform/service_names.ts";
 import type { HostConfig } from "./host_config.ts";
 
@@ -141,6 +142,12 @@ export interface LocalGameServer {
   developerIds?: readonly number[];
   /** Token that the local chat service accepts. */
   chatToken?: string;
+}
+
+/** Returns the path of the configuration file in the data folder, or undefined if there is none. */
+export function findConfigFile(dataFolder: string): string | undefined {
+  const path = join(dataFolder, "kuvo.config.json");
+  return existsSync(path) ? path : undefined;
 }
 
 export const isRealGameConfigured = (path: string | undefined) => readConfigFile(path).game !== undefined;

@@ -14,9 +14,12 @@ export interface SignedInBrowser {
  */
 export interface HostContext {
   /**
-   * The data folder. It has the subfolders "documents", "temporary", "host" (stores, secrets) and "browser" (Chromium).
+   * The folder with the player's data. It has the subfolders "documents", "temporary", "host" (stores, secrets) and
+   * "browser" (Chromium).
    */
   folder: string;
+  /** The data folder, for what belongs to the computer and its browsers. It stays the same in another game. */
+  sharedFolder: string;
   config: HostConfig;
   /** Emits an event to listeners in the host and to the connected client. */
   emitToHostAndClient<T extends keyof PlatformEvents>(topic: T, event: PlatformEvents[T]): void;

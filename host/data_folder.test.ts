@@ -25,7 +25,7 @@ test.skipIf(process.platform === "win32")("refuses to start if another account o
   writeFileSync(secrets, "{}");
   // Root can read every file, so the start runs as another user.
   const isRoot = process.getuid?.() === 0;
-  if (isRoot) for (const part of ["", "documents", "temporary", "host"]) chownSync(join(folder, part), 65_534, 65_534);
+  if (isRoot) for (const part of ["", "host"]) chownSync(join(folder, part), 65_534, 65_534);
   const start = () => {
     // Starts inside the data folder, as another user may have no access to its parent folders.
     const script = `import { createDataFolder } from ${JSON.stringify(join(import.meta.dirname, "data_folder.ts"))};

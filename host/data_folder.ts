@@ -7,6 +7,7 @@ import { DatabaseSync } from "node:sqlite";
 import { errorText, log } from "../src/utils/log.ts";
 import { StartError } from "./configuration.ts";
 import { makePrivateFolder, removeFile, replaceFileOrRetryLater } from "./files/atomic_files.ts";
+import { getPlayerFolder } from "./player_folder.ts";
 import type { SignInLink } from "./sign_in_links.ts";
 
 const maxSocketPathBytes = 100;
@@ -36,8 +37,10 @@ function isExistingPathUnreadable(path: string): boolean {
  */
 function findUnreadableAppPath(folder: string): string | undefined {
   if (isExistingPathUnreadable(folder)) return folder;
-  for (const folderName of ["host", "documents", join("documents", "database"), "sandbox"]) {
-    const path = join(folder, folderName);
+  const localGameFolder = getPlayerFolder(folder, true);
+  const foldersInPlayerFolder = ["host", "documents", join("documents", "database"), "sandbox"];
+  const appFolders = [folder, localGameFolder].flatMap((one) => foldersInPlayerFolder.map((name) => join(one, name)));
+  for (const path of [localGameFolder, ...appFolders]) {
     if (isExistingPathUnreadable(path)) return path;
     const unreadableFile =
       existsSync(path) && readdirSync(path).find((name) => isExistingPathUnreadable(join(path, name)));
@@ -61,7 +64,7 @@ export function createDataFolder(folder: string) {
       `The data folder can't be used: you may not read ${unreadablePath}, perhaps since a start with sudo. This gives all of it back to you: sudo chown -R "$(whoami)" "${folder}"`,
     );
   try {
-    for (const part of ["", "documents", "temporary", "host"]) makePrivateFolder(join(folder, part));
+    for (const part of ["", "host"]) makePrivateFolder(join(folder, part));
   } catch (error) {
     throw new StartError(`The data folder can't be used: ${folder} (${(error as NodeJS.ErrnoException).code})`);
   }

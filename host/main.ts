@@ -1,6 +1,5 @@
 import { spawn } from "node:child_process";
-import { existsSync } from "node:fs";
-import { join, resolve } from "node:path";
+import { resolve } from "node:path";
 import { PrefsBackupService } from "../src/services/backup/prefs_backup_service.ts";
 import { clock, taskTicker } from "../src/utils/clock.ts";
 import { errorText, log } from "../src/utils/log.ts";
@@ -8,7 +7,7 @@ import { Access } from "./access.ts";
 import { AppServer } from "./app_server.ts";
 import { startBackgroundWork } from "./background.ts";
 import { ClientConnections } from "./client_connections.ts";
-import { createHostConfigFromFile, isRealGameConfigured, StartError } from "./configuration.ts";
+import { createHostConfigFromFile, findConfigFile, isRealGameConfigured, StartError } from "./configuration.ts";
 import type { HostContext } from "./context.ts";
 import {
   createDataFolder,
@@ -25,6 +24,7 @@ import { startLogFile } from "./log_file.ts";
 import { openSignInLink } from "./open_in_browser.ts";
 import { helpText, readOptions } from "./options.ts";
 import { getThemeAttribute } from "./page_theme.ts";
+import { createPlayerFolder } from "./player_folder.ts";
 import { printQrCode } from "./qr_code.ts";
 import { getLocalBaseUrl, ServerAddressAndCertificate } from "./server_address.ts";
 import { getBrowserForwardedPushReceiver } from "./services/browser_pushes.ts";
@@ -63,9 +63,9 @@ async function main() {
     return;
   }
   startLogFile(folder);
-  const defaultConfigPath = join(folder, "kuvo.config.json");
-  const configPath = options.config ?? (existsSync(defaultConfigPath) ? defaultConfigPath : undefined);
+  const configPath = options.config ?? findConfigFile(folder);
   const isLocalGame = !isRealGameConfigured(configPath);
+  const playerFolder = await createPlayerFolder(folder, isLocalGame);
   const serverAddress = new ServerAddressAndCertificate(options, folder);
   await serverAddress.updateHostNamesAndCertificate().catch((error) => {
     throw new StartError(`No certificate can be made: ${errorText(error)}`);
@@ -73,7 +73,7 @@ async function main() {
 
   const shutdownSteps: (() => unknown)[] = [];
   const localGame = isLocalGame
-    ? await startLocalGameInHost(folder).catch((error) => {
+    ? await startLocalGameInHost(playerFolder).catch((error) => {
         throw new StartError(`The local game can't be started: ${errorText(error)}`);
       })
     : null;
@@ -86,7 +86,8 @@ async function main() {
   // Loads the browsers that are signed in. If that fails, every browser needs a new sign-in link.
   else await catchAndLogRejection("known browsers", access.loadTokenHashes());
   const context: HostContext = {
-    folder,
+    folder: playerFolder,
+    sharedFolder: folder,
     config,
     emitToHostAndClient(topic, event) {
       hostEvents.emitToHostListeners(topic, event);

@@ -81,6 +81,7 @@ export async function createTestPlatform(options: TestOptions = {}): Promise<Tes
 
   const context: HostContext = {
     folder,
+    sharedFolder: folder,
     config,
     emitToHostAndClient: (topic, event) => events.emitToHostListeners(topic, event),
     addHostEventListener: (topic, listener) => events.on(topic, listener),

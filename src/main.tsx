@@ -18,7 +18,7 @@ import { setUpChannelsAndPush, startNotificationsAndAlarms } from "./providers/n
 import { drainFcmInbox } from "./services/background_push.ts";
 import { showStoredOutcomeAndGetSuccess } from "./services/backup/import_outcome.ts";
 import { takePageToReopen, takeSavedToasts } from "./services/reload_client.ts";
-import { getConnectionToken, getTabId, isReload, takeQuickActionName } from "./sign_in.ts";
+import { clearTabStorageOfOtherGame, getConnectionToken, getTabId, isReload, takeQuickActionName } from "./sign_in.ts";
 import { runStartUpSteps } from "./start_up.ts";
 import { installAccidentalTapFilter } from "./utils/accidental_taps.ts";
 import { type BackRequestDetails, startHandlingBackNavigation } from "./utils/back_gesture.ts";
@@ -82,7 +82,9 @@ async function startClient() {
     if (hostConnection.hasUnsavedOfflineChanges || hasUnsavedAlert) event.preventDefault();
   });
 
-  setPlatform(await hostConnection.connectAndGetPlatform());
+  const connectedPlatform = await hostConnection.connectAndGetPlatform();
+  clearTabStorageOfOtherGame(connectedPlatform.config.usesLocalGame);
+  setPlatform(connectedPlatform);
   registerAndInitInstance("HostConnection", hostConnection);
   startTaskTickerWorker();
   setToastRenderer(drawToast);

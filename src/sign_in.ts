@@ -2,6 +2,7 @@ import { makeHostChallenge } from "./platform/host_proof.ts";
 
 const tokenStorageKey = "kuvo_token";
 const tabIdStorageKey = "kuvo_tab";
+const gameStorageKey = "kuvo_game";
 const requestTimeoutMs = 10_000;
 
 /** Returns the one-time code in a sign-in address, or the code itself if entered alone. */
@@ -70,6 +71,18 @@ export function getTabId(): string {
       { cause },
     );
   }
+}
+
+/**
+ * Deletes what this browser tab has kept for another game's player, such as drafts and the ids of unfinished imports.
+ * The host may have started with another game since the tab was last loaded.
+ */
+export function clearTabStorageOfOtherGame(usesLocalGame: boolean) {
+  const game = usesLocalGame ? "local" : "real";
+  const previousGame = sessionStorage.getItem(gameStorageKey);
+  if (previousGame !== null && previousGame !== game)
+    for (const key of Object.keys(sessionStorage)) if (key !== tabIdStorageKey) sessionStorage.removeItem(key);
+  sessionStorage.setItem(gameStorageKey, game);
 }
 
 /** Whether this client was loaded by a reload, not by opening its address or going back. */

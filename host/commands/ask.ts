@@ -5,27 +5,29 @@
  * Requests go to the configured game. Without one, they go to the local game of the running host, or to a new local
  * game.
  */
-import { existsSync } from "node:fs";
 import { mkdtemp, rm } from "node:fs/promises";
 import { homedir, tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import { parseArgs } from "node:util";
 import { startSandbox } from "../../sandbox/main.ts";
 import { provide } from "../../src/config/registry.ts";
-import { ownProfileBasicFromJson } from "../../src/models/profile/own_profile_basic.ts";
 import { type Platform, setPlatform } from "../../src/platform/platform.ts";
 import { ApiCallerController } from "../../src/providers/api/api_caller_controller.ts";
 import { ApiCallsV1 } from "../../src/providers/api/api_calls_v1.ts";
 import { ApiCallsV2 } from "../../src/providers/api/api_calls_v2.ts";
 import { ApiError } from "../../src/providers/api/api_error.ts";
 import { UserController } from "../../src/providers/user_controller.ts";
-import type { SettingKey } from "../../src/services/prefs_table.ts";
 import { intOrUndefined, objectOrUndefined } from "../../src/utils/exact_json.ts";
 import { errorText, redirectLogTo } from "../../src/utils/log.ts";
-import { createHostConfigFromFile, isRealGameConfigured, type LocalGameServer } from "../configuration.ts";
+import {
+  createHostConfigFromFile,
+  findConfigFile,
+  isRealGameConfigured,
+  type LocalGameServer,
+} from "../configuration.ts";
 import type { HostContext } from "../context.ts";
 import { readLastGamePort } from "../local_game.ts";
-import { createSettingsStore } from "../services/settings_file.ts";
+import { getPlayerFolder, readStoredApiKey } from "../player_folder.ts";
 import { createLazyServices } from "../services.ts";
 
 const printLine = (text = "") => process.stdout.write(`${text}\n`);
@@ -60,7 +62,7 @@ const dataFolder = resolve(data ?? process.env.KUVO_DATA ?? join(homedir(), ".ze
 
 /** Returns the local game of the host that uses this data folder, if it is running. */
 async function findRunningLocalGame(): Promise<LocalGameServer | null> {
-  const port = await readLastGamePort(dataFolder);
+  const port = await readLastGamePort(getPlayerFolder(dataFolder, true));
   if (port === 0) return null;
   const clockResponse = await fetch(`http://127.0.0.1:${port}/control/clock`).catch(() => null);
   return clockResponse?.ok ? { port, firstPlayerApiKey: "" } : null;
@@ -131,29 +133,20 @@ async function printGameData(itemId: number) {
   }
 }
 
-/** Returns the API key that the app has stored. Empty: there is no player. */
-async function readStoredApiKey(): Promise<string> {
-  if (!existsSync(join(dataFolder, "documents"))) return "";
-  const settings = createSettingsStore({ folder: dataFolder } as HostContext);
-  const storedProfile = await settings.get("kuvo_ownDetails" satisfies SettingKey);
-  return typeof storedProfile === "string" && storedProfile !== ""
-    ? ownProfileBasicFromJson(storedProfile).userApiKey
-    : "";
-}
-
 process.stdout.on("error", () => process.exit());
 // Prints only the first line of log entries, without stack traces.
 redirectLogTo(({ text }) => process.stderr.write(`${text.split("\n")[0]}\n`));
 try {
-  const defaultConfigPath = join(dataFolder, "kuvo.config.json");
-  const configPath = configOption ?? (existsSync(defaultConfigPath) ? defaultConfigPath : undefined);
+  const configPath = configOption ?? findConfigFile(dataFolder);
   const isLocalGame = !isRealGameConfigured(configPath);
   const runningLocalGame = isLocalGame ? await findRunningLocalGame() : null;
   const newLocalGame = isLocalGame && !runningLocalGame ? await startTemporaryLocalGame() : null;
   const config = createHostConfigFromFile(configPath, runningLocalGame ?? newLocalGame);
   const context = { config, emitToHostAndClient: () => undefined } as Partial<HostContext> as HostContext;
   setPlatform(Object.assign(createLazyServices(context), { config: config.client }) as unknown as Platform);
-  const apiKey = process.env.KUVO_KEY ?? ((await readStoredApiKey()) || newLocalGame?.firstPlayerApiKey);
+  const apiKey =
+    process.env.KUVO_KEY ??
+    ((await readStoredApiKey(getPlayerFolder(dataFolder, isLocalGame))) || newLocalGame?.firstPlayerApiKey);
   if (!apiKey) throw new Error("The app has no key yet; set KUVO_KEY");
   provide("ApiCallerController", () => new ApiCallerController());
   provide("UserController", () => Object.assign(new UserController(), { apiKey }));

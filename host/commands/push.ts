@@ -9,6 +9,7 @@ import {
   getChannel,
   getNotificationChannelsModifiers,
 } from "../../src/services/notification_channels.ts";
+import { getPlayerFolder } from "../player_folder.ts";
 
 const usageText = `Sends a push to the Zendra Kuvo that runs on this machine with its local cloud.
 
@@ -57,7 +58,7 @@ interface LocalCloudAndPushToken {
 
 async function readLocalCloudAndPushToken(dataFolder: string | undefined): Promise<LocalCloudAndPushToken> {
   const folder = resolve(dataFolder ?? process.env.KUVO_DATA ?? join(homedir(), ".zendra-kuvo"));
-  const path = join(folder, "sandbox", "cloud_sender.json");
+  const path = join(getPlayerFolder(folder, true), "sandbox", "cloud_sender.json");
   const text = await readFile(path, "utf8").catch(() => null);
   if (text === null)
     exitWithError(`No device has registered for pushes yet. Start the app first (looked for ${path}).`);

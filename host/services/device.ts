@@ -75,7 +75,7 @@ export function createHostComputerService(context: HostContext): HostComputerSer
   };
 }
 
-const getSavedTimeZoneFilePath = ({ folder }: HostContext) => join(folder, "host", "time_zone");
+const getSavedTimeZoneFilePath = ({ sharedFolder }: HostContext) => join(sharedFolder, "host", "time_zone");
 
 /** Sets the time zone of this process. Returns false if Node.js doesn't know the zone. */
 function trySetHostTimeZone(zone: string): boolean {

@@ -8,6 +8,7 @@ import type { PushMessage } from "../../src/platform/background.ts";
 import { drainFcmInbox } from "../../src/services/background_push.ts";
 import { prefs } from "../../src/services/prefs.ts";
 import { startBackgroundWork } from "../background.ts";
+import { getPlayerFolder } from "../player_folder.ts";
 import { createTestPlatform, type TestPlatform } from "../testing.ts";
 
 let cloud: TestCloud;
@@ -90,7 +91,8 @@ test("accepts pushes only from authenticated senders, such as the push command",
   const forgedResponse = await fetch(url, { method: "POST", body, headers: { authorization: "Bearer guess" } });
   expect(forgedResponse.status).toBe(401);
 
-  await vi.waitFor(() => expect(existsSync(join(cloud.folder, "sandbox", "cloud_sender.json"))).toBe(true));
+  const senderFile = join(getPlayerFolder(cloud.folder, true), "sandbox", "cloud_sender.json");
+  await vi.waitFor(() => expect(existsSync(senderFile)).toBe(true));
   const args = ["host/commands/push.ts", "Alerts energy", "Your energy is full", "--data", cloud.folder];
   const { stdout } = await promisify(execFile)(process.execPath, args);
   expect(stdout).toContain("Sent");

@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { keepOutOfLogs } from "../../src/utils/log.ts";
-import { createPerHostSingletonGetter, type HostContext } from "../context.ts";
+import { createPerHostSingletonGetter } from "../context.ts";
 import { JsonFileStore } from "../files/json_file_store.ts";
 
 /**
@@ -15,29 +15,35 @@ interface PrivateFileSecretStore {
   delete(key: string): Promise<void>;
 }
 
-/** Returns the host's only store for passwords, tokens and cookies. Backups don't include its file. */
-export const getPrivateFileSecretStore = createPerHostSingletonGetter(
-  (context: HostContext): PrivateFileSecretStore => {
-    const secretsFile = new JsonFileStore<string>(join(context.folder, "host", "secrets.json"));
-    const store: PrivateFileSecretStore = {
-      async get(key) {
-        const value = (await secretsFile.readValues()).get(key) ?? null;
-        if (value !== null) keepOutOfLogs(value);
-        return value;
-      },
-      set: (key, value) => store.setOrDeleteSecrets({ [key]: value }),
-      delete: (key) => store.setOrDeleteSecrets({ [key]: null }),
-      setOrDeleteSecrets: (changed) =>
-        secretsFile.updateValues((values) => {
-          for (const [key, value] of Object.entries(changed)) {
-            if (value === null) values.delete(key);
-            else {
-              keepOutOfLogs(value);
-              values.set(key, value);
-            }
+function createStore(folder: string): PrivateFileSecretStore {
+  const secretsFile = new JsonFileStore<string>(join(folder, "host", "secrets.json"));
+  const store: PrivateFileSecretStore = {
+    async get(key) {
+      const value = (await secretsFile.readValues()).get(key) ?? null;
+      if (value !== null) keepOutOfLogs(value);
+      return value;
+    },
+    set: (key, value) => store.setOrDeleteSecrets({ [key]: value }),
+    delete: (key) => store.setOrDeleteSecrets({ [key]: null }),
+    setOrDeleteSecrets: (changed) =>
+      secretsFile.updateValues((values) => {
+        for (const [key, value] of Object.entries(changed)) {
+          if (value === null) values.delete(key);
+          else {
+            keepOutOfLogs(value);
+            values.set(key, value);
           }
-        }),
-    };
-    return store;
-  },
+        }
+      }),
+  };
+  return store;
+}
+
+/** Returns the host's only store for the player's passwords, tokens and cookies. Backups don't include its file. */
+export const getPrivateFileSecretStore = createPerHostSingletonGetter(({ folder }) => createStore(folder));
+
+/** Returns the host's only store for secrets that stay the same in another game. */
+export const getSharedSecretStore = createPerHostSingletonGetter((context) =>
+  // Both stores share an instance if they share the file, as each instance keeps the file's values in memory.
+  context.sharedFolder === context.folder ? getPrivateFileSecretStore(context) : createStore(context.sharedFolder),
 );

@@ -16,7 +16,6 @@ import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { SettingValue } from "../../src/platform/stores.ts";
 import { redirectLogTo } from "../../src/utils/log.ts";
-import type { HostContext } from "../context.ts";
 import { storageProblemStream } from "../files/storage_state.ts";
 import { createSettingsStore } from "./settings_file.ts";
 
@@ -24,7 +23,7 @@ let folder: string;
 let settingsPath: string;
 let loggedTexts: string[];
 let removeLogListener: () => void;
-const openSettings = () => createSettingsStore({ folder } as HostContext);
+const openSettings = () => createSettingsStore({ folder });
 const formatLine = (key: string, value: unknown) => `${JSON.stringify({ key, store: "app_preferences", value })}\n`;
 
 beforeEach(() => {

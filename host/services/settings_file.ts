@@ -252,4 +252,5 @@ class AppSettingsFile implements SettingsStore {
   }
 }
 
-export const createSettingsStore = (context: HostContext): SettingsStore => new AppSettingsFile(context.folder);
+export const createSettingsStore = ({ folder }: Pick<HostContext, "folder">): SettingsStore =>
+  new AppSettingsFile(folder);

@@ -16,7 +16,7 @@ import { JsonFileStore } from "../files/json_file_store.ts";
 import { hashText } from "../hash_text.ts";
 import type { ServiceWorkerRequest } from "../service_worker_request.ts";
 import { getBackgroundWorkContext } from "./background_work.ts";
-import { getPrivateFileSecretStore } from "./secure_store.ts";
+import { getPrivateFileSecretStore, getSharedSecretStore } from "./secure_store.ts";
 
 /** Maximum age of a notification that is pushed. Older ones are outdated, and the user finds them in the tray. */
 const maxNotificationAgeMs = 3_600_000;
@@ -65,7 +65,7 @@ export class WebPushSender implements WebPush {
 
   constructor(context: HostContext) {
     this._hostContext = context;
-    this._subscribers = new JsonFileStore(join(context.folder, "host", "push_subscriptions.json"));
+    this._subscribers = new JsonFileStore(join(context.sharedFolder, "host", "push_subscriptions.json"));
     context.addHostEventListener("notification.gone", (one) => this._onNotificationRemoved(getNotificationTag(one)));
     context.onShutdown(() => this._shutdownController.abort());
     unawaited(this.removeSignedOutSubscribers(), "push subscriptions");
@@ -242,12 +242,14 @@ export class WebPushSender implements WebPush {
 
   private _getVapidKeys(): Promise<VapidKeys> {
     this._vapidKeysPromise ??= (async () => {
-      const secretStore = getPrivateFileSecretStore(this._hostContext);
+      const secretStore = getSharedSecretStore(this._hostContext);
       const storedKeys = await secretStore.get(vapidKeysName);
       if (storedKeys !== null) return JSON.parse(storedKeys);
-      const createdKeys = createVapidKeys();
-      await secretStore.set(vapidKeysName, JSON.stringify(createdKeys));
-      return createdKeys;
+      // Earlier versions stored the keys among the player's secrets.
+      const formerKeys = await getPrivateFileSecretStore(this._hostContext).get(vapidKeysName);
+      const keys = formerKeys ?? JSON.stringify(createVapidKeys());
+      await secretStore.set(vapidKeysName, keys);
+      return JSON.parse(keys);
     })().catch((error) => {
       this._vapidKeysPromise = undefined;
       throw error;

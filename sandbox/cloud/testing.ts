@@ -5,6 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { LocalGameServer } from "../../host/configuration.ts";
 import { waitUntilFilesWritten } from "../../host/files/atomic_files.ts";
+import { getPlayerFolder } from "../../host/player_folder.ts";
 import { type CloudOptions, CloudState } from "./cloud_state.ts";
 import { handleCloudRequest } from "./local_cloud.ts";
 
@@ -32,7 +33,7 @@ const keyOwners = new Map(
 export async function startCloud(options: Partial<CloudOptions> = {}): Promise<TestCloud> {
   const folder = mkdtempSync(join(tmpdir(), "kuvo-cloud-"));
   const state = new CloudState({
-    folder: join(folder, "sandbox"),
+    folder: join(getPlayerFolder(folder, true), "sandbox"),
     findKeyOwner: (key) => keyOwners.get(key),
     ...options,
   });

@@ -45,7 +45,10 @@ export type ConnectionState =
    * are writing.
    */
   | "restarted"
-  /** Another client was active meanwhile. This one must reload and must not overwrite newer data. */
+  /**
+   * Another client was active meanwhile, or the host has restarted with another game. This client must reload and must
+   * not overwrite the data there.
+   */
   | "overtaken";
 
 interface PendingCall {
@@ -559,7 +562,8 @@ export class HostConnection {
     // Restarts the numbering, as the host numbers the messages of a new session from 1.
     if (!welcome.resumed) this._lastReceivedMessageNumber = 0;
     if (previousWelcome && (hasHostRestarted || !welcome.resumed || welcome.hasMissedMessages || this._mustReload)) {
-      const hasNewestSettings = hasHostRestarted || welcome.resumed;
+      const isSameGame = previousWelcome.config.usesLocalGame === welcome.config.usesLocalGame;
+      const hasNewestSettings = isSameGame && (hasHostRestarted || welcome.resumed);
       unawaited(this._saveChangesBeforeReload(hasNewestSettings && this.stateStream.value === "lost"), "restart");
       return;
     }
@@ -569,8 +573,8 @@ export class HostConnection {
   }
 
   /**
-   * Sends unconfirmed changes to the host before this client has to reload. If another client was active meanwhile,
-   * nothing is sent, as its settings are newer.
+   * Sends unconfirmed changes to the host before this client has to reload. Sends nothing if another client was active
+   * meanwhile, as its settings are newer, or if the host plays another game now, whose player has other data.
    */
   private async _saveChangesBeforeReload(hasNewestSettings: boolean) {
     this._mustReload = true;

@@ -178,8 +178,8 @@ function ReloadAfterHostRestart() {
 }
 
 /**
- * Shown when another device or window has used the app in the meantime. Nothing can be stored here any more, so the
- * user can copy unsubmitted text before the reload.
+ * Shown when another device or window has used the app in the meantime, or when the host plays another game now. Nothing
+ * can be stored here any more, so the user can copy unsubmitted text before the reload.
  */
 function ReloadAfterUseElsewhere() {
   // Leaves out passwords and keys: they would be readable on the screen, and the user can enter them again.
@@ -196,7 +196,7 @@ function ReloadAfterUseElsewhere() {
   return (
     unsubmittedTexts.length > 0 && (
       <CopyBeforeReloadNotice title="Not stored yet" texts={unsubmittedTexts}>
-        The app was used elsewhere in the meantime and has to reload here. Copy what you were writing:
+        The app was used elsewhere or restarted with another game, and has to reload here. Copy what you were writing:
       </CopyBeforeReloadNotice>
     )
   );
