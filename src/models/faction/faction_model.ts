@@ -5,6 +5,7 @@ import {
   anyJsonOrNull,
   bool,
   epochMilliseconds,
+  type Field,
   int,
   mapTypeAcceptingEmptyList,
   memoryOnly,
@@ -17,6 +18,11 @@ import {
   withDefault,
 } from "../record.ts";
 import { spiesSourceField } from "../spies_source.ts";
+
+const timeStoredIfSet: Field<Date | null> = {
+  ...nullable(epochMilliseconds),
+  convertFieldToJson: (at) => (at === null ? undefined : epochMilliseconds.writeValue(at)),
+};
 
 /** A faction member: the game's data, and what the war page adds and stores. */
 export const Member = record({
@@ -58,6 +64,8 @@ export const Member = record({
   hospitalSort: withDefault(int, 0),
   /** Whether `lifeCurrent` and `lifeMaximum` are known. Only the response about the member's own profile has them. */
   overrideEasyLife: withDefault(bool, false),
+  /** When life and bounty were fetched. Null: never, or by an older version of the app. */
+  detailsUpdated: timeStoredIfSet,
   /**
    * Whether the following fields are known: how many of each item the member and the user have used in their lives.
    * Cans are energy drinks.

@@ -179,15 +179,27 @@ test("names a faction that no longer exists, and keeps its members until the use
   await vi.waitFor(() => expect(war.memberUpdater.lastQuickUpdateError).toBeNull());
 });
 
-test("keeps details from a full update in background updates, until the member's state changes", async () => {
+test("keeps details from a full update in background updates, until the member's state changes or the details are old", async () => {
   const [first, second] = war.members.filter(({ status }) => status.state === "Okay");
   for (const { memberId } of [first!, second!]) await war.memberUpdater.updateMember(memberId);
   await hospitalize(second!.name!, 600);
   await war.memberUpdater.updateAllQuicklyAndSilently();
   const hasDetails = (member: typeof first) => war.getMember(member!.memberId)!.overrideEasyLife;
   expect([hasDetails(first), hasDetails(second)]).toEqual([true, false]);
+  clock.step(6 * 60_000);
+  await war.memberUpdater.updateAllQuicklyAndSilently();
+  expect(hasDetails(first)).toBe(false);
+  await war.memberUpdater.updateMember(first!.memberId);
   await war.memberUpdater.updateAllQuickly();
   expect(hasDetails(first)).toBe(false);
+});
+
+test("keeps the details of members whom a full update doesn't reach", async () => {
+  const { memberId } = war.members.find(({ status }) => status.state === "Okay")!;
+  await war.memberUpdater.updateMember(memberId);
+  war.setOkayRedFilter(2);
+  expect((await war.memberUpdater.updateFilteredMembersFully()).updatedCount).toBeGreaterThan(0);
+  expect(war.getMember(memberId)!.overrideEasyLife).toBe(true);
 });
 
 test("checks for joined and left members every ten minutes, but only with a valid API key", async () => {

@@ -140,7 +140,7 @@ export class WarMemberUpdater {
     return this._startOrJoinQuickUpdate();
   }
 
-  /** Does a quick update in the background: cards show no status, and details from full updates are kept. */
+  /** Does a quick update in the background: cards show no status, and recent details from full updates are kept. */
   updateAllQuicklyAndSilently(): Promise<QuickUpdateResult> {
     return this._startOrJoinQuickUpdate(true);
   }
@@ -273,7 +273,8 @@ export class WarMemberUpdater {
   private async _fullyUpdateFilteredMembers(): Promise<RefreshRun> {
     this.stopDisplayedRefreshRuns();
     const oldStopCount = this._stopCount;
-    const { updatedCount, error } = await this._startOrJoinQuickUpdate();
+    // In the background, because the full update may not reach all members, and the others keep their details.
+    const { updatedCount, error } = await this._startOrJoinQuickUpdate(true);
     const ids = this._warController.filteredMembers.map(({ member }) => member.memberId);
     const hasFailedForAll = error !== null && updatedCount === 0 && error.errorId !== tooManyRequestsErrorId;
     const run = hasFailedForAll

@@ -67,9 +67,12 @@ const calculateRespectAndLatestResult = (member: Member, attacks: AttackModel | 
     ? {}
     : getExpectedRespectAndLatestResult(attacks, { playerId: member.memberId, level: member.level }, member);
 
+/** Life rises every five minutes, and within that time, a stay in hospital rarely begins and ends unnoticed. */
+const maxDetailsAgeMs = 5 * 60_000;
+
 /**
- * Updates a member from a response about the whole faction. Clears life and bounty, which that response lacks, unless
- * `keepsDetails` is set.
+ * Updates a member from a response about the whole faction. That response lacks life and bounty: clears them, or only
+ * outdated ones if `keepsDetails` is set.
  */
 export function updateMemberFromFaction(
   oldMember: Member,
@@ -78,9 +81,13 @@ export function updateMemberFromFaction(
   keepsDetails = false,
 ): Member {
   const { name, level, position, status, lastAction } = newMember;
-  // Keeps life and bounty only while the member's state is the same. A stay in hospital, for example, makes them
-  // invalid.
-  const isStateUnchanged = keepsDetails && status.state === oldMember.status.state;
+  const hospitalSort = getHospitalEndSeconds(status);
+  // Clears life and bounty when the member's state changes, because a stay in hospital makes them invalid.
+  const areDetailsValid =
+    keepsDetails &&
+    clock.getMsSince(oldMember.detailsUpdated?.getTime() ?? 0) <= maxDetailsAgeMs &&
+    status.state === oldMember.status.state &&
+    hospitalSort === oldMember.hospitalSort;
   return {
     ...oldMember,
     name,
@@ -88,8 +95,8 @@ export function updateMemberFromFaction(
     position,
     status,
     lastAction,
-    ...(isStateUnchanged ? {} : { overrideEasyLife: false, bounty: "", bountyAmount: null }),
-    hospitalSort: getHospitalEndSeconds(status),
+    ...(areDetailsValid ? {} : { overrideEasyLife: false, bounty: "", bountyAmount: null }),
+    hospitalSort,
     lastUpdated: clock.date(),
     ...calculateRespectAndLatestResult(oldMember, attacks),
   };
@@ -113,6 +120,7 @@ export function updateMemberFromProfile(
     lifeCurrent: profile.lifeCurrent ?? -1,
     lifeMaximum: profile.lifeMaximum ?? -1,
     overrideEasyLife: true,
+    detailsUpdated: clock.date(),
     lastAction: { ...OtherProfileKuvo.getLastActionWithNullTimestamp(profile), timestamp: member.lastAction.timestamp },
     status,
     bounty: profile.bountyText ?? "",
