@@ -17,10 +17,10 @@ interface StoredUser extends CloudUser {
 }
 
 /**
- * Errors which mean that the user no longer exists. After any other error the user is kept: the player's document would
- * be lost together with the user.
+ * Errors which mean that this device can never act for the user again. After any other error the user is kept: the
+ * player's document would be lost together with the user.
  */
-const deletedUserErrorPattern = /^(INVALID_REFRESH_TOKEN|USER_NOT_FOUND|USER_DISABLED)\b/;
+const deletedUserErrorPattern = /^(INVALID_REFRESH_TOKEN|TOKEN_EXPIRED|USER_NOT_FOUND|USER_DISABLED)\b/;
 export const isDeletedUserError = (error: unknown) =>
   error instanceof PlatformError && deletedUserErrorPattern.test(error.message);
 const tokenRenewalMarginMs = 30_000;

@@ -38,32 +38,32 @@ test("creates one user for simultaneous sign-ins and keeps that user after a res
   await restartedHost.end();
 });
 
-test("keeps the user unless the server says that the user no longer exists", async () => {
-  const user = await device.cloud.signInAnonymously();
-  const restartedHost = await startHost({ folder: device.folder });
-  const users: (CloudUser | null)[] = [];
-  restartedHost.on("cloud.user", (now) => users.push(now));
-  const readAfterFailedRenewal = (code: number, text: string) => {
-    cloud.requestInterceptor = (request, response) =>
-      request.url!.includes("securetoken") && sendResponse(response, code, text);
-    return restartedHost.cloud.readDocument("players", user.uid);
-  };
-  for (const [code, text] of [
-    [500, createErrorBody("INTERNAL")],
-    [429, createErrorBody("TOO_MANY_ATTEMPTS_TRY_LATER")],
-    [502, "<html>Bad gateway</html>"],
-    [400, createErrorBody("TOKEN_EXPIRED")],
-  ] as const) {
-    await expect(readAfterFailedRenewal(code, text)).rejects.toThrow();
-    expect(await restartedHost.cloud.getCurrentUser()).toEqual(user);
-  }
-  await expect(readAfterFailedRenewal(400, createErrorBody("INVALID_REFRESH_TOKEN"))).rejects.toThrow(
-    "INVALID_REFRESH_TOKEN",
-  );
-  expect(await restartedHost.cloud.getCurrentUser()).toBeNull();
-  expect(users).toEqual([null]);
-  await restartedHost.end();
-});
+test.each(["INVALID_REFRESH_TOKEN", "TOKEN_EXPIRED"])(
+  "keeps the user unless the server says that the user must sign in again: %s",
+  async (finalError) => {
+    const user = await device.cloud.signInAnonymously();
+    const restartedHost = await startHost({ folder: device.folder });
+    const users: (CloudUser | null)[] = [];
+    restartedHost.on("cloud.user", (now) => users.push(now));
+    const readAfterFailedRenewal = (code: number, text: string) => {
+      cloud.requestInterceptor = (request, response) =>
+        request.url!.includes("securetoken") && sendResponse(response, code, text);
+      return restartedHost.cloud.readDocument("players", user.uid);
+    };
+    for (const [code, text] of [
+      [500, createErrorBody("INTERNAL")],
+      [429, createErrorBody("TOO_MANY_ATTEMPTS_TRY_LATER")],
+      [502, "<html>Bad gateway</html>"],
+    ] as const) {
+      await expect(readAfterFailedRenewal(code, text)).rejects.toThrow();
+      expect(await restartedHost.cloud.getCurrentUser()).toEqual(user);
+    }
+    await expect(readAfterFailedRenewal(400, createErrorBody(finalError))).rejects.toThrow(finalError);
+    expect(await restartedHost.cloud.getCurrentUser()).toBeNull();
+    expect(users).toEqual([null]);
+    await restartedHost.end();
+  },
+);
 
 test("renews a token before it expires, and once after a refusal", async () => {
   const countTokenRenewals = () => cloud.requestedPaths.filter((path) => path.includes("securetoken")).length;
