@@ -208,9 +208,12 @@ test("reconnects this computer's page when the host starts again with --listen, 
   };
   await restartHost("--listen", "0.0.0.0");
   expect(page.url()).toBe(url);
+  // Expects that a later start without the option still lets the user's phone in.
+  await restartHost();
+  expect(runHost(app.sharedFolder).stdout).toContain("Other devices may use the app");
   const silentSocket = connect({ port: Number(new URL(url).port), host: "127.0.0.1" }).resume();
   await new Promise((done) => silentSocket.once("close", done));
-  await restartHost();
+  await restartHost("--listen", "off");
 });
 
 test("ends a hanging browser engine together with the host", async () => {
@@ -251,7 +254,9 @@ test("starts the app although none of its files can be read or written", async (
 
 test("says at a second start with --listen that the running app accepts no other devices", () => {
   expect(runHost(app.sharedFolder).stdout).not.toContain("--listen");
-  expect(runHost(app.sharedFolder, "--listen", "0.0.0.0").stdout).toMatch(/running already: http:.*\n.*Stop it first/);
+  expect(runHost(app.sharedFolder, "--listen", "0.0.0.0").stdout).toMatch(
+    /running already: http:.*\n.*Stop the app first/,
+  );
 });
 
 test("explains a failed start in one line and changes no data", async () => {

@@ -97,7 +97,7 @@ test("answers 421 instead of 403 while the host doesn't know its new address", a
   const statuses = [await requestSignIn()];
   for (const hostNames of [["192.168.1.5", "localhost"], ["localhost"]]) {
     serverAddress.hostNames = hostNames;
-    server.acceptCurrentHostNames();
+    await server.applyCurrentAddresses();
     statuses.push(await requestSignIn());
   }
   // 421: the host doesn't know this address of its computer yet. 403: it does, but the browser isn't signed in.

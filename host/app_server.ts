@@ -134,6 +134,7 @@ export class AppServer {
    * loopback addresses, and only it has the certificate for https.
    */
   private readonly _ownOrigins = new Set<string>();
+  private _listenAddresses = new Set<string>();
   port = 0;
 
   constructor(options: AppServerOptions) {
@@ -161,7 +162,9 @@ export class AppServer {
    * "localhost" there, and another account's program would receive the user's sign-in link or token.
    */
   async listen(port: number): Promise<number> {
-    const bound = await this._server.listen(port, this._options.addressAndCertificate.listenAddress);
+    const { listenAddress } = this._options.addressAndCertificate;
+    const bound = await this._server.listen(port, listenAddress);
+    this._listenAddresses = new Set(["127.0.0.1", listenAddress]);
     this.port = bound.port;
     const boundAddresses = { "0.0.0.0": ["127.0.0.1"], "::": loopbackAddresses }[bound.address] ?? [bound.address];
     for (const address of loopbackAddresses.filter((one) => !boundAddresses.includes(one))) {
@@ -176,20 +179,23 @@ export class AppServer {
         return this.listen(0);
       }
     }
-    this.acceptCurrentHostNames();
+    await this.applyCurrentAddresses();
     return this.port;
   }
 
   /**
-   * Accepts requests for the host's current host names. Former ones stay valid: a laptop that wakes may be back in its
-   * network before its addresses are updated.
+   * Accepts requests for the host's current host names, and listens on its current address. Former ones stay valid: a
+   * laptop that wakes may be back in its network before its addresses are updated.
    */
-  acceptCurrentHostNames() {
-    const { hostNames, acceptsOtherDevices } = this._options.addressAndCertificate;
+  async applyCurrentAddresses() {
+    const { hostNames, acceptsOtherDevices, listenAddress } = this._options.addressAndCertificate;
     for (const name of hostNames) {
       if (acceptsOtherDevices) this._ownOrigins.add(this._createOrigin("https", name));
       if (localHostNames.includes(name)) this._ownOrigins.add(this._createOrigin("http", name));
     }
+    if (this._listenAddresses.has(listenAddress)) return;
+    await this._server.listen(this.port, listenAddress);
+    this._listenAddresses.add(listenAddress);
   }
 
   /** Returns the origin of this server under a host name. Like browsers, `URL` omits a default port. */

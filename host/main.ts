@@ -19,6 +19,7 @@ import {
 import { HostInternalEventEmitter } from "./events.ts";
 import { waitUntilFilesWritten } from "./files/atomic_files.ts";
 import { restoreAndStoreClockOffset, setAndEmitClockOffset } from "./game_clock.ts";
+import { storeListenOptions } from "./listen_options.ts";
 import { startLocalGameInHost } from "./local_game.ts";
 import { startLogFile } from "./log_file.ts";
 import { openSignInLink } from "./open_in_browser.ts";
@@ -57,9 +58,11 @@ async function main() {
   const runningHostLink = tryLockDataFolder(folder) ? null : await requestLinkOrLockFolder(folder, startRequest);
   if (runningHostLink) {
     printLinkAndMaybeOpen("Zendra Kuvo is running already", runningHostLink, startRequest);
-    // Explains that other devices can't use the running host, although --listen asks for that.
-    if (options.listen !== undefined && !runningHostLink.acceptsOtherDevices)
-      printLine("Other devices can't use it. Stop it first (Ctrl+C where it runs), then start it with --listen.");
+    // Explains that --listen doesn't change whether other devices can use the running host.
+    if (options.listen !== undefined && (options.listen !== "off") !== runningHostLink.acceptsOtherDevices)
+      printLine(
+        `--listen ${options.listen} has no effect yet. Stop the app first (Ctrl+C where it runs), then start it like this again.`,
+      );
     return;
   }
   startLogFile(folder);
@@ -138,6 +141,8 @@ async function main() {
     );
   });
 
+  await catchAndLogRejection("--listen", storeListenOptions(serverAddress.listenOptions, folder));
+
   process.on("unhandledRejection", (error) => log(`unhandled: ${errorText(error)}`, "host"));
   process.on("uncaughtException", (error) => log(`uncaught: ${errorText(error)}`, "host"));
   await catchAndLogRejection("time zone", applyTimeZoneOfLastRun(context));
@@ -154,15 +159,27 @@ async function main() {
   shutdownSteps.unshift(() => access.cancelOneTimeCodes());
   const createSignInLink = async ({ open }: SecondStartRequest): Promise<SignInLink> => {
     const link = open ? await signInLinks.createLocalWithRedirectFile() : signInLinks.createLocal();
-    const { acceptsOtherDevices } = serverAddress;
-    if (!serverAddress.isReachableByOtherDevices) return { ...link, acceptsOtherDevices };
-    const phoneInstructions = serverAddress.getPhoneInstructionsAndFingerprint();
-    const phoneAddress = signInLinks.createSharedUrl(phoneInstructions.fingerprint ? "/trust" : "/");
-    return { ...link, acceptsOtherDevices, phoneLink: { ...phoneInstructions, address: phoneAddress } };
+    const { acceptsOtherDevices, unreachableReason } = serverAddress;
+    return { ...link, acceptsOtherDevices, unreachableReason, phoneLink: createPhoneLink() };
   };
+  const createPhoneLink = (): PhoneSignInLink | undefined => {
+    if (!serverAddress.isReachableByOtherDevices) return undefined;
+    const phoneInstructions = serverAddress.getPhoneInstructionsAndFingerprint();
+    return {
+      ...phoneInstructions,
+      address: signInLinks.createSharedUrl(phoneInstructions.fingerprint ? "/trust" : "/"),
+    };
+  };
+  /** Host name in the last printed link for phones. */
+  let printedHostName = serverAddress.isReachableByOtherDevices ? serverAddress.linkHostName : null;
   const updateAddress = async () => {
     await serverAddress.updateHostNamesAndCertificate();
-    appServer.acceptCurrentHostNames();
+    await appServer.applyCurrentAddresses();
+    const { linkHostName, isReachableByOtherDevices } = serverAddress;
+    if (!isReachableByOtherDevices || linkHostName === printedHostName) return;
+    printedHostName = linkHostName;
+    printLine(`\nOther devices now reach the app at ${linkHostName}.`);
+    printPhoneLink(createPhoneLink()!);
   };
   const addressTimer = setInterval(() => void catchAndLogRejection("address", updateAddress()), addressCheckIntervalMs);
   startBackgroundWork(context, services, async () => openSignInLink(await signInLinks.createLocalWithRedirectFile()));
@@ -220,6 +237,12 @@ function printLinkAndMaybeOpen(state: string, link: SignInLink, { open }: Second
     printLine("If your browser doesn't show the app by itself, open this address in it.");
   }
   if (link.phoneLink) printPhoneLink(link.phoneLink);
+  if (link.acceptsOtherDevices)
+    printLine("Other devices may use the app, also after later starts. To end that, start it with --listen off.");
+  if (link.unreachableReason)
+    printLine(
+      `They can't reach it yet. ${link.unreachableReason}\nOnce they can, the app prints a code for your phone.`,
+    );
 }
 
 function printPhoneLink({ text, address, fingerprint }: PhoneSignInLink) {

@@ -1,4 +1,5 @@
 import { createSocket } from "node:dgram";
+import { isIPv6 } from "node:net";
 import { type NetworkInterfaceInfo, networkInterfaces } from "node:os";
 
 /** An address that is reserved for documentation, so that no computer has it. */
@@ -15,6 +16,16 @@ async function findAddressTowardsInternet(): Promise<string | undefined> {
   );
   socket.close();
   return address;
+}
+
+/** Returns whether this computer has the address at the moment. 0.0.0.0 and :: stand for all of its addresses. */
+export async function hasAddress(address: string): Promise<boolean> {
+  const socket = createSocket(isIPv6(address) ? "udp6" : "udp4");
+  const isBound = await new Promise<boolean>((done) => {
+    socket.once("error", () => done(false)).bind(0, address, () => done(true));
+  });
+  socket.close();
+  return isBound;
 }
 
 /** Whether a network interface belongs to a VPN. Most tunnels have no hardware address, and some one with 00:ff. */

@@ -10,7 +10,8 @@ export const helpText = `Zendra Kuvo: npm start -- [options]
 
 --port N          another port than ${defaultPort}
 --data FOLDER     another place for your data than ~/.zendra-kuvo
---listen ADDRESS  lets other devices use the app, such as your phone; 0.0.0.0 means all networks
+--listen ADDRESS  lets other devices use the app, such as your phone; 0.0.0.0 means all networks.
+                  Also holds for later starts; "off" ends it
 --cert FILE       your own certificate for that, with
 --key FILE        its private key
 --config FILE     another configuration file
@@ -53,5 +54,3 @@ export function readOptions() {
   const folder = resolve(data ?? process.env.KUVO_DATA ?? join(homedir(), ".zendra-kuvo"));
   return { ...values, port: parsePort(port), folder, startRequest: { signOut, open: !noOpen } };
 }
-
-export type HostOptions = ReturnType<typeof readOptions>;

@@ -33,6 +33,7 @@ const sharedHostFileNames = [
   "certificate.json",
   "door",
   "door.json",
+  "listen.json",
   "lock",
   "push_subscriptions.json",
   "sessions.json",

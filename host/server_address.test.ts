@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { createCertificateAndMissingAuthority } from "./certificate.ts";
-import type { HostOptions } from "./options.ts";
+import { storeListenOptions } from "./listen_options.ts";
 import { ServerAddressAndCertificate } from "./server_address.ts";
 
 /** Creates a certificate for these names and writes it to files, as a user would provide it. */
@@ -32,17 +32,36 @@ test.each([
 ])("links to a name from the user's certificate for %j: %s", async (names, url) => {
   const folder = makeFolder();
   const { files } = await writeCertificateFiles(folder, names);
-  const serverAddress = new ServerAddressAndCertificate({ listen: "127.0.0.1", ...files } as HostOptions, folder);
+  const serverAddress = new ServerAddressAndCertificate({ listen: "127.0.0.1", ...files }, folder);
   await serverAddress.updateHostNamesAndCertificate();
   expect(serverAddress.getSharedBaseUrl(8377)).toBe(url);
   // All names in the certificate are accepted as host names.
   expect(serverAddress.hostNames).toEqual(expect.arrayContaining(names));
 });
 
+test.each([
+  [{ listen: "127.0.0.1" }, undefined],
+  [{ listen: "192.0.2.1" }, "This computer isn't at 192.0.2.1 now."],
+  [{ listen: "127.0.0.1", cert: "/nowhere.pem", key: "/nowhere.pem" }, expect.stringContaining("/nowhere.pem")],
+])("starts without the options of an earlier start, %j, and reports what they lack now", async (options, reason) => {
+  const folder = makeFolder();
+  await storeListenOptions(options, folder);
+  const serverAddress = new ServerAddressAndCertificate({}, folder);
+  await serverAddress.updateHostNamesAndCertificate();
+  expect(serverAddress).toMatchObject({
+    acceptsOtherDevices: true,
+    isReachableByOtherDevices: reason === undefined,
+    unreachableReason: reason,
+    listenAddress: "127.0.0.1",
+  });
+  await storeListenOptions(new ServerAddressAndCertificate({ listen: "off" }, folder).listenOptions, folder);
+  expect(new ServerAddressAndCertificate({}, folder).acceptsOtherDevices).toBe(false);
+});
+
 test("uses a renewed certificate once both of its files are written", async () => {
   const folder = makeFolder();
   const { files, pair: oldCertificate } = await writeCertificateFiles(folder, ["localhost"]);
-  const serverAddress = new ServerAddressAndCertificate({ listen: "127.0.0.1", ...files } as HostOptions, folder);
+  const serverAddress = new ServerAddressAndCertificate({ listen: "127.0.0.1", ...files }, folder);
   const { pair: renewedCertificate } = await writeCertificateFiles(folder, ["localhost"]);
   writeFileSync(files.key, oldCertificate.key);
   await serverAddress.updateHostNamesAndCertificate();

@@ -5,8 +5,8 @@ import { createSecureContext } from "node:tls";
 import { errorText } from "../src/utils/log.ts";
 import { type CertificateAndKey, HostCertificateProvider, isCertifiableNameOrAddress } from "./certificate.ts";
 import { StartError } from "./configuration.ts";
-import { getNetworkIpv4Addresses } from "./network_addresses.ts";
-import type { HostOptions } from "./options.ts";
+import { completeListenOptions, type ListenOptions } from "./listen_options.ts";
+import { getNetworkIpv4Addresses, hasAddress } from "./network_addresses.ts";
 
 /** Host names under which browsers on this computer open the app over plain http. */
 export const localHostNames = ["localhost", "127.0.0.1"];
@@ -28,6 +28,9 @@ const getNonWildcardCertificateNames = ({ subjectAltName = "" }: X509Certificate
 /** Returns the app's URL for browsers on this computer. */
 export const getLocalBaseUrl = (port: number) => `http://localhost:${port}`;
 
+/** Whether the address stands for all addresses of this computer. */
+const isAnyAddress = (address: string) => address === "0.0.0.0" || address === "::";
+
 /** Instructions for opening the app on a phone. */
 export interface PhoneInstructionsAndFingerprint {
   text: string;
@@ -40,8 +43,10 @@ export interface PhoneInstructionsAndFingerprint {
  * Other devices need --listen and use https.
  */
 export class ServerAddressAndCertificate {
+  /** Options of this start, or of an earlier one that had them. */
+  readonly listenOptions: ListenOptions;
   /** IP address that the server listens on. */
-  readonly listenAddress: string;
+  listenAddress = "127.0.0.1";
   /** Host names and IP addresses under which browsers may open the app. */
   hostNames = localHostNames;
   /** Host name or IP address in links for other devices. */
@@ -49,26 +54,29 @@ export class ServerAddressAndCertificate {
   /** The host's own certificates by host name or address, also by former ones. */
   private readonly _certificatesByHostName = new Map<string, CertificateAndKey>();
   private _userCertificateAndKey: CertificateAndKey | undefined;
+  private _userCertificateError: string | undefined;
   private readonly _userCertificateFiles: { cert: string; key: string } | undefined;
   private readonly _hostCertificateProvider: HostCertificateProvider | undefined;
 
-  constructor({ listen, cert, key }: HostOptions, folder: string) {
-    if (!cert !== !key) throw new StartError("--cert and --key go together");
-    if (cert && listen === undefined) throw new StartError("--cert and --key need --listen");
-    this.listenAddress = listen ?? "127.0.0.1";
+  constructor(options: ListenOptions, folder: string) {
+    this.listenOptions = completeListenOptions(options, folder);
+    const { listen, cert, key } = this.listenOptions;
     if (listen === undefined) return;
     if (cert && key) {
       this._userCertificateFiles = { cert, key };
-      this._userCertificateAndKey = readUserCertificateAndKey(cert, key);
+      // Fails only if the user has just named the files. Later starts must work on this computer without them, too.
+      if (options.cert) this._userCertificateAndKey = readUserCertificateAndKey(cert, key);
     } else this._hostCertificateProvider = new HostCertificateProvider(folder);
   }
 
-  /** Updates the host names and the certificate, as a laptop may have moved to another network. */
+  /** Updates the addresses, the host names and the certificate, as a laptop may have moved to another network. */
   async updateHostNamesAndCertificate() {
-    if (!this.acceptsOtherDevices) return;
+    const { listen } = this.listenOptions;
+    if (listen === undefined) return;
     this._reloadUserCertificate();
-    const listensOnAllAddresses = this.listenAddress === "0.0.0.0" || this.listenAddress === "::";
-    const ownAddresses = listensOnAllAddresses ? await getNetworkIpv4Addresses() : [this.listenAddress];
+    const isAvailable = await hasAddress(listen);
+    this.listenAddress = isAvailable ? listen : "127.0.0.1";
+    const ownAddresses = isAnyAddress(listen) ? await getNetworkIpv4Addresses() : isAvailable ? [listen] : [];
     const userCertificate = this._userCertificateAndKey && new X509Certificate(this._userCertificateAndKey.cert);
     const certificateNames = userCertificate ? getNonWildcardCertificateNames(userCertificate) : [];
     this.hostNames = [...new Set([...ownAddresses, ...certificateNames, ...localHostNames])];
@@ -102,19 +110,29 @@ export class ServerAddressAndCertificate {
       const { cert, key } = readUserCertificateAndKey(this._userCertificateFiles.cert, this._userCertificateFiles.key);
       if (cert !== this._userCertificateAndKey?.cert || key !== this._userCertificateAndKey.key)
         this._userCertificateAndKey = { cert, key };
-    } catch {
-      // Ignored: one of the two files may still be being written.
+      this._userCertificateError = undefined;
+    } catch (error) {
+      // Keeps the former certificate, as one of the two files may still be being written.
+      this._userCertificateError = errorText(error);
     }
   }
 
-  /** Whether the host was started with --listen. */
+  /** Whether other devices may use the app. */
   get acceptsOtherDevices() {
-    return this._userCertificateAndKey !== undefined || this._hostCertificateProvider !== undefined;
+    return this.listenOptions.listen !== undefined;
   }
 
   /** Whether other devices can reach the host. They can't without --listen, or while this computer has no network. */
   get isReachableByOtherDevices() {
-    return this.acceptsOtherDevices && this.linkHostName !== "localhost";
+    return this.linkHostName !== "localhost" && this.getCertificate("") !== undefined;
+  }
+
+  /** Why other devices can't reach the host although they may use the app. Undefined: they can, or they may not. */
+  get unreachableReason(): string | undefined {
+    const { listen } = this.listenOptions;
+    if (listen === undefined || this.isReachableByOtherDevices) return undefined;
+    if (!this._hostCertificateProvider && !this._userCertificateAndKey) return this._userCertificateError;
+    return isAnyAddress(listen) ? "This computer has no network." : `This computer isn't at ${listen} now.`;
   }
 
   /** Returns the app's URL for other devices, or for browsers on this computer if no other device can reach the host. */

@@ -13,8 +13,10 @@ export interface SignInLink {
   redirectFilePath?: string;
   /** Sign-in link for phones. Missing while other devices can't reach the host. */
   phoneLink?: PhoneSignInLink;
-  /** Whether the host was started with --listen. Missing in links that are only opened on this computer. */
+  /** Whether other devices may use the app. Missing in links that are only opened on this computer. */
   acceptsOtherDevices?: boolean;
+  /** Why there is no `phoneLink` although other devices may use the app. */
+  unreachableReason?: string;
 }
 
 export interface PhoneSignInLink extends PhoneInstructionsAndFingerprint {

@@ -1,0 +1,42 @@
+import { readFileSync } from "node:fs";
+import { join, resolve } from "node:path";
+import { errorText, log } from "../src/utils/log.ts";
+import { StartError } from "./configuration.ts";
+import { removeFile, replaceFileOrRetryLater } from "./files/atomic_files.ts";
+
+/** Options that let other devices in. Without `listen`, only this computer can use the app. */
+export interface ListenOptions {
+  listen?: string;
+  /** Paths of the user's own certificate and its private key. */
+  cert?: string;
+  key?: string;
+}
+
+const getStoredOptionsPath = (folder: string) => join(folder, "host", "listen.json");
+
+function readStoredListenOptions(folder: string): ListenOptions {
+  try {
+    return JSON.parse(readFileSync(getStoredOptionsPath(folder), "utf8"));
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "ENOENT") log(`--listen: ${errorText(error)}`, "host");
+    return {};
+  }
+}
+
+/**
+ * Completes the options of this start with those of the last one. Otherwise a start without them would cut off the
+ * user's phone.
+ */
+export function completeListenOptions({ listen, cert, key }: ListenOptions, folder: string): ListenOptions {
+  if (!cert !== !key) throw new StartError("--cert and --key go together");
+  const certificateFiles = cert && key ? { cert: resolve(cert), key: resolve(key) } : {};
+  const options = listen === undefined ? readStoredListenOptions(folder) : listen === "off" ? {} : { listen };
+  if (cert && options.listen === undefined) throw new StartError("--cert and --key need --listen");
+  return { ...options, ...certificateFiles };
+}
+
+/** Stores the options for later starts. */
+export const storeListenOptions = (options: ListenOptions, folder: string): Promise<void> =>
+  options.listen === undefined
+    ? removeFile(getStoredOptionsPath(folder))
+    : replaceFileOrRetryLater(getStoredOptionsPath(folder), JSON.stringify(options));
