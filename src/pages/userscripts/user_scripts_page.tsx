@@ -16,6 +16,7 @@ import { useEffect, useState } from "react";
 import type { Pages } from "../../config/pages.ts";
 import { the } from "../../config/registry.ts";
 import { analytics } from "../../services/analytics.ts";
+import { hasServiceAddress } from "../../services/outside_service.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
@@ -73,12 +74,14 @@ const UserScriptsContent = observer(
                 },
               ]}
             />
-            <IconButton
-              icon={mdiBackupRestore}
-              label="Restore the example scripts"
-              captionIfRoom="Examples"
-              onTap={() => state.setOpenedDialog({ is: "examples" })}
-            />
+            {hasServiceAddress("userscripts") && (
+              <IconButton
+                icon={mdiBackupRestore}
+                label="Restore the example scripts"
+                captionIfRoom="Examples"
+                onTap={() => state.setOpenedDialog({ is: "examples" })}
+              />
+            )}
             <IconButton
               icon={mdiAlertCircle}
               color="#FF9800"

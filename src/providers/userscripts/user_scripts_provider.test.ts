@@ -385,6 +385,8 @@ test("loads the examples at the first start, finds updates, and keeps scripts wh
   expect(await scripts.addDefaultScripts(true)).toEqual({ added: 5, failed: 0, removed: 5 });
   await game.close();
   expect(await scripts.addDefaultScripts(true)).toEqual({ added: 0, failed: 5, removed: 0 });
+  platform.config.serviceUrls = {};
+  expect(await scripts.addDefaultScripts(true)).toEqual({ added: 0, failed: 0, removed: 0 });
   expect(scripts.userScriptList).toHaveLength(5);
 });
 

@@ -457,19 +457,19 @@ export class UserScriptsProvider {
     const urls = exampleScriptURLs().filter((url) => url !== null);
     const fetchResults = await Promise.all(urls.map((url) => UserScriptModel.fromURL(url, { isExample: true })));
     const scripts = fetchResults.flatMap(({ script }) => script ?? []);
-    // Keeps examples that couldn't be downloaded again.
-    const failedUrls = urls.filter((_, n) => !fetchResults[n]!.script);
-    const removedCount = overwriteExisting ? this._removeExamplesExcept(failedUrls) : 0;
+    const removedCount = overwriteExisting ? this._removeExamplesReplacedBy(scripts) : 0;
     const addedCount = this._addScriptsUnlessNamesTaken(scripts, "addDefaultScripts");
     // Without examples, saves the empty list, so that the next start doesn't search for a missing list.
     if (addedCount + removedCount > 0 || urls.length === 0) await this._queueSave();
-    return { added: addedCount, failed: failedUrls.length, removed: removedCount };
+    return { added: addedCount, failed: urls.length - scripts.length, removed: removedCount };
   }
 
-  private _removeExamplesExcept(keptUrls: readonly string[]): number {
+  /** Removes the examples of which there is a fresh copy, and returns their number. All other examples stay. */
+  private _removeExamplesReplacedBy(freshCopies: readonly UserScriptModel[]): number {
     const countBefore = this.userScriptList.length;
-    const shouldKeep = ({ isExample, url }: UserScriptModel) => !isExample || (url !== null && keptUrls.includes(url));
-    this.userScriptList = this.userScriptList.filter(shouldKeep);
+    const isReplaced = (script: UserScriptModel) =>
+      script.isExample && freshCopies.some(({ name, url }) => name === script.name || url === script.url);
+    this.userScriptList = this.userScriptList.filter((script) => !isReplaced(script));
     return countBefore - this.userScriptList.length;
   }
 
