@@ -4,6 +4,7 @@ import { runInAction } from "mobx";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
 import { the } from "../../config/registry.ts";
+import { hasServiceAddress } from "../../services/outside_service.ts";
 import { prefs } from "../../services/prefs.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow, FormSection, SwitchRow } from "../../widgets/common/form.tsx";
@@ -13,6 +14,7 @@ import { PageFrame } from "../../widgets/common/page_frame.tsx";
 
 const keyServices = [
   {
+    service: "ovik",
     title: "OVIK",
     enabledField: "alternativeOvikKeyEnabled",
     keyField: "alternativeOvikKey",
@@ -21,6 +23,7 @@ const keyServices = [
     saveKey: prefs.setAlternativeOvikKey,
   },
   {
+    service: "zendrastats",
     title: "ZENDRA STATS",
     enabledField: "alternativeZendraStatsKeyEnabled",
     keyField: "alternativeZendraStatsKey",
@@ -29,6 +32,7 @@ const keyServices = [
     saveKey: prefs.setAlternativeZendraStatsKey,
   },
   {
+    service: "ffscouter",
     title: "FFSCOUTER",
     enabledField: "alternativeFFScouterKeyEnabled",
     keyField: "alternativeFFScouterKey",
@@ -43,19 +47,23 @@ export default function AlternativeKeysPage() {
   return (
     <PageFrame title="Alternative API keys">
       <div className="k-form">
-        {keyServices.map((service, serviceIndex) => (
-          <div key={service.title}>
-            {serviceIndex > 0 && <hr />}
-            <ServiceKeySection service={service} />
-          </div>
-        ))}
-        <p className="k-help" style={{ marginTop: 8 }}>
-          Tip: You can create and register a dedicated FFScouter key directly from the FFScouter info page (tap the{" "}
-          <span style={{ display: "inline-block", verticalAlign: "text-bottom" }}>
-            <Icon path={mdiInformationOutline} size="s" />
-          </span>{" "}
-          icon beside "Use FFScouter" in the settings).
-        </p>
+        {keyServices
+          .filter(({ service }) => hasServiceAddress(service))
+          .map((service, serviceIndex) => (
+            <div key={service.title}>
+              {serviceIndex > 0 && <hr />}
+              <ServiceKeySection service={service} />
+            </div>
+          ))}
+        {hasServiceAddress("ffscouter") && (
+          <p className="k-help" style={{ marginTop: 8 }}>
+            Tip: You can create and register a dedicated FFScouter key directly from the FFScouter info page (tap the{" "}
+            <span style={{ display: "inline-block", verticalAlign: "text-bottom" }}>
+              <Icon path={mdiInformationOutline} size="s" />
+            </span>{" "}
+            icon beside "Use FFScouter" in the settings).
+          </p>
+        )}
       </div>
     </PageFrame>
   );

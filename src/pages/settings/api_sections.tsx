@@ -1,10 +1,14 @@
 import { the } from "../../config/registry.ts";
+import { hasServiceAddress } from "../../services/outside_service.ts";
 import { NavigationRow, SwitchRow } from "../../widgets/common/form.tsx";
 import { useStreamValue } from "../../widgets/common/use_stream.ts";
 import type { SearchableSection } from "../../widgets/settings/searchable_rows.tsx";
 
-/** Link to the separate API keys for outside services. */
-export function externalPartnersSection(): SearchableSection {
+const servicesWithAlternativeKey = ["ovik", "zendrastats", "ffscouter"] as const;
+
+/** Link to the separate API keys for outside services. Hidden if none of these services is configured. */
+export function externalPartnersSection(): SearchableSection | null {
+  if (!servicesWithAlternativeKey.some(hasServiceAddress)) return null;
   const row = {
     label: "Alternative API keys",
     view: (
