@@ -1,6 +1,6 @@
 import { platform } from "../../src/platform/platform.ts";
 import { log } from "../../src/utils/log.ts";
-import { fetchAndPersistWidgetData } from "./refresh_widgets.ts";
+import { fetchAndPersistWidgetData, wasKeyRejectedInLatestRefresh } from "./refresh_widgets.ts";
 
 const refreshTaskUniqueName = "kuvoWidget_background";
 const refreshTaskName = "wm_backgroundUpdate";
@@ -25,6 +25,9 @@ async function cancelAllWidgetBackgroundTasks() {
  */
 export async function widgetBackgroundTaskDispatcher(task: string): Promise<boolean> {
   if (!task.startsWith(refreshTaskName)) return true;
+  // Doesn't keep sending a rejected API key. The widgets are refreshed again when the user opens the app or taps
+  // "Reload".
+  if (wasKeyRejectedInLatestRefresh()) return true;
   // Refreshes the widgets. After the computer has slept, all tasks are due at once and share the first one's result.
   await fetchAndPersistWidgetData(true);
   // Stops the refreshes if no widget is left. One that wasn't open for a day counts as removed.

@@ -23,10 +23,16 @@ interface RefreshRun {
   userAndWidgetsKey: string;
   startedAt: number;
   isFinished: boolean;
+  /** Whether the game has rejected the user's API key. */
+  isKeyRejected: boolean;
   whenFinished: Promise<void>;
 }
 /** The latest refresh. Keyed by the platform's widget service, as tests create several. */
 const latestRefreshRunByWidgetService = new WeakMap<HomeWidgets, RefreshRun>();
+
+/** Whether the game has rejected the user's API key in the latest refresh. */
+export const wasKeyRejectedInLatestRefresh = () =>
+  latestRefreshRunByWidgetService.get(platform().widgets)?.isKeyRejected === true;
 
 export async function getInstalledWidgetsInfo() {
   const placedWidgets = await platform().widgets.getRecentlyOpenWidgets();
@@ -60,15 +66,25 @@ const createMainWidgetErrorValues = (text: string): WidgetValues => ({
   error_message: text,
 });
 
+/** Returns the error's text for the widgets. Notes in the run if the game has rejected the API key. */
+function getErrorTextAndNoteRejectedKey(error: ApiError, run: RefreshRun): string {
+  if (error.isKeyRejected) run.isKeyRejected = true;
+  return `API error: ${error.zendraErrorDetails}`;
+}
+
 /** Fetches the data of the main widget and returns its new values, which the caller saves. */
-async function refreshMainKuvoWidgetData(apiKey: string, timeSettings: TimeDisplaySettings): Promise<WidgetValues> {
+async function refreshMainKuvoWidgetData(
+  apiKey: string,
+  timeSettings: TimeDisplaySettings,
+  run: RefreshRun,
+): Promise<WidgetValues> {
   let reply = await ApiCallsV1.getAppWidgetInfo(apiKey);
   if (reply instanceof ApiError && reply.errorId === 100) {
     log("Widget timed out, retrying once after 5 seconds");
     await pauseForSeconds(retryDelaySeconds);
     reply = await ApiCallsV1.getAppWidgetInfo(apiKey);
   }
-  if (reply instanceof ApiError) return createMainWidgetErrorValues(`API error: ${reply.zendraErrorDetails}`);
+  if (reply instanceof ApiError) return createMainWidgetErrorValues(getErrorTextAndNoteRejectedKey(reply, run));
   const values = getMainWidgetValues(reply, timeSettings, await BackgroundPrefs.getActiveShortcutsList());
   return {
     main_layout_visibility: true,
@@ -82,10 +98,11 @@ async function refreshMainKuvoWidgetData(apiKey: string, timeSettings: TimeDispl
 async function refreshRankedWarWidgetData(
   player: OwnProfileBasic,
   timeSettings: TimeDisplaySettings,
+  run: RefreshRun,
 ): Promise<WidgetValues> {
   const reply = await ApiCallsV1.getAppWidgetRankedWars(player.userApiKey);
   // Changes only the error text, so that the widget keeps showing the war's last values.
-  if (reply instanceof ApiError) return { rw_error: `API error: ${reply.zendraErrorDetails}` };
+  if (reply instanceof ApiError) return { rw_error: getErrorTextAndNoteRejectedKey(reply, run) };
   return { rw_error: "", ...getRankedWarValues(reply, player, timeSettings.timeZone) };
 }
 
@@ -93,16 +110,14 @@ const getUpdateTimeValues = ({ timeFormat, timeZone }: TimeDisplaySettings) => (
   last_updated: new TimeFormatter(clock.date(), timeFormat, timeZone).formatHour,
 });
 
-/**
- * Fetches and saves new values for the widgets, however old the present ones are. `isLatest` returns false once a newer
- * refresh has begun.
- */
+/** Fetches and saves new values for the widgets, however old the present ones are. */
 async function refreshWidgetsWithoutAgeCheck(
   installedWidgets: InstalledWidgetsInfo,
   player: OwnProfileBasic,
-  isLatest: () => boolean,
+  run: RefreshRun,
 ) {
   const { widgets } = platform();
+  const isLatest = () => latestRefreshRunByWidgetService.get(widgets) === run;
   /** Saves the values, unless a newer refresh has begun meanwhile, e.g. for another player. */
   const saveIfLatest = async (values: WidgetValues) => void (isLatest() && (await widgets.saveValues(values)));
   const saveOrLogError = async (work: Promise<WidgetValues>) => {
@@ -129,8 +144,9 @@ async function refreshWidgetsWithoutAgeCheck(
   await saveIfLatest({ player: playerId });
   const timeSettings = await readTimeSettings();
   await Promise.all([
-    installedWidgets.mainWidgetInstalled && saveOrLogError(refreshMainKuvoWidgetData(player.userApiKey, timeSettings)),
-    installedWidgets.rankedWarWidgetInstalled && saveOrLogError(refreshRankedWarWidgetData(player, timeSettings)),
+    installedWidgets.mainWidgetInstalled &&
+      saveOrLogError(refreshMainKuvoWidgetData(player.userApiKey, timeSettings, run)),
+    installedWidgets.rankedWarWidgetInstalled && saveOrLogError(refreshRankedWarWidgetData(player, timeSettings, run)),
   ]);
   await saveIfLatest({ reloading: false });
 }
@@ -155,14 +171,11 @@ export async function fetchAndPersistWidgetData(acceptRecent = false): Promise<v
     userAndWidgetsKey,
     startedAt: clock.now(),
     isFinished: false,
+    isKeyRejected: false,
     whenFinished: Promise.resolve(),
   };
   latestRefreshRunByWidgetService.set(widgets, newRun);
-  newRun.whenFinished = refreshWidgetsWithoutAgeCheck(
-    installedWidgets,
-    player,
-    () => latestRefreshRunByWidgetService.get(widgets) === newRun,
-  ).finally(() => {
+  newRun.whenFinished = refreshWidgetsWithoutAgeCheck(installedWidgets, player, newRun).finally(() => {
     newRun.isFinished = true;
   });
   return newRun.whenFinished;

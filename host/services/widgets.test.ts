@@ -3,6 +3,7 @@ import type { AddressInfo } from "node:net";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { WebSocket, WebSocketServer } from "ws";
 import { the } from "../../src/config/registry.ts";
+import { ownProfileBasicToJson } from "../../src/models/profile/own_profile_basic.ts";
 import { homeWidgetsFeature } from "../../src/pages/home_widgets/register.ts";
 import type { MessageFromWidget, MessageToWidget } from "../../src/platform/home_widgets.ts";
 import { ApiCallsV1 } from "../../src/providers/api/api_calls_v1.ts";
@@ -164,9 +165,24 @@ test("tries another API key of the same player at once", async () => {
   await homeWidgetsFeature.onAppStarted!();
   const page = await openWidget(mainWidgetMessage);
   await vi.waitFor(() => expect(page.lastUpdate?.values).toMatchObject(updatedValues));
+  const getWidgetInfo = vi.spyOn(ApiCallsV1, "getAppWidgetInfo");
   const user = the("UserController");
-  user.setUserDetails({ ...user.basic!, userApiKey: "TheirOtherKey" });
+  user.setUserDetails({ ...user.basic!, userApiKey: "KuvoLocalPlayer4" });
+  await vi.waitFor(() => expect(getWidgetInfo).toHaveBeenCalledWith("KuvoLocalPlayer4"));
+});
+
+test("sends a rejected API key again only when the user taps the reload link", async () => {
+  const page = await openWidget(mainWidgetMessage);
+  await vi.waitFor(() => expect(page.lastUpdate?.values).toMatchObject(updatedValues));
+  await prefs.setOwnDetails(ownProfileBasicToJson({ ...the("UserController").basic!, userApiKey: "DeletedKey" }));
+  const getWidgetInfo = vi.spyOn(ApiCallsV1, "getAppWidgetInfo");
+  await fetchAndPersistWidgetData();
   await vi.waitFor(() => expect(page.lastUpdate?.values.error_message).toBe("API error: incorrect Key"));
+  clock.step(15 * minute);
+  await widgetBackgroundTaskDispatcher("wm_backgroundUpdate");
+  expect(getWidgetInfo).toHaveBeenCalledTimes(1);
+  page.sendMessage({ link: "kuvoWidget://reload_clicked" });
+  await vi.waitFor(() => expect(getWidgetInfo).toHaveBeenCalledTimes(2));
 });
 
 test("explains the first installed widget once, at the next start", async () => {

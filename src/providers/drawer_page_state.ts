@@ -11,6 +11,7 @@ import { closeTopMenuOrTour } from "../utils/back_gesture.ts";
 import { clock, taskTicker } from "../utils/clock.ts";
 import { currentRunInfo } from "../utils/current_run_info.ts";
 import { errorText, log } from "../utils/log.ts";
+import { showBrowserToast, toastPalette } from "../utils/toasts.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import { withTimeout } from "../utils/with_timeout.ts";
 import { ConnectivityHandler } from "./connectivity_handler.ts";
@@ -140,6 +141,21 @@ export class DrawerPageState {
     this.bringAppInFrontOfBrowser();
     find("HiddenDialogs")?.hidePagesWithText();
     this.openSection(section, props);
+  }
+
+  /**
+   * Opens the form for a new API key after the game has rejected the user's. If the browser covers the app, it stays in
+   * front, and a toast tells the user.
+   */
+  openApiKeyForm() {
+    const browser = find("WebViewProvider");
+    if (browser?.browserShowInForeground && !browser.webViewSplitActive) {
+      const text = "The game no longer accepts your API key. Please enter a new one in the app's settings.";
+      showBrowserToast({ text, color: toastPalette.orange, seconds: 8 });
+    } else if (this.currentSection !== "settings") find("HiddenDialogs")?.closeMenusAndHideDialogs();
+    if (this.currentSection === "settings") return;
+    find("HiddenDialogs")?.hidePagesWithText();
+    this.openSection("settings");
   }
 
   bringAppInFrontOfBrowser() {

@@ -13,6 +13,7 @@ import { registerMock } from "../testing.ts";
 import { readJsonObject } from "../utils/exact_json.ts";
 import { ValueStream } from "../utils/value_stream.ts";
 import { ApiCallerController } from "./api/api_caller_controller.ts";
+import { ApiCallsV1 } from "./api/api_calls_v1.ts";
 import { UserController } from "./user_controller.ts";
 
 const apiKey = "SecretKey1234567";
@@ -69,7 +70,8 @@ test("loads the stored player and refreshes the profile from the game", async ()
 
 test.each([
   ["no answer", "<p>down"],
-  ["an error", '{"error":{"code":2,"error":"x"}}'],
+  ["too many requests", '{"error":{"code":5,"error":"x"}}'],
+  ["the message that the key is paused", '{"error":{"code":18,"error":"x"}}'],
   ["a profile that can't be read", '{"player_id":7,"status":"gone"}'],
   ["a profile of nobody", '{"level":1}'],
 ])("keeps the stored player after %s", async (_, reply) => {
@@ -80,6 +82,32 @@ test.each([
   await user.whenProfileRefreshEnded;
   expect(user).toMatchObject({ playerName: "Otter", isApiKeyValid: true });
   expect(await prefs.getOwnDetails()).toBe(details);
+});
+
+test("signs the user out and asks for a new key, also after a restart, when the game rejects theirs", async () => {
+  const openApiKeyForm = vi.fn();
+  registerMock("DrawerPageState", { openApiKeyForm });
+  await prefs.setOwnDetails(ownProfileBasicToJson(createProfile({})));
+  let requestCount = 0;
+  respond = () => {
+    requestCount++;
+    return '{"error":{"code":2,"error":"Incorrect key"}}';
+  };
+  await user.loadPreferences();
+  await user.whenProfileRefreshEnded;
+  expect(await ApiCallsV1.getTravel()).toMatchObject({ errorId: 999 });
+  expect([requestCount, openApiKeyForm.mock.calls.length]).toEqual([1, 1]);
+  expect([user.isApiKeyRejected, await prefs.getOwnDetails()]).toEqual([true, ""]);
+
+  const restartedController = new UserController();
+  await restartedController.loadPreferences();
+  expect(restartedController.isApiKeyRejected).toBe(true);
+  restartedController.setUserDetails(createProfile({ userApiKey: "RenewedKey" }));
+  expect([restartedController.isApiKeyRejected, await prefs.getApiKeyRejected()]).toEqual([false, false]);
+
+  // A late answer to a request with the old key.
+  restartedController.signOutIfKeyRejected(apiKey);
+  expect(restartedController.isApiKeyValid).toBe(true);
 });
 
 test("ignores a late response for a player who was removed during the request", async () => {

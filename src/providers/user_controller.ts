@@ -23,6 +23,8 @@ export class UserController {
   /** Null until loaded. An empty profile while nobody is signed in. */
   basic: OwnProfileBasic | null = null;
   apiKey = "";
+  /** Whether nobody is signed in because the game has rejected the last player's API key. */
+  isApiKeyRejected = false;
   playerId = 0;
   playerName = "";
   alternativeOvikKeyEnabled = false;
@@ -122,7 +124,9 @@ export class UserController {
       alternativeFFScouterKey: await prefs.getAlternativeFFScouterKey(),
     };
     const lastPlayerId = await prefs.getAlternativeKeysPlayer();
+    const isApiKeyRejected = !this.isApiKeyValid && (await prefs.getApiKeyRejected());
     runInAction(() => {
+      this.isApiKeyRejected = isApiKeyRejected;
       Object.assign(this, enabledFlags);
       this._lastPlayerId = lastPlayerId;
       this._setEnteredAlternativeKeys(alternativeKeys);
@@ -134,6 +138,7 @@ export class UserController {
 
   /** Signs a player in. `basic` already contains the API key and whether it is valid. */
   setUserDetails(basic: OwnProfileBasic) {
+    this._setAndStoreApiKeyRejected(false);
     this._saveProfile(ownProfileBasicToJson(basic));
     this._setProfileAndNotifyIfPlayerChanged(basic);
   }
@@ -150,14 +155,26 @@ export class UserController {
     if (ownProfileBasicToJson(newProfile) !== ownProfileBasicToJson(this.basic!)) this.setUserDetails(newProfile);
   }
 
-  /** Signs the user out but keeps their data: the game has rejected their API key, and they may enter a new one. */
+  /** Signs the user out but keeps their data, as they may return with a new API key. */
   removeUser() {
     this._saveProfile("");
     this._setProfileAndNotifyIfPlayerChanged(OwnProfileBasic.createEmptyRecord());
   }
 
+  /**
+   * Signs the user out and opens the form for a new API key, because the game has rejected this one. Does nothing if it
+   * isn't the user's key, for example because they have changed it during the request.
+   */
+  signOutIfKeyRejected(rejectedKey: string) {
+    if (this.apiKey === "" || rejectedKey !== this.apiKey) return;
+    this.removeUser();
+    this._setAndStoreApiKeyRejected(true);
+    find("DrawerPageState")?.openApiKeyForm();
+  }
+
   /** Signs the user out because they removed their API key. Also stops everything that other servers do for them. */
   removeUserAndSignOutOfServers(): Promise<void> {
+    this._setAndStoreApiKeyRejected(false);
     this.removeUser();
     this._signPreviousPlayerOutOfServers();
     return this.whenPreviousPlayerSignedOut;
@@ -247,6 +264,12 @@ export class UserController {
     this.playerName = basic.name ?? "";
     if (basic.faction?.factionId != null) this.factionId = basic.faction.factionId;
     if (basic.job?.companyId != null) this.companyId = basic.job.companyId;
+  }
+
+  private _setAndStoreApiKeyRejected(isRejected: boolean) {
+    if (this.isApiKeyRejected === isRejected) return;
+    this.isApiKeyRejected = isRejected;
+    unawaited(prefs.setApiKeyRejected(isRejected), "API key");
   }
 
   private _setEnteredAlternativeKeys(keys: Partial<Record<AlternativeKeyFieldName, string>>) {

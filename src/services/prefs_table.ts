@@ -20,6 +20,7 @@ export const defaultAccountSettings = {
   kuvo_alternativeOvikKey: "",
   kuvo_alternativeZendraStatsKey: "",
   kuvo_androidLiveActivityTravelLastArrivalId: "",
+  kuvo_apiKeyRejected: false,
   kuvo_awardsAllowed: false,
   kuvo_dataStockMarket: "",
   kuvo_eventsLastRetrieved: 0,

@@ -19,7 +19,11 @@ import "./first_start.css";
 export const ApiKeySectionWidget = observer(({ state }: { state: SettingsPageState }) => (
   <>
     <section className="k-start">
-      {state.profile ? <LoadedUserDetails state={state} /> : <ApiKeyForm state={state} />}
+      {state.profile && the("UserController").isApiKeyValid ? (
+        <LoadedUserDetails state={state} />
+      ) : (
+        <ApiKeyForm state={state} />
+      )}
     </section>
     <hr />
   </>
@@ -33,7 +37,7 @@ const ApiKeyForm = observer(({ state }: { state: SettingsPageState }) => {
   const { isUserRequestedLoadRunning, keyInTextField, emptyKeyError, loadError } = state;
   const { usesLocalGame, localGameApiKey, gameApi } = platform().config;
   const hasTypedKey = keyInTextField.trim() !== "";
-  const { isApiKeyValid: hasStoredKey, apiKey } = the("UserController");
+  const { isApiKeyValid: hasStoredKey, apiKey, isApiKeyRejected } = the("UserController");
   const getButtonProps = (isMainButton: boolean, text: string) => ({
     variant: isMainButton ? ("contained" as const) : ("outlined" as const),
     children: isMainButton && isUserRequestedLoadRunning ? "Loading..." : text,
@@ -66,6 +70,11 @@ const ApiKeyForm = observer(({ state }: { state: SettingsPageState }) => {
             </p>
           )}
         </div>
+      ) : isApiKeyRejected ? (
+        <p role="alert">
+          The game no longer accepts your API key: it may have been deleted there. Please enter a new one. Your lists
+          and settings are kept.
+        </p>
       ) : (
         <p>
           <b>

@@ -166,9 +166,8 @@ export class SettingsPageState {
   }
 
   /**
-   * Loads the player of the API key `currentKey`, then stores both as the app's user. Signs the user out if the game
-   * rejects the stored key. `userTriggered`: true after a tap on a button, which also registers the user in the cloud.
-   * `isLoading`: whether to show the progress.
+   * Loads the player of the API key `currentKey`, then stores both as the app's user. `userTriggered`: true after a tap
+   * on a button, which also registers the user in the cloud. `isLoading`: whether to show the progress.
    */
   async getApiDetails(currentKey: string, userTriggered: boolean, isLoading = userTriggered) {
     this._setFieldsInAction({ isUserRequestedLoadRunning: isLoading });
@@ -183,7 +182,7 @@ export class SettingsPageState {
       }
       if (profileResponse instanceof ApiError) {
         // Keeps the loaded profile after a temporary error in the background.
-        if (!userTriggered && this.profile && this._profileLoadedAt > 0 && profileResponse.errorId !== 2) {
+        if (!userTriggered && this.profile && this._profileLoadedAt > 0 && !profileResponse.isKeyRejected) {
           this._setFieldsInAction({ isUserRequestedLoadRunning: false });
           return;
         }
@@ -192,10 +191,6 @@ export class SettingsPageState {
           profile: null,
           loadError: { reason: profileResponse.zendraErrorDetails, details: profileResponse.kuvoErrorDetails },
         });
-        // Signs the user out only if the game rejects the stored key (error 2), not after a network error or a
-        // mistyped new key.
-        const userController = the("UserController");
-        if (profileResponse.errorId === 2 && currentKey === userController.apiKey) userController.removeUser();
         return;
       }
       const profile = { ...profileResponse, userApiKey: currentKey, userApiKeyValid: true };

@@ -8,7 +8,7 @@ import { createSessionStorageValue } from "../../utils/session_storage_value.ts"
 import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ValueStream } from "../../utils/value_stream.ts";
-import type { ApiError } from "./api_error.ts";
+import { ApiError } from "./api_error.ts";
 import { type ApiCall_v1, launchApiCall_v1 } from "./launch_v1.ts";
 import { type ApiCall_v2, launchApiCall_v2 } from "./launch_v2.ts";
 
@@ -168,13 +168,20 @@ export class ApiCallerController {
     this.apiErrorLog.set([...this.apiErrorLog.value, errorEntry].slice(-maxLoggedErrors));
   }
 
-  /** Sends a call, and then warns the user if the app has sent too many in the last minute. */
+  /**
+   * Sends a call, and then warns the user if the app has sent too many in the last minute. Signs the user out if the
+   * game rejects their API key, so that the app doesn't keep sending it.
+   */
   private async _launchAndCheckRate(call: ApiCall_v1 | ApiCall_v2<unknown>) {
-    const playerKey = find("UserController")?.apiKey ?? "";
+    const user = find("UserController");
+    const playerKey = user?.apiKey ?? "";
     try {
-      return await ("apiCall" in call
+      const response = await ("apiCall" in call
         ? launchApiCall_v2(call, playerKey, (title, details) => this.recordApiError(title, details, "V2"))
         : launchApiCall_v1(call, playerKey, (title, details) => this.recordApiError(title, details, "V1")));
+      if (response instanceof ApiError && response.isKeyRejected)
+        user?.signOutIfKeyRejected(("forcedApiKey" in call && call.forcedApiKey) || playerKey);
+      return response;
     } finally {
       this._warnIfRateHigh();
     }

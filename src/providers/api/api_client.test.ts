@@ -59,7 +59,7 @@ beforeEach(async () => {
   removeLogListener = redirectLogTo(({ text }) => reports.push(`log ${text}`));
   reports = recordToasts(({ text }) => `toast ${text}`);
   currentRunInfo.cloudServicesReady = true;
-  registerAndInitInstance("UserController", { apiKey } as never);
+  registerAndInitInstance("UserController", { apiKey, signOutIfKeyRejected: () => undefined } as never);
   controller = registerAndInitInstance("ApiCallerController", new ApiCallerController());
   // Waits until the settings have been read.
   await prefs.getDelayApiCalls();

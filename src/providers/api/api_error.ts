@@ -48,6 +48,11 @@ export class ApiError {
     return this.errorId === 7 || this.errorId === 16;
   }
 
+  /** Whether the game doesn't know the API key, for example because its owner has deleted it. */
+  get isKeyRejected(): boolean {
+    return this.errorId === 2;
+  }
+
   /** Whether the same request for any other player would fail now, too. */
   get affectsAllRequests(): boolean {
     return errorIdsAffectingAllRequests.includes(this.errorId);
