@@ -120,6 +120,4 @@ test("rejects responses of the wrong type, except for the lookup, which returns 
   }
   device.cloud.callFunction = async () => ["uid"];
   expect(await firebaseFunctions.lookupUserByApiKey("k", "u")).toBeNull();
-  device.cloud.callFunction = () => Promise.reject(new Error("down"));
-  expect(await firebaseFunctions.lookupUserByApiKey("k", "u")).toBeNull();
 });

@@ -1,7 +1,6 @@
 import { platform } from "../../platform/platform.ts";
 import { type JsonObject, type JsonWritable, readJsonObject, writeJson } from "../../utils/exact_json.ts";
 import { isNonArrayObject } from "../../utils/is_plain_object.ts";
-import { errorText, log } from "../../utils/log.ts";
 
 /**
  * Data about an opponent against whom the user asks their faction for help. All values are strings: "" or "unk" for
@@ -57,19 +56,11 @@ class _FirebaseFunctions {
     return callBackupFunction("getImportShare", { shareId, sharePassword });
   }
 
-  /**
-   * Looks for an earlier cloud user with this API key. Returns that user's id and document, or null if there is none or
-   * the call failed.
-   */
+  /** Looks for an earlier cloud user with this API key. Returns that user's id and document, or null if there is none. */
   async lookupUserByApiKey(apiKey: string, currentUid: string): Promise<Record<string, unknown> | null> {
-    try {
-      const request = { apiKey, currentUid, platform: "android" };
-      const reply = await platform().cloud.callFunction("lookupPlayerByApiKey", request);
-      return isNonArrayObject(reply) ? reply : null;
-    } catch (error) {
-      log(`Error in lookupUserByApiKey: ${errorText(error)}\n${(error instanceof Error && error.stack) || ""}`);
-      return null;
-    }
+    const request = { apiKey, currentUid, platform: "android" };
+    const reply = await platform().cloud.callFunction("lookupPlayerByApiKey", request);
+    return isNonArrayObject(reply) ? reply : null;
   }
 
   /** Requests a test notification. Returns whether the cloud sends one. */

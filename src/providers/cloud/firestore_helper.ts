@@ -248,10 +248,7 @@ export class FirestoreHelper {
   async loadDocument() {
     if (!platform().config.hasCloud) return;
     const session = this._playerSessionMarker;
-    const documentRead = the("AuthRecovery")
-      .ensureCloudUserIfReachable()
-      .then(() => this._readDocument());
-    const hasReadFailed = documentRead.then(
+    const hasReadFailed = this._recoverAlertsAndReadDocument().then(
       () => false,
       (error) => {
         log(`Alerts: ${errorText(error)}`);
@@ -274,6 +271,17 @@ export class FirestoreHelper {
   async getUserProfile({ force = false } = {}): Promise<FirebaseUserModel> {
     if (!this.isDocumentFromCloud || force) await this._readDocument();
     return this.user ?? FirebaseUserModel.createEmptyRecord();
+  }
+
+  /**
+   * Reads the document once there is a cloud user with all alerts. Rejects if lost alerts can't be recovered yet: the
+   * new user's document would look as if the player had switched all alerts off.
+   */
+  private async _recoverAlertsAndReadDocument() {
+    const recovery = the("AuthRecovery");
+    await recovery.ensureCloudUserIfReachable();
+    if (recovery.hasUnfinishedAlertRecovery) throw new Error("The alerts can't be recovered yet");
+    await this._readDocument();
   }
 
   /** Reads the document from the cloud. Returns null if there is none yet. */
@@ -437,12 +445,7 @@ export class FirestoreHelper {
 
   private _startReadDelayingChanges() {
     if (this._documentReadDelayingChanges) return;
-    const readDocument = async () => {
-      // Waits for the cloud user, who doesn't exist yet right after the API key was entered.
-      await the("AuthRecovery").ensureCloudUserIfReachable();
-      await this._readDocument();
-    };
-    const requiredRead = readDocument().finally(() => {
+    const requiredRead = this._recoverAlertsAndReadDocument().finally(() => {
       if (this._documentReadDelayingChanges === requiredRead) this._documentReadDelayingChanges = undefined;
     });
     this._documentReadDelayingChanges = requiredRead;

@@ -2,9 +2,8 @@ import { the } from "../../../config/registry.ts";
 import { FirebaseUserModel } from "../../../models/profile/firebase_user_model.ts";
 import type { CloudFields } from "../../../platform/cloud.ts";
 import { platform } from "../../../platform/platform.ts";
-import { hasErrorKind } from "../../../platform/platform_error.ts";
+import { PlatformError } from "../../../platform/platform_error.ts";
 import { errorText, log } from "../../../utils/log.ts";
-import { withTimeout } from "../../../utils/with_timeout.ts";
 import { firebaseFunctions } from "../firebase_functions.ts";
 import type { RecoveryTrace } from "./recovery_trace.ts";
 
@@ -19,9 +18,14 @@ export interface AlertsRecoveryOutcome {
   isCloudUnreachable: boolean;
 }
 
-const maxEarlierUserLookupMs = 6000;
-
-const isUnreachableError = (error: unknown) => hasErrorKind(error, "network") || hasErrorKind(error, "timeout");
+/** Errors of a cloud that was out of reach, overloaded or failed internally, so that a later request may succeed. */
+function isTemporaryError(error: unknown): boolean {
+  if (!(error instanceof PlatformError)) return false;
+  // If the project has no such function or the app may not call it, the cloud sends a web page, which counts as a
+  // network error.
+  if (error.code === 403 || error.code === 404) return false;
+  return ["network", "timeout", "gone"].includes(error.kind) || error.code === "INTERNAL" || Number(error.code) >= 500;
+}
 
 /**
  * Gives a new cloud user the player's alerts: from this device's copy, or otherwise from the earlier cloud user with
@@ -32,7 +36,7 @@ export async function tryRecoverAlerts(currentUid: string, trace: RecoveryTrace)
   trace.logStep("ALERTS_RECOVERY_START", { currentUid });
   trace.logStep("ALERTS_TRYING_LOCAL_SNAPSHOT");
   const restored = await restoreFromLocalSnapshot().catch((error) => {
-    defaultOutcome.isCloudUnreachable = isUnreachableError(error);
+    defaultOutcome.isCloudUnreachable = isTemporaryError(error);
     trace.logStep("ALERTS_LOCAL_SNAPSHOT_ERROR", { error: errorText(error) });
     return false;
   });
@@ -52,7 +56,7 @@ export async function tryRecoverAlerts(currentUid: string, trace: RecoveryTrace)
       : { ...defaultOutcome, clonedAlerts: true, sourceUid, isCloudUnreachable: false };
   } catch (error) {
     trace.logStep("ALERTS_CLONE_ERROR", { error: errorText(error) });
-    return { ...defaultOutcome, isCloudUnreachable: defaultOutcome.isCloudUnreachable || isUnreachableError(error) };
+    return { ...defaultOutcome, isCloudUnreachable: defaultOutcome.isCloudUnreachable || isTemporaryError(error) };
   }
 }
 
@@ -66,25 +70,16 @@ async function restoreFromLocalSnapshot(): Promise<boolean> {
  * Copies the alerts of an earlier cloud user with the same API key. Returns that user's id, or null if there is none.
  */
 async function cloneAlertsByApiKey(apiKey: string, uid: string): Promise<string | null> {
-  const findEarlierUser = async () => {
-    // Writes the API key into the new user's document. The cloud compares it to decide whether the new user may get the
-    // earlier user's alerts.
-    const identityFields = { apiKey, platform: "android" };
-    await platform()
-      .cloud.writeDocument("players", uid, identityFields, "merge")
-      .catch((error) => {
-        if (isUnreachableError(error)) throw error;
-        log(`Auth recovery: Firestore player set error: ${errorText(error)}`);
-      });
-    return firebaseFunctions.lookupUserByApiKey(apiKey, uid);
-  };
-  // Limits only the time of the search. Once alerts are being written, the result is awaited, so that the player is
-  // told the right outcome.
-  const earlierUser = await withTimeout(
-    findEarlierUser(),
-    maxEarlierUserLookupMs,
-    new Error("The cloud didn't answer in time"),
-  );
+  // Writes the API key into the new user's document. The cloud compares it to decide whether the new user may get the
+  // earlier user's alerts.
+  const identityFields = { apiKey, platform: "android" };
+  await platform()
+    .cloud.writeDocument("players", uid, identityFields, "merge")
+    .catch((error) => {
+      if (isTemporaryError(error)) throw error;
+      log(`Auth recovery: Firestore player set error: ${errorText(error)}`);
+    });
+  const earlierUser = await firebaseFunctions.lookupUserByApiKey(apiKey, uid);
   const data = earlierUser?.data as CloudFields | undefined;
   const sourceUid = String(earlierUser?.uid ?? "");
   if (typeof data !== "object" || data === null || sourceUid === "" || sourceUid === uid) return null;

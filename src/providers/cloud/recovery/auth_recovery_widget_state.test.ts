@@ -290,6 +290,29 @@ test.each([
   },
 );
 
+test.each<[string, number, string]>([
+  ["a page of an overloaded server", 503, "<html>Service Unavailable</html>"],
+  ["an internal error", 500, '{"error":{"status":"INTERNAL","message":"INTERNAL"}}'],
+])("recovers the alerts on a new device after the search for them has failed: %s", async (_, status, text) => {
+  await deleteLocalAlerts();
+  await loseUser();
+  cloud.requestInterceptor = (request, response) =>
+    request.url!.includes("lookupPlayerByApiKey") && !!response.writeHead(status).end(text);
+  await the("AuthRecovery").signInAfterKeyEntry();
+  const alerts = the("FirestoreHelper");
+  await alerts.loadDocument();
+  // Doesn't show the new user's document, in which all alerts are off, and refuses changes until the others are back.
+  expect([alerts.isCloudUnreachable, alerts.user]).toEqual([true, null]);
+  expect(await alerts.subscribeToLifeNotification(true)).toBe(false);
+  cloud.requestInterceptor = undefined;
+  await vi.waitFor(async () => {
+    await passSeconds(10);
+    expect(await prefs.getAlertsToRecover()).toBe(false);
+  });
+  expect(await alerts.subscribeToLifeNotification(true)).toBe(true);
+  expect(await readCloudAlerts()).toMatchObject({ energyNotification: true, lifeNotification: true });
+});
+
 test.each(["startAuthRecovery", "onAppResumed"] as const)(
   "neither makes a new player wait nor reports lost alerts if the cloud was unreachable before %s",
   async (then) => {

@@ -8,6 +8,7 @@ import { prefs } from "../../../services/prefs.ts";
 import { currentRunInfo } from "../../../utils/current_run_info.ts";
 import { errorText, log } from "../../../utils/log.ts";
 import { pauseForSeconds } from "../../../utils/pause.ts";
+import { Retries } from "../../../utils/retries.ts";
 import { showToast, toastPalette } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { showDialog } from "../../navigation.ts";
@@ -61,9 +62,14 @@ export class AuthRecoveryWidgetState {
    */
   hasUnfinishedAlertRecovery = false;
   private _runningRecovery: Promise<void> | undefined;
+  private readonly _alertRecoveryRetries = new Retries(() => this.onAppResumed());
 
   constructor() {
-    makeAutoObservable<this, "_runningRecovery">(this, { _runningRecovery: false }, { autoBind: true });
+    makeAutoObservable<this, "_runningRecovery" | "_alertRecoveryRetries">(
+      this,
+      { _runningRecovery: false, _alertRecoveryRetries: false },
+      { autoBind: true },
+    );
   }
 
   /**
@@ -330,6 +336,7 @@ export class AuthRecoveryWidgetState {
       if (hasPlayerChanged()) return true;
       this._setHasUnfinishedAlertRecovery(isCloudUnreachable);
       if (isCloudUnreachable) {
+        this._alertRecoveryRetries.scheduleRetry();
         trace.logResults({
           ...results,
           restoredUser: true,
@@ -338,6 +345,7 @@ export class AuthRecoveryWidgetState {
         });
         return false;
       }
+      this._alertRecoveryRetries.cancelRetries();
       const isReturningPlayer = !(await prefs.getNewToCloud());
       // Clears both marks in this order: if the page closes in between, the next start doesn't mistake a new player for
       // one who has lost their alerts.
