@@ -182,9 +182,7 @@ function handleZendraW3b({ world, method, path, bodyText }: ServiceCall): Servic
     }));
     const id = String(world.createId());
     world.state.w3bReceiptLines[id] = requestedItems.flatMap(({ item, quantity }) =>
-      item && getPriceSitePrice(item) > 0
-        ? { itemId: item.id, name: item.name, quantity, priceUsed: getPriceSitePrice(item) }
-        : [],
+      item ? { itemId: item.id, name: item.name, quantity, priceUsed: getPriceSitePrice(item) } : [],
     );
     world.save();
     const notPriced = requestedItems.flatMap(({ item }) => (item && getPriceSitePrice(item) === 0 ? item.name : []));

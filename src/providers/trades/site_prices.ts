@@ -24,7 +24,10 @@ export interface SitePrices {
   total: number;
   profit: number | null;
   items: readonly PricedItem[];
-  /** Names of items for which the trading site gives no price, because it doesn't know or buy them. */
+  /**
+   * Names of items for which the trading site gives no price, because it doesn't know or buy them. The user may have
+   * priced them since.
+   */
   unpricedItemNames: readonly string[];
   /** The trading site's market prices by item id. Sets of items have negative ids. */
   marketPrices: ReadonlyMap<number, number>;
@@ -181,9 +184,9 @@ export const revalueItemsAtMarketPrices = (
 export const isAnythingOutsideSiteTotal = (
   otherSide: TradeSide,
   unpricedItems: readonly TradeItem[],
-  prices: SitePrices,
+  { items, unpricedItemNames }: Pick<SitePrices, "items" | "unpricedItemNames">,
 ): boolean =>
-  prices.unpricedItemNames.length > 0 ||
+  unpricedItemNames.some((name) => !items.some((item) => item.name === name && item.price > 0)) ||
   unpricedItems.length > 0 ||
   otherSide.money > 0 ||
   otherSide.properties.length > 0 ||

@@ -120,8 +120,12 @@ test("lists items that the site doesn't pay for, and marks its total as incomple
       }),
     ),
   ).toEqual([["Teapot x2 $400 100"], []]);
-  const prices = { total: 610, profit: null, items, unpricedItemNames: [], marketPrices: new Map(), receipt: null };
+  const prices = { items, unpricedItemNames: [] };
   expect(isAnythingOutsideSiteTotal(parseSide({}), result.unpricedItems, prices)).toBe(true);
   expect(isAnythingOutsideSiteTotal(parseSide({}), [], prices)).toBe(false);
   expect(isAnythingOutsideSiteTotal(parseSide({ money: ["$5"] }), [], prices)).toBe(true);
+  // Names what the site listed without a price: the user has priced one of these items since.
+  const isIncomplete = (name: string) =>
+    isAnythingOutsideSiteTotal(parseSide({}), [], { items, unpricedItemNames: [name] });
+  expect(["Riddle", "Box x Two"].map(isIncomplete)).toEqual([true, false]);
 });
