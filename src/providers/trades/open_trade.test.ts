@@ -299,6 +299,35 @@ test("keeps the receipt and the user's prices after a reload", async () => {
   trade.dispose();
 });
 
+test("keeps the prices that the user has set in another tab with the same trade", async () => {
+  the("SettingsProvider").tradePriceProvider = "zendraW3b";
+  getItems.mockResolvedValue(
+    new Map([...catalogue, ["2", { ...Item.createEmptyRecord(), name: "Riddle", marketValue: 10 }]]),
+  );
+  const receiptPrices = new Map<number, number>();
+  sendHttpRequest.mockImplementation(async ({ url, body }: { url: string; body?: string }) => {
+    if (url.endsWith("/marketplace")) return createResponse({});
+    const isChange = url.includes("/updateReceipt/");
+    // Starts a new receipt with the trader's usual prices for each new list of items.
+    if (!isChange) receiptPrices.clear();
+    for (const { itemID, itemId = itemID, price = 100 } of JSON.parse(body!).items) receiptPrices.set(itemId, price);
+    const items = [...receiptPrices].map(([itemId, priceUsed]) => ({ itemId, quantity: 1, priceUsed }));
+    const receipt = { items, total_value: items.reduce((sum, { priceUsed }) => sum + priceUsed, 0) };
+    const list = { receipt, receiptURL: "https://w3b.test/r/1" };
+    return createResponse(isChange ? { data: list } : list);
+  });
+  const tabs = [openTrade(createTradeTexts("Teapot", "Riddle")), openTrade(createTradeTexts("Teapot", "Riddle"))];
+  const expectTotals = (...totals: number[]) =>
+    expectAfterDelay(() => expect(tabs.map(({ trade }) => trade.currentSitePrices?.sitePrices.total)).toEqual(totals));
+  await expectTotals(200, 200);
+  await tabs[0]!.trade.changeReceiptPrices(new Map([[1, 300]]));
+  await tabs[1]!.trade.changeReceiptPrices(new Map([[2, 50]]));
+  tabs[0]!.show(createTradeTexts("Riddle", "Teapot"));
+  await expectTotals(350, 350);
+  expect(await prefs.getTrades()).toContain('"own":[[1,300],[2,50]]');
+  for (const { trade } of tabs) trade.dispose();
+});
+
 test("keeps prices that were changed right before the app closed, but not rejected ones", async () => {
   the("SettingsProvider").tradePriceProvider = "zendraW3b";
   const updateReceipt = vi.fn();

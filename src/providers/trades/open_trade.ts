@@ -76,7 +76,6 @@ type PrivateFields =
   | "_marketValuesByItemName"
   | "_latestSiteRequest"
   | "_matchedPrices"
-  | "_userPricesWithTrade"
   | "_cachedSiteMarketPrices"
   | "_hasPageEverReloaded"
   | "_disposers"
@@ -111,11 +110,6 @@ export class OpenTrade {
   isSiteUnavailable = false;
   /** Whether a receipt is being created or changed. */
   isChangingReceipt = false;
-  /**
-   * The prices that the user has set for items of this trade, by item id. They also apply to items that are added
-   * later.
-   */
-  private _userPricesWithTrade: { pricedTrade: TradeDetails; prices: ReadonlyMap<number, number> } | null = null;
   private _cachedSiteMarketPrices: { sentAt: number; prices: Promise<SitePrices["marketPrices"]> } | null = null;
   /** Whether the trade's web page was reloaded since the app was opened. Saved prices may then be stale. */
   private _hasPageEverReloaded = false;
@@ -133,7 +127,6 @@ export class OpenTrade {
         _marketValuesByItemName: observableRef,
         _latestSiteRequest: observableRef,
         _matchedPrices: observableRef,
-        _userPricesWithTrade: false,
         _cachedSiteMarketPrices: false,
         _hasPageEverReloaded: false,
         _disposers: false,
@@ -269,26 +262,26 @@ export class OpenTrade {
     const { tradeSite, _matchedPrices: matchedPrices, _latestSiteRequest: latestSiteRequest } = this;
     if (!tradeSite?.changeReceiptPrices || !matchedPrices || !latestSiteRequest)
       throw new Error("There is no receipt for this trade yet.");
+    const saveUserPrices = (prices: ReadonlyMap<number, number | null>) =>
+      unawaited(saveTrade(latestSiteRequest, matchedPrices.sitePrices, prices), "kept trade");
     // Saves the new prices without waiting for the trading site's response. If the client closes first, they are
     // applied after its restart.
-    const saveChangedPrices = async () => {
-      const userPrices = await this._getOrLoadUserPrices(latestSiteRequest);
-      this._userPricesWithTrade = { pricedTrade: latestSiteRequest, prices: userPrices };
-      const newUserPrices = new Map([...userPrices, ...changes]);
-      unawaited(saveTrade(latestSiteRequest, matchedPrices.sitePrices, [...newUserPrices]), "kept trade");
-      return newUserPrices;
+    const saveNewAndGetOldPrices = async () => {
+      const userPrices = await loadUserPricesOfSavedTrade(latestSiteRequest);
+      saveUserPrices(changes);
+      return new Map([...changes.keys()].map((id) => [id, userPrices.get(id) ?? null]));
     };
+    const oldPricesRequest = saveNewAndGetOldPrices();
     try {
-      // Doesn't wait for the saved prices before sending the new ones, because the client may close or the user may tap
-      // again meanwhile.
-      const [prices, userPrices] = await this._runReceiptChange(() =>
-        Promise.all([tradeSite.changeReceiptPrices!(matchedPrices.sitePrices, changes), saveChangedPrices()]),
+      const prices = await this._runReceiptChange(() =>
+        tradeSite.changeReceiptPrices!(matchedPrices.sitePrices, changes),
       );
       this._setPricesOrThrowIfTradeChanged(matchedPrices, prices);
-      this._userPricesWithTrade = { pricedTrade: latestSiteRequest, prices: userPrices };
-    } finally {
-      unawaited(this._saveTrade(), "kept trade");
+    } catch (error) {
+      saveUserPrices(await oldPricesRequest);
+      throw error;
     }
+    unawaited(this._saveTrade(), "kept trade");
   }
 
   /** The trading site that the user has chosen, or null if it can't be used. */
@@ -385,7 +378,7 @@ export class OpenTrade {
     savedPrices: Omit<SitePrices, "marketPrices"> | null,
   ) {
     const prices = savedPrices ?? (await site.fetchPrices(request));
-    const changedUserPrices = [...(await this._getOrLoadUserPrices(request))].filter(([id, userPrice]) =>
+    const changedUserPrices = [...(await loadUserPricesOfSavedTrade(request))].filter(([id, userPrice]) =>
       prices.items.some(({ itemId, price }) => itemId === id && price !== userPrice),
     );
     return site.changeReceiptPrices && changedUserPrices.length > 0
@@ -395,10 +388,7 @@ export class OpenTrade {
 
   private async _saveTrade() {
     const { _latestSiteRequest: latestSiteRequest, _matchedPrices: matchedPrices } = this;
-    if (latestSiteRequest && matchedPrices)
-      await saveTrade(latestSiteRequest, matchedPrices.sitePrices, [
-        ...(await this._getOrLoadUserPrices(latestSiteRequest)),
-      ]);
+    if (latestSiteRequest && matchedPrices) await saveTrade(latestSiteRequest, matchedPrices.sitePrices);
   }
 
   /**
@@ -417,15 +407,6 @@ export class OpenTrade {
       if (this._cachedSiteMarketPrices === pricesRequest) this._cachedSiteMarketPrices = null;
       return new Map();
     }
-  }
-
-  private async _getOrLoadUserPrices(request: SitePriceRequest): Promise<ReadonlyMap<number, number>> {
-    const { tradeId, ownPlayerId, sellerHeadingHtml } = request;
-    const { pricedTrade, prices } = this._userPricesWithTrade ?? {};
-    if (!pricedTrade || !prices || pricedTrade.tradeId !== tradeId || pricedTrade.ownPlayerId !== ownPlayerId)
-      return loadUserPricesOfSavedTrade(request);
-    // Distinguishes trades without an id by the other player.
-    return tradeId === 0 && pricedTrade.sellerHeadingHtml !== sellerHeadingHtml ? new Map() : prices;
   }
 
   /** Replaces the prices after a change of the receipt. Throws if the trade has changed since `oldPrices`. */

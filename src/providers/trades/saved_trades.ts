@@ -76,31 +76,44 @@ const formatItemLinesForComparison = ({ sellerItems }: TradeDetailsWithPricingSi
 
 type TradeDetailsWithPricingSite = TradeDetails & { site: string };
 
+let lastSave: Promise<void> = Promise.resolve();
+
 /**
  * Saves the prices and the receipt of a trade, so that the other player's link to the receipt stays valid after a
- * reload.
+ * reload. `userPriceChanges`: prices that the user has set, by item id; null removes one. The others stay, because they
+ * may come from another tab with the same trade.
  */
-export async function saveTrade(
+export function saveTrade(
   siteTrade: TradeDetailsWithPricingSite,
   { total, profit, items, unpricedItemNames, receipt }: SavableSitePrices,
-  userPrices: SavedTrade["own"],
-) {
-  // Doesn't save new trades, which have no id yet and can't be distinguished.
-  if (siteTrade.tradeId === 0) return;
-  const savedPrices = { total, profit, items: [...items], missing: [...unpricedItemNames], receipt };
-  const trade = {
-    of: getTradeKey(siteTrade),
-    lines: formatItemLinesForComparison(siteTrade),
-    told: savedPrices,
-    toldMs: clock.now(),
-    own: userPrices,
+  userPriceChanges: ReadonlyMap<number, number | null> = new Map(),
+): Promise<void> {
+  const save = async () => {
+    const trades = await loadSavedTrades();
+    const key = getTradeKey(siteTrade);
+    const userPrices = new Map([...(trades.find(({ of }) => of === key)?.own ?? []), ...userPriceChanges]);
+    const trade = {
+      of: key,
+      lines: formatItemLinesForComparison(siteTrade),
+      told: { total, profit, items: [...items], missing: [...unpricedItemNames], receipt },
+      toldMs: clock.now(),
+      own: [...userPrices].filter((pair): pair is [number, number] => pair[1] !== null),
+    };
+    const newTrades = [trade, ...trades.filter(({ of }) => of !== key)].slice(0, maxSavedTrades);
+    await prefs.setTrades(writeJson(savedTradeListType.writeValue(newTrades)));
   };
-  const otherTrades = (await loadSavedTrades()).filter((one) => one.of !== trade.of);
-  await prefs.setTrades(writeJson(savedTradeListType.writeValue([trade, ...otherTrades].slice(0, maxSavedTrades))));
+  // Doesn't save new trades, which have no id yet and can't be distinguished.
+  if (siteTrade.tradeId === 0) return Promise.resolve();
+  // Saves one after the other, because each save begins with the list that the last one has stored.
+  const nextSave = lastSave.then(save);
+  lastSave = nextSave.catch(() => undefined);
+  return nextSave;
 }
 
-const findSavedTrade = async (siteTrade: TradeDetailsWithPricingSite) =>
-  (await loadSavedTrades()).find(({ of }) => of === getTradeKey(siteTrade));
+async function findSavedTrade(siteTrade: TradeDetailsWithPricingSite) {
+  await lastSave;
+  return (await loadSavedTrades()).find(({ of }) => of === getTradeKey(siteTrade));
+}
 
 /** Returns the saved prices of a trade, or null if its items have changed or the prices are too old. */
 export async function loadSitePricesOfSavedTrade(
