@@ -631,11 +631,16 @@ test("saves and restores the game's session, and deletes it for good", async () 
       httpOnly,
       rest.domain,
     ]);
+  // Without the cookie's domain, as in old settings, it is restored for the host. The game's next session replaces it.
+  await views.restoreGameSession("old");
+  expect(await getBrowserCookies()).toEqual([["PHPSESSID", "old", true, "www.game.test"]]);
   await views.setCookie(gameSite, sessionCookie);
   await views.storeGameSession();
-  await views.setCookie(gameSite, { ...sessionCookie, value: "later" });
+  const keptCookies = [["PHPSESSID", "kept", true, domain]];
+  expect(await getBrowserCookies()).toEqual(keptCookies);
+  await views.deleteCookie(gameSite, "PHPSESSID", domain, "/");
   await views.restoreGameSession();
-  expect(await getBrowserCookies()).toEqual([["PHPSESSID", "kept", true, domain]]);
+  expect(await getBrowserCookies()).toEqual(keptCookies);
   await views.endAndForgetGameSession();
   await views.restoreGameSession();
   expect(await getBrowserCookies()).toEqual([]);

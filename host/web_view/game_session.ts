@@ -1,3 +1,4 @@
+import type { Cookie } from "../../src/platform/web_views.ts";
 import { log } from "../../src/utils/log.ts";
 import { getPrivateFileSecretStore } from "../services/secure_store.ts";
 import { deleteCookie, deleteCookieFromBackup, getCookies, setCookie } from "./cookies.ts";
@@ -7,6 +8,10 @@ import type { Engine, EngineRun } from "./engine.ts";
 
 const sessionCookieName = "PHPSESSID";
 const storedSessionKey = "kuvo_webViewSessionCookie";
+/** Key for the cookie's domain and other attributes as JSON. */
+const storedAttributesKey = "kuvo_webViewSessionCookieAttributes";
+
+type SessionAttributes = Omit<Cookie, "name" | "value" | "expiresMs">;
 
 const getGameSiteUrl = ({ hostContext }: Engine) => hostContext.config.client.gameSite;
 
@@ -24,8 +29,24 @@ async function deleteAllSessionCookiesAndReturnOne(engineRun: EngineRun, site: s
 }
 
 export async function storeGameSession(engine: Engine) {
-  const [session] = await findSessionCookies(await engine.getOrStartRun(), getGameSiteUrl(engine));
-  if (session) await getPrivateFileSecretStore(engine.hostContext).set(storedSessionKey, session.value);
+  const siteUrl = getGameSiteUrl(engine);
+  const engineRun = await engine.getOrStartRun();
+  const secretStore = getPrivateFileSecretStore(engine.hostContext);
+  const sessionCookies = await findSessionCookies(engineRun, siteUrl);
+  const isDomainUnknown = (await secretStore.get(storedAttributesKey)) === null;
+  const storedValue = await secretStore.get(storedSessionKey);
+  const isPossiblyGuessed = ({ value, domain }: Cookie) =>
+    isDomainUnknown && value === storedValue && domain === new URL(siteUrl).hostname;
+  const session = sessionCookies.find((cookie) => !isPossiblyGuessed(cookie));
+  if (!session) return;
+  // Deletes a restored cookie that has turned out to have the wrong domain, as the game would ignore the newer session.
+  for (const cookie of sessionCookies.filter(isPossiblyGuessed))
+    await deleteCookie(engineRun.chromium, siteUrl, cookie);
+  const { name: _name, value, expiresMs: _expiresMs, ...attributes } = session;
+  await secretStore.setOrDeleteSecrets({
+    [storedSessionKey]: value,
+    [storedAttributesKey]: JSON.stringify(attributes),
+  });
 }
 
 /**
@@ -40,24 +61,18 @@ export async function restoreGameSession(engine: Engine, newSessionValue = "") {
   const siteUrl = getGameSiteUrl(engine);
   const engineRun = await engine.getOrStartRun();
   const formerCookie = await deleteAllSessionCookiesAndReturnOne(engineRun, siteUrl);
-  // Hides the cookie from scripts of web pages, unless the game's own cookie was visible to them.
-  const {
-    secure: isSecure,
-    httpOnly,
-    sameSite,
-  } = formerCookie ?? { secure: siteUrl.startsWith("https:"), httpOnly: true };
+  const storedAttributes = await secretStore.get(storedAttributesKey);
   // Uses the same domain as the game. With another one, the cookie would stay beside that of the next login, and the
-  // game would use the older.
-  const domain = formerCookie?.domain ?? new URL(siteUrl).hostname;
-  const cookie = {
-    name: sessionCookieName,
-    value: sessionValue,
-    domain,
-    path: "/",
-    secure: isSecure,
-    httpOnly,
-    sameSite,
-  };
+  // game would use the older. Older versions and backups have stored only the value: the domain is then a guess.
+  const attributes: SessionAttributes = (storedAttributes && JSON.parse(storedAttributes)) ??
+    formerCookie ?? {
+      domain: new URL(siteUrl).hostname,
+      path: "/",
+      secure: siteUrl.startsWith("https:"),
+      // Hides the cookie from scripts of web pages.
+      httpOnly: true,
+    };
+  const cookie = { ...attributes, name: sessionCookieName, value: sessionValue, expiresMs: undefined };
   await setCookie(engineRun.chromium, siteUrl, cookie);
   log("The session cookie was restored");
 }
