@@ -78,6 +78,11 @@ beforeAll(async () => {
   WebviewHandlers.addScriptApiHandlers(controller);
   WebviewHandlers.addToastHandler(controller);
   await controller.createView({ scripts: [], settings: viewSettings });
+  await openUrl(`${platform.config.gameSite}/login.php`);
+  await runInPage(
+    `const body = new URLSearchParams({ email: "mara@quill.example", password: "kuvo" });
+    await fetch("login.php", { method: "POST", body });`,
+  );
 });
 afterAll(async () => {
   controller.dispose();
@@ -227,7 +232,7 @@ test("sends any content in requests of userscripts, and returns the response in 
     finalUrl: `${echoSite.origin}/echo?moved`,
     response: { a: "é" },
     context: 7,
-    own: "Login",
+    own: "Gym",
     header: true,
     raw: '{"a":"Ã©"}',
     ownUrl: `${site}/gym.php`,
@@ -353,11 +358,6 @@ test("installs a script from an address typed into the browser, and restores a d
 
 test("shows the example script's prices in the item rows, which the page draws after it has loaded", async () => {
   const site = platform.config.gameSite;
-  await openUrl(`${site}/login.php`);
-  await runInPage(
-    `const player = document.querySelector("option").value;
-    await fetch("login.php", { method: "POST", body: new URLSearchParams({ player, password: "kuvo" }) });`,
-  );
   const source = readFileSync(new URL("../sandbox/userscripts/bazaar_auto_pricing.user.js", import.meta.url), "utf8");
   scripts.addUserScriptByModel(UserScriptModel.fromMetaMap(UserScriptModel.parseHeader(source)));
   await openUrl(`${site}/item.php`);

@@ -90,6 +90,7 @@ const summarizePlayer = (world: World, player: Player) => ({
   id: player.id,
   name: player.name,
   key: player.key || undefined,
+  email: player.login.email,
   status: getStatus(world, player),
   wallet: player.money.wallet,
   energy: getBar(world, player, "energy"),

@@ -59,7 +59,7 @@ test("routes requests by host name and refuses unknown hosts and foreign sites",
     200,
     expect.stringContaining("destination"),
   ]);
-  expect(await sendRequest(`www.zendra.localhost:${game.port}`, "/")).toEqual([
+  expect(await sendRequest(`www.zendra.localhost:${game.port}`, "/login.php")).toEqual([
     200,
     expect.stringContaining("<h4>Login</h4>"),
   ]);
@@ -288,8 +288,8 @@ test("keeps a website login over a restart and shows every page", async () => {
   const [mara, tobias] = players;
   const postForm = (path: string, form: Record<string, string>, headers = {}) =>
     fetch(getUrl(`www/${path}`), { method: "POST", body: new URLSearchParams(form), redirect: "manual", headers });
-  expect((await postForm("login.php", { player: mara.id, password: "wrong" })).status).toBe(403);
-  const loginResponse = await postForm("login.php", { player: mara.id, password: "kuvo" });
+  expect((await postForm("login.php", { email: mara.email, password: "wrong" })).status).toBe(403);
+  const loginResponse = await postForm("login.php", { email: mara.email, password: "kuvo" });
   expect(loginResponse.headers.get("set-cookie")).toMatch(/HttpOnly/);
   const sessionCookie = loginResponse.headers.get("set-cookie")!.split(";")[0]!;
   await restartGame();

@@ -190,6 +190,7 @@ export async function startSandbox(options: SandboxOptions): Promise<RunningSand
     const containsPassword = url.pathname === "/login.php" || url.searchParams.get("sid") === "ZendraMobileApp";
     if (!containsPassword) setLoggedForm(body);
     const reply = await handleSiteRequest(world, {
+      domain,
       method,
       path: url.pathname.slice(1),
       query: url.searchParams,

@@ -103,6 +103,8 @@ export class Page {
   isNavigating = false;
   /** Whether the web page itself, not the app, has requested the next navigation. The client decides on those. */
   hasWebPageRequestedNavigation = false;
+  /** URL that was requested for the next document, before any redirects. Undefined: no request has been sent. */
+  requestedUrl: string | undefined;
   /** Whether the current navigation is a reload. */
   isReloading = false;
   /** Whether the current navigation goes back or forward in the page's history. */
@@ -663,7 +665,9 @@ export class Page {
     this.scrollPositions.onNewDocument(this.isInHistoryStep);
     this.onNewDocument?.();
     this._hasDocumentSinceNavigationStart = true;
-    this.emit({ is: "loadStart", url });
+    const { requestedUrl = url } = this;
+    this.requestedUrl = undefined;
+    this.emit({ is: "loadStart", url, ...(requestedUrl !== url && { redirectedFrom: requestedUrl }) });
     this.emit({ is: "progress", percent: 30 });
     this._emitAddressAndHistory();
     if (frame.unreachableUrl) unawaited(this._emitLoadError(url), "web view");

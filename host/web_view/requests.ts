@@ -185,6 +185,7 @@ export class RequestInterceptor {
       if (page.hasWebPageRequestedNavigation && !isAlreadyAllowed) this._pagesNavigatedByWebPage.add(page);
       else this._pagesNavigatedByWebPage.delete(page);
       page.hasWebPageRequestedNavigation = false;
+      page.requestedUrl = request.url + (request.urlFragment ?? "");
     }
     // Reloads the result of a form without sending the form again, which would train or buy a second time.
     if (page.isReloading && request.method !== "GET") {

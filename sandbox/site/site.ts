@@ -4,6 +4,7 @@ import { createLetterTileSvg, createPaintingPng } from "../images.ts";
 import type { Player } from "../state.ts";
 import {
   createIdTokenResponse,
+  findPlayerByEmail,
   getPlayerByLoginLink,
   handleAppSignIn,
   unlockLoginIfCaptchaCorrect,
@@ -12,11 +13,13 @@ import {
 import { formatDollars } from "../texts.ts";
 import type { World } from "../world.ts";
 import { Html, html } from "./html.ts";
-import { drawHeading, type PageDefinition, type PageRequest } from "./page.ts";
+import { drawDelayedContent, drawHeading, type PageDefinition, type PageRequest } from "./page.ts";
 import { ajaxRoutes, combinedSiteWideScripts, pages } from "./pages.ts";
 import { commonPageScript, styleSheet, themeScript } from "./static.ts";
 
 export interface SiteRequest {
+  /** The game's domain, for which its session cookies are valid: "zendra.localhost". */
+  domain: string;
   method: string;
   /** The path without the leading "/". */
   path: string;
@@ -90,16 +93,18 @@ ${player && drawChatBox(player)}
 
 const getPlayablePlayers = ({ state }: World) => state.players.filter(({ key }) => key);
 
-const drawLoginForm = (world: World, note = "") => html`
+/** Draws the login form. Its e-mail is already filled in, by default with that of the first player. */
+const drawLoginForm = (world: World, { note = "", email = getPlayablePlayers(world)[0]!.login.email } = {}) =>
+  drawDelayedContent(html`
 ${note && html`<p class="note" role="alert">${note}</p>`}
 <form class="logInWrap_l1" method="post" action="login.php">
-<p><label>Player <select name="player">${getPlayablePlayers(world).map(({ id, name }) => html`<option value="${id}">${name}</option>`)}</select></label></p>
+<p><label>Email <input name="email" type="email" autocomplete="username" value="${email}"></label></p>
 <p><label>Password <input name="password" type="password" autocomplete="current-password"></label></p>
 <p><button>Log in</button></p>
 </form>
 <p>This is the local game on your own computer. The password is "${websitePassword}".</p>
-<p>An app that logs in for you asks for your e-mail, too:</p>
-<ul>${getPlayablePlayers(world).map(({ name, login }) => html`<li>${name} <span>${login.email}</span></li>`)}</ul>`;
+<p>Choose a player:</p>
+<ul>${getPlayablePlayers(world).map(({ name, login }) => html`<li>${name} <a href="login.php?email=${encodeURIComponent(login.email)}">${login.email}</a></li>`)}</ul>`);
 
 const drawCaptchaForm = (note = "") => html`
 ${note && html`<p class="note" role="alert">${note}</p>`}
@@ -116,20 +121,29 @@ export function getSignedInPlayer(world: World, cookie: string): Player | undefi
   return Object.hasOwn(sessions, token) ? world.getPlayer(sessions[token]!) : undefined;
 }
 
-function handleLoginForm(world: World, form: URLSearchParams): SiteResponse {
-  const player = world.state.players.find(({ id, key }) => key && String(id) === form.get("player"));
-  if (!player || form.get("password") !== websitePassword) {
-    return createHtmlResponse(drawPageLayout("Login", drawLoginForm(world, "Incorrect player or password.")), 403);
-  }
-  return startSessionAndRedirect(world, player, "index.php");
+/** Responds to a wrong login. The note's text is that of the real game, by which apps recognise the error. */
+const createLoginErrorResponse = (world: World, email?: string) =>
+  createHtmlResponse(
+    drawPageLayout("Login", drawLoginForm(world, { note: "Email address or password incorrect", email })),
+    403,
+  );
+
+function handleLoginForm(world: World, { domain, form }: SiteRequest): SiteResponse {
+  const email = form.get("email") ?? "";
+  const player = findPlayerByEmail(world, email);
+  if (!player || form.get("password") !== websitePassword) return createLoginErrorResponse(world, email);
+  return startSessionAndRedirect(world, player, domain, "index.php");
 }
 
-function startSessionAndRedirect(world: World, player: Player, location: string): SiteResponse {
+const createSessionCookie = (token: string, domain: string, attributes = "") =>
+  `PHPSESSID=${token}; Domain=${domain}; Path=/; HttpOnly; SameSite=Lax${attributes}`;
+
+function startSessionAndRedirect(world: World, player: Player, domain: string, location: string): SiteResponse {
   const token = randomBytes(24).toString("base64url");
   world.state.sessions[token] = player.id;
   player.lastActionAt = world.nowSeconds();
   world.save();
-  const headers = { location, "set-cookie": `PHPSESSID=${token}; Path=/; HttpOnly; SameSite=Lax` };
+  const headers = { location, "set-cookie": createSessionCookie(token, domain) };
   return createHtmlResponse(html`Welcome`, 303, headers);
 }
 
@@ -148,19 +162,16 @@ const createJsonResponse = (value: JsonWritable): SiteResponse => ({
 
 /** Handles requests that need no login, such as the login itself. Returns undefined for all others. */
 async function handlePublicRequest(world: World, request: SiteRequest): Promise<SiteResponse | undefined> {
-  const { method, path, query, form, bodyText } = request;
+  const { domain, method, path, query, form, bodyText } = request;
   const isFormSent = method === "POST";
-  if (isFormSent && path === "login.php") return handleLoginForm(world, form);
+  if (isFormSent && path === "login.php") return handleLoginForm(world, request);
   if (isFormSent && path === "page.php" && query.get("sid") === "ZendraMobileApp")
     return createJsonResponse(await handleAppSignIn(world, bodyText));
   if (isFormSent && path === "googleSignIn.php") return createJsonResponse(createIdTokenResponse(world, bodyText));
   if (path === "citywatch-auth.php") {
     const player = getPlayerByLoginLink(world, query);
-    if (player) return startSessionAndRedirect(world, player, getPathAfterLogin(query.get("redirectUrl")));
-    return createHtmlResponse(
-      drawPageLayout("Login", drawLoginForm(world, "Email address or password incorrect")),
-      403,
-    );
+    if (player) return startSessionAndRedirect(world, player, domain, getPathAfterLogin(query.get("redirectUrl")));
+    return createLoginErrorResponse(world);
   }
   if (path !== "mobileCaptcha.php") return undefined;
   if (!isFormSent) return createHtmlResponse(drawPageLayout("Captcha", drawCaptchaForm()));
@@ -215,7 +226,7 @@ function getImageResponse(world: World, path: string): SiteResponse | undefined 
 }
 
 export async function handleSiteRequest(world: World, request: SiteRequest): Promise<SiteResponse> {
-  const { method, path, query, cookieHeader, form } = request;
+  const { domain, method, path, query, cookieHeader, form } = request;
   if (Object.hasOwn(staticFiles, path)) return getStaticFileResponse(path, request.cachedFileEtag);
   const imageResponse = getImageResponse(world, path);
   if (imageResponse) return imageResponse;
@@ -229,12 +240,16 @@ export async function handleSiteRequest(world: World, request: SiteRequest): Pro
     world.save();
     return createHtmlResponse(html`Goodbye`, 303, {
       location: "login.php",
-      "set-cookie": "PHPSESSID=; Path=/; Max-Age=0",
+      "set-cookie": createSessionCookie("", domain, "; Max-Age=0"),
     });
   }
 
   const player = getSignedInPlayer(world, cookieHeader);
-  if (!player) return createHtmlResponse(drawPageLayout("Login", drawLoginForm(world)));
+  if (!player && path === "login.php")
+    return createHtmlResponse(
+      drawPageLayout("Login", drawLoginForm(world, { email: query.get("email") ?? undefined })),
+    );
+  if (!player) return createHtmlResponse(html`Please log in`, 302, { location: "login.php" });
   if (path === "login.php") return createHtmlResponse(html`Welcome`, 303, { location: "index.php" });
   const matchesRequest = (one: Pick<PageDefinition, "path" | "queryPatterns">) =>
     one.path === path &&

@@ -33,7 +33,7 @@ const linkLifetimeSeconds = 300;
 
 const createRandomToken = () => randomBytes(16).toString("hex");
 const getPlayablePlayers = (world: World) => world.state.players.filter(({ key }) => key);
-const findPlayerByEmail = (world: World, email: string) =>
+export const findPlayerByEmail = (world: World, email: string) =>
   getPlayablePlayers(world).find(({ login }) => login.email.toLowerCase() === email.toLowerCase());
 
 const createFailedSignInResponse = (message: string, isCaptchaRequired = false) => ({

@@ -222,8 +222,9 @@ export interface WebViews {
  * scripts begin to run.
  */
 export type WebViewEvent = { viewId: string } & (
-  | { is: "loadStart"; url: string }
   | { is: "progress"; percent: number }
+  /** `redirectedFrom`: the requested URL, if the server has redirected the browser to another one. */
+  | { is: "loadStart"; url: string; redirectedFrom?: string }
   | { is: "loadStop"; url: string }
   /** Loading failed. The engine shows an error page, and "loadStop" follows. */
   | { is: "loadError"; url: string; text: string }

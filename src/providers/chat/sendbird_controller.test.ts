@@ -52,9 +52,9 @@ const countSessions = async () =>
 /** Logs in to the local game's website as this player, and returns the HTML of its chat page. */
 async function fetchChatPage(name: string): Promise<string> {
   const { players } = await callControl("players");
-  const { id } = players.find((player: { name: string }) => player.name === name);
+  const { email } = players.find((player: { name: string }) => player.name === name);
   const site = `http://127.0.0.1:${app.game.port}/www`;
-  const body = new URLSearchParams({ player: id, password: "kuvo" });
+  const body = new URLSearchParams({ email, password: "kuvo" });
   const login = await fetch(`${site}/login.php`, { method: "POST", body, redirect: "manual" });
   const [cookie = ""] = login.headers.get("set-cookie")!.split(";");
   return (await fetch(`${site}/chat.php`, { headers: { cookie } })).text();

@@ -7,8 +7,10 @@ import type { ToastRequest } from "../../../utils/toasts.ts";
 import { LoginRecovery, loginRecoveryModule } from "./login_recovery.ts";
 import type { TabPage } from "./page_module.ts";
 
-const loginFormState = { isLoginRefused: false, hasLoginForm: true, hasTypedText: false };
-const loggedInState = { ...loginFormState, hasLoginForm: false };
+const loginFormState = { isLoginRefused: false, hasLoginForm: true, isLoggedIn: false, hasTypedText: false };
+const loggedInState = { ...loginFormState, hasLoginForm: false, isLoggedIn: true };
+/** A page that has loaded, but hasn't yet drawn what shows whether the user is logged in. */
+const undrawnState = { ...loginFormState, hasLoginForm: false };
 const grantedReply: LoginAddressResult = {
   success: true,
   retryable: false,
@@ -19,7 +21,14 @@ const grantedReply: LoginAddressResult = {
 const refusedReply: LoginAddressResult = { ...grantedReply, success: false, authUrl: "" };
 
 let app: TestApp;
-let page: { isOnGame: boolean; currentUrl: string; loginState: typeof loginFormState; loadCalls: unknown[][] };
+let page: {
+  isOnGame: boolean;
+  isVisible: boolean;
+  currentUrl: string;
+  urlBeforeRedirect: string;
+  loginState: typeof loginFormState;
+  loadCalls: unknown[][];
+};
 let nativeAuthProvider: NativeAuthProvider;
 let shownToasts: ToastRequest[];
 let loginRecovery: LoginRecovery;
@@ -29,7 +38,14 @@ beforeEach(async () => {
   app = await createTestApp();
   requestLogin.mockReset().mockResolvedValue(grantedReply);
   shownToasts = recordToasts((toast) => toast);
-  page = { isOnGame: true, currentUrl: "https://game.test/gym.php?a=1&b=2", loginState: loginFormState, loadCalls: [] };
+  page = {
+    isOnGame: true,
+    isVisible: true,
+    currentUrl: "https://game.test/gym.php?a=1&b=2",
+    urlBeforeRedirect: "",
+    loginState: loginFormState,
+    loadCalls: [],
+  };
   registerMock("NativeUserProvider", { hasStoredLogin: true });
   nativeAuthProvider = registerMock("NativeAuthProvider", {
     tryAutomaticLogins: true,
@@ -56,6 +72,24 @@ test("logs in once and opens the page that the user wanted, then again only afte
   page.loginState = loginFormState;
   await loginRecovery.recoverLogin();
   expect(page.loadCalls).toEqual([expectedLoad, expectedLoad]);
+});
+
+test("waits for a login form that the page draws late, and returns to the address before the redirect", async () => {
+  Object.assign(page, {
+    loginState: undrawnState,
+    urlBeforeRedirect: page.currentUrl,
+    currentUrl: "https://game.test/login.php",
+  });
+  const recovery = loginRecovery.recoverLogin();
+  setTimeout(() => Object.assign(page, { loginState: loginFormState }), 100);
+  await recovery;
+  expect(page.loadCalls).toEqual([expectedLoad]);
+  // The page after a refused login is a late login form, too.
+  page.loginState = undrawnState;
+  const nextRecovery = loginRecovery.recoverLogin();
+  setTimeout(() => Object.assign(page, { loginState: loginFormState }), 100);
+  await nextRecovery;
+  expect(page.loadCalls).toHaveLength(1);
 });
 
 test("repeats a failed login on the next page or by the user's tap, but not a refused one", async () => {

@@ -2,14 +2,16 @@ import { reaction } from "mobx";
 import { the } from "../../../config/registry.ts";
 import { hasNativeLogin } from "../../../providers/native_login/native_login_check.ts";
 import { clock } from "../../../utils/clock.ts";
+import { createPageScript } from "../../../utils/page_script.ts";
 import { showBrowserToast, toastPalette } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import type { PageModule, TabPage } from "./page_module.ts";
 
 /** What a page of the game shows about the login. */
-interface LoginFormState {
+interface LoginState {
   isLoginRefused: boolean;
   hasLoginForm: boolean;
+  isLoggedIn: boolean;
   /** Whether the user has typed something into the login form. */
   hasTypedText: boolean;
 }
@@ -18,19 +20,43 @@ interface LoginFormState {
 const loggedInSelector =
   "#user-money, [data-currency-money], .user-information .money, #chatRoot *, [class*='chat-app-container_'] *";
 
-const readLoginFormStateScript = `(() => {
+/** Runs in the game's web pages. Returns null if the page has no content yet. */
+function readLoginState(loggedInSelector: string): LoginState | null {
   if (!document.body) return null;
-  const hasLoginForm = document.querySelector("[class*='logInWrap_']") !== null;
+  const loginFormSelector = "[class*='logInWrap_']";
+  const page = window as unknown as { __zendrakuvo?: { loginTyping?: { hasTyped: boolean } } };
+  page.__zendrakuvo ??= {};
+  const app = page.__zendrakuvo;
+  if (!app.loginTyping) {
+    const loginTyping = { hasTyped: false };
+    app.loginTyping = loginTyping;
+    // Recognises the user by their input events, as the website may fill in the e-mail itself.
+    document.addEventListener(
+      "input",
+      ({ isTrusted, target }) => {
+        if (isTrusted && (target as Element).closest(loginFormSelector)) loginTyping.hasTyped = true;
+      },
+      { capture: true },
+    );
+  }
+  const hasLoginForm = document.querySelector(loginFormSelector) !== null;
   // Ignores the page's texts if the user is logged in, as players can write the same error texts, e.g. in the chat.
-  const isLoggedIn = !hasLoginForm && document.querySelector(${JSON.stringify(loggedInSelector)}) !== null;
+  const isLoggedIn = !hasLoginForm && document.querySelector(loggedInSelector) !== null;
   const text = isLoggedIn ? "" : document.body.innerHTML;
-  const fields = [...document.querySelectorAll("[class*='logInWrap_'] :is([type=text], [type=email], [type=password])")];
+  const password = document.querySelector<HTMLInputElement>(`${loginFormSelector} [type=password]`);
   return {
-    isLoginRefused: text.includes("Email address or password incorrect") || text.includes("multiple failures from your IP address"),
+    isLoginRefused:
+      text.includes("Email address or password incorrect") || text.includes("multiple failures from your IP address"),
     hasLoginForm,
-    hasTypedText: fields.some(({ value }) => value !== ""),
+    isLoggedIn,
+    // Checks the password, too, as the user may have typed it before this script ran for the first time.
+    hasTypedText: app.loginTyping.hasTyped || !!password?.value,
   };
-})()`;
+}
+
+/** Time for a loaded page to show whether the user is logged in. Its scripts may draw that late. */
+const maxLoginStateWaitMs = 10_000;
+const loginStateReadIntervalMs = 300;
 
 const replaceableToastSubject = "game login";
 const wrongLoginToastMessage =
@@ -48,6 +74,8 @@ export class LoginRecovery {
   private readonly _page: TabPage;
   /** Whether an automatic login was tried. Reset when a page of the game shows no login form. */
   private _hasTriedLogin = false;
+  /** Number of the newest check. An older one that still waits for the web page then ends. */
+  private _lastCheckNumber = 0;
   /** Closes the message about the last login attempt. */
   private _closeToast = () => {};
 
@@ -56,7 +84,7 @@ export class LoginRecovery {
   }
 
   async recoverLogin() {
-    const loginState = await this._readLoginFormState();
+    const loginState = await this._waitForLoginState();
     if (!loginState) return;
     const auth = the("NativeAuthProvider");
     await auth.whenLoaded;
@@ -76,12 +104,28 @@ export class LoginRecovery {
   }
 
   /**
+   * Reads the login state until the web page shows whether the user is logged in, or until the time is over. Returns
+   * undefined if the user leaves the tab or another page loads meanwhile, as both lead to a new check.
+   */
+  private async _waitForLoginState(): Promise<LoginState | null | undefined> {
+    const checkNumber = ++this._lastCheckNumber;
+    const startedAt = performance.now();
+    while (true) {
+      const state = await this._readLoginState();
+      if (checkNumber !== this._lastCheckNumber || !this._page.isVisible) return undefined;
+      const isKnown = state === undefined || state?.hasLoginForm || state?.isLoggedIn || state?.isLoginRefused;
+      if (isKnown || performance.now() - startedAt > maxLoginStateWaitMs) return state;
+      await new Promise((done) => setTimeout(done, loginStateReadIntervalMs));
+    }
+  }
+
+  /**
    * Reads the login state from the web page. Returns null if the page has no content yet, and undefined if it isn't on
    * the game's website or if no login is stored.
    */
-  private async _readLoginFormState(): Promise<LoginFormState | null | undefined> {
+  private async _readLoginState(): Promise<LoginState | null | undefined> {
     if (!hasNativeLogin() || !this._page.isOnGame) return undefined;
-    return (await this._page.runScript(readLoginFormStateScript)) as LoginFormState | null;
+    return (await this._page.runScript(createPageScript(readLoginState, loggedInSelector))) as LoginState | null;
   }
 
   private async _logInOnce() {
@@ -99,11 +143,13 @@ export class LoginRecovery {
     const loginReply = await auth.requestZendraRecurrentInitData();
     if (loginReply.success) {
       // Reads the login state again, as the user may have opened another page or started to log in by hand.
-      const currentState = await this._readLoginFormState();
-      const encodedReturnUrl = encodeURIComponent(this._page.currentUrl);
+      const currentState = await this._readLoginState();
+      const { currentUrl, urlBeforeRedirect } = this._page;
+      // Returns to the address that the user wanted, not to the game's login page.
+      const returnUrl = (currentState?.hasLoginForm && urlBeforeRedirect) || currentUrl;
       // Leaves the address out of the tab's history, as it contains a login token.
       if (currentState && !currentState.hasTypedText)
-        this._page.loadFromExterior(true, `${loginReply.authUrl}${encodedReturnUrl}`);
+        this._page.loadFromExterior(true, `${loginReply.authUrl}${encodeURIComponent(returnUrl)}`);
       // Allows another attempt if another page is loading, as that may show the login form, too.
       else if (!currentState) this._hasTriedLogin = false;
     } else if (loginReply.retryable) {

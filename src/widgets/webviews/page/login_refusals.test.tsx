@@ -23,6 +23,7 @@ test.each([
   registerMock("NativeAuthProvider", { tryAutomaticLogins: false, lastAuthRedirect: 1 });
   const page: Partial<TabPage> = {
     isOnGame: true,
+    isVisible: true,
     currentUrl: "https://game.test/index.php",
     runScript: async (script: string) => new Function(`return ${script}`)(),
   };

@@ -8,6 +8,7 @@ import { platform } from "../../../platform/platform.ts";
 import { hasErrorKind } from "../../../platform/platform_error.ts";
 import type { HistoryDirection, HitResult, WebViewEvent } from "../../../platform/web_views.ts";
 import { showDialog } from "../../../providers/navigation.ts";
+import { isAutoLoginUrl } from "../../../providers/web_view/game_address.ts";
 import { askBeforeClosingTab } from "../../../providers/web_view/web_page_questions.ts";
 import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
 import { type GamePageKindAndId, getGamePage } from "../../../services/game_page.ts";
@@ -62,6 +63,7 @@ type PrivateFields =
 export class WebViewFullState implements TabPage {
   readonly properties: WebViewFull;
   currentUrl = "";
+  urlBeforeRedirect = "";
   /** Load progress, from 0 to 1. */
   loadedPageFraction = 0;
   foreignContent: ForeignContent | null = null;
@@ -128,6 +130,7 @@ export class WebViewFullState implements TabPage {
       {
         properties: false,
         controller: false,
+        urlBeforeRedirect: false,
         engineViewLifecycle: false,
         textSearch: false,
         tabOnlyActions: false,
@@ -247,7 +250,7 @@ export class WebViewFullState implements TabPage {
 
   private _onEvent(event: WebViewEvent) {
     if (this._isDisposed) return;
-    if (event.is === "loadStart") this._onLoadStart(event.url);
+    if (event.is === "loadStart") this._onLoadStart(event);
     else if (event.is === "progress") this._onProgress(event.percent);
     else if (event.is === "replacedUrls") this.historyReporter.setReplacedUrls(event.urls);
     else if (event.is === "address") this._onAddressChanged(event.url);
@@ -276,7 +279,7 @@ export class WebViewFullState implements TabPage {
     }
   }
 
-  private _onLoadStart(url: string) {
+  private _onLoadStart({ url, redirectedFrom = "" }: Extract<WebViewEvent, { is: "loadStart" }>) {
     log(`Load start: ${url}`, "WEBVIEW FULL");
     this.historyReporter.onLoadStart(url);
     // Doesn't close the browser's menu here, as the user may have opened it after requesting the page.
@@ -285,6 +288,8 @@ export class WebViewFullState implements TabPage {
     this.loadedPageFraction = 0;
     this._isWebPageFullScreen = false;
     this.currentUrl = url;
+    // Keeps the previous address during an automatic login, which returns to that address.
+    if (!isAutoLoginUrl(redirectedFrom)) this.urlBeforeRedirect = redirectedFrom;
     this._headingToIdentifyGamePage = "";
     this.foreignContent = null;
     this._urlAwaitingLoadStart = "";
