@@ -32,12 +32,15 @@ test("completes the game's page names, and keeps http for a local game", () => {
   );
 });
 
-test("opens tabs from the local game as the same pages of the real game", () => {
-  const { config } = platform;
-  const originalConfig = { ...config };
-  onTestFinished(() => void Object.assign(config, originalConfig));
-  const localAddress = `${originalConfig.gameSite}/item.php#medical-items`;
-  expect(toHttpsUnlessConfiguredAsHttp(localAddress)).toBe(localAddress);
-  Object.assign(config, { usesLocalGame: false, gameSite: "https://www.zendra.test" });
-  expect(toHttpsUnlessConfiguredAsHttp(localAddress)).toBe("https://www.zendra.test/item.php#medical-items");
-});
+test.each(["https://www.zendra.test", "http://www.zendra.localhost:9000"])(
+  "opens tabs from any local game as the same pages of the present game: %s",
+  (gameSite) => {
+    const { config } = platform;
+    const originalConfig = { ...config };
+    onTestFinished(() => void Object.assign(config, originalConfig));
+    Object.assign(config, { gameSite });
+    expect(toHttpsUnlessConfiguredAsHttp("http://www.zendra.localhost:8090/item.php#medical-items")).toBe(
+      `${gameSite}/item.php#medical-items`,
+    );
+  },
+);

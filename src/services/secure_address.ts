@@ -12,9 +12,9 @@ const localGameUrlPattern = /^http:\/\/www\.zendra\.localhost(?::\d+)?(?=[/?#]|$
 export function toHttpsUnlessConfiguredAsHttp(address: string): string {
   const text = address.replace(/^https?:/i, (scheme) => scheme.toLowerCase());
   if (!text.startsWith("http:")) return text;
-  const { usesLocalGame, gameSite, gameApi, serviceUrls } = platform().config;
-  // Converts an address of the local game, e.g. from a saved tab, to the same page of the real game.
-  if (!usesLocalGame && localGameUrlPattern.test(text)) return text.replace(localGameUrlPattern, gameSite);
+  const { gameSite, gameApi, serviceUrls } = platform().config;
+  // Converts an address of any local game, e.g. from a restored tab, to the same page of the present game.
+  if (localGameUrlPattern.test(text)) return text.replace(localGameUrlPattern, gameSite);
   const httpOrigins = [gameSite, gameApi, ...Object.values(serviceUrls)].flatMap((serviceAddress) =>
     URL.canParse(serviceAddress) && serviceAddress.startsWith("http:") ? [new URL(serviceAddress).origin] : [],
   );
