@@ -7,7 +7,6 @@ import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type Browser, type BrowserContext, chromium, type Page } from "playwright-core";
-import { findConfigFile, isRealGameConfigured } from "../host/configuration.ts";
 import { JsonFileStore } from "../host/files/json_file_store.ts";
 import { getPlayerFolder } from "../host/player_folder.ts";
 import { createSettingsStore } from "../host/services/settings_file.ts";
@@ -98,15 +97,16 @@ export async function startApp({
   realGame,
 }: AppOptions): Promise<App> {
   const sharedFolder = givenFolder ?? mkdtempSync(join(tmpdir(), "kuvo-app-"));
+  /** The stand-in for the real game that the app uses. Undefined: it uses its local game. */
+  let currentRealGame: RealGameStandIn | undefined;
   const setGame = (game: RealGameStandIn | undefined) => {
+    currentRealGame = game;
     const configFile = join(sharedFolder, "kuvo.config.json");
     if (game) writeFileSync(configFile, JSON.stringify(game.config));
     else rmSync(configFile);
-    hostEnvironment = game?.hostEnvironment;
   };
-  let hostEnvironment: Record<string, string> | undefined;
   if (realGame) setGame(realGame);
-  const getDataFolder = () => getPlayerFolder(sharedFolder, !isRealGameConfigured(findConfigFile(sharedFolder)));
+  const getDataFolder = () => getPlayerFolder(sharedFolder, !currentRealGame);
   if (settings) await createSettingsStore({ folder: getDataFolder() }).putAll(Object.entries(settings));
   if (!givenFolder) await disableEnginePrewarm(getDataFolder());
   let host: ChildProcess | undefined;
@@ -118,7 +118,7 @@ export async function startApp({
         ["--no-open", "--port", port, "--data", sharedFolder, ...hostArgs, ...extraArgs],
         ["pipe", "pipe", "pipe"],
         ["--import", new URL("ends_with_run.mjs", import.meta.url).href],
-        hostEnvironment,
+        currentRealGame?.hostEnvironment,
       );
       host = child;
       let output = "";

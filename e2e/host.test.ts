@@ -1,5 +1,5 @@
 import { spawnSync } from "node:child_process";
-import { chmodSync, mkdirSync, mkdtempSync, readlinkSync, statSync, writeFileSync } from "node:fs";
+import { chmodSync, mkdirSync, mkdtempSync, readlinkSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { request } from "node:http";
 import { type AddressInfo, connect, createServer } from "node:net";
@@ -259,6 +259,20 @@ test("says at a second start with --listen that the running app accepts no other
   );
 });
 
+test("says at a second start that the running app ignores a changed or broken configuration", () => {
+  const configFile = join(app.sharedFolder, "kuvo.config.json");
+  onTestFinished(() => rmSync(configFile));
+  const secondStartMessages = ["{}", '{"makers":[5]}', '{"makers":5}'].map((text) => {
+    writeFileSync(configFile, text);
+    return runHost(app.sharedFolder).stdout.split("\n").slice(1).join("\n");
+  });
+  expect(secondStartMessages).toEqual([
+    "",
+    expect.stringMatching(/^The configuration has changed.*\n.*stop the app/),
+    expect.stringMatching(/makers must be a list.*\n.*stop the app/),
+  ]);
+});
+
 test("explains a failed start in one line and changes no data", async () => {
   const folder = mkdtempSync(join(tmpdir(), "kuvo-start-"));
   let configCount = 0;
@@ -289,13 +303,8 @@ test("explains a failed start in one line and changes no data", async () => {
     [["--cert", "a.pem"], /--cert and --key go together/],
     [["--listen", "127.0.0.1", "--cert", "a.pem", "--key", "b.pem"], /The certificate can't be used: .*/],
     [["--config", "/nowhere.json"], /The configuration file can't be read: \/nowhere.json \(ENOENT\)/],
-    [writeConfig("{"), /The configuration file isn't valid JSON: .*/],
+    [writeConfig("{"), /The configuration file isn't valid JSON: .*, line 1/],
     [writeConfig('{"gaem":{}}'), /The configuration file .* has a mistake: there is no setting named gaem/],
-    [writeConfig('{"game":{"api":"https://a.test"}}'), /.* has a mistake: game.site is missing/],
-    [
-      writeConfig('{"services":{"ovik":"ftp://a"}}'),
-      /.* has a mistake: services.ovik must be an http or https address/,
-    ],
   ];
   for (const [args, expectedError] of argsAndErrors) {
     const { status, stdout, stderr } = runHost(join(folder, "data"), ...args);

@@ -7,11 +7,12 @@ import { createHostConfigFromFile, isRealGameConfigured } from "./configuration.
 const folder = mkdtempSync(join(tmpdir(), "kuvo-config-"));
 afterAll(() => rmSync(folder, { recursive: true }));
 
-function writeConfigFile(content: object) {
+function writeConfigText(text: string | Buffer) {
   const path = join(folder, "kuvo.config.json");
-  writeFileSync(path, JSON.stringify(content));
+  writeFileSync(path, text);
   return path;
 }
+const writeConfigFile = (content: object) => writeConfigText(JSON.stringify(content));
 
 test("disables services without an address when a real game is configured", () => {
   const path = writeConfigFile({
@@ -31,10 +32,41 @@ test("disables services without an address when a real game is configured", () =
   expect(config.client.developerIds).toEqual([5, 8]);
 });
 
-test("reduces the game's addresses to the form in which the app compares them", () => {
-  const gameUrls = { api: "https://API.zendra.test/", site: "Https://www.Zendra.test:443/index.php?page=people" };
-  const config = createHostConfigFromFile(writeConfigFile({ game: gameUrls }), null);
+test.each([
+  ["https://API.zendra.test/", "Https://www.Zendra.test:443/index.php?page=people"],
+  ["https://api.zendra.test/v2/", "http://www.zendra.test"],
+  ["https://api.zendra.test/user/?selections=basic&key=", "https://www.zendra.test/"],
+])("reduces the game's addresses to the form in which the app uses them: %s, %s", (api, site) => {
+  const config = createHostConfigFromFile(writeConfigFile({ game: { api, site } }), null);
   expect(config.client).toMatchObject({ gameApi: "https://api.zendra.test", gameSite: "https://www.zendra.test" });
+});
+
+test.each([
+  ['{\n "game": {\n  "api": "https://a.test"\n  "site": "https://a.test"\n }\n}', "line 3"],
+  ['{\n "contact": "a",\n}', "line 2"],
+  ['{\n // My own\n "contact": "a"\n}', "line 2"],
+  ['{\n "contact": mailto:a\n}', "line 2"],
+  ['{"services":{"Ovik":"https://a.test"}}', "there is no setting named services.Ovik"],
+  ['{"services":{"ovik":"a.test"}}', 'services.ovik must begin with "https://"'],
+  ['{"game":{"api":"http://api.zendra.test","site":"https://a.test"}}', 'game.api must begin with "https://", as'],
+  ['{"game":{"api":"https://a.test"}}', "game.site is missing"],
+])("names the mistake in %j: %s", (text, message) => {
+  expect(() => isRealGameConfigured(writeConfigText(text))).toThrow(message);
+});
+
+test.each(["127.0.0.1:8090", "[::1]", "192.168.2.5", "nas", "nas.local"])("lets requests to %s stay http", (host) => {
+  const path = writeConfigFile({ services: { ovik: `http://${host}` } });
+  expect(createHostConfigFromFile(path, { port: 4000, firstPlayerApiKey: "" }).client.serviceUrls.ovik).toBe(
+    `http://${host}`,
+  );
+});
+
+test("reads files with a byte order mark, as Windows programs write them", () => {
+  const text = '\uFEFF{"makers":[5]}';
+  for (const content of [text, Buffer.from(text, "utf16le")])
+    expect(createHostConfigFromFile(writeConfigText(content), { port: 4000, firstPlayerApiKey: "" })).toMatchObject({
+      client: { developerIds: [5] },
+    });
 });
 
 test("uses the local game for services that aren't configured, and keeps secrets out of the client's configuration", () => {

@@ -1,7 +1,11 @@
 import { existsSync, readFileSync } from "node:fs";
+import { isIP } from "node:net";
 import { join } from "node:path";
-import { simulatedOutsideServices } from "../src/platform/service_names.ts";
+import { simulatedOutsideServices, unsimulatedOutsideServices } from "../src/platform/service_names.ts";
+import { type JsonError, readJson, toPlainValue } from "../src/utils/exact_json.ts";
+import { hashText } from "./hash_text.ts";
 import type { HostConfig } from "./host_config.ts";
+import { isLocalAddress } from "./services/resolve_host.ts";
 
 export const buildNumber = "665";
 export const appVersion = "1.0.0";
@@ -32,13 +36,18 @@ interface ConfigFile {
 }
 
 /** Describes which values a field of the configuration file may have. */
-type ConfigShape = "text" | "number" | "numbers" | "address" | "off" | ConfigShape[] | { [name: string]: ConfigShape };
+type ConfigShape = "text" | "number" | "numbers" | "address" | "off" | ConfigShape[] | ConfigObjectShape;
+interface ConfigObjectShape {
+  [name: string]: ConfigShape;
+}
 
 /** Marks required fields in `configShape`. */
 const requiredFieldSuffix = "!";
 const configShape: ConfigShape = {
   game: { "api!": "address", "site!": "address" },
-  services: { "*": ["off", "address"] },
+  services: Object.fromEntries(
+    [...simulatedOutsideServices, ...unsimulatedOutsideServices].map((name) => [name, ["off", "address"]]),
+  ),
   cloud: [
     "off",
     {
@@ -62,6 +71,22 @@ const configShape: ConfigShape = {
   author: { "name!": "text", "id!": "number" },
 };
 
+/** Returns whether the URL's host is this computer or in its network, where http is safe. */
+function isHostNearby({ hostname }: URL): boolean {
+  const host = hostname.replace(/^\[|\]$/g, "");
+  if (isIP(host)) return isLocalAddress(host);
+  return /^[^.]+$|\.(localhost|local|lan|internal|home\.arpa)$/.test(host) || host in readTestHostAddresses();
+}
+
+function findAddressMistake(address: string, name: string): string | undefined {
+  const url = URL.parse(address);
+  if (url?.protocol === "https:") return undefined;
+  if (url?.protocol !== "http:") return `${name} must begin with "https://"`;
+  // Accepts the game's website with http, as the app opens it with https in any case.
+  if (name === "game.site" || isHostNearby(url)) return undefined;
+  return `${name} must begin with "https://", as others could read your key on its way`;
+}
+
 /** Returns a message about the first invalid value, or undefined if there is none. */
 function findConfigMistake(value: unknown, shape: ConfigShape, name: string): string | undefined {
   const displayedName = name || "the file";
@@ -77,8 +102,7 @@ function findConfigMistake(value: unknown, shape: ConfigShape, name: string): st
       return isList ? undefined : `${displayedName} must be a list of whole numbers`;
     }
     if (typeof value !== "string" || value === "") return `${displayedName} must be a text`;
-    const isHttpUrl = URL.canParse(value) && /^https?:$/.test(new URL(value).protocol);
-    return shape === "text" || isHttpUrl ? undefined : `${displayedName} must be an http or https address`;
+    return shape === "text" ? undefined : findAddressMistake(value, displayedName);
   }
   if (typeof value !== "object" || value === null || Array.isArray(value)) return `${displayedName} must be an object`;
   const keyPrefix = name ? `${name}.` : "";
@@ -88,7 +112,7 @@ function findConfigMistake(value: unknown, shape: ConfigShape, name: string): st
       return `${keyPrefix}${fieldName} is missing`;
   }
   for (const [key, member] of Object.entries(value)) {
-    const memberShape = shape[key] ?? shape[key + requiredFieldSuffix] ?? shape["*"];
+    const memberShape = shape[key] ?? shape[key + requiredFieldSuffix];
     if (!memberShape) return `there is no setting named ${keyPrefix}${key}`;
     const mistake = findConfigMistake(member, memberShape, keyPrefix + key);
     if (mistake) return mistake;
@@ -105,17 +129,24 @@ export class StartError extends Error {
 
 function readConfigFile(path: string | undefined): ConfigFile {
   if (!path) return {};
-  let text: string;
+  let bytes: Buffer;
   try {
-    text = readFileSync(path, "utf8");
+    bytes = readFileSync(path);
   } catch (error) {
     throw new StartError(`The configuration file can't be read: ${path} (${(error as NodeJS.ErrnoException).code})`);
   }
+  // Some Windows programs store texts as UTF-16. The decoder drops the byte order mark.
+  const text = new TextDecoder(bytes[0] === 0xff && bytes[1] === 0xfe ? "utf-16le" : "utf-8").decode(bytes);
   let file: unknown;
   try {
-    file = JSON.parse(text);
-  } catch {
-    throw new StartError(`The configuration file isn't valid JSON: ${path}`);
+    file = toPlainValue(readJson(text));
+  } catch (error) {
+    const { position = text.length } = error as JsonError;
+    // Before a quotation mark or bracket, something is missing or too much at the end of the line above.
+    const hasMistakeBefore = /^["{}[\]]?$/.test(text.charAt(position));
+    const textUntilMistake = text.slice(0, position);
+    const lineNumber = (hasMistakeBefore ? textUntilMistake.trimEnd() : textUntilMistake).split("\n").length;
+    throw new StartError(`The configuration file isn't valid JSON: ${path}, line ${lineNumber}`);
   }
   const mistake = findConfigMistake(file, configShape, "");
   if (mistake) throw new StartError(`The configuration file ${path} has a mistake: ${mistake}`);
@@ -131,6 +162,15 @@ function getCloudPushConfig(cloud: HostConfig["cloud"]): HostConfig["client"]["c
 }
 
 const removeTrailingSlash = (address: string) => address.replace(/\/+$/, "");
+
+/**
+ * Returns the API's base URL. The game's API pages show it with a version or as part of a whole request:
+ * "https://api.zendra.com/v2", "https://api.zendra.com/user/?selections=basic".
+ */
+function removeApiRequestPath(address: string): string {
+  const { origin, pathname } = new URL(address);
+  return removeTrailingSlash(origin + pathname.replace(/\/(v\d|user|faction|company|market|zendra|key)(\/.*)?$/, ""));
+}
 
 /** The running server of the local game, which provides every service that isn't configured. */
 export interface LocalGameServer {
@@ -149,6 +189,9 @@ export function findConfigFile(dataFolder: string): string | undefined {
   const path = join(dataFolder, "kuvo.config.json");
   return existsSync(path) ? path : undefined;
 }
+
+/** Returns a hash of what the configuration file says, by which a change can be recognised. */
+export const hashConfiguration = (path: string | undefined) => hashText(JSON.stringify(readConfigFile(path)));
 
 export const isRealGameConfigured = (path: string | undefined) => readConfigFile(path).game !== undefined;
 
@@ -185,8 +228,10 @@ export function createHostConfigFromFile(path: string | undefined, localGame: Lo
   if (!gameUrls) throw new StartError("No game is configured");
   // Reduces the address to its origin, by which the app recognises the game's web pages. Capital letters or a path
   // would break that comparison.
-  const siteOrigin = new URL(gameUrls.site).origin;
-  const apiUrl = removeTrailingSlash(new URL(gameUrls.api).href);
+  const siteUrl = new URL(gameUrls.site);
+  if (!isHostNearby(siteUrl)) siteUrl.protocol = "https:";
+  const siteOrigin = siteUrl.origin;
+  const apiUrl = removeApiRequestPath(gameUrls.api);
   const services = new Map<string, string>();
   if (localGame) {
     for (const name of simulatedOutsideServices) services.set(name, `${getLocalUrl("services")}/${name}`);
@@ -230,6 +275,26 @@ export function createHostConfigFromFile(path: string | undefined, localGame: Lo
     pushContact: file.contact ?? "mailto:player@zendra-kuvo.example",
     chromiumExecutable: file.chromium ?? "",
   };
+}
+
+/** Returns what is missing in the configuration file for features that are otherwise configured, in sentences. */
+export function describeMissingSettings({ client, cloud }: HostConfig): string[] {
+  const sentences: string[] = [];
+  const addIf = (isMissing: boolean, sentence: string) => isMissing && sentences.push(sentence);
+  addIf(
+    client.hasCloud && !client.cloudPush && !client.usesLocalCloud,
+    '"cloud" has no valid "appId", so no alerts arrive.',
+  );
+  addIf(cloud?.databaseUrl === "", '"cloud" has no "databaseUrl", so there are no loot times.');
+  addIf(
+    client.serviceUrls.loot !== undefined && !client.hasCloud,
+    '"loot" works only together with a "cloud" that has a "databaseUrl".',
+  );
+  addIf(
+    client.serviceUrls.ovik !== undefined && !client.hasAwardsLogin,
+    'The section Awards needs "awards", the login for Ovik.',
+  );
+  return sentences;
 }
 
 /**

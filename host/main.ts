@@ -7,7 +7,14 @@ import { Access } from "./access.ts";
 import { AppServer } from "./app_server.ts";
 import { startBackgroundWork } from "./background.ts";
 import { ClientConnections } from "./client_connections.ts";
-import { createHostConfigFromFile, findConfigFile, isRealGameConfigured, StartError } from "./configuration.ts";
+import {
+  createHostConfigFromFile,
+  describeMissingSettings,
+  findConfigFile,
+  hashConfiguration,
+  isRealGameConfigured,
+  StartError,
+} from "./configuration.ts";
 import type { HostContext } from "./context.ts";
 import {
   createDataFolder,
@@ -55,6 +62,7 @@ async function main() {
   }
   const { folder, startRequest } = options;
   createDataFolder(folder);
+  const configPath = options.config ?? findConfigFile(folder);
   const runningHostLink = tryLockDataFolder(folder) ? null : await requestLinkOrLockFolder(folder, startRequest);
   if (runningHostLink) {
     printLinkAndMaybeOpen("Zendra Kuvo is running already", runningHostLink, startRequest);
@@ -63,10 +71,11 @@ async function main() {
       printLine(
         `--listen ${options.listen} has no effect yet. Stop the app first (Ctrl+C where it runs), then start it like this again.`,
       );
+    printIfConfigurationDiffers(configPath, runningHostLink);
     return;
   }
   startLogFile(folder);
-  const configPath = options.config ?? findConfigFile(folder);
+  const configurationHash = hashConfiguration(configPath);
   const isLocalGame = !isRealGameConfigured(configPath);
   const playerFolder = await createPlayerFolder(folder, isLocalGame);
   const serverAddress = new ServerAddressAndCertificate(options, folder);
@@ -160,7 +169,7 @@ async function main() {
   const createSignInLink = async ({ open }: SecondStartRequest): Promise<SignInLink> => {
     const link = open ? await signInLinks.createLocalWithRedirectFile() : signInLinks.createLocal();
     const { acceptsOtherDevices, unreachableReason } = serverAddress;
-    return { ...link, acceptsOtherDevices, unreachableReason, phoneLink: createPhoneLink() };
+    return { ...link, acceptsOtherDevices, unreachableReason, configurationHash, phoneLink: createPhoneLink() };
   };
   const createPhoneLink = (): PhoneSignInLink | undefined => {
     if (!serverAddress.isReachableByOtherDevices) return undefined;
@@ -220,6 +229,7 @@ async function main() {
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => void shutDown());
 
   printLinkAndMaybeOpen("Zendra Kuvo is ready", await createSignInLink(startRequest), startRequest);
+  for (const sentence of describeMissingSettings(config)) printLine(`In ${configPath}: ${sentence}`);
   if (!config.chromiumExecutable && !findChromium("")) installChromium();
 }
 
@@ -243,6 +253,18 @@ function printLinkAndMaybeOpen(state: string, link: SignInLink, { open }: Second
     printLine(
       `They can't reach it yet. ${link.unreachableReason}\nOnce they can, the app prints a code for your phone.`,
     );
+}
+
+/** Explains that the running host ignores a changed configuration. Also names a mistake in the configuration file. */
+function printIfConfigurationDiffers(configPath: string | undefined, { configurationHash }: SignInLink) {
+  try {
+    // Hosts of earlier versions don't report a hash.
+    if (configurationHash === undefined || configurationHash === hashConfiguration(configPath)) return;
+    printLine("The configuration has changed since it was started.");
+  } catch (error) {
+    printLine(errorText(error));
+  }
+  printLine("To apply the configuration, stop the app (Ctrl+C where it runs), then start it again.");
 }
 
 function printPhoneLink({ text, address, fingerprint }: PhoneSignInLink) {

@@ -17,6 +17,8 @@ export interface SignInLink {
   acceptsOtherDevices?: boolean;
   /** Why there is no `phoneLink` although other devices may use the app. */
   unreachableReason?: string;
+  /** Hash of the configuration with which the host was started, see `hashConfiguration`. */
+  configurationHash?: string;
 }
 
 export interface PhoneSignInLink extends PhoneInstructionsAndFingerprint {

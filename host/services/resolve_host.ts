@@ -42,7 +42,7 @@ for (const [network, prefixLength] of [
  * Returns whether the address belongs to this computer or its network, where untrusted scripts must not send requests.
  * IPv4 addresses in IPv6 form are checked as IPv4 addresses. True if the text is no address.
  */
-function isLocalAddress(address: string): boolean {
+export function isLocalAddress(address: string): boolean {
   const family = isIP(address);
   return family === 0 || localAddressRanges.check(address, family === 4 ? "ipv4" : "ipv6");
 }

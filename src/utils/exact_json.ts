@@ -20,6 +20,13 @@ export class RealNumber {
  */
 export class JsonError extends Error {
   override readonly name = "JsonError";
+  /** Index of the first character that can't be read, in a text that isn't JSON. */
+  readonly position: number | undefined;
+
+  constructor(message: string, position?: number) {
+    super(message);
+    this.position = position;
+  }
 }
 
 const numberOrUndefined = (value: JsonValue | undefined): number | undefined =>
@@ -169,8 +176,8 @@ class Parser {
     return value;
   }
 
-  private _throwError(): never {
-    throw new JsonError(`not JSON at character ${this._position}`);
+  private _throwError(position = this._position): never {
+    throw new JsonError(`not JSON at character ${position}`, position);
   }
 
   private _skipWhitespace() {
@@ -243,12 +250,12 @@ class Parser {
       if (this._text[this._position] !== '"') this._throwError();
       const key = this._parseString();
       this._skipWhitespace();
-      if (this._text[this._position++] !== ":") this._throwError();
+      if (this._text[this._position++] !== ":") this._throwError(this._position - 1);
       object.entries.set(key, this._parseValue(object, key, depth + 1));
       this._skipWhitespace();
       const c = this._text[this._position++];
       if (c === "}") return object;
-      if (c !== ",") this._throwError();
+      if (c !== ",") this._throwError(this._position - 1);
     }
   }
 
@@ -265,7 +272,7 @@ class Parser {
       this._skipWhitespace();
       const c = this._text[this._position++];
       if (c === "]") return list;
-      if (c !== ",") this._throwError();
+      if (c !== ",") this._throwError(this._position - 1);
     }
   }
 }
