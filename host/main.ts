@@ -26,6 +26,7 @@ import {
 import { HostInternalEventEmitter } from "./events.ts";
 import { waitUntilFilesWritten } from "./files/atomic_files.ts";
 import { restoreAndStoreClockOffset, setAndEmitClockOffset } from "./game_clock.ts";
+import { followGameSiteRedirect } from "./game_site.ts";
 import { storeListenOptions } from "./listen_options.ts";
 import { startLocalGameInHost } from "./local_game.ts";
 import { startLogFile } from "./log_file.ts";
@@ -91,6 +92,8 @@ async function main() {
     : null;
   if (localGame) shutdownSteps.unshift(() => localGame.close());
   const config = createHostConfigFromFile(configPath, localGame);
+  if (!localGame)
+    await catchAndLogRejection("game's website", followGameSiteRedirect({ config, sharedFolder: folder }));
 
   const hostEvents = new HostInternalEventEmitter();
   const access = new Access(folder);

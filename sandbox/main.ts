@@ -203,6 +203,9 @@ export async function startSandbox(options: SandboxOptions): Promise<RunningSand
   }
 
   const server = createServer((request, response) => {
+    // Redirects the domain itself to the website, as websites usually do.
+    if (request.headers.host?.replace(/:\d+$/, "") === domain)
+      return void response.writeHead(301, { location: siteAddress + request.url }).end();
     const subdomainAndPath = getSubdomainAndPath(request, domain);
     if (!subdomainAndPath)
       return void response
@@ -261,7 +264,9 @@ export async function startSandbox(options: SandboxOptions): Promise<RunningSand
   return {
     port: serverPort,
     firstPlayerApiKey: world.state.players[0]!.key,
-    addressesByHostName: Object.fromEntries(subdomains.map((name) => [`${name}.${domain}`, `127.0.0.1:${serverPort}`])),
+    addressesByHostName: Object.fromEntries(
+      [domain, ...subdomains.map((name) => `${name}.${domain}`)].map((host) => [host, `127.0.0.1:${serverPort}`]),
+    ),
     developerIds: [odette.id, ines.id],
     chatToken,
     getClockOffsetMs: () => clock.offsetMs,

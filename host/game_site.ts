@@ -1,0 +1,39 @@
+import { join } from "node:path";
+import { errorText, log } from "../src/utils/log.ts";
+import type { HostContext } from "./context.ts";
+import { JsonFileStore } from "./files/json_file_store.ts";
+import { createHttpService } from "./services/http.ts";
+
+const requestTimeoutMs = 4000;
+
+/**
+ * Returns whether both URLs lead to the same website, which has its pages either with "www." or without. False if the
+ * second one would give up https.
+ */
+function isSameWebsite(url: URL, otherUrl: URL): boolean {
+  const [host, otherHost] = [url, otherUrl].map((one) => one.host.replace(/^www\./, ""));
+  return host === otherHost && [url.protocol, "https:"].includes(otherUrl.protocol);
+}
+
+/**
+ * Changes the game's website in the configuration to the form in which its pages have it, as the app recognises them by
+ * their origin. Browsers hide "www.", so users often write the address without it. Never accepts another website, which
+ * would get the user's password. Without a network, the answer of an earlier start counts.
+ */
+export async function followGameSiteRedirect({ config, sharedFolder }: Pick<HostContext, "config" | "sharedFolder">) {
+  const configuredSite = config.game.site;
+  const knownSites = new JsonFileStore<string>(join(sharedFolder, "host", "game_sites.json"));
+  let site = (await knownSites.readValues()).get(configuredSite);
+  try {
+    const http = createHttpService({ config } as HostContext);
+    const { url = "" } = await http.request({ url: `${configuredSite}/`, timeoutMs: requestTimeoutMs });
+    const { origin } = new URL(url);
+    if (isSameWebsite(new URL(configuredSite), new URL(url)) && origin !== site) {
+      site = origin;
+      await knownSites.updateValues((sites) => sites.set(configuredSite, origin));
+    }
+  } catch (error) {
+    log(`The game's website can't be reached: ${errorText(error)}`, "host");
+  }
+  if (site !== undefined) config.game.site = config.client.gameSite = site;
+}
