@@ -63,6 +63,10 @@ test.each([
   if (access === "unverifiable") expect(await state.setRetaliationAlertOrShowToast(true)).toBe(true);
   await state.onShown();
   expect(the("FirestoreHelper").user).toMatchObject({ retalsNotification: true, retalsNotificationHost: true });
+  // Notices at the next visit that the user has left the faction.
+  getFactionAttacks.mockResolvedValue(new ApiError({ errorId: 7 }));
+  await state.onShown();
+  expect([state.factionAccess, the("FirestoreHelper").user?.retalsNotificationHost]).toEqual(["denied", false]);
   the("UserController").setUserDetails({ ...profile, userApiKey: "KuvoLocalPlayer2" });
   expect(state.factionAccess).toBe("checking");
 });

@@ -38,22 +38,24 @@ export class AlertsSettingsState {
   /** Refreshes the alerts, the faction access and the push address. Called each time the page is shown. */
   async onShown() {
     unawaited(the("SendbirdController").updateFactionAndCompanyPreferences(), "chat preferences");
-    const accessCheck = this.factionAccess === "granted" ? undefined : this.checkFactionAccess();
-    await Promise.all([the("FirestoreHelper").loadDocument(), accessCheck, this._updateHasPushAddress()]);
+    await Promise.all([the("FirestoreHelper").loadDocument(), this.checkFactionAccess(), this._updateHasPushAddress()]);
     // Sends the user's profile and push address again if the cloud lacks them. Without them, no alert arrives.
     unawaited(() => find("DrawerPageState")?.uploadProfileIfDue(), "cloud profile");
-    await this._shareKeyIfNeededForRetals();
+    await this._reportChangedFactionAccess();
   }
 
   /**
-   * Lets the alert server read the faction's attacks with the user's API key, if retaliation alerts are on and the key
-   * has only now gained access. Until then, the alerts depend on another member's key.
+   * Tells the alert server if the user's API key has gained or lost access to the faction's attacks while retaliation
+   * alerts are on. Without access, the alerts depend on another member's key.
    */
-  private async _shareKeyIfNeededForRetals() {
+  private async _reportChangedFactionAccess() {
     const alerts = the("FirestoreHelper");
     const { user, isCloudUnreachable } = alerts;
-    const canShareAccess = this.factionAccess === "granted" && user?.retalsNotification && !user.retalsNotificationHost;
-    if (canShareAccess && !isCloudUnreachable) await alerts.toggleRetaliationNotification(true);
+    const { factionAccess } = this;
+    if (!user?.retalsNotification || isCloudUnreachable || !(factionAccess === "granted" || factionAccess === "denied"))
+      return;
+    const host = factionAccess === "granted";
+    if (user.retalsNotificationHost !== host) await alerts.toggleRetaliationNotification(true, { host });
   }
 
   private async _updateHasPushAddress() {
@@ -68,7 +70,8 @@ export class AlertsSettingsState {
 
   async checkFactionAccess() {
     const { apiKey } = the("UserController");
-    if (this._checkedApiKey !== apiKey || this._factionAccessCheckState !== "denied")
+    // Keeps a known answer until the new one arrives, so that settings which depend on it don't disappear meanwhile.
+    if (this._checkedApiKey !== apiKey || this._factionAccessCheckState === "unverifiable")
       this._factionAccessCheckState = "checking";
     this._checkedApiKey = apiKey;
     const response = await ApiCallsV1.getFactionAttacks();
