@@ -117,6 +117,8 @@ export class UserScriptModel implements UserScriptFields {
   customApiKeyCandidate: boolean;
   grants: string[];
   requires: string[];
+  /** The status before the running check for updates. Stored instead of "updating", because the app may close first. */
+  private _statusBeforeCheck: UserScriptUpdateStatus = "error";
 
   constructor(fields: UserScriptFields) {
     this.enabled = fields.enabled;
@@ -235,7 +237,7 @@ export class UserScriptModel implements UserScriptFields {
       edited,
       source,
       url,
-      updateStatus,
+      updateStatus: updateStatus === "updating" ? this._statusBeforeCheck : updateStatus,
       isExample,
       time,
       customApiKey,
@@ -254,6 +256,12 @@ export class UserScriptModel implements UserScriptFields {
     if (header?.downloadURL != null && isSafeScriptUrl(header.downloadURL)) this.url = header.downloadURL;
     this.grants = header?.grants ?? [];
     this.requires = header?.requires ?? [];
+  }
+
+  /** Shows that a check for updates is running. */
+  setUpdating() {
+    this._statusBeforeCheck = this.updateStatus;
+    this.updateStatus = "updating";
   }
 
   /** Checks the script's URL for a newer version, without changing the script. */
@@ -292,6 +300,6 @@ function parseUpdateStatusIfStored(json: JsonObject): UserScriptUpdateStatus | u
   const status = updateStatuses.find((one) => one === name);
   if (name !== undefined && !status)
     throw new Error(`${json.getPathForErrors("updateStatus")}: there is no such status`);
-  // A stored status "updating" means that the app was closed during a check for updates, which therefore failed.
+  // Older versions of the app stored "updating" if they were closed during a check for updates.
   return status === "updating" ? "error" : status;
 }

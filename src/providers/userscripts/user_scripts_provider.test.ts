@@ -196,11 +196,17 @@ test("treats an undecodable list as damaged, not as a first start", async () => 
   expect(await prefs.getUserScriptsList()).toBe("KUVO_B64:%");
 });
 
-test("replaces the status of a check that was interrupted by the end of the app", async () => {
-  const first = await createLoadedProvider();
-  first.addUserScriptByModel(Object.assign(createScript("A"), { updateStatus: "updating" }));
-  await waitUntilSaved(first);
-  expect((await restart()).userScriptList[0]).toMatchObject({ name: "A", updateStatus: "error" });
+test("stores a script's last known status when the list is saved during a check for updates", async () => {
+  const scripts = await createLoadedProvider();
+  scripts.addUserScriptByModel(
+    Object.assign(createScript("A"), { url: "https://a.test/a", updateStatus: "updateAvailable" }),
+  );
+  vi.spyOn(platform.http, "request").mockReturnValue(new Promise(() => undefined));
+  void scripts.checkForUpdates();
+  await vi.waitFor(() => expect(scripts.userScriptList[0]!.updateStatus).toBe("updating"));
+  scripts.changeUserScriptEnabled(scripts.userScriptList[0]!, false);
+  await waitUntilSaved(scripts);
+  expect((await restart()).userScriptList[0]).toMatchObject({ enabled: false, updateStatus: "updateAvailable" });
 });
 
 test("loads scripts in old formats", async () => {
@@ -215,13 +221,18 @@ test("loads scripts in old formats", async () => {
     source: createHeader("x", "// @downloadURL https://a.test/x.user.js"),
     time: "start",
   };
-  await prefs.setUserScriptsList(JSON.stringify([oldScript, scriptWithoutName, { ...oldScript, name: "OLD" }]));
+  // Older versions stored the status of a check that was interrupted by the end of the app.
+  const scriptDuringCheck = { ...scriptWithoutName, name: "Checked", updateStatus: "updating" };
+  await prefs.setUserScriptsList(
+    JSON.stringify([oldScript, scriptWithoutName, { ...oldScript, name: "OLD" }, scriptDuringCheck]),
+  );
   const scripts = await createLoadedProvider();
   expect(scripts.userScriptList.map((one) => one.toJson())).toMatchObject([
+    { name: "Checked", updateStatus: "error" },
     { name: "Old", version: "3.1.4", isExample: true, url: null, updateStatus: "noRemote", time: "end", enabled: true },
     { name: "Unknown", isExample: false, url: "https://a.test/x.user.js", updateStatus: "upToDate", time: "start" },
   ]);
-  expect(scripts.userScriptList[0]?.matches).toEqual(["https://a.test/*"]);
+  expect(scripts.userScriptList[1]?.matches).toEqual(["https://a.test/*"]);
 });
 
 test("takes all fields from an edited or updated source, but never another script's name", async () => {

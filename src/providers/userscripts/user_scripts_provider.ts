@@ -552,9 +552,7 @@ export class UserScriptsProvider {
     let hasStatusChanged = false;
     const checkScript = async (script: UserScriptModel) => {
       const oldStatus = script.updateStatus;
-      runInAction(() => {
-        script.updateStatus = "updating";
-      });
+      script.setUpdating();
       const newStatus = await script.checkUpdateStatus();
       // Keeps the status of an update that was found before if its URL is unavailable now.
       const status = newStatus === "error" && oldStatus === "updateAvailable" ? oldStatus : newStatus;
