@@ -56,18 +56,15 @@ test.skipIf(!fullChromiumPath)(
       });
     });
     await devToolsSession.send("ServiceWorker.enable");
-    const alert = { title: "Energy", body: "Your energy is full" };
-    const data = JSON.stringify({
-      fcmMessageId: "1",
-      notification: alert,
-      data: { ...alert, channelId: "Alerts energy" },
-    });
     const registrationId = await workerRegistrationId;
-    await devToolsSession.send("ServiceWorker.deliverPushMessage", {
-      origin: new URL(app.url).origin,
-      registrationId,
-      data,
-    });
+    const deliverPush = (push: object) =>
+      devToolsSession.send("ServiceWorker.deliverPushMessage", {
+        origin: new URL(app.url).origin,
+        registrationId,
+        data: JSON.stringify(push),
+      });
+    const alert = { title: "Energy", body: "Your energy is full" };
+    await deliverPush({ fcmMessageId: "1", notification: alert, data: { ...alert, channelId: "Alerts energy" } });
 
     await expect.poll(() => readHostFile("notifications.json")).toContain("notification_energy");
     const getShownNotifications = () =>
@@ -75,8 +72,17 @@ test.skipIf(!fullChromiumPath)(
         const all = await navigator.serviceWorker.getRegistrations();
         return (await Promise.all(all.map((one) => one.getNotifications())))
           .flat()
-          .map(({ body, data }) => [body, data]);
+          .map(({ title, body, data }) => [title, body, data]);
       });
-    await expect.poll(getShownNotifications).toEqual([[alert.body, { purpose: "push", id: expect.any(Number) }]]);
+    const shownAlert = [alert.title, alert.body, { purpose: "push", id: expect.any(Number) }];
+    await expect.poll(getShownNotifications).toEqual([shownAlert]);
+
+    // Without the host, the browser shows the messages as they are. Those of the chat have no title.
+    await app.killHost("SIGTERM");
+    await deliverPush({ fcmMessageId: "2", data: { message: "Ann: at 5:30?", sendbird: "{}" } });
+    await deliverPush({ fcmMessageId: "3", notification: { title: "Nerve" }, data: { body: "Full" } });
+    await expect
+      .poll(getShownNotifications)
+      .toEqual(expect.arrayContaining([shownAlert, ["Ann", "at 5:30?", {}], ["Nerve", "Full", {}]]));
   },
 );

@@ -51,7 +51,10 @@ async function signWithWorkerKey(text) {
 }
 
 async function showCloudMessage(push) {
-  const { title = "Zendra Kuvo", body } = { ...push.data, ...push.notification };
+  // Chat messages have no title, but a text such as "Ann: hello".
+  const { message = "Zendra Kuvo", ...texts } = { ...push.data, ...push.notification };
+  const [sender, chatText] = message.split(/:\s*(.*)/s);
+  const { title = sender, body = chatText } = texts;
   let notification = { title, body, tag: push.fcmMessageId, icon: "/images/icon-192.png", data: {} };
   try {
     const response = await sendToHost("/push/incoming", push);
