@@ -268,7 +268,7 @@ test("says at a second start that the running app ignores a changed or broken co
   });
   expect(secondStartMessages).toEqual([
     "",
-    expect.stringMatching(/^The configuration has changed.*\n.*stop the app/),
+    expect.stringMatching(/^The running app still uses its earlier configuration. .*stop the app/),
     expect.stringMatching(/makers must be a list.*\n.*stop the app/),
   ]);
 });

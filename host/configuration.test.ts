@@ -47,7 +47,8 @@ test.each([
   ['{\n // My own\n "contact": "a"\n}', "line 2"],
   ['{\n "contact": mailto:a\n}', "line 2"],
   ['{"services":{"Ovik":"https://a.test"}}', "there is no setting named services.Ovik"],
-  ['{"services":{"ovik":"a.test"}}', 'services.ovik must begin with "https://"'],
+  ['{"services":{"ovik":"a.test"}}', "services.ovik must be an address like"],
+  ['{"services":{"ovik":"https://..."}}', "services.ovik must be an address like"],
   ['{"game":{"api":"http://api.zendra.test","site":"https://a.test"}}', 'game.api must begin with "https://", as'],
   ['{"game":{"api":"https://a.test"}}', "game.site is missing"],
 ])("names the mistake in %j: %s", (text, message) => {

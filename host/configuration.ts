@@ -10,7 +10,7 @@ import { isLocalAddress } from "./services/resolve_host.ts";
 export const buildNumber = "665";
 export const appVersion = "1.0.0";
 
-/** Content of the configuration file. README describes all fields. */
+/** Content of the configuration file. README describes the fields that players need. */
 interface ConfigFile {
   game?: { api: string; site: string };
   /** Base URLs of outside services by name. "off" disables a service that the local game would provide. */
@@ -80,8 +80,10 @@ function isHostNearby({ hostname }: URL): boolean {
 
 function findAddressMistake(address: string, name: string): string | undefined {
   const url = URL.parse(address);
-  if (url?.protocol === "https:") return undefined;
-  if (url?.protocol !== "http:") return `${name} must begin with "https://"`;
+  // Also refuses the placeholders in README, "https://...".
+  if (!url || !/^https?:$/.test(url.protocol) || url.hostname.includes(".."))
+    return `${name} must be an address like "https://www.example.com"`;
+  if (url.protocol === "https:") return undefined;
   // Accepts the game's website with http, as the app opens it with https in any case.
   if (name === "game.site" || isHostNearby(url)) return undefined;
   return `${name} must begin with "https://", as others could read your key on its way`;

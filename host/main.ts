@@ -263,11 +263,12 @@ function printIfConfigurationDiffers(configPath: string | undefined, { configura
   try {
     // Hosts of earlier versions don't report a hash.
     if (configurationHash === undefined || configurationHash === hashConfiguration(configPath)) return;
-    printLine("The configuration has changed since it was started.");
   } catch (error) {
     printLine(errorText(error));
   }
-  printLine("To apply the configuration, stop the app (Ctrl+C where it runs), then start it again.");
+  printLine(
+    "The running app still uses its earlier configuration. To apply the new one, stop the app (Ctrl+C where it runs), then start it again.",
+  );
 }
 
 function printPhoneLink({ text, address, fingerprint }: PhoneSignInLink) {
