@@ -42,7 +42,7 @@ const allRangeLabels = ["3 Months", "6 Months", "1 Year", "2 Years", "3 Years", 
 test.each([
   [null, allRangeLabels],
   [2, ["3 Months"]],
-  [12, ["3 Months", "6 Months", "1 Year"]],
+  [12, ["3 Months", "6 Months", "1 Year", "All Time"]],
   [30, ["3 Months", "6 Months", "1 Year", "2 Years", "All Time"]],
   [40, allRangeLabels],
 ])("offers suitable chart ranges for %s months of data", (months, labels) => {

@@ -25,7 +25,7 @@ const allChartRanges: readonly (readonly [...ChartRangeOption, over: number])[] 
   [12, "1 Year", 11],
   [24, "2 Years", 23],
   [36, "3 Years", 35],
-  [0, "All Time", 25],
+  [0, "All Time", 3],
 ];
 const monthSeconds = 30 * 86_400;
 
