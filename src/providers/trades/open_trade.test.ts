@@ -10,6 +10,7 @@ import { ApiError } from "../api/api_error.ts";
 import { SettingsProvider } from "../settings_provider.ts";
 import { UserController } from "../user_controller.ts";
 import { OpenTrade, type TradeTexts } from "./open_trade.ts";
+import { getItemSumIfTotalDiffers } from "./site_prices.ts";
 
 let platform: TestPlatform;
 const sendHttpRequest = vi.fn();
@@ -168,7 +169,6 @@ test("keeps the error message while it asks an unavailable site again", async ()
 
 test.each([
   ["no prices", {}, "no prices"],
-  ["a total of its own", { receipt: { items: [{ itemId: 1, quantity: 2, priceUsed: 5 }], total_value: 999 } }, "sum"],
   ["another item", { receipt: { items: [{ itemId: 9, quantity: 1, priceUsed: 5 }], total_value: 5 } }, null],
 ])("checks a price list: %s", async (_, list, problem) => {
   the("SettingsProvider").tradePriceProvider = "zendraW3b";
@@ -183,6 +183,22 @@ test.each([
       isAnythingOutsideSiteTotal: true,
       unpricedItems: [{ name: "Teapot", quantity: 2 }],
     });
+  trade.dispose();
+});
+
+test.each([
+  ["with a bonus", 1100, 1100, 1000],
+  ["rounded otherwise than the prices", 1001.7, 1002, null],
+  ["missing", undefined, 1000, null],
+])("shows the trading site's total: %s", async (_, total_value, shownTotal, itemSum) => {
+  the("SettingsProvider").tradePriceProvider = "zendraW3b";
+  const list = { receipt: { items: [{ itemId: 1, quantity: 2, priceUsed: 500 }], total_value } };
+  sendHttpRequest.mockImplementation(async ({ url }: { url: string }) =>
+    createResponse(url.endsWith("/marketplace") ? {} : list),
+  );
+  const { trade } = openTrade(createTradeTexts("Teapot x2"));
+  await expectAfterDelay(() => expect(trade.currentSitePrices?.sitePrices.total).toBe(shownTotal));
+  expect(getItemSumIfTotalDiffers(trade.currentSitePrices!.sitePrices)).toBe(itemSum);
   trade.dispose();
 });
 

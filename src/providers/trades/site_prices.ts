@@ -191,3 +191,12 @@ export const isAnythingOutsideSiteTotal = (
   otherSide.money > 0 ||
   otherSide.properties.length > 0 ||
   otherSide.shares.length > 0;
+
+/**
+ * Returns the sum of the items' prices if the trading site's total differs from it, for example by a bonus. Returns null
+ * if they are equal, apart from a rounding difference of up to a dollar for each item.
+ */
+export function getItemSumIfTotalDiffers({ total, items }: Pick<SitePrices, "total" | "items">): number | null {
+  const itemSum = sumAmounts(items.map((item) => item.total));
+  return Math.abs(total - itemSum) > sumAmounts(items.map(({ quantity }) => quantity)) ? itemSum : null;
+}

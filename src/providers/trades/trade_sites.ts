@@ -286,13 +286,9 @@ function toPricedItem(
   };
 }
 
-/** Returns the total if it matches the sum of the items, else throws. Allows one dollar of rounding per item. */
-function requireMatchingTotal(total: number, items: readonly PricedItem[]): number {
-  if (Math.abs(requireSafeInteger(total) - sumAmounts(items.map((item) => item.total))) > items.length) {
-    throw new Error("Its total isn't the sum of its prices");
-  }
-  return total;
-}
+/** Returns the trading site's total, which may contain a bonus, or the sum of the items if there is none. */
+const getTotalOrItemSum = (siteTotal: number, items: readonly PricedItem[]): number =>
+  siteTotal >= 1 ? requireSafeInteger(siteTotal) : sumAmounts(items.map(({ total }) => total));
 
 function createReceiptFromUrl(url: string): Receipt | null {
   if (!URL.canParse(url) || !/^https?:$/.test(new URL(url).protocol)) return null;
@@ -327,7 +323,7 @@ const w3bSite: TradeSite = {
       (receipt.items.length === sellerItems.length ? sellerItems[index] : undefined);
     const pricedItems = receipt.items.map((line, index) => toPricedItem(line, findRequestedItem(line, index)));
     return {
-      total: requireMatchingTotal(receipt.totalValue, pricedItems),
+      total: getTotalOrItemSum(receipt.totalValue, pricedItems),
       profit: null,
       items: pricedItems,
       unpricedItemNames: warnings ? [...warnings.notFound, ...warnings.notPriced] : [],
@@ -362,7 +358,7 @@ const w3bSite: TradeSite = {
     });
     return {
       ...prices,
-      total: requireMatchingTotal(data.receipt.totalValue, changedItems),
+      total: getTotalOrItemSum(data.receipt.totalValue, changedItems),
       items: changedItems,
       receipt: createReceiptFromUrl(data.receiptURL) ?? prices.receipt,
     };

@@ -3,7 +3,7 @@ import { mdiAlert, mdiChartLine, mdiHomeOutline, mdiInformationOutline, mdiRefre
 import { observer } from "mobx-react-lite";
 import { the } from "../../../../config/registry.ts";
 import type { CurrentSitePrices, OpenTrade } from "../../../../providers/trades/open_trade.ts";
-import type { MatchedItem } from "../../../../providers/trades/site_prices.ts";
+import { getItemSumIfTotalDiffers, type MatchedItem } from "../../../../providers/trades/site_prices.ts";
 import { sumAmounts, type TradeItem, type TradeSide } from "../../../../providers/trades/trade_sides.ts";
 import type { TradeSite } from "../../../../providers/trades/trade_sites.ts";
 import { formatDollars, formatInteger } from "../../../../utils/numbers.ts";
@@ -221,7 +221,8 @@ const SiteErrorDetailsAndRetryButtons = ({ trade, site }: TradeProps & { site: T
 const SideDetailsWithSitePrices = observer(
   ({ side, trade: { tradeSite, currentSitePrices } }: TradeProps & { side: TradeSide }) => {
     if (!tradeSite || !currentSitePrices) return <SideDetails side={side} />;
-    const { matchedItems, unpricedItems, isAnythingOutsideSiteTotal } = currentSitePrices;
+    const { sitePrices, matchedItems, unpricedItems, isAnythingOutsideSiteTotal } = currentSitePrices;
+    const itemSum = getItemSumIfTotalDiffers(sitePrices);
     const unmatchedSide = { ...side, items: unpricedItems };
     const unmatchedValue = sumAmounts([
       side.money,
@@ -242,6 +243,11 @@ const SideDetailsWithSitePrices = observer(
           // biome-ignore lint/suspicious/noArrayIndexKey: the list may contain an item twice
           <PricedItemLine key={index} {...one} site={tradeSite} />
         ))}
+        {itemSum !== null && matchedItems.length > 0 && (
+          <p className="k-orange">
+            These items cost {formatDollars(itemSum)}. {tradeSite.name}'s total is {formatDollars(sitePrices.total)}.
+          </p>
+        )}
         {hasUnpricedParts && (
           <p className="k-orange td-missing">
             <b>
