@@ -5,7 +5,7 @@ import { networkInterfaces } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../host/testing.ts";
-import { readJpegSize } from "../host/web_view/pictures.ts";
+import { readJpegSize } from "../host/web_view/picture_stream.ts";
 import { noResponse, TestScreen, TestSite } from "../host/web_view/testing.ts";
 import { createWebViewService } from "../host/web_view/web_views.ts";
 import {

@@ -1,23 +1,23 @@
-import type { PlatformEvents } from "../src/platform/platform.ts";
 import { errorText, log } from "../src/utils/log.ts";
 
-/** Passes events between the host's services. */
-export class HostInternalEventEmitter {
-  private readonly _listeners = new Map<string, Set<(event: never) => void>>();
+/** Passes events to listeners. An error in one listener doesn't keep the others from their event. */
+export class EventEmitter<Events> {
+  private readonly _listeners = new Map<keyof Events, Set<(event: never) => void>>();
 
-  emitToHostListeners<T extends keyof PlatformEvents>(topic: T, event: PlatformEvents[T]) {
+  emit<T extends keyof Events>(topic: T, event: Events[T]) {
     for (const listener of [...(this._listeners.get(topic) ?? [])]) {
       try {
-        (listener as (event: PlatformEvents[T]) => void)(event);
+        (listener as (event: Events[T]) => void)(event);
       } catch (error) {
-        log(`${topic}: ${errorText(error)}`, "host");
+        log(`${String(topic)}: ${errorText(error)}`, "host");
       }
     }
   }
 
-  on<T extends keyof PlatformEvents>(topic: T, listener: (event: PlatformEvents[T]) => void): () => void {
+  /** Returns a function that removes the listener. */
+  on<T extends keyof Events>(topic: T, listener: (event: Events[T]) => void): () => void {
     const listeners = this._listeners.get(topic) ?? new Set();
-    this._listeners.set(topic, listeners.add(listener as (event: never) => void));
-    return () => void listeners.delete(listener as (event: never) => void);
+    this._listeners.set(topic, listeners.add(listener));
+    return () => void listeners.delete(listener);
   }
 }

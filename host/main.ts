@@ -1,5 +1,6 @@
 import { spawn } from "node:child_process";
 import { resolve } from "node:path";
+import type { PlatformEvents } from "../src/platform/platform.ts";
 import { PrefsBackupService } from "../src/services/backup/prefs_backup_service.ts";
 import { clock, taskTicker } from "../src/utils/clock.ts";
 import { errorText, log } from "../src/utils/log.ts";
@@ -23,7 +24,7 @@ import {
   type SecondStartRequest,
   tryLockDataFolder,
 } from "./data_folder.ts";
-import { HostInternalEventEmitter } from "./events.ts";
+import { EventEmitter } from "./events.ts";
 import { waitUntilFilesWritten } from "./files/atomic_files.ts";
 import { restoreAndStoreClockOffset, setAndEmitClockOffset } from "./game_clock.ts";
 import { followGameSiteRedirect } from "./game_site.ts";
@@ -95,7 +96,7 @@ async function main() {
   if (!localGame)
     await catchAndLogRejection("game's website", followGameSiteRedirect({ config, sharedFolder: folder }));
 
-  const hostEvents = new HostInternalEventEmitter();
+  const hostEvents = new EventEmitter<PlatformEvents>();
   const access = new Access(folder);
   if (startRequest.signOut) await access.signOutAll();
   // Loads the browsers that are signed in. If that fails, every browser needs a new sign-in link.
@@ -105,7 +106,7 @@ async function main() {
     sharedFolder: folder,
     config,
     emitToHostAndClient(topic, event) {
-      hostEvents.emitToHostListeners(topic, event);
+      hostEvents.emit(topic, event);
       clientConnections.emitToActiveClient(topic, event);
     },
     addHostEventListener: (topic, listener) => hostEvents.on(topic, listener),

@@ -6,11 +6,11 @@ import { registerFeatures } from "../src/config/features.ts";
 import { clearPages } from "../src/config/pages.ts";
 import { clearRegistry } from "../src/config/registry.ts";
 import type { ClientDevice } from "../src/platform/client_device.ts";
-import { type Platform, setPlatform } from "../src/platform/platform.ts";
+import { type Platform, type PlatformEvents, setPlatform } from "../src/platform/platform.ts";
 import { clock, taskTicker } from "../src/utils/clock.ts";
 import { createHostConfigFromFile, type LocalGameServer } from "./configuration.ts";
 import type { HostContext, SignedInBrowser } from "./context.ts";
-import { HostInternalEventEmitter } from "./events.ts";
+import { EventEmitter } from "./events.ts";
 import { waitUntilFilesWritten } from "./files/atomic_files.ts";
 import type { HostConfig } from "./host_config.ts";
 import { createLazyServices } from "./services.ts";
@@ -64,7 +64,7 @@ export async function createTestPlatform(options: TestOptions = {}): Promise<Tes
     options.localGameServer ?? { port: 9, firstPlayerApiKey: "KuvoLocalPlayer1" },
   );
   const config = options.changeConfig?.(defaultConfig) ?? defaultConfig;
-  const events = new HostInternalEventEmitter();
+  const events = new EventEmitter<PlatformEvents>();
   const shutdownSteps: (() => unknown)[] = [];
   const requestHandlers = new Map<string, (...args: never[]) => unknown>();
   const socketHandlers: TestPlatform["socketHandlers"] = new Map();
@@ -83,7 +83,7 @@ export async function createTestPlatform(options: TestOptions = {}): Promise<Tes
     folder,
     sharedFolder: folder,
     config,
-    emitToHostAndClient: (topic, event) => events.emitToHostListeners(topic, event),
+    emitToHostAndClient: (topic, event) => events.emit(topic, event),
     addHostEventListener: (topic, listener) => events.on(topic, listener),
     requestFromClient: async (requestName, args, _limitMs, fallback) => {
       const handler = requestHandlers.get(requestName);

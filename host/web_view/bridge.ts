@@ -64,11 +64,11 @@ export function forwardBridgeCalls(context: HostContext, page: Page, settleFunct
       uniqueContextId: uniqueId,
     });
   };
-  page.onBridgeCall = (text, world) => {
+  page.events.on("bridgeCall", ({ text, world }) => {
     const message = JSON.parse(text) as Partial<HandlerCall> & { close?: true; copied?: string };
     if (message.close) page.emit({ is: "closeWindow" });
     else if (typeof message.copied === "string")
-      page.onScriptMessageForLiveView?.({ is: "copied", text: message.copied }, world);
+      page.events.emit("liveViewMessage", { message: { is: "copied", text: message.copied }, world });
     else if (typeof message.id === "number" && typeof message.name === "string" && Array.isArray(message.args)) {
       const size = text.length + extraLengthCountedPerBridgeCall;
       const isOverSizeLimit = pendingCallsSize > 0 && pendingCallsSize + size > maxPendingCallsSize;
@@ -81,5 +81,5 @@ export function forwardBridgeCalls(context: HostContext, page: Page, settleFunct
         "bridge",
       );
     }
-  };
+  });
 }

@@ -222,9 +222,9 @@ export class Chromium {
     const opener = isLinkInNewTab ? this._lastPageRequestingNewTab : this.pages.get(openerId);
     if (isLinkInNewTab) opener?.onNewTabOpened();
     const page = new Page(this._options.hostContext, targetId, session, opener, canAccessOpener);
-    page.onNewTabRequested = () => {
+    page.events.on("newTabRequested", () => {
       this._lastPageRequestingNewTab = page;
-    };
+    });
     this.pages.set(targetId, page);
     this._options.applyViewSize(page);
     this._options.onPageCreated(page);

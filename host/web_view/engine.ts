@@ -346,8 +346,8 @@ export class Engine {
     forwardConsole(page.session, (event) => page.emit(event));
     fileTransfers.forwardFileChoosers(page);
     // A page in a paused view still loads, and is frozen again afterwards.
-    page.onLoadEndOrTimeout = () => unawaited(this._applyPauses(), "web view");
-    page.onOtherProgramUrl = (url, isMainFrame) => {
+    page.events.on("loadEndOrTimeout", () => unawaited(this._applyPauses(), "web view"));
+    page.events.on("otherProgramUrl", ({ url, isMainFrame }) => {
       unawaited(
         requestInterceptor.askClientToAllowNavigation(
           page.viewId ? page : (page.opener ?? page),
@@ -357,7 +357,7 @@ export class Engine {
         ),
         "web view",
       );
-    };
+    });
     const openerView = this.views.get(page.opener?.viewId ?? "");
     if (!openerView) return;
     // Installs the scripts now, as the first document of a new window ignores scripts that come later.

@@ -58,10 +58,6 @@ export class PageInput {
   /** Number of the current gesture, which lasts from the first finger down to the last finger up. */
   gestureNumber = 0;
   private _isGestureCancelled = false;
-  pageScaleInLastPicture = 1;
-  /** Scroll position in the last picture. Undefined before the first picture. */
-  scrollXInLastPicture: number | undefined;
-  scrollYInLastPicture: number | undefined;
   /** The document with the focused field, and the document with the open list or picker. */
   focusedWorld: JavaScriptWorld | undefined;
   openPickerWorld: JavaScriptWorld | undefined;

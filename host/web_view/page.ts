@@ -3,10 +3,12 @@ import type { WebViewEvent } from "../../src/platform/web_views.ts";
 import { RateLimiter } from "../../src/utils/rate_limiter.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import type { HostContext } from "../context.ts";
+import { EventEmitter } from "../events.ts";
 import { PageClientScripts } from "./client_scripts.ts";
 import { Documents, type JavaScriptWorld } from "./documents.ts";
+import type { PageEvents } from "./page_events.ts";
 import { PageFields } from "./page_fields.ts";
-import type { LiveViewScriptMessage, PageFunctionsCalledByHost, PageScriptMessage } from "./page_script_messages.ts";
+import type { PageFunctionsCalledByHost, PageScriptMessage } from "./page_script_messages.ts";
 import {
   type BridgeGlobalNames,
   buildBridgeSource,
@@ -153,28 +155,7 @@ export class Page {
   readonly documents: Documents;
   readonly clientScripts: PageClientScripts;
   readonly scrollPositions = new ScrollPositions(this);
-  /**
-   * Called for each message of our page scripts about fields, focus, selection and touches. Set while the client shows
-   * the page.
-   */
-  onScriptMessageForLiveView: ((message: LiveViewScriptMessage, world: JavaScriptWorld) => void) | undefined;
-  /** Called when the current document has drawn itself for the first time. */
-  onFirstPaint: (() => void) | undefined;
-  /** Called when `isAppNavigationPending` changes. */
-  onAppNavigationStartOrEnd: (() => void) | undefined;
-  /** Called when a web page calls the app through the bridge. `text`: the call as JSON. */
-  onBridgeCall: ((text: string, world: JavaScriptWorld) => void) | undefined;
-  /**
-   * Called when the page tries to open a URL of another program, such as a mail address. The engine never opens such
-   * URLs.
-   */
-  onOtherProgramUrl: ((url: string, isMainFrame: boolean) => void) | undefined;
-  /** Called when the page is about to open a link or form in a new tab, e.g. after a middle click. */
-  onNewTabRequested: (() => void) | undefined;
-  /** Called when a new document has replaced the old one. */
-  onNewDocument: (() => void) | undefined;
-  /** Called when the old document has blocked the navigation to this URL for too long, e.g. by an endless script. */
-  onNavigationStalled: ((url: string) => void) | undefined;
+  readonly events = new EventEmitter<PageEvents>();
   private _stalledNavigationTimer: ReturnType<typeof setTimeout> | undefined;
   /** URL of the navigation that has a time limit now. Undefined: none. */
   private _timeLimitedUrl: string | undefined;
@@ -184,8 +165,6 @@ export class Page {
    */
   onCloseDecided: ((hasClosed: boolean) => void) | undefined;
   private _closeDecisionPromise: Promise<boolean> | undefined;
-  /** Called when the page has loaded, or has exceeded the time limit for loading. */
-  onLoadEndOrTimeout: (() => void) | undefined;
   /** When the user last tapped or typed in the current document, in epoch milliseconds. 0: never. */
   private _lastInputInDocumentAt = 0;
   /** The last click or key press that opens a link in a new tab. Undefined once a tab has used it up. */
@@ -224,7 +203,7 @@ export class Page {
       onWorldGone: (world) => this._fields.removeDocument(world),
       onNewTabRequested: (url) => {
         this.lastOpenedWindowUrl = url;
-        this.onNewTabRequested?.();
+        this.events.emit("newTabRequested", undefined);
       },
     });
     this.clientScripts = new PageClientScripts(this);
@@ -459,17 +438,17 @@ export class Page {
 
   private _recordFirstPaint(at: number) {
     this.documentFirstPaintedAt = at;
-    this.onFirstPaint?.();
+    this.events.emit("firstPaint", undefined);
   }
 
   private _setAppNavigationPending(isAppNavigationPending: boolean) {
     if (isAppNavigationPending === this.isAppNavigationPending) return;
     this.isAppNavigationPending = isAppNavigationPending;
-    this.onAppNavigationStartOrEnd?.();
+    this.events.emit("appNavigationStartOrEnd", undefined);
   }
 
   /**
-   * Calls `onNavigationStalled` if the old document blocks the navigation for some seconds. An endless script could
+   * Emits "navigationStalled" if the old document blocks the navigation for some seconds. An endless script could
    * block it forever, both before the request, if the document has a "beforeunload" listener, and after the response.
    */
   startStalledNavigationTimer(url: string) {
@@ -477,7 +456,10 @@ export class Page {
     // Leaves out a blank first document, as it can't block the next one.
     if (this.isStillBlank) return;
     this._timeLimitedUrl = url;
-    this._stalledNavigationTimer = setTimeout(() => this.onNavigationStalled?.(url), stalledNavigationTimeoutMs);
+    this._stalledNavigationTimer = setTimeout(
+      () => this.events.emit("navigationStalled", url),
+      stalledNavigationTimeoutMs,
+    );
   }
 
   /** Ends the time limit, e.g. for a download, or while only the server delays the navigation. */
@@ -550,12 +532,12 @@ export class Page {
     )
       return;
     this._lastOtherProgramUrlReport = { lastInputOrAppNavigationAt, at: now };
-    this.onOtherProgramUrl?.(url, isMainFrame);
+    this.events.emit("otherProgramUrl", { url, isMainFrame });
   }
 
   private _onBindingCall = (binding: string, payload: string, world: JavaScriptWorld) => {
     if (binding === messageBindingName) this._onPageScriptMessage(JSON.parse(payload) as PageScriptMessage, world);
-    else this.onBridgeCall?.(payload, world);
+    else this.events.emit("bridgeCall", { text: payload, world });
   };
 
   private _listenToSession() {
@@ -633,7 +615,7 @@ export class Page {
         () => this._setShouldDelayFreezing(false),
         maxLoadBeforeFreezingMs,
       ).unref();
-    else this.onLoadEndOrTimeout?.();
+    else this.events.emit("loadEndOrTimeout", undefined);
   }
 
   private _onNavigated(frame: EventParams<"Page.frameNavigated">["frame"]) {
@@ -663,7 +645,7 @@ export class Page {
       );
     }
     this.scrollPositions.onNewDocument(this.isInHistoryStep);
-    this.onNewDocument?.();
+    this.events.emit("newDocument", undefined);
     this._hasDocumentSinceNavigationStart = true;
     const { requestedUrl = url } = this;
     this.requestedUrl = undefined;

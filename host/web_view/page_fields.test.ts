@@ -27,7 +27,7 @@ beforeEach(() => {
         return frameBox;
       },
     },
-    onScriptMessageForLiveView: (message: LiveViewScriptMessage) => liveViewMessages.push(message),
+    events: { emit: (_: string, { message }: { message: LiveViewScriptMessage }) => liveViewMessages.push(message) },
     callPageScript: async (name: string, _: unknown[], world: JavaScriptWorld) =>
       name === "hideSelectionHandles" && worldsWithHiddenHandles.push(world),
   };

@@ -2,6 +2,7 @@ import { isDeepStrictEqual } from "node:util";
 import type { FocusedTextField, Rect } from "../../src/platform/live_view_protocol.ts";
 import { unawaited } from "../../src/utils/unawaited.ts";
 import { withTimeout } from "../../src/utils/with_timeout.ts";
+import type { EventEmitter } from "../events.ts";
 import {
   type Documents,
   type FramePlacement,
@@ -10,6 +11,7 @@ import {
   type PageScriptCaller,
   toRectInOuterDocument,
 } from "./documents.ts";
+import type { PageEvents } from "./page_events.ts";
 import type { LiveViewScriptMessage, PageScriptMessage, TextFieldPositionsMessage } from "./page_script_messages.ts";
 
 type ScriptMessageForPageFields = Exclude<
@@ -21,7 +23,7 @@ type ScriptMessageForPageFields = Exclude<
 interface PageForFields extends PageScriptCaller {
   readonly targetId: string;
   readonly documents: Documents;
-  readonly onScriptMessageForLiveView: ((message: LiveViewScriptMessage, world: JavaScriptWorld) => void) | undefined;
+  readonly events: EventEmitter<PageEvents>;
 }
 
 /**
@@ -68,7 +70,7 @@ export class PageFields {
     else if (message.is === "fields") {
       this._fieldsMessageByWorld.set(world, message);
       unawaited(this._reportFields(), "fields");
-    } else if (this._isMainFrame(world)) this._page.onScriptMessageForLiveView?.(message, world);
+    } else if (this._isMainFrame(world)) this._page.events.emit("liveViewMessage", { message, world });
     else unawaited(this._forwardFrameMessageToClient(message, world), "frame");
   }
 
@@ -86,7 +88,7 @@ export class PageFields {
     if (this._focusedDocument?.world === world) this._onFocusChange(world, null);
     if (this._worldWithTextSelection !== world) return;
     this._worldWithTextSelection = undefined;
-    this._page.onScriptMessageForLiveView?.({ is: "selection", selection: null }, world);
+    this._page.events.emit("liveViewMessage", { message: { is: "selection", selection: null }, world });
   }
 
   private _onSelectionChange(world: JavaScriptWorld, hasSelection: boolean) {
@@ -161,10 +163,10 @@ export class PageFields {
     );
     const { is, scrollX, scrollY } = mainFields;
     const fields = [...mainFields.fields, ...frameFields.filter(({ width, height }) => width > 0 && height > 0)];
-    this._page.onScriptMessageForLiveView?.(
-      { is, scrollX, scrollY, fields: fields.slice(0, maxReportedFields) },
-      mainFields.world,
-    );
+    this._page.events.emit("liveViewMessage", {
+      message: { is, scrollX, scrollY, fields: fields.slice(0, maxReportedFields) },
+      world: mainFields.world,
+    });
   }
 
   private _onFocusChange(world: JavaScriptWorld, field: FocusedTextField | null) {
@@ -175,7 +177,7 @@ export class PageFields {
     if (!field) {
       const reportFocusLoss = () => {
         this._focusedDocument = undefined;
-        this._page.onScriptMessageForLiveView?.({ is: "focus", field }, world);
+        this._page.events.emit("liveViewMessage", { message: { is: "focus", field }, world });
       };
       if (previousFocus) this._focusLossTimer = setTimeout(reportFocusLoss, focusLossDelayMs);
       else reportFocusLoss();
@@ -185,7 +187,7 @@ export class PageFields {
       this._lastFocusNumberSentToClient++;
     this._focusedDocument = { world, focusNumber: field.focus };
     const focusMessage = { is: "focus", field: { ...field, focus: this._lastFocusNumberSentToClient } } as const;
-    if (this._isMainFrame(world)) this._page.onScriptMessageForLiveView?.(focusMessage, world);
+    if (this._isMainFrame(world)) this._page.events.emit("liveViewMessage", { message: focusMessage, world });
     else unawaited(this._forwardFrameMessageToClient(focusMessage, world), "focus");
   }
 
@@ -196,7 +198,7 @@ export class PageFields {
     if (isList || message.is === "selection" || (message.is === "focus" && !this._framePlacements.has(world)))
       await this._updateFramePlacement(world);
     const sendToLiveView = (pageMessage: LiveViewScriptMessage) =>
-      this._page.onScriptMessageForLiveView?.(pageMessage, world);
+      this._page.events.emit("liveViewMessage", { message: pageMessage, world });
     const moveToPage = <R extends Rect>(rect: R): R => ({ ...rect, ...this._toClippedPictureRect(world, rect) });
     if (isList) sendToLiveView({ ...message, rect: moveToPage(message.rect) });
     else if (message.is === "selection" && message.selection) {

@@ -1,7 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { WebSocket } from "ws";
+import { EventEmitter } from "../events.ts";
 import type { TestPlatform } from "../testing.ts";
 import type { Engine } from "./engine.ts";
+import type { PageEvents } from "./page_events.ts";
 import { serveLiveView } from "./pictures.ts";
 import { TestScreen } from "./testing.ts";
 
@@ -29,6 +31,7 @@ class FakePage {
     },
     send: async () => void this._unacknowledgedCount--,
   };
+  readonly events = new EventEmitter<PageEvents>();
   requestFieldsAndSelection() {}
 
   /** Changes the page. Its picture is ready after `encodingMs`. */

@@ -81,13 +81,13 @@ export class View {
     this.page = page;
     this._settingsApplier = engine.getSettingsApplier(page);
     this._settingsApplier.applySettings(this.settings);
-    page.onNewDocument = () => this._settingsApplier?.onNewDocument();
-    page.onNavigationStalled = (url) => {
+    page.events.on("newDocument", () => this._settingsApplier?.onNewDocument());
+    page.events.on("navigationStalled", (url) => {
       if (page.viewId !== this.id) return;
       page.hasCrashedOrHung = true;
       const html = engine.requestInterceptor.takeNextDocumentHtml(page, url);
       unawaited(html === undefined ? this.load(url) : this.loadHtml(html, url), "web view");
-    };
+    });
     engine.installScripts(page);
     await page.waitForCommandsUnlessNavigating();
     this.onPageAttached?.();

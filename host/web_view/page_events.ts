@@ -1,0 +1,24 @@
+import type { JavaScriptWorld } from "./documents.ts";
+import type { LiveViewScriptMessage } from "./page_script_messages.ts";
+
+/** Events of a page for other parts of the host. */
+export interface PageEvents {
+  /** A page script reports something about fields, focus, selection or touches, for the client that shows the page. */
+  liveViewMessage: { message: LiveViewScriptMessage; world: JavaScriptWorld };
+  /** The current document has drawn itself for the first time. */
+  firstPaint: undefined;
+  /** `isAppNavigationPending` has changed. */
+  appNavigationStartOrEnd: undefined;
+  /** A new document has replaced the old one. */
+  newDocument: undefined;
+  /** The page has loaded, or has exceeded the time limit for loading. */
+  loadEndOrTimeout: undefined;
+  /** The old document has blocked the navigation to this URL for too long, e.g. by an endless script. */
+  navigationStalled: string;
+  /** A web page calls the app through the bridge. `text`: the call as JSON. */
+  bridgeCall: { text: string; world: JavaScriptWorld };
+  /** The page tries to open a URL of another program, such as a mail address. The engine never opens such URLs. */
+  otherProgramUrl: { url: string; isMainFrame: boolean };
+  /** The page is about to open a link or form in a new tab, e.g. after a middle click. */
+  newTabRequested: undefined;
+}
