@@ -335,7 +335,7 @@ export class Engine {
     page: Page,
     { chromium, requestInterceptor, newWindows, fileTransfers, getSettingsApplier }: EngineRun,
   ) {
-    if (needsOtherProgram(page.opener?.lastOpenedWindowUrl ?? "")) {
+    if (needsOtherProgram(page.opener?.lastOpenedWindow.url ?? "")) {
       chromium.closePage(page);
       return;
     }
@@ -364,7 +364,7 @@ export class Engine {
     this._installClientScriptsInPage(page);
     getSettingsApplier(page).applySettings(openerView.settings);
     // Offers a window without a URL to the client here, as no request would announce it.
-    if (page.opener?.lastOpenedWindowUrl === "about:blank")
+    if (page.opener?.lastOpenedWindow.url === "about:blank")
       unawaited(newWindows.offerToClientOrClose(page, null), "web view");
   }
 

@@ -66,10 +66,10 @@ test("counts a file as tapped if it was requested right after the tap, and only 
     return event?.is === "download" && event.mime === "text/csv" && event.byTap;
   };
 
-  page.recordUserInput();
+  page.userActions.recordInput();
   for (const path of ["first", "second"]) emitDocument(path);
   waitForServer();
-  page.recordUserInput();
+  page.userActions.recordInput();
   emitDocument("redirected");
   waitForServer();
   emitDocument("redirected", [{ name: "Location", value: "/target#part" }]);

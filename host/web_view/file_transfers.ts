@@ -100,7 +100,8 @@ export class FileTransfers {
       const documentRequest = this._documentRequests.findLast(
         (one) => one.frameId === frameId && one.url === removeFragment(url) && one.response,
       );
-      const consumeDownloadPermission = documentRequest?.consumeDownloadPermission ?? page?.createDownloadPermission();
+      const consumeDownloadPermission =
+        documentRequest?.consumeDownloadPermission ?? page?.userActions.createDownloadPermission();
       const byTap = consumeDownloadPermission?.() ?? false;
       // While the client is closed, refuses downloads without a tap: nobody would take them, and a page may start any
       // number.
@@ -167,7 +168,7 @@ export class FileTransfers {
     );
     const consumeDownloadPermission = redirectedRequest
       ? redirectedRequest.consumeDownloadPermission
-      : this._chromium.findPageOfFrame(frameId)?.createDownloadPermission();
+      : this._chromium.findPageOfFrame(frameId)?.userActions.createDownloadPermission();
     this._replaceDocumentRequest(redirectedRequest, { requestId, frameId, url, consumeDownloadPermission });
   }
 

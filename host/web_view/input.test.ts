@@ -12,7 +12,7 @@ test("sends a tap after the text that was typed before it, however long the page
       return new Promise<void>((done) => pendingAnswers.push(done));
     },
   };
-  const pageInput = new PageInput({ session, recordUserInput: () => undefined } as unknown as Page);
+  const pageInput = new PageInput({ session, userActions: { recordInput: () => undefined } } as unknown as Page);
   const sendTap = () => {
     pageInput.sendRequest({ is: "touch", view: 1, type: "start", points: [{ id: 0, x: 5, y: 5 }] });
     pageInput.sendRequest({ is: "touch", view: 1, type: "end", points: [] });
@@ -41,7 +41,7 @@ test("dates touches by the client's clock, also after a device has slept", () =>
       return Promise.resolve();
     },
   };
-  const pageInput = new PageInput({ session, recordUserInput: () => undefined } as unknown as Page);
+  const pageInput = new PageInput({ session, userActions: { recordInput: () => undefined } } as unknown as Page);
   const sendTapAt = (hostTime: number, clientTime: number) => {
     vi.setSystemTime(hostTime);
     pageInput.sendRequest({ is: "touch", view: 1, type: "start", points: [{ id: 0, x: 5, y: 5 }], time: clientTime });

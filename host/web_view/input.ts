@@ -90,8 +90,9 @@ export class PageInput {
     const { session } = page;
     // Only taps, clicks and keys count as user actions, not moving fingers or wheels.
     const isTap = request.is === "touch" && this._trackTouchAndDetectTap(request);
-    if (isTap || ((request.is === "mouse" || request.is === "key") && request.type === "down")) page.recordUserInput();
-    if (canOpenLinkInNewTab(request)) page.recordNewTabPress((request.modifiers & shiftModifier) !== 0);
+    if (isTap || ((request.is === "mouse" || request.is === "key") && request.type === "down"))
+      page.userActions.recordInput();
+    if (canOpenLinkInNewTab(request)) page.userActions.recordNewTabPress((request.modifiers & shiftModifier) !== 0);
     switch (request.is) {
       case "touch": {
         const type = `touch${request.type[0]!.toUpperCase()}${request.type.slice(1)}` as "touchStart";

@@ -17,6 +17,7 @@ import {
 } from "./page_script_sources.ts";
 import type { CommandParams, CommandResult, EventParams, ProtocolSession } from "./protocol.ts";
 import { ScrollPositions } from "./scroll_positions.ts";
+import { UserActions } from "./user_actions.ts";
 
 type DistributiveOmit<T, K extends string> = T extends unknown ? Omit<T, K> : never;
 /** An event of a view, without the view's id. */
@@ -56,20 +57,25 @@ const functionsWithUserActivation: readonly (keyof PageFunctionsCalledByHost)[] 
 ];
 /** Maximum time that a hidden page may load before it is frozen. */
 const maxLoadBeforeFreezingMs = 60_000;
-const minOtherProgramUrlReportIntervalMs = 10_000;
 /** Time after loading at which a document counts as drawn, even if it hasn't reported that. */
 const firstPaintTimeoutMs = 500;
 /** Maximum number of addresses in `replacedUrls`, as a page could replace its address endlessly. */
 const maxReplacedUrls = 20;
-/** Time after a tap or key press in which it counts as the reason for what the page does, as in ordinary browsers. */
-const userActionValidityMs = 5000;
-const isRecentUserAction = (at: number) => Date.now() - at < userActionValidityMs;
 
-/** A tap, a key press or a navigation by the app. */
-interface UserAction {
-  /** In epoch milliseconds. */
-  at: number;
-  hasAllowedDownload: boolean;
+/** The page's last navigation to another document. The next one replaces this object. */
+interface PageNavigation {
+  /** Whether the web page itself has requested it, not the app. The client decides on those. */
+  isByWebPage: boolean;
+  type: "newDocument" | "reload" | "historyStep";
+  /** URL before any redirects. */
+  requestedUrl: string;
+  /**
+   * - "waiting": for the old document, the client's decision and the server. The engine answers no requests about the
+   *   page meanwhile, so the decision must not need any.
+   * - "loading": the new document has replaced the old one.
+   * - "ended": also without a new document, e.g. for a download.
+   */
+  state: "waiting" | "loading" | "ended";
 }
 
 /**
@@ -98,19 +104,14 @@ export class Page {
   /** Whether the page's process has crashed or hangs. The page never answers again. */
   hasCrashedOrHung = false;
   isClosed = false;
+  navigation: PageNavigation = { isByWebPage: false, type: "newDocument", requestedUrl: "", state: "ended" };
+  /** Whether the web page has requested a navigation that hasn't begun yet. */
+  private _hasWebPageRequestedNavigation = false;
   /**
-   * Whether the page is navigating to another document, and perhaps waits for the client's decision. The engine answers
-   * no requests about the page meanwhile, so the decision must not need any.
+   * The navigation by which the app is just leading the page to another address. Input for the old document is ignored
+   * meanwhile. Undefined during a reload.
    */
-  isNavigating = false;
-  /** Whether the web page itself, not the app, has requested the next navigation. The client decides on those. */
-  hasWebPageRequestedNavigation = false;
-  /** URL that was requested for the next document, before any redirects. Undefined: no request has been sent. */
-  requestedUrl: string | undefined;
-  /** Whether the current navigation is a reload. */
-  isReloading = false;
-  /** Whether the current navigation goes back or forward in the page's history. */
-  isInHistoryStep = false;
+  private _pendingAppNavigation: { isHistoryStep: boolean } | undefined;
   /** Whether the document is the response to a POST request, such as a submitted form. */
   isFormResponse = false;
   /** Whether the page still has the blank document with which every tab begins. */
@@ -119,11 +120,6 @@ export class Page {
   documentNumber = ++lastDocumentNumber;
   /** When the current document first drew itself, in epoch milliseconds. Undefined: not yet. */
   documentFirstPaintedAt: number | undefined;
-  /**
-   * Whether the app is just navigating the page to another address. Input for the old document is ignored meanwhile.
-   * False during a reload.
-   */
-  isAppNavigationPending = false;
   /** Whether the engine shows this page. Touches on any other page get lost. */
   isInFront = false;
   /** Whether the engine has frozen the timers and requests of the page. */
@@ -133,19 +129,14 @@ export class Page {
    * back to a half-loaded page.
    */
   shouldDelayFreezing = false;
-  /** When the user last tapped, typed or navigated in this page, in epoch milliseconds. 0: never. */
-  lastInputOrAppNavigationAt = 0;
+  readonly userActions: UserActions;
   /** Limits how often the page may ask the user for an HTTP login. */
   readonly loginPromptRateLimiter = new RateLimiter(5, 60_000);
   readonly newWindowRateLimiter = new RateLimiter(10, 5000);
   /** Limits downloads that start without a tap or key press. */
   readonly automaticDownloadRateLimiter = new RateLimiter(10, 5000);
-  /** URL of the last window or tab that the page opened. */
-  lastOpenedWindowUrl = "";
-  /** Whether the page opened its last window because of a tap. */
-  isLastWindowOpenedByTap = false;
-  /** Whether the page's last window opens behind the page, e.g. after a middle click on a link. */
-  isLastWindowInBackground = false;
+  /** The last window or tab that the page opened. `isInBackground`: behind the page, e.g. after a middle click. */
+  lastOpenedWindow = { url: "", isByTap: false, isInBackground: false };
   /** Whether the page is a window that another page opened because of a tap. */
   readonly isOpenedByTap: boolean;
   /** Whether the page is a window that opens behind its opener. */
@@ -165,22 +156,10 @@ export class Page {
    */
   onCloseDecided: ((hasClosed: boolean) => void) | undefined;
   private _closeDecisionPromise: Promise<boolean> | undefined;
-  /** When the user last tapped or typed in the current document, in epoch milliseconds. 0: never. */
-  private _lastInputInDocumentAt = 0;
-  /** The last click or key press that opens a link in a new tab. Undefined once a tab has used it up. */
-  private _newTabPress: { at: number; isShiftPressed: boolean } | undefined;
-  /** The user's recent actions, each of which allows the page one download. */
-  private _recentUserActions: UserAction[];
-  /** The last navigation that the app started. `isHistoryStep`: whether it goes back or forward in the history. */
-  private _lastAppNavigation = { isHistoryStep: false };
-  private _lastOtherProgramUrlReport = { lastInputOrAppNavigationAt: -1, at: 0 };
   private readonly _hostContext: HostContext;
   private readonly _fields: PageFields;
   /** The document in which the user last pressed a finger or mouse button. */
   private _lastPressedWorld: JavaScriptWorld | undefined;
-  private _isLoading = false;
-  /** Whether a new document has replaced the old one since the page last began to navigate. */
-  private _hasDocumentSinceNavigationStart = false;
   private _maxFreezingDelayTimer: NodeJS.Timeout | undefined;
   /** Makes address reports wait for each other, so that the client gets them in order. */
   private _addressReportQueue: Promise<unknown> = Promise.resolve();
@@ -202,16 +181,14 @@ export class Page {
       onBindingCall: this._onBindingCall,
       onWorldGone: (world) => this._fields.removeDocument(world),
       onNewTabRequested: (url) => {
-        this.lastOpenedWindowUrl = url;
+        this.lastOpenedWindow.url = url;
         this.events.emit("newTabRequested", undefined);
       },
     });
     this.clientScripts = new PageClientScripts(this);
-    this.lastInputOrAppNavigationAt = opener?.lastInputOrAppNavigationAt ?? 0;
-    this._lastInputInDocumentAt = opener?._lastInputInDocumentAt ?? 0;
-    this._recentUserActions = [{ at: this.lastInputOrAppNavigationAt, hasAllowedDownload: false }];
-    this.isOpenedByTap = opener?.isLastWindowOpenedByTap ?? false;
-    this.isOpenedInBackground = opener?.isLastWindowInBackground ?? false;
+    this.userActions = new UserActions(opener?.userActions);
+    this.isOpenedByTap = opener?.lastOpenedWindow.isByTap ?? false;
+    this.isOpenedInBackground = opener?.lastOpenedWindow.isInBackground ?? false;
     this._listenToSession();
   }
 
@@ -237,53 +214,14 @@ export class Page {
     this._hostContext.emitToHostAndClient("webView", event);
   }
 
-  /** Records that the user has tapped, clicked or typed in the page. */
-  recordUserInput() {
-    this._recordInputOrAppNavigationTime();
-    this._lastInputInDocumentAt = this.lastInputOrAppNavigationAt;
-  }
-  /** Records a tap, a key press or a navigation by the app. */
-  private _recordInputOrAppNavigationTime() {
-    this.lastInputOrAppNavigationAt = Date.now();
-    this._recentUserActions = [
-      ...this._recentUserActions.filter(({ at }) => isRecentUserAction(at)),
-      { at: this.lastInputOrAppNavigationAt, hasAllowedDownload: false },
-    ];
-  }
-
-  /** Records a click or key press that opens a link in a new tab, which Shift brings to the front. */
-  recordNewTabPress(isShiftPressed: boolean) {
-    this._newTabPress = { at: Date.now(), isShiftPressed };
-  }
-  /**
-   * Prepares for the page of a link that opens in a new tab. Each press allows only one such tab, as scripts can open
-   * them, too.
-   */
+  /** Prepares for the page of a link that opens in a new tab. */
   onNewTabOpened() {
-    const press = this._newTabPress;
-    this._newTabPress = undefined;
-    this.isLastWindowOpenedByTap = press !== undefined && isRecentUserAction(press.at);
-    this.isLastWindowInBackground = !press?.isShiftPressed;
+    Object.assign(this.lastOpenedWindow, this.userActions.consumeNewTabPress());
   }
 
-  /** Whether the user has tapped or typed in the current document within the last five seconds. */
-  get hasRecentUserInput() {
-    return isRecentUserAction(this._lastInputInDocumentAt);
-  }
-
-  /**
-   * Returns a function for a file that the page requests now, to be called when the server sends the file, however late.
-   * That function returns whether a recent user action allows the download, and uses up the action, which allows only
-   * one.
-   */
-  createDownloadPermission(): () => boolean {
-    const recentActions = this._recentUserActions.filter(({ at }) => isRecentUserAction(at));
-    return () => {
-      // Leaves earlier actions to files that were requested before this one.
-      const userAction = recentActions.findLast(({ hasAllowedDownload }) => !hasAllowedDownload);
-      if (userAction) userAction.hasAllowedDownload = true;
-      return userAction !== undefined;
-    };
+  /** Whether the app is just leading the page to another address. */
+  get isAppNavigationPending(): boolean {
+    return this._pendingAppNavigation !== undefined;
   }
 
   /** The first of the pages that can access each other by script. A dialog in one of them blocks all. */
@@ -417,18 +355,17 @@ export class Page {
     params?: CommandParams<M>,
   ) {
     if (this.isClosed) throw createViewGoneError();
-    this.hasWebPageRequestedNavigation = false;
+    this._hasWebPageRequestedNavigation = false;
     this._isForwarding = false;
-    this._recordInputOrAppNavigationTime();
+    this.userActions.recordAppNavigation();
     const appNavigation = { isHistoryStep: method === "Page.navigateToHistoryEntry" };
-    this._lastAppNavigation = appNavigation;
-    this._setAppNavigationPending(method !== "Page.reload");
+    this._setPendingAppNavigation(method === "Page.reload" ? undefined : appNavigation);
     // Handles the engine's response, which comes only when the new document exists. Without one, as for a download, the
     // page stays as it is.
     const onResponse = (reply?: { loaderId?: string; errorText?: string }) => {
       const hasDocument = reply?.loaderId && !reply.errorText;
-      if (this._lastAppNavigation === appNavigation && !appNavigation.isHistoryStep && !hasDocument)
-        this._setAppNavigationPending(false);
+      if (this._pendingAppNavigation === appNavigation && !appNavigation.isHistoryStep && !hasDocument)
+        this._setPendingAppNavigation(undefined);
     };
     this.session.send(method, params).then(
       (reply) => onResponse(reply ?? undefined),
@@ -441,10 +378,10 @@ export class Page {
     this.events.emit("firstPaint", undefined);
   }
 
-  private _setAppNavigationPending(isAppNavigationPending: boolean) {
-    if (isAppNavigationPending === this.isAppNavigationPending) return;
-    this.isAppNavigationPending = isAppNavigationPending;
-    this.events.emit("appNavigationStartOrEnd", undefined);
+  private _setPendingAppNavigation(appNavigation: Page["_pendingAppNavigation"]) {
+    const wasPending = this.isAppNavigationPending;
+    this._pendingAppNavigation = appNavigation;
+    if (this.isAppNavigationPending !== wasPending) this.events.emit("appNavigationStartOrEnd", undefined);
   }
 
   /**
@@ -490,7 +427,7 @@ export class Page {
    * respond only after it.
    */
   async waitForCommandsUnlessNavigating() {
-    if (!this.isNavigating) await this.session.send("Runtime.evaluate", { expression: "0" });
+    if (this.navigation.state !== "waiting") await this.session.send("Runtime.evaluate", { expression: "0" });
   }
 
   /**
@@ -519,20 +456,9 @@ export class Page {
     this.emit({ is: "rendererGone", didCrash });
   }
 
-  /**
-   * Reports a URL that only another program can open. Ignores repetitions until the next user action or for ten
-   * seconds, as several events announce the same link and a page may retry in a loop.
-   */
+  /** Reports a URL that only another program can open, unless that is a repetition. */
   reportOtherProgramUrl(url: string, isMainFrame: boolean) {
-    const { lastInputOrAppNavigationAt } = this;
-    const now = Date.now();
-    if (
-      lastInputOrAppNavigationAt === this._lastOtherProgramUrlReport.lastInputOrAppNavigationAt &&
-      now - this._lastOtherProgramUrlReport.at < minOtherProgramUrlReportIntervalMs
-    )
-      return;
-    this._lastOtherProgramUrlReport = { lastInputOrAppNavigationAt, at: now };
-    this.events.emit("otherProgramUrl", { url, isMainFrame });
+    if (this.userActions.tryUseForOtherProgram()) this.events.emit("otherProgramUrl", { url, isMainFrame });
   }
 
   private _onBindingCall = (binding: string, payload: string, world: JavaScriptWorld) => {
@@ -545,26 +471,30 @@ export class Page {
     session.on("Page.frameRequestedNavigation", ({ frameId, url, disposition }) => {
       if (needsOtherProgram(url)) this.reportOtherProgramUrl(url, frameId === targetId);
       else if (frameId === targetId && disposition === "currentTab")
-        this.hasWebPageRequestedNavigation = /^https?:/i.test(url);
+        this._hasWebPageRequestedNavigation = /^https?:/i.test(url);
     });
     session.on("Page.windowOpen", ({ url, userGesture }) => {
-      this.lastOpenedWindowUrl = url;
-      this.isLastWindowOpenedByTap = userGesture;
-      this.isLastWindowInBackground = false;
+      this.lastOpenedWindow = { url, isByTap: userGesture, isInBackground: false };
       if (needsOtherProgram(url)) this.reportOtherProgramUrl(url, true);
     });
     session.on("Page.frameStartedNavigating", ({ frameId, url, navigationType }) => {
       if (frameId !== targetId || navigationType === "sameDocument" || navigationType === "historySameDocument") return;
       if (!/^(https?|about|blob):/.test(url)) return;
-      this.isNavigating = true;
-      this.isReloading = /^reload/.test(navigationType);
-      this.isInHistoryStep = /^history/.test(navigationType);
-      this._isLoading = true;
-      this._hasDocumentSinceNavigationStart = false;
+      this.navigation = {
+        isByWebPage: this._hasWebPageRequestedNavigation,
+        type: /^reload/.test(navigationType)
+          ? "reload"
+          : /^history/.test(navigationType)
+            ? "historyStep"
+            : "newDocument",
+        requestedUrl: url,
+        state: "waiting",
+      };
+      this._hasWebPageRequestedNavigation = false;
       this._setShouldDelayFreezing(true);
       this.emit({ is: "progress", percent: 10 });
       // Leaves out navigations by the web page, which must not be repeated. Only web pages open blob URLs.
-      if (!this.hasWebPageRequestedNavigation && !url.startsWith("blob:")) this.startStalledNavigationTimer(url);
+      if (!this.navigation.isByWebPage && !url.startsWith("blob:")) this.startStalledNavigationTimer(url);
     });
     // Stops the time limit while the user decides whether to leave the page. If they stay, the navigation ends.
     session.on("Page.javascriptDialogOpening", ({ type }) => {
@@ -581,21 +511,21 @@ export class Page {
     session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
       this.frameUrls.set(frameId, url);
       if (frameId !== targetId) return;
-      this.hasWebPageRequestedNavigation = false;
+      this._hasWebPageRequestedNavigation = false;
       this._setUrl(url);
-      if (this._lastAppNavigation.isHistoryStep) this._setAppNavigationPending(false);
+      this._endPendingHistoryStep();
       this._emitAddressAndHistory();
     });
     session.on("Page.domContentEventFired", () => this.emit({ is: "progress", percent: 80 }));
     session.on("Page.frameStoppedLoading", ({ frameId }) => {
-      if (frameId !== targetId || !this._isLoading) return;
+      if (frameId !== targetId || this.navigation.state === "ended") return;
       this.stopStalledNavigationTimer();
-      this.isNavigating = false;
-      this._isLoading = false;
+      const hasNewDocument = this.navigation.state === "loading";
+      this.navigation.state = "ended";
       this.emit({ is: "progress", percent: 100 });
       // Reports the end of loading only for a new document, which downloads and refused navigations don't have.
-      if (this._hasDocumentSinceNavigationStart) this.emit({ is: "loadStop", url: this.url });
-      if (this._lastAppNavigation.isHistoryStep) this._setAppNavigationPending(false);
+      if (hasNewDocument) this.emit({ is: "loadStop", url: this.url });
+      this._endPendingHistoryStep();
       this._setShouldDelayFreezing(false);
       this._addressReportQueue = this._addressReportQueue.then(() => this.scrollPositions.onLoadStop());
       const { documentNumber } = this;
@@ -605,6 +535,11 @@ export class Page {
           this._recordFirstPaint(Date.now());
       }, firstPaintTimeoutMs).unref();
     });
+  }
+
+  /** Ends a step in the history that has led to the same document or to none. */
+  private _endPendingHistoryStep() {
+    if (this._pendingAppNavigation?.isHistoryStep) this._setPendingAppNavigation(undefined);
   }
 
   private _setShouldDelayFreezing(shouldDelay: boolean) {
@@ -630,13 +565,15 @@ export class Page {
       return;
     }
     this.stopStalledNavigationTimer();
-    this.isNavigating = false;
+    // Navigations to other kinds of addresses, such as "data:", aren't tracked.
+    const requestedUrl = this.navigation.state === "waiting" ? this.navigation.requestedUrl : url;
+    if (this.navigation.state === "waiting") this.navigation.state = "loading";
     this.isFrozen = false;
-    this.isAppNavigationPending = false;
+    this._pendingAppNavigation = undefined;
     this.documentNumber = ++lastDocumentNumber;
     this.documentFirstPaintedAt = undefined;
     this._setUrl(url);
-    if (!url.startsWith("about:")) this._lastInputInDocumentAt = 0;
+    if (!url.startsWith("about:")) this.userActions.onNewDocument();
     // Removes the blank first document from the history, as the user shouldn't go back to it.
     if (this.isStillBlank && !url.startsWith("about:")) {
       this.isStillBlank = false;
@@ -644,11 +581,8 @@ export class Page {
         this.sendWithRetries("Page.resetNavigationHistory"),
       );
     }
-    this.scrollPositions.onNewDocument(this.isInHistoryStep);
+    this.scrollPositions.onNewDocument(this.navigation.type === "historyStep");
     this.events.emit("newDocument", undefined);
-    this._hasDocumentSinceNavigationStart = true;
-    const { requestedUrl = url } = this;
-    this.requestedUrl = undefined;
     this.emit({ is: "loadStart", url, ...(requestedUrl !== url && { redirectedFrom: requestedUrl }) });
     this.emit({ is: "progress", percent: 30 });
     this._emitAddressAndHistory();
@@ -700,7 +634,7 @@ export class Page {
     } else if (message.is === "scrolled") {
       if (isFromMainFrame) this.scrollPositions.onScrolled(message);
     } else if (message.is === "leaves") {
-      this._isForwarding = message.isForwarding && this._lastInputInDocumentAt === 0;
+      this._isForwarding = message.isForwarding && !this.userActions.hasInputInDocument;
     } else if (message.is === "title" || message.is === "fetched") {
       // Ignores the titles of frames, and data that frames have fetched.
       if (!isFromMainFrame) return;

@@ -29,7 +29,7 @@ export class PageSettingsApplier {
     this._page = page;
     this._chromiumVersion = chromiumVersion;
     this._phoneInUserAgent = simulatedPhone;
-    this._isBlankPopup = page.opener?.lastOpenedWindowUrl === "about:blank";
+    this._isBlankPopup = page.opener?.lastOpenedWindow.url === "about:blank";
   }
 
   applySettings(newSettings: ViewSettings) {

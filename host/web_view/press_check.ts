@@ -57,14 +57,14 @@ export class PressCheck {
     timeSpans: TimeSpan[],
   ): Promise<PressShiftOrMiss | undefined> {
     // A navigating page answers only from its next document, which itself refuses presses meant for the old one.
-    if (page.isNavigating || !page.hasPageScripts) return noElementShift;
+    if (page.navigation.state === "waiting" || !page.hasPageScripts) return noElementShift;
     const shiftOrMissPromise = page.callPageScript("findPressedElementShift", [x, y, timeSpans]);
     const timeoutError = new Error("The page is busy");
     return withTimeout(shiftOrMissPromise, pressCheckTimeoutMs, timeoutError).catch((error) => {
       if (error !== timeoutError) throw error;
       // A page that has begun to navigate answers only from the next document. Any other page is busy, and gets more
       // time.
-      return page.isNavigating
+      return page.navigation.state === "waiting"
         ? noElementShift
         : withTimeout(shiftOrMissPromise, busyPagePressCheckTimeoutMs, timeoutError);
     });
@@ -83,7 +83,7 @@ export class PressCheck {
     while (page.url === lastPress.url && performance.now() < deadline) {
       const isPainted = page.documentFirstPaintedAt !== undefined;
       // A navigating page answers only from its next document.
-      if (!page.isNavigating) {
+      if (page.navigation.state !== "waiting") {
         const shiftOrMiss = await withTimeout(
           page.callPageScript("acceptPressOnEqualElement", [x, y, lastPress.elementDescription]),
           pressCheckTimeoutMs,

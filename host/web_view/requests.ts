@@ -57,8 +57,6 @@ export class RequestInterceptor {
   private readonly _canStayHttp: (url: URL) => boolean;
   /** HTML that the app has provided for a page's next document, and the document's URL without fragment. */
   private readonly _nextDocumentByPage = new Map<Page, { url: string; html: string }>();
-  /** Pages whose current navigation was started by the web page itself, not by the app. The client decides on those. */
-  private readonly _pagesNavigatedByWebPage = new WeakSet<Page>();
   /** New windows whose first navigation the client has already allowed. */
   private readonly _newWindowsAllowedToNavigate = new WeakSet<Page>();
   /** The cookies that new windows sent with their first request, for the request that repeats it. */
@@ -161,7 +159,7 @@ export class RequestInterceptor {
       if (!redirectTarget) page.isFormResponse = request.method !== "GET";
       // Sets a time limit only for documents that the app has requested. After a timeout, the document is requested
       // again. A request of the web page itself may have spent something in the game, and must not be repeated.
-      if (!redirectTarget && !this._pagesNavigatedByWebPage.has(page))
+      if (!redirectTarget && !page.navigation.isByWebPage)
         page.startStalledNavigationTimer(request.url + (request.urlFragment ?? ""));
       browserSession.post("Fetch.continueRequest", { requestId });
       return;
@@ -179,22 +177,15 @@ export class RequestInterceptor {
       });
       return;
     }
-    // Determines who has started the navigation. A redirect belongs to the navigation that it continues.
-    if (!event.redirectedRequestId) {
-      const isAlreadyAllowed = this._newWindowsAllowedToNavigate.delete(page);
-      if (page.hasWebPageRequestedNavigation && !isAlreadyAllowed) this._pagesNavigatedByWebPage.add(page);
-      else this._pagesNavigatedByWebPage.delete(page);
-      page.hasWebPageRequestedNavigation = false;
-      page.requestedUrl = request.url + (request.urlFragment ?? "");
-    }
+    if (this._newWindowsAllowedToNavigate.delete(page)) page.navigation.isByWebPage = false;
     // Reloads the result of a form without sending the form again, which would train or buy a second time.
-    if (page.isReloading && request.method !== "GET") {
+    if (page.navigation.type === "reload" && request.method !== "GET") {
       redirectRequest(request.url, 303);
       return;
     }
     // Does the same when the user goes back or forward to the result: the engine would send the form again if its cache
     // is off, else show an error. A redirect would fail, as the engine looks for its target only in the cache.
-    if (page.isInHistoryStep && request.method !== "GET") {
+    if (page.navigation.type === "historyStep" && request.method !== "GET") {
       refuseRequest();
       page.startNavigationForApp("Page.navigate", { url: request.url + (request.urlFragment ?? "") });
       return;
@@ -217,7 +208,7 @@ export class RequestInterceptor {
         this._restartWindowNavigation(page, request);
         return;
       }
-    } else if (this._pagesNavigatedByWebPage.has(page)) {
+    } else if (page.navigation.isByWebPage) {
       if (!(await this.askClientToAllowNavigation(page, request.url + (request.urlFragment ?? ""), request.method))) {
         refuseRequest();
         return;
@@ -253,7 +244,7 @@ export class RequestInterceptor {
 
   /** Returns whether the client allows the navigation. Also true if the client doesn't answer in time. */
   askClientToAllowNavigation(page: Page, url: string, method: string, isMainFrame = true): Promise<boolean> {
-    const navigationRequest = { url, isMainFrame, method, byTap: page.hasRecentUserInput };
+    const navigationRequest = { url, isMainFrame, method, byTap: page.userActions.hasRecentInputInDocument };
     return this._hostContext.requestFromClient(
       "webView.navigate",
       [page.viewId, navigationRequest],

@@ -153,7 +153,8 @@ export class View {
 
   async getHtml(): Promise<string | null> {
     const page = this.runningPageOrThrow;
-    if (!page.isNavigating) return (await page.evaluate("document.documentElement.outerHTML")) as string | null;
+    if (page.navigation.state !== "waiting")
+      return (await page.evaluate("document.documentElement.outerHTML")) as string | null;
     // Takes the HTML from a snapshot, as a page that is navigating runs no scripts.
     const { data } = await page.session.send("Page.captureSnapshot", { format: "mhtml" });
     return extractHtmlFromMhtml(data);

@@ -1,0 +1,100 @@
+/** Time after a tap or key press in which it counts as the reason for what the page does, as in ordinary browsers. */
+const validityMs = 5000;
+const minOtherProgramUrlIntervalMs = 10_000;
+const isRecent = (at: number) => Date.now() - at < validityMs;
+
+/** A tap, a key press or a navigation by the app. */
+interface UserAction {
+  /** In epoch milliseconds. */
+  at: number;
+  hasAllowedDownload: boolean;
+}
+
+/**
+ * Remembers what the user has done in a page, and decides what the page may do for that reason: download a file, open a
+ * tab, or start another program.
+ */
+export class UserActions {
+  /** When the user last tapped, typed or navigated in this page, in epoch milliseconds. 0: never. */
+  private _lastActionAt: number;
+  /** When the user last tapped or typed in the current document, in epoch milliseconds. 0: never. */
+  private _lastInputInDocumentAt: number;
+  private _recentActions: UserAction[];
+  /** The last click or key press that opens a link in a new tab. Undefined once a tab has used it up. */
+  private _newTabPress: { at: number; isShiftPressed: boolean } | undefined;
+  private _lastOtherProgramUrl = { lastActionAt: -1, at: 0 };
+
+  /** `openerActions`: those in the page that has opened this one. They count here, too. */
+  constructor(openerActions: UserActions | undefined) {
+    this._lastActionAt = openerActions?._lastActionAt ?? 0;
+    this._lastInputInDocumentAt = openerActions?._lastInputInDocumentAt ?? 0;
+    this._recentActions = [{ at: this._lastActionAt, hasAllowedDownload: false }];
+  }
+
+  /** Records that the user has tapped, clicked or typed in the page. */
+  recordInput() {
+    this.recordAppNavigation();
+    this._lastInputInDocumentAt = this._lastActionAt;
+  }
+
+  recordAppNavigation() {
+    this._lastActionAt = Date.now();
+    this._recentActions = [
+      ...this._recentActions.filter(({ at }) => isRecent(at)),
+      { at: this._lastActionAt, hasAllowedDownload: false },
+    ];
+  }
+
+  onNewDocument() {
+    this._lastInputInDocumentAt = 0;
+  }
+
+  get hasInputInDocument() {
+    return this._lastInputInDocumentAt !== 0;
+  }
+  /** Whether the user has tapped or typed in the current document within the last five seconds. */
+  get hasRecentInputInDocument() {
+    return isRecent(this._lastInputInDocumentAt);
+  }
+
+  /**
+   * Returns a function for a file that the page requests now, to be called when the server sends the file, however late.
+   * That function returns whether a recent user action allows the download, and uses up the action, which allows only
+   * one.
+   */
+  createDownloadPermission(): () => boolean {
+    const recentActions = this._recentActions.filter(({ at }) => isRecent(at));
+    return () => {
+      // Leaves earlier actions to files that were requested before this one.
+      const action = recentActions.findLast(({ hasAllowedDownload }) => !hasAllowedDownload);
+      if (action) action.hasAllowedDownload = true;
+      return action !== undefined;
+    };
+  }
+
+  /** Records a click or key press that opens a link in a new tab, which Shift brings to the front. */
+  recordNewTabPress(isShiftPressed: boolean) {
+    this._newTabPress = { at: Date.now(), isShiftPressed };
+  }
+  /**
+   * Returns how a link opens in a new tab. Each press allows only one such tab, as scripts can open them, too.
+   */
+  consumeNewTabPress(): { isByTap: boolean; isInBackground: boolean } {
+    const press = this._newTabPress;
+    this._newTabPress = undefined;
+    return { isByTap: press !== undefined && isRecent(press.at), isInBackground: !press?.isShiftPressed };
+  }
+
+  /**
+   * Returns whether the page may start another program now. Repetitions aren't allowed until the next user action or for
+   * ten seconds, as several events announce the same link and a page may retry in a loop.
+   */
+  tryUseForOtherProgram(): boolean {
+    const now = Date.now();
+    const isRepetition =
+      this._lastActionAt === this._lastOtherProgramUrl.lastActionAt &&
+      now - this._lastOtherProgramUrl.at < minOtherProgramUrlIntervalMs;
+    if (!isRepetition) this._lastOtherProgramUrl = { lastActionAt: this._lastActionAt, at: now };
+    return !isRepetition;
+  }
+}
