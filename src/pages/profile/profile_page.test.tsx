@@ -1,5 +1,5 @@
 import { act, cleanup, fireEvent, render } from "@testing-library/react";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
 import { OwnProfileExtended } from "../../models/profile/own_profile_extended.ts";
 import { ApiCallsV1 } from "../../providers/api/api_calls_v1.ts";
@@ -32,14 +32,21 @@ const advanceClock = (seconds: number) =>
     taskTicker.runDueTasks();
   });
 
-test("fetches the profile once while the app is hidden, and again when the player returns", async () => {
+/** Lets the game send a profile, and an error for all other data. */
+function mockResponses() {
   const apiError = new ApiError({ errorId: 9 });
   const player = OwnProfileExtended.fromJson(readJsonObject('{"player_id":7,"name":"Otter"}'));
-  const fetchProfile = vi.spyOn(ApiCallsV1, "getOwnProfileExtended").mockResolvedValue(player);
-  const fetchStatus = vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockResolvedValue(apiError);
   vi.spyOn(ApiCallsV1, "getEvents").mockResolvedValue(apiError);
   vi.spyOn(ApiCallsV2, "getUserProfileMisc_v2").mockResolvedValue(apiError);
   vi.spyOn(ApiCallsV2, "getUserVirus_v2").mockResolvedValue(apiError);
+  return {
+    fetchProfile: vi.spyOn(ApiCallsV1, "getOwnProfileExtended").mockResolvedValue(player),
+    fetchStatus: vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockResolvedValue(apiError),
+  };
+}
+
+test("fetches the profile once while the app is hidden, and again when the player returns", async () => {
+  const { fetchProfile, fetchStatus } = mockResponses();
   const documentHidden = vi.spyOn(document, "hidden", "get").mockReturnValue(true);
   await ownStatusFeature.onAppStarted?.();
   render(<ProfilePage />);
@@ -55,4 +62,31 @@ test("fetches the profile once while the app is hidden, and again when the playe
   fireEvent(document, new Event("visibilitychange"));
   await advanceClock(1);
   expect(fetchProfile).toHaveBeenCalledTimes(2);
+});
+
+test("keeps a card open when it moves to another column", async () => {
+  mockResponses();
+  const pageWidth = vi.spyOn(HTMLElement.prototype, "offsetWidth", "get").mockReturnValue(400);
+  const resizeCallbacks = new Set<() => void>();
+  vi.stubGlobal(
+    "ResizeObserver",
+    class {
+      constructor(onResize: () => void) {
+        resizeCallbacks.add(onResize);
+      }
+      observe() {}
+      disconnect() {}
+    },
+  );
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const { container, findByRole, getByRole } = render(<ProfilePage />);
+  fireEvent.click(await findByRole("button", { name: "Open Misc" }));
+  const countColumns = () => container.querySelectorAll(".p-columns > div").length;
+  expect(countColumns()).toBe(1);
+  pageWidth.mockReturnValue(1200);
+  act(() => {
+    for (const onResize of resizeCallbacks) onResize();
+  });
+  expect(countColumns()).toBe(3);
+  getByRole("button", { name: "Fold Misc" });
 });

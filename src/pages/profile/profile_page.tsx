@@ -2,6 +2,7 @@ import "./profile.css";
 import { mdiCog } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { type CSSProperties, type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { createPortal } from "react-dom";
 import { the } from "../../config/registry.ts";
 import { analytics } from "../../services/analytics.ts";
 import { getLayoutPartAttribute } from "../../utils/layout_parts.ts";
@@ -149,9 +150,8 @@ const HeaderAndCardColumns = observer(({ page }: CardProps) => {
     [columnCount, `${columnCardNames}`],
   );
   const cardHeights = usePersistedCardHeights(page, containerRef, measuredColumnCount);
-  const renderCard = (name: string) => (
-    <CardOrLoadingPlaceholder key={name} name={name} page={page} savedHeight={cardHeights[name]} />
-  );
+  const isFullWidthCardAboveColumns = (hasSeveralColumns || hasLoadFailed) && shownCards.includes(fullWidthCardName);
+  const [cardElements] = useState(() => new CardElements());
   return (
     <div ref={containerRef} className={`p-cards ${hasSeveralColumns ? "wide" : ""}`}>
       {measuredColumnCount && (
@@ -168,24 +168,57 @@ const HeaderAndCardColumns = observer(({ page }: CardProps) => {
                 Fetching data...
               </p>
             ))}
-          {(hasSeveralColumns || hasLoadFailed) &&
-            shownCards.includes(fullWidthCardName) &&
-            renderCard(fullWidthCardName)}
+          {isFullWidthCardAboveColumns && (
+            <div style={{ display: "contents" }} ref={(place) => cardElements.showIn(place, [fullWidthCardName])} />
+          )}
           {hasLoadFailed ? (
             <LoadErrorMessage page={page} />
           ) : (
             <div className="p-columns" style={{ "--columns": columnCount } as CSSProperties}>
               {cardColumns.map((cardsInColumn, columnIndex) => (
                 // biome-ignore lint/suspicious/noArrayIndexKey: columns have no identity other than their position
-                <div key={columnIndex}>{cardsInColumn.map(renderCard)}</div>
+                <div key={columnIndex} ref={(column) => cardElements.showIn(column, cardsInColumn)} />
               ))}
             </div>
           )}
+          {shownCards
+            .filter((name) => !hasLoadFailed || name === fullWidthCardName)
+            .map((name) =>
+              createPortal(
+                <CardOrLoadingPlaceholder name={name} page={page} savedHeight={cardHeights[name]} />,
+                cardElements.get(name),
+                name,
+              ),
+            )}
         </>
       )}
     </div>
   );
 });
+
+/**
+ * The DOM elements into which the cards are rendered. They move between the columns, so that a card keeps its state when
+ * the number of columns changes: it stays open, and so does its dialog.
+ */
+class CardElements {
+  private readonly _elementsByCardName = new Map<string, HTMLElement>();
+
+  get(cardName: string): HTMLElement {
+    const element = this._elementsByCardName.get(cardName) ?? document.createElement("div");
+    element.style.display = "contents";
+    this._elementsByCardName.set(cardName, element);
+    return element;
+  }
+
+  /** Shows these cards in a column. Does nothing if the column already shows them, because a moved card loses the focus. */
+  showIn(column: HTMLElement | null, cardNames: readonly string[]) {
+    const elements = cardNames.map((name) => this.get(name));
+    const isUpToDate = (shown: HTMLElement) =>
+      shown.children.length === elements.length &&
+      elements.every((element, index) => shown.children[index] === element);
+    if (column && !isUpToDate(column)) column.replaceChildren(...elements);
+  }
+}
 
 /** Returns how many columns fit the page's width, or null before the first measurement. */
 function useColumnCountForElement(containerRef: RefObject<HTMLElement | null>): number | null {
