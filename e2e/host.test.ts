@@ -153,7 +153,7 @@ test("accepts a sign-in address in the installed app, which has no address bar",
 
   // Copies the address only now. A minute after its last use, the app would no longer ask before it moves.
   await page.getByRole("button", { name: "Copy address" }).click();
-  await page.getByText("Copied. It works once").waitFor();
+  await page.getByText("on this computer only").waitFor();
   const signInUrl = await page.evaluate(() => navigator.clipboard.readText());
   await addressField.fill(`Zendra Kuvo is ready: ${signInUrl}\n`);
   await letInButton.click();

@@ -12,8 +12,16 @@ const anotherBrowserSignInHelp =
 async function copySignInAddress() {
   const { clientDevice, hostComputer } = platform();
   try {
-    await clientDevice.copyText(hostComputer.createSignInUrl());
-    showToast({ text: "Copied. It works once, within ten minutes.", color: toastPalette.green, seconds: 5 });
+    const signInUrl = hostComputer.createSignInUrl();
+    await clientDevice.copyText(signInUrl);
+    const isForThisComputerOnly = new URL(await signInUrl).hostname === "localhost";
+    showToast({
+      text: isForThisComputerOnly
+        ? "Copied. It works once, within ten minutes, on this computer only.\n\nFor your phone, start Zendra Kuvo with --listen 0.0.0.0 and scan the code that it prints."
+        : "Copied. It works once, within ten minutes.",
+      color: toastPalette.green,
+      seconds: isForThisComputerOnly ? 12 : 5,
+    });
   } catch {
     showToast({ text: "The address can't be copied here. Your computer's terminal prints one, too.", seconds: 5 });
   }
