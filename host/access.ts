@@ -16,8 +16,8 @@ interface ValidOneTimeCodeInfo {
    */
   issuedToken?: string;
   expiryTimer: NodeJS.Timeout;
-  /** Called once the code is no longer valid: used, cancelled or expired. */
-  onInvalidated(): void;
+  /** Called once the code is no longer valid. Without a browser's id, it was cancelled or has expired. */
+  onInvalidated(usedByBrowserId?: string): void;
 }
 
 /**
@@ -39,14 +39,17 @@ export class Access {
     for (const name of (await this._tokenHashStore.readValues()).keys()) this._tokenHashes.add(name);
   }
 
-  /** Returns a new one-time code, which expires after ten minutes. `onInvalidated` runs when it is no longer valid. */
-  createOneTimeCode(onInvalidated: () => void = () => undefined): string {
+  /** Returns a new one-time code. `onInvalidated` runs when the code is no longer valid. */
+  createOneTimeCode(
+    onInvalidated: ValidOneTimeCodeInfo["onInvalidated"] = () => undefined,
+    lifetimeMs = codeLifetimeMs,
+  ): string {
     const code = randomBytes(24).toString("base64url");
     keepOutOfLogs(code);
     const codeHash = hashText(code);
     this._codeInfosByHash.set(codeHash, {
       onInvalidated,
-      expiryTimer: setTimeout(() => this._cancelOneTimeCode(codeHash), codeLifetimeMs).unref(),
+      expiryTimer: setTimeout(() => this._cancelOneTimeCode(codeHash), lifetimeMs).unref(),
     });
     return code;
   }
@@ -61,7 +64,7 @@ export class Access {
     const tokenHash = [...this._tokenHashes].find(hasRequestedId);
     const codeHash = [...this._codeInfosByHash.keys()].find(hasRequestedId);
     // Cancels a code that the browser doesn't need, as it is signed in already.
-    if (tokenHash && codeHash) this._cancelOneTimeCode(codeHash);
+    if (tokenHash && codeHash) this._cancelOneTimeCode(codeHash, tokenHash);
     const secretHash = tokenHash ?? codeHash;
     if (!secretHash) return null;
     return createHmac("sha256", Buffer.from(secretHash, "base64url")).update(proofText).digest("base64");
@@ -95,7 +98,7 @@ export class Access {
   checkTokenAndCancelCode(token: string): boolean {
     if (!this.isBrowserIdSignedIn(hashTokenToBrowserId(token))) return false;
     for (const [codeHash, code] of this._codeInfosByHash)
-      if (code.issuedToken === token) this._cancelOneTimeCode(codeHash);
+      if (code.issuedToken === token) this._cancelOneTimeCode(codeHash, hashTokenToBrowserId(token));
     return true;
   }
 
@@ -113,11 +116,11 @@ export class Access {
     for (const codeHash of [...this._codeInfosByHash.keys()]) this._cancelOneTimeCode(codeHash);
   }
 
-  private _cancelOneTimeCode(codeHash: string) {
+  private _cancelOneTimeCode(codeHash: string, usedByBrowserId?: string) {
     const code = this._codeInfosByHash.get(codeHash);
     if (!code) return;
     this._codeInfosByHash.delete(codeHash);
     clearTimeout(code.expiryTimer);
-    code.onInvalidated();
+    code.onInvalidated(usedByBrowserId);
   }
 }

@@ -378,7 +378,8 @@ export class AppServer {
     const path = getRequestPath(request);
     if (path === "/link") {
       const { remoteAddress, localAddress } = request.socket;
-      const browser = { id: hashTokenToBrowserId(token), isOnHostComputer: remoteAddress === localAddress };
+      const isOnHostComputer = remoteAddress === localAddress;
+      const browser = { id: hashTokenToBrowserId(token), isOnHostComputer, origin: request.headers.origin };
       return (socket) => this._options.onClientSocket(socket, browser);
     }
     if (path === "/widgets") return (socket) => this._options.onWidgetSocket(socket);

@@ -6,6 +6,8 @@ export interface SignedInBrowser {
   id: string;
   /** Whether the browser runs on the host's computer. */
   isOnHostComputer: boolean;
+  /** Origin at which the browser has opened the app. Missing where it doesn't matter. */
+  origin?: string;
 }
 
 /**
@@ -44,6 +46,12 @@ export interface HostContext {
   getBrowserOfConnectedClient(): SignedInBrowser | undefined;
   /** Creates a URL with a one-time code that signs in one more browser. */
   createSignInUrl(): string;
+  /**
+   * Creates a URL that signs in a browser at this computer's present address if the computer no longer has the one in
+   * `origin`. Returns undefined if `origin` still works, or if other devices can't reach the computer. `onUsed` gets the
+   * id under which the browser is signed in at the present address.
+   */
+  createSignInUrlIfMoved(origin: string, onUsed: (browserId: string) => void): string | undefined;
   /** Whether the browser with this id is still signed in to the host. */
   isBrowserIdSignedIn(browserId: string): boolean;
   /**

@@ -115,6 +115,8 @@ async function main() {
     isClientConnected: () => clientConnections.isActiveClientConnected,
     getBrowserOfConnectedClient: () => clientConnections.browserOfConnectedClient,
     createSignInUrl: () => signInLinks.createSharedUrl(),
+    createSignInUrlIfMoved: (origin, onUsed) =>
+      serverAddress.isFormerOrigin(origin) ? signInLinks.createUrlForNotification(onUsed) : undefined,
     isBrowserIdSignedIn: (browserId) => access.isBrowserIdSignedIn(browserId),
     addSocketHandler: (path, accept) => appServer.addSocketHandler(path, accept),
     onShutdown: (end) => void shutdownSteps.unshift(end),

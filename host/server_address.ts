@@ -135,6 +135,12 @@ export class ServerAddressAndCertificate {
     return isAnyAddress(listen) ? "This computer has no network." : `This computer isn't at ${listen} now.`;
   }
 
+  /** Returns whether other devices now need another address than the one in this origin. */
+  isFormerOrigin(origin: string): boolean {
+    const hostName = new URL(origin).hostname.replace(/^\[|\]$/g, "");
+    return this.isReachableByOtherDevices && !this.hostNames.includes(hostName);
+  }
+
   /** Returns the app's URL for other devices, or for browsers on this computer if no other device can reach the host. */
   getSharedBaseUrl(port: number): string {
     if (!this.isReachableByOtherDevices) return getLocalBaseUrl(port);

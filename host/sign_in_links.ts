@@ -6,6 +6,8 @@ import type { Access } from "./access.ts";
 import { replaceFileOrThrow } from "./files/atomic_files.ts";
 import type { PhoneInstructionsAndFingerprint } from "./server_address.ts";
 
+const notificationUrlLifetimeMs = 86_400_000;
+
 export interface SignInLink {
   /** URL with a one-time code that signs in one browser on this computer. */
   address: string;
@@ -56,6 +58,18 @@ export class SignInLinkFactory {
   /** Returns a URL with a one-time code for a browser on any device. `pagePath`: path of the page that it opens. */
   createSharedUrl(pagePath = "/"): string {
     return `${this._getSharedBaseUrl()}${pagePath}#code=${this._access.createOneTimeCode()}`;
+  }
+
+  /**
+   * Returns a URL for a phone that gets it in a notification, which the user may tap only hours later. `onUsed` gets the
+   * id of the browser that has opened the URL.
+   */
+  createUrlForNotification(onUsed: (browserId: string) => void): string {
+    const code = this._access.createOneTimeCode(
+      (browserId) => browserId && onUsed(browserId),
+      notificationUrlLifetimeMs,
+    );
+    return `${this._getSharedBaseUrl()}/#code=${code}`;
   }
 
   /** Creates a link for a browser on this computer, with a file that opens it. */

@@ -92,6 +92,7 @@ export async function createTestPlatform(options: TestOptions = {}): Promise<Tes
     isClientConnected: () => requestHandlers.size > 0,
     getBrowserOfConnectedClient: () => (requestHandlers.size > 0 ? clientBrowser : undefined),
     createSignInUrl: () => "http://localhost:9/#code=onceonceonceonceonceonceonceonce",
+    createSignInUrlIfMoved: () => undefined,
     isBrowserIdSignedIn: (browserId) => signedInBrowserIds.has(browserId),
     addSocketHandler: (path, accept) => void socketHandlers.set(path, accept),
     onShutdown: (end) => void shutdownSteps.unshift(end),

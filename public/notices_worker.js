@@ -75,9 +75,10 @@ async function show({ title, takenBack, ...options }) {
 }
 
 addEventListener("notificationclick", (event) => {
-  const { purpose, id, ongoing } = event.notification.data;
+  const { purpose, id, ongoing, newAppUrl } = event.notification.data;
   if (!ongoing) event.notification.close();
-  event.waitUntil(openApp({ purpose, id, actionId: event.action || undefined }));
+  if (newAppUrl) event.waitUntil(clients.openWindow(newAppUrl));
+  else event.waitUntil(openApp({ purpose, id, actionId: event.action || undefined }));
 });
 
 async function openApp(response) {

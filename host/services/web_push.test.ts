@@ -200,6 +200,43 @@ test("accepts a new push address only from the browser's own service worker", as
   await vi.waitFor(() => expect(getPushedTitles()).toEqual(["next: Nerve", "phone: Energy", "tablet: Energy"]));
 });
 
+test("follows a phone to the computer's new address after a tap on an alert, and loses no other phone", async () => {
+  const [oldOrigin, newOrigin] = ["https://192.168.1.5", "https://192.168.1.6"];
+  let currentOrigin = oldOrigin;
+  const onUrlUsed = new Map<string, (browserId: string) => void>();
+  host.context.createSignInUrlIfMoved = (origin, onUsed) => {
+    if (origin === currentOrigin) return undefined;
+    const url = `${currentOrigin}/#${onUrlUsed.size}`;
+    onUrlUsed.set(url, onUsed);
+    return url;
+  };
+  const showAlertAndGetPushes = async (title: string, count: number) => {
+    await showAlert(title);
+    const getPushes = () => receivedPushes.filter(({ notification }) => notification.title === title);
+    await vi.waitFor(() => expect(getPushes()).toHaveLength(count));
+    return new Map(getPushes().map(({ to, notification }) => [to, notification.data.newAppUrl]));
+  };
+  host.browserOfConnectedClient.origin = oldOrigin;
+  await subscribe("phone", "same-model");
+  expect([...(await showAlertAndGetPushes("Energy", 2)).values()]).toEqual([undefined, undefined]);
+
+  currentOrigin = newOrigin;
+  const newUrl = (await showAlertAndGetPushes("Nerve", 2)).get("phone");
+  expect(newUrl).toMatch(newOrigin);
+  onUrlUsed.get(newUrl!)!("moved-phone");
+  // The phone hasn't allowed notifications at the new address yet, and still needs those for the former one.
+  expect([...(await showAlertAndGetPushes("Life", 2)).keys()].sort()).toEqual(["phone", "same-model"]);
+  host.browserOfConnectedClient.origin = newOrigin;
+  await subscribe("moved-phone");
+  expect([...(await showAlertAndGetPushes("Drugs", 2)).keys()].sort()).toEqual(["moved-phone", "same-model"]);
+
+  // The computer gets its former address again, where the phone still knows the app.
+  currentOrigin = oldOrigin;
+  host.browserOfConnectedClient.origin = oldOrigin;
+  await subscribe("phone");
+  expect([...(await showAlertAndGetPushes("Chain", 2)).keys()].sort()).toEqual(["phone", "same-model"]);
+});
+
 test("reports a push service that refuses a push, and follows no redirects", async () => {
   await subscribe("phone");
   pushResponses.push([307, { location: `${server.url}/tablet` }]);

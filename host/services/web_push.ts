@@ -40,6 +40,10 @@ interface Subscriber extends BrowserSubscription {
   isRefused: boolean;
   /** Whether the push address no longer works. The browser may report a new one. */
   isGone?: boolean;
+  /** Origin at which the browser has opened the app. */
+  origin?: string;
+  /** All ids of this browser. It gets a new one when it moves to another address of this computer. */
+  browserIds?: string[];
   /** Hash of the key with which the browser's service worker signs its requests. */
   key?: string;
 }
@@ -88,18 +92,29 @@ export class WebPushSender implements WebPush {
   async subscribe({ endpoint, keys }: BrowserSubscription, workerAuthKey?: string) {
     const browser = this._hostContext.getBrowserOfConnectedClient();
     if (!browser || !isHttpsUrl(endpoint)) throw new PlatformError("refused", "This is no push service");
-    const { id, isOnHostComputer } = browser;
+    const { id, isOnHostComputer, origin } = browser;
     const { p256dh, auth } = keys;
     const key = workerAuthKey && hashText(workerAuthKey);
     return this._subscribers.updateValues((all) => {
       const isRefused = [...all.values()].some((one) => one.endpoint === endpoint && one.isRefused);
+      const browserIds = new Set([id]);
       for (const [other, one] of all) {
+        const isSameBrowser = one.browserIds?.includes(id);
+        if (isSameBrowser) for (const formerId of one.browserIds ?? []) browserIds.add(formerId);
         // Also removes former subscriptions of the same browser. Of several browsers on the host's computer, only one
         // is kept, so that notifications don't appear twice there.
-        if (one.endpoint === endpoint || (key && one.key === key) || (isOnHostComputer && one.isHere))
+        if (isSameBrowser || one.endpoint === endpoint || (key && one.key === key) || (isOnHostComputer && one.isHere))
           all.delete(other);
       }
-      all.set(id, { endpoint, keys: { p256dh, auth }, isHere: isOnHostComputer, isRefused, key });
+      all.set(id, {
+        endpoint,
+        keys: { p256dh, auth },
+        isHere: isOnHostComputer,
+        isRefused,
+        origin,
+        browserIds: [...browserIds],
+        key,
+      });
       return !isRefused;
     });
   }
@@ -177,7 +192,7 @@ export class WebPushSender implements WebPush {
           ? (await this._subscribers.readValues()).get(id)
           : undefined;
         if (!subscriber || subscriber.isGone) return;
-        const sendOutcome = await this._sendPush(subscriber, one).catch(logFailure);
+        const sendOutcome = await this._sendPush(id, subscriber, one).catch(logFailure);
         if (typeof sendOutcome === "number") {
           await pause(sendOutcome || waitMs, undefined, { ref: false, signal: this._shutdownController.signal }).catch(
             () => undefined,
@@ -207,14 +222,36 @@ export class WebPushSender implements WebPush {
   }
 
   /**
+   * Remembers that a browser is signed in under another id at this computer's new address. Once it subscribes there, it
+   * gets no more pushes for the former address.
+   */
+  private _storeNewIdOfBrowser(id: string, newId: string) {
+    return this._subscribers.updateValues((all) => {
+      const subscriber = all.get(id);
+      if (!subscriber) return;
+      const { browserIds = [id] } = subscriber;
+      all.set(id, { ...subscriber, browserIds: [...new Set([...browserIds, newId])] });
+    });
+  }
+
+  /**
    * Sends one push. Returns the outcome, or a number: the minimum pause in ms before another attempt. Undefined: the
    * notification is too old.
    */
-  private async _sendPush({ endpoint, keys }: Subscriber, one: ShownNotification) {
+  private async _sendPush(id: string, { endpoint, keys, origin }: Subscriber, one: ShownNotification) {
     const timeToLiveSeconds = Math.ceil((one.shownAt + maxNotificationAgeMs - clock.now()) / 1000);
     if (timeToLiveSeconds <= 0) return undefined;
     keepOutOfLogs(endpoint);
     const notification = toPushNotificationForBrowser(one);
+    const newAppUrl =
+      origin &&
+      this._hostContext.createSignInUrlIfMoved(origin, (newId) =>
+        unawaited(this._storeNewIdOfBrowser(id, newId), "push subscriptions"),
+      );
+    if (newAppUrl) {
+      notification.data.newAppUrl = newAppUrl;
+      notification.body += "\n\nYour computer has a new address. Tap to open the app there.";
+    }
     const request = await buildPushPayload(
       {
         data: JSON.stringify({ ...notification, takenBack: [...this._removedTagsToSendWithPushes] }),

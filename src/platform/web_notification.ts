@@ -16,7 +16,13 @@ export interface WebNotification {
   timestamp: number;
   actions: { action: string; title: string }[];
   /** Identifies the notification when the user taps it. */
-  data: { purpose: string; id: number; ongoing?: boolean };
+  data: {
+    purpose: string;
+    id: number;
+    ongoing?: boolean;
+    /** Where a tap opens the app if the host's computer no longer has the address of this browser's page. */
+    newAppUrl?: string;
+  };
 }
 
 export const getNotificationTag = ({ purpose, id }: { purpose: string; id: number }) => `${purpose} ${id}`;
