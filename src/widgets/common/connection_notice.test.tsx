@@ -42,6 +42,19 @@ test("reloads the app after a restart of the host, but waits while a dialog has 
   expect(reload).toHaveBeenCalledTimes(1);
 });
 
+test("offers a phone a reload if the connection stays lost", () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const protocol = vi.spyOn(location, "protocol", "get").mockReturnValue("https:");
+  onTestFinished(() => protocol.mockRestore());
+  const connection = { stateStream: new ValueStream("lost") } as unknown as HostConnection;
+  render(<ConnectionProblemNotice connection={connection} />);
+  act(() => void vi.advanceTimersByTime(20_000));
+  expect(screen.queryByRole("button")).toBeNull();
+  act(() => void vi.advanceTimersByTime(20_000));
+  screen.getByRole("button", { name: "Reload" });
+});
+
 test("asks before a reload would lose text on a covered page", () => {
   const reload = vi.spyOn(location, "reload").mockImplementation(() => undefined);
   reload.mockClear();

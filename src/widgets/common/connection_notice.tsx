@@ -8,6 +8,8 @@ import { noAutoCorrectProps } from "./no_auto_correct.ts";
 import { useClockValue } from "./use_clock_value.ts";
 import { useStreamValue } from "./use_stream.ts";
 
+const secondsUntilReloadOffer = 30;
+
 /** Shows why the app can't reach the host, or nothing while the connection works. */
 export function ConnectionProblemNotice({ connection }: { connection: HostConnection }) {
   const state = useStreamValue(connection.stateStream);
@@ -15,13 +17,7 @@ export function ConnectionProblemNotice({ connection }: { connection: HostConnec
   if (state === "open") return <SlowHostNotice connection={connection} />;
   if (state === "restarted") return <ReloadAfterHostRestart />;
   if (state === "overtaken") return <ReloadAfterUseElsewhere />;
-  if (state === "lost") {
-    return (
-      <div className="k-lost" role="status">
-        Connecting to your computer again...
-      </div>
-    );
-  }
+  if (state === "lost") return <LostConnectionNotice />;
   return (
     <FullScreenCover>
       {(state === "elsewhere" || state === "taking") && (
@@ -36,6 +32,35 @@ export function ConnectionProblemNotice({ connection }: { connection: HostConnec
       {state === "refused" && <SignInCodeForm connection={connection} />}
       {state === "barred" && <BlockedWebSocketNotice />}
     </FullScreenCover>
+  );
+}
+
+/**
+ * Shows that the connection is being restored. On other devices, offers a reload after a while: only the browser itself
+ * can ask the user to accept the host's certificate once more, which Firefox needs after each renewal.
+ */
+function LostConnectionNotice() {
+  const [lostSeconds, setLostSeconds] = useState(0);
+  useEffect(() => {
+    // Leaves out the time in which a phone sleeps, as the connection is soon restored afterwards.
+    const timer = setInterval(() => setLostSeconds((seconds) => seconds + 1), 1000);
+    return () => clearInterval(timer);
+  }, []);
+  if (lostSeconds < secondsUntilReloadOffer || location.protocol !== "https:") {
+    return (
+      <div className="k-lost" role="status">
+        Connecting to your computer again...
+      </div>
+    );
+  }
+  return (
+    <div className="k-lost k-fault" role="status" style={{ top: "auto", bottom: 72 }}>
+      Your computer doesn't answer. If Zendra Kuvo runs there and this device is in the same network, reload. If that
+      doesn't help, scan the code that npm start prints.
+      <button type="button" onClick={reloadClient}>
+        Reload
+      </button>
+    </div>
   );
 }
 
