@@ -5,7 +5,7 @@ import { PageFrame } from "../widgets/common/page_frame.tsx";
 
 /** Shows the app's version, its privacy information and a link to the changelog. */
 export default function AboutPage() {
-  const { version, buildNumber, usesLocalGame, gameApi } = platform().config;
+  const { version, buildNumber, usesLocalGame, gameApi, hasCloud } = platform().config;
   return (
     <PageFrame title="About">
       <div className="k-form">
@@ -25,9 +25,9 @@ export default function AboutPage() {
         <FormSection title="Privacy">
           <p>
             Your key, your settings and your login are kept on your own computer, in files that only your account can
-            read. The key is sent to the game's API
-            {usesLocalGame ? ", here the local game," : ` (${new URL(gameApi).host}),`} to the server of your alerts and
-            to the outside services that you use. Remove it at any time in Settings.
+            read. The key is sent to the game's API ({usesLocalGame ? "here the local game" : new URL(gameApi).host})
+            {hasCloud && ", to the server of your alerts"} and to the outside services that you use. Remove it at any
+            time in Settings.
           </p>
         </FormSection>
         <p style={{ marginTop: 20, textAlign: "center" }}>

@@ -18,7 +18,7 @@ import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { EmptyMessage, ErrorMessage, LoadingMessage, StaleNotice } from "../../widgets/common/status_messages.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
 import { useStableWhileTouched } from "../../widgets/common/use_stable_while_touched.ts";
-import { manageSpiesMenuAction } from "../../widgets/spies/spies_source.tsx";
+import { getManageSpiesActions } from "../../widgets/spies/spies_source.tsx";
 import { RetalCard } from "./retal_card.tsx";
 
 const retalsErrorText = "There was an issue fetching targets, there might be a connection error with the API.";
@@ -40,6 +40,7 @@ const RetalsPage = observer(() => {
   const retalsController = the("RetalsController");
   const isTabVisible = useIsTabVisible();
   const [scroller, setScroller] = useState<HTMLElement | null>(null);
+  const menuActions = getManageSpiesActions();
   useEffect(() => (isTabVisible ? retalsController.startUpdating() : undefined), [isTabVisible, retalsController]);
   return (
     <PageFrame
@@ -59,7 +60,7 @@ const RetalsPage = observer(() => {
             captionIfRoom
             onTap={() => unawaited(refreshRetalsOrShowError, "retaliation")}
           />
-          <MenuButton icon={mdiCog} label="Options" captionIfRoom actions={[manageSpiesMenuAction]} />
+          {menuActions.length > 0 && <MenuButton icon={mdiCog} label="Options" captionIfRoom actions={menuActions} />}
         </>
       }
     >

@@ -35,7 +35,7 @@ export const ApiKeySectionWidget = observer(({ state }: { state: SettingsPageSta
  */
 const ApiKeyForm = observer(({ state }: { state: SettingsPageState }) => {
   const { isUserRequestedLoadRunning, keyInTextField, emptyKeyError, loadError } = state;
-  const { usesLocalGame, localGameApiKey, gameApi } = platform().config;
+  const { usesLocalGame, localGameApiKey, gameApi, hasCloud } = platform().config;
   const hasTypedKey = keyInTextField.trim() !== "";
   const { isApiKeyValid: hasStoredKey, apiKey, isApiKeyRejected } = the("UserController");
   const getButtonProps = (isMainButton: boolean, text: string) => ({
@@ -79,7 +79,7 @@ const ApiKeyForm = observer(({ state }: { state: SettingsPageState }) => {
         <p>
           <b>
             Zendra Kuvo needs your API Key to obtain your user's information. The key is kept on your own computer; only
-            the game, the server of your alerts and the outside services that you use get it.
+            the game{hasCloud && ", the server of your alerts"} and the outside services that you use get it.
           </b>
         </p>
       )}

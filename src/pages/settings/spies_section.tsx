@@ -9,8 +9,9 @@ import type { SearchableSection } from "../../widgets/settings/searchable_rows.t
 import { createSettingSwitchRow } from "../../widgets/settings/setting_rows.tsx";
 import { spiesSourceNames, TimeSinceSpiesUpdate } from "../../widgets/spies/spies_source.tsx";
 
-/** Settings for the source of spied battle stats, and the number and age of stored spies. */
-export function spiesSection(): SearchableSection {
+/** Settings for the source of spied battle stats, and the number and age of stored spies. Hidden if there are neither. */
+export function spiesSection(): SearchableSection | null {
+  if (!the("SpiesController").hasConfiguredSiteOrSpies) return null;
   const settings = the("SettingsProvider");
   const rows = [
     {

@@ -14,6 +14,7 @@ import { type ReactNode, useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { Travel } from "../../models/profile/shared_blocks.ts";
 import { createFormatterForGivenTime } from "../../providers/create_formatter_for_time.ts";
+import { hasForeignStockSource } from "../../providers/foreign_stocks/stock_sources.ts";
 import { analytics } from "../../services/analytics.ts";
 import { allNotificationTypes, type NotificationType } from "../../services/exact_alarms.ts";
 import { openTappedLink } from "../../services/open_link.ts";
@@ -132,7 +133,7 @@ const AtHomeView = ({ state }: PageStateProps) => (
     <b className="tr-lead">NO TRAVEL DETECTED</b>
     <i className="k-quiet k-t12">(auto refreshing)</i>
     <ForeignStocksButton state={state} isHighlighted />
-    <TravelAgencyButton />
+    <TravelAgencyButton isHighlighted={!hasForeignStockSource()} />
   </>
 );
 
@@ -231,13 +232,14 @@ const GamePageButton = ({ icon, isHighlighted, path = "", children }: GameButton
   </GameLinkButton>
 );
 
-const TravelAgencyButton = () => (
-  <GamePageButton icon={mdiAirplaneTakeoff} path="travelagency.php">
+const TravelAgencyButton = ({ isHighlighted }: { isHighlighted?: boolean }) => (
+  <GamePageButton icon={mdiAirplaneTakeoff} path="travelagency.php" isHighlighted={isHighlighted}>
     Travel Agency
   </GamePageButton>
 );
 
 function ForeignStocksButton({ state, isHighlighted }: PageStateProps & { isHighlighted?: boolean }) {
+  if (!hasForeignStockSource()) return null;
   // Whether to offer the travel agency: only at home, or while the user's location is unknown.
   const canOpenTravelAgency = () =>
     !state.latestTravelStatus || getFlightStage(state.latestTravelStatus, clock.now()) === "home";

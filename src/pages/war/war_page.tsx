@@ -25,7 +25,7 @@ import { type MenuAction, MenuButton } from "../../widgets/common/menu_button.ts
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { LoadingMessage, StaleNotice } from "../../widgets/common/status_messages.tsx";
 import { getEnabledReviveActions } from "../../widgets/revive/revive_buttons.tsx";
-import { manageSpiesMenuAction } from "../../widgets/spies/spies_source.tsx";
+import { getManageSpiesActions } from "../../widgets/spies/spies_source.tsx";
 import { EnemyActiveHours } from "./enemy_activity.tsx";
 import { AddFactionDialog, HiddenMembersDialog } from "./faction_dialogs.tsx";
 import { QuickFilters } from "./quick_filters.tsx";
@@ -177,7 +177,7 @@ const UpdateOrStopButton = observer(({ state }: { state: WarPageState }) => {
 const WarOptionsMenu = observer(({ state, open }: { state: WarPageState; open(dialog: OpenedDialog): void }) => {
   const { hiddenMembers, memberUpdater } = the("WarController");
   const menuActions: MenuAction[] = [
-    manageSpiesMenuAction,
+    ...getManageSpiesActions(),
     ...(memberUpdater.displayedRefreshRun
       ? []
       : [

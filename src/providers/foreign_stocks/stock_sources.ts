@@ -27,6 +27,8 @@ export interface ForeignStockData {
 const getConfiguredStockWebsites = () => (["ovik", "prometheus"] as const).filter(hasServiceAddress);
 /** Whether the configuration names any of these websites. If not, a retry is pointless. */
 export const hasConfiguredStockWebsites = () => getConfiguredStockWebsites().length > 0;
+/** Whether foreign stocks can be known. Otherwise, the app doesn't offer their page. */
+export const hasForeignStockSource = () => hasConfiguredStockWebsites() || platform().config.hasCloudDatabase;
 
 const maxResponseMs = 8000;
 const replaceableToastSubject = "stock sources";

@@ -67,6 +67,13 @@ export class SpiesController {
     return hasServiceAddress(spiesSites[the("SettingsProvider").spiesSource].service);
   }
 
+  /** Whether there is anything to manage: a site in the host's configuration, or spies that were stored before. */
+  get hasConfiguredSiteOrSpies(): boolean {
+    if (Object.values(spiesSites).some(({ service }) => hasServiceAddress(service))) return true;
+    void this.whenLoaded;
+    return Object.values(this.listsBySource).some(({ spies }) => spies.length > 0);
+  }
+
   /** Finds a player's battle stats from the chosen site, else from the other site if the user allows that. */
   findSpy(playerId: string, playerName?: string): Spy | undefined {
     void this.whenLoaded;

@@ -29,10 +29,16 @@ const SpiesSourceWithUpdateTime = observer(() => (
   </>
 ));
 
-/** Menu action that opens the dialog for spy reports. Used in lists that show spied stats. */
-export const manageSpiesMenuAction: MenuAction = {
+const manageSpiesMenuAction: MenuAction = {
   icon: mdiIncognito,
   label: "Manage Spies",
   details: <SpiesSourceWithUpdateTime />,
   run: () => showDialog("SpiesManagementDialog", {}),
 };
+
+/**
+ * Returns the menu action that opens the dialog for spy reports, for lists that show spied stats. Empty if there are no
+ * spies to manage.
+ */
+export const getManageSpiesActions = (): MenuAction[] =>
+  the("SpiesController").hasConfiguredSiteOrSpies ? [manageSpiesMenuAction] : [];

@@ -1,5 +1,6 @@
 import { mdiPackageVariantClosed } from "@mdi/js";
 import { the } from "../../config/registry.ts";
+import { hasForeignStockSource } from "../../providers/foreign_stocks/stock_sources.ts";
 import { getGameUrl, type TappedLink } from "../../services/open_link.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../common/icon.tsx";
@@ -27,6 +28,7 @@ interface Props {
 }
 
 export function ForeignStockButton({ launchBrowser, updateCallback }: Props) {
+  if (!hasForeignStockSource()) return null;
   const openStocks = async () => {
     if (await openStocksAndMaybeTravelAgency(launchBrowser)) await updateCallback();
   };

@@ -1,8 +1,17 @@
 import { the } from "../../../config/registry.ts";
+import { platform } from "../../../platform/platform.ts";
 import { type AttackAssistRequest, firebaseFunctions } from "../../../providers/cloud/firebase_functions.ts";
 import { createSamePlayerCheck } from "../../../providers/same_player_check.ts";
+import type { GamePageKindAndId } from "../../../services/game_page.ts";
 import { errorText, log } from "../../../utils/log.ts";
 import { showBrowserToast, toastPalette } from "../../../utils/toasts.ts";
+
+/**
+ * Returns the player whom the user is attacking on this page of the game, and against whom they can ask their faction
+ * for help. Null: there is none, the user has no faction, or there is no cloud to send the request.
+ */
+export const getOpponentIdForAssist = (page: GamePageKindAndId | null | undefined): number | null =>
+  page?.kind === "attack" && the("UserController").factionId !== 0 && platform().config.hasCloud ? page.idInUrl : null;
 
 function getResultTextAndColor(notifiedCount: number): [text: string, color: number] {
   if (notifiedCount < 0)

@@ -34,7 +34,7 @@ import { IconButton } from "../../common/icon_button.tsx";
 import { KuvoDialog } from "../../common/kuvo_dialog.tsx";
 import { createEnterHandler } from "../../common/on_enter.ts";
 import { usePageHandle } from "../../common/page_handle.ts";
-import { requestFactionAssistAfterDialog } from "../assist/request_faction_assist.ts";
+import { getOpponentIdForAssist, requestFactionAssistAfterDialog } from "../assist/request_faction_assist.ts";
 import { openFindBar } from "../page/find_in_page.ts";
 import { DevToolsCooldownButton } from "./dev_tools_cooldown_button.tsx";
 import { OptionButton } from "./option_row.tsx";
@@ -74,8 +74,7 @@ const WebviewUrlDialog = observer(({ page }: { page: WebPageInAnyBrowser }) => {
   });
 
   const { tabOnlyActions } = page;
-  const currentGamePage = getGamePage(url);
-  const opponentId = currentGamePage?.kind === "attack" ? currentGamePage.idInUrl : null;
+  const opponentId = getOpponentIdForAssist(getGamePage(url));
   return (
     <KuvoDialog
       badge={{ icon: mdiWeb }}
@@ -83,7 +82,7 @@ const WebviewUrlDialog = observer(({ page }: { page: WebPageInAnyBrowser }) => {
       onClose={() => close()}
       actions={<Button onClick={() => close()}>Close</Button>}
     >
-      {opponentId !== null && the("UserController").factionId !== 0 && (
+      {opponentId !== null && (
         <Button
           fullWidth
           variant="contained"

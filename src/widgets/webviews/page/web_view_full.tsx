@@ -13,7 +13,6 @@ import { observer } from "mobx-react-lite";
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import { the } from "../../../config/registry.ts";
 import type { WebViewPage } from "../../../models/browser/web_view_page.ts";
-import { platform } from "../../../platform/platform.ts";
 import { showDialog } from "../../../providers/navigation.ts";
 import { prefs } from "../../../services/prefs.ts";
 import { getLayoutPartAttribute } from "../../../utils/layout_parts.ts";
@@ -22,6 +21,7 @@ import { Icon } from "../../common/icon.tsx";
 import { IconButton } from "../../common/icon_button.tsx";
 import { EmptyMessage, LoadingMessage, TryAgainButton } from "../../common/status_messages.tsx";
 import { useLongPress } from "../../common/use_long_press.ts";
+import { getOpponentIdForAssist } from "../assist/request_faction_assist.ts";
 import { MemoryWidgetBrowser } from "../memory_widget_browser.tsx";
 import { PictureView } from "../picture/picture_view.tsx";
 import { bottomBarHeight, tabBarHeight } from "../screen/bar_heights.ts";
@@ -179,12 +179,8 @@ const AppBar = observer(({ page }: { page: WebViewFullState }) => {
   );
 });
 
-/** Whether the page is an attack in which the user can call their faction for help through the cloud. */
-const canRequestAssist = ({ currentGamePage }: WebViewFullState) =>
-  platform().config.hasCloud &&
-  currentGamePage?.kind === "attack" &&
-  currentGamePage.idInUrl !== null &&
-  the("UserController").factionId !== 0;
+/** Whether the page is an attack in which the user can call their faction for help. */
+const canRequestAssist = ({ currentGamePage }: WebViewFullState) => getOpponentIdForAssist(currentGamePage) !== null;
 
 const TitleAndHistoryArrows = observer(({ page }: { page: WebViewFullState }) => {
   const browser = the("WebViewProvider");

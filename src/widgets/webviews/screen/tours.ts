@@ -1,23 +1,28 @@
 import { useEffect } from "react";
 import { the } from "../../../config/registry.ts";
+import { platform } from "../../../platform/platform.ts";
 import { showUnseenTourSteps, type TourStep } from "../../common/guided_tour.ts";
 
 /** Returns the selector for a part of the visible page. Hidden pages contain the same parts. */
 const getSelectorInVisiblePage = (part: string) => `:not([inert]) > .k-web [data-tour='${part}']`;
 
-const titleBarStep: TourStep = {
+/** Returns what the options menu contains. Faction assistance needs a cloud. */
+const getOptionsMenuText = () =>
+  `additional options${platform().config.hasCloud ? ", including faction attack assists calls" : ""}!`;
+
+const createTitleBarStep = (): TourStep => ({
   idStoredWhenSeen: "webview_titleBar",
   targetSelector: getSelectorInVisiblePage("title"),
   title: "Options menu",
-  text: "\nTap the page title to open a menu with additional options, including faction attack assists calls!\n\nSwipe left/right to browse back/forward\n\nSwipe down/up to hide or show your tab bar!",
-};
+  text: `\nTap the page title to open a menu with ${getOptionsMenuText()}\n\nSwipe left/right to browse back/forward\n\nSwipe down/up to hide or show your tab bar!`,
+});
 
-const bottomBarMenuStep: TourStep = {
+const createBottomBarMenuStep = (): TourStep => ({
   idStoredWhenSeen: "webview_closeButton",
   targetSelector: getSelectorInVisiblePage("close"),
   title: "Options menu",
-  text: "\nLong press the bottom bar of the quick browser to open a menu with additional options, including faction attack assists calls!\n\nSwipe down/up to hide or show your tab bar!",
-};
+  text: `\nLong press the bottom bar of the quick browser to open a menu with ${getOptionsMenuText()}\n\nSwipe down/up to hide or show your tab bar!`,
+});
 
 /** Steps for icons that only some web pages have. */
 const pageToolSteps: TourStep[] = [
@@ -73,7 +78,7 @@ export function useBrowserTours(isVisible: boolean) {
     const tourTimer = window.setTimeout(() => {
       if (!the("WebViewProvider").browserShowInForeground) return;
       showUnseenTourSteps([
-        the("WebViewProvider").bottomBarStyleEnabled ? bottomBarMenuStep : titleBarStep,
+        the("WebViewProvider").bottomBarStyleEnabled ? createBottomBarMenuStep() : createTitleBarStep(),
         ...pageToolSteps,
         ...tabSteps,
       ]);
