@@ -433,6 +433,19 @@ test("sends unconfirmed settings to the restarted host before the client reloads
   ]);
 });
 
+test("sends no settings to a host that was restarted with another game", async () => {
+  startHost({ settings: { getAll: async () => [], put: () => new Promise(() => undefined) } as never });
+  const client = createClient();
+  const { settings } = await client.connectAndGetPlatform();
+  settings.put("a", 1).catch(() => undefined);
+  stopHost();
+  platform.context.config.client.usesLocalGame = false;
+  startHost();
+  await waitForState(client, "overtaken");
+  await expect(settings.put("b", 2)).rejects.toMatchObject({ kind: "gone" });
+  expect(await platform.settings.getAll()).toEqual([]);
+});
+
 test("repeats changes after a restart of the host, but no calls that could cost something twice", async () => {
   const completedCalls: string[] = [];
   const services = {

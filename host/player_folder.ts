@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, renameSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, renameSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { ownProfileBasicFromJson } from "../src/models/profile/own_profile_basic.ts";
 import type { SettingKey } from "../src/services/prefs_table.ts";
@@ -52,6 +52,9 @@ async function separateLocalGameData(dataFolder: string) {
   const isContinued = existsSync(unfinishedFolder);
   const hasOldData = existsSync(join(dataFolder, "sandbox")) && !existsSync(newFolder);
   if (!isContinued && !hasOldData) return;
+  // Makes room for the new folders on a full disk, by deleting logs and files that don't last.
+  for (const name of ["temporary", "host.log", join("host", "telemetry.log")])
+    rmSync(join(dataFolder, name), { recursive: true, force: true });
   const moveIfExists = (name: string, targetFolder: string) => {
     if (existsSync(join(dataFolder, name))) renameSync(join(dataFolder, name), join(targetFolder, name));
   };
@@ -63,7 +66,7 @@ async function separateLocalGameData(dataFolder: string) {
   }
   makePrivateFolder(join(unfinishedFolder, "host"));
   const hostFiles = readdirSync(join(dataFolder, "host")).filter((name) => !sharedHostFileNames.includes(name));
-  for (const name of ["documents", "temporary", "browser", "sandbox", ...hostFiles.map((file) => join("host", file))])
+  for (const name of ["documents", "browser", "sandbox", ...hostFiles.map((file) => join("host", file))])
     moveIfExists(name, unfinishedFolder);
   renameSync(unfinishedFolder, newFolder);
 }
