@@ -3,6 +3,7 @@ import type { ClientDevice } from "../../platform/client_device.ts";
 import type { DeviceNotifications } from "../../platform/device_notifications.ts";
 import { displayModeTimeoutMs, findReplyAction, type ShownNotification } from "../../platform/notifications.ts";
 import { platform } from "../../platform/platform.ts";
+import { getNotificationTag } from "../../platform/web_notification.ts";
 import { prefixBodyWithLateness } from "../../services/late_notifications.ts";
 import { clock, taskTicker } from "../../utils/clock.ts";
 import { showToast, type ToastRequest } from "../../utils/toasts.ts";
@@ -63,6 +64,10 @@ export const shouldLeaveSoundToDevice = (
   { canPlaySound, canVibrate }: ClientDevice,
 ) => canShow && (!canPlaySound() || (isClientHidden && canVibrate()));
 
+/** Returns the path of the sound that the notification's channel demands, or false for none. */
+const getSoundFile = ({ channel: { sound = true } }: ShownNotification): string | false =>
+  sound === true ? defaultAlertSound : sound;
+
 /**
  * Shows a new notification on this device, or as a toast if the device can't show it, with sound and vibration as its
  * channel demands.
@@ -76,27 +81,58 @@ export function showNotificationWithToastFallback(notification: ShownNotificatio
     clock.now() - notification.shownAt > displayModeTimeoutMs
   )
     return;
-  const { sound = true, vibration = [], importance } = notification.channel;
+  const { importance } = notification.channel;
   const isQuietChannel = importance === "min" || importance === "low";
-  const soundFile = sound === true ? defaultAlertSound : sound;
   const isSoundLeftToDevice = shouldLeaveSoundToDevice(deviceNotifications, clientDevice);
   if (deviceNotifications.canShow)
     unawaited(
       deviceNotifications.show(
         { ...notification, body: prefixBodyWithLateness(notification) },
-        isQuietChannel || !soundFile || !isSoundLeftToDevice,
+        isQuietChannel || !getSoundFile(notification) || !isSoundLeftToDevice,
       ),
       "device notification",
     );
   if (isQuietChannel || isSoundLeftToDevice) return;
+  if (clock.now() - notification.shownAt + notification.lateMs > displayModeTimeoutMs)
+    collectLateNotification(notification);
+  else signalNotifications([notification]);
+}
+
+/** Signals notifications by a single toast, vibration and sound. */
+function signalNotifications(notifications: readonly ShownNotification[]) {
+  const { clientDevice } = platform();
+  const { canShow, isClientHidden } = the("DeviceNotifications");
   // Shows no toast for alarms, which have their own dialog, or for ongoing notifications, which are updated all the
   // time.
-  const isShownElsewhere =
-    deviceNotifications.canShow || deviceNotifications.isClientHidden || find("NotificationTray")?.isTrayOpen;
-  if (!isShownElsewhere && !notification.ongoing && !findRecentAlarmInNotification(notification))
-    showNotificationToast(notification);
-  if (clientDevice.canVibrate() && vibration.some((ms) => ms > 0)) clientDevice.vibrate(vibration);
+  const notificationsForToast = notifications.filter((one) => !one.ongoing && !findRecentAlarmInNotification(one));
+  const isShownElsewhere = canShow || isClientHidden || find("NotificationTray")?.isTrayOpen;
+  if (!isShownElsewhere && notificationsForToast.length > 1)
+    showToast({
+      text: `${notificationsForToast.length} notifications have arrived`,
+      seconds: 6,
+      action: { text: "Show", run: () => the("NotificationTray").openTray() },
+    });
+  else if (!isShownElsewhere && notificationsForToast[0]) showNotificationToast(notificationsForToast[0]);
+  const vibration = notifications.map((one) => one.channel.vibration ?? []).find((one) => one.some((ms) => ms > 0));
+  if (clientDevice.canVibrate() && vibration) clientDevice.vibrate(vibration);
+  const soundFile = notifications.map(getSoundFile).find((file) => file !== false);
   if (!soundFile) return;
   if (clientDevice.canPlaySound()) clientDevice.playSound(soundFile);
   else showSoundHintOnce(soundFile);
+}
+
+/** After a sleep, the notifications of many hours arrive at once. They count as one batch until none comes for a second. */
+const lateBatchDelayMs = 1000;
+const lateNotificationsByKey = new Map<string, ShownNotification>();
+let lateBatchTimer: ReturnType<typeof setTimeout> | undefined;
+
+/** Signals a late notification together with all others that arrive at the same time. */
+function collectLateNotification(notification: ShownNotification) {
+  lateNotificationsByKey.set(getNotificationTag(notification), notification);
+  clearTimeout(lateBatchTimer);
+  lateBatchTimer = setTimeout(() => {
+    const lateNotifications = [...lateNotificationsByKey.values()];
+    lateNotificationsByKey.clear();
+    signalNotifications(lateNotifications);
+  }, lateBatchDelayMs);
 }

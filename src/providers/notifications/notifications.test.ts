@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createTestPlatform, type TestPlatform } from "../../../host/testing.ts";
 import { find, provide } from "../../config/registry.ts";
 import type { DeviceNotifications } from "../../platform/device_notifications.ts";
@@ -230,6 +230,32 @@ test("shows a toast for a notification that the device doesn't show, and opens i
   expect(toasts).toMatchObject([{ title: "T\n", text: "B" }]);
   toasts[0]!.action!.run();
   await vi.waitFor(() => expect(responses).toEqual(["energy"]));
+});
+
+test("signals all notifications that arrived during a sleep by one toast and one sound", async () => {
+  const toasts = recordToasts(({ text, action }) => [text, action?.text]);
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const wakeUpWith = async (...notifications: ShownNotification[]) => {
+    const { playedSounds } = platform.deviceCalls;
+    playedSounds.length = 0;
+    for (const notification of notifications) showNotificationWithToastFallback(notification);
+    await vi.advanceTimersByTimeAsync(1000);
+    return [toasts.splice(0), playedSounds.length];
+  };
+  const nightAlerts = Array.from({ length: 32 }, (_, id) => ({
+    ...createNotification(),
+    id,
+    body: `Alert ${id}`,
+    payload: "energy",
+    shownAt: startTime - (32 - id) * 900_000,
+  }));
+  expect(await wakeUpWith(...nightAlerts)).toEqual([[["32 notifications have arrived", "Show"]], 1]);
+  expect(await wakeUpWith(nightAlerts[0]!)).toEqual([[["Alert 0", "Open"]], 1]);
+  // Shows no toast for an alarm that still rings, because it has a dialog.
+  const rings: Alarm = { id: "energy", kind: "alarm", at: startTime, message: "", vibrate: false, silent: false };
+  const lateAlarm = { ...createNotification(), purpose: "alarm energy", shownAt: startTime - 60_000, rings };
+  expect(await wakeUpWith(lateAlarm, nightAlerts[0]!)).toEqual([[["Alert 0", "Open"]], 1]);
 });
 
 test("removes only seen notifications when the user returns to the app", async () => {
