@@ -11,6 +11,9 @@ interface AwardsWebsiteSession {
   csrfToken: string;
 }
 
+/** Maximum time for a response. The website calculates hundreds of awards, and a new attempt would begin from zero. */
+const maxCalculationMs = 600_000;
+
 const cookiePairPattern = /^\s*([^=;]+=[^;]*)/;
 
 /**
@@ -46,7 +49,7 @@ export function createAwardsService(context: HostContext): AwardsWebsite {
     const { status, setCookieHeaders } = await http.request({
       url: `${siteUrl}/api/v1/auth/`,
       headers,
-      headersTimeoutMs: 15_000,
+      connectTimeoutMs: 15_000,
     });
     if (status === 400) throw new PlatformError("refused", "The site doesn't know this player");
     const cookiePairs = setCookieHeaders.flatMap((cookie) => cookiePairPattern.exec(cookie)?.[1] ?? []);
@@ -88,7 +91,8 @@ export function createAwardsService(context: HostContext): AwardsWebsite {
       return sendWithSession(key, ({ cookie }) => ({
         url: `${siteUrl}/awards/`,
         headers: { referer: `${siteUrl}`, cookie },
-        headersTimeoutMs: 25_000,
+        connectTimeoutMs: 25_000,
+        timeoutMs: maxCalculationMs,
       }));
     },
     togglePin(key, awardId) {
@@ -97,7 +101,7 @@ export function createAwardsService(context: HostContext): AwardsWebsite {
         url: `${siteUrl}/awards/pin/`,
         headers: { referer: `${siteUrl}`, cookie, "X-CSRFToken": csrfToken },
         body: `{"awardId": ${JSON.stringify(awardId)}}`,
-        headersTimeoutMs: 15_000,
+        connectTimeoutMs: 15_000,
       }));
       pendingPinChanges = Promise.allSettled([pendingPinChanges, reply]);
       return reply;

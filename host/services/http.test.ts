@@ -1,6 +1,7 @@
+import { once } from "node:events";
 import { createServer, type IncomingMessage, type RequestListener, type Server } from "node:http";
 import { createServer as createSecureServer } from "node:https";
-import type { AddressInfo } from "node:net";
+import { type AddressInfo, createServer as createTcpServer } from "node:net";
 import { getCACertificates, setDefaultCACertificates } from "node:tls";
 import { brotliCompressSync, deflateRawSync, gzipSync } from "node:zlib";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
@@ -111,9 +112,15 @@ test("distinguishes timeouts, broken connections and bad certificates, with no U
     await new HostCertificateProvider(platform.folder).getOrCreateCertificate(["127.0.0.1"]),
   );
   const closingPort = await startServer((request) => request.socket.destroy());
+  // Accepts connections, but never answers the encryption's first message.
+  const silentServer = createTcpServer().listen(0, "127.0.0.1");
+  onTestFinished(() => void silentServer.close());
+  await once(silentServer, "listening");
+  const silentPort = (silentServer.address() as AddressInfo).port;
   for (const [request, kind] of [
-    [{ url: `http://127.0.0.1:${slowPort}/key`, headersTimeoutMs: 50 }, "timeout"],
-    [{ url: `http://127.0.0.1:${slowPort}/body`, headersTimeoutMs: 5000, timeoutMs: 50 }, "timeout"],
+    [{ url: `http://127.0.0.1:${slowPort}/key`, timeoutMs: 50 }, "timeout"],
+    [{ url: `http://127.0.0.1:${slowPort}/body`, timeoutMs: 50 }, "timeout"],
+    [{ url: `https://127.0.0.1:${silentPort}/key`, connectTimeoutMs: 50 }, "timeout"],
     [{ url: `https://127.0.0.1:${secure}/key` }, "certificate"],
     [{ url: `http://127.0.0.1:${closingPort}/key` }, "network"],
     [{ url: "http://127.0.0.1:1/key" }, "network"],
@@ -123,6 +130,13 @@ test("distinguishes timeouts, broken connections and bad certificates, with no U
     expect(error, request.url).toMatchObject({ name: "PlatformError", kind });
     expect(error.message, request.url).not.toMatch(/127|key|passwd/);
   }
+});
+
+test("waits for a slow response after it has connected in time", async () => {
+  const port = await startServer((_, response) => void setTimeout(() => response.end("there"), 400));
+  // The second request reuses the connection of the first.
+  for (const url of ["/first", "/second"].map((path) => `http://127.0.0.1:${port}${path}`))
+    expect(decodeReplyText(await platform.http.request({ url, connectTimeoutMs: 200 }))).toBe("there");
 });
 
 test("closes the connection of the cancelled request only", async () => {

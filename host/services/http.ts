@@ -109,7 +109,12 @@ export function createHttpService(context: HostContext): Http {
     lastRequestAt = now;
   }
 
-  async function sendRequest(request: HttpRequest, url: URL, signal: AbortSignal): Promise<IncomingMessage> {
+  async function sendRequest(
+    request: HttpRequest,
+    url: URL,
+    signal: AbortSignal,
+    onConnected?: () => void,
+  ): Promise<IncomingMessage> {
     const isHttps = url.protocol === "https:";
     if (!isHttps && url.protocol !== "http:") throw new PlatformError("refused", "Only http and https can be reached");
     const isTrusted = !request.isFromWebPage || configuredOrigins.has(url.origin);
@@ -156,6 +161,12 @@ export function createHttpService(context: HostContext): Http {
           if (clientRequest.reusedSocket && error.code === "ECONNRESET") done(trySending());
           else fail(error);
         });
+        if (onConnected) {
+          clientRequest.on("socket", (socket) => {
+            if (clientRequest.reusedSocket) onConnected();
+            else socket.once(isHttps ? "secureConnect" : "connect", onConnected);
+          });
+        }
         clientRequest.end(request.body);
       });
     const reply = await trySending();
@@ -168,10 +179,15 @@ export function createHttpService(context: HostContext): Http {
    * every page would show an error until its next refresh. Only GET requests are repeated if the server may have received
    * them.
    */
-  async function sendRequestWhenNetworkIsBack(request: HttpRequest, url: URL, signal: AbortSignal) {
+  async function sendRequestWhenNetworkIsBack(
+    request: HttpRequest,
+    url: URL,
+    signal: AbortSignal,
+    onConnected: () => void,
+  ) {
     for (;;) {
       try {
-        return await sendRequest(request, url, signal);
+        return await sendRequest(request, url, signal, onConnected);
       } catch (error) {
         const { kind, code } = toPlatformError(error);
         const canRepeat = (request.method ?? "GET") === "GET" || connectErrorCodes.includes(code);
@@ -196,7 +212,7 @@ export function createHttpService(context: HostContext): Http {
         setTimeout(() => abortWith(new PlatformError("timeout", "No answer in time")), ms);
       if (request.id) cancelFunctions.set(request.id, () => abortWith(new PlatformError("cancelled", "Cancelled")));
       const totalTimer = startTimeout(request.timeoutMs ?? defaultTimeoutMs);
-      const headersTimer = request.headersTimeoutMs === undefined ? undefined : startTimeout(request.headersTimeoutMs);
+      const connectTimer = request.connectTimeoutMs === undefined ? undefined : startTimeout(request.connectTimeoutMs);
 
       const runRequest = async () => {
         if (!URL.canParse(request.url)) throw new PlatformError("refused", "The address can't be read");
@@ -204,7 +220,9 @@ export function createHttpService(context: HostContext): Http {
         // Uses the time of day, as `performance.now()` doesn't advance during sleep on every system.
         const requestedAt = Date.now();
         let currentRequest = request;
-        let reply = await sendRequestWhenNetworkIsBack(currentRequest, url, abortController.signal);
+        let reply = await sendRequestWhenNetworkIsBack(currentRequest, url, abortController.signal, () =>
+          clearTimeout(connectTimer),
+        );
         let status = reply.statusCode ?? 0;
         for (
           let redirectCount = 0;
@@ -221,7 +239,6 @@ export function createHttpService(context: HostContext): Http {
           reply = await sendRequest(currentRequest, url, abortController.signal);
           status = reply.statusCode ?? 0;
         }
-        clearTimeout(headersTimer);
         const body = await readDecompressedBody(reply);
         if (url.origin === getOrigin(config.game.api)) correctClockByReplyBody(context, body, Date.now() - requestedAt);
         return {
@@ -242,7 +259,7 @@ export function createHttpService(context: HostContext): Http {
         throw toPlatformError(error);
       } finally {
         clearTimeout(totalTimer);
-        clearTimeout(headersTimer);
+        clearTimeout(connectTimer);
         if (request.id) cancelFunctions.delete(request.id);
       }
     },

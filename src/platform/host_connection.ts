@@ -87,7 +87,7 @@ export const isConnectedState = (state: ConnectionState) => state === "open" || 
 /** Returns the timeout of a call in ms. Infinite: the service has its own timeout. */
 function getCallTimeoutMs(service: string, method: string, args: unknown[]): number {
   if (service === "http") return ((args[0] as HttpRequest | undefined)?.timeoutMs ?? 120_000) + 5000;
-  if (service === "settings" || service === "keyValue") return Number.POSITIVE_INFINITY;
+  if (["settings", "keyValue", "awardsWebsite"].includes(service)) return Number.POSITIVE_INFINITY;
   if (service === "webViews") return method === "callAsyncFunction" ? Number.POSITIVE_INFINITY : 60_000;
   return service === "cloud" ? 65_000 : defaultCallTimeoutMs;
 }

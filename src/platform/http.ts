@@ -6,8 +6,8 @@ export interface HttpRequest {
   body?: string | Uint8Array;
   /** Timeout for the whole request. Default: 120 s. */
   timeoutMs?: number;
-  /** Timeout for the arrival of the response's headers. */
-  headersTimeoutMs?: number;
+  /** Timeout for the connection to the server. */
+  connectTimeoutMs?: number;
   /** Requests with the same name share their cookies, which are kept until the host ends. Missing: no cookies. */
   cookieJarName?: string;
   /** Id by which `cancel` finds the request. */
