@@ -1,5 +1,6 @@
 import "./profile.css";
 import { mdiCog } from "@mdi/js";
+import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
 import { type CSSProperties, type RefObject, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { createPortal } from "react-dom";
@@ -295,7 +296,13 @@ const CardOrLoadingPlaceholder = observer(
 
 const LoadErrorMessage = observer(({ page }: CardProps) => (
   <ErrorMessage text={`There was an error: ${page.loadError.zendraErrorDetails}`}>
-    <TryAgainButton sendRequest={() => page.fetchApi()} requestLogName="dashboard" />
+    {page.loadError.isAccessDenied ? (
+      <Button variant="outlined" onClick={() => the("DrawerPageState").openSection("settings")}>
+        Change the API key
+      </Button>
+    ) : (
+      <TryAgainButton sendRequest={() => page.fetchApi()} requestLogName="dashboard" />
+    )}
   </ErrorMessage>
 ));
 
