@@ -73,6 +73,7 @@ export class AlertsTroubleshootingState {
       const userApiKey = the("UserController").apiKey;
       const profile = await ApiCallsV1.getOwnProfileBasic();
       if (profile instanceof ApiError) throw new Error(profile.zendraErrorDetails);
+      the("UserController").updateProfile(profile);
       const cloud = the("FirestoreHelper");
       await cloud.uploadUsersProfileDetail({ ...profile, userApiKey, userApiKeyValid: true });
       if (!(await cloud.uploadLastActiveTimeAndTokensToFirebase(clock.now()))) throw new Error("nothing was stored");
