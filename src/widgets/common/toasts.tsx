@@ -144,6 +144,8 @@ const uncoveredSelector = `.MuiDialogActions-root, .MuiDialog-root :is(input, te
 
 /** Moves a stack of toasts up until it covers no important buttons. */
 function moveAboveButtons(stack: HTMLElement) {
+  // Doesn't move a button that the user is pressing. The press takes the focus from a dialog's field.
+  if (stack.matches(":active")) return;
   const { left, right } = stack.getBoundingClientRect();
   // Height of all toasts together. The stack's own height is still animated when a toast has just been added.
   const height = Array.from(stack.children, (one) => one.clientHeight + toastGapPx).reduce(
