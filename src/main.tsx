@@ -27,6 +27,7 @@ import { errorText, log } from "./utils/log.ts";
 import { startTaskTickerWorker } from "./utils/start_ticker.ts";
 import { setToastRenderer, showToast, type ToastRequest } from "./utils/toasts.ts";
 import { unawaited } from "./utils/unawaited.ts";
+import { startTrackingTypedText } from "./utils/unsubmitted_fields.ts";
 import { ConnectionProblemNotice } from "./widgets/common/connection_notice.tsx";
 import { ErrorBoundary } from "./widgets/common/error_boundary.tsx";
 import { FullScreenError } from "./widgets/common/error_views.tsx";
@@ -42,6 +43,7 @@ const appReactRoot = createRoot(document.getElementById("app")!);
 async function startClient() {
   reportUncaughtErrors();
   reloadMissingStyles();
+  startTrackingTypedText();
   const hostConnection = new HostConnection({
     webSocketUrl: `${location.protocol === "https:" ? "wss" : "ws"}://${location.host}/link`,
     fetchAccessToken: getConnectionToken,
@@ -145,12 +147,6 @@ function onBack({ lastTouchedOrFocusedElement, isFromEscapeKey }: BackRequestDet
     return true;
   }
   const atSection = the("Navigation").currentRouteHasDrawer;
-  const hiddenDialogs = the("HiddenDialogs");
-  // Returns to the dialog that the user left for an alert.
-  if (atSection && hiddenDialogs.hasHiddenDialogs) {
-    hiddenDialogs.showAgain();
-    return true;
-  }
   if (atSection && settings.onBackButtonAppExit === "exit") return false;
   if (atSection) settings.openDrawerRequests.emitInMicrotask("back");
   else settings.goBackRequests.emitInMicrotask(true);

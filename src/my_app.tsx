@@ -8,7 +8,6 @@ import { toCssColor } from "./utils/stored_color.ts";
 import { unawaited } from "./utils/unawaited.ts";
 import { type CaughtErrorWithRetry, ErrorBoundary } from "./widgets/common/error_boundary.tsx";
 import { ErrorBarWithReloadButton, ViewErrorPage } from "./widgets/common/error_views.tsx";
-import { HiddenDialogNotice } from "./widgets/common/hidden_dialog_notice.tsx";
 import { lazyView } from "./widgets/common/lazy_view.tsx";
 import { findLazyPageComponent, OpenedDialogs, OpenedPages } from "./widgets/common/opened_pages.tsx";
 import { PageHandleContext } from "./widgets/common/page_handle.ts";
@@ -37,7 +36,6 @@ export const MyApp = observer(() => {
           <div style={{ flex: 1, minHeight: 0 }}>
             <AppAndBrowserLayout />
           </div>
-          <HiddenDialogNotice />
           <UnsavedOrDamagedDataNotice />
         </div>
         <OpenedDialogs />

@@ -43,7 +43,7 @@ test("keeps a dismissed update away when the game corrects the landing by second
   await liveUpdates.show("travel", createTrip(now + 30 * minute));
   // A tap opens the app but doesn't remove the live update.
   const { purpose, id } = (await notifications.getShownNotifications())[0]!;
-  await notifications.removeTappedAndEmitResponse({ purpose, id });
+  await notifications.removeOpened(purpose, id);
   await notifications.cancelShownExceptOngoing();
   expect(await getShownTitles()).toEqual(["Traveling to Japan"]);
   await notifications.dismissIfDismissible(purpose, id);

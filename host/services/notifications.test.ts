@@ -42,8 +42,8 @@ test("passes on a reply once, with the payload that the host has stored", async 
   device.on("notification.response", (response) => responses.push(response));
   await device.notifications.show(createNotification(66642));
   const reply = { purpose: "chat", id: 66642, actionId: "sb_reply_action", input: "hi" };
-  await device.notifications.removeTappedAndEmitResponse({ ...reply, payload: "forged" });
-  await device.notifications.removeTappedAndEmitResponse(reply);
+  await device.notifications.emitResponse({ ...reply, payload: "forged" });
+  await device.notifications.emitResponse(reply);
   expect(responses).toEqual([{ ...reply, payload: "sendbird" }]);
   expect(await device.notifications.takeLaunchResponse()).toBeNull();
 });
@@ -56,7 +56,7 @@ test("removes normal notifications, but ongoing ones only when they are cancelle
   expect(await getShownIds()).toHaveLength(101);
   await notifications.dismissIfDismissible("chat", 109);
   await notifications.dismissIfDismissible("flight", 1);
-  await notifications.removeTappedAndEmitResponse({ purpose: "flight", id: 1 });
+  await notifications.removeOpened("flight", 1);
   await notifications.cancelShownExceptOngoing();
   expect(await getShownIds()).toEqual([1]);
   await notifications.cancel("flight", 1);
@@ -90,7 +90,8 @@ test("shows plain text on the desktop while no client is open, and opens the app
       payload: "sendbird",
     });
     expect(await device.notifications.takeLaunchResponse()).toBeNull();
-    // A notification that takes a reply stays until the user has replied.
+    // The tapped notification stays until the client has opened its page, one that takes a reply until the user has
+    // replied.
     await device.notifications.show(
       createNotification(8, { title: "Ann", actions: [{ id: "r", title: "Reply", inputLabel: "?" }] }),
     );
@@ -98,7 +99,7 @@ test("shows plain text on the desktop while no client is open, and opens the app
     desktop.tapNotification("Ann");
     await vi.waitFor(() => expect(openApp).toHaveBeenCalledTimes(2));
     expect(await device.notifications.takeLaunchResponse()).toEqual({ purpose: "chat", id: 8, wantsToReply: true });
-    expect(await device.notifications.getShownNotifications()).toMatchObject([{ id: 6 }, { id: 8 }]);
+    expect(await device.notifications.getShownNotifications()).toMatchObject([{ id: 5 }, { id: 6 }, { id: 8 }]);
   } finally {
     await desktop.end();
   }

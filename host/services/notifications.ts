@@ -145,9 +145,12 @@ export class NotificationService implements Notifications {
     await this._removeNotifications(({ ongoing, shownAt }) => !ongoing && shownAt <= until);
   }
 
-  async removeTappedAndEmitResponse(receivedResponse: NotificationResponse) {
-    const response = await this._removeTappedAndGetResponse(receivedResponse);
+  async emitResponse(receivedResponse: NotificationResponse) {
+    const response = await this._completeResponse(receivedResponse);
     if (response) this._hostContext.emitToHostAndClient("notification.response", response);
+  }
+  async removeOpened(purpose: string, id: number) {
+    await this._removeNotifications((one) => one.purpose === purpose && one.id === id && !one.ongoing);
   }
   async dismissIfDismissible(purpose: string, id: number) {
     await this._removeNotifications(
@@ -197,10 +200,10 @@ export class NotificationService implements Notifications {
   }
 
   /**
-   * Completes the response with the stored payload and removes the notification, unless it is ongoing. Undefined:
-   * the notification is already gone, e.g. after a second tap.
+   * Completes the response with the stored payload. Removes the notification, unless the client has to open something
+   * first. Undefined: the notification is already gone, e.g. after a second tap.
    */
-  private async _removeTappedAndGetResponse({
+  private async _completeResponse({
     purpose,
     id,
     actionId,
@@ -208,8 +211,9 @@ export class NotificationService implements Notifications {
   }: NotificationResponse): Promise<NotificationResponse | undefined> {
     const shownNotification = (await this._shownNotifications.readValues()).get(createKeyFromPurposeAndId(purpose, id));
     if (!shownNotification) return undefined;
-    if (!shownNotification.ongoing) await this._removeNotifications((one) => one === shownNotification);
-    return { purpose, id, payload: shownNotification.payload, actionId, input };
+    const { payload } = shownNotification;
+    if (!payload || actionId !== undefined) await this.removeOpened(purpose, id);
+    return { purpose, id, payload, actionId, input };
   }
 
   private async _removeNotifications(shouldRemove: (one: ShownNotification) => boolean) {
@@ -281,7 +285,7 @@ export class NotificationService implements Notifications {
     if (!isTapped) return;
     const { purpose, id } = one;
     const expectsReply = findReplyAction(one) !== undefined && (await this._isStillShown(one));
-    const response = expectsReply ? { purpose, id, wantsToReply: true } : await this._removeTappedAndGetResponse(one);
+    const response = expectsReply ? { purpose, id, wantsToReply: true } : await this._completeResponse(one);
     if (!response) return;
     const isClientVisible =
       this._hostContext.getBrowserOfConnectedClient()?.isOnHostComputer &&

@@ -37,7 +37,7 @@ const createStockPush = (body: string): PushMessage => ({
   notification: { title: "Stocks", body },
 });
 
-test("shows a stock alert without a client, stores its data for the next start and passes on a tap once", async () => {
+test("shows a stock alert without a client, stores its data for the next start and passes on taps until its page is open", async () => {
   const token = (await device.push.getUserPushToken())!;
   await cloud.state.sendPush(token, createStockPush("TCS rose"));
   await vi.waitFor(async () => expect(await device.notifications.getShownNotifications()).toHaveLength(1));
@@ -47,8 +47,9 @@ test("shows a stock alert without a client, stores its data for the next start a
   const { purpose, id } = shownNotification!;
   const tapTargets: unknown[] = [];
   device.on("notification.response", ({ payload }) => tapTargets.push(payload));
-  await device.notifications.removeTappedAndEmitResponse({ purpose, id });
-  await device.notifications.removeTappedAndEmitResponse({ purpose, id });
+  await device.notifications.emitResponse({ purpose, id });
+  await device.notifications.removeOpened(purpose, id);
+  await device.notifications.emitResponse({ purpose, id });
   expect(tapTargets).toEqual(["stockMarket"]);
 
   await drainFcmInbox();

@@ -29,7 +29,7 @@ export interface Feature {
   onSignInOrOut?(id: number): HookResult;
   /**
    * Runs when the user removes their API key or another player signs in, but not when the game rejects the key. Stop
-   * everything that other servers do for the previous player, and close the dialogs that they left open.
+   * everything that other servers do for the previous player.
    */
   onPreviousPlayerSignedOut?(): HookResult;
   /**

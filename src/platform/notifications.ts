@@ -119,8 +119,13 @@ export interface Notifications {
   cancel(purpose: string, id?: number): Promise<void>;
   /** Removes all shown notifications except ongoing ones, and except those shown after `until` (epoch milliseconds). */
   cancelShownExceptOngoing(until?: number): Promise<void>;
-  /** Removes the notification that the user tapped or answered, unless ongoing, and emits "notification.response". */
-  removeTappedAndEmitResponse(response: NotificationResponse): Promise<void>;
+  /**
+   * Emits "notification.response" for a notification that the user has tapped or answered, and removes it. If a tap
+   * opens something, the notification stays until `removeOpened`.
+   */
+  emitResponse(response: NotificationResponse): Promise<void>;
+  /** Removes a notification after the client has opened its page. Ongoing ones stay. */
+  removeOpened(purpose: string, id: number): Promise<void>;
   /** Removes a notification that the user dismisses. Ongoing ones stay, except live updates. */
   dismissIfDismissible(purpose: string, id: number): Promise<void>;
   /** Returns the notification response that opened the app, only once. Null: the app was opened in another way. */

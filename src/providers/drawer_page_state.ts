@@ -15,7 +15,7 @@ import { showBrowserToast, toastPalette } from "../utils/toasts.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import { withTimeout } from "../utils/with_timeout.ts";
 import { ConnectivityHandler } from "./connectivity_handler.ts";
-import { NotificationAndLinkRouter } from "./notification_and_link_router.ts";
+import { NotificationAndLinkRouter, wouldLoseTypedText } from "./notification_and_link_router.ts";
 import { RemoteConfigLoader } from "./remote_config_loader.ts";
 import { enqueueAnnouncement, enqueueChangelogAfterUpdate } from "./start_up_dialogs.ts";
 import { isAppTheme } from "./theme_provider.ts";
@@ -129,33 +129,31 @@ export class DrawerPageState {
     if (!this.mountedSections.includes(section)) this.mountedSections = [...this.mountedSections, section];
     if (Object.keys(props).length > 0) this.propsBySection = { ...this.propsBySection, [section]: props };
     this.isDrawerOpen = false;
-    find("HiddenDialogs")?.hidePagesBehindDialogs();
     the("Navigation").closeAllPages();
   }
 
   /**
    * Opens a section from the browser, a link or a notification. Hides the browser, unless the browser is shown beside
-   * the app. Pages with unsubmitted text are hidden, not closed.
+   * the app.
    */
   callSectionFromOutside(section: DrawerSection, props?: object) {
     this.bringAppInFrontOfBrowser();
-    find("HiddenDialogs")?.hidePagesWithText();
     this.openSection(section, props);
   }
 
   /**
    * Opens the form for a new API key after the game has rejected the user's. If the browser covers the app, it stays in
-   * front, and a toast tells the user.
+   * front, and a toast tells the user. If text that the user has typed would be lost, only the toast appears.
    */
   openApiKeyForm() {
     const browser = find("WebViewProvider");
-    if (browser?.browserShowInForeground && !browser.webViewSplitActive) {
+    const isInSettings = this.currentSection === "settings";
+    const hasTypedText = !isInSettings && wouldLoseTypedText(true);
+    if (hasTypedText || (browser?.browserShowInForeground && !browser.webViewSplitActive)) {
       const text = "The game no longer accepts your API key. Please enter a new one in the app's settings.";
       showBrowserToast({ text, color: toastPalette.orange, seconds: 8 });
-    } else if (this.currentSection !== "settings") find("HiddenDialogs")?.closeMenusAndHideDialogs();
-    if (this.currentSection === "settings") return;
-    find("HiddenDialogs")?.hidePagesWithText();
-    this.openSection("settings");
+    } else if (!isInSettings) this.closeMenusAndDialogs();
+    if (!isInSettings && !hasTypedText) this.openSection("settings");
   }
 
   bringAppInFrontOfBrowser() {
@@ -168,6 +166,12 @@ export class DrawerPageState {
     this.isDrawerOpen = false;
     find("WebViewProvider")?.verticalMenuClose();
     if (globalThis.document) closeTopMenuOrTour();
+  }
+
+  closeMenusAndDialogs() {
+    this.closeMenus();
+    find("NotificationTray")?.closeTray();
+    the("Navigation").closeDialogs();
   }
 
   setDrawerOpen(isOpen: boolean) {
@@ -186,8 +190,8 @@ export class DrawerPageState {
       .catch(() => null);
     if (launchNotification?.wantsToReply)
       unawaited(the("NotificationTray").openReplyField(launchNotification), "notification");
-    else if (launchNotification?.payload)
-      unawaited(this.notificationAndLinkRouter.openNotificationPayload(launchNotification.payload), "notification");
+    else if (launchNotification)
+      unawaited(this.notificationAndLinkRouter.openNotification(launchNotification), "notification");
     this._remoteConfigLoader.loadAndListen();
     unawaited(runHookInAllFeatures("onAppStarted"), "start");
     unawaited(enqueueChangelogAfterUpdate(), "start-up dialogs");

@@ -1,6 +1,7 @@
 import { compareShallow, makeAutoObservable, observableRef } from "mobx";
 import type { DialogResult, Pages } from "../config/pages.ts";
-import { find, the } from "../config/registry.ts";
+import { the } from "../config/registry.ts";
+import { Broadcast } from "../utils/broadcast.ts";
 import { unawaited } from "../utils/unawaited.ts";
 
 /** An open page or dialog. */
@@ -14,6 +15,12 @@ export interface OpenedPageOrDialog {
   onClosed(result: unknown): void;
 }
 
+/** Dialogs with news that can't wait. They stay open until the user closes them. */
+const lastingDialogNames: readonly string[] = ["RingingDialog", "MissedStockAlertsDialog"];
+
+/** Asks the dialogs and sheets of pages and drawer sections to close. `Navigation` only knows those it has opened. */
+export const dialogCloseRequests = new Broadcast<true>();
+
 /**
  * Holds the open pages above the drawer section, and the dialogs above all pages.
  * `the("Navigation").openPage("AlternativeKeysPage", {})` opens a page and resolves with its result.
@@ -21,19 +28,10 @@ export interface OpenedPageOrDialog {
 export class Navigation {
   pages: OpenedPageOrDialog[] = [];
   dialogs: OpenedPageOrDialog[] = [];
-  /**
-   * Pages that wait behind what an alert has opened, because they have an open dialog or unsubmitted text. See
-   * `HiddenDialogs`.
-   */
-  hiddenPages: OpenedPageOrDialog[] = [];
   private _lastId = 0;
 
   constructor() {
-    makeAutoObservable(
-      this,
-      { pages: observableRef, dialogs: observableRef, hiddenPages: observableRef },
-      { autoBind: true },
-    );
+    makeAutoObservable(this, { pages: observableRef, dialogs: observableRef }, { autoBind: true });
   }
 
   /** True while a drawer section is on screen, false while a page covers it. */
@@ -53,32 +51,15 @@ export class Navigation {
 
   /** Closes the page with this id (by default the topmost) and passes `result` to the code that opened it. */
   closePage(id = this.pages.at(-1)?.id, result?: unknown) {
-    const page = [...this.hiddenPages, ...this.pages].find((one) => one.id === id);
+    const page = this.pages.find((one) => one.id === id);
     if (!page) return;
     this.pages = this.pages.filter((one) => one !== page);
-    this.hiddenPages = this.hiddenPages.filter((one) => one !== page);
     page.onClosed(result);
   }
 
   /** Closes all pages, which shows the drawer section again. */
   closeAllPages() {
     while (this.pages.length > 0) this.closePage();
-  }
-
-  /** Hides pages without closing them. When the hidden pages are shown again, the last ones are on top. */
-  hidePages(shouldHide: (page: OpenedPageOrDialog) => boolean, order?: "below other hidden pages") {
-    const newlyHiddenPages = this.pages.filter(shouldHide);
-    this.hiddenPages = order ? [...newlyHiddenPages, ...this.hiddenPages] : [...this.hiddenPages, ...newlyHiddenPages];
-    this.pages = this.pages.filter((page) => !shouldHide(page));
-  }
-  /** Closes the pages above `topPage`, or all if it is undefined, and then shows the hidden pages again. */
-  closePagesAboveAndShowHidden(topPage: OpenedPageOrDialog | undefined) {
-    while (this.pages.length > 0 && this.pages.at(-1) !== topPage) this.closePage();
-    this.pages = [...this.pages, ...this.hiddenPages];
-    this.hiddenPages = [];
-  }
-  closeHiddenPages() {
-    while (this.hiddenPages.length > 0) this.closePage(this.hiddenPages.at(-1)!.id);
   }
 
   /** Opens a registered dialog above everything and resolves with its result. `closeSignal` closes it without one. */
@@ -89,11 +70,7 @@ export class Navigation {
   ): Promise<DialogResult<N> | undefined> {
     // Ignores a double tap: the second tap may arrive before the first tap's dialog covers the button.
     const isSameDialog = (one: OpenedPageOrDialog) => one.name === name && compareShallow(one.props, props);
-    const sameDialog = this.dialogs.find(isSameDialog);
-    if (sameDialog) {
-      find("HiddenDialogs")?.showAgainIfHidden(sameDialog.id);
-      return Promise.resolve(undefined);
-    }
+    if (this.dialogs.some(isSameDialog)) return Promise.resolve(undefined);
     const id = ++this._lastId;
     closeSignal?.addEventListener("abort", () => this.closeDialogById(id));
     return new Promise((resolve) => {
@@ -107,6 +84,12 @@ export class Navigation {
     if (!dialog) return;
     this.dialogs = this.dialogs.filter((one) => one !== dialog);
     dialog.onClosed(result);
+  }
+
+  /** Closes all dialogs and sheets, except alarms and missed alerts. */
+  closeDialogs() {
+    for (const { id, name } of this.dialogs) if (!lastingDialogNames.includes(name)) this.closeDialogById(id);
+    dialogCloseRequests.emitInMicrotask(true);
   }
 }
 

@@ -19,7 +19,6 @@ beforeEach(async () => {
   device = await createTestPlatform();
   openedPages = [];
   settings = registerAndInitInstance("SettingsProvider", new SettingsProvider());
-  registerMock("HiddenDialogs", { closeMenusAndHideDialogs: () => undefined });
   registerMock("Navigation", {
     pages: [],
     async openPage(name, pageProps) {
@@ -44,6 +43,7 @@ beforeEach(async () => {
     }),
     bringAppInFrontOfBrowser: () => void openedPages.push("app"),
     closeMenus: () => undefined,
+    closeMenusAndDialogs: () => undefined,
     callSectionFromOutside: (section) => void openedPages.push(`section ${section}`),
   });
   resolveSettingsLoaded();
@@ -219,6 +219,7 @@ test("holds notifications back until the settings are loaded, then follows these
     }),
     bringAppInFrontOfBrowser: () => undefined,
     closeMenus: () => undefined,
+    closeMenusAndDialogs: () => undefined,
     callSectionFromOutside: () => undefined,
   });
   earlyRouter.startListening();
@@ -247,7 +248,7 @@ test.each<[string, () => void, string[]]>([
     });
   registerMock("RetalsController", { updateRetals: update });
   const toasts = recordToasts(({ text }) => text);
-  await router.openNotificationPayload("retalId:42###retalsNumber:3");
+  void router.openNotificationPayload("retalId:42###retalsNumber:3");
   await vi.waitFor(() => expect(toasts).toEqual(["Opening your alert..."]));
   actAsPlayer();
   respond(true);

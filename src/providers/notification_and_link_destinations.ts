@@ -14,7 +14,7 @@ export type TapDestination =
   | { game: string }
   /** A complete URL. */
   | { url: string }
-  | { section: DrawerSection }
+  | { section: DrawerSection; props?: object }
   | { page: keyof Pages; props: object }
   /** Attacks on the bosses that the Loot Rangers, a group of players, attack together at a fixed time. */
   | { lootRangersAttack: { ids: string[]; names: string[]; note: string } }

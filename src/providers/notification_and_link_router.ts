@@ -2,11 +2,15 @@ import type { Pages } from "../config/pages.ts";
 import { the } from "../config/registry.ts";
 import type { BrowserTapType } from "../models/browser/browser_tap_type.ts";
 import type { DrawerSection } from "../models/drawer_section.ts";
+import type { NotificationResponse } from "../platform/notifications.ts";
 import { platform } from "../platform/platform.ts";
 import { getGameUrl, openLink } from "../services/open_link.ts";
+import { prefs } from "../services/prefs.ts";
 import { isAbroadOrFlyingThere } from "../services/travel/flights.ts";
+import { getLayoutPartSelector } from "../utils/layout_parts.ts";
 import { showToast } from "../utils/toasts.ts";
 import { unawaited } from "../utils/unawaited.ts";
+import { findUnsubmittedFields } from "../utils/unsubmitted_fields.ts";
 import { withTimeout } from "../utils/with_timeout.ts";
 import { startAttackWithLootRangers } from "./chain/attack_series.ts";
 import * as destinations from "./notification_and_link_destinations.ts";
@@ -16,13 +20,32 @@ const maxDestinationLoadMs = 5_000;
 /** Delay before a toast says that the alert is being opened. Faster responses show no toast. */
 const loadingToastDelayMs = 200;
 
+/** What the user has tapped: an alert in the app or on the device, or a link, widget or quick action outside the app. */
+export type DestinationOrigin = "alert" | "link";
+
 interface AppShell {
   whenAppLoaded: Promise<void>;
   bringAppInFrontOfBrowser(): void;
   closeMenus(): void;
+  closeMenusAndDialogs(): void;
   /** Opens a drawer section. Hides the browser, unless the browser is shown beside the app. */
   callSectionFromOutside(section: DrawerSection, props?: object): void;
 }
+
+/** Drawer sections and web pages, which stay as they are, or what may close: opened pages and the notifications. */
+const fieldContainerSelector = `#app-side, #browser-side, [data-page], ${getLayoutPartSelector("notifications")}`;
+
+/**
+ * Whether text that the user has typed would be lost if all dialogs and the notifications closed, and with
+ * `closesPages`, all opened pages, too.
+ */
+export const wouldLoseTypedText = (closesPages: boolean) =>
+  globalThis.document !== undefined &&
+  findUnsubmittedFields().some((field) => {
+    // Undefined in a dialog.
+    const container = field.closest(fieldContainerSelector) ?? undefined;
+    return container?.matches("[data-page]") ? closesPages : !container?.id;
+  });
 
 /**
  * Opens the right page for everything that reaches the app from outside: notifications, pushes, links and files. Waits
@@ -37,9 +60,9 @@ export class NotificationAndLinkRouter {
 
   /** Starts to listen for events that open the app. Call this before anything loads, so that no event is missed. */
   startListening() {
-    platform().on("notification.response", ({ payload, actionId }) => {
+    platform().on("notification.response", (response) => {
       // Ignores taps on a notification's buttons, which are handled by the feature that added the button.
-      if (payload && actionId === undefined) unawaited(this.openNotificationPayload(payload), "notification");
+      if (response.actionId === undefined) unawaited(this.openNotification(response), "notification");
     });
     platform().on("push.opened", ({ data }) => unawaited(this.openPushNotification(data), "push"));
     platform().on("linkOrFileOpened", (openedItem) => {
@@ -52,7 +75,11 @@ export class NotificationAndLinkRouter {
     });
   }
 
-  /** Opens the destination of a tapped notification. */
+  /** Opens the destination of a tapped notification, if any. The notification stays until that is open. */
+  async openNotification({ purpose, id, payload }: NotificationResponse) {
+    if (payload && (await this.openNotificationPayload(payload)))
+      await platform().notifications.removeOpened(purpose, id);
+  }
   openNotificationPayload(payload: string) {
     return this._openDestinationOnceAppLoaded(() =>
       destinations.getPayloadDestination(payload, the("SettingsProvider")),
@@ -64,11 +91,14 @@ export class NotificationAndLinkRouter {
   /** Opens a home-screen widget's link, a quick action by its name, or a deep link. */
   openLinkOrQuickAction(link: string) {
     const deepLinkDestination = destinations.getDeepLinkDestination(link, platform().config.gameSite);
-    if (deepLinkDestination) return this._openDestinationOnceAppLoaded(() => deepLinkDestination, "deeplink");
+    if (deepLinkDestination) return this._openDestinationOnceAppLoaded(() => deepLinkDestination, "deeplink", "link");
     const quickActionDestination = destinations.getQuickActionDestination(link);
-    if (quickActionDestination) return this._openDestinationOnceAppLoaded(() => quickActionDestination, "quickItem");
-    return this._openDestinationOnceAppLoaded(() =>
-      destinations.getWidgetLinkDestination(link, the("SettingsProvider")),
+    if (quickActionDestination)
+      return this._openDestinationOnceAppLoaded(() => quickActionDestination, "quickItem", "link");
+    return this._openDestinationOnceAppLoaded(
+      () => destinations.getWidgetLinkDestination(link, the("SettingsProvider")),
+      "notification",
+      "link",
     );
   }
 
@@ -87,39 +117,58 @@ export class NotificationAndLinkRouter {
   private async _openDestinationOnceAppLoaded(
     getDestination: () => destinations.TapDestination | null,
     tap: BrowserTapType = "notification",
+    origin: DestinationOrigin = "alert",
   ) {
     await this._shell.whenAppLoaded;
-    const destination = getDestination();
-    if (destination) this._openDestination(destination, tap);
-    else this._shell.bringAppInFrontOfBrowser();
+    return this.openDestination(getDestination(), tap, origin);
   }
 
-  private _openDestination(destination: destinations.TapDestination, tap: BrowserTapType) {
-    if ("game" in destination) openLink(getGameUrl(destination.game), tap);
+  /**
+   * Closes what would cover a destination, and opens it. Null only brings the app to the front. Resolves to false if
+   * nothing was opened, because the user didn't want to lose typed text or has moved on.
+   */
+  async openDestination(
+    destination: destinations.TapDestination | null,
+    tap: BrowserTapType,
+    origin: DestinationOrigin = "alert",
+  ): Promise<boolean> {
+    if (destination && "retals" in destination) return this._openRetalsListOrFallback(destination.fallback, tap);
+    if (destination && "stocks" in destination) return this._openForeignStocksIfAway(destination.fallback, tap);
+    if (!(await this._closeDialogsOrStay(destination, origin))) return false;
+    if (!destination) this._shell.bringAppInFrontOfBrowser();
+    else if ("game" in destination) openLink(getGameUrl(destination.game), tap);
     else if ("url" in destination) openLink(destination.url, tap);
     else if ("lootRangersAttack" in destination)
       unawaited(startAttackWithLootRangers(destination.lootRangersAttack), "Loot Rangers");
-    else if ("retals" in destination)
-      unawaited(this._openRetalsListOrFallback(destination.fallback, tap), "retaliation");
-    else if ("stocks" in destination)
-      unawaited(this._openForeignStocksIfAway(destination.fallback, tap), "foreign stocks");
     else if ("page" in destination) this._openAppPage(destination.page, destination.props);
-    else this._openSection(destination.section);
+    else this._shell.callSectionFromOutside(destination.section, destination.props);
+    return true;
   }
 
-  private _openSection(section: DrawerSection, props?: object) {
-    the("HiddenDialogs").closeMenusAndHideDialogs();
-    this._shell.callSectionFromOutside(section, props);
+  /**
+   * Closes menus and dialogs, so that they don't cover what opens next. If text that the user has typed would be lost,
+   * asks first. Returns false, with everything as it was, if the user wants to stay.
+   */
+  private async _closeDialogsOrStay(destination: destinations.TapDestination | null, origin: DestinationOrigin) {
+    const isInApp = !destination || "page" in destination || "section" in destination;
+    if (!isInApp && (await prefs.getDefaultBrowser()) !== "app") return true;
+    const closesPages =
+      isInApp && destination && ("section" in destination || destination.page === "SettingsBrowserPage");
+    if (
+      wouldLoseTypedText(closesPages ?? false) &&
+      !(await the("Navigation").openDialog("UnsavedTextDialog", { origin }))
+    )
+      return false;
+    this._shell.closeMenusAndDialogs();
+    return true;
   }
 
   /** Opens a page in place of an older one of the same kind, so that several alerts don't pile up pages. */
   private _openAppPage(name: keyof Pages, props: object) {
-    const hiddenDialogs = the("HiddenDialogs");
-    hiddenDialogs.closeMenusAndHideDialogs();
     if (name === "SettingsBrowserPage") this._shell.callSectionFromOutside("settings");
     else this._shell.bringAppInFrontOfBrowser();
     const { pages, openPage, closePage } = the("Navigation");
-    const olderPage = pages.find((page) => page.name === name && !hiddenDialogs.isPageBehindDialogs(page));
+    const olderPage = pages.find((page) => page.name === name);
     unawaited(name === "ForeignStockPage" ? this._showForeignStockPage(props) : openPage(name, props), name);
     if (olderPage) closePage(olderPage.id);
   }
@@ -128,31 +177,33 @@ export class NotificationAndLinkRouter {
    * Opens the list of players who can be hit back. If it can't be fetched within five seconds, opens `fallback`, the
    * attack page of one of them, because the time for hitting back is short.
    */
-  private async _openRetalsListOrFallback(fallback: destinations.TapDestination, tap: BrowserTapType) {
+  private _openRetalsListOrFallback(fallback: destinations.TapDestination, tap: BrowserTapType) {
     const loading =
       the("UserController").factionId === 0 ? Promise.resolve(false) : the("RetalsController").updateRetals();
-    await this._openOnceFetchedIfUserIdle(loading, (canReadAttacks) => {
-      if (canReadAttacks) this._openSection("chaining", { requestedTab: { analyticsName: "retals" } });
-      else this._openDestination(fallback, tap);
-    });
+    const retalsTab = { section: "chaining", props: { requestedTab: { analyticsName: "retals" } } } as const;
+    return this._openOnceFetchedIfUserIdle(loading, tap, (canReadAttacks) => (canReadAttacks ? retalsTab : fallback));
   }
 
   /** Opens the items sold in the country where the user is or is flying to, or `fallback` at home and on the way home. */
-  private async _openForeignStocksIfAway(fallback: destinations.TapDestination, tap: BrowserTapType) {
+  private _openForeignStocksIfAway(fallback: destinations.TapDestination, tap: BrowserTapType) {
     const ownStatus = the("OwnStatusController");
-    await this._openOnceFetchedIfUserIdle(ownStatus.fetchStatus(), (response) => {
+    return this._openOnceFetchedIfUserIdle(ownStatus.fetchStatus(), tap, (response) => {
       const { travel } = response ?? ownStatus.statusModel ?? {};
       const isAway = travel && isAbroadOrFlyingThere(travel);
       const props = { destinationCountry: travel?.destination ?? undefined };
-      this._openDestination(isAway ? { page: "ForeignStockPage", props } : fallback, tap);
+      return isAway ? { page: "ForeignStockPage", props } : fallback;
     });
   }
 
   /**
-   * Waits for the data that a destination depends on, then calls `openDestination` with it, or with null if loading
-   * failed or took too long. Does nothing if the user has moved on to something else meanwhile.
+   * Waits for the data that a destination depends on, then opens the destination. `getDestination` gets null if loading
+   * failed or took too long. Returns false if the user has moved on to something else meanwhile.
    */
-  private async _openOnceFetchedIfUserIdle<T>(loading: Promise<T>, openDestination: (response: T | null) => void) {
+  private async _openOnceFetchedIfUserIdle<T>(
+    loading: Promise<T>,
+    tap: BrowserTapType,
+    getDestination: (response: T | null) => destinations.TapDestination,
+  ) {
     const isUserIdle = createIdleSinceNowCheck();
     let closeToast: (() => void) | undefined;
     const toastTimer = setTimeout(() => {
@@ -161,7 +212,7 @@ export class NotificationAndLinkRouter {
     const response = await withTimeout(loading, maxDestinationLoadMs, new Error("The game is slow")).catch(() => null);
     clearTimeout(toastTimer);
     closeToast?.();
-    if (isUserIdle()) openDestination(response);
+    return isUserIdle() && this.openDestination(getDestination(response), tap);
   }
 
   /** Opens the foreign stocks page. A tap on a country's flag there opens the game's travel agency. */

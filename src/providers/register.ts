@@ -11,7 +11,6 @@ import { deleteCloudDataAndSignOut } from "./cloud/delete_cloud_data.ts";
 import { FirestoreHelper } from "./cloud/firestore_helper.ts";
 import { AuthRecoveryWidgetState } from "./cloud/recovery/auth_recovery_widget_state.ts";
 import { GameCalendar } from "./game_calendar.ts";
-import { HiddenDialogs } from "./hidden_dialogs.ts";
 import { ItemCatalogue } from "./items/item_catalogue.ts";
 import { deleteCachedNerveReplies } from "./natural_nerve/nerve_reply_cache.ts";
 import { Navigation } from "./navigation.ts";
@@ -30,7 +29,6 @@ declare module "../config/registry.ts" {
     FirestoreHelper: FirestoreHelper;
     GameCalendar: GameCalendar;
     HostConnection: HostConnection;
-    HiddenDialogs: HiddenDialogs;
     ItemCatalogue: ItemCatalogue;
     Navigation: Navigation;
     PeriodicExecutionController: PeriodicExecutionController;
@@ -48,7 +46,6 @@ export const coreFeature = {
     AuthService: () => firebaseAuth,
     FirestoreHelper: () => new FirestoreHelper(),
     GameCalendar: () => new GameCalendar(),
-    HiddenDialogs: () => new HiddenDialogs(),
     ItemCatalogue: () => new ItemCatalogue(),
     Navigation: () => new Navigation(),
     SettingsProvider: () => new SettingsProvider(),
@@ -72,10 +69,7 @@ export const coreFeature = {
     unawaited(the("GameCalendar").loadThenUpdateOutdatedCalendar(), "calendar");
   },
   onSignInOrOut: () => findCreatedInstance("FirestoreHelper")?.forgetDocumentAndChanges(),
-  onPreviousPlayerSignedOut() {
-    findCreatedInstance("HiddenDialogs")?.closeHiddenDialogsAndPages();
-    return deleteCloudDataAndSignOut();
-  },
+  onPreviousPlayerSignedOut: deleteCloudDataAndSignOut,
   onDifferentPlayerSignedIn() {
     the("SettingsProvider").resetPlayerSettingsInMemory();
     // Doesn't wait for the calendar: the new player's sign-in waits for this function, and the game may respond slowly.

@@ -1,26 +1,29 @@
 import { isTextField } from "./text_field.ts";
 
-const textFieldSelector = ":is(input, textarea, [contenteditable=true]):not([aria-hidden])";
+/** The text that each field had when the user first focused it. */
+const textsBeforeTyping = new WeakMap<Element, string>();
+
+function rememberTextBeforeTyping({ target }: Event) {
+  if (target instanceof HTMLElement && isTextField(target) && !textsBeforeTyping.has(target))
+    textsBeforeTyping.set(target, (target as HTMLInputElement).value);
+}
+
+/** Starts to remember what fields contained before the user typed. Call this before the first field is shown. */
+export const startTrackingTypedText = () => document.addEventListener("focusin", rememberTextBeforeTyping);
 
 /**
- * Returns whether the user can edit this field and has to submit its text. Fields on a page that is covered by another
- * page or the browser count, too. The hidden inputs in which select lists store their value don't, nor do fields with
- * `data-unsent="false"`.
+ * Returns the fields with text that the user has typed but not submitted, also on covered pages. These fields are in
+ * dialogs and forms, or have the attribute `data-unsent`; with `data-unsent="false"` their text is submitted. All other
+ * fields store their text at once.
  */
-const canHaveUnsubmittedText = (field: HTMLInputElement) =>
-  isTextField(field) &&
-  !field.readOnly &&
-  !field.disabled &&
-  field.dataset.unsent !== "false" &&
-  getComputedStyle(field).visibility !== "hidden";
-
-/**
- * Returns the fields in `container` with text that the user hasn't submitted yet. These are in dialogs and forms, or
- * have the attribute `data-unsent`. All other fields store their text at once.
- */
-export const findUnsubmittedFields = (container: ParentNode = document) =>
+export const findUnsubmittedFields = () =>
   [
-    ...container.querySelectorAll<HTMLInputElement>(
-      `:is([role=dialog], form) :is(${textFieldSelector}), [data-unsent]`,
+    ...document.querySelectorAll<HTMLInputElement>(
+      ":is([role=dialog], form) :is(input, textarea, [contenteditable=true]), [data-unsent]",
     ),
-  ].filter((field) => canHaveUnsubmittedText(field) && field.value.trim() !== "");
+  ].filter(
+    (field) =>
+      field.dataset.unsent !== "false" &&
+      (textsBeforeTyping.get(field) ?? field.value) !== field.value &&
+      field.value.trim() !== "",
+  );

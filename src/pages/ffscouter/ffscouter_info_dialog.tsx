@@ -1,4 +1,4 @@
-import { HideableDialog } from "../../widgets/common/hideable_dialog.tsx";
+import Dialog from "@mui/material/Dialog";
 import { usePageHandle } from "../../widgets/common/page_handle.ts";
 import FFScouterInfoPage from "./ffscouter_info_page.tsx";
 import type { FFScouterInfoPageProps } from "./ffscouter_info_page_state.ts";
@@ -7,13 +7,13 @@ import type { FFScouterInfoPageProps } from "./ffscouter_info_page_state.ts";
 export default function FFScouterInfoPageDialog(props: FFScouterInfoPageProps) {
   const { close } = usePageHandle();
   return (
-    <HideableDialog
+    <Dialog
       fullScreen
       open
       onClose={() => close()}
       slotProps={{ paper: { "aria-label": "FFScouter", sx: { borderRadius: 0 } } }}
     >
       <FFScouterInfoPage {...props} />
-    </HideableDialog>
+    </Dialog>
   );
 }

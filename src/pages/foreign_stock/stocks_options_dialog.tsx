@@ -124,6 +124,7 @@ const SellingFeePercentSetting = observer(() => {
         slotProps={{
           htmlInput: {
             "aria-label": "Market selling fee (%)",
+            "data-unsent": false,
             inputMode: "numeric",
             maxLength: 3,
             autoComplete: "off",

@@ -65,7 +65,12 @@ const LockedTabsNavigationExceptionsPage = observer(() => {
               value={typedPair[fieldIndex]}
               onChange={(event) => setTypedPair(typedPair.with(fieldIndex, event.target.value))}
               slotProps={{
-                htmlInput: { inputMode: "url", autoComplete: "off", ...noAutoCorrectProps },
+                htmlInput: {
+                  "data-unsent": typedPair[fieldIndex] !== (editedPair ?? emptyUrlPair)[fieldIndex],
+                  inputMode: "url",
+                  autoComplete: "off",
+                  ...noAutoCorrectProps,
+                },
               }}
             />
           ))}

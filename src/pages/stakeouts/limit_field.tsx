@@ -17,19 +17,29 @@ export function useLimitField(
   saveValue: (value: number) => void,
 ) {
   const [text, setText] = useState(String(initialValue));
+  const [savedText, setSavedText] = useState(text);
   const [error, setError] = useState("");
   const submitValue = () => {
     const number = Number(text);
     const newError = text === "" ? emptyError : number > max ? tooHighError : number < 1 ? tooLowError : "";
     setError(newError);
-    if (newError === "") saveValue(number);
+    if (newError !== "") return;
+    saveValue(number);
+    setSavedText(text);
   };
   const changeText = (typedText: string) => {
     setText(typedText.replace(/\D/g, ""));
     setError("");
   };
   return {
-    fieldStateAndHandlers: { text, error, maxLength: String(max).length, change: changeText, submit: submitValue },
+    fieldStateAndHandlers: {
+      text,
+      error,
+      isUnsaved: text !== savedText,
+      maxLength: String(max).length,
+      change: changeText,
+      submit: submitValue,
+    },
     submit: submitValue,
   };
 }
@@ -44,7 +54,7 @@ interface Props {
 export const SubmitOnBlurLimitField = ({
   label,
   unit,
-  fieldStateAndHandlers: { text, error, maxLength, change, submit },
+  fieldStateAndHandlers: { text, error, isUnsaved, maxLength, change, submit },
 }: Props) => (
   <TextField
     value={text}
@@ -57,6 +67,7 @@ export const SubmitOnBlurLimitField = ({
     slotProps={{
       htmlInput: {
         "aria-label": label,
+        "data-unsent": isUnsaved,
         inputMode: "numeric",
         maxLength,
         autoComplete: "off",

@@ -15,11 +15,12 @@ test("opens the profile from an alert as from a chaining list, which has its own
     await app.end();
   });
   const openBrowserPreference = vi.fn(async () => undefined);
-  registerMock("WebViewProvider", { openBrowserPreference });
+  registerMock("WebViewProvider", { verticalMenuClose: vi.fn(), openBrowserPreference });
   const toastContents = recordToasts(({ elementInsteadOfText }) => elementInsteadOfText as ReactElement);
   const stakeout = { ...Stakeout.createEmptyRecord(), id: "7", name: "Ann" };
   showStakeoutAlertToast({ stakeout, metConditions: stakeoutKinds.slice(0, 1) });
   render(toastContents[0]);
   fireEvent.click(screen.getByRole("button", { name: "Profile" }));
-  expect(openBrowserPreference).toHaveBeenCalledWith("chainShort", getGameUrl("profiles.php?XID=7"));
+  const url = getGameUrl("profiles.php?XID=7");
+  await vi.waitFor(() => expect(openBrowserPreference).toHaveBeenCalledWith("chainShort", url));
 });

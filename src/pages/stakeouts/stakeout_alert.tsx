@@ -4,8 +4,8 @@ import Button from "@mui/material/Button";
 import { the } from "../../config/registry.ts";
 import type { Stakeout } from "../../models/stakeouts/stakeout.ts";
 import type { StakeoutKind } from "../../providers/stakeouts/stakeout_kinds.ts";
-import { getGameUrl, openLink } from "../../services/open_link.ts";
 import { showToast } from "../../utils/toasts.ts";
+import { unawaited } from "../../utils/unawaited.ts";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { useSwipeAway } from "../../widgets/common/use_swipe_away.ts";
 import { conditionAppearances } from "./condition_appearances.ts";
@@ -29,6 +29,11 @@ const formatConditionLine = (stakeout: Stakeout, kind: StakeoutKind) =>
   `${stakeout.name} ${kind.getAlertTextAfterName(stakeout)}`;
 
 function StakeoutAlert({ stakeout, metConditions, onClose }: StakeoutAlertProps & { onClose(): void }) {
+  const openProfile = () => {
+    const { notificationAndLinkRouter } = the("DrawerPageState");
+    const profile = { game: `profiles.php?XID=${stakeout.id}` };
+    unawaited(notificationAndLinkRouter.openDestination(profile, "chainShort"), "stakeout");
+  };
   return (
     <div className="st-alert" role="alert" {...useSwipeAway(onClose)}>
       {metConditions.map((kind) => (
@@ -38,10 +43,7 @@ function StakeoutAlert({ stakeout, metConditions, onClose }: StakeoutAlertProps 
         </p>
       ))}
       <div>
-        <Button
-          startIcon={<Icon path={mdiAccount} />}
-          onClick={() => openLink(getGameUrl(`profiles.php?XID=${stakeout.id}`), "chainShort")}
-        >
+        <Button startIcon={<Icon path={mdiAccount} />} onClick={openProfile}>
           Profile
         </Button>
         <Button startIcon={<Icon path={mdiClose} />} onClick={onClose}>

@@ -24,10 +24,10 @@ export class NotificationTray {
   /** Notifications in the tray, newest first. */
   notifications: readonly ShownNotification[] = [];
   isTrayOpen = false;
+  /** Whether the tray lies above whatever is open. Otherwise, it stands beside the drawer section on wide windows. */
+  isTrayAboveDialogs = false;
   /** The notification to which the user is typing a reply. `notificationTag` is its tag. */
   notificationBeingAnswered: { notificationTag: string; action: NotificationAction } | null = null;
-  /** Typed replies that weren't sent yet, by the notification's tag. They outlast the closed tray. */
-  readonly replyDrafts = new Map<string, string>();
   private _seenNotificationKeys: readonly string[] = [];
   private _whenLoaded: Promise<void> = Promise.resolve();
 
@@ -37,7 +37,6 @@ export class NotificationTray {
       {
         notifications: observableRef,
         notificationBeingAnswered: observableRef,
-        replyDrafts: false,
         _seenNotificationKeys: observableRef,
         _whenLoaded: false,
       },
@@ -95,8 +94,9 @@ export class NotificationTray {
     );
   }
 
-  openTray() {
-    if (!this.isTrayOpen) find("HiddenDialogs")?.closeMenusAndHideDialogs();
+  openTray(isAboveDialogs = false) {
+    if (!this.isTrayOpen) this.isTrayAboveDialogs = isAboveDialogs;
+    find("DrawerPageState")?.closeMenus();
     this.isTrayOpen = true;
     this._markAllSeen();
   }
@@ -125,7 +125,7 @@ export class NotificationTray {
     runInAction(() => {
       this.notificationBeingAnswered = { notificationTag: getNotificationTag(notification), action };
     });
-    this.openTray();
+    this.openTray(true);
     return true;
   }
 
@@ -135,25 +135,24 @@ export class NotificationTray {
    */
   async handleNotificationTap(response: NotificationResponse) {
     const isReplyFieldOpen = response.actionId === undefined && (await this.openReplyField(response));
-    if (!isReplyFieldOpen) await platform().notifications.removeTappedAndEmitResponse(response);
+    if (!isReplyFieldOpen) await platform().notifications.emitResponse(response);
   }
 
-  /** Opens the page that belongs to a notification. */
-  async openAndRemoveNotification({ purpose, id }: NotificationPurposeAndId) {
-    this.closeTray();
-    await platform().notifications.removeTappedAndEmitResponse({ purpose, id });
+  /** Opens the page that belongs to a notification, which also closes the tray. */
+  async openNotification({ purpose, id, payload }: ShownNotification) {
+    if (!payload) this.closeTray();
+    await platform().notifications.emitResponse({ purpose, id });
   }
   /** Runs an action of a notification, e.g. sends the reply that the user has typed. */
   async runNotificationAction(notification: ShownNotification, actionId: string, input?: string) {
     const { purpose, id, payload } = notification;
     const { notifications } = platform();
     if (purpose !== chatNotificationPurpose || !input) {
-      await notifications.removeTappedAndEmitResponse({ purpose, id, actionId, input });
+      await notifications.emitResponse({ purpose, id, actionId, input });
       return;
     }
     // Ignores a second tap on "Send" before the host has removed the notification.
     if (this.notifications.every(createFilterExcludingNotification(notification))) return;
-    this.replyDrafts.delete(getNotificationTag(notification));
     this._setNotificationsDroppingOldest(this.notifications.filter(createFilterExcludingNotification(notification)));
     // Sends the message and the dismissal at once, because the client may close at any moment.
     const sendingMessage = the("SendbirdController").sendMessage(getReplyChannelUrl(payload), input);

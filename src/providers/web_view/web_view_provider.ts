@@ -7,7 +7,7 @@
  * `src/widgets/webviews/page/`. The page itself runs in the engine of the host, which `WebViewController` calls.
  */
 import { makeAutoObservable, observableRef, runInAction, when } from "mobx";
-import { find, the } from "../../config/registry.ts";
+import { the } from "../../config/registry.ts";
 import type { BrowserRefreshSetting } from "../../models/browser/browser_refresh_setting.ts";
 import type { BrowserTapType } from "../../models/browser/browser_tap_type.ts";
 import type { ChainingPayload } from "../../models/browser/chaining_payload.ts";
@@ -138,7 +138,6 @@ export class WebViewProvider {
       if (platform().clientDevice.isUrlSafeToOpen(url)) platform().clientDevice.openUrlExternally(url);
       return;
     }
-    find("HiddenDialogs")?.closeMenusAndHideDialogs();
     const settings = the("SettingsProvider");
     this.setCurrentUiMode(settings[fullScreenSettingNameByTap[tap]] ? "fullScreen" : "window");
     analytics.logScreenView("browser_full");

@@ -1,16 +1,24 @@
 import { act, cleanup, fireEvent, render, screen, within } from "@testing-library/react";
-import { afterEach, expect, onTestFinished, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { HostConnection } from "../../platform/host_connection.ts";
 import { clock, taskTicker } from "../../utils/clock.ts";
+import { startTrackingTypedText } from "../../utils/unsubmitted_fields.ts";
 import { ValueStream } from "../../utils/value_stream.ts";
 import { TextInputForwarder } from "../webviews/picture/text_input_forwarder.ts";
 import { ConnectionProblemNotice } from "./connection_notice.tsx";
 import { SelectRow } from "./form.tsx";
 
+beforeEach(startTrackingTypedText);
 afterEach(() => {
   cleanup();
   clock.reset();
 });
+
+function type(label: string, text: string) {
+  const field = screen.getByLabelText(label);
+  act(() => field.focus());
+  fireEvent.change(field, { target: { value: text } });
+}
 
 test("reloads the app after a restart of the host, but waits while a dialog has text that the user hasn't submitted", () => {
   clock.stopAt(0);
@@ -23,21 +31,24 @@ test("reloads the app after a restart of the host, but waits while a dialog has 
     });
   render(
     <>
-      <input defaultValue="a search" />
+      <input aria-label="search" />
       <form>
-        <input data-unsent="false" defaultValue="the stored key" />
+        <input data-unsent="false" aria-label="key" />
       </form>
       <div role="dialog">
         <SelectRow label="Sound" value="on" options={[["on", "On"]]} onChange={() => undefined} />
-        <textarea defaultValue="Ask Marta before you hit" aria-label="note" />
+        <textarea defaultValue="Hits back" aria-label="note" />
       </div>
     </>,
   );
+  type("search", "a search");
+  type("key", "the stored key");
+  type("note", "Ask Marta before you hit");
   render(<ConnectionProblemNotice connection={hostConnection} />);
   advanceOneSecond();
   expect(reload).not.toHaveBeenCalled();
   expect(screen.getByRole("status").textContent).toContain("when you are done writing");
-  (screen.getByLabelText("note") as HTMLTextAreaElement).value = "";
+  type("note", "Hits back");
   advanceOneSecond();
   expect(reload).toHaveBeenCalledTimes(1);
 });
@@ -61,9 +72,10 @@ test("asks before a reload would lose text on a covered page", () => {
   const connection = { stateStream: new ValueStream("restarted") } as unknown as HostConnection;
   render(
     <div style={{ display: "none" }}>
-      <textarea data-unsent defaultValue="a list to import" />
+      <textarea data-unsent aria-label="list" />
     </div>,
   );
+  type("list", "a list to import");
   render(<ConnectionProblemNotice connection={connection} />);
   expect(reload).not.toHaveBeenCalled();
   expect(screen.getByRole("status").textContent).toContain("on another page");
@@ -116,10 +128,11 @@ test("shows unsubmitted text to copy after another device has taken over the app
   const connection = { stateStream: new ValueStream("overtaken") } as unknown as HostConnection;
   render(
     <div role="dialog">
-      <input aria-label="name" defaultValue=" " />
-      <textarea defaultValue="Ask Marta before you hit" />
+      <input aria-label="name" defaultValue="Piet" />
+      <textarea aria-label="note" />
     </div>,
   );
+  type("note", "Ask Marta before you hit");
   render(<ConnectionProblemNotice connection={connection} />);
   const cover = screen.getByRole("alertdialog");
   expect(within(cover).getByRole<HTMLTextAreaElement>("textbox").value).toBe("Ask Marta before you hit");

@@ -1,8 +1,6 @@
-import { act, cleanup, fireEvent, render, screen } from "@testing-library/react";
+import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import type { ReactNode } from "react";
-import { afterEach, expect, onTestFinished, test, vi } from "vitest";
-import { the } from "../../config/registry.ts";
-import { createTestApp } from "../../testing.ts";
+import { afterEach, expect, test, vi } from "vitest";
 import { KuvoDialog } from "./kuvo_dialog.tsx";
 
 afterEach(cleanup);
@@ -52,24 +50,4 @@ test("focuses the dialog's text, so that the keyboard scrolls it, unless a field
   expect(getFocusedElement("Long text")?.textContent).toBe("Long text");
   // biome-ignore lint/a11y/noAutofocus: dialogs with a single field do the same
   expect(getFocusedElement(<input autoFocus />)?.tagName).toBe("INPUT");
-});
-
-test("hides while the user looks at what an alert has opened, and keeps the typed text", async () => {
-  const app = await createTestApp();
-  onTestFinished(() => app.end());
-  render(
-    <>
-      <KuvoDialog title="Note" onClose={vi.fn()}>
-        <input />
-      </KuvoDialog>
-      <KuvoDialog title="Alarm" onClose={vi.fn()} canHide={false} />
-    </>,
-  );
-  const isOnScreen = (title: string) => screen.getByText(title).closest(".MuiModal-hidden") === null;
-  fireEvent.change(screen.getByRole("textbox", { hidden: true }), { target: { value: "Slow" } });
-  act(() => the("HiddenDialogs").closeMenusAndHideDialogs());
-  await vi.waitFor(() => expect([isOnScreen("Note"), isOnScreen("Alarm")]).toEqual([false, true]));
-  act(() => the("HiddenDialogs").showAgain());
-  expect(isOnScreen("Note")).toBe(true);
-  expect(screen.getByRole<HTMLInputElement>("textbox", { hidden: true }).value).toBe("Slow");
 });

@@ -10,8 +10,8 @@ import {
   useId,
   useRef,
 } from "react";
-import { HideableDialog } from "./hideable_dialog.tsx";
 import { Icon } from "./icon.tsx";
+import { useCloseForAlerts } from "./use_close_for_alerts.ts";
 import { useRestoreFocus } from "./use_restore_focus.ts";
 
 /**
@@ -30,8 +30,6 @@ type Props = TitleOrName & {
   /** Whether a tap outside closes the dialog. "Back" and Escape always do. */
   closesOnOutsideTap?: boolean;
   maxWidth?: number;
-  /** Whether the dialog hides while the user looks at what an alert has opened. False for news that can't wait. */
-  canHide?: boolean;
   children?: ReactNode;
 };
 
@@ -45,14 +43,13 @@ export function KuvoDialog(props: Props) {
     actions,
     closesOnOutsideTap = true,
     maxWidth = 400,
-    canHide = true,
     children,
   } = props;
   const nameId = useId();
   useRestoreFocus(open);
-  const DialogView = canHide ? HideableDialog : Dialog;
+  useCloseForAlerts(open, onClose);
   return (
-    <DialogView
+    <Dialog
       open={open}
       disableRestoreFocus
       onClose={(_, reason) => (closesOnOutsideTap || reason !== "backdropClick") && onClose()}
@@ -75,7 +72,7 @@ export function KuvoDialog(props: Props) {
         {children}
       </FocusedDialogContent>
       {actions && <DialogActions sx={{ px: 2, pt: 3, pb: 2 }}>{actions}</DialogActions>}
-    </DialogView>
+    </Dialog>
   );
 }
 

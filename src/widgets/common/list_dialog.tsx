@@ -1,7 +1,7 @@
 import "./list_dialog.css";
+import Dialog from "@mui/material/Dialog";
 import { type ReactNode, useId } from "react";
 import { getLayoutPartAttribute } from "../../utils/layout_parts.ts";
-import { HideableDialog } from "./hideable_dialog.tsx";
 
 interface Props {
   title: string;
@@ -20,7 +20,7 @@ interface Props {
 export function ListDialog({ title, onClose, closesOnOutsideTap = true, actions, children }: Props) {
   const id = useId();
   return (
-    <HideableDialog
+    <Dialog
       open
       onClose={(_, reason) => (closesOnOutsideTap || reason !== "backdropClick") && onClose()}
       aria-labelledby={id}
@@ -33,6 +33,6 @@ export function ListDialog({ title, onClose, closesOnOutsideTap = true, actions,
       <p className="k-list-actions" {...getLayoutPartAttribute("uncoveredButtons")}>
         {actions}
       </p>
-    </HideableDialog>
+    </Dialog>
   );
 }

@@ -5,7 +5,6 @@ import { findPageLoader } from "../../config/pages.ts";
 import { find, the } from "../../config/registry.ts";
 import type { OpenedPageOrDialog } from "../../providers/navigation.ts";
 import { isTypingText } from "../../utils/back_gesture.ts";
-import { findUnsubmittedFields } from "../../utils/unsubmitted_fields.ts";
 import { ErrorBoundary } from "./error_boundary.tsx";
 import { ViewErrorDialog, ViewErrorPage } from "./error_views.tsx";
 import { focusPageContent } from "./focus_page.ts";
@@ -50,9 +49,9 @@ export function findLazyPageComponent(name: string, placeholder = <LoadingPage /
 
 /** Renders the pages that were opened over the drawer section, the last one on top. Covered pages keep their state. */
 export const OpenedPages = observer(() => {
-  const { hiddenPages, pages, closePage } = the("Navigation");
-  return [...hiddenPages, ...pages].map((page) => (
-    <PageLayer key={page.id} page={page} isOnTop={page === pages.at(-1)} isHidden={hiddenPages.includes(page)}>
+  const { pages, closePage } = the("Navigation");
+  return pages.map((page) => (
+    <PageLayer key={page.id} page={page} isOnTop={page === pages.at(-1)}>
       <OpenedPageView page={page} close={closePage} isDialog={false} />
     </PageLayer>
   ));
@@ -61,8 +60,6 @@ export const OpenedPages = observer(() => {
 interface PageLayerProps {
   page: OpenedPageOrDialog;
   isOnTop: boolean;
-  /** Whether the page waits behind what an alert has opened. */
-  isHidden: boolean;
   children: ReactNode;
 }
 
@@ -70,7 +67,7 @@ interface PageLayerProps {
  * Contains one of the opened pages; only the last one is visible. Moves the keyboard focus into a page that opens, even
  * if its file doesn't load, and back to the former element when the page closes.
  */
-function PageLayer({ page: { id, name, coversDialogs }, isOnTop, isHidden, children }: PageLayerProps) {
+function PageLayer({ page: { name, coversDialogs }, isOnTop, children }: PageLayerProps) {
   const layerRef = useRef<HTMLDivElement>(null);
   // The element that had the focus before. Determined during the first render, because the page below is hidden
   // afterwards and loses the focus.
@@ -82,15 +79,6 @@ function PageLayer({ page: { id, name, coversDialogs }, isOnTop, isHidden, child
         previousFocus.focus({ preventScroll: true });
     };
   }, [previousFocus]);
-  useEffect(
-    () =>
-      find("HiddenDialogs")?.addOpenDialog({
-        pageOrDialogId: id,
-        close: () => the("Navigation").closePage(id),
-        hasUnsubmittedText: () => layerRef.current !== null && findUnsubmittedFields(layerRef.current).length > 0,
-      }),
-    [id],
-  );
   const layerElement = (
     <div
       ref={layerRef}
@@ -101,16 +89,16 @@ function PageLayer({ page: { id, name, coversDialogs }, isOnTop, isHidden, child
       {children}
     </div>
   );
-  return coversDialogs ? <UrgentPageLayer isHidden={isHidden}>{layerElement}</UrgentPageLayer> : layerElement;
+  return coversDialogs ? <UrgentPageLayer>{layerElement}</UrgentPageLayer> : layerElement;
 }
 
 /** Renders an urgent page above all open dialogs. Only the in-app browser can cover it. */
-const UrgentPageLayer = observer(({ isHidden, children }: { isHidden: boolean; children: ReactElement }) => {
+const UrgentPageLayer = observer(({ children }: { children: ReactElement }) => {
   const browser = find("WebViewProvider");
   const isCovered = browser?.browserShowInForeground && !browser.webViewSplitActive;
   return (
     <Modal
-      open={!isCovered && !isHidden}
+      open={!isCovered}
       keepMounted
       hideBackdrop
       disableRestoreFocus
@@ -139,8 +127,8 @@ interface OpenedPageViewProps {
 const OpenedPageView = observer(({ page, close, isDialog }: OpenedPageViewProps) => {
   const View = findLazyPageComponent(page.name, <LoadingPageNotice />);
   const pageHandle = useMemo(
-    () => ({ id: page.id, close: (result?: unknown) => close(page.id, result) }),
-    [page.id, close],
+    () => ({ id: page.id, isDialog, close: (result?: unknown) => close(page.id, result) }),
+    [page.id, isDialog, close],
   );
   if (!View) return null;
   return (

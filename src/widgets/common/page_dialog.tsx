@@ -1,10 +1,10 @@
 import { mdiArrowLeft } from "@mdi/js";
+import Dialog from "@mui/material/Dialog";
 import useMediaQuery from "@mui/material/useMediaQuery";
 import { observer } from "mobx-react-lite";
 import { type ReactNode, useId } from "react";
 import { the } from "../../config/registry.ts";
 import { getLayoutPartAttribute } from "../../utils/layout_parts.ts";
-import { HideableDialog } from "./hideable_dialog.tsx";
 import { IconButton } from "./icon_button.tsx";
 import { usePageHandle } from "./page_handle.ts";
 import { PageTitle } from "./page_title.tsx";
@@ -33,7 +33,7 @@ export const PageDialog = observer(
     const isFullScreen = useMediaQuery("(max-width: 799px)");
     const titleId = useId();
     return (
-      <HideableDialog
+      <Dialog
         open={!isHidden}
         keepMounted
         fullScreen={isFullScreen}
@@ -66,7 +66,7 @@ export const PageDialog = observer(
         </div>
         {/* Repeats the `UnsavedOrDamagedDataNotice`, because a full-screen dialog covers the app's own. */}
         {isFullScreen && <UnsavedOrDamagedDataNotice />}
-      </HideableDialog>
+      </Dialog>
     );
   },
 );

@@ -5,6 +5,8 @@ import { the } from "../../config/registry.ts";
 interface PageIdAndCloseFunction<A> {
   /** Undefined for a drawer section. */
   id: number | undefined;
+  /** Whether `Navigation` has opened this as a dialog. */
+  isDialog?: boolean;
   /** Closes the page or dialog and passes the result to the code that opened it. */
   close(answer?: A): void;
 }

@@ -4,7 +4,7 @@ import { observer } from "mobx-react-lite";
 import { type ReactNode, useState } from "react";
 import { find } from "../../config/registry.ts";
 import { getLayoutPartAttribute } from "../../utils/layout_parts.ts";
-import { useMustDialogHide } from "./hideable_dialog.tsx";
+import { useCloseForAlerts } from "./use_close_for_alerts.ts";
 
 interface Props {
   open: boolean;
@@ -13,8 +13,8 @@ interface Props {
   height?: string;
   /** Places the sheet above the page's filter bar. The list above the sheet can still be used. */
   isAboveFilterBar?: boolean;
-  /** Whether the sheet closes when the user opens an alert. Other sheets only hide, and keep what was typed. */
-  closesForAlerts?: boolean;
+  /** Whether the sheet lies above open dialogs, pages and the browser, not beside the page. */
+  isAboveDialogs?: boolean;
   accessibleName: string;
   children: ReactNode;
 }
@@ -66,12 +66,12 @@ const updateToastPositions = () => void document.dispatchEvent(new Event("transi
  * in the sheet.
  */
 export const Sheet = observer(
-  ({ open, onClose, height, isAboveFilterBar = false, closesForAlerts, accessibleName, children }: Props) => {
-    const isWide = useMediaQuery(sideSheetMediaQuery);
+  ({ open, onClose, height, isAboveFilterBar = false, isAboveDialogs = false, accessibleName, children }: Props) => {
+    const isWide = useMediaQuery(sideSheetMediaQuery) && !isAboveDialogs;
     // Whether the sheet stands beside the list. In split screen, the app's half is too narrow for both.
     const isBesidePage = isWide && !(isAboveFilterBar && find("WebViewProvider")?.webViewSplitActive);
     const isInsidePage = isBesidePage || isAboveFilterBar;
-    const isHidden = useMustDialogHide(open && !isInsidePage, onClose, closesForAlerts);
+    useCloseForAlerts(open && !isInsidePage, onClose);
     // After the closing animation only the content is removed. The sheet itself stays mounted.
     const [isFullyClosed, setIsFullyClosed] = useState(!open);
     /**
@@ -94,9 +94,10 @@ export const Sheet = observer(
           disableEnforceFocus={isInsidePage}
           // Renders the sheet inside its page where possible, so that the sheet is hidden together with the page and
           // doesn't hide the list from screen readers.
-          ModalProps={{ container: isInsidePage ? container : undefined }}
-          sx={isBesidePage ? { pointerEvents: "none" } : isAboveFilterBar ? sheetContainerStyle : undefined}
-          open={open && !isHidden && container !== null}
+          // Other sheets are added to the document when they open, which places them above the dialogs opened before.
+          ModalProps={{ container: isInsidePage ? container : undefined, keepMounted: isInsidePage }}
+          sx={isBesidePage ? { pointerEvents: "none" } : isAboveFilterBar ? sheetContainerStyle : { zIndex: "modal" }}
+          open={open && container !== null}
           onOpen={() => undefined}
           onClose={onClose}
           disableSwipeToOpen

@@ -17,7 +17,7 @@ export const NotificationBell = observer(({ isHiddenWithoutNews = false }: { isH
       <IconButton
         icon={mdiBellOutline}
         label={unseenCount > 0 ? `Notifications, ${unseenCount} new` : "Notifications"}
-        onTap={tray.openTray}
+        onTap={() => tray.openTray()}
       />
       {unseenCount > 0 && <b aria-hidden="true">{unseenCount}</b>}
     </span>

@@ -1,6 +1,5 @@
 import { mdiBellOffOutline, mdiClose, mdiSend } from "@mdi/js";
 import Button from "@mui/material/Button";
-import useMediaQuery from "@mui/material/useMediaQuery";
 import { observer } from "mobx-react-lite";
 import { type FormEvent, useEffect, useState } from "react";
 import { the } from "../../config/registry.ts";
@@ -10,12 +9,13 @@ import { createFormatterForGivenTime } from "../../providers/create_formatter_fo
 import { formatLateness } from "../../services/late_notifications.ts";
 import { getTimeParts } from "../../services/time_formatter.ts";
 import { clock } from "../../utils/clock.ts";
+import { getLayoutPartAttribute } from "../../utils/layout_parts.ts";
 import { toCssColor } from "../../utils/stored_color.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ColoredLabel } from "../common/badge.tsx";
 import { Icon } from "../common/icon.tsx";
 import { IconButton } from "../common/icon_button.tsx";
-import { Sheet, sideSheetMediaQuery } from "../common/sheet.tsx";
+import { Sheet } from "../common/sheet.tsx";
 import { EmptyMessage } from "../common/status_messages.tsx";
 import { closeToastsWithTimeLimit } from "../common/toasts.tsx";
 import { useClockValue } from "../common/use_clock_value.ts";
@@ -27,19 +27,19 @@ import "./notifications.css";
 /** The app's list of received notifications. */
 export const NotificationSheet = observer(() => {
   const tray = the("NotificationTray");
-  const { notifications, isTrayOpen } = tray;
+  const { notifications, isTrayOpen, isTrayAboveDialogs } = tray;
   // Closes toasts, which would cover the notifications and mostly repeat them. Toasts without a time limit stay, for
   // example about a message that couldn't be sent.
   useEffect(() => {
     if (isTrayOpen) closeToastsWithTimeLimit();
   }, [isTrayOpen]);
-  const isBesidePage = useMediaQuery(sideSheetMediaQuery);
-  // Shows the app's page, beside which the notifications stand on wide windows. The browser may have covered it.
-  useEffect(() => {
-    if (isTrayOpen && isBesidePage) the("DrawerPageState").bringAppInFrontOfBrowser();
-  }, [isTrayOpen, isBesidePage]);
   return (
-    <Sheet closesForAlerts open={isTrayOpen} onClose={tray.closeTray} accessibleName="Notifications">
+    <Sheet
+      isAboveDialogs={isTrayAboveDialogs}
+      open={isTrayOpen}
+      onClose={tray.closeTray}
+      accessibleName="Notifications"
+    >
       <div className="k-line" style={{ padding: "0 12px", minHeight: 48 }}>
         <h2 className="k-grow" style={{ fontSize: "1rem" }}>
           Notifications
@@ -51,7 +51,7 @@ export const NotificationSheet = observer(() => {
       {notifications.length === 0 ? (
         <EmptyMessage icon={mdiBellOffOutline} text="No notifications are waiting for you" />
       ) : (
-        <ul className="k-tray">
+        <ul className="k-tray" {...getLayoutPartAttribute("notifications")}>
           {notifications.map((one) => (
             <NotificationItem key={`${one.purpose} ${one.id}`} notification={one} />
           ))}
@@ -80,7 +80,7 @@ const NotificationItem = observer(({ notification }: { notification: ShownNotifi
         <button
           type="button"
           className="k-tap k-notice"
-          onClick={() => unawaited(tray.openAndRemoveNotification(notification), "notification")}
+          onClick={() => unawaited(tray.openNotification(notification), "notification")}
         >
           <span className="k-subject" style={color === undefined ? undefined : { borderColor: toCssColor(color) }}>
             <Icon path={getNotificationIconSvgPathData(icon)} />
@@ -124,13 +124,7 @@ const NotificationItem = observer(({ notification }: { notification: ShownNotifi
 });
 
 function ReplyForm({ notification, action }: { notification: ShownNotification; action: NotificationAction }) {
-  const { replyDrafts } = the("NotificationTray");
-  const notificationTag = getNotificationTag(notification);
-  const [text, setText] = useState(replyDrafts.get(notificationTag) ?? "");
-  const changeText = (newText: string) => {
-    replyDrafts.set(notificationTag, newText);
-    setText(newText);
-  };
+  const [text, setText] = useState("");
   const sendReply = (event: FormEvent) => {
     event.preventDefault();
     if (text.trim() !== "")
@@ -144,7 +138,7 @@ function ReplyForm({ notification, action }: { notification: ShownNotification; 
         value={text}
         placeholder={action.inputLabel}
         aria-label={action.inputLabel}
-        onChange={(event) => changeText(event.target.value)}
+        onChange={(event) => setText(event.target.value)}
       />
       <button type="submit" className="k-tap k-ib" aria-label="Send" disabled={text.trim() === ""}>
         <Icon path={mdiSend} />

@@ -1,6 +1,7 @@
 import type { Feature } from "../../config/features.ts";
 import { the } from "../../config/registry.ts";
 import type { DeviceNotifications } from "../../platform/device_notifications.ts";
+import type { DestinationOrigin } from "../../providers/notification_and_link_router.ts";
 import { NotificationTray } from "../../providers/notifications/notification_tray.ts";
 import { sendQueuedRemindersOnConnect } from "../../providers/notifications/reminder_queue.ts";
 import { RingingAlarms } from "../../providers/notifications/ringing_alarms.ts";
@@ -23,16 +24,23 @@ declare module "../../config/pages.ts" {
   interface Pages {
     /** Explains why the app needs the permission for exact alarms, and stores the user's answer in the settings. */
     AlarmPermissionsDialog: { settingsToStoreAnswerIn: AlarmPermissionDialogSettings };
+    /** Asks before an alert or link closes dialogs or pages in which the user has typed. */
+    UnsavedTextDialog: { origin: DestinationOrigin };
     /** Shows ringing alarms and timers, until the user stops them. */
     RingingDialog: object;
     /** Shows stock alerts that arrived while the app was closed or hidden, one per line. */
     MissedStockAlertsDialog: { text: string };
+  }
+  interface DialogResults {
+    /** Whether to open the alert or link. */
+    UnsavedTextDialog: boolean;
   }
 }
 
 export const notificationsFeature = {
   pages: {
     AlarmPermissionsDialog: () => import("./alarm_permissions_dialog.tsx"),
+    UnsavedTextDialog: () => import("./unsaved_text_dialog.tsx"),
     RingingDialog: () => import("./ringing_dialog.tsx"),
     MissedStockAlertsDialog: () => import("./stock_alerts_dialog.tsx"),
   },
@@ -47,7 +55,6 @@ export const notificationsFeature = {
   },
   onAppResumed: showMissedStockAlertsAndDismissSeenNotifications,
   async onDifferentPlayerSignedIn(id) {
-    the("NotificationTray").replyDrafts.clear();
     const { closeAllToasts } = await import("../common/toasts.tsx");
     // Toasts without a time limit, e.g. about a message that couldn't be sent, would otherwise stay for the new player.
     closeAllToasts();

@@ -27,7 +27,6 @@ const RingingDialog = observer(() => {
   const hasOnlyTimers = ringingAlarms.every(({ kind }) => kind === "timer");
   return (
     <KuvoDialog
-      canHide={false}
       key={coveringPageId}
       badge={{ icon: hasOnlyTimers ? mdiTimerOutline : mdiAlarm }}
       title={hasOnlyTimers ? "Time is up" : "Alarm"}

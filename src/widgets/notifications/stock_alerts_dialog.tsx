@@ -13,7 +13,6 @@ export default function MissedStockAlertsDialog({ text }: { text: string }) {
   };
   return (
     <KuvoDialog
-      canHide={false}
       badge={{ icon: mdiChartLine, color: "var(--green)" }}
       title="STOCK MARKET UPDATE!"
       onClose={close}

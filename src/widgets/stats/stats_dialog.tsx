@@ -1,5 +1,6 @@
 import "./stats.css";
 import { mdiChartBoxOutline, mdiClose, mdiIncognito } from "@mdi/js";
+import Dialog from "@mui/material/Dialog";
 import { observer } from "mobx-react-lite";
 import { type ReactNode, useState } from "react";
 import type { Pages } from "../../config/pages.ts";
@@ -7,7 +8,6 @@ import { find, the } from "../../config/registry.ts";
 import { platform } from "../../platform/platform.ts";
 import { isOvikEnabledWithAddress } from "../../providers/strength/ovik_estimate.ts";
 import { showToast, toastPalette } from "../../utils/toasts.ts";
-import { HideableDialog } from "../common/hideable_dialog.tsx";
 import { Icon } from "../common/icon.tsx";
 import { IconButton } from "../common/icon_button.tsx";
 import { usePageHandle } from "../common/page_handle.ts";
@@ -57,7 +57,7 @@ const StatsDialog = observer(({ playerId, playerName, profileSummary }: Pages["S
     setOpenedTabs([...openedTabs, tab]);
   };
   return (
-    <HideableDialog
+    <Dialog
       open
       onClose={() => close()}
       slotProps={{
@@ -105,7 +105,7 @@ const StatsDialog = observer(({ playerId, playerName, profileSummary }: Pages["S
             </div>
           ),
       )}
-    </HideableDialog>
+    </Dialog>
   );
 });
 export default StatsDialog;

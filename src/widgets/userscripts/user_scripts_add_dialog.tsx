@@ -1,6 +1,7 @@
 import "./user_scripts.css";
 import { mdiArrowLeft, mdiCodeTags, mdiInformationOutline } from "@mdi/js";
 import Button from "@mui/material/Button";
+import Dialog from "@mui/material/Dialog";
 import TextField from "@mui/material/TextField";
 import ToggleButton from "@mui/material/ToggleButton";
 import ToggleButtonGroup from "@mui/material/ToggleButtonGroup";
@@ -10,7 +11,6 @@ import type { Pages } from "../../config/pages.ts";
 import { getLayoutPartAttribute } from "../../utils/layout_parts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { FormRow } from "../common/form.tsx";
-import { HideableDialog } from "../common/hideable_dialog.tsx";
 import { Icon } from "../common/icon.tsx";
 import { IconButton } from "../common/icon_button.tsx";
 import { noAutoCorrectProps } from "../common/no_auto_correct.ts";
@@ -38,7 +38,7 @@ const UserScriptsAddDialog = observer(({ script, url }: Pages["UserScriptsAddDia
     maxHeight: "none",
   };
   return (
-    <HideableDialog
+    <Dialog
       open
       onClose={() => (state.selectedTab === "remote" ? state.selectTab("manual") : state.requestClose())}
       slotProps={{ paper: { "aria-label": state.script ? "Edit existing script" : "Add new script", sx: paperStyle } }}
@@ -46,7 +46,7 @@ const UserScriptsAddDialog = observer(({ script, url }: Pages["UserScriptsAddDia
       <ScriptTextForm state={state} />
       {state.selectedTab === "remote" && <ScriptUrlForm state={state} />}
       <DialogAboveScriptEditor state={state} />
-    </HideableDialog>
+    </Dialog>
   );
 });
 export default UserScriptsAddDialog;

@@ -4,7 +4,6 @@ import Dialog from "@mui/material/Dialog";
 import { observer } from "mobx-react-lite";
 import { useEffect, useState } from "react";
 import type { Pages } from "../../../config/pages.ts";
-import { useMustDialogHide } from "../../common/hideable_dialog.tsx";
 import { IconButton } from "../../common/icon_button.tsx";
 import { usePageHandle } from "../../common/page_handle.ts";
 import { EmptyMessage } from "../../common/status_messages.tsx";
@@ -20,15 +19,10 @@ const WebPageDialog = observer(({ url, title, closesOnSuccess }: Pages["WebPageD
     () => new WebPageOutsideTabsState(url, closesOnSuccess ? { onSuccessWordInHtml: () => close("success") } : {}),
   );
   useEffect(() => page.dispose, [page]);
-  const isHidden = useMustDialogHide(true, close);
   const { controller, errorMessage, loadedPageFraction } = page;
   const hasHistoryButtons = !title || closesOnSuccess;
   return (
-    <Dialog
-      open={!isHidden}
-      keepMounted
-      slotProps={{ paper: { "aria-label": title ?? "Web page", className: "w-apart", sx: dialogStyle } }}
-    >
+    <Dialog open slotProps={{ paper: { "aria-label": title ?? "Web page", className: "w-apart", sx: dialogStyle } }}>
       {title && <h2 className="k-cut">{title}</h2>}
       <div className="k-load">
         {loadedPageFraction < 1 && <i style={{ transform: `scaleX(${loadedPageFraction})` }} />}
@@ -37,7 +31,7 @@ const WebPageDialog = observer(({ url, title, closesOnSuccess }: Pages["WebPageD
         {errorMessage === null ? (
           <PictureView
             webViewId={controller.id}
-            isShown={!isHidden}
+            isShown
             onRefresh={page.reload}
             onLinkOrImageLongPress={() => undefined}
           />

@@ -1,0 +1,145 @@
+import { act, cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { useState } from "react";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { the } from "../../config/registry.ts";
+import { NotificationAndLinkRouter } from "../../providers/notification_and_link_router.ts";
+import { createTestApp, type TestApp } from "../../testing.ts";
+import { startTrackingTypedText } from "../../utils/unsubmitted_fields.ts";
+import { KuvoDialog } from "../common/kuvo_dialog.tsx";
+import { OpenedDialogs, OpenedPages } from "../common/opened_pages.tsx";
+import { NotificationSheet } from "./notification_sheet.tsx";
+
+let app: TestApp;
+let router: NotificationAndLinkRouter;
+const channel = { id: "alerts", name: "Alerts", description: "" };
+
+beforeEach(async () => {
+  app = await createTestApp();
+  const shell = the("DrawerPageState");
+  router = new NotificationAndLinkRouter({
+    whenAppLoaded: Promise.resolve(),
+    bringAppInFrontOfBrowser: shell.bringAppInFrontOfBrowser,
+    callSectionFromOutside: shell.callSectionFromOutside,
+    closeMenus: shell.closeMenus,
+    closeMenusAndDialogs: shell.closeMenusAndDialogs,
+  });
+  router.startListening();
+  await the("NotificationTray").start();
+  shell.openSection("friends");
+  startTrackingTypedText();
+  render(
+    <>
+      <div id="app-side">
+        <SectionWithDialog />
+        <OpenedPages />
+        <NotificationSheet />
+      </div>
+      <OpenedDialogs />
+    </>,
+  );
+});
+afterEach(async () => {
+  cleanup();
+  await app.end();
+});
+
+/** A drawer section with a field, and a dialog that isn't opened by `Navigation`. */
+function SectionWithDialog() {
+  const [isDialogOpen, setDialogOpen] = useState(false);
+  return (
+    <>
+      <form>
+        <input aria-label="Section" />
+      </form>
+      <button type="button" onClick={() => setDialogOpen(true)}>
+        Add
+      </button>
+      {isDialogOpen && (
+        <KuvoDialog title="Add a friend" onClose={() => setDialogOpen(false)}>
+          <input aria-label="Friend" defaultValue="Marta" />
+        </KuvoDialog>
+      )}
+    </>
+  );
+}
+
+const openDialog = () => fireEvent.click(screen.getByRole("button", { name: "Add", hidden: true }));
+const openPage = () => act(() => void the("Navigation").openPage("LockedTabsNavigationExceptionsPage", {}));
+async function type(label: string, text: string) {
+  const field = (await screen.findAllByLabelText<HTMLInputElement>(label))[0]!;
+  act(() => field.focus());
+  fireEvent.change(field, { target: { value: text } });
+  return field;
+}
+const showAlert = (payload: string, more = {}) =>
+  app.notifications.show({ purpose: "alert", id: 1, title: "T", body: "", payload, channel, ...more });
+const tapAlert = () => act(() => app.notifications.emitResponse({ purpose: "alert", id: 1 }));
+const getAlertCount = async () => (await app.notifications.getShownNotifications()).length;
+
+async function typeReply() {
+  const actions = [{ id: "reply", title: "Reply", inputLabel: "Your words" }];
+  await app.notifications.show({ purpose: "chat", id: 2, title: "Ann", body: "Hi", actions, channel });
+  await act(() => the("NotificationTray").openReplyField({ purpose: "chat", id: 2 }));
+  await type("Your words", "On my way");
+}
+
+test.each<[string, () => unknown, string, boolean]>([
+  ["text in a dialog", async () => [openDialog(), await type("Friend", "Piet")], "energy", true],
+  ["a stored text in a dialog", async () => [openDialog(), await type("Friend", "Marta")], "energy", false],
+  [
+    "text in a page, which stays below the browser",
+    async () => [openPage(), await type("URL 1", "a")],
+    "energy",
+    false,
+  ],
+  ["text in a page, which a section closes", async () => [openPage(), await type("URL 1", "a")], "stockMarket", true],
+  ["text in a section, which stays", () => type("Section", "a"), "stockMarket", false],
+  ["a reply to a notification", typeReply, "energy", true],
+])("asks before an alert opens only if typed text would be lost: %s, %s", async (_, typeText, payload, expected) => {
+  await typeText();
+  await showAlert(payload);
+  const countBefore = await getAlertCount();
+  await tapAlert();
+  if (expected) await screen.findByText("Open the alert?");
+  else await waitFor(async () => expect(await getAlertCount()).toBe(countBefore - 1));
+  expect(screen.queryByText("Open the alert?") !== null).toBe(expected);
+});
+
+test("changes nothing if the user stays, and else closes all dialogs but missed alerts", async () => {
+  openPage();
+  openDialog();
+  const field = await type("Friend", "Piet");
+  for (const openOtherDialog of [
+    () => the("Navigation").openDialog("BrowserInfoDialog", {}),
+    () => the("Navigation").openDialog("MissedStockAlertsDialog", { text: "TCS rose" }),
+  ])
+    act(() => void openOtherDialog());
+  const getDialogCount = () => screen.queryAllByRole("dialog", { hidden: true }).length;
+  await waitFor(() => expect(getDialogCount()).toBe(3));
+  const answer = async (button: string) => {
+    await tapAlert();
+    fireEvent.click(await screen.findByRole("button", { name: button, hidden: true }));
+  };
+  await showAlert("stockMarket");
+  await answer("Stay here");
+  await waitFor(() => expect(getDialogCount()).toBe(3));
+  expect([field.value, the("Navigation").pages.length, await getAlertCount()]).toEqual(["Piet", 1, 1]);
+
+  await answer("Open");
+  await waitFor(async () => expect(await getAlertCount()).toBe(0));
+  await waitFor(() => expect(getDialogCount()).toBe(1));
+  expect(screen.getByText("TCS rose")).toBeTruthy();
+  expect([the("DrawerPageState").currentSection, the("Navigation").pages]).toEqual(["stockMarket", []]);
+});
+
+test("doesn't close a page with typed text when the game rejects the API key", async () => {
+  openPage();
+  const field = await type("URL 1", "item.php");
+  const getSectionAfterRejection = () => {
+    act(the("DrawerPageState").openApiKeyForm);
+    return the("DrawerPageState").currentSection;
+  };
+  expect(getSectionAfterRejection()).toBe("friends");
+  fireEvent.change(field, { target: { value: "" } });
+  expect(getSectionAfterRejection()).toBe("settings");
+});
