@@ -2,6 +2,7 @@ import "./profile_check_card.css";
 import { mdiCashMultiple, mdiStore } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
+import { type CSSProperties, useState } from "react";
 import { the } from "../../config/registry.ts";
 import type { OtherProfileKuvo } from "../../models/profile/other_profile_kuvo.ts";
 import { platform } from "../../platform/platform.ts";
@@ -60,52 +61,71 @@ const ProfileCheckCardContent = observer(({ check }: { check: ProfileCheckState 
         </p>
       )}
       {playerId !== null && <ProfileCheckNotes playerId={playerId} name={profile?.name ?? null} />}
-      <div className="ck-relations">
-        {playerId !== null && <Relations playerId={playerId} profile={profile} isAttack={check.isAttackPage} />}
-        {!playerData && (
-          <p className="ck-line k-quiet">
-            <span className="k-late">
-              <span>{profileOrError ? "Faction and company unknown" : "Checking faction and company..."}</span>
-            </span>
-          </p>
-        )}
-      </div>
+      <Relations
+        key={playerId}
+        playerId={playerId}
+        profile={profile}
+        isAttack={check.isAttackPage}
+        hasFailed={profileOrError instanceof ApiError}
+      />
     </section>
   );
 });
 
 interface RelationsProps {
-  playerId: number;
+  /** Null until known. */
+  playerId: number | null;
   /** Null until loaded. */
   profile: OtherProfileKuvo | null;
   isAttack: boolean;
+  hasFailed: boolean;
 }
 
-const Relations = observer(({ playerId, profile, isAttack }: RelationsProps) => {
-  const relations = getRelationsAndBounty(playerId, profile);
-  const needsWarning = ({ attackWarning }: Relation) => isAttack && attackWarning !== undefined;
-  const warnings = relations.filter(needsWarning);
+const hasAttackWarning = ({ attackWarning }: Relation) => attackWarning !== undefined;
+
+/**
+ * Shows what a player is to the user, and below it the player's bounty. Long texts end in an ellipsis, so that both are
+ * always visible. A tap shows them whole.
+ */
+const Relations = observer(({ playerId, profile, isAttack, hasFailed }: RelationsProps) => {
+  const [isExpanded, setExpanded] = useState(false);
+  const allRelations = playerId === null ? [] : getRelationsAndBounty(playerId, profile);
+  const relations = allRelations.filter(hasAttackWarning);
+  const bountyOrGreeting = allRelations.filter((relation) => !hasAttackWarning(relation));
+  const hasOtherLine = !profile || bountyOrGreeting.length > 0;
+  const lineLimit = { "--lines": isExpanded ? "none" : hasOtherLine && relations.length > 0 ? 1 : 2 } as CSSProperties;
   return (
-    <>
-      {warnings.length > 0 && (
-        <div className="ck-warnings" role="alert">
-          {warnings.map(({ icon, attackWarning }) => (
-            <p key={attackWarning} className="ck-line">
-              <Icon path={icon} size="s" />
-              {attackWarning}
-            </p>
-          ))}
-        </div>
+    // biome-ignore lint/a11y/useKeyWithClickEvents: screen readers read the whole text anyway
+    // biome-ignore lint/a11y/noStaticElementInteractions: see above
+    <div className="ck-relations" data-expanded={isExpanded || undefined} onClick={() => setExpanded(!isExpanded)}>
+      {relations.length > 0 && (
+        <p className={isAttack ? "ck-warnings" : undefined} role={isAttack ? "alert" : undefined}>
+          <span className="k-clamp" style={lineLimit}>
+            {relations.map(({ icon, tone, text, attackWarning }) => (
+              <span key={text} className={isAttack ? undefined : `k-${tone}`}>
+                <Icon path={icon} size="s" />
+                {isAttack ? attackWarning : text}
+              </span>
+            ))}
+          </span>
+        </p>
       )}
-      {relations
-        .filter((relation) => !needsWarning(relation))
-        .map(({ icon, tone, text }) => (
-          <p key={text} className={`ck-line k-${tone}`}>
-            <Icon path={icon} size="s" />
-            {text}
-          </p>
-        ))}
-    </>
+      {bountyOrGreeting.length > 0 && (
+        <p className="k-clamp" style={lineLimit}>
+          {bountyOrGreeting.map(({ icon, tone, text }) => (
+            <span key={text} className={`k-${tone}`}>
+              <Icon path={icon} size="s" />
+              {text}
+            </span>
+          ))}
+        </p>
+      )}
+      {!profile && (
+        <p className="k-quiet k-late">
+          <span>{hasFailed ? "Faction and company unknown" : "Checking faction and company..."}</span>
+        </p>
+      )}
+    </div>
   );
 });
 
