@@ -86,7 +86,7 @@ ${
 <main class="content-wrapper">${drawHeading(title)}
 ${content}
 </main>
-${player && drawChatBox(player)}
+${player && drawDelayedContent(drawChatBox(player))}
 </body>
 </html>
 `;

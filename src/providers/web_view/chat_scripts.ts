@@ -1,14 +1,21 @@
+import { createPageScript } from "../../utils/page_script.ts";
+
 /**
- * Creates a page script that changes the style of the game's chat. The script returns a value, so that the caller can
- * tell that it has run.
+ * Runs in web pages. Hides or shows the game's chat, also one that the page adds later. Returns a value, so that the
+ * caller can tell that the script has run.
  */
-const createChatScript = (styleChange: string) =>
-  `(() => {
+function setChatHidden(isHidden: boolean) {
   try {
-    for (const chat of document.querySelectorAll("[class*='chat-app-container_'], #chatRoot")) chat.style.${styleChange};
+    const page = window as unknown as { __zendrakuvo?: { chatHidingStyles?: CSSStyleSheet } };
+    page.__zendrakuvo ??= {};
+    page.__zendrakuvo.chatHidingStyles ??= new CSSStyleSheet();
+    const hidingStyles = page.__zendrakuvo.chatHidingStyles;
+    hidingStyles.replaceSync("[class*='chat-app-container_'], #chatRoot { display: none !important }");
+    const otherStyles = document.adoptedStyleSheets.filter((one) => one !== hidingStyles);
+    document.adoptedStyleSheets = isHidden ? [...otherStyles, hidingStyles] : otherStyles;
   } catch {}
   return 123;
-})()`;
+}
 
-export const hideChatsScript = createChatScript('setProperty("display", "none", "important")');
-export const showChatsScript = createChatScript('removeProperty("display")');
+export const hideChatsScript = createPageScript(setChatHidden, true);
+export const showChatsScript = createPageScript(setChatHidden, false);

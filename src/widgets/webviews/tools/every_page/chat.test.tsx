@@ -43,3 +43,13 @@ test("shows a chat again that was hidden for full screen before the app was relo
   runInAction(() => Object.assign(page, { controller: {} }));
   expect(executedScripts).toEqual([showChatsScript]);
 });
+
+test("hides a chat that the web page adds later", () => {
+  const runScript = (script: string) => new Function(script)();
+  runScript(hideChatsScript);
+  document.body.innerHTML = '<aside id="chatRoot">Hello</aside>';
+  const getChatDisplay = () => getComputedStyle(document.querySelector("#chatRoot")!).display;
+  expect(getChatDisplay()).toBe("none");
+  runScript(showChatsScript);
+  expect(getChatDisplay()).toBe("block");
+});
