@@ -34,7 +34,7 @@ export function drawForeignShop(world: World, player: Player) {
         <button type="button" class="basket" aria-label="Buy some">+</button>
       </div>
       <form method="post" action="page.php?sid=travel" class="buyPanel___s1 tabletColE___s1">
-        <p class="question___s1">How many? Each costs ${formatDollars(price)}</p>
+        <p class="question___s1">How many would you like to buy?</p>
         <input class="input-money" name="amount" inputmode="numeric" aria-label="Amount" data-money="${Math.min(quantity, maxItemsPerTrip - boughtCount)}">
         <input type="hidden" name="item" value="${catalogueItem.id}">
         <button type="submit" class="zendra-btn">BUY</button>

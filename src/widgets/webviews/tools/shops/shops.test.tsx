@@ -86,6 +86,6 @@ test.each([
   Element.prototype.checkVisibility ??= () => true;
   const rowHtml = `<a class="travel-home"></a><p class="messageContent___x">You have purchased 5 / 15</p>
     <ul><li><span>$1,000</span><span class="inlineStock___x">x80</span>
-    <form><input class="input-money" ${limit}><button type="submit" class="zendra-btn">BUY</button></form></li></ul>`;
+    <form class="buyPanel___x"><p class="question___x">How many?</p><input class="input-money" ${limit}><button type="submit" class="zendra-btn">BUY</button></form></li></ul>`;
   expect(await getEnteredAmount(addMaxButtonsInForeignShops, createMoneyElement(cash) + rowHtml)).toBe(expected);
 });

@@ -82,11 +82,14 @@ export function addMaxButtonsInForeignShops(helpers: PageScriptHelpers) {
   };
   const getMaxToBuy = (row: Element, field: HTMLInputElement) => {
     const isElementVisible = (part: Element) => part.checkVisibility();
-    const buyQuestion = row.querySelector("[class*='buyPanel___'] [class*='question___']")?.textContent;
+    const buyQuestion = row.querySelector("[class*='buyPanel___'] [class*='question___']");
+    // Leaves out a question without a price, and a hidden one, which may not have its price yet.
+    const priceInQuestion =
+      buyQuestion?.textContent.includes("$") && isElementVisible(buyQuestion) ? buyQuestion.textContent : undefined;
     const priceElements = [...row.querySelectorAll("span")].filter(
       (part) => part.textContent.includes("$") && isElementVisible(part),
     );
-    const price = helpers.parseAmount((buyQuestion ?? priceElements.at(-1)?.textContent)?.split("$").at(-1));
+    const price = helpers.parseAmount((priceInQuestion ?? priceElements.at(-1)?.textContent)?.split("$").at(-1));
     const maxAffordable = price > 0 ? Math.floor((helpers.readCash() ?? 0) / price) : Number.POSITIVE_INFINITY;
     // Uses the page's own limit if there is one, as it already includes the stock and the room for items.
     const pageLimit = Number(field.dataset.money);
