@@ -87,3 +87,22 @@ test("forgets a value 10 seconds after the page has stopped showing it", async (
   now.mockRestore();
   reader.dispose();
 });
+
+test("reads data that the web page draws seconds after fetching them, and newer data without that delay", async () => {
+  vi.useFakeTimers();
+  let balance = "$1";
+  const { page, reader } = createTestPage({ runScript: async () => [{ it: balance }] });
+  const balanceQuery = page.watchPageValueAsObservable({ gamePages: ["trade"], readValue: () => "" });
+  runInAction(() => Object.assign(page, { currentUrl: `${platform.config.gameSite}/trade.php#step=view&ID=5` }));
+  await vi.advanceTimersByTimeAsync(2000);
+  balance = "$2";
+  await vi.advanceTimersByTimeAsync(2000);
+  const lateBalance = balanceQuery.value;
+  reader.onPageContentMayHaveChanged();
+  await vi.advanceTimersByTimeAsync(1500);
+  balance = "$3";
+  reader.onPageContentMayHaveChanged();
+  await vi.advanceTimersByTimeAsync(300);
+  vi.useRealTimers();
+  expect([lateBalance, balanceQuery.value]).toEqual(["$2", "$3"]);
+});

@@ -8,8 +8,8 @@ const readDelayMs = 200;
 /** Maximum time for reading a value again that the web page doesn't show yet. */
 const maxTotalRetryMs = 30_000;
 const maxRetryPauseMs = 1000;
-/** Pause before one more read after a successful one, as a web page may draw new data a moment after fetching it. */
-const secondReadDelayMs = 1000;
+/** Pauses before further reads after a successful one, as a web page may draw new data some time after fetching it. */
+const lateReadDelaysMs = [1000, 2500];
 /** Time for which a value is kept after the web page has stopped showing it, as the page may only be reloading. */
 const maxMissingValueKeptMs = 10_000;
 
@@ -60,7 +60,8 @@ export class PageValueReader {
   private _isReading = false;
   /** Whether something changed while the web page was being read. */
   private _hasPageChangedDuringRead = false;
-  private _needsReadForLateContent = false;
+  /** Number of reads for late content since the last change. */
+  private _lateReadCount = lateReadDelaysMs.length;
   private _pageChangedAt = 0;
   private _retryPauseMs = readDelayMs;
 
@@ -91,7 +92,12 @@ export class PageValueReader {
     this._pageChangedAt = performance.now();
     this._retryPauseMs = readDelayMs;
     this._hasPageChangedDuringRead = true;
-    this._needsReadForLateContent = true;
+    // Reads new content soon, instead of waiting for the pending read for late content.
+    if (this._lateReadCount > 0) {
+      clearTimeout(this._readTimer);
+      this._readTimer = undefined;
+    }
+    this._lateReadCount = 0;
     this._scheduleRead();
   }
 
@@ -145,9 +151,8 @@ export class PageValueReader {
       this._scheduleRead();
     } else if (this._hasPageChangedDuringRead) {
       this._scheduleRead();
-    } else if (this._needsReadForLateContent) {
-      this._needsReadForLateContent = false;
-      this._scheduleRead(secondReadDelayMs);
+    } else if (this._lateReadCount < lateReadDelaysMs.length) {
+      this._scheduleRead(lateReadDelaysMs[this._lateReadCount++]);
     }
   }
 }
