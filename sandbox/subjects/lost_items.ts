@@ -25,7 +25,7 @@ function getLostItems(world: World, player: Player) {
   }).filter(({ thing }) => !player.found.includes(thing));
 }
 
-/** Draws the empty map. The page script adds the lost items a little later. */
+/** Draws an empty element. The page script adds the map to it later, and after that the lost items. */
 export const drawEmptyLostItemsMap = ({ world, player }: PageRequest) =>
   html`<h5>Lost and found</h5><div id="map" data-things="${JSON.stringify(getLostItems(world, player))}"></div>`;
 
@@ -118,6 +118,9 @@ const mapScript = `
       layerGroup: () => new Group(),
     };
     window.zendra = { map: { lmap } };
+    setTimeout(drawItems, 1500);
+  };
+  const drawItems = () => {
     for (const { thing, id, x, y } of JSON.parse(element.dataset.things)) {
       const icon = L.icon({ iconUrl: "images/city_items/" + id + ".png" });
       const marker = L.marker([x, y], { icon }).addTo(lmap);

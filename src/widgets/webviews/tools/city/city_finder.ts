@@ -19,14 +19,19 @@ const maxMapWaitMs = 32_000;
 
 /**
  * Runs in the city page. Returns the ids of the items that the given script finds on the map, or `undefined` while the
- * map is loading, which may take seconds.
+ * map and its items are loading, which may take seconds.
  */
 function runFinderScript(source: string): string[] | undefined {
   // biome-ignore lint/security/noGlobalEval: runs the app's own script or the server's newer version
   const result = window.eval(source);
   if (!result || result === "NOT_READY") return undefined;
-  const ids = JSON.parse(result);
-  return Array.isArray(ids) ? ids.map(String) : [];
+  const page = window as unknown as { __zendrakuvo?: { cityMapSeenAt?: number } };
+  page.__zendrakuvo ??= {};
+  page.__zendrakuvo.cityMapSeenAt ??= performance.now();
+  const parsedResult = JSON.parse(result);
+  const ids = Array.isArray(parsedResult) ? parsedResult.map(String) : [];
+  // Waits ten seconds before the map counts as empty, as the game may add the items after the map.
+  return ids.length === 0 && performance.now() - page.__zendrakuvo.cityMapSeenAt < 10_000 ? undefined : ids;
 }
 
 /** Finds the items on the city's map and calculates their total value. */
