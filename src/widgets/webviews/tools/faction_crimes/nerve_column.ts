@@ -11,11 +11,11 @@ export function addNerveColumnAndHighlightUserCrime(
   playerId: number,
 ) {
   helpers.addStyles(`.kuvo-highlight-row { background: #f0f7 !important }
-    .kuvo-table-row > .kuvo-nnb { width: 40px }
+    .kuvo-table-row .kuvo-nnb { width: 40px }
     .kuvo-nnb-planning { width: 30px; padding-inline: 0 !important; font-size: 11px; text-align: center }
     @media (min-width: 785px) {
-      .kuvo-table-row > .level { width: 208px !important }
-      .kuvo-table-row-planning > .member { width: 230px !important }
+      .kuvo-table-row .level { width: 208px !important }
+      .kuvo-table-row-planning .member { width: 230px !important }
     }
     @media (max-width: 386px) { .kuvo-nnb-planning { display: none } }`);
 
@@ -23,7 +23,9 @@ export function addNerveColumnAndHighlightUserCrime(
     const cell = document.createElement("li");
     cell.className = `kuvo-nnb ${cellClass}`;
     cell.textContent = value;
-    row.insertBefore(cell, row.querySelector(`:scope > ${nextCellSelector}`));
+    // The cells may be in a list within the row.
+    const nextCell = row.querySelector(nextCellSelector);
+    (nextCell?.parentElement ?? row).insertBefore(cell, nextCell);
   };
   const getMemberId = (row: Element) => {
     const profileLink = row.querySelector<HTMLAnchorElement>("a[href*='profiles.php?XID=']");
@@ -31,7 +33,7 @@ export function addNerveColumnAndHighlightUserCrime(
   };
   const addColumn = (rows: readonly Element[], rowClass: string, nextCellSelector: string, cellClass: string) => {
     rows.forEach((row, index) => {
-      if (row.querySelector(":scope > .kuvo-nnb")) return;
+      if (row.querySelector(".kuvo-nnb")) return;
       row.classList.add(rowClass);
       const id = getMemberId(row);
       if (id !== undefined) addCell(row, nextCellSelector, cellClass, String(nerves[id] ?? "unk"));
