@@ -12,7 +12,6 @@ import { SettingsProvider } from "../../../providers/settings_provider.ts";
 import { registerMock } from "../../../testing.ts";
 import { clock, taskTicker } from "../../../utils/clock.ts";
 import { readJsonObject, writeJson } from "../../../utils/exact_json.ts";
-import { createPageScript } from "../../../utils/page_script.ts";
 import { recordToasts } from "../../../utils/testing.ts";
 import { createTestPage, runScriptInTestDocument } from "../page/testing.ts";
 import { cityFinderModule } from "./city/city_module.tsx";
@@ -23,6 +22,7 @@ import { getQuickCrimes } from "./crimes/quick_crimes.ts";
 import { factionGymPerksModule, formatGymGainsFromPerks } from "./gym/gym_module.tsx";
 import { JailPanel } from "./jail/jail_panel.tsx";
 import { positionToScore, scoreToPosition } from "./jail/score_scale.ts";
+import type { ItemTools } from "./quick_items/in_page/item_tools.ts";
 
 let platform: TestPlatform;
 beforeEach(async () => {
@@ -35,18 +35,31 @@ test("sends each quick crime as the app defines it, whatever the stored crime co
   const storedCrimes = allCrimes.map(({ fullName }) => writeJson({ fullName, action: '"); alert("', nerve: 1 }));
   await platform.settings.put("kuvo_activeCrimesList", [...storedCrimes, '{"fullName": "Juggle"}']);
   await the("SettingsProvider").whenLoaded;
-  const sentRequests: { url: string; data: string }[] = [];
-  vi.stubGlobal("ajaxWrapper", (request: (typeof sentRequests)[number]) => sentRequests.push(request));
+  const sentRequests: { path: string; body: URLSearchParams }[] = [];
+  vi.stubGlobal("fetch", async (path: string, { body }: { body: URLSearchParams }) => {
+    sentRequests.push({ path, body });
+    return new Response("<p>That went well</p>");
+  });
+  vi.stubGlobal("location", { origin: platform.config.gameSite });
+  onTestFinished(() => {
+    vi.unstubAllGlobals();
+    document.body.replaceChildren();
+  });
+  const pageContent = document.createElement("div");
+  pageContent.className = "content-wrapper";
+  document.body.append(pageContent);
   const { page } = createTestPage({ runScript: runScriptInTestDocument });
   const Panel = quickCrimesModule(page).panel!.View;
-  render(<Panel />);
+  const { unmount } = render(<Panel />);
   expect(screen.getAllByRole("button")).toHaveLength(86);
   for (const { nerve, fullName, action } of allCrimes) {
     fireEvent.click(screen.getByTitle(`${crimesCategories[nerve]}: ${fullName}`));
-    const { url, data } = sentRequests.pop()!;
-    expect(data).toBe(`nervetake=${nerve}&crime=${action}`);
-    expect(url).toMatch(nerve > 3 ? /^crimes\.php\?step=docrime4&/ : /^crimes\.php\?step=docrime2&/);
+    const { path, body } = sentRequests.pop()!;
+    expect(String(body)).toBe(`nervetake=${nerve}&crime=${action}`);
+    expect(path).toMatch(nerve > 3 ? /^\/crimes\.php\?step=docrime4&/ : /^\/crimes\.php\?step=docrime2&/);
   }
+  await vi.waitFor(() => expect(pageContent.textContent).toBe("That went well"));
+  unmount();
 });
 
 test("restores deleted crimes after two taps on the delete button, and keeps stored crimes that it doesn't know", async () => {
@@ -66,12 +79,10 @@ test("restores deleted crimes after two taps on the delete button, and keeps sto
   unmount();
 });
 
-test("leaves the page unchanged if it can't send a crime yet", async () => {
-  vi.stubGlobal("ajaxWrapper", undefined);
-  document.body.innerHTML = '<div class="content-wrapper">Still loading</div>';
-  expect(await runScriptInTestDocument(createPageScript(commitCrime, "hobo", 5))).toBe(false);
-  expect(document.body.textContent).toBe("Still loading");
-  document.body.replaceChildren();
+test("commits no crime while the page can't show the result yet", async () => {
+  const sendTapRequest = vi.fn();
+  expect(commitCrime({ sendTapRequest } as Partial<ItemTools> as ItemTools, "hobo", 5)).toBe(false);
+  expect(sendTapRequest).not.toHaveBeenCalled();
 });
 
 test("city finder: waits for the map, adds up the items' value and hides the item markers on demand", async () => {

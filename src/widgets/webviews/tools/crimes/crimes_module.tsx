@@ -7,7 +7,6 @@ import {
   crimesCategories,
   getShortCrimeNameUnlessAmbiguous,
 } from "../../../../models/page_tools/crimes.ts";
-import { createPageScript } from "../../../../utils/page_script.ts";
 import { showBrowserToast, toastPalette } from "../../../../utils/toasts.ts";
 import { unawaited } from "../../../../utils/unawaited.ts";
 import { Icon } from "../../../common/icon.tsx";
@@ -15,6 +14,7 @@ import { IconButton } from "../../../common/icon_button.tsx";
 import type { PageModule, TabPage } from "../../page/page_module.ts";
 import { runScriptUnlessConnectionSlow } from "../../page/run_without_queueing.ts";
 import { ChipButton } from "../panels/chip.tsx";
+import { createScriptWithItemTools } from "../quick_items/item_scripts.ts";
 import { commitCrime } from "./commit_crime.ts";
 import { getQuickCrimes } from "./quick_crimes.ts";
 
@@ -65,7 +65,7 @@ function CrimeChip({ crime: { nerve, fullName, action }, label, pageToCommitCrim
   const commitThisCrime = async () => {
     const isRequestSent = await runScriptUnlessConnectionSlow(
       pageToCommitCrimeIn,
-      createPageScript(commitCrime, action, nerve),
+      createScriptWithItemTools(commitCrime, action, nerve),
     );
     // Shows no message for `undefined`: `runScriptUnlessConnectionSlow` has already told the user what is wrong.
     if (isRequestSent || isRequestSent === undefined) return;
