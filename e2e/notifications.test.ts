@@ -143,9 +143,12 @@ test("delivers due notifications while the page is closed, and opens the right p
   await closePageAndWait(stockAlertPage);
 
   const openedGamePaths: string[] = [];
-  app.context.on("page", (page) =>
-    page.on("domcontentloaded", () => openedGamePaths.push(new URL(page.url()).pathname)),
-  );
+  // Records the first request instead of the loaded page, because the game's website redirects to its login page.
+  app.context.on("request", (request) => {
+    const { protocol, pathname } = new URL(request.url());
+    if (request.isNavigationRequest() && !request.redirectedFrom() && protocol !== "file:")
+      openedGamePaths.push(pathname);
+  });
   const energyPage = await tapNotification("Energy");
   const openButton = energyPage.getByRole("button", { name: "Open", exact: true });
   await vi.waitFor(
