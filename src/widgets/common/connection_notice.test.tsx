@@ -53,16 +53,26 @@ test("reloads the app after a restart of the host, but waits while a dialog has 
   expect(reload).toHaveBeenCalledTimes(1);
 });
 
-test("offers a phone a reload if the connection stays lost", () => {
-  vi.useFakeTimers();
-  onTestFinished(() => void vi.useRealTimers());
-  const protocol = vi.spyOn(location, "protocol", "get").mockReturnValue("https:");
-  onTestFinished(() => protocol.mockRestore());
+test("offers a reload only if the browser has refused the host's certificate", () => {
+  let reportRequest: (timing: Partial<PerformanceResourceTiming>) => void = () => undefined;
+  vi.stubGlobal(
+    "PerformanceObserver",
+    class {
+      constructor(onEntries: (list: { getEntries(): object[] }) => void) {
+        reportRequest = (timing) => act(() => onEntries({ getEntries: () => [timing] }));
+      }
+      observe() {}
+      disconnect() {}
+    },
+  );
+  onTestFinished(() => void vi.unstubAllGlobals());
   const connection = { stateStream: new ValueStream("lost") } as unknown as HostConnection;
   render(<ConnectionProblemNotice connection={connection} />);
-  act(() => void vi.advanceTimersByTime(20_000));
+  reportRequest({ responseStatus: 0, secureConnectionStart: 10_373, connectEnd: 10_373 });
+  reportRequest({ responseStatus: 0, secureConnectionStart: 0, connectEnd: 10_390 });
+  reportRequest({ responseStatus: 200, secureConnectionStart: 10_400, connectEnd: 10_420 });
   expect(screen.queryByRole("button")).toBeNull();
-  act(() => void vi.advanceTimersByTime(20_000));
+  reportRequest({ responseStatus: 0, secureConnectionStart: 15_618, connectEnd: 15_658 });
   screen.getByRole("button", { name: "Reload" });
 });
 

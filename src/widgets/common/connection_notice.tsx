@@ -8,8 +8,6 @@ import { noAutoCorrectProps } from "./no_auto_correct.ts";
 import { useClockValue } from "./use_clock_value.ts";
 import { useStreamValue } from "./use_stream.ts";
 
-const secondsUntilReloadOffer = 30;
-
 /** Shows why the app can't reach the host, or nothing while the connection works. */
 export function ConnectionProblemNotice({ connection }: { connection: HostConnection }) {
   const state = useStreamValue(connection.stateStream);
@@ -36,17 +34,27 @@ export function ConnectionProblemNotice({ connection }: { connection: HostConnec
 }
 
 /**
- * Shows that the connection is being restored. On other devices, offers a reload after a while: only the browser itself
- * can ask the user to accept the host's certificate once more, which Firefox needs after each renewal.
+ * Whether a request failed because the browser refused the host's certificate. Then the TLS handshake has taken some
+ * time. If the host doesn't answer, there was none, and its start is 0 or equals its end.
+ */
+const isCertificateRefusal = ({ responseStatus, secureConnectionStart, connectEnd }: PerformanceResourceTiming) =>
+  responseStatus === 0 && secureConnectionStart > 0 && connectEnd > secureConnectionStart;
+
+/**
+ * Shows that the connection is being restored. After a renewal of the host's certificate, Firefox users have to accept
+ * the new one, which Firefox only offers when the page is loaded.
  */
 function LostConnectionNotice() {
-  const [lostSeconds, setLostSeconds] = useState(0);
+  const [isCertificateRefused, setIsCertificateRefused] = useState(false);
   useEffect(() => {
-    // Leaves out the time in which a phone sleeps, as the connection is soon restored afterwards.
-    const timer = setInterval(() => setLostSeconds((seconds) => seconds + 1), 1000);
-    return () => clearInterval(timer);
+    const observer = new PerformanceObserver((requests) => {
+      if ((requests.getEntries() as PerformanceResourceTiming[]).some(isCertificateRefusal))
+        setIsCertificateRefused(true);
+    });
+    observer.observe({ type: "resource" });
+    return () => observer.disconnect();
   }, []);
-  if (lostSeconds < secondsUntilReloadOffer || location.protocol !== "https:") {
+  if (!isCertificateRefused) {
     return (
       <div className="k-lost" role="status">
         Connecting to your computer again...
@@ -55,8 +63,8 @@ function LostConnectionNotice() {
   }
   return (
     <div className="k-lost k-fault" role="status" style={{ top: "auto", bottom: 72 }}>
-      Your computer doesn't answer. If Zendra Kuvo runs there and this device is in the same network, reload. If that
-      doesn't help, scan the code that npm start prints.
+      Your browser doesn't accept your computer's certificate, which is renewed once a year. Reload to accept the new
+      one.
       <button type="button" onClick={reloadClient}>
         Reload
       </button>
