@@ -58,23 +58,27 @@ test.each([
   if (name === "phone") await openMenu(page);
   await page.getByRole("link", { name: "Profile" }).waitFor();
 
-  // Reloads the client while the game gives this answer to all requests. Returns the sections that the menu then has:
-  // only a user with a key has a profile.
-  const getSectionsAfter = async (answer: object, expectedMessage: string) => {
-    await controlGame(dataFolder, "fault", { on: "", times: 100, ...answer });
+  const reloadWithFaultyGame = async (fault: object) => {
+    await controlGame(dataFolder, "fault", { on: "", times: 100, ...fault });
     await page.reload();
-    if (name === "phone") await openMenu(page);
-    await page.getByRole("link", { name: "Settings" }).click();
-    // Expects the focus on the page after the menu has closed, so that keys scroll the page.
-    await page
-      .locator(name === "phone" ? "main:focus" : "main")
-      .getByText(expectedMessage)
-      .waitFor();
+  };
+  // Returns the sections that the menu has. Only a user with a key has a profile.
+  const getSections = async () => {
     if (name === "phone") await openMenu(page);
     return page.getByRole("link").allInnerTexts();
   };
-  expect(await getSectionsAfter({ answer: "502" }, "Your key is kept")).toContain("Profile");
-  expect(await getSectionsAfter({ answer: "error", code: 2 }, "NO USER LOADED")).not.toContain("Profile");
+  await reloadWithFaultyGame({ answer: "502" });
+  if (name === "phone") await openMenu(page);
+  await page.getByRole("link", { name: "Settings" }).click();
+  // Expects the focus on the page after the menu has closed, so that keys scroll the page.
+  await page
+    .locator(name === "phone" ? "main:focus" : "main")
+    .getByText("Your key is kept")
+    .waitFor();
+  expect(await getSections()).toContain("Profile");
+  await reloadWithFaultyGame({ answer: "error", code: 2 });
+  await page.getByText("The game no longer accepts your API key").waitFor();
+  expect(await getSections()).not.toContain("Profile");
 });
 
 test("works in the last browser version that old phones get", async () => {
