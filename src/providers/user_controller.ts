@@ -167,8 +167,8 @@ export class UserController {
    */
   signOutIfKeyRejected(rejectedKey: string) {
     if (this.apiKey === "" || rejectedKey !== this.apiKey) return;
-    this.removeUser();
     this._setAndStoreApiKeyRejected(true);
+    this.removeUser();
     find("DrawerPageState")?.openApiKeyForm();
   }
 

@@ -17,6 +17,11 @@ declare module "../../config/pages.ts" {
   }
 }
 
+function stopWatcherAndDiscardChain() {
+  the("ChainStatusController").deactivateWatcher();
+  the("ChainStatusController").discardPreviousFactionChain();
+}
+
 /** The chaining page, with the chain watcher and lists of possible targets. */
 export const chainingFeature = {
   pages: {
@@ -27,9 +32,11 @@ export const chainingFeature = {
   controllerFactories: {
     ChainStatusController: () => new ChainStatusController(),
   },
-  onSignInOrOut() {
-    the("ChainStatusController").deactivateWatcher();
-    the("ChainStatusController").discardPreviousFactionChain();
+  onSignInOrOut(id: number) {
+    // Keeps the chain watcher on after the game has rejected the API key: it warns the user like after any other failure
+    // of the API, and continues with a new key.
+    if (id === 0 && !the("UserController").isApiKeyRejected) stopWatcherAndDiscardChain();
   },
+  onDifferentPlayerSignedIn: stopWatcherAndDiscardChain,
   onFactionChanged: () => the("ChainStatusController").discardPreviousFactionChain(),
 } satisfies Feature;

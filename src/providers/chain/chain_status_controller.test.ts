@@ -4,6 +4,7 @@ import { registerFeatures } from "../../config/features.ts";
 import { provide, registerAndInitInstance, the } from "../../config/registry.ts";
 import { ChainDetails, type ChainModel } from "../../models/chaining/chain_model.ts";
 import { PanicTargetModel } from "../../models/chaining/panic_target_model.ts";
+import { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import { chainingFeature } from "../../pages/chaining/register.ts";
 import type { ConnectionState } from "../../platform/host_connection.ts";
 import { prefs } from "../../services/prefs.ts";
@@ -344,6 +345,27 @@ test("resets the chain for another player or faction, and stops watching when th
     false,
     false,
   ]);
+});
+
+test("raises an alarm after the game has rejected the API key, and keeps watching with a new one", async () => {
+  registerFeatures([chainingFeature]);
+  Object.assign(the("DrawerPageState"), { openApiKeyForm: () => undefined });
+  const user = the("UserController");
+  user.apiKey = "DeletedKey";
+  await chainController.activateWatcher();
+  await passSeconds(1);
+  user.signOutIfKeyRejected("DeletedKey");
+  gameChain.isDown = true;
+  await passSeconds(30);
+  expect([chainController.watchDefcon, getPlayedSounds().at(-1)]).toEqual(["apiFail", "connection.wav"]);
+  const signIn = (playerId: number, userApiKey: string) =>
+    user.setUserDetails({ ...OwnProfileBasic.createEmptyRecord(), playerId, userApiKey, userApiKeyValid: true });
+  signIn(7, "NewKey");
+  gameChain.isDown = false;
+  await passSeconds(10);
+  expect([chainController.watcherActive, chainController.watchDefcon]).toEqual([true, "green1"]);
+  signIn(8, "OtherPlayersKey");
+  await vi.waitFor(() => expect(chainController.watcherActive).toBe(false));
 });
 
 test("resumes the chain watcher after a reload, warns about blocked sounds, and moves to another device", async () => {
