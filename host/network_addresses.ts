@@ -18,7 +18,7 @@ async function findAddressTowardsInternet(): Promise<string | undefined> {
   return address;
 }
 
-/** Returns whether this computer has the address at the moment. 0.0.0.0 and :: stand for all of its addresses. */
+/** Returns whether this computer has the address at the moment. */
 export async function hasAddress(address: string): Promise<boolean> {
   const socket = createSocket(isIPv6(address) ? "udp6" : "udp4");
   const isBound = await new Promise<boolean>((done) => {

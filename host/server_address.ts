@@ -74,7 +74,7 @@ export class ServerAddressAndCertificate {
     const { listen } = this.listenOptions;
     if (listen === undefined) return;
     this._reloadUserCertificate();
-    const isAvailable = await hasAddress(listen);
+    const isAvailable = isAnyAddress(listen) || (await hasAddress(listen));
     this.listenAddress = isAvailable ? listen : "127.0.0.1";
     const ownAddresses = isAnyAddress(listen) ? await getNetworkIpv4Addresses() : isAvailable ? [listen] : [];
     const userCertificate = this._userCertificateAndKey && new X509Certificate(this._userCertificateAndKey.cert);
