@@ -32,9 +32,6 @@ interface AppShell {
   callSectionFromOutside(section: DrawerSection, props?: object): void;
 }
 
-/** Drawer sections and web pages, which stay as they are, or what may close: opened pages and the notifications. */
-const fieldContainerSelector = `#app-side, #browser-side, [data-page], ${getLayoutPartSelector("notifications")}`;
-
 /**
  * Whether text that the user has typed would be lost if all dialogs and the notifications closed, and with
  * `closesPages`, all opened pages, too.
@@ -42,9 +39,12 @@ const fieldContainerSelector = `#app-side, #browser-side, [data-page], ${getLayo
 export const wouldLoseTypedText = (closesPages: boolean) =>
   globalThis.document !== undefined &&
   findUnsubmittedFields().some((field) => {
-    // Undefined in a dialog.
-    const container = field.closest(fieldContainerSelector) ?? undefined;
-    return container?.matches("[data-page]") ? closesPages : !container?.id;
+    const notificationSelector = getLayoutPartSelector("notifications");
+    const container = field.closest(`#app-side, #browser-side, [data-page], ${notificationSelector}`);
+    // A field without a container is in a dialog.
+    if (!container || container.matches(notificationSelector)) return true;
+    // Drawer sections and web pages stay as they are.
+    return closesPages && container.matches("[data-page]");
   });
 
 /**
