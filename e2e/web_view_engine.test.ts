@@ -19,6 +19,8 @@ import type {
   NewViewOptions,
   PageScript,
   ViewSettings,
+  WebPageDialog,
+  WebPageDialogAnswer,
   WebViewEvent,
   WebViews,
 } from "../src/platform/web_views.ts";
@@ -83,6 +85,15 @@ const waitForLiveViewEvent = <K extends LiveViewEvent["is"]>(
   );
 const waitForResult = (id: string, source: string, value: unknown) =>
   vi.waitFor(async () => expect(await views.evaluate(id, source)).toEqual(value), { interval: 20 });
+
+/** Answers the dialogs of web pages until the returned function is called. */
+const answerDialogs = (
+  getAnswer: (dialog: WebPageDialog, viewId: string) => WebPageDialogAnswer | Promise<WebPageDialogAnswer>,
+) =>
+  platform.on("webView", async ({ viewId, ...event }) => {
+    if (event.is === "dialog" && event.dialog)
+      await views.answerDialog(viewId, event.dialog.number, await getAnswer(event.dialog, viewId));
+  });
 
 beforeAll(async () => {
   siteAddress = await site.startAndGetAddress();
@@ -444,7 +455,7 @@ test("lets dialogs and logins wait for the user", async () => {
   const id = await openView("/asks");
   const dialogs: unknown[] = [];
   const stopFunctions = [
-    platform.setRequestHandler("webView.dialog", async (_, dialog) => {
+    answerDialogs(({ number: _, ...dialog }) => {
       dialogs.push(dialog);
       return { accept: true, typedText: "Cy" };
     }),
@@ -474,28 +485,45 @@ test("lets dialogs and logins wait for the user", async () => {
   for (const stop of stopFunctions) stop();
 });
 
-test("reports a dialog that closes without an answer, and doesn't use a late answer for the next one", async () => {
+test("tells a reloaded client about an open dialog, and reports when it closes without an answer", async () => {
   site.pages.set("/asks", "<script>window.ask = () => setTimeout(() => { window.answer = confirm('Sure?') })</script>");
   const id = await openView("/asks");
-  const answers: ((answer: { accept: boolean }) => void)[] = [];
-  const stopHandling = platform.setRequestHandler("webView.dialog", () => new Promise((done) => answers.push(done)));
-  await views.evaluate(id, "ask()");
-  await vi.waitFor(() => expect(answers).toHaveLength(1));
-  viewEvents = [];
+  const openDialog = async () => {
+    viewEvents = [];
+    await views.evaluate(id, "ask()");
+    return (await waitForEvent(id, "dialog")).dialog!.number;
+  };
+  const abandonedDialogNumber = await openDialog();
+  expect(await views.getOpenDialog(id)).toMatchObject({ number: abandonedDialogNumber, message: "Sure?" });
   await views.loadUrl(id, "http://www.game.test/asks");
-  await waitForEvent(id, "dialogClosed");
+  await waitForEvent(id, "dialog", ({ dialog }) => dialog === null);
   await waitUntilLoaded(id);
-  await views.evaluate(id, "ask()");
-  await vi.waitFor(() => expect(answers).toHaveLength(2));
-  answers[0]!({ accept: true });
-  // Gives the late answer time to reach the page.
-  await new Promise((done) => setTimeout(done, 300));
-  answers[1]!({ accept: false });
+  const dialogNumber = await openDialog();
+  await views.answerDialog(id, abandonedDialogNumber, { accept: true });
+  await views.answerDialog(id, dialogNumber, { accept: false });
   await waitForResult(id, "answer", false);
-  stopHandling();
 });
 
-test("asks once for a login that two tabs need, and again if the first tab doesn't get it", async () => {
+test("keeps unsaved text if the user leaves or closes a page while it shows a dialog", async () => {
+  const body =
+    "<textarea></textarea><script>onbeforeunload = (event) => event.preventDefault(); ask = () => setTimeout(confirm)</script>";
+  site.pages.set("/letter", body);
+  const id = await openView("/letter");
+  const openDialog = async () => {
+    viewEvents = [];
+    await views.callAsyncFunction(id, "document.querySelector('textarea').value = 'half a letter'; ask()", {});
+    await waitForEvent(id, "dialog", ({ dialog }) => dialog !== null);
+  };
+  await openDialog();
+  await views.loadUrl(id, "http://www.game.test/asks");
+  await waitForEvent(id, "dialog", ({ dialog }) => dialog?.kind === "beforeunload");
+  expect(await views.tryToClosePage(id)).toBe(false);
+  await openDialog();
+  expect(await views.tryToClosePage(id)).toBe(false);
+  expect(await views.evaluate(id, "document.querySelector('textarea').value")).toBe("half a letter");
+});
+
+test("asks in each tab for a login that several need, until the user has entered it in one of them", async () => {
   // Pages of their own, as the engine requests an address only once at a time.
   const paths = ["/club/1", "/club/2", "/club/3"];
   for (const path of paths)
@@ -510,26 +538,13 @@ test("asks once for a login that two tabs need, and again if the first tab doesn
     const id = await openView(path);
     return views.evaluate(id, "document.body.textContent");
   };
-  site.requests.length = 0;
   const tabTexts = Promise.all(paths.map(openClub));
-  await vi.waitFor(() => expect(site.requests.filter((request) => request.includes("/club/"))).toHaveLength(3));
-  await vi.waitFor(() => expect(answers).toHaveLength(1));
+  await vi.waitFor(() => expect(answers).toHaveLength(3));
   answers[0]!(null);
-  await vi.waitFor(() => expect(answers).toHaveLength(2));
   answers[1]!({ user: "two", password: "tabs" });
   expect((await tabTexts).filter((text) => text === "in")).toHaveLength(2);
-  expect(answers).toHaveLength(2);
+  expect(answers).toHaveLength(3);
   stopHandling();
-});
-
-test("keeps a page with unsaved text if nobody answers whether it may be left", async () => {
-  site.pages.set("/letter", "<textarea></textarea><script>onbeforeunload = (event) => event.preventDefault()</script>");
-  const id = await openView("/letter");
-  // Changes the text by a call that counts as user input. Without any, browsers leave a page without asking.
-  await views.callAsyncFunction(id, "document.querySelector('textarea').value = 'half a letter'", {});
-  await views.loadUrl(id, "http://www.game.test/asks");
-  await new Promise((done) => setTimeout(done, 1000));
-  expect(await views.evaluate(id, "document.querySelector('textarea')?.value")).toBe("half a letter");
 });
 
 test("keeps a site's login until it is deleted, and then asks again for that login only", async () => {
@@ -1185,7 +1200,7 @@ test("leaves a hanging page that listens to being left, but waits for slow serve
 
   // The user stays on both pages that ask: on one at once, on the other after longer than the time limit.
   const askingViews: string[] = [];
-  const stopHandling = platform.setRequestHandler("webView.dialog", async (id) => {
+  const stopHandling = answerDialogs(async (_, id) => {
     if (askingViews.push(id) > 1) await new Promise((done) => setTimeout(done, 6000));
     return { accept: false };
   });
@@ -1217,7 +1232,7 @@ test("closes a tab's page at once, unless it has unsaved text", async () => {
   const unsavedPage = "<textarea></textarea><script>onbeforeunload = (event) => event.preventDefault()</script>";
   site.pages.set("/letter", unsavedPage);
   const questions: unknown[] = [];
-  const stopHandling = platform.setRequestHandler("webView.dialog", async (_, dialog) => {
+  const stopHandling = answerDialogs((dialog) => {
     questions.push(dialog);
     return { accept: true };
   });
@@ -2409,52 +2424,6 @@ describe("live pictures and input", () => {
       tap(30);
       await waitForResult(id, "pressed.length", 1);
     });
-  });
-
-  test("shows a page's dialog when its tab is the current one, or when it blocks the current one", async () => {
-    const shownDialogs: string[] = [];
-    site.pages.set("/quiet", "<p>quiet");
-    site.pages.set(
-      "/loud",
-      "<script>window.ask = (text) => setTimeout(() => { window.answer = confirm(text) })</script>",
-    );
-    const [currentView, otherView] = [await openView("/quiet"), await openView("/loud")];
-    const stopFunctions = [
-      platform.setRequestHandler("webView.dialog", async (_, { message }) => {
-        shownDialogs.push(message);
-        return { accept: true };
-      }),
-      platform.setRequestHandler("webView.createWindow", (_, { windowId }) => {
-        void views.create("loud window", { scripts: [], settings: viewSettings, windowId });
-        return true;
-      }),
-    ];
-    const screen = new TestScreen(platform);
-    const showView = async (id: string) => {
-      screen.send({ ...showMessage, id });
-      await waitForResult(id, "document.visibilityState", "visible");
-    };
-    await showView(currentView);
-    await views.evaluate(otherView, "void ask('left')");
-    await new Promise((done) => setTimeout(done, 300));
-    await views.loadUrl(otherView, "http://www.game.test/loud");
-    await vi.waitFor(() =>
-      expect(viewEvents.filter(({ is, viewId }) => is === "loadStop" && viewId === otherView)).toHaveLength(2),
-    );
-    await views.evaluate(otherView, "void ask('stays')");
-    await new Promise((done) => setTimeout(done, 300));
-    expect(shownDialogs).toEqual([]);
-    await showView(otherView);
-    await waitForResult(otherView, "answer", true);
-    expect(shownDialogs).toEqual(["stays"]);
-
-    await views.evaluate(otherView, "void open('/quiet')");
-    await waitUntilLoaded("loud window", "/quiet");
-    await showView("loud window");
-    await views.evaluate(otherView, "void ask('opener')");
-    await vi.waitFor(() => expect(shownDialogs).toEqual(["stays", "opener"]));
-    screen.close();
-    for (const stop of stopFunctions) stop();
   });
 
   test("ends with a picture of the final page after quick changes", async () => {

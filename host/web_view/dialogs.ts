@@ -1,61 +1,79 @@
-import { setTimeout } from "node:timers/promises";
+import type { WebPageDialog, WebPageDialogAnswer } from "../../src/platform/web_views.ts";
 import { RateLimiter } from "../../src/utils/rate_limiter.ts";
-import type { HostContext } from "../context.ts";
-import type { Page } from "./page.ts";
+import type { EventParams, ProtocolSession } from "./protocol.ts";
 
-/** Timeout for the user's answer to a dialog, which blocks the page meanwhile. */
-const dialogTimeoutMs = 5 * 60_000;
 const maxTextLength = 10_000;
+/** Delays the answers to a page that opens dialogs in a loop, which would otherwise keep the host busy, too. */
+const unseenDialogDurationMs = 1000;
 
-/**
- * Shows the page's dialogs to the user. The page is blocked until the answer. `waitWhileOtherTabShown` waits while the
- * user looks at another tab.
- */
-export function forwardDialogs(context: HostContext, page: Page, waitWhileOtherTabShown: () => Promise<void>) {
-  const dialogRateLimiter = new RateLimiter(10, 20_000);
-  /** Increases when a dialog opens and when it closes. */
-  let dialogChangeCount = 0;
-  /** Whether the client was asked to show the dialog that is open now. */
-  let isShownByClient = false;
-  page.session.on("Page.javascriptDialogClosed", () => {
-    dialogChangeCount++;
-    if (isShownByClient) page.emit({ is: "dialogClosed" });
-    isShownByClient = false;
-  });
-  page.session.on("Page.javascriptDialogOpening", async ({ type, message, defaultPrompt, url }) => {
-    const countAtOpening = ++dialogChangeCount;
+interface PageOfDialogs {
+  readonly session: ProtocolSession;
+  readonly viewId: string;
+  readonly onCloseDecided: ((hasClosed: boolean) => void) | undefined;
+  emit(event: { is: "dialog"; dialog: WebPageDialog | null }): void;
+}
+
+/** Reports a page's dialogs to the client. The page is blocked until the user answers, however late. */
+export class PageDialogs {
+  private readonly _page: PageOfDialogs;
+  private readonly _rateLimiter = new RateLimiter(10, 20_000);
+  private _lastDialogNumber = 0;
+  /** The open dialog that the client shows. Null: none. */
+  shownDialog: WebPageDialog | null = null;
+
+  constructor(page: PageOfDialogs) {
+    this._page = page;
+    page.session.on("Page.javascriptDialogOpening", (dialog) => this._onOpening(dialog));
+    page.session.on("Page.javascriptDialogClosed", () => {
+      this._lastDialogNumber++;
+      if (!this.shownDialog) return;
+      this.shownDialog = null;
+      page.emit({ is: "dialog", dialog: null });
+    });
+  }
+
+  private _onOpening({ type, message, defaultPrompt, url }: EventParams<"Page.javascriptDialogOpening">) {
+    const page = this._page;
+    const number = ++this._lastDialogNumber;
     if (type === "beforeunload" && page.onCloseDecided) {
       // Keeps the page open and running. The client shows the tab, and only then asks the user.
-      page.session.post("Page.handleJavaScriptDialog", { accept: false });
+      this._closeDialog({ accept: false });
       page.onCloseDecided(false);
-      return;
+    } else if (page.viewId && this._rateLimiter.tryAcquire()) {
+      this.shownDialog = {
+        number,
+        kind: type,
+        message: message.slice(0, maxTextLength),
+        initial: (defaultPrompt ?? "").slice(0, maxTextLength),
+        host: URL.canParse(url) ? new URL(url).host : "",
+      };
+      page.emit({ is: "dialog", dialog: this.shownDialog });
+    } else {
+      // Answers for the user, as no tab shows the page or the page opens dialogs in a loop. Only allows leaving the page.
+      const answerUnlessClosed = () => {
+        if (number === this._lastDialogNumber) this._closeDialog({ accept: type === "beforeunload" });
+      };
+      setTimeout(answerUnlessClosed, page.viewId ? unseenDialogDurationMs : 0);
     }
-    // Dialogs of a hidden tab wait. "beforeunload" doesn't, as the user or the app has just started the navigation that
-    // it concerns.
-    if (type !== "beforeunload" && page.viewId) await waitWhileOtherTabShown();
-    // A navigation may have closed the dialog meanwhile.
-    if (countAtOpening !== dialogChangeCount || page.isClosed || page.hasCrashedOrHung) return;
-    const dialogRequest = {
-      kind: type,
-      message: message.slice(0, maxTextLength),
-      initial: (defaultPrompt ?? "").slice(0, maxTextLength),
-      host: URL.canParse(url) ? new URL(url).host : "",
-    };
-    // The answer for dialogs that the user doesn't see, as no tab shows the page or the page opens dialogs in a loop.
-    // It only allows leaving the page.
-    const defaultAnswer: { accept: boolean; typedText?: string } = { accept: type === "beforeunload" };
-    const isUserAsked = page.viewId !== "" && dialogRateLimiter.tryAcquire();
-    // Slows down a page that opens dialogs in a loop, which would otherwise keep the host busy, too.
-    if (page.viewId && !isUserAsked) await setTimeout(1000);
-    isShownByClient = isUserAsked;
-    // Declines the dialog if the user doesn't respond in time, as accepting could lose unsaved text.
-    const { accept, typedText } = isUserAsked
-      ? await context.requestFromClient("webView.dialog", [page.viewId, dialogRequest], dialogTimeoutMs, {
-          accept: false,
-        })
-      : defaultAnswer;
-    // Ignores the answer to a dialog that has closed meanwhile, as it would answer the page's next one.
-    if (countAtOpening !== dialogChangeCount) return;
-    page.session.post("Page.handleJavaScriptDialog", { accept, promptText: typedText });
-  });
+  }
+
+  /** Answers the dialog with this number. Ignores the answer if that dialog has closed, as the next one may be open. */
+  answer(dialogNumber: number, answer: WebPageDialogAnswer) {
+    if (dialogNumber === this.shownDialog?.number) this._closeDialog(answer);
+  }
+
+  get isAskingWhetherToLeave() {
+    return this.shownDialog?.kind === "beforeunload";
+  }
+  /**
+   * Cancels the open dialog before the page is left. Otherwise, the engine would leave the page without asking about
+   * unsaved text.
+   */
+  cancelShownDialog() {
+    if (this.shownDialog) this._closeDialog({ accept: false });
+  }
+
+  private _closeDialog({ accept, typedText }: WebPageDialogAnswer) {
+    this._page.session.post("Page.handleJavaScriptDialog", { accept, promptText: typedText });
+  }
 }

@@ -10,7 +10,6 @@ import { forwardBridgeCalls } from "./bridge.ts";
 import { Chromium } from "./chromium.ts";
 import { forwardConsole } from "./console.ts";
 import { CookieBackup } from "./cookies.ts";
-import { forwardDialogs } from "./dialogs.ts";
 import { FileTransfers } from "./file_transfers.ts";
 import { initialViewport } from "./launcher.ts";
 import { NewWindows } from "./new_windows.ts";
@@ -46,8 +45,6 @@ export class Engine {
   plainTextOfFormattedCopy = "";
   /** The view whose pictures the client gets now. Undefined: none. */
   private _shownView: View | undefined;
-  /** The view that the user looked at last, also after leaving the browser. */
-  private _lastShownView: View | undefined;
   private readonly _pageCreatedOrShownListeners = new Set<() => void>();
   /** Scripts that run in every tab, in addition to the scripts of each view. */
   private _tabScripts: readonly PageScript[] = [];
@@ -161,7 +158,6 @@ export class Engine {
    */
   async showView(view: View | undefined) {
     this._shownView = view;
-    this._lastShownView = view ?? this._lastShownView;
     const engineRun = await this._currentRunPromise;
     if (engineRun) await this._bringShownViewToFront(engineRun.chromium);
   }
@@ -183,26 +179,6 @@ export class Engine {
   private _notifyPageCreatedOrShown = () => {
     for (const listener of this._pageCreatedOrShownListeners) listener();
   };
-
-  /** Waits while the user looks at another tab, unless that tab is blocked by the same dialog as this page. */
-  private async _waitWhileOtherTabShown(page: Page) {
-    const isInBackground = () => {
-      const shownPage = this.views.get(this._lastShownView?.id ?? "")?.page;
-      return (
-        shownPage !== undefined &&
-        shownPage.topAccessibleOpenerOrSelf !== page.topAccessibleOpenerOrSelf &&
-        !page.isClosed
-      );
-    };
-    while (isInBackground()) {
-      await new Promise<void>((done) => {
-        const removeListener = this.addPageCreatedOrShownListener(() => {
-          removeListener();
-          done();
-        });
-      });
-    }
-  }
 
   /** Sets the size of the box that shows web pages, and lays out this page for the new size. */
   async setViewSize(size: { width: number; height: number; ratio: number }, page: Page) {
@@ -342,7 +318,6 @@ export class Engine {
     page.prepareForScripts(this._bridgeGlobalNames);
     page.documents.setTouchEmulated(!this._hasMouse);
     forwardBridgeCalls(this.hostContext, page, this._bridgeGlobalNames.settleFunction);
-    forwardDialogs(this.hostContext, page, () => this._waitWhileOtherTabShown(page));
     forwardConsole(page.session, (event) => page.emit(event));
     fileTransfers.forwardFileChoosers(page);
     // A page in a paused view still loads, and is frozen again afterwards.

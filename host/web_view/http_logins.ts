@@ -11,6 +11,7 @@ const getLoginKey = ({ host, realm }: LoginRealm) => `${host} ${realm}`;
  */
 export class HttpLoginStore {
   private readonly _loginsByKey = new Map<string, HttpAuthLogin>();
+  private readonly _awaitedLoginsByKey = new Map<string, PromiseWithResolvers<HttpAuthLogin>>();
   /** Logins that the user has deleted, but Chromium still has. */
   private readonly _deletedLoginsInChromium = new Map<string, LoginRealm>();
   /** Keys of stored logins that Chromium has lost together with a deleted login for the same host. */
@@ -26,7 +27,18 @@ export class HttpLoginStore {
 
   addLogin(login: HttpAuthLogin) {
     keepOutOfLogs(login.password);
-    this._loginsByKey.set(getLoginKey(login), login);
+    const loginKey = getLoginKey(login);
+    this._loginsByKey.set(loginKey, login);
+    this._awaitedLoginsByKey.get(loginKey)?.resolve(login);
+    this._awaitedLoginsByKey.delete(loginKey);
+  }
+
+  /** Resolves when the user next enters a login for this site. */
+  waitForLogin(loginRealm: LoginRealm): Promise<HttpAuthLogin> {
+    const loginKey = getLoginKey(loginRealm);
+    const awaitedLogin = this._awaitedLoginsByKey.get(loginKey) ?? Promise.withResolvers<HttpAuthLogin>();
+    this._awaitedLoginsByKey.set(loginKey, awaitedLogin);
+    return awaitedLogin.promise;
   }
 
   /**

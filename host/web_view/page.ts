@@ -5,6 +5,7 @@ import { unawaited } from "../../src/utils/unawaited.ts";
 import type { HostContext } from "../context.ts";
 import { EventEmitter } from "../events.ts";
 import { PageClientScripts } from "./client_scripts.ts";
+import { PageDialogs } from "./dialogs.ts";
 import { Documents, type JavaScriptWorld } from "./documents.ts";
 import type { PageEvents } from "./page_events.ts";
 import { PageFields } from "./page_fields.ts";
@@ -145,6 +146,7 @@ export class Page {
   readonly frameUrls = new Map<string, string>();
   readonly documents: Documents;
   readonly clientScripts: PageClientScripts;
+  readonly dialogs: PageDialogs;
   readonly scrollPositions = new ScrollPositions(this);
   readonly events = new EventEmitter<PageEvents>();
   private _stalledNavigationTimer: ReturnType<typeof setTimeout> | undefined;
@@ -186,6 +188,7 @@ export class Page {
       },
     });
     this.clientScripts = new PageClientScripts(this);
+    this.dialogs = new PageDialogs(this);
     this.userActions = new UserActions(opener?.userActions);
     this.isOpenedByTap = opener?.lastOpenedWindow.isByTap ?? false;
     this.isOpenedInBackground = opener?.lastOpenedWindow.isInBackground ?? false;
@@ -222,11 +225,6 @@ export class Page {
   /** Whether the app is just leading the page to another address. */
   get isAppNavigationPending(): boolean {
     return this._pendingAppNavigation !== undefined;
-  }
-
-  /** The first of the pages that can access each other by script. A dialog in one of them blocks all. */
-  get topAccessibleOpenerOrSelf(): Page {
-    return this.opener && this.canAccessOpener ? this.opener.topAccessibleOpenerOrSelf : this;
   }
 
   /** Throws if the page is closed or has crashed. */
@@ -355,6 +353,7 @@ export class Page {
     params?: CommandParams<M>,
   ) {
     if (this.isClosed) throw createViewGoneError();
+    if (!this.dialogs.isAskingWhetherToLeave) this.dialogs.cancelShownDialog();
     this._hasWebPageRequestedNavigation = false;
     this._isForwarding = false;
     this.userActions.recordAppNavigation();
@@ -411,6 +410,9 @@ export class Page {
    */
   tryToClose(): Promise<boolean> {
     if (this.isClosed || this.hasCrashedOrHung) return Promise.resolve(true);
+    const { isAskingWhetherToLeave } = this.dialogs;
+    this.dialogs.cancelShownDialog();
+    if (isAskingWhetherToLeave) return Promise.resolve(false);
     // Sends the command only once, as a second one could close a page that is just asking.
     this._closeDecisionPromise ??= new Promise<boolean>((done) => {
       this.onCloseDecided = done;

@@ -61,8 +61,6 @@ export class RequestInterceptor {
   private readonly _newWindowsAllowedToNavigate = new WeakSet<Page>();
   /** The cookies that new windows sent with their first request, for the request that repeats it. */
   private readonly _cookiesOfRestartedWindows = new WeakMap<Page, string>();
-  /** The answers that the user is about to give to login requests, by host and realm. */
-  private readonly _loginPromisesByRealm = new Map<string, Promise<EnteredLogin | null>>();
 
   constructor(context: HostContext, chromium: Chromium, callbacks: RequestCallbacks) {
     this._hostContext = context;
@@ -280,21 +278,18 @@ export class RequestInterceptor {
   ): Promise<EnteredLogin | null | undefined> {
     const storedLogin = this.httpLogins.getLoginOrDeleteIfRefused(loginRealm);
     if (storedLogin) return storedLogin;
-    // Several tabs may need the same login at once. Asks for it again only if the user doesn't enter it for the first one.
-    const realmKey = JSON.stringify(loginRealm);
-    const runningLoginPromise = this._loginPromisesByRealm.get(realmKey);
-    if (runningLoginPromise) return (await runningLoginPromise) ?? this._findOrAskForLogin(page, loginRealm);
     if (!page.loginPromptRateLimiter.tryAcquire()) return undefined;
-    const loginPromise: Promise<EnteredLogin | null> = this._hostContext.requestFromClient(
+    const enteredLogin: Promise<EnteredLogin | null> = this._hostContext.requestFromClient(
       "webView.login",
       [page.viewId, loginRealm],
       loginTimeoutMs,
       null,
     );
-    this._loginPromisesByRealm.set(realmKey, loginPromise);
-    const login = await loginPromise;
-    this._loginPromisesByRealm.delete(realmKey);
-    if (login) this.httpLogins.addLogin({ ...loginRealm, ...login });
-    return login;
+    const storeIfEntered = (login: EnteredLogin | null) => {
+      if (login) this.httpLogins.addLogin({ ...loginRealm, ...login });
+      return login;
+    };
+    // Also continues if the user enters the same login in another tab.
+    return Promise.race([enteredLogin.then(storeIfEntered), this.httpLogins.waitForLogin(loginRealm)]);
   }
 }

@@ -45,6 +45,9 @@ export function createWebViewService(context: HostContext): WebViews {
     callAsyncFunction: async (id, body, args) => getRunningPage(id).callAsyncFunction(body, args),
     setScriptsOfAllTabs: (scripts) => engine.setScriptsOfAllTabs(scripts),
 
+    getOpenDialog: async (id) => getView(id).page?.dialogs.shownDialog ?? null,
+    answerDialog: async (id, dialogNumber, answer) => getRunningPage(id).dialogs.answer(dialogNumber, answer),
+
     setSettings: async (id, settings) => getView(id).setSettings(settings),
     restoreScroll: async (id) => getRunningPage(id).restoreScroll(),
     async highlightAllMatches(id, text) {

@@ -159,6 +159,11 @@ export interface WebViews {
   findNext(viewId: string, forward: boolean): Promise<void>;
   clearMatches(viewId: string): Promise<void>;
 
+  /** Returns the dialog that the event "dialog" has reported last, or null if it has closed. */
+  getOpenDialog(viewId: string): Promise<WebPageDialog | null>;
+  /** Answers the event "dialog". */
+  answerDialog(viewId: string, dialogNumber: number, answer: WebPageDialogAnswer): Promise<void>;
+
   /** Stops the view's timers and requests. `evaluate` still works. */
   pause(viewId: string): Promise<void>;
   resume(viewId: string): Promise<void>;
@@ -217,6 +222,21 @@ export interface WebViews {
   answerFileChooser(viewId: string, chooser: string, uploads: UploadedFile[]): Promise<void>;
 }
 
+/** A dialog of a web page's script, or the question whether to leave the web page ("beforeunload"). */
+export interface WebPageDialog {
+  number: number;
+  kind: "alert" | "confirm" | "prompt" | "beforeunload";
+  message: string;
+  /** Text that a prompt suggests. */
+  initial: string;
+  /** Host name of the web page that shows the dialog. Empty: its URL has none. */
+  host: string;
+}
+export interface WebPageDialogAnswer {
+  accept: boolean;
+  typedText?: string;
+}
+
 /**
  * Something that happened in a view, emitted as the event "webView". At "loadStart" the new document exists and its
  * scripts begin to run.
@@ -254,15 +274,18 @@ export type WebViewEvent = { viewId: string } & (
       reason?: string;
     }
   | { is: "chooseFiles"; chooser: string; accept: string; several: boolean }
-  /** The dialog that the client was asked to show has closed, also without an answer, e.g. as the page was left. */
-  | { is: "dialogClosed" }
+  /**
+   * The web page waits for the user's answer to this dialog. Null: the dialog has closed, also without an answer, e.g. as
+   * the page was left.
+   */
+  | { is: "dialog"; dialog: WebPageDialog | null }
   | { is: "closeWindow" }
   | { is: "rendererGone"; didCrash: boolean }
 );
 
 /**
  * Requests about web views that the client answers. Each has a timeout and a default answer for when no client is
- * connected: allow the navigation, refuse the window, cancel the login, dismiss the dialog.
+ * connected: allow the navigation, refuse the window, cancel the login.
  */
 export interface WebViewRequestsToClient {
   /**
@@ -287,11 +310,6 @@ export interface WebViewRequestsToClient {
     viewId: string,
     request: { host: string; realm: string },
   ) => Promise<{ user: string; password: string } | null>;
-  /** `host`: host name of the web page that shows the dialog. Empty: its URL has none. */
-  "webView.dialog": (
-    viewId: string,
-    dialog: { kind: "alert" | "confirm" | "prompt" | "beforeunload"; message: string; initial: string; host: string },
-  ) => Promise<{ accept: boolean; typedText?: string }>;
   /** A web page calls a handler of the app by its name. If the handler throws, the web page's promise rejects. */
   "webView.handler": (
     viewId: string,

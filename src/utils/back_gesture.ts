@@ -8,9 +8,11 @@ import { isTextField } from "./text_field.ts";
 /** Whether the keyboard focus is in a text field, which then handles the Escape key itself. */
 export const isTypingText = (target: EventTarget | null) => target instanceof Element && isTextField(target);
 
-/** Returns the topmost open dialog, sheet, menu or step of a tour. */
+/** Returns the topmost open dialog, sheet, menu or step of a tour, except for the question of a tab's web page. */
 export function findTopDialogOrMenu(): HTMLElement | undefined {
-  const layers = document.querySelectorAll<HTMLElement>(".MuiModal-root:not(.MuiModal-hidden), .driver-popover");
+  const layers = document.querySelectorAll<HTMLElement>(
+    ".MuiModal-root:not(.MuiModal-hidden, .k-web *), .driver-popover",
+  );
   // Ignores invisible layers. A sheet beside its page is hidden together with that page.
   return [...layers].findLast(
     (layer) => layer.checkVisibility({ visibilityProperty: true }) && !isDialogOrMenuClosing(layer),

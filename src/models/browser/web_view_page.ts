@@ -102,6 +102,10 @@ export interface WebViewPage extends WebPageInAnyBrowser {
    * asks them first. Resolves to false if they stay.
    */
   confirmClosing?(): Promise<boolean>;
+  /** Shows the tab, and asks whether to close it although the user could lose what they have entered there. */
+  askBeforeClosing?(): Promise<boolean>;
+  /** The web page's open questions to the user. */
+  readonly questions?: { readonly first: object | undefined; cancelFirst(): boolean };
   dispose(): void;
 }
 
@@ -109,5 +113,5 @@ export interface WebViewPage extends WebPageInAnyBrowser {
 export interface WebViewPageFactory {
   create(properties: WebViewFull): WebViewPage;
   /** Does the same as `confirmClosing` for a tab whose web page is still open since before a reload of the app. */
-  confirmClosingLeftoverPage?(tabUid: string, url: string): Promise<boolean>;
+  confirmClosingLeftoverPage?(tabUid: string): Promise<boolean>;
 }

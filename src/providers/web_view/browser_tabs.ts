@@ -196,12 +196,16 @@ export class BrowserTabs {
   removeTab({ position, calledFromTab = false }: { position?: number; calledFromTab?: boolean }) {
     const index = calledFromTab ? this.currentTab : (position ?? 0);
     const tab = this.tabList[index];
-    // Ignores a second click, which would ask the user twice.
-    if (!tab || index <= 0 || this._tabsAwaitingCloseDecision.has(tab)) return;
+    if (!tab || index <= 0) return;
+    if (this._tabsAwaitingCloseDecision.has(tab)) {
+      // Shows the question again if the user has left it. A second click comes before there is one.
+      if (tab.webView?.questions?.first) this.activateTab(index);
+      return;
+    }
     const previouslyVisibleTab = this._visibleTab;
     const confirmation = tab.webView
       ? tab.webView.confirmClosing?.()
-      : the("WebViewPageFactory").confirmClosingLeftoverPage?.(tab.tabUid, tab.url);
+      : the("WebViewPageFactory").confirmClosingLeftoverPage?.(tab.tabUid);
     if (!confirmation) {
       this._closeTab(tab, previouslyVisibleTab);
       return;

@@ -1,4 +1,5 @@
 import type { WebViewEvent, WebViewRequestsToClient } from "../../platform/web_views.ts";
+import type { WebPageQuestions } from "./web_page_questions.ts";
 
 /** Answers to the engine's questions about one view, such as whether the view may navigate. */
 type EngineRequestHandlers = {
@@ -23,7 +24,8 @@ export interface ViewHandlers {
   /** Functions that web pages can call, by name. */
   readonly handlers: ReadonlyMap<string, WebPageCallHandler>;
   readonly engineRequestHandlers: EngineRequestHandlers;
-  onEvent(event: WebViewEvent): void;
+  readonly questions: WebPageQuestions;
+  handleEvent(event: WebViewEvent): void;
 }
 
 /**

@@ -1,102 +1,74 @@
-import { when } from "mobx";
-import { findPageLoader } from "../../config/pages.ts";
-import { the } from "../../config/registry.ts";
-import type { WebViewEvent, WebViewRequestsToClient } from "../../platform/web_views.ts";
+import { makeAutoObservable, observable, observableRef, runInAction } from "mobx";
+import type { WebPageDialog } from "../../platform/web_views.ts";
 
-type LoginRequest = Parameters<WebViewRequestsToClient["webView.login"]>[1];
-type PageDialog = Parameters<WebViewRequestsToClient["webView.dialog"]>[1];
-
-/** A question about a web page that the user hasn't answered yet. */
-interface WebPageQuestion {
-  /** The id of the web page's view, or the uid of its tab, with which that id begins. */
-  viewIdOrTabUid: string;
-  kind: "login" | "dialog" | "closing";
-  withdrawal: AbortController;
+/** "login": for a website with HTTP authentication. */
+interface QuestionDetails extends Partial<Omit<WebPageDialog, "kind">> {
+  kind: WebPageDialog["kind"] | "login";
+  /** Host name of the website that asks. Empty: unknown. */
+  host: string;
+  /** Whether the user may be typing in another web page, so that a button with the focus would get the next key. */
+  isUnexpected?: boolean;
 }
 
-const unansweredQuestions = new Set<WebPageQuestion>();
-/** Resolves when all questions so far are answered or withdrawn. */
-let lastAnswerPromise: Promise<unknown> = Promise.resolve();
+/** What the user has typed into the fields of a question. */
+interface TypedFields {
+  text: string;
+  user: string;
+  password: string;
+}
+
+export interface WebPageQuestion extends QuestionDetails {
+  id: number;
+  /** Keep the typed text while another tab is on the screen. */
+  fields: TypedFields;
+  /** Closes the question. Null: the user has cancelled. Undefined: the question has become pointless. */
+  close(answer: TypedFields | null | undefined): void;
+}
+
+let lastQuestionId = 0;
 
 /**
- * Waits until all earlier questions are answered, and then asks by `openDialog`. Different web pages may ask the same,
- * and the user must see which one does. Resolves to undefined if the question is withdrawn.
+ * The open questions about one web page. The first one is drawn over the page's picture, so it disappears and returns
+ * with its tab.
  */
-function askInTurn<T>(
-  question: Omit<WebPageQuestion, "withdrawal">,
-  openDialog: (withdrawal: AbortController) => Promise<T | undefined>,
-): Promise<T | undefined> {
-  const withdrawal = new AbortController();
-  const unansweredQuestion = { ...question, withdrawal };
-  unansweredQuestions.add(unansweredQuestion);
-  const answerPromise = lastAnswerPromise
-    .then(() => (withdrawal.signal.aborted ? undefined : openDialog(withdrawal)))
-    .finally(() => unansweredQuestions.delete(unansweredQuestion));
-  lastAnswerPromise = answerPromise.catch(() => undefined);
-  return answerPromise;
-}
+export class WebPageQuestions {
+  private _open: readonly WebPageQuestion[] = [];
 
-/** Closes the questions about a view's web page, by default all, because the page is gone or has moved on. */
-export function withdrawQuestions(viewId: string, kind?: WebPageQuestion["kind"]) {
-  for (const question of unansweredQuestions) {
-    if (viewId.startsWith(question.viewIdOrTabUid) && (kind ?? question.kind) === question.kind)
-      question.withdrawal.abort();
+  constructor() {
+    makeAutoObservable<WebPageQuestions, "_open">(this, { _open: observableRef });
   }
-}
 
-/** Withdraws the questions that an event of their web page has made pointless. */
-export function withdrawQuestionsAfterEvent(event: WebViewEvent) {
-  if (event.is === "dialogClosed") withdrawQuestions(event.viewId, "dialog");
-  else if (event.is === "loadStart" || event.is === "rendererGone" || event.is === "closeWindow")
-    withdrawQuestions(event.viewId);
-}
+  get first(): WebPageQuestion | undefined {
+    return this._open[0];
+  }
 
-/** Asks the user for the login that a website requires. */
-export async function askForHttpLogin(viewIdOrTabUid: string, request: LoginRequest) {
-  const login = await askInTurn({ viewIdOrTabUid, kind: "login" }, ({ signal }) =>
-    the("Navigation").openDialog("HttpAuthenticationDialog", request, signal),
-  );
-  return login ?? null;
-}
+  /** Asks the user. See `WebPageQuestion.close` for the result. */
+  ask(details: QuestionDetails): Promise<TypedFields | null | undefined> {
+    return new Promise((done) => {
+      const question: WebPageQuestion = {
+        ...details,
+        id: ++lastQuestionId,
+        fields: observable({ text: details.initial ?? "", user: "", password: "" }),
+        close: (answer) => {
+          runInAction(() => {
+            this._open = this._open.filter((one) => one !== question);
+          });
+          done(answer);
+        },
+      };
+      this._open = [...this._open, question];
+    });
+  }
 
-/** Shows a dialog of a web page's script, or asks whether to leave the web page. */
-export async function showPageDialog(viewIdOrTabUid: string, dialog: PageDialog) {
-  const response = await askInTurn({ viewIdOrTabUid, kind: "dialog" }, (withdrawal) =>
-    dialog.kind === "beforeunload"
-      ? askWhetherToLeavePage(viewIdOrTabUid, dialog.host, withdrawal)
-      : the("Navigation").openDialog("JavascriptDialog", dialog, withdrawal.signal),
-  );
-  return response ?? { accept: false };
-}
+  /** Cancels the question that the user sees. Returns false if there is none. */
+  cancelFirst(): boolean {
+    const { first } = this;
+    first?.close(null);
+    return first !== undefined;
+  }
 
-/** Asks whether to close a tab although the user could lose what they have entered there. */
-export async function askBeforeClosingTab(tabUid: string, url: string): Promise<boolean> {
-  const host = URL.canParse(url) ? new URL(url).host : "";
-  const response = await askInTurn({ viewIdOrTabUid: tabUid, kind: "closing" }, async (withdrawal) =>
-    the("WebViewProvider").getTabByUid(tabUid) ? askWhetherToLeavePage(tabUid, host, withdrawal) : undefined,
-  );
-  return response?.accept === true;
-}
-
-/**
- * Asks whether to leave a web page, and shows its tab for that, as the question doesn't name it. If another tab comes to
- * the screen, the question disappears and the web page stays.
- */
-async function askWhetherToLeavePage(viewIdOrTabUid: string, host: string, withdrawal: AbortController) {
-  // Loads the dialog first. Otherwise the user could open another tab before it appears.
-  await findPageLoader("JavascriptDialog")?.().catch(() => undefined);
-  if (withdrawal.signal.aborted) return undefined;
-  const browser = the("WebViewProvider");
-  const isOtherTabVisible = () =>
-    browser.getTabByUid(viewIdOrTabUid) !== undefined && !browser.isTabUidActive(viewIdOrTabUid);
-  const question = {
-    kind: "beforeunload",
-    message: "",
-    initial: "",
-    host,
-    isUnexpected: isOtherTabVisible(),
-  } as const;
-  browser.activateTab(browser.tabList.findIndex((tab) => tab.tabUid === viewIdOrTabUid));
-  const stopWatchingTabs = when(isOtherTabVisible, () => withdrawal.abort());
-  return the("Navigation").openDialog("JavascriptDialog", question, withdrawal.signal).finally(stopWatchingTabs);
+  /** Closes all questions, or only the web page's own dialog, because the page is gone or has moved on. */
+  withdraw(which: "all" | "dialog") {
+    for (const question of this._open) if (which === "all" || question.number !== undefined) question.close(undefined);
+  }
 }

@@ -1,9 +1,16 @@
 import { observable, runInAction } from "mobx";
 import { platform } from "../../platform/platform.ts";
-import type { NewViewOptions, WebViewRequestsToClient, WebViews } from "../../platform/web_views.ts";
+import type {
+  NewViewOptions,
+  WebPageDialog,
+  WebViewEvent,
+  WebViewRequestsToClient,
+  WebViews,
+} from "../../platform/web_views.ts";
 import { log } from "../../utils/log.ts";
+import { unawaited } from "../../utils/unawaited.ts";
 import { type ViewHandlers, viewHandlersById, type WebPageCallHandler } from "./view_handlers.ts";
-import { withdrawQuestions, withdrawQuestionsAfterEvent } from "./web_page_questions.ts";
+import { WebPageQuestions } from "./web_page_questions.ts";
 
 type ViewFunctions = {
   [M in keyof WebViews]: WebViews[M] extends (view: string, ...rest: infer R) => infer Result
@@ -29,10 +36,7 @@ function connectToPlatform() {
     platformInterface,
   ) as typeof platformInterface.setRequestHandler;
   platformListenerRemovers = [
-    platformInterface.on("webView", (event) => {
-      withdrawQuestionsAfterEvent(event);
-      viewHandlersById.get(event.viewId)?.onEvent(event);
-    }),
+    platformInterface.on("webView", (event) => viewHandlersById.get(event.viewId)?.handleEvent(event)),
     setRequestHandler(
       "webView.navigate",
       createRequestHandler("webView.navigate", true) as WebViewRequestsToClient["webView.navigate"],
@@ -41,14 +45,10 @@ function connectToPlatform() {
       "webView.createWindow",
       createRequestHandler("webView.createWindow", false) as WebViewRequestsToClient["webView.createWindow"],
     ),
-    setRequestHandler(
-      "webView.login",
-      createRequestHandler("webView.login", null) as WebViewRequestsToClient["webView.login"],
-    ),
-    setRequestHandler(
-      "webView.dialog",
-      createRequestHandler("webView.dialog", { accept: false }) as WebViewRequestsToClient["webView.dialog"],
-    ),
+    setRequestHandler("webView.login", async (view, { host, realm }) => {
+      const login = await viewHandlersById.get(view)?.questions.ask({ kind: "login", host, message: realm });
+      return login ? { user: login.user.trim(), password: login.password.trim() } : null;
+    }),
     setRequestHandler("webView.handler", (view, { name, args, ...caller }) => {
       const handler = viewHandlersById.get(view)?.handlers.get(name);
       if (!handler) throw new Error(`No handler named ${name}`);
@@ -96,7 +96,10 @@ export function resetControllersForTest() {
 export class WebViewController implements ViewHandlers {
   readonly handlers = new Map<string, WebPageCallHandler>();
   engineRequestHandlers: ViewHandlers["engineRequestHandlers"] = {};
-  onEvent: ViewHandlers["onEvent"] = () => undefined;
+  onEvent: (event: WebViewEvent) => void = () => undefined;
+  questions = new WebPageQuestions();
+  /** Called when the user stays on a web page that has asked before being left. */
+  onNavigationCancelled: () => void = () => undefined;
   private _isDisposed = false;
 
   readonly id: string;
@@ -124,6 +127,22 @@ export class WebViewController implements ViewHandlers {
     this.handlers.set(name, handler);
   }
 
+  handleEvent(event: WebViewEvent) {
+    if (event.is === "dialog") unawaited(this.showDialog(event.dialog), "dialog");
+    else if (event.is === "loadStart" || event.is === "rendererGone" || event.is === "closeWindow")
+      this.questions.withdraw("all");
+    this.onEvent(event);
+  }
+
+  /** Shows the web page's dialog in place of the last one, and sends the user's answer. Null: it has closed. */
+  async showDialog(dialog: WebPageDialog | null) {
+    this.questions.withdraw("dialog");
+    const answer = dialog && (await this.questions.ask(dialog));
+    if (!dialog || answer === undefined) return;
+    if (dialog.kind === "beforeunload" && !answer) this.onNavigationCancelled();
+    await this.view.answerDialog(dialog.number, { accept: answer !== null, typedText: answer?.text });
+  }
+
   createView(options: NewViewOptions) {
     return platform().webViews.create(this.id, options);
   }
@@ -136,7 +155,6 @@ export class WebViewController implements ViewHandlers {
     if (this._isDisposed) return;
     this._isDisposed = true;
     viewHandlersById.delete(this.id);
-    withdrawQuestions(this.id);
     runInAction(() => unconfirmedNavigationsByViewId.delete(this.id));
     platform()
       .webViews.dispose(this.id)

@@ -246,6 +246,8 @@ export class WebViewProvider {
    * there is no tab strip with a button for that. Returns false if nothing was open.
    */
   closeFindBarMenuOrFullScreen(): boolean {
+    if (!this._browserTabs.verticalMenuIsOpen && this._browserTabs.visibleWebPage?.questions?.cancelFirst())
+      return true;
     if (this._browserTabs.visibleWebPage?.closeFindBarIfOpen?.()) return true;
     if (this._browserTabs.verticalMenuIsOpen) this._browserTabs.verticalMenuClose();
     else if (this._browserTabs.visibleWebPage?.leaveFullScreenOfWebPage?.()) return true;

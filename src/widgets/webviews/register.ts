@@ -25,19 +25,8 @@ declare module "../../config/pages.ts" {
     /** Asks what to tell the user's faction about their opponent. */
     FactionAssistDialog: { playerId: number };
     FullScreenHeaderDoubleTapWarningDialog: object;
-    HttpAuthenticationDialog: { host: string; realm: string };
     /** The menu for a link or image after a long press; at least one of them is set. */
     LongPressCard: { page: WebViewPage; link: string | null; image: string | null };
-    /** An alert, question or text prompt of a web page. */
-    JavascriptDialog: {
-      kind: "alert" | "confirm" | "prompt" | "beforeunload";
-      message: string;
-      initial: string;
-      /** The website's host name; empty if unknown. */
-      host: string;
-      /** Whether the user may be typing in another web page, so that a button with the focus would get the next key. */
-      isUnexpected?: boolean;
-    };
     TabsExcessDialog: object;
     TabsHideReminderDialog: object;
     TabsLockDialog: object;
@@ -59,8 +48,6 @@ declare module "../../config/pages.ts" {
     FactionAssistDialog: AttackAssistRequest;
     /** True if the user confirms switching off the double tap. */
     FullScreenHeaderDoubleTapWarningDialog: boolean;
-    HttpAuthenticationDialog: { user: string; password: string };
-    JavascriptDialog: { accept: boolean; typedText?: string };
     WebPageDialog: "success";
   }
 }
@@ -84,9 +71,7 @@ export const browserFeature = {
     FactionAssistDialog: () => import("./assist/faction_assist_dialog.tsx"),
     FullScreenExplanationDialog: () => import("./dialogs/full_screen_explanation_dialog.tsx"),
     FullScreenHeaderDoubleTapWarningDialog: () => import("./dialogs/full_screen_header_double_tap_warning_dialog.tsx"),
-    HttpAuthenticationDialog: () => import("./dialogs/http_authentication_dialog.tsx"),
     LongPressCard: () => import("./dialogs/long_press_card.tsx"),
-    JavascriptDialog: () => import("./dialogs/javascript_dialog.tsx"),
     TabsExcessDialog: () => import("./dialogs/tabs_excess_dialog.tsx"),
     TabsHideReminderDialog: () => import("./dialogs/tabs_hide_reminder_dialog.tsx"),
     TabsLockDialog: () => import("./dialogs/tabs_lock_dialog.tsx"),

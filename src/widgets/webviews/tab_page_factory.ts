@@ -2,7 +2,6 @@ import { the } from "../../config/registry.ts";
 import type { WebViewFull, WebViewPageFactory } from "../../models/browser/web_view_page.ts";
 import { platform } from "../../platform/platform.ts";
 import { viewHandlersById } from "../../providers/web_view/view_handlers.ts";
-import { askBeforeClosingTab } from "../../providers/web_view/web_page_questions.ts";
 import { clock } from "../../utils/clock.ts";
 import { log } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
@@ -37,14 +36,18 @@ export class TabPageFactory implements WebViewPageFactory {
     return new WebViewFullState(properties, pageModuleCreators, this._takeLeftoverViewId(properties.tabUid));
   }
 
-  async confirmClosingLeftoverPage(tabUid: string, url: string) {
+  async confirmClosingLeftoverPage(tabUid: string) {
     const viewId = findViewIdOfTab(await this._leftoverViewIdsPromise, tabUid);
     if (viewId === undefined) return true;
     // An error means that the web page is already gone.
     const hasClosed = await platform()
       .webViews.tryToClosePage(viewId)
       .catch(() => true);
-    return hasClosed || askBeforeClosingTab(tabUid, url);
+    if (hasClosed) return true;
+    // Loads the tab, which takes over the view with the open page.
+    const browser = the("WebViewProvider");
+    browser.activateTab(browser.tabList.findIndex((tab) => tab.tabUid === tabUid));
+    return (await browser.getTabByUid(tabUid)?.webView?.askBeforeClosing?.()) ?? true;
   }
 
   private async _takeLeftoverViewId(tabUid: string): Promise<string | undefined> {

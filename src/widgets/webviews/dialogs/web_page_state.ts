@@ -1,7 +1,6 @@
 import { makeAutoObservable, runInAction } from "mobx";
 import { platform } from "../../../platform/platform.ts";
 import type { WebViewEvent } from "../../../platform/web_views.ts";
-import { askForHttpLogin, showPageDialog } from "../../../providers/web_view/web_page_questions.ts";
 import { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
 import { toHttpsUnlessConfiguredAsHttp } from "../../../services/secure_address.ts";
 import { errorText } from "../../../utils/log.ts";
@@ -51,8 +50,6 @@ export class WebPageOutsideTabsState {
     );
     this.controller.onEvent = this._onEvent;
     this.controller.engineRequestHandlers = {
-      "webView.login": (request) => askForHttpLogin(this.controller.id, request),
-      "webView.dialog": (dialog) => showPageDialog(this.controller.id, dialog),
       "webView.navigate": ({ url, isMainFrame }) => {
         const isAllowed = /^https?:/i.test(url);
         if (isAllowed && isMainFrame) this._pendingUrlFromPage = url;

@@ -116,6 +116,7 @@ export class EngineViewLifecycle {
       unawaited(controller.view.resume(), "resume");
       // Applies settings that the user may have changed while no app was connected to the view.
       unawaited(controller.view.setSettings(getViewSettings(page.properties)), "page settings");
+      unawaited(async () => controller.showDialog(await controller.view.getOpenDialog()), "dialog");
     }
     this._setViewId(controller.id);
     try {

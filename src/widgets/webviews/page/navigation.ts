@@ -2,7 +2,6 @@ import { find, the } from "../../../config/registry.ts";
 import type { WebViewPage } from "../../../models/browser/web_view_page.ts";
 import { platform } from "../../../platform/platform.ts";
 import { showDialog } from "../../../providers/navigation.ts";
-import { askForHttpLogin, showPageDialog } from "../../../providers/web_view/web_page_questions.ts";
 import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
 import { toHttpsUnlessConfiguredAsHttp } from "../../../services/secure_address.ts";
 import { log } from "../../../utils/log.ts";
@@ -49,12 +48,6 @@ export class PageNavigationPolicy {
       return isNavigationAllowed;
     },
     "webView.createWindow": (window) => this._handleNewWindow(window),
-    "webView.login": (request) => askForHttpLogin(this._page.properties.tabUid, request),
-    "webView.dialog": async (dialog) => {
-      const dialogResponse = await showPageDialog(this._page.properties.tabUid, dialog);
-      if (dialog.kind === "beforeunload" && !dialogResponse.accept) this._page.historyReporter.onNavigationCancelled();
-      return dialogResponse;
-    },
   };
 
   // Handlers of navigation requests. They must not wait for the web page, which responds only after the decision.

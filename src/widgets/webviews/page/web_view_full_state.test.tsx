@@ -31,6 +31,8 @@ const webViews = {
   create: vi.fn(async () => undefined),
   dispose: async () => undefined,
   tryToClosePage: vi.fn(async () => true),
+  getOpenDialog: async () => null,
+  answerDialog: vi.fn(async () => undefined),
   setSettings: vi.fn(async () => undefined),
   pause: async () => undefined,
   clearMatches: vi.fn(async () => undefined),
@@ -205,11 +207,11 @@ test("keeps a sleeping tab's view after a reload of the app, and closes views wi
 
 test("closes a tab at once, or after the user has agreed to lose what they entered", async () => {
   const browser = the("WebViewProvider");
-  const navigation = the("Navigation");
   for (const tabUid of ["empty", "letter"]) {
     browser.addTab({ tabUid });
     await expect.poll(() => page.controller).not.toBeNull();
   }
+  const { questions } = page;
   const getTabsAndVisibleIndex = () => [browser.tabList.slice(1).map(({ tabUid }) => tabUid), browser.currentTab];
   browser.removeTab({ position: 1 });
   await expect.poll(getTabsAndVisibleIndex).toEqual([["letter"], 0]);
@@ -221,60 +223,63 @@ test("closes a tab at once, or after the user has agreed to lose what they enter
     // Closes the tab twice, as by a double click.
     browser.removeTab({ position: 1 });
     browser.removeTab({ position: 1 });
-    await expect.poll(() => navigation.dialogs).toMatchObject([{ props: { kind: "beforeunload" } }]);
+    await expect.poll(() => questions.first).toMatchObject({ kind: "beforeunload" });
     expect(getTabsAndVisibleIndex()).toEqual([["letter"], 1]);
-    navigation.closeDialogById(navigation.dialogs[0]!.id, { accept });
+    // Leaves the question for another tab, and returns to it by closing the tab again.
+    browser.activateTab(0);
+    browser.removeTab({ position: 1 });
+    expect(getTabsAndVisibleIndex()).toEqual([["letter"], 1]);
+    questions.first!.close(accept ? questions.first!.fields : null);
     await waitForEvents();
-    expect(getTabsAndVisibleIndex()).toEqual(accept ? [[], 0] : [["letter"], 1]);
+    expect([questions.first, ...getTabsAndVisibleIndex()]).toEqual([
+      undefined,
+      ...(accept ? [[], 0] : [["letter"], 1]),
+    ]);
   }
   browser.clearOnDispose();
 });
 
-test("asks about one tab after the other, each on screen, and no longer about one whose page is gone", async () => {
+test("lets each tab ask by itself, until its page is gone", async () => {
   const browser = the("WebViewProvider");
-  const navigation = the("Navigation");
-  const pages = new Map<string, WebViewFullState>();
-  for (const tabUid of ["left", "letter", "kept", "hidden", "wiped"]) {
+  const pages: WebViewFullState[] = [];
+  for (const tabUid of ["left", "asks", "wiped"]) {
     browser.addTab({ tabUid });
     await expect.poll(() => page.controller).not.toBeNull();
-    pages.set(tabUid, page);
+    pages.push(page);
   }
-  webViews.tryToClosePage.mockResolvedValue(false);
-  onTestFinished(() => void webViews.tryToClosePage.mockResolvedValue(true));
-  for (const position of [1, 2, 3, 4, 5]) browser.removeTab({ position });
-  const expectQuestionAbout = (tabUid: string) =>
-    expect.poll(() => [browser.tabList[browser.currentTab]?.tabUid, navigation.dialogs.length]).toEqual([tabUid, 1]);
-  const answer = (accept: boolean) => navigation.closeDialogById(navigation.dialogs[0]!.id, { accept });
-
-  await expectQuestionAbout("left");
-  const viewId = pages.get("left")!.engineViewLifecycle.id!;
-  platform.context.emitToHostAndClient("webView", { viewId, is: "loadStart", url: getGameUrl(gymPath) });
-  await expectQuestionAbout("letter");
-  answer(true);
-  await expectQuestionAbout("kept");
-  answer(false);
-  await expectQuestionAbout("hidden");
-  browser.activateTab(1);
-  await expectQuestionAbout("wiped");
-  expect(browser.tabList.slice(1).map(({ tabUid }) => tabUid)).toEqual(["left", "kept", "hidden", "wiped"]);
+  const emit = (at: number, event: object) =>
+    platform.context.emitToHostAndClient("webView", { viewId: pages[at]!.engineViewLifecycle.id!, ...event } as never);
+  const dialog = { number: 7, kind: "prompt", message: "Name?", initial: "Bo", host: "game.test" };
+  for (const at of [0, 1, 2]) emit(at, { is: "dialog", dialog });
+  const getAskingTabs = () =>
+    pages.filter(({ questions }) => questions.first).map(({ properties }) => properties.tabUid);
+  await expect.poll(getAskingTabs).toEqual(["left", "asks", "wiped"]);
+  emit(0, { is: "loadStart", url: getGameUrl(gymPath) });
+  await expect.poll(getAskingTabs).toEqual(["asks", "wiped"]);
+  pages[1]!.questions.first!.close({ text: "Cy", user: "", password: "" });
+  await expect
+    .poll(() => webViews.answerDialog.mock.calls)
+    .toEqual([[pages[1]!.engineViewLifecycle.id, 7, { accept: true, typedText: "Cy" }]]);
   browser.wipeTabs(true, "any");
-  await expect.poll(() => navigation.dialogs).toEqual([]);
+  expect(getAskingTabs()).toEqual([]);
   browser.clearOnDispose();
 });
 
 test("asks before closing a tab with unsaved text that hasn't been opened since a reload of the app", async () => {
   registerAndInitInstance("WebViewPageFactory", new TabPageFactory());
   const browser = the("WebViewProvider");
-  const navigation = the("Navigation");
   for (const tabUid of ["late", "without page"]) browser.addTab({ tabUid, sleepTab: true });
   webViews.tryToClosePage.mockResolvedValueOnce(false);
   browser.removeTab({ position: 1 });
   browser.removeTab({ position: 2 });
-  await expect.poll(() => navigation.dialogs).toMatchObject([{ props: { kind: "beforeunload" } }]);
   const { tabList } = browser;
-  expect([tabList.map(({ tabUid }) => tabUid).slice(1), browser.currentTab]).toEqual([["late"], 1]);
-  await expect.poll(() => tabList[1]?.webView).toMatchObject({ engineViewLifecycle: { id: "late.before" } });
-  navigation.closeDialogById(navigation.dialogs[0]!.id, { accept: true });
+  await expect
+    .poll(() => (tabList[1]?.webView as WebViewFullState)?.questions.first)
+    .toMatchObject({ kind: "beforeunload" });
+  expect([browser.tabList.map(({ tabUid }) => tabUid).slice(1), browser.currentTab]).toEqual([["late"], 1]);
+  const latePage = tabList[1]!.webView as WebViewFullState;
+  await expect.poll(() => latePage.engineViewLifecycle.id).toBe("late.before");
+  latePage.questions.first!.close(latePage.questions.first!.fields);
   await expect.poll(() => browser.tabList).toHaveLength(1);
   browser.clearOnDispose();
 });

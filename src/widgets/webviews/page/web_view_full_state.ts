@@ -9,7 +9,7 @@ import { hasErrorKind } from "../../../platform/platform_error.ts";
 import type { HistoryDirection, HitResult, WebViewEvent } from "../../../platform/web_views.ts";
 import { showDialog } from "../../../providers/navigation.ts";
 import { isAutoLoginUrl } from "../../../providers/web_view/game_address.ts";
-import { askBeforeClosingTab } from "../../../providers/web_view/web_page_questions.ts";
+import { WebPageQuestions } from "../../../providers/web_view/web_page_questions.ts";
 import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
 import { type GamePageKindAndId, getGamePage } from "../../../services/game_page.ts";
 import { toHttpsUnlessConfiguredAsHttp } from "../../../services/secure_address.ts";
@@ -93,6 +93,7 @@ export class WebViewFullState implements TabPage {
     },
   });
   readonly historyReporter: TabAddressReporter;
+  readonly questions = new WebPageQuestions();
   readonly engineViewLifecycle: EngineViewLifecycle;
   private readonly _pageValueReader: PageValueReader;
   private readonly _allModules: readonly PageModule[];
@@ -137,6 +138,7 @@ export class WebViewFullState implements TabPage {
         navigationPolicy: false,
         loginRecovery: false,
         historyReporter: false,
+        questions: false,
         attackNavigator: false,
         hasLoadedPage: false,
         _pageValueReader: false,
@@ -207,6 +209,8 @@ export class WebViewFullState implements TabPage {
 
   connectAllHandlers(controller: WebViewController) {
     controller.onEvent = this._onEvent;
+    controller.questions = this.questions;
+    controller.onNavigationCancelled = () => this.historyReporter.onNavigationCancelled();
     controller.engineRequestHandlers = this.navigationPolicy.engineRequestHandlers;
     addPageHandlers(this.properties.tabUid, controller);
     for (const { gamePageHandlers = {} } of this._allModules) registerGameHandlers(controller, gamePageHandlers);
@@ -239,6 +243,7 @@ export class WebViewFullState implements TabPage {
   dispose() {
     if (this._isDisposed) return;
     this._isDisposed = true;
+    this.questions.withdraw("all");
     this.historyReporter.discardDelayedReport();
     for (const stop of this._reactionDisposers) stop();
     for (const module of this._allModules) module.dispose?.();
@@ -497,7 +502,16 @@ export class WebViewFullState implements TabPage {
   async confirmClosing(): Promise<boolean> {
     // An error means that the web page is already gone.
     const hasClosed = await this.controller?.view.tryToClosePage().catch(returnUndefined);
-    return hasClosed !== false || this._isDisposed || askBeforeClosingTab(this.properties.tabUid, this.currentUrl);
+    return hasClosed !== false || this._isDisposed || this.askBeforeClosing();
+  }
+
+  async askBeforeClosing(): Promise<boolean> {
+    const browser = the("WebViewProvider");
+    const { tabUid, url } = this.properties;
+    const { host = "" } = URL.parse(this.currentUrl || url) ?? {};
+    const isUnexpected = !browser.isTabUidActive(tabUid);
+    browser.activateTab(browser.tabList.findIndex((tab) => tab.tabUid === tabUid));
+    return !!(await this.questions.ask({ kind: "beforeunload", host, isUnexpected }));
   }
 
   async resumeThisWebview({ publish = true } = {}) {

@@ -605,6 +605,7 @@ export class PictureState {
       defaultPrevented ||
       altKey ||
       isShortcutForApp ||
+      this._containerElement?.inert ||
       findTopDialogOrMenu()
     )
       return;

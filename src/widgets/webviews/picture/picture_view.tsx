@@ -2,12 +2,14 @@ import { mdiRefresh } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { type MouseEvent, type PointerEvent, useEffect, useRef, useState } from "react";
 import type { HitResult } from "../../../platform/web_views.ts";
+import { viewHandlersById } from "../../../providers/web_view/view_handlers.ts";
 import { Icon } from "../../common/icon.tsx";
 import { LoadingMessage } from "../../common/status_messages.tsx";
 import "./picture.css";
 import { DateOrColorPickerDialog, SelectListDialog } from "./field_dialogs.tsx";
 import { minRefreshPullDistance, PictureState } from "./picture_state.ts";
 import { getMenuPositionStyle } from "./selection_menu.ts";
+import { WebPageQuestionDialog } from "./web_page_question.tsx";
 
 interface Props {
   /** Id of the web view. Later changes of this prop are ignored. */
@@ -47,6 +49,8 @@ export const PictureView = observer((props: Props) => {
     onLinkOrImageLongPress,
   };
   const [state] = useState(() => new PictureState(options));
+  const [questions] = useState(() => viewHandlersById.get(webViewId)?.questions);
+  const question = isShown ? questions?.first : undefined;
   state.interactionOptions = options;
 
   useEffect(() => (containerRef.current ? state.attachToContainer(containerRef.current) : undefined), [state]);
@@ -57,16 +61,21 @@ export const PictureView = observer((props: Props) => {
   }, [state.hasPicture]);
 
   return (
-    <div ref={containerRef} className="k-picture">
-      {state.selectionEdges && <SelectionControls state={state} picture={containerRef.current!} />}
-      {state.isPageBeingReplaced && state.hasPicture && (
-        <NextPageLoadingCover pageNameOrUrl={state.loadingPageNameOrUrl} />
+    <>
+      <div ref={containerRef} className="k-picture" inert={question !== undefined}>
+        {state.selectionEdges && <SelectionControls state={state} picture={containerRef.current!} />}
+        {state.isPageBeingReplaced && state.hasPicture && !question && (
+          <NextPageLoadingCover pageNameOrUrl={state.loadingPageNameOrUrl} />
+        )}
+        {state.pullDistance > 0 && <PullToRefreshIndicator distance={state.pullDistance} />}
+        {state.tooltip && <Tooltip {...state.tooltip} picture={containerRef.current!} />}
+        <SelectListDialog state={state} />
+        <DateOrColorPickerDialog state={state} />
+      </div>
+      {question && (
+        <WebPageQuestionDialog key={question.id} question={question} container={containerRef.current!.parentElement!} />
       )}
-      {state.pullDistance > 0 && <PullToRefreshIndicator distance={state.pullDistance} />}
-      {state.tooltip && <Tooltip {...state.tooltip} picture={containerRef.current!} />}
-      <SelectListDialog state={state} />
-      <DateOrColorPickerDialog state={state} />
-    </div>
+    </>
   );
 });
 

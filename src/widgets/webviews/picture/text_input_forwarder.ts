@@ -31,7 +31,7 @@ const horizontalArrowPattern = /^Arrow(Left|Right)$/;
 export const getModifierBits = (event: KeyboardEvent | MouseEvent): ModifierKeys =>
   Number(event.altKey) + 2 * Number(event.ctrlKey) + 4 * Number(event.metaKey) + 8 * Number(event.shiftKey);
 
-const isVisibleAndNotInert = (element: Element) =>
+export const isVisibleAndNotInert = (element: Element) =>
   !element.closest("[inert]") && element.checkVisibility({ visibilityProperty: true });
 
 const isSameRectPosition = (one: Rect, other: Rect) => Math.abs(one.x - other.x) < 2 && Math.abs(one.y - other.y) < 2;

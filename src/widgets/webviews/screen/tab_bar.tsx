@@ -15,7 +15,7 @@ import {
   openShortcuts,
 } from "./menu_items.ts";
 import { TabBarMenu, toggleMenu } from "./tab_bar_menu.tsx";
-import { TabTileContent } from "./tab_tile.tsx";
+import { getTabLabel, TabTileContent } from "./tab_tile.tsx";
 import { TabsList } from "./tabs_list.tsx";
 import { useTapCounter } from "./use_tap_counter.ts";
 
@@ -88,7 +88,7 @@ const MainTab = observer(({ tab }: { tab: TabDetails }) => {
     <button
       type="button"
       className={`k-tap k-tile ${isCurrent ? "on" : ""}`}
-      aria-label={`Main tab: ${title}`}
+      aria-label={getTabLabel(tab, `Main tab: ${title}`)}
       title={title}
       aria-pressed={isCurrent}
       data-menu={0}

@@ -11,7 +11,7 @@ import {
 } from "../../common/drag_sensors.ts";
 import { toggleMenu } from "./tab_bar_menu.tsx";
 import { showLockedTabWarning } from "./tab_lock.ts";
-import { TabTileContent } from "./tab_tile.tsx";
+import { getTabLabel, TabTileContent } from "./tab_tile.tsx";
 import { useTapCounter } from "./use_tap_counter.ts";
 
 /** Width in pixels of a tab with an icon. */
@@ -101,7 +101,7 @@ const SortableTab = observer(({ tab, index }: { tab: TabDetails; index: number }
       role="tab"
       aria-selected={isCurrent}
       // Names the tab by its custom name if the tile shows one, else by the page title.
-      aria-label={(tab.customNameInTab && tab.customName) || title}
+      aria-label={getTabLabel(tab, (tab.customNameInTab && tab.customName) || title)}
       title={title}
       data-menu={index}
       className={`k-tap k-tile ${isCurrent ? "on" : ""}`}
