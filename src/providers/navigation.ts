@@ -62,17 +62,12 @@ export class Navigation {
     while (this.pages.length > 0) this.closePage();
   }
 
-  /** Opens a registered dialog above everything and resolves with its result. `closeSignal` closes it without one. */
-  openDialog<N extends keyof Pages>(
-    name: N,
-    props: Pages[N],
-    closeSignal?: AbortSignal,
-  ): Promise<DialogResult<N> | undefined> {
+  /** Opens a registered dialog above everything and resolves with its result. */
+  openDialog<N extends keyof Pages>(name: N, props: Pages[N]): Promise<DialogResult<N> | undefined> {
     // Ignores a double tap: the second tap may arrive before the first tap's dialog covers the button.
     const isSameDialog = (one: OpenedPageOrDialog) => one.name === name && compareShallow(one.props, props);
     if (this.dialogs.some(isSameDialog)) return Promise.resolve(undefined);
     const id = ++this._lastId;
-    closeSignal?.addEventListener("abort", () => this.closeDialogById(id));
     return new Promise((resolve) => {
       const onClosed = resolve as OpenedPageOrDialog["onClosed"];
       this.dialogs = [...this.dialogs, { id, name: name as string, props, coversDialogs: false, onClosed }];
