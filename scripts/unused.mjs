@@ -94,7 +94,7 @@ for (const file of checkedFiles.filter((file) => !isEntryFile(file))) {
 const declarationWithMembersPattern =
   /^(?:export )?(?:default )?(?:abstract )?(?:(class|interface) .*|const \w+(?:: .+)? = )\{\n[\s\S]*?^\}/gm;
 const memberPatterns = {
-  class: /^ {2}(?:(?:private|static|readonly|async|get|set|declare) )*\*?(\w+)[?!]?(?:[(:=;<]| =)/gm,
+  class: /^ {2}(?:(?:private|static|readonly|async|get|set|declare) )*\*?(#?\w+)[?!]?(?:[(:=;<]| =)/gm,
   interface: /^ {2}(\w+)\??[(<]/gm,
   object: /^ {2}(?:(?:async|get|set) )?(\w+)(?:[(<]|: (?:async )?(?:\(|\w+ =>))/gm,
 };
@@ -120,7 +120,7 @@ const membersByName = Map.groupBy(members, ({ name }) => name);
 const usesByName = new Map([...membersByName.keys()].map((name) => [name, []]));
 const declarationPositions = new Set(members.map(({ file, at }) => `${file} ${at}`));
 for (const [file, text] of codeByFile) {
-  for (const { 0: name, index: at } of text.matchAll(/[\w$]+/g)) {
+  for (const { 0: name, index: at } of text.matchAll(/#?[\w$]+/g)) {
     if (!usesByName.has(name) || declarationPositions.has(`${file} ${at}`)) continue;
     const [before, after] = [text[at - 1], text[at + name.length]];
     if (!/["'`]/.test(before) || before !== after)
@@ -175,8 +175,7 @@ function markReferencedMembers({ name, declarations, isMember }) {
       // Whether the member's class or object may be used through the interface that declares the used member.
       const mayImplementInterface =
         declaredMember?.owner.kind === "interface" && (isDerived || declaredMember.owner.required.isSubsetOf(required));
-      if (kind !== "interface" && !name.startsWith("_") && (isUnrecorded || mayImplementInterface))
-        member.isUsed = true;
+      if (kind !== "interface" && !/^[_#]/.test(name) && (isUnrecorded || mayImplementInterface)) member.isUsed = true;
     }
   }
 }

@@ -22,28 +22,22 @@ export class ShortcutsProvider {
   shortcutMenu = "carousel";
   private _builtInShortcuts: readonly Shortcut[] = [];
   private _activeShortcuts: readonly Shortcut[] = [];
-  private _loadPromise: Promise<void>;
-  private _isLoaded = false;
+  #loadPromise: Promise<void>;
+  #isLoaded = false;
   /** The active shortcuts as they were last stored. Prevents writes that change nothing. */
-  private _lastStoredShortcuts = "";
+  #lastStoredShortcuts = "";
 
   constructor() {
-    makeAutoObservable<
-      this,
-      "_builtInShortcuts" | "_activeShortcuts" | "_loadPromise" | "_isLoaded" | "_lastStoredShortcuts"
-    >(
+    makeAutoObservable<this, "_builtInShortcuts" | "_activeShortcuts">(
       this,
       {
         _builtInShortcuts: observableRef,
         _activeShortcuts: observableRef,
-        _loadPromise: false,
-        _isLoaded: false,
-        _lastStoredShortcuts: false,
       },
       { autoBind: true },
     );
-    this._loadPromise = this._initializeStockShortcuts();
-    unawaited(this._loadPromise, "shortcuts");
+    this.#loadPromise = this._initializeStockShortcuts();
+    unawaited(this.#loadPromise, "shortcuts");
   }
 
   /** The app's built-in shortcuts. Empty until the first load is done. */
@@ -121,7 +115,7 @@ export class ShortcutsProvider {
     );
     if (readableShortcuts.length === 0 && shortcuts.length > 0) throw new Error("None of the shortcuts can be read");
     // Waits for a running load, which stores its list at the end and would overwrite the restored shortcuts.
-    await this._loadPromise;
+    await this.#loadPromise;
     if (!overwriteShortcuts) {
       this.changeShortcutMenu(shortcutMenu ?? this.shortcutMenu);
       this.changeShortcutTile(shortcutTile ?? this.shortcutTile);
@@ -141,8 +135,8 @@ export class ShortcutsProvider {
       this._activeShortcuts = [];
       this._builtInShortcuts = [];
     });
-    this._loadPromise = this._initializeStockShortcuts();
-    unawaited(this._loadPromise, "shortcuts");
+    this.#loadPromise = this._initializeStockShortcuts();
+    unawaited(this.#loadPromise, "shortcuts");
   }
 
   private get _activeShortcutsAsJson(): string[] {
@@ -163,11 +157,11 @@ export class ShortcutsProvider {
 
   /** Creates the built-in shortcuts, and loads the user's active shortcuts and how the dashboard shows them. */
   private async _initializeStockShortcuts() {
-    this._isLoaded = false;
+    this.#isLoaded = false;
     const tile = await prefs.getShortcutTile();
     const menu = await prefs.getShortcutMenu();
     const texts = await prefs.getActiveShortcutsList();
-    this._lastStoredShortcuts = texts.join("\n");
+    this.#lastStoredShortcuts = texts.join("\n");
     const builtInShortcuts = configureStockShortcuts();
     const activeShortcuts = new Set(
       (
@@ -182,7 +176,7 @@ export class ShortcutsProvider {
       this._builtInShortcuts = builtInShortcuts;
       // Puts shortcuts that were added during the load at the end.
       this._activeShortcuts = [...activeShortcuts, ...this._activeShortcuts];
-      this._isLoaded = true;
+      this.#isLoaded = true;
       this._saveChangedShortcuts();
     });
   }
@@ -190,10 +184,10 @@ export class ShortcutsProvider {
   private _saveChangedShortcuts() {
     // Doesn't save during a load, which would delete stored shortcuts that haven't been read yet. The load itself saves
     // at its end.
-    if (!this._isLoaded) return;
+    if (!this.#isLoaded) return;
     const texts = this._activeShortcutsAsJson;
-    if (texts.join("\n") === this._lastStoredShortcuts) return;
-    this._lastStoredShortcuts = texts.join("\n");
+    if (texts.join("\n") === this.#lastStoredShortcuts) return;
+    this.#lastStoredShortcuts = texts.join("\n");
     unawaited(prefs.setActiveShortcutsList(texts), "shortcuts");
   }
 }

@@ -102,13 +102,13 @@ export class AwardsState {
   hiddenCategories: readonly string[] = [];
   areAchievedAwardsShown = true;
   private _awardsData: AwardsData | null = null;
-  private _loadPromise: Promise<void> | null = null;
-  private _settingsPromise: Promise<void> | undefined;
+  #loadPromise: Promise<void> | null = null;
+  #settingsPromise: Promise<void> | undefined;
 
   constructor() {
-    makeAutoObservable<this, "_awardsData" | "_loadPromise" | "_settingsPromise">(
+    makeAutoObservable<this, "_awardsData">(
       this,
-      { hiddenCategories: observableRef, _awardsData: observableRef, _loadPromise: false, _settingsPromise: false },
+      { hiddenCategories: observableRef, _awardsData: observableRef },
       { autoBind: true },
     );
   }
@@ -119,8 +119,8 @@ export class AwardsState {
 
   /** Loads the settings and awards. Called each time the page is shown. */
   async onShown() {
-    this._settingsPromise ??= this._loadSettings();
-    await this._settingsPromise;
+    this.#settingsPromise ??= this._loadSettings();
+    await this.#settingsPromise;
     if (this.hasConsent) await this.load();
   }
 
@@ -151,10 +151,10 @@ export class AwardsState {
   }
 
   load(): Promise<void> {
-    this._loadPromise ??= this._loadAwardsAndPins().finally(() => {
-      this._loadPromise = null;
+    this.#loadPromise ??= this._loadAwardsAndPins().finally(() => {
+      this.#loadPromise = null;
     });
-    return this._loadPromise;
+    return this.#loadPromise;
   }
 
   private async _loadAwardsAndPins(): Promise<void> {

@@ -38,15 +38,11 @@ export class NetworkState {
     },
     "start",
   );
-  private readonly _page: TabPage;
+  readonly #page: TabPage;
 
   constructor(page: TabPage) {
-    this._page = page;
-    makeAutoObservable<NetworkState, "_page">(
-      this,
-      { resources: observableRef, tableSort: false, _page: false },
-      { autoBind: true },
-    );
+    this.#page = page;
+    makeAutoObservable(this, { resources: observableRef, tableSort: false }, { autoBind: true });
   }
 
   get sortedResources(): Resource[] {
@@ -61,7 +57,7 @@ export class NetworkState {
   async loadResources() {
     try {
       const script = 'JSON.stringify(performance.getEntriesByType("resource"))';
-      this._setResources(parseResources(await this._page.controller?.view.evaluate(script)));
+      this._setResources(parseResources(await this.#page.controller?.view.evaluate(script)));
     } catch (error) {
       log(`Could not fetch performance entries: ${errorText(error)}`);
       this._setResources([]);

@@ -68,12 +68,12 @@ export class WebPageStorageState {
       ],
     },
   );
-  private readonly _page: TabPage;
-  private _loadCount = 0;
+  readonly #page: TabPage;
+  #loadCount = 0;
 
   constructor(page: TabPage) {
-    this._page = page;
-    makeAutoObservable<WebPageStorageState, "_page" | "_loadCount">(
+    this.#page = page;
+    makeAutoObservable(
       this,
       {
         cookies: observableRef,
@@ -82,8 +82,6 @@ export class WebPageStorageState {
         cookieTableSort: false,
         itemTableSorts: false,
         httpAuthTableSort: false,
-        _page: false,
-        _loadCount: false,
       },
       { autoBind: true },
     );
@@ -100,8 +98,8 @@ export class WebPageStorageState {
 
   /** Reloads everything but the sort orders. A newer call discards the results of an older one. */
   async load() {
-    const loadNumber = ++this._loadCount;
-    const engineView = this._page.controller?.view;
+    const loadNumber = ++this.#loadCount;
+    const engineView = this.#page.controller?.view;
     if (!engineView) return;
     const { webViews } = platform();
     const currentUrl = await engineView.getUrl().catch(() => null);
@@ -115,7 +113,7 @@ export class WebPageStorageState {
       >,
     ) =>
       runInAction(() => {
-        if (loadNumber === this._loadCount) Object.assign(this, loadedData);
+        if (loadNumber === this.#loadCount) Object.assign(this, loadedData);
       });
     // Loads the storage entries separately: a web page that doesn't respond can't report them, while the engine knows
     // everything else.
@@ -162,7 +160,7 @@ export class WebPageStorageState {
     >,
   ) {
     // Discards the results of a running load, which may still contain the deleted entries.
-    this._loadCount++;
+    this.#loadCount++;
     Object.assign(this, remainingEntries);
   }
 
@@ -193,7 +191,7 @@ export class WebPageStorageState {
   }
 
   setItem(kind: LocalOrSession, key: string, value: string) {
-    return this._changeAndReload(async () => this._page.controller?.view.setStorageItem(kind, key, value));
+    return this._changeAndReload(async () => this.#page.controller?.view.setStorageItem(kind, key, value));
   }
   removeItem(kind: LocalOrSession, key: string) {
     this._hideDeletedEntries({
@@ -202,10 +200,10 @@ export class WebPageStorageState {
         [kind]: this.localAndSessionItems[kind]?.filter((one) => one.key !== key),
       },
     });
-    return this._changeAndReload(async () => this._page.controller?.view.removeStorageItem(kind, key));
+    return this._changeAndReload(async () => this.#page.controller?.view.removeStorageItem(kind, key));
   }
   deleteNonCookieData() {
-    return this._changeAndReload(async () => this._page.controller?.view.deleteCurrentSiteNonCookieData());
+    return this._changeAndReload(async () => this.#page.controller?.view.deleteCurrentSiteNonCookieData());
   }
 
   deleteGivenHttpAuthLogins(logins: readonly HttpAuthLogin[]) {

@@ -15,53 +15,49 @@ const compareValues = (one: Comparable, other: Comparable) => (one < other ? -1 
 export class TableSort<T> {
   columnName: string;
   isAscending = true;
-  private readonly _columnValueGetters: Record<string, (row: T) => Comparable>;
-  private readonly _sortOrderStorage: SortOrderStorage;
+  readonly #columnValueGetters: Record<string, (row: T) => Comparable>;
+  readonly #sortOrderStorage: SortOrderStorage;
   /** Whether the user has already sorted the table. A saved order that is loaded later is then ignored. */
-  private _hasUserSorted = false;
+  #hasUserSorted = false;
 
   constructor(
     columns: Record<string, (row: T) => Comparable>,
     sortOrderStorage: SortOrderStorage,
     defaultColumn = Object.keys(columns)[0]!,
   ) {
-    this._columnValueGetters = columns;
-    this._sortOrderStorage = sortOrderStorage;
+    this.#columnValueGetters = columns;
+    this.#sortOrderStorage = sortOrderStorage;
     this.columnName = defaultColumn;
-    makeAutoObservable<TableSort<T>, "_columnValueGetters" | "_sortOrderStorage" | "_hasUserSorted">(
-      this,
-      { _columnValueGetters: false, _sortOrderStorage: false, _hasUserSorted: false },
-      { autoBind: true },
-    );
+    makeAutoObservable<TableSort<T>>(this, {}, { autoBind: true });
   }
 
   /** Loads the saved order. `getColumnName`: returns the column for a saved index, which may be invalid. */
   async load(getColumnName = (index: number, names: string[]) => names[index] ?? names[0]!) {
     const [index, isAscending] = await Promise.all([
-      this._sortOrderStorage.sortColumnIndexAccessors[0](),
-      this._sortOrderStorage.isAscendingAccessors[0](),
+      this.#sortOrderStorage.sortColumnIndexAccessors[0](),
+      this.#sortOrderStorage.isAscendingAccessors[0](),
     ]);
     runInAction(() => {
-      if (this._hasUserSorted) return;
-      this.columnName = getColumnName(index, Object.keys(this._columnValueGetters));
+      if (this.#hasUserSorted) return;
+      this.columnName = getColumnName(index, Object.keys(this.#columnValueGetters));
       this.isAscending = isAscending;
     });
   }
 
   /** Sorts by a column. Choosing the same column again reverses the direction. */
   sortBy(column: string) {
-    this._hasUserSorted = true;
+    this.#hasUserSorted = true;
     this.isAscending = column === this.columnName ? !this.isAscending : true;
     this.columnName = column;
     unawaited(
-      this._sortOrderStorage.sortColumnIndexAccessors[1](Object.keys(this._columnValueGetters).indexOf(column)),
+      this.#sortOrderStorage.sortColumnIndexAccessors[1](Object.keys(this.#columnValueGetters).indexOf(column)),
       "sorting",
     );
-    unawaited(this._sortOrderStorage.isAscendingAccessors[1](this.isAscending), "sorting");
+    unawaited(this.#sortOrderStorage.isAscendingAccessors[1](this.isAscending), "sorting");
   }
 
   sortRows(rows: readonly T[]): T[] {
-    const getValue = this._columnValueGetters[this.columnName]!;
+    const getValue = this.#columnValueGetters[this.columnName]!;
     const direction = this.isAscending ? 1 : -1;
     return rows.toSorted((one, other) => direction * compareValues(getValue(one), getValue(other)));
   }

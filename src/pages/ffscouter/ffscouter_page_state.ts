@@ -112,11 +112,11 @@ export class FFScouterPageState {
   runningTargetsRefresh: RefreshRun | null = null;
   readonly targetRefresher = new PlayerRefresher();
   readonly whenLoaded: Promise<void>;
-  private readonly _initialUserPlayerId = the("UserController").playerId;
-  private _isDisposed = false;
+  readonly #initialUserPlayerId = the("UserController").playerId;
+  #isDisposed = false;
 
   constructor() {
-    makeAutoObservable<this, "_initialUserPlayerId" | "_isDisposed">(
+    makeAutoObservable(
       this,
       {
         filters: observableRef,
@@ -125,8 +125,6 @@ export class FFScouterPageState {
         runningTargetsRefresh: observableRef,
         targetRefresher: false,
         whenLoaded: false,
-        _initialUserPlayerId: false,
-        _isDisposed: false,
       },
       { autoBind: true },
     );
@@ -135,7 +133,7 @@ export class FFScouterPageState {
 
   /** Stops the refresh of all targets. The responses to running requests are ignored. */
   dispose() {
-    this._isDisposed = true;
+    this.#isDisposed = true;
     this.stopTargetsRefresh();
   }
   stopTargetsRefresh() {
@@ -167,7 +165,7 @@ export class FFScouterPageState {
     this.searchErrorMessageAndCode = null;
     const { filters, fieldTexts } = this;
     const result = await FFScouterComm.getTargets(the("UserController").alternativeFFScouterKey, filters);
-    if (this._isDisposed) return;
+    if (this.#isDisposed) return;
     runInAction(() => {
       this.isSearching = false;
       // Keeps the earlier results when a search fails.
@@ -200,7 +198,7 @@ export class FFScouterPageState {
   async refreshOneTargetStatus({ playerId, name }: FFScouterTarget) {
     if (playerId === null) return;
     const hasRefreshed = await this.targetRefresher.refreshOne(playerId, this._refreshTarget);
-    if (hasRefreshed || this._isDisposed) return;
+    if (hasRefreshed || this.#isDisposed) return;
     showToast({ text: `Could not fetch status for ${name ?? playerId}`, color: toastPalette.red, seconds: 2 });
   }
 
@@ -253,7 +251,7 @@ export class FFScouterPageState {
 
   /** Saves the targets, unless another player has signed in: fair-fight values apply to one player only. */
   private async _saveTargets() {
-    if (this._isDisposed || the("UserController").playerId !== this._initialUserPlayerId) return;
+    if (this.#isDisposed || the("UserController").playerId !== this.#initialUserPlayerId) return;
     const { targets } = this;
     await prefs.setFFScouterTargetsCache(targets.length > 0 ? writeJson(targets.map(FFScouterTarget.toJson)) : "");
   }

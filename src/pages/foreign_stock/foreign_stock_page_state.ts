@@ -63,28 +63,19 @@ export class ForeignStockPageState {
   hasUserDisabledSingleCountryFilter = false;
   private _openCardKeys: readonly string[] = [];
   private _histories: ReadonlyMap<string, StockHistoryResult> = new Map();
-  private readonly _requestedCountry: string;
-  private readonly _abortController = new AbortController();
+  readonly #requestedCountry: string;
+  readonly #abortController = new AbortController();
   private _loadPromise: Promise<void> | undefined;
-  private _isInFront = true;
+  #isInFront = true;
   /** Functions that close this page's toasts. */
-  private _toastClosers: (() => void)[] = [];
+  #toastClosers: (() => void)[] = [];
 
   /**
    * `destinationCountry`: the country from a tapped travel notification, whose stocks are shown alone. Empty otherwise.
    */
   constructor(destinationCountry = "") {
-    this._requestedCountry = destinationCountry;
-    makeAutoObservable<
-      this,
-      | "_openCardKeys"
-      | "_histories"
-      | "_requestedCountry"
-      | "_abortController"
-      | "_loadPromise"
-      | "_isInFront"
-      | "_toastClosers"
-    >(
+    this.#requestedCountry = destinationCountry;
+    makeAutoObservable<this, "_openCardKeys" | "_histories" | "_loadPromise">(
       this,
       {
         stockData: observableRef,
@@ -93,11 +84,8 @@ export class ForeignStockPageState {
         capacity: false,
         _openCardKeys: observableRef,
         _histories: observableRef,
-        _requestedCountry: false,
-        _abortController: false,
+
         _loadPromise: observableRef,
-        _isInFront: false,
-        _toastClosers: false,
       },
       { autoBind: true },
     );
@@ -136,7 +124,7 @@ export class ForeignStockPageState {
     const [data, items, isUserStatusKnown] = await Promise.all([
       fetchForeignStocksWithOutageToasts(
         settings.foreignStocksDataProvider,
-        this._abortController.signal,
+        this.#abortController.signal,
         this.hasFailed,
         this.showPageToast,
       ),
@@ -144,7 +132,7 @@ export class ForeignStockPageState {
       this._callAndRetryAfterApiError(() => this._refreshUserStatus()),
       the("ForeignStockChoices").whenLoaded,
     ]);
-    if (this._abortController.signal.aborted) return;
+    if (this.#abortController.signal.aborted) return;
     // Accepts the cloud's copy of the stocks even without the game's data, because this copy is the last resort.
     const hasEnoughData = data?.source === "cloud" || (items !== null && isUserStatusKnown !== null);
     runInAction(() => {
@@ -172,7 +160,7 @@ export class ForeignStockPageState {
   private async _callAndRetryAfterApiError<T>(fetchOnce: () => Promise<T | ApiError>): Promise<T | null> {
     const firstResult = await fetchOnce();
     if (!(firstResult instanceof ApiError)) return firstResult;
-    const { signal } = this._abortController;
+    const { signal } = this.#abortController;
     // Skips the second attempt after a failed load: the page then shows the error and retries by itself.
     if (signal.aborted || this.hasFailed) return null;
     const toastSubject = "stocks and the game";
@@ -199,20 +187,20 @@ export class ForeignStockPageState {
    * or the browser.
    */
   showPageToast(request: ToastRequest): () => void {
-    if (!this._isInFront) return () => undefined;
+    if (!this.#isInFront) return () => undefined;
     const closeToast = showToast(request);
-    this._toastClosers.push(closeToast);
+    this.#toastClosers.push(closeToast);
     return closeToast;
   }
   /** Stores whether the page is in front of all others and of the browser. Closes its toasts if it isn't. */
   setInFront(isInFront: boolean) {
-    this._isInFront = isInFront;
-    if (!isInFront) for (const closeToast of this._toastClosers.splice(0)) closeToast();
+    this.#isInFront = isInFront;
+    if (!isInFront) for (const closeToast of this.#toastClosers.splice(0)) closeToast();
   }
 
   /** Cancels requests, retries and money refreshes when the user leaves the page. */
   dispose() {
-    this._abortController.abort();
+    this.#abortController.abort();
     this.setInFront(false);
   }
 
@@ -222,7 +210,7 @@ export class ForeignStockPageState {
       stopListening();
       unawaited(this._refreshMoney, "money for a journey");
     });
-    this._abortController.signal.addEventListener("abort", stopListening);
+    this.#abortController.signal.addEventListener("abort", stopListening);
   }
   /** Fetches the user's status several times, because the game reports changed money late. */
   private async _refreshMoney() {
@@ -231,10 +219,10 @@ export class ForeignStockPageState {
       seconds: 4,
       isObsoleteAfterReload: true,
     });
-    this._toastClosers.push(closeToast);
+    this.#toastClosers.push(closeToast);
     for (const seconds of pausesBeforeMoneyRefreshesSeconds) {
-      await pauseForSeconds(seconds, this._abortController.signal);
-      if (this._abortController.signal.aborted) return;
+      await pauseForSeconds(seconds, this.#abortController.signal);
+      if (this.#abortController.signal.aborted) return;
       await the("OwnStatusController").fetchStatus();
     }
   }
@@ -243,8 +231,8 @@ export class ForeignStockPageState {
   get singleCountryFilter(): SingleCountryFilter | null {
     if (this.hasUserDisabledSingleCountryFilter) return null;
     const status = this.userStatus?.status;
-    const isAutomatic = this._requestedCountry === "" && the("SettingsProvider").stockAutoFilterOnTravel && status;
-    const countryName = isAutomatic ? countryCheck(status.description, status.state) : this._requestedCountry;
+    const isAutomatic = this.#requestedCountry === "" && the("SettingsProvider").stockAutoFilterOnTravel && status;
+    const countryName = isAutomatic ? countryCheck(status.description, status.state) : this.#requestedCountry;
     const country = CountryHelper.fromName(countryName);
     if (country === "ZENDRA") return null;
     const whyOnlyThisCountry = isAutomatic

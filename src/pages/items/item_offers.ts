@@ -26,20 +26,17 @@ export class ItemMarketOffersState {
   loadedAt = 0;
   /** Null if the last request succeeded or is still running. */
   lastRequestError: ApiError | null = null;
-  private readonly _itemId: number;
-  private _refreshPromise: Promise<void> | null = null;
-  private _requestedAt = 0;
+  readonly #itemId: number;
+  #refreshPromise: Promise<void> | null = null;
+  #requestedAt = 0;
 
   constructor(id: number) {
-    this._itemId = id;
-    makeAutoObservable<this, "_itemId" | "_refreshPromise" | "_requestedAt">(
+    this.#itemId = id;
+    makeAutoObservable(
       this,
       {
         offers: observableRef,
         lastRequestError: observableRef,
-        _itemId: false,
-        _refreshPromise: false,
-        _requestedAt: false,
       },
       { autoBind: true },
     );
@@ -49,21 +46,21 @@ export class ItemMarketOffersState {
    * Refreshes the offers if they are outdated or the last request failed. Called when the user looks at them again.
    */
   async refreshIfStale() {
-    if (this.lastRequestError || clock.getMsSince(this._requestedAt) >= minOffersAgeForRefreshMs) await this.refresh();
+    if (this.lastRequestError || clock.getMsSince(this.#requestedAt) >= minOffersAgeForRefreshMs) await this.refresh();
   }
 
   /** Loads the offers. Calls during a request share its result, e.g. when a card is closed and reopened. */
   refresh(): Promise<void> {
-    this._refreshPromise ??= this._fetchAndStoreOffers().finally(() => {
-      this._refreshPromise = null;
+    this.#refreshPromise ??= this._fetchAndStoreOffers().finally(() => {
+      this.#refreshPromise = null;
     });
-    return this._refreshPromise;
+    return this.#refreshPromise;
   }
 
   private async _fetchAndStoreOffers() {
-    this._requestedAt = clock.now();
+    this.#requestedAt = clock.now();
     this.lastRequestError = null;
-    const response = await ApiCallsV2.getMarketItemApi_v2({ id: this._itemId });
+    const response = await ApiCallsV2.getMarketItemApi_v2({ id: this.#itemId });
     runInAction(() => {
       if (response === null || response instanceof ApiError) {
         this.lastRequestError = response ?? new ApiError({ zendraErrorDetails: unusableResponseMessage });

@@ -65,24 +65,18 @@ export class GameItemsPageState {
   hiddenCategories: readonly string[] = [];
   private _itemsById: ItemsById | null = null;
   private _pinnedIds: readonly string[] = [];
-  private readonly _openCardIds = observable.set<string>();
-  private readonly _marketOffersStatesByItemId = new Map<string, ItemMarketOffersState>();
-  private _settingsPromise: Promise<void> | undefined;
+  readonly #openCardIds = observable.set<string>();
+  readonly #marketOffersStatesByItemId = new Map<string, ItemMarketOffersState>();
+  #settingsPromise: Promise<void> | undefined;
 
   constructor() {
-    makeAutoObservable<
-      this,
-      "_itemsById" | "_pinnedIds" | "_openCardIds" | "_marketOffersStatesByItemId" | "_settingsPromise"
-    >(
+    makeAutoObservable<this, "_itemsById" | "_pinnedIds">(
       this,
       {
         lastRequestError: observableRef,
         hiddenCategories: observableRef,
         _itemsById: observableRef,
         _pinnedIds: observableRef,
-        _openCardIds: false,
-        _marketOffersStatesByItemId: false,
-        _settingsPromise: false,
       },
       { autoBind: true },
     );
@@ -90,8 +84,8 @@ export class GameItemsPageState {
 
   /** Loads the items, from the cache if it is recent enough. Called whenever the user opens the page. */
   async load() {
-    this._settingsPromise ??= this._loadSettings();
-    await this._settingsPromise;
+    this.#settingsPromise ??= this._loadSettings();
+    await this.#settingsPromise;
     const catalogue = the("ItemCatalogue");
     const items = await catalogue.getItems();
     runInAction(() => {
@@ -181,19 +175,19 @@ export class GameItemsPageState {
   }
 
   isCardOpen(id: string): boolean {
-    return this._openCardIds.has(id);
+    return this.#openCardIds.has(id);
   }
   /** Opens or closes an item's card. Opening it loads the item's market offers. */
   toggleCard({ id, item }: SearchableItem) {
-    if (this._openCardIds.delete(id)) return;
-    this._openCardIds.add(id);
+    if (this.#openCardIds.delete(id)) return;
+    this.#openCardIds.add(id);
     if (item.tradeable) unawaited(this.getMarketOffersState(id).refresh(), "offers");
   }
 
   /** Returns an item's market offers. They are kept when the card closes and shown again until newer ones arrive. */
   getMarketOffersState(id: string): ItemMarketOffersState {
-    const offers = this._marketOffersStatesByItemId.get(id) ?? new ItemMarketOffersState(Number(id) || 0);
-    this._marketOffersStatesByItemId.set(id, offers);
+    const offers = this.#marketOffersStatesByItemId.get(id) ?? new ItemMarketOffersState(Number(id) || 0);
+    this.#marketOffersStatesByItemId.set(id, offers);
     return offers;
   }
 }

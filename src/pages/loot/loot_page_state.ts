@@ -58,25 +58,18 @@ export class LootPageState {
   private _bosses: readonly LootModel[] | null = null;
   /** Whether the Loot Rangers' schedule is in use, according to the cloud's database. Otherwise the page hides it. */
   private _isRangersScheduleActive = false;
-  private _bossesLoadedAt = Number.NEGATIVE_INFINITY;
-  private _scheduleRequestedAt = Number.NEGATIVE_INFINITY;
-  private _bossesPromise: Promise<void> | null = null;
-  private _schedulePromise: Promise<void> | null = null;
+  #bossesLoadedAt = Number.NEGATIVE_INFINITY;
+  #scheduleRequestedAt = Number.NEGATIVE_INFINITY;
+  #bossesPromise: Promise<void> | null = null;
+  #schedulePromise: Promise<void> | null = null;
 
   constructor() {
-    makeAutoObservable<
-      this,
-      "_bosses" | "_bossesLoadedAt" | "_scheduleRequestedAt" | "_bossesPromise" | "_schedulePromise"
-    >(
+    makeAutoObservable<this, "_bosses">(
       this,
       {
         rangersSchedule: observableRef,
         reminders: false,
         _bosses: observableRef,
-        _bossesLoadedAt: false,
-        _scheduleRequestedAt: false,
-        _bossesPromise: false,
-        _schedulePromise: false,
       },
       { autoBind: true },
     );
@@ -108,7 +101,7 @@ export class LootPageState {
   /** Loads the reminders, and the bosses unless they were loaded recently. Called when the user opens the page. */
   async loadRemindersAndStaleData() {
     unawaited(this.reminders.loadReminders(), "loot reminders");
-    if (clock.getMsSince(this._bossesLoadedAt) >= minBossAgeForReloadMs) await this.load();
+    if (clock.getMsSince(this.#bossesLoadedAt) >= minBossAgeForReloadMs) await this.load();
   }
 
   /** Loads the bosses and the schedule, and moves the user's reminders to changed times. */
@@ -127,7 +120,7 @@ export class LootPageState {
     if (
       !this._isRangersScheduleActive ||
       isAttackAhead ||
-      clock.getMsSince(this._scheduleRequestedAt) < scheduleRefreshIntervalMs
+      clock.getMsSince(this.#scheduleRequestedAt) < scheduleRefreshIntervalMs
     )
       return;
     await this._loadRangersSchedule();
@@ -140,16 +133,16 @@ export class LootPageState {
 
   /** Loads the bosses. Calls during a load share its result. */
   private _loadBosses(): Promise<void> {
-    this._bossesPromise ??= this._fetchAndStoreBosses().finally(() => {
-      this._bossesPromise = null;
+    this.#bossesPromise ??= this._fetchAndStoreBosses().finally(() => {
+      this.#bossesPromise = null;
     });
-    return this._bossesPromise;
+    return this.#bossesPromise;
   }
   private _loadRangersSchedule(): Promise<void> {
-    this._schedulePromise ??= this._fetchAndStoreSchedule().finally(() => {
-      this._schedulePromise = null;
+    this.#schedulePromise ??= this._fetchAndStoreSchedule().finally(() => {
+      this.#schedulePromise = null;
     });
-    return this._schedulePromise;
+    return this.#schedulePromise;
   }
 
   private async _fetchAndStoreBosses() {
@@ -173,7 +166,7 @@ export class LootPageState {
         this.loadError = loadFailure?.zendraErrorDetails ?? (bosses.length > 0 ? null : "the database lists no NPCs");
         if (bosses.length > 0) this._bosses = bosses;
       });
-      if (!this.loadError) this._bossesLoadedAt = clock.now();
+      if (!this.loadError) this.#bossesLoadedAt = clock.now();
     } catch (error) {
       logToUser(`Error loading @fetchDatabase: ${errorText(error)}`);
       runInAction(() => {
@@ -195,7 +188,7 @@ export class LootPageState {
   }
 
   private async _fetchAndStoreSchedule() {
-    this._scheduleRequestedAt = clock.now();
+    this.#scheduleRequestedAt = clock.now();
     if (!hasServiceAddress("loot")) return;
     let schedule: LootRangersSchedule | null = null;
     try {

@@ -29,17 +29,13 @@ export class PanicBrowserState implements WebPageInAnyBrowser, NavigablePage {
   backButtonClosesBrowser = true;
   readonly profileCheck: ProfileCheckState;
   private _webPageTitle = "";
-  private readonly _chatHighlightModule = chatHighlightModule(this);
+  readonly #chatHighlightModule = chatHighlightModule(this);
 
   constructor(series: ChainingPayload) {
     this.webPageState = new WebPageOutsideTabsState(getAttackUrl(series.attackIdList[0]!), {
       onEvent: (event) => this._onEvent(event),
     });
-    makeAutoObservable<PanicBrowserState, "_chatHighlightModule">(
-      this,
-      { webPageState: false, attackNavigator: false, profileCheck: false, _chatHighlightModule: false },
-      { autoBind: true },
-    );
+    makeAutoObservable(this, { webPageState: false, attackNavigator: false, profileCheck: false }, { autoBind: true });
     this.profileCheck = new ProfileCheckState(this);
     this.attackNavigator.startSeriesWithoutOpeningPage({ ...series, skipUpdateAfterAttacks: true });
     this.attackNavigator.skipUnavailableTargetsAtSeriesStart();
@@ -48,7 +44,7 @@ export class PanicBrowserState implements WebPageInAnyBrowser, NavigablePage {
   dispose() {
     this.attackNavigator.endSeriesAndRefreshTargets();
     this.profileCheck.dispose();
-    this._chatHighlightModule.dispose?.();
+    this.#chatHighlightModule.dispose?.();
     this.webPageState.dispose();
   }
 
@@ -118,6 +114,6 @@ export class PanicBrowserState implements WebPageInAnyBrowser, NavigablePage {
     if (event.is === "loadStart") this.profileCheck.refreshProfileUnlessRecent();
     const isLoadEvent = event.is === "loadStart" || event.is === "progress" || event.is === "loadStop";
     if (isLoadEvent && this.isChatHidden) unawaited(this.runScript(hideChatsScript), "chat");
-    if (event.is === "loadStop") unawaited(() => this._chatHighlightModule.onLoadStop?.(event.url), "chat");
+    if (event.is === "loadStop") unawaited(() => this.#chatHighlightModule.onLoadStop?.(event.url), "chat");
   }
 }

@@ -45,7 +45,7 @@ async function mockDashboard() {
     await app.end();
   });
   const page = Object.assign(new ProfilePageState(), { profile: { faction: { factionId: 3 } } as OwnProfileExtended });
-  Reflect.set(page, "_isPageMounted", true);
+  page.isPageMounted = true;
   return {
     page,
     fetchCrime: (last: Awaited<ReturnType<typeof fetchUserCrime>> = null) => fetchUserCrime(page, last ?? null),

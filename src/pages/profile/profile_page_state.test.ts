@@ -117,7 +117,7 @@ function advanceClock(seconds: number) {
 /** Waits until all requests are done and their responses are saved. */
 async function waitUntilIdle() {
   await vi.waitFor(() => expect(pendingRequests).toBe(0));
-  await Promise.all([Reflect.get(page, "_runningMiscRefresh"), Reflect.get(page, "_runningEventsRefresh")]);
+  await Promise.all([page.runningMiscRefresh, page.runningEventsRefresh]);
 }
 
 test("refreshes the profile every 20 s and the rest every 60 s, but not while another page is in front", async () => {

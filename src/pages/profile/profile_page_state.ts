@@ -95,31 +95,31 @@ export class ProfilePageState {
   isBasicInfoCardOpen = false;
   isNetworthCardOpen = false;
 
-  private _isPageMounted = false;
-  private _failureCount = 0;
+  isPageMounted = false;
+  #failureCount = 0;
   /** When the refresh timer last requested the data, in epoch milliseconds. 0 makes the next refresh due at once. */
-  private _profileRefreshStartedAt = clock.now();
-  private _miscRefreshStartedAt = clock.now();
+  #profileRefreshStartedAt = clock.now();
+  #miscRefreshStartedAt = clock.now();
   /**
    * Numbers of the last started request for the profile, and of the request whose response was last applied. Responses
    * to older requests are ignored.
    */
-  private _lastStartedRequestNumber = 0;
-  private _lastAppliedRequestNumber = 0;
-  private _pendingProfileRequestCount = 0;
-  private _lastChainAndFetchTime = { model: inactiveChain, at: 0 };
-  private _runningMiscRefresh: Promise<void> | null = null;
-  private _runningEventsRefresh: Promise<void> | null = null;
-  private readonly _cardNamesInDefaultOrder: readonly string[];
-  private readonly _initialQueryPromises: Promise<void>[] = [];
-  private readonly _runCountsByCardQuery = new Map<CardQueryFunction<unknown>, number>();
-  private readonly _resultsByCardQuery = observable.map<CardQueryFunction<unknown>, unknown>([], { deep: false });
-  private _stopRefreshTimer: (() => void) | undefined;
-  private _reactionDisposers: (() => void)[] = [];
+  #lastStartedRequestNumber = 0;
+  #lastAppliedRequestNumber = 0;
+  #pendingProfileRequestCount = 0;
+  #lastChainAndFetchTime = { model: inactiveChain, at: 0 };
+  runningMiscRefresh: Promise<void> | null = null;
+  runningEventsRefresh: Promise<void> | null = null;
+  readonly #cardNamesInDefaultOrder: readonly string[];
+  readonly #initialQueryPromises: Promise<void>[] = [];
+  readonly #runCountsByCardQuery = new Map<CardQueryFunction<unknown>, number>();
+  readonly #resultsByCardQuery = observable.map<CardQueryFunction<unknown>, unknown>([], { deep: false });
+  #stopRefreshTimer: (() => void) | undefined;
+  #reactionDisposers: (() => void)[] = [];
 
   /** `cardNames`: names of all cards in their default order. */
   constructor(cardNames: readonly string[] = []) {
-    this._cardNamesInDefaultOrder = cardNames;
+    this.#cardNamesInDefaultOrder = cardNames;
     const referenceFields = {
       profile: observableRef,
       chainModel: observableRef,
@@ -133,23 +133,12 @@ export class ProfilePageState {
       staleDataError: observableRef,
     } as const;
     const unobservedFields = {
-      _isPageMounted: false,
-      _failureCount: false,
-      _profileRefreshStartedAt: false,
-      _miscRefreshStartedAt: false,
-      _lastStartedRequestNumber: false,
-      _lastAppliedRequestNumber: false,
-      _pendingProfileRequestCount: false,
-      _lastChainAndFetchTime: false,
-      _runningMiscRefresh: false,
-      _runningEventsRefresh: false,
-      _cardNamesInDefaultOrder: false,
-      _initialQueryPromises: false,
-      _runCountsByCardQuery: false,
-      _resultsByCardQuery: false,
+      isPageMounted: false,
+
+      runningMiscRefresh: false,
+      runningEventsRefresh: false,
+
       pollQueryAndGetLastResult: false,
-      _stopRefreshTimer: false,
-      _reactionDisposers: false,
     } as const;
     makeAutoObservable<this, keyof typeof unobservedFields>(
       this,
@@ -162,17 +151,17 @@ export class ProfilePageState {
 
   /** Starts the refreshes and follows the settings. Called once, when the dashboard is first shown. */
   initState() {
-    this._isPageMounted = true;
+    this.isPageMounted = true;
     unawaited(the("OwnStatusController").ownReminders.reminders.loadReminders(), "planned alerts");
     unawaited(this._loadInitialData(), "dashboard");
     this.resetApiTimer();
     const settings = the("SettingsProvider");
-    this._reactionDisposers = [
+    this.#reactionDisposers = [
       reaction(
         () => find("WebViewProvider")?.browserShowInForeground ?? false,
         (isBrowserInFront) => {
           // Keeps the refreshes paused while another page covers the dashboard.
-          if (isBrowserInFront || !this._stopRefreshTimer) return;
+          if (isBrowserInFront || !this.#stopRefreshTimer) return;
           log("Browser has closed in Profile, resuming API calls!");
           this.resetApiTimer({ initCall: true });
         },
@@ -196,13 +185,13 @@ export class ProfilePageState {
   }
 
   private _rerunCardQueries() {
-    for (const query of this._runCountsByCardQuery.keys())
+    for (const query of this.#runCountsByCardQuery.keys())
       unawaited(this.runCardQuery(query, { ignoreLastResult: true }), "dashboard");
   }
 
   dispose() {
-    this._isPageMounted = false;
-    for (const stopReaction of this._reactionDisposers) stopReaction();
+    this.isPageMounted = false;
+    for (const stopReaction of this.#reactionDisposers) stopReaction();
     this.pauseRefreshes();
   }
 
@@ -210,8 +199,8 @@ export class ProfilePageState {
    * Stops the refreshes while another page or app is in front. `OwnStatusController` then requests the status itself.
    */
   pauseRefreshes() {
-    this._stopRefreshTimer?.();
-    this._stopRefreshTimer = undefined;
+    this.#stopRefreshTimer?.();
+    this.#stopRefreshTimer = undefined;
     setWhoUpdatesUserStatus("provider");
   }
 
@@ -229,18 +218,18 @@ export class ProfilePageState {
   /** Refreshes on a pull gesture. Slowly changing data is requested only if it is at least 20 seconds old. */
   refreshOnPull() {
     // Requests the profile unless a request is already pending, whose data will be new enough.
-    if (this._pendingProfileRequestCount === 0) this._profileRefreshStartedAt = 0;
-    if (clock.getMsSince(this._miscRefreshStartedAt) >= profileRefreshIntervalSeconds * 1000)
-      this._miscRefreshStartedAt = 0;
+    if (this.#pendingProfileRequestCount === 0) this.#profileRefreshStartedAt = 0;
+    if (clock.getMsSince(this.#miscRefreshStartedAt) >= profileRefreshIntervalSeconds * 1000)
+      this.#miscRefreshStartedAt = 0;
     this.resetApiTimer({ initCall: true });
   }
 
   /** Restarts the timer for refreshes. `initCall`: also refreshes immediately what is due. */
   resetApiTimer({ initCall = false } = {}) {
-    if (!this._isPageMounted) return;
+    if (!this.isPageMounted) return;
     if (initCall) this._refreshDueData();
-    this._stopRefreshTimer?.();
-    this._stopRefreshTimer = taskTicker.runEverySeconds(1, this._refreshDueData);
+    this.#stopRefreshTimer?.();
+    this.#stopRefreshTimer = taskTicker.runEverySeconds(1, this._refreshDueData);
     // Passes the profile to `OwnStatusController` if that has no status yet, because reminders need one.
     if (initCall && this.profile && !the("OwnStatusController").statusModel)
       unawaited(this._passProfileToProviders(this.profile), "own status");
@@ -255,13 +244,13 @@ export class ProfilePageState {
     const now = clock.now();
     const isFetchDue = (lastFetchAt: number, intervalSeconds: number) =>
       Math.abs(now - lastFetchAt) >= intervalSeconds * 1000;
-    if (isFetchDue(this._profileRefreshStartedAt, profileRefreshIntervalSeconds)) {
-      this._profileRefreshStartedAt = now;
+    if (isFetchDue(this.#profileRefreshStartedAt, profileRefreshIntervalSeconds)) {
+      this.#profileRefreshStartedAt = now;
       unawaited(this.fetchApi(), "dashboard");
       unawaited(this.refreshEvents(), "events");
     }
-    if (isFetchDue(this._miscRefreshStartedAt, miscRefreshIntervalSeconds)) {
-      this._miscRefreshStartedAt = now;
+    if (isFetchDue(this.#miscRefreshStartedAt, miscRefreshIntervalSeconds)) {
+      this.#miscRefreshStartedAt = now;
       unawaited(this._refreshMiscAndCardQueries(), "dashboard");
     }
   }
@@ -270,29 +259,29 @@ export class ProfilePageState {
 
   /** Requests the user's profile and the faction's chain, and shows the new data on the dashboard. */
   async fetchApi() {
-    if (!this._isPageMounted) return;
-    const requestNumber = ++this._lastStartedRequestNumber;
+    if (!this.isPageMounted) return;
+    const requestNumber = ++this.#lastStartedRequestNumber;
     const { messagesShowNumber, eventsShowNumber } = the("SettingsProvider");
     const maxEntries = Math.max(3, messagesShowNumber, eventsShowNumber);
     const chainRequest = this._fetchChain();
-    this._pendingProfileRequestCount++;
+    this.#pendingProfileRequestCount++;
     const profileResponse = await ApiCallsV1.getOwnProfileExtended(maxEntries).finally(
-      () => this._pendingProfileRequestCount--,
+      () => this.#pendingProfileRequestCount--,
     );
     const chainModel = await withTimeout(chainRequest, maxChainRequestWaitMs, new Error("late")).catch(() =>
       this._getUnexpiredChainOrInactive(),
     );
-    if (!this._isPageMounted || requestNumber < this._lastAppliedRequestNumber) return;
-    this._lastAppliedRequestNumber = requestNumber;
+    if (!this.isPageMounted || requestNumber < this.#lastAppliedRequestNumber) return;
+    this.#lastAppliedRequestNumber = requestNumber;
     if (profileResponse instanceof ApiError) {
       this._handleProfileError(profileResponse);
       return;
     }
     // Repeats a failed request for slowly changing data at once when the game responds again, e.g. after the computer has
     // woken without a network. The error would otherwise stay for up to a minute.
-    const hasRecovered = this._failureCount > 0 || !this.hasValidData;
-    if (hasRecovered && this.missingOrStaleMiscError) this._miscRefreshStartedAt = 0;
-    this._failureCount = 0;
+    const hasRecovered = this.#failureCount > 0 || !this.hasValidData;
+    if (hasRecovered && this.missingOrStaleMiscError) this.#miscRefreshStartedAt = 0;
+    this.#failureCount = 0;
     this._setFieldsInAction({
       profile: profileResponse,
       serverTime: new Date((profileResponse.serverTime ?? clock.getEpochSeconds()) * 1000),
@@ -311,12 +300,12 @@ export class ProfilePageState {
   }
 
   private _handleProfileError(error: ApiError) {
-    if (this.hasValidData && this._failureCount < maxToleratedFailures) {
+    if (this.hasValidData && this.#failureCount < maxToleratedFailures) {
       // Reports a failure only if the previous request failed too.
-      if (++this._failureCount > 1) this._setFieldsInAction({ staleDataError: error });
+      if (++this.#failureCount > 1) this._setFieldsInAction({ staleDataError: error });
       return;
     }
-    this._failureCount = 0;
+    this.#failureCount = 0;
     this._setFieldsInAction({
       hasValidData: false,
       loadError: error,
@@ -328,7 +317,7 @@ export class ProfilePageState {
   private async _showCardsWhenReady(remainingData: Promise<unknown>) {
     // Waits for the cards' own queries too, which are registered by the time the other data arrives.
     const allDataLoaded = remainingData
-      .then(() => Promise.all(this._initialQueryPromises))
+      .then(() => Promise.all(this.#initialQueryPromises))
       .catch(() => undefined)
       .then(() => this._setFieldsInAction({ canShowCards: true, isAllDataLoaded: true }));
     await Promise.race([allDataLoaded, new Promise((done) => setTimeout(done, maxFirstDisplayWaitMs))]);
@@ -343,17 +332,17 @@ export class ProfilePageState {
     if (the("UserController").factionId === 0) return inactiveChain;
     const chainResponse = await ApiCallsV1.getChainStatus();
     if (!(chainResponse instanceof ApiError)) {
-      this._lastChainAndFetchTime = { model: chainResponse, at: clock.now() };
+      this.#lastChainAndFetchTime = { model: chainResponse, at: clock.now() };
       // Updates the chain on the dashboard, which may already be visible because it waits at most a second for this
       // response.
-      if (this.chainModel && this._isPageMounted) this._setFieldsInAction({ chainModel: chainResponse });
+      if (this.chainModel && this.isPageMounted) this._setFieldsInAction({ chainModel: chainResponse });
     }
     return this._getUnexpiredChainOrInactive();
   }
 
   /** Returns the last known chain until its timeout, and then an empty chain: further hits are unknown. */
   private _getUnexpiredChainOrInactive(): ChainModel {
-    const { model, at } = this._lastChainAndFetchTime;
+    const { model, at } = this.#lastChainAndFetchTime;
     return clock.getMsSince(at) <= (model.chain.timeout ?? 0) * 1000 ? model : inactiveChain;
   }
 
@@ -362,7 +351,7 @@ export class ProfilePageState {
     userController.factionId = profile.faction?.factionId ?? 0;
     userController.companyId = profile.job?.companyId ?? 0;
     userController.updateProfile({ name: profile.name, awards: profile.awards, married: profile.married });
-    if (!this._stopRefreshTimer) return;
+    if (!this.#stopRefreshTimer) return;
     setWhoUpdatesUserStatus("profile");
     const { status, states, travel, icons, serverTime, energy, nerve, happy, life, cooldowns, moneyOnhand } = profile;
     const raceIcons = { icon17: icons?.icon17 ?? null, icon18: icons?.icon18 ?? null };
@@ -377,19 +366,19 @@ export class ProfilePageState {
 
   /** Fetches new events. Joins a running request, because each request continues from the last known event. */
   refreshEvents(): Promise<void> {
-    this._runningEventsRefresh ??= this._fetchAndStoreEvents().finally(() => {
-      this._runningEventsRefresh = null;
+    this.runningEventsRefresh ??= this._fetchAndStoreEvents().finally(() => {
+      this.runningEventsRefresh = null;
     });
-    return this._runningEventsRefresh;
+    return this.runningEventsRefresh;
   }
   /** Waits until the running request for events has ended, if there is one. */
   async waitForRunningEventsRefresh() {
-    await this._runningEventsRefresh?.catch(() => undefined);
+    await this.runningEventsRefresh?.catch(() => undefined);
   }
 
   private async _fetchAndStoreEvents() {
     const eventsResponse = await fetchMergeAndSaveEvents(this.events);
-    if (!this._isPageMounted) return;
+    if (!this.isPageMounted) return;
     if (!(eventsResponse instanceof ApiError))
       this._setFieldsInAction({
         events: eventsResponse,
@@ -406,23 +395,23 @@ export class ProfilePageState {
    * which may last longer than the interval.
    */
   private _refreshMiscAndCardQueries(): Promise<void> {
-    this._runningMiscRefresh ??= Promise.allSettled([
+    this.runningMiscRefresh ??= Promise.allSettled([
       this.getMiscCardInfo(),
       this.getRankedWars(),
-      ...[...this._runCountsByCardQuery.keys()].map((query) => this.runCardQuery(query)),
+      ...[...this.#runCountsByCardQuery.keys()].map((query) => this.runCardQuery(query)),
     ]).then((outcomes) => {
-      this._runningMiscRefresh = null;
+      this.runningMiscRefresh = null;
       for (const outcome of outcomes) {
         if (outcome.status === "rejected") log(`Dashboard: ${errorText(outcome.reason)}`);
       }
       return this._updateEducationVirusAndWarReminders();
     });
-    return this._runningMiscRefresh;
+    return this.runningMiscRefresh;
   }
 
   /** Updates the reminders of events that the profile doesn't contain: education, virus and ranked war. */
   private async _updateEducationVirusAndWarReminders() {
-    if (!this._isPageMounted) return;
+    if (!this.isPageMounted) return;
     const virus = this.isVirusFetched ? this.virus : undefined;
     const rankedWar = this.isRankedWarFetched ? this.rankedWar : undefined;
     await the("OwnStatusController").setEducationVirusAndWar({ miscProfile: this.miscProfile, virus, rankedWar });
@@ -434,7 +423,7 @@ export class ProfilePageState {
       ApiCallsV2.getUserProfileMisc_v2(),
       ApiCallsV2.getUserVirus_v2(),
     ]);
-    if (!this._isPageMounted) return;
+    if (!this.isPageMounted) return;
     if (!(miscResponse instanceof ApiError)) {
       this._setFieldsInAction({
         miscProfile: miscResponse,
@@ -463,7 +452,7 @@ export class ProfilePageState {
     if (id === 0) this._setFieldsInAction({ rankedWar: null, isRankedWarFetched: true });
     if (!id || !the("SettingsProvider").rankedWarsInProfile) return;
     const warsResponse = await ApiCallsV1.getRankedWars();
-    if (warsResponse instanceof ApiError || !this._isPageMounted) return;
+    if (warsResponse instanceof ApiError || !this.isPageMounted) return;
     const factionWars = [...(warsResponse.rankedwars?.values() ?? [])].filter(({ factions }) =>
       factions?.has(String(id)),
     );
@@ -479,26 +468,26 @@ export class ProfilePageState {
    */
   pollQueryAndGetLastResult<T>(query: CardQueryFunction<T>): T | null {
     const key = query as CardQueryFunction<unknown>;
-    if (!this._runCountsByCardQuery.has(key)) {
-      this._runCountsByCardQuery.set(key, 0);
+    if (!this.#runCountsByCardQuery.has(key)) {
+      this.#runCountsByCardQuery.set(key, 0);
       // Starts the query after rendering, because it changes observable state.
       const firstRun = Promise.resolve().then(() => this.runCardQuery(query));
       unawaited(firstRun, "dashboard");
-      if (!this.canShowCards) this._initialQueryPromises.push(firstRun);
+      if (!this.canShowCards) this.#initialQueryPromises.push(firstRun);
     }
-    return (this._resultsByCardQuery.get(key) as T | undefined) ?? null;
+    return (this.#resultsByCardQuery.get(key) as T | undefined) ?? null;
   }
 
   /** Runs a card's query now. `ignoreLastResult`: without passing on the last result. */
   async runCardQuery<T>(query: CardQueryFunction<T>, { ignoreLastResult = false } = {}) {
-    if (!this._isPageMounted || !this.profile) return;
+    if (!this.isPageMounted || !this.profile) return;
     const key = query as CardQueryFunction<unknown>;
-    const runNumber = (this._runCountsByCardQuery.get(key) ?? 0) + 1;
-    this._runCountsByCardQuery.set(key, runNumber);
+    const runNumber = (this.#runCountsByCardQuery.get(key) ?? 0) + 1;
+    this.#runCountsByCardQuery.set(key, runNumber);
     const result = await query(this, ignoreLastResult ? null : this.pollQueryAndGetLastResult(query));
     // Ignores a result that arrives after that of a newer run.
-    if (result === undefined || !this._isPageMounted || this._runCountsByCardQuery.get(key) !== runNumber) return;
-    runInAction(() => this._resultsByCardQuery.set(key, result));
+    if (result === undefined || !this.isPageMounted || this.#runCountsByCardQuery.get(key) !== runNumber) return;
+    runInAction(() => this.#resultsByCardQuery.set(key, result));
   }
 
   /**
@@ -508,7 +497,7 @@ export class ProfilePageState {
   async updateCallback() {
     for (const seconds of [5, 10]) {
       await new Promise((done) => setTimeout(done, seconds * 1000));
-      if (!this._isPageMounted) return;
+      if (!this.isPageMounted) return;
       unawaited(this.fetchApi(), "dashboard");
     }
   }
@@ -517,7 +506,7 @@ export class ProfilePageState {
 
   private _loadPreferences() {
     const settings = the("SettingsProvider");
-    const cardOrder = addMissingCards(settings.profileSectionOrder, this._cardNamesInDefaultOrder);
+    const cardOrder = addMissingCards(settings.profileSectionOrder, this.#cardNamesInDefaultOrder);
     if (cardOrder.length !== settings.profileSectionOrder.length) settings.profileSectionOrder = cardOrder;
     this._setFieldsInAction(
       Object.fromEntries(

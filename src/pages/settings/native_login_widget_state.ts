@@ -25,15 +25,11 @@ export class NativeLoginWidgetState {
   passwordError = "";
   runningLoginMethod: "password" | "google" | null = null;
   /** Removes the toast of the last attempt. */
-  private _closeToast = () => {};
-  private readonly _isPlayerUnchanged = createSamePlayerCheck();
+  #closeToast = () => {};
+  readonly #isPlayerUnchanged = createSamePlayerCheck();
 
   constructor() {
-    makeAutoObservable<this, "_closeToast" | "_isPlayerUnchanged">(
-      this,
-      { _closeToast: false, _isPlayerUnchanged: false },
-      { autoBind: true },
-    );
+    makeAutoObservable(this, {}, { autoBind: true });
   }
 
   toggleExpanded() {
@@ -138,11 +134,11 @@ export class NativeLoginWidgetState {
 
   private _showToastIfPlayerUnchanged(text: string, color: number = toastPalette.red) {
     // Doesn't show messages about a previous player's login.
-    if (this._isPlayerUnchanged()) this._closeToast = showToast({ text, color, seconds: 4 });
+    if (this.#isPlayerUnchanged()) this.#closeToast = showToast({ text, color, seconds: 4 });
   }
 
   private _setRunningLoginMethod(loginMethod: typeof this.runningLoginMethod) {
-    if (loginMethod) this._closeToast();
+    if (loginMethod) this.#closeToast();
     this.runningLoginMethod = loginMethod;
   }
 }

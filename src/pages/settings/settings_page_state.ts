@@ -39,16 +39,12 @@ export class SettingsPageState {
   /** Whether the page has looked for a stored key. Until then it shows a loading message. */
   hasLookedForStoredKey = false;
   /** Number of the latest request for a player. Responses to earlier requests are ignored. */
-  private _latestRequestNumber = 0;
-  private _profileLoadedAt = 0;
-  private _isCheckingStoredKey = false;
+  #latestRequestNumber = 0;
+  #profileLoadedAt = 0;
+  #isCheckingStoredKey = false;
 
   constructor() {
-    makeAutoObservable<this, "_latestRequestNumber" | "_profileLoadedAt" | "_isCheckingStoredKey">(
-      this,
-      { profile: observableRef, _latestRequestNumber: false, _profileLoadedAt: false, _isCheckingStoredKey: false },
-      { autoBind: true },
-    );
+    makeAutoObservable(this, { profile: observableRef }, { autoBind: true });
     unawaited(this._showAndCheckStoredPlayer(), "settings page");
   }
 
@@ -73,7 +69,7 @@ export class SettingsPageState {
    */
   get newestStatusAndLife() {
     const newerStatus = find("OwnStatusController")?.statusModel;
-    return newerStatus && (newerStatus.serverTime ?? 0) * 1000 > this._profileLoadedAt ? newerStatus : this.profile;
+    return newerStatus && (newerStatus.serverTime ?? 0) * 1000 > this.#profileLoadedAt ? newerStatus : this.profile;
   }
 
   /** Updates all notification channels to the chosen vibration and plays it once. */
@@ -124,17 +120,17 @@ export class SettingsPageState {
   async refreshPlayerIfOldOrFailed(areDetailsVisible = this.arePlayerDetailsOpen) {
     const { apiKey } = the("UserController");
     const isRefreshDue =
-      this.loadError || (areDetailsVisible && clock.getMsSince(this._profileLoadedAt) >= maxDetailsAgeMs);
+      this.loadError || (areDetailsVisible && clock.getMsSince(this.#profileLoadedAt) >= maxDetailsAgeMs);
     if (isRefreshDue && apiKey !== "" && !this.isUserRequestedLoadRunning && this.keyInTextField === apiKey)
       await this._checkStoredKey(apiKey);
   }
 
   /** Checks the stored key in the background. The user may load another key meanwhile. */
   private async _checkStoredKey(apiKey: string) {
-    if (this._isCheckingStoredKey) return;
-    this._isCheckingStoredKey = true;
+    if (this.#isCheckingStoredKey) return;
+    this.#isCheckingStoredKey = true;
     await this.getApiDetails(apiKey, false, false).finally(() => {
-      this._isCheckingStoredKey = false;
+      this.#isCheckingStoredKey = false;
     });
   }
 
@@ -154,7 +150,7 @@ export class SettingsPageState {
   }
 
   async removeApiKey() {
-    this._latestRequestNumber++;
+    this.#latestRequestNumber++;
     this.isUserRequestedLoadRunning = false;
     this.keyInTextField = "";
     this.lastStoredApiKey = "";
@@ -171,10 +167,10 @@ export class SettingsPageState {
    */
   async getApiDetails(currentKey: string, userTriggered: boolean, isLoading = userTriggered) {
     this._setFieldsInAction({ isUserRequestedLoadRunning: isLoading });
-    const requestNumber = ++this._latestRequestNumber;
+    const requestNumber = ++this.#latestRequestNumber;
     try {
       const profileResponse = await ApiCallsV1.getOwnProfileBasic({ forcedApiKey: currentKey });
-      if (requestNumber !== this._latestRequestNumber) return;
+      if (requestNumber !== this.#latestRequestNumber) return;
       if (!userTriggered && this.keyInTextField !== currentKey) {
         // Ignores the response, because the user has started to type another key.
         this._setFieldsInAction({ isUserRequestedLoadRunning: false });
@@ -182,7 +178,7 @@ export class SettingsPageState {
       }
       if (profileResponse instanceof ApiError) {
         // Keeps the loaded profile after a temporary error in the background.
-        if (!userTriggered && this.profile && this._profileLoadedAt > 0 && !profileResponse.isKeyRejected) {
+        if (!userTriggered && this.profile && this.#profileLoadedAt > 0 && !profileResponse.isKeyRejected) {
           this._setFieldsInAction({ isUserRequestedLoadRunning: false });
           return;
         }
@@ -198,7 +194,7 @@ export class SettingsPageState {
       // report lost alerts.
       if (userTriggered) unawaited(prefs.setNewToCloud(true), "new player");
       the("UserController").setUserDetails(profile);
-      this._profileLoadedAt = clock.now();
+      this.#profileLoadedAt = clock.now();
       this._setFieldsInAction({ isUserRequestedLoadRunning: false, loadError: null, profile });
       this._showStoredKey(currentKey);
       if (!userTriggered) return;

@@ -17,7 +17,7 @@ export class PriceFieldState {
   /** Error message for the typed price; empty without an error. Cleared by the next input. */
   errorMessage = "";
   readonly alertType: "gain" | "loss";
-  private readonly _currentPrice: number;
+  readonly #currentPrice: number;
   /**
    * Exact alert price from before a switch between dollars and percent, since the percentage is rounded. Null after new
    * input.
@@ -26,9 +26,9 @@ export class PriceFieldState {
 
   constructor(alertType: "gain" | "loss", price: number, alertPrice: number | null) {
     this.alertType = alertType;
-    this._currentPrice = price;
+    this.#currentPrice = price;
     this.typedText = alertPrice === null ? "" : formatPriceWithoutTrailingZeros(alertPrice);
-    makeAutoObservable<this, "_currentPrice">(this, { alertType: false, _currentPrice: false }, { autoBind: true });
+    makeAutoObservable(this, { alertType: false }, { autoBind: true });
   }
 
   private get _plusOrMinusOne() {
@@ -40,7 +40,7 @@ export class PriceFieldState {
     if (this.typedText === "") return null;
     if (this._priceBeforeUnitChange !== null) return this._priceBeforeUnitChange;
     const number = Number(this.typedText.replace(",", ".")) || 0;
-    return roundToCents(this.isTypedInPercent ? this._currentPrice * (1 + number / 100) : Math.abs(number));
+    return roundToCents(this.isTypedInPercent ? this.#currentPrice * (1 + number / 100) : Math.abs(number));
   }
 
   /**
@@ -49,13 +49,13 @@ export class PriceFieldState {
    */
   private get _suggestedPrice() {
     return roundToCents(
-      this._currentPrice + this._plusOrMinusOne * (this._currentPrice > 20 ? 10 : this._currentPrice / 20),
+      this.#currentPrice + this._plusOrMinusOne * (this.#currentPrice > 20 ? 10 : this.#currentPrice / 20),
     );
   }
 
   /** Formats a price by its difference from the current price, e.g. "+10.00" for 10% above it. */
   private _formatPriceAsPercentChange(price: number): string {
-    const percent = this._currentPrice > 0 ? (price * 100) / this._currentPrice - 100 : 0;
+    const percent = this.#currentPrice > 0 ? (price * 100) / this.#currentPrice - 100 : 0;
     return `${percent > 0 ? "+" : ""}${percent.toFixed(2)}`;
   }
 
@@ -74,8 +74,8 @@ export class PriceFieldState {
     const { alertPrice } = this;
     if (alertPrice === null) return false;
     return this.alertType === "gain"
-      ? alertPrice <= this._currentPrice
-      : alertPrice >= this._currentPrice || alertPrice <= 0;
+      ? alertPrice <= this.#currentPrice
+      : alertPrice >= this.#currentPrice || alertPrice <= 0;
   }
 
   /** Replaces the typed text. Anything after a valid number is removed. */
@@ -107,10 +107,10 @@ export class PriceFieldState {
   checkPriceAndShowError(): boolean {
     const { alertPrice, isOutOfRange } = this;
     if (alertPrice === null || !isOutOfRange) return true;
-    if (this.alertType === "gain") this.errorMessage = `Must be above ${formatWithMinOneDecimal(this._currentPrice)}!`;
+    if (this.alertType === "gain") this.errorMessage = `Must be above ${formatWithMinOneDecimal(this.#currentPrice)}!`;
     else
       this.errorMessage =
-        alertPrice <= 0 ? "Must be above $0!" : `Must be below ${formatWithMinOneDecimal(this._currentPrice)}!`;
+        alertPrice <= 0 ? "Must be above $0!" : `Must be below ${formatWithMinOneDecimal(this.#currentPrice)}!`;
     return false;
   }
 }

@@ -31,18 +31,16 @@ export class StockMarketState {
   stocksApiError: ApiError | null = null;
   private _allStocks: readonly StockMarketStock[] | null = null;
   private _ownedStocks: readonly Stock[] = [];
-  private readonly _openAcronyms = observable.set<string>();
-  private _runningLoadPromise: Promise<void> | null = null;
+  readonly #openAcronyms = observable.set<string>();
+  #runningLoadPromise: Promise<void> | null = null;
 
   constructor() {
-    makeAutoObservable<this, "_allStocks" | "_ownedStocks" | "_openAcronyms" | "_runningLoadPromise">(
+    makeAutoObservable<this, "_allStocks" | "_ownedStocks">(
       this,
       {
         stocksApiError: observableRef,
         _allStocks: observableRef,
         _ownedStocks: observableRef,
-        _openAcronyms: false,
-        _runningLoadPromise: false,
       },
       { autoBind: true },
     );
@@ -67,10 +65,10 @@ export class StockMarketState {
 
   /** Loads the prices and the user's shares, but not the alerts. Calls during a load share its result. */
   loadStocks(): Promise<void> {
-    this._runningLoadPromise ??= this._fetchStocks().finally(() => {
-      this._runningLoadPromise = null;
+    this.#runningLoadPromise ??= this._fetchStocks().finally(() => {
+      this.#runningLoadPromise = null;
     });
-    return this._runningLoadPromise;
+    return this.#runningLoadPromise;
   }
 
   private async _fetchStocks(): Promise<void> {
@@ -125,9 +123,9 @@ export class StockMarketState {
   }
 
   isCardOpen(acronym: string) {
-    return this._openAcronyms.has(acronym);
+    return this.#openAcronyms.has(acronym);
   }
   toggleCard(acronym: string) {
-    if (!this._openAcronyms.delete(acronym)) this._openAcronyms.add(acronym);
+    if (!this.#openAcronyms.delete(acronym)) this.#openAcronyms.add(acronym);
   }
 }

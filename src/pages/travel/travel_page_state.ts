@@ -14,14 +14,10 @@ const maxIgnoredFailures = 4;
 export class TravelPageState {
   /** Error shown in place of the travel status; null if there is none, or while failed requests are still ignored. */
   shownApiError: ApiError | null = null;
-  private _ignoredFailureCountSoFar = 0;
+  #ignoredFailureCountSoFar = 0;
 
   constructor() {
-    makeAutoObservable<this, "_ignoredFailureCountSoFar">(
-      this,
-      { shownApiError: observableRef, _ignoredFailureCountSoFar: false },
-      { autoBind: true },
-    );
+    makeAutoObservable(this, { shownApiError: observableRef }, { autoBind: true });
   }
 
   get latestTravelStatus() {
@@ -47,15 +43,15 @@ export class TravelPageState {
 
   private _handleStatusError(error: ApiError) {
     const isFailureIgnored =
-      this.latestTravelStatus !== null && !this.shownApiError && this._ignoredFailureCountSoFar < maxIgnoredFailures;
+      this.latestTravelStatus !== null && !this.shownApiError && this.#ignoredFailureCountSoFar < maxIgnoredFailures;
     this._setErrorAndFailureCount(
       isFailureIgnored ? null : error,
-      isFailureIgnored ? this._ignoredFailureCountSoFar + 1 : 0,
+      isFailureIgnored ? this.#ignoredFailureCountSoFar + 1 : 0,
     );
   }
 
   private _setErrorAndFailureCount(error: ApiError | null, failureCount: number) {
     this.shownApiError = error;
-    this._ignoredFailureCountSoFar = failureCount;
+    this.#ignoredFailureCountSoFar = failureCount;
   }
 }

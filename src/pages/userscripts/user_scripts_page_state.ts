@@ -30,16 +30,12 @@ export class UserScriptsPageState {
   openedDialog: OpenedScriptsDialog | null = null;
   isCheckingForUpdates = false;
   isRestoringExamples = false;
-  private readonly _returnFromScriptsPage: () => void;
+  readonly #returnFromScriptsPage: () => void;
 
   constructor(leavePage: () => void) {
-    this._returnFromScriptsPage = leavePage;
+    this.#returnFromScriptsPage = leavePage;
     if (the("UserScriptsProvider").scriptsFirstTime) this.openedDialog = { is: "caution" };
-    makeAutoObservable<this, "_returnFromScriptsPage">(
-      this,
-      { openedDialog: observableRef, _returnFromScriptsPage: false },
-      { autoBind: true },
-    );
+    makeAutoObservable(this, { openedDialog: observableRef }, { autoBind: true });
   }
 
   setOpenedDialog(dialog: OpenedScriptsDialog) {
@@ -61,7 +57,7 @@ export class UserScriptsPageState {
   leavePageWithoutAccepting() {
     showToast({ text: "Returning...!", color: toastPalette.orange });
     this.openedDialog = null;
-    this._returnFromScriptsPage();
+    this.#returnFromScriptsPage();
   }
 
   // Actions for all scripts

@@ -38,32 +38,20 @@ function getFullUpdateHintIfNeeded(): string {
 /** Refreshes the war roster automatically or on request, and shows the result. */
 export class WarPageState {
   /** In epoch seconds; 0 before the first update. */
-  private _lastUpdateStartSeconds = 0;
-  private _closeFilterToast: () => void = () => undefined;
-  private _fullUpdatePromise: Promise<void> | null = null;
+  #lastUpdateStartSeconds = 0;
+  #closeFilterToast: () => void = () => undefined;
+  #fullUpdatePromise: Promise<void> | null = null;
 
   constructor() {
-    makeAutoObservable<
-      WarPageState,
-      "_lastUpdateStartSeconds" | "_closeFilterToast" | "_fullUpdatePromise" | "_secondsSinceLastUpdateStart"
-    >(
-      this,
-      {
-        _lastUpdateStartSeconds: false,
-        _closeFilterToast: false,
-        _fullUpdatePromise: false,
-        _secondsSinceLastUpdateStart: false,
-      },
-      { autoBind: true },
-    );
+    makeAutoObservable(this, {}, { autoBind: true });
   }
 
   /** Refreshes the roster when the page becomes visible, unless the last update is recent. */
   async refreshOnShow() {
-    const isFirstUpdate = this._lastUpdateStartSeconds === 0;
+    const isFirstUpdate = this.#lastUpdateStartSeconds === 0;
     // Loads battle scores even without a full refresh: the user may have enabled them in the settings meanwhile.
     the("WarController").memberUpdater.fetchBattleScoresIfPreferred();
-    if (this._secondsSinceLastUpdateStart < minReturnRefreshIntervalSeconds) return;
+    if (this.#secondsSinceLastUpdateStart < minReturnRefreshIntervalSeconds) return;
     await this._updateAllQuicklyAndSilently();
     const fullUpdateHint = getFullUpdateHintIfNeeded();
     if (isFirstUpdate && fullUpdateHint !== "" && the("WarController").members.length > 0)
@@ -78,7 +66,7 @@ export class WarPageState {
   private _refreshIfDue() {
     const { factions, memberUpdater } = the("WarController");
     const isRefreshDue =
-      this._secondsSinceLastUpdateStart >=
+      this.#secondsSinceLastUpdateStart >=
         (memberUpdater.lastQuickUpdateError ? refreshIntervalAfterErrorSeconds : autoRefreshIntervalSeconds) &&
       factions.length > 0;
     if (isRefreshDue) unawaited(this._updateAllQuicklyAndSilently(), "war roster");
@@ -117,10 +105,10 @@ export class WarPageState {
 
   /** Runs a full update. Calls during an update share its result, so that only one message appears. */
   updateFilteredMembersFully(): Promise<void> {
-    this._fullUpdatePromise ??= this._fullyUpdateFilteredMembers().finally(() => {
-      this._fullUpdatePromise = null;
+    this.#fullUpdatePromise ??= this._fullyUpdateFilteredMembers().finally(() => {
+      this.#fullUpdatePromise = null;
     });
-    return this._fullUpdatePromise;
+    return this.#fullUpdatePromise;
   }
 
   private async _fullyUpdateFilteredMembers() {
@@ -139,7 +127,7 @@ export class WarPageState {
         isObsoleteAfterReload: true,
       });
     }
-    this._lastUpdateStartSeconds = clock.getEpochSeconds();
+    this.#lastUpdateStartSeconds = clock.getEpochSeconds();
     const isSamePlayer = createSamePlayerCheck();
     const { updatedCount, failedCount, totalCount, processedCount, isStopped } =
       await warController.memberUpdater.updateFilteredMembersFully();
@@ -162,15 +150,15 @@ export class WarPageState {
         ? ["ranges"]
         : activeFilters;
     const text = filterNames.length === 0 ? "Showing all targets" : `Filters: ${filterNames.join(", ")}`;
-    this._closeFilterToast();
-    this._closeFilterToast = showToast({ text });
-    if (this._secondsSinceLastUpdateStart >= minFilterChangeRefreshIntervalSeconds)
+    this.#closeFilterToast();
+    this.#closeFilterToast = showToast({ text });
+    if (this.#secondsSinceLastUpdateStart >= minFilterChangeRefreshIntervalSeconds)
       unawaited(this._updateAllQuicklyAndSilently(), "war roster");
   }
 
   /** Seconds since the last update started. Never negative, so that a clock that was set back doesn't block updates. */
-  private get _secondsSinceLastUpdateStart(): number {
-    return Math.abs(clock.getEpochSeconds() - this._lastUpdateStartSeconds);
+  get #secondsSinceLastUpdateStart(): number {
+    return Math.abs(clock.getEpochSeconds() - this.#lastUpdateStartSeconds);
   }
 
   /** Runs a quick update, even during a full update, unless the full update is waiting for the game's request limit. */
@@ -180,7 +168,7 @@ export class WarPageState {
   }
 
   private _recordStartAndRunUpdate(runUpdate: WarMemberUpdater["updateAllQuickly"]) {
-    this._lastUpdateStartSeconds = clock.getEpochSeconds();
+    this.#lastUpdateStartSeconds = clock.getEpochSeconds();
     return runUpdate();
   }
 }

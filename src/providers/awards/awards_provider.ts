@@ -13,14 +13,10 @@ export const maxPinnedAwards = 3;
 /** The awards that the user has pinned on the awards website. */
 export class AwardsProvider {
   pinnedList: readonly Award[] = [];
-  private readonly _awardNamesWithChangingPin = observable.set<string>();
+  readonly #awardNamesWithChangingPin = observable.set<string>();
 
   constructor() {
-    makeAutoObservable<this, "_awardNamesWithChangingPin">(
-      this,
-      { pinnedList: observableRef, _awardNamesWithChangingPin: false },
-      { autoBind: true },
-    );
+    makeAutoObservable(this, { pinnedList: observableRef }, { autoBind: true });
   }
 
   isPinned({ name }: Award) {
@@ -32,7 +28,7 @@ export class AwardsProvider {
    * change.
    */
   isChangingPin({ name }: Award) {
-    return this._awardNamesWithChangingPin.has(name);
+    return this.#awardNamesWithChangingPin.has(name);
   }
 
   /** Takes over the pinned awards that the website has sent. */
@@ -65,7 +61,7 @@ export class AwardsProvider {
    */
   private async _togglePinOnAwardsWebsite({ id, name }: Award): Promise<readonly string[] | null> {
     const { playerId, alternativeOvikKey } = the("UserController");
-    this._awardNamesWithChangingPin.add(name);
+    this.#awardNamesWithChangingPin.add(name);
     try {
       const response = readJsonObject(await platform().awardsWebsite.togglePin(alternativeOvikKey, id));
       return playerId === the("UserController").playerId ? response.list("pinnedAwards").map(String) : null;
@@ -75,7 +71,7 @@ export class AwardsProvider {
     } finally {
       // Accepts taps again only once the user has seen the change. An earlier tap would undo it.
       unawaited(
-        pauseAfterButtonChange().then(() => runInAction(() => this._awardNamesWithChangingPin.delete(name))),
+        pauseAfterButtonChange().then(() => runInAction(() => this.#awardNamesWithChangingPin.delete(name))),
         "award's pin",
       );
     }

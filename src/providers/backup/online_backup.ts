@@ -75,22 +75,19 @@ export class OnlineBackup {
   /** What the user shares of the backup, and the password for it, as JSON from the cloud. */
   cloudSharingSettings = new JsonObject();
   isBusy = false;
-  private readonly _apiKey: string;
-  private readonly _playerId: number;
-  private _isDialogOpen = true;
+  readonly #apiKey: string;
+  readonly #playerId: number;
+  #isDialogOpen = true;
 
   constructor() {
     const { apiKey, playerId } = the("UserController");
-    this._apiKey = apiKey;
-    this._playerId = playerId;
-    makeAutoObservable<this, "_apiKey" | "_playerId" | "_isDialogOpen">(
+    this.#apiKey = apiKey;
+    this.#playerId = playerId;
+    makeAutoObservable(
       this,
       {
         backedUpSettings: observableRef,
         cloudSharingSettings: observableRef,
-        _apiKey: false,
-        _playerId: false,
-        _isDialogOpen: false,
       },
       { autoBind: true },
     );
@@ -98,15 +95,15 @@ export class OnlineBackup {
 
   /** Marks the dialog as open. Returns a function that marks it as closed. */
   markDialogOpenUntilCleanup() {
-    this._isDialogOpen = true;
+    this.#isDialogOpen = true;
     return () => {
-      this._isDialogOpen = false;
+      this.#isDialogOpen = false;
     };
   }
 
   async loadOwnBackup() {
     await whenBackupChangesDone;
-    const fetchResult = await fetchBackup(this._apiKey, this._playerId).catch(() => ({
+    const fetchResult = await fetchBackup(this.#apiKey, this.#playerId).catch(() => ({
       loadError: connectionErrorMessage,
     }));
     runInAction(() => Object.assign(this, fetchResult, { isFetchDone: true }));
@@ -115,16 +112,16 @@ export class OnlineBackup {
   upload(groups: readonly BackupPrefs[]) {
     const upload = this._runUnlessBusyShowingErrors("Send Online Backup", async () => {
       const prefs = await collectSettings(groups);
-      showMessageAndReturnSuccess(await firebaseFunctions.saveUserPrefs(this._apiKey, prefs, this._playerId), 10);
+      showMessageAndReturnSuccess(await firebaseFunctions.saveUserPrefs(this.#apiKey, prefs, this.#playerId), 10);
     });
     return makeBackupLoadsWaitFor(upload);
   }
 
   restore({ chosenGroups, groupsOverwrittenOnRestore }: BackupGroupChoices) {
     return this._runUnlessBusyShowingErrors("Restoring Online Backup", async () => {
-      const reply = await firebaseFunctions.getUserPrefs(this._apiKey, this._playerId);
+      const reply = await firebaseFunctions.getUserPrefs(this.#apiKey, this.#playerId);
       // Stops if the user closed the dialog during the request and no longer expects a restore.
-      if (!this._isDialogOpen) return;
+      if (!this.#isDialogOpen) return;
       if (reply.bool("success"))
         await restoreSettings(reply.object("prefs", new JsonObject()), chosenGroups, groupsOverwrittenOnRestore, false);
       showMessageAndReturnSuccess(reply, 10);
@@ -133,7 +130,7 @@ export class OnlineBackup {
 
   delete() {
     const deletion = this._runUnlessBusyShowingErrors("Deleting Online Backup", async () => {
-      showMessageAndReturnSuccess(await firebaseFunctions.deleteUserPrefs(this._apiKey, this._playerId), 4);
+      showMessageAndReturnSuccess(await firebaseFunctions.deleteUserPrefs(this.#apiKey, this.#playerId), 4);
     });
     return makeBackupLoadsWaitFor(deletion);
   }
@@ -143,11 +140,11 @@ export class OnlineBackup {
     let isSaved = false;
     const sharing = this._runUnlessBusyShowingErrors("Sharing Online Backup", async () => {
       const replyPromise = firebaseFunctions.saveOwnBackupShare(
-        this._apiKey,
+        this.#apiKey,
         isShared,
         password,
         [...groups],
-        this._playerId,
+        this.#playerId,
       );
       isSaved = showMessageAndReturnSuccess(await replyPromise, 4);
     });

@@ -68,47 +68,31 @@ export class ChainStatusController {
   watchDefcon: WatchDefcon = "off";
   /** Whether the second of the alert level's two alternating colours is shown. */
   private _showsSecondColor = false;
-  private readonly _chainCountdown = new ChainCountdown();
+  readonly #chainCountdown = new ChainCountdown();
   /** Whether panic mode has attacked since the chain was last out of danger. */
   private _hasOpenedPanicAttackInDanger = false;
   /** Number of failed requests in a row. */
   private _failedRequestCount = 0;
-  private _lastRequestNumber = 0;
-  private _lastResponseNumber = 0;
+  #lastRequestNumber = 0;
+  #lastResponseNumber = 0;
   /** Time of the last request; 0: the next tick sends a request. */
-  private _lastPolledAt = 0;
-  private _visibleChainBarCount = 0;
+  #lastPolledAt = 0;
+  #visibleChainBarCount = 0;
   /** Time of the last tick, in epoch milliseconds. */
-  private _lastTickAt = Number.NaN;
+  #lastTickAt = Number.NaN;
   /**
    * End of the time in which the chain's time left is unconfirmed and raises no alarm. Compared with
    * `performance.now()`; 0: the game has confirmed it.
    */
-  private _timeLeftUnconfirmedUntil = 0;
-  private _stopTimer: (() => void) | undefined;
+  #timeLeftUnconfirmedUntil = 0;
+  #stopTimer: (() => void) | undefined;
 
   constructor() {
-    type UnobservedField =
-      | "_chainCountdown"
-      | "_lastRequestNumber"
-      | "_lastResponseNumber"
-      | "_lastPolledAt"
-      | "_visibleChainBarCount"
-      | "_lastTickAt"
-      | "_timeLeftUnconfirmedUntil";
-    makeAutoObservable<this, UnobservedField | "_stopTimer">(
+    makeAutoObservable(
       this,
       {
         watcherSettings: false,
         chainModel: observableRef,
-        _chainCountdown: false,
-        _lastRequestNumber: false,
-        _lastResponseNumber: false,
-        _lastPolledAt: false,
-        _visibleChainBarCount: false,
-        _lastTickAt: false,
-        _timeLeftUnconfirmedUntil: false,
-        _stopTimer: false,
       },
       { autoBind: true },
     );
@@ -150,10 +134,10 @@ export class ChainStatusController {
 
   /** Keeps the chain up to date for a chain bar, until the returned function is called. */
   keepChainUpdated(): () => void {
-    this._visibleChainBarCount++;
+    this.#visibleChainBarCount++;
     this._startPolling();
     return () => {
-      this._visibleChainBarCount--;
+      this.#visibleChainBarCount--;
       this._stopPollingIfUnused();
     };
   }
@@ -227,44 +211,44 @@ export class ChainStatusController {
   private _startPolling() {
     if (this.statusTimersActive) return;
     this.statusTimersActive = true;
-    this._stopTimer = taskTicker.runEverySeconds(1, this._updateEverySecond);
+    this.#stopTimer = taskTicker.runEverySeconds(1, this._updateEverySecond);
     this._requestChainAtNextTick();
-    this._lastTickAt = Number.NaN;
+    this.#lastTickAt = Number.NaN;
     this._updateTimeLeft();
     // Shows an empty text instead of "00:00" until the game responds. The last known time left is outdated, as other
     // players may have hit since.
     if (this.secondsLeft === 0 && this.chainModel?.chain.timeout) this.clockText = "";
-    this._timeLeftUnconfirmedUntil = performance.now() + maxTimeLeftConfirmationWaitMs;
+    this.#timeLeftUnconfirmedUntil = performance.now() + maxTimeLeftConfirmationWaitMs;
     this._updateEverySecond();
   }
 
   private _stopPollingIfUnused() {
-    if (this._visibleChainBarCount > 0 || this.watcherActive) return;
-    this._stopTimer?.();
+    if (this.#visibleChainBarCount > 0 || this.watcherActive) return;
+    this.#stopTimer?.();
     this.statusTimersActive = false;
   }
 
   private _updateEverySecond() {
     this._checkForClockJump();
-    if (performance.now() >= this._timeLeftUnconfirmedUntil) {
+    if (performance.now() >= this.#timeLeftUnconfirmedUntil) {
       this._updateTimeLeft();
       if (this.watcherActive) this._updateAlertLevelAndReact();
     }
     // Tolerates half a second, as a tick may come slightly early.
-    if (clock.getMsSince(this._lastPolledAt) >= this._pollIntervalSeconds * 1000 - 500)
+    if (clock.getMsSince(this.#lastPolledAt) >= this._pollIntervalSeconds * 1000 - 500)
       this._requestChainAndOwnStatus();
   }
 
   /** Asks the game for the time left after the clock has jumped. A clock that was set must not raise an alarm. */
   private _checkForClockJump() {
     const now = clock.now();
-    const hasClockJumped = Math.abs(now - this._lastTickAt - 1000) > maxTickDeviationMs;
-    this._lastTickAt = now;
+    const hasClockJumped = Math.abs(now - this.#lastTickAt - 1000) > maxTickDeviationMs;
+    this.#lastTickAt = now;
     if (!hasClockJumped) return;
     // Keeps a running deadline. Otherwise alarms would be postponed forever if all ticks come late and the game doesn't
     // respond.
-    if (this._timeLeftUnconfirmedUntil === 0)
-      this._timeLeftUnconfirmedUntil = performance.now() + maxTimeLeftConfirmationWaitMs;
+    if (this.#timeLeftUnconfirmedUntil === 0)
+      this.#timeLeftUnconfirmedUntil = performance.now() + maxTimeLeftConfirmationWaitMs;
     this._requestChainAtNextTick();
   }
 
@@ -277,12 +261,12 @@ export class ChainStatusController {
   }
 
   private _updateTimeLeft() {
-    this.secondsLeft = this._chainCountdown.phaseSecondsLeft;
+    this.secondsLeft = this.#chainCountdown.phaseSecondsLeft;
     if (!this.apiFailed) this.clockText = formatTimeLeft(this.secondsLeft, Boolean(this.chainModel?.chain.cooldown));
   }
 
   private _requestChainAndOwnStatus() {
-    this._lastPolledAt = clock.now();
+    this.#lastPolledAt = clock.now();
     unawaited(this.getChainStatus(), "chain");
     unawaited(the("OwnStatusController").getOrSetStatus(), "own status");
   }
@@ -290,11 +274,11 @@ export class ChainStatusController {
   /** Requests the chain from the game and updates `chainModel`. */
   async getChainStatus() {
     if (the("UserController").factionId === 0) return;
-    const requestNumber = ++this._lastRequestNumber;
+    const requestNumber = ++this.#lastRequestNumber;
     const response = await ApiCallsV1.getChainStatus();
     // Ignores a late response, so that it doesn't replace a newer one.
-    if (requestNumber < this._lastResponseNumber) return;
-    this._lastResponseNumber = requestNumber;
+    if (requestNumber < this.#lastResponseNumber) return;
+    this.#lastResponseNumber = requestNumber;
     this._handleResponse(response);
   }
 
@@ -305,10 +289,10 @@ export class ChainStatusController {
     }
     this._failedRequestCount = 0;
     this.chainModel = response;
-    this._chainCountdown.update(response.chain);
+    this.#chainCountdown.update(response.chain);
     this._updateTimeLeft();
-    if (this._timeLeftUnconfirmedUntil === 0) return;
-    this._timeLeftUnconfirmedUntil = 0;
+    if (this.#timeLeftUnconfirmedUntil === 0) return;
+    this.#timeLeftUnconfirmedUntil = 0;
     if (this.watcherActive) this._updateAlertLevelAndReact();
   }
 
@@ -346,7 +330,7 @@ export class ChainStatusController {
     this.chainModel = null;
     this.clockText = "";
     this._failedRequestCount = 0;
-    this._lastResponseNumber = this._lastRequestNumber + 1;
+    this.#lastResponseNumber = this.#lastRequestNumber + 1;
     this._requestChainAtNextTick();
   }
 
@@ -355,8 +339,8 @@ export class ChainStatusController {
    * faction, or when nobody has followed the chain for a while.
    */
   private _requestChainAtNextTick() {
-    this._chainCountdown.resetAtNextResponse();
-    this._lastPolledAt = 0;
+    this.#chainCountdown.resetAtNextResponse();
+    this.#lastPolledAt = 0;
   }
 }
 

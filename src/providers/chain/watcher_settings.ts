@@ -36,16 +36,12 @@ export class WatcherSettings {
   readonly alertBands = new AlertBands();
   /** Resolves once the stored settings are loaded. Earlier changes are applied only then. */
   readonly whenLoaded: Promise<void>;
-  private readonly _runOnceLoaded: (change: () => void) => void;
+  readonly #runOnceLoaded: (change: () => void) => void;
 
   constructor() {
-    makeAutoObservable<this, "_runOnceLoaded">(
-      this,
-      { panicTargets: observableRef, alertBands: false, whenLoaded: false, _runOnceLoaded: false },
-      { autoBind: true },
-    );
+    makeAutoObservable(this, { panicTargets: observableRef, alertBands: false, whenLoaded: false }, { autoBind: true });
     this.whenLoaded = this._load();
-    this._runOnceLoaded = createChangeDeferrerUntilLoaded(this.whenLoaded, "chain watcher settings");
+    this.#runOnceLoaded = createChangeDeferrerUntilLoaded(this.whenLoaded, "chain watcher settings");
   }
 
   changeSettings(values: Partial<Pick<this, ChangeableSettingName>>) {
@@ -84,7 +80,7 @@ export class WatcherSettings {
   }
 
   private _changeAndSave(applyChange: () => void) {
-    this._runOnceLoaded(() => {
+    this.#runOnceLoaded(() => {
       applyChange();
       this._save();
     });

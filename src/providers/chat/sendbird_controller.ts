@@ -70,65 +70,42 @@ export class SendbirdController {
     Elimination: false,
   };
   /** The exclusions that the chat service has stored. A choice that the service refuses is reset to these. */
-  private _exclusionsStoredByService = this._exclusionByChat;
+  #exclusionsStoredByService = this._exclusionByChat;
   private _isPushAllowedByRemoteConfig = true;
   /**
    * Version of each chat's exclusion, which increases with every change. Responses to requests from an earlier version
    * are ignored.
    */
-  private readonly _exclusionVersions: Record<ExcludableChatKind, number> = { Faction: 0, Company: 0, Elimination: 0 };
+  readonly #exclusionVersions: Record<ExcludableChatKind, number> = { Faction: 0, Company: 0, Elimination: 0 };
   /**
    * Number of choices per chat that are still being sent. Until they have arrived, the service's own values are
    * outdated.
    */
-  private readonly _unsentExclusionChangeCountByChat: Record<ExcludableChatKind, number> = {
+  readonly #unsentExclusionChangeCountByChat: Record<ExcludableChatKind, number> = {
     Faction: 0,
     Company: 0,
     Elimination: 0,
   };
-  private _whenChoicesLoaded: Promise<void> | undefined;
+  #whenChoicesLoaded: Promise<void> | undefined;
   /** Chats whose exclusion isn't known yet because another player has signed in. */
-  private readonly _chatsWithUnknownExclusion = new Set<ExcludableChatKind>();
+  readonly #chatsWithUnknownExclusion = new Set<ExcludableChatKind>();
   /**
    * Channel of the running elimination event. Known in advance, so that excluding this chat needs only one request,
    * which is sent even if the page closes.
    */
-  private _eliminationChannelUrl: string | undefined;
+  #eliminationChannelUrl: string | undefined;
   /** The push token under which the chat service knows this device. */
-  private _registeredToken: string | null = null;
-  private _lastChatTask: Promise<unknown> = Promise.resolve();
-  private readonly _registrationRetryScheduler = new Retries(() => this.register());
+  #registeredToken: string | null = null;
+  #lastChatTask: Promise<unknown> = Promise.resolve();
+  readonly #registrationRetryScheduler = new Retries(() => this.register());
   /** Closes the toast that reports a failed activation. */
-  private _closeErrorToast: () => void = () => undefined;
+  #closeErrorToast: () => void = () => undefined;
 
   constructor() {
-    makeAutoObservable<
-      this,
-      | "_exclusionByChat"
-      | "_exclusionsStoredByService"
-      | "_exclusionVersions"
-      | "_unsentExclusionChangeCountByChat"
-      | "_whenChoicesLoaded"
-      | "_chatsWithUnknownExclusion"
-      | "_eliminationChannelUrl"
-      | "_registeredToken"
-      | "_lastChatTask"
-      | "_registrationRetryScheduler"
-      | "_closeErrorToast"
-    >(
+    makeAutoObservable<this, "_exclusionByChat">(
       this,
       {
         _exclusionByChat: observableRef,
-        _exclusionsStoredByService: false,
-        _exclusionVersions: false,
-        _unsentExclusionChangeCountByChat: false,
-        _whenChoicesLoaded: false,
-        _chatsWithUnknownExclusion: false,
-        _eliminationChannelUrl: false,
-        _registeredToken: false,
-        _lastChatTask: false,
-        _registrationRetryScheduler: false,
-        _closeErrorToast: false,
       },
       { autoBind: true },
     );
@@ -140,7 +117,7 @@ export class SendbirdController {
 
   /** Loads the user's stored choices once. */
   init(): Promise<void> {
-    this._whenChoicesLoaded ??= (async () => {
+    this.#whenChoicesLoaded ??= (async () => {
       const areNotificationsEnabled = await prefs.getSendbirdNotificationsEnabled();
       const [Faction, Company, Elimination] = await Promise.all(
         excludableChatKinds.map((kind) => prefs[`getSendbirdExclude${kind}Messages`]()),
@@ -148,10 +125,10 @@ export class SendbirdController {
       runInAction(() => {
         this.sendBirdNotificationsEnabled = areNotificationsEnabled;
         this._exclusionByChat = { Faction: Faction!, Company: Company!, Elimination: Elimination! };
-        this._exclusionsStoredByService = this._exclusionByChat;
+        this.#exclusionsStoredByService = this._exclusionByChat;
       });
     })();
-    return this._whenChoicesLoaded;
+    return this.#whenChoicesLoaded;
   }
 
   /** Whether the configuration names a chat service. */
@@ -181,8 +158,8 @@ export class SendbirdController {
    * closes, waiting tasks start at once.
    */
   private _queueChatTask<T>(startTask: () => Promise<T>): Promise<T> {
-    const task = waitForResponseOrLeave(this._lastChatTask).then(startTask, startTask);
-    this._lastChatTask = task;
+    const task = waitForResponseOrLeave(this.#lastChatTask).then(startTask, startTask);
+    this.#lastChatTask = task;
     return task;
   }
 
@@ -221,11 +198,11 @@ export class SendbirdController {
 
   private _scheduleRetry() {
     this.isRetryingRegistration = true;
-    this._registrationRetryScheduler.scheduleRetry();
+    this.#registrationRetryScheduler.scheduleRetry();
   }
   private _stopRetries() {
     this.isRetryingRegistration = false;
-    this._registrationRetryScheduler.cancelRetries();
+    this.#registrationRetryScheduler.cancelRetries();
   }
 
   /**
@@ -234,7 +211,7 @@ export class SendbirdController {
   async registerAgainIfNeeded() {
     if (!this.isConfigured || the("UserController").playerId === 0) return;
     const hasNewPushToken =
-      this.sendBirdNotificationsEnabled && (await platform().push.getUserPushToken()) !== this._registeredToken;
+      this.sendBirdNotificationsEnabled && (await platform().push.getUserPushToken()) !== this.#registeredToken;
     if (!this.connected || hasNewPushToken) await this.register();
   }
 
@@ -243,18 +220,18 @@ export class SendbirdController {
     this._stopRetries();
     this.connected = false;
     this.doNotDisturbEnabled = false;
-    this._eliminationChannelUrl = undefined;
-    for (const kind of excludableChatKinds) this._exclusionVersions[kind]++;
+    this.#eliminationChannelUrl = undefined;
+    for (const kind of excludableChatKinds) this.#exclusionVersions[kind]++;
     if (id !== 0) unawaited(this.register(), "chat");
   }
   /** Resets the exclusions until those of the new player are loaded from the chat service. */
   async resetExclusionsForNewPlayer() {
-    for (const kind of excludableChatKinds) this._chatsWithUnknownExclusion.add(kind);
+    for (const kind of excludableChatKinds) this.#chatsWithUnknownExclusion.add(kind);
     await this.init();
     runInAction(() => {
-      for (const kind of this._chatsWithUnknownExclusion)
+      for (const kind of this.#chatsWithUnknownExclusion)
         this._exclusionByChat = { ...this._exclusionByChat, [kind]: false };
-      this._exclusionsStoredByService = this._exclusionByChat;
+      this.#exclusionsStoredByService = this._exclusionByChat;
     });
   }
   /** Removes the previous player's chat notifications, and signs out of the chat service. */
@@ -290,13 +267,13 @@ export class SendbirdController {
     if (!token) throw new Error("could not get FCM token");
     keepOutOfLogs(token);
     await this._signInAndCallChat((chat) => chat.registerPushToken(token));
-    this._registeredToken = token;
+    this.#registeredToken = token;
     this._stopRetries();
     unawaited(createSendBirdNotificationsChannel(), "chat channel");
   }
 
   async sendbirdUnregisterFCMTokenAndChannel() {
-    this._registeredToken = null;
+    this.#registeredToken = null;
     unawaited(removeSendBirdNotificationsChannel(), "chat channel");
     await platform().chat.unregisterPushToken();
     this._stopRetries();
@@ -304,7 +281,7 @@ export class SendbirdController {
 
   /** Switches chat notifications on or off. They only count as on once the chat service has confirmed it. */
   sendBirdNotificationsToggle(enabled: boolean): Promise<void> {
-    this._closeErrorToast();
+    this.#closeErrorToast();
     this.isSwitchingNotifications = true;
     return this._queueChatTask(() => this._switchNotifications(enabled));
   }
@@ -329,7 +306,7 @@ export class SendbirdController {
       if (!enabled) return;
       await prefs.setSendbirdNotificationsEnabled(false);
       const text = "There was an error activating chat notifications!";
-      this._closeErrorToast = showToast({ text, color: toastPalette.red, subject: replaceableToastSubject });
+      this.#closeErrorToast = showToast({ text, color: toastPalette.red, subject: replaceableToastSubject });
     } finally {
       runInAction(() => {
         this.isSwitchingNotifications = false;
@@ -363,20 +340,20 @@ export class SendbirdController {
       this._storeChatExclusionLocally(kind, false);
       return;
     }
-    const version = ++this._exclusionVersions[kind];
-    this._chatsWithUnknownExclusion.delete(kind);
+    const version = ++this.#exclusionVersions[kind];
+    this.#chatsWithUnknownExclusion.delete(kind);
     this._storeChatExclusionLocally(kind, isExcluded);
     const sendChoice = async () => {
       // Sends nothing if the user has changed the choice since, which has queued another task, or if another player
       // has signed in.
-      if (version !== this._exclusionVersions[kind]) return;
+      if (version !== this.#exclusionVersions[kind]) return;
       try {
         await this._sendPushExclusion(kind, isExcluded);
-        this._exclusionsStoredByService = { ...this._exclusionsStoredByService, [kind]: isExcluded };
+        this.#exclusionsStoredByService = { ...this.#exclusionsStoredByService, [kind]: isExcluded };
       } catch (error) {
         log(`Sendbird push preference: ${errorText(error)}`);
-        if (version !== this._exclusionVersions[kind]) return;
-        this._storeChatExclusionLocally(kind, this._exclusionsStoredByService[kind]);
+        if (version !== this.#exclusionVersions[kind]) return;
+        this._storeChatExclusionLocally(kind, this.#exclusionsStoredByService[kind]);
         const text = "The chat service didn't take this. Please try again later.";
         showToast({ text, color: toastPalette.red, subject: replaceableToastSubject });
       }
@@ -387,11 +364,11 @@ export class SendbirdController {
 
   /** Counts a choice as pending until it has been sent. */
   private async _countExclusionChangeUntilSent(kind: ExcludableChatKind, sending: Promise<void>) {
-    this._unsentExclusionChangeCountByChat[kind]++;
+    this.#unsentExclusionChangeCountByChat[kind]++;
     try {
       await sending;
     } finally {
-      this._unsentExclusionChangeCountByChat[kind]--;
+      this.#unsentExclusionChangeCountByChat[kind]--;
     }
   }
 
@@ -410,8 +387,8 @@ export class SendbirdController {
   private async _findChannelUrlOfChatKind(kind: ExcludableChatKind): Promise<string | undefined> {
     if (kind === "Elimination") {
       const channelUrls = await this._signInAndCallChat((chat) => chat.getChannelUrls());
-      this._eliminationChannelUrl = channelUrls.find((channelUrl) => channelUrl.startsWith("elimination-"));
-      return this._eliminationChannelUrl;
+      this.#eliminationChannelUrl = channelUrls.find((channelUrl) => channelUrl.startsWith("elimination-"));
+      return this.#eliminationChannelUrl;
     }
     const id = this._getUserFactionOrCompanyId(kind);
     return id === 0 ? undefined : `${kind.toLowerCase()}-${id}`;
@@ -419,7 +396,7 @@ export class SendbirdController {
 
   private async _sendPushExclusion(kind: ExcludableChatKind, isExcluded: boolean) {
     const channel =
-      (kind === "Elimination" && this._eliminationChannelUrl) || (await this._findChannelUrlOfChatKind(kind));
+      (kind === "Elimination" && this.#eliminationChannelUrl) || (await this._findChannelUrlOfChatKind(kind));
     if (channel) await this._signInAndCallChat((chat) => chat.setChannelPushMode(channel, isExcluded ? "off" : "all"));
   }
 
@@ -427,16 +404,16 @@ export class SendbirdController {
   async updateFactionAndCompanyPreferences() {
     if (!this.isConfigured || !this.sendBirdNotificationsEnabled) return;
     for (const kind of excludableChatKinds) {
-      if (this._unsentExclusionChangeCountByChat[kind] > 0) continue;
-      const versionAtRequest = this._exclusionVersions[kind];
+      if (this.#unsentExclusionChangeCountByChat[kind] > 0) continue;
+      const versionAtRequest = this.#exclusionVersions[kind];
       try {
         const channel = await this._findChannelUrlOfChatKind(kind);
         if (!channel) continue;
         const isExcluded = (await this._signInAndCallChat((chat) => chat.getChannelPushMode(channel))) === "off";
-        if (versionAtRequest !== this._exclusionVersions[kind]) continue;
-        this._exclusionsStoredByService = { ...this._exclusionsStoredByService, [kind]: isExcluded };
+        if (versionAtRequest !== this.#exclusionVersions[kind]) continue;
+        this.#exclusionsStoredByService = { ...this.#exclusionsStoredByService, [kind]: isExcluded };
         if (isExcluded !== this._exclusionByChat[kind]) this._storeChatExclusionLocally(kind, isExcluded);
-        this._chatsWithUnknownExclusion.delete(kind);
+        this.#chatsWithUnknownExclusion.delete(kind);
       } catch (error) {
         log(`Sendbird push preference: ${errorText(error)}`);
       }
@@ -452,10 +429,10 @@ export class SendbirdController {
   /** Applies the user's exclusion to the chat of a new faction or company, if the exclusion is known. */
   private async _applyExclusionToNewChat(kind: "Faction" | "Company") {
     await this.init();
-    if (!this.isConfigured || !this.sendBirdNotificationsEnabled || this._chatsWithUnknownExclusion.has(kind)) return;
-    const version = ++this._exclusionVersions[kind];
+    if (!this.isConfigured || !this.sendBirdNotificationsEnabled || this.#chatsWithUnknownExclusion.has(kind)) return;
+    const version = ++this.#exclusionVersions[kind];
     const sendExclusion = async () => {
-      if (version === this._exclusionVersions[kind]) await this._sendPushExclusion(kind, this._exclusionByChat[kind]);
+      if (version === this.#exclusionVersions[kind]) await this._sendPushExclusion(kind, this._exclusionByChat[kind]);
     };
     // Queued like the user's choices: a choice made meanwhile has to reach the chat service last.
     await this._countExclusionChangeUntilSent(kind, this._queueChatTask(sendExclusion));

@@ -138,48 +138,34 @@ export class FirestoreHelper {
   isDocumentFromCloud = false;
   /** Whether the cloud couldn't be reached when the document was last read. */
   isCloudUnreachable = false;
-  private _documentReadAt = 0;
+  #documentReadAt = 0;
   /** The document without the changes in `_unconfirmedChanges`, which `user` adds. */
   private _documentBeforeUnconfirmedChanges: FirebaseUserModel | null = null;
   /** Changes on their way to the cloud, in the order of the user's taps. The host keeps this order. */
   private _unconfirmedChanges: readonly DocumentChange[] = [];
-  private _uid = "";
+  #uid = "";
   /**
    * Set while the user's profile is being uploaded for the alert server. Changes wait for this and are then sent in
    * their order.
    */
-  private _runningProfileUpload: Promise<unknown> | undefined;
+  #runningProfileUpload: Promise<unknown> | undefined;
   /**
    * Set while the document is read for a change that depends on its content. Later changes wait as well, to keep their
    * order.
    */
-  private _documentReadDelayingChanges: Promise<unknown> | undefined;
+  #documentReadDelayingChanges: Promise<unknown> | undefined;
   /**
    * Replaced when another player signs in. Work that was started for a previous player compares it and then changes
    * nothing.
    */
-  private _playerSessionMarker = {};
+  #playerSessionMarker = {};
 
   constructor() {
-    makeAutoObservable<
-      this,
-      | "_documentReadAt"
-      | "_documentBeforeUnconfirmedChanges"
-      | "_unconfirmedChanges"
-      | "_uid"
-      | "_runningProfileUpload"
-      | "_documentReadDelayingChanges"
-      | "_playerSessionMarker"
-    >(
+    makeAutoObservable<this, "_documentBeforeUnconfirmedChanges" | "_unconfirmedChanges">(
       this,
       {
-        _documentReadAt: false,
         _documentBeforeUnconfirmedChanges: observableRef,
         _unconfirmedChanges: observableRef,
-        _uid: false,
-        _runningProfileUpload: false,
-        _documentReadDelayingChanges: false,
-        _playerSessionMarker: false,
       },
       { autoBind: true },
     );
@@ -210,17 +196,17 @@ export class FirestoreHelper {
    */
   private get _hasCloudUserWithAllAlerts(): boolean {
     const { isSettingUpNewUser, hasUnfinishedAlertRecovery } = the("AuthRecovery");
-    return this._uid !== "" && !isSettingUpNewUser && !hasUnfinishedAlertRecovery;
+    return this.#uid !== "" && !isSettingUpNewUser && !hasUnfinishedAlertRecovery;
   }
 
   /** Sets the id of the cloud user, which is also the name of the document. */
   setUID(uid: string) {
-    this._uid = uid;
+    this.#uid = uid;
   }
 
   /** Returns the id of the cloud user. Rejects if there is none yet, and doesn't create one. */
   async getCloudUserIdOrThrow(): Promise<string> {
-    if (this._uid) return this._uid;
+    if (this.#uid) return this.#uid;
     const user = await platform().cloud.getCurrentUser();
     if (!user) throw new Error("Nobody is signed in to the cloud");
     this.setUID(user.uid);
@@ -232,9 +218,9 @@ export class FirestoreHelper {
    * document in the cloud stays unchanged.
    */
   forgetDocumentAndChanges() {
-    this._playerSessionMarker = {};
-    this._documentReadDelayingChanges = undefined;
-    this._runningProfileUpload = undefined;
+    this.#playerSessionMarker = {};
+    this.#documentReadDelayingChanges = undefined;
+    this.#runningProfileUpload = undefined;
     this._documentBeforeUnconfirmedChanges = null;
     this._unconfirmedChanges = [];
     this.isDocumentFromCloud = false;
@@ -247,7 +233,7 @@ export class FirestoreHelper {
    */
   async loadDocument() {
     if (!platform().config.hasCloud) return;
-    const session = this._playerSessionMarker;
+    const session = this.#playerSessionMarker;
     const hasReadFailed = this._recoverAlertsAndReadDocument().then(
       () => false,
       (error) => {
@@ -261,7 +247,7 @@ export class FirestoreHelper {
         _documentBeforeUnconfirmedChanges?: FirebaseUserModel | null;
       },
     ) => {
-      if (session === this._playerSessionMarker) runInAction(() => Object.assign(this, values));
+      if (session === this.#playerSessionMarker) runInAction(() => Object.assign(this, values));
     };
     if (!this._documentBeforeUnconfirmedChanges) setIfSamePlayer({ _documentBeforeUnconfirmedChanges: localCopy });
     setIfSamePlayer({ isCloudUnreachable: await hasReadFailed });
@@ -286,16 +272,16 @@ export class FirestoreHelper {
 
   /** Reads the document from the cloud. Returns null if there is none yet. */
   private async _readDocument(): Promise<CloudFields | null> {
-    const session = this._playerSessionMarker;
+    const session = this.#playerSessionMarker;
     const storedFields = await platform().cloud.readDocument(
       playersCollectionName,
-      this._uid || (await this.getCloudUserIdOrThrow()),
+      this.#uid || (await this.getCloudUserIdOrThrow()),
     );
     const user = storedFields ? FirebaseUserModel.fromMap(storedFields) : FirebaseUserModel.createEmptyRecord();
-    if (session !== this._playerSessionMarker) return storedFields;
+    if (session !== this.#playerSessionMarker) return storedFields;
     runInAction(() => {
       this._documentBeforeUnconfirmedChanges = user;
-      this._documentReadAt = clock.now();
+      this.#documentReadAt = clock.now();
       this.isDocumentFromCloud = true;
       this.isCloudUnreachable = false;
     });
@@ -306,7 +292,7 @@ export class FirestoreHelper {
   /** Writes the user's profile, the app's version and the push token into the document. The alerts stay unchanged. */
   async uploadUsersProfileDetail(profile: OwnProfileBasic): Promise<FirebaseUserModel> {
     const { name, level, life, playerId, faction, userApiKey: apiKey } = profile;
-    const session = this._playerSessionMarker;
+    const session = this.#playerSessionMarker;
     const token = await getPushTokenAndStoreLocally();
     const storedFields = await this._readDocument();
     // Checks for `uid`, which is missing in a document that was created by a recovery. Such a document contains only
@@ -317,7 +303,7 @@ export class FirestoreHelper {
     );
     const profileFields = { name, level, life: life?.current ?? null, playerId };
     const fields: CloudFields = {
-      uid: this._uid,
+      uid: this.#uid,
       ...profileFields,
       apiKey,
       // Adds only those of these fields that the document lacks. Existing values may have changed since they were read.
@@ -335,9 +321,9 @@ export class FirestoreHelper {
     // Skips the write if the user has deleted their API key meanwhile. Otherwise the deleted document would be
     // created again.
     if (the("UserController").apiKey === apiKey) {
-      await platform().cloud.writeDocument(playersCollectionName, this._uid, fields, "merge");
+      await platform().cloud.writeDocument(playersCollectionName, this.#uid, fields, "merge");
       runInAction(() => {
-        if (session !== this._playerSessionMarker || !this._documentBeforeUnconfirmedChanges) return;
+        if (session !== this.#playerSessionMarker || !this._documentBeforeUnconfirmedChanges) return;
         this._documentBeforeUnconfirmedChanges = {
           ...this._documentBeforeUnconfirmedChanges,
           name,
@@ -361,7 +347,7 @@ export class FirestoreHelper {
       const fields = { lastActive: lastActiveMs, active: true, ...(apiKey && { apiKey }) };
       await platform().cloud.writeDocument(
         playersCollectionName,
-        this._uid || (await this.getCloudUserIdOrThrow()),
+        this.#uid || (await this.getCloudUserIdOrThrow()),
         fields,
         "update",
       );
@@ -398,7 +384,7 @@ export class FirestoreHelper {
 
   /** Copies the alerts from another document into the user's. Returns false if there are none in it. */
   async applyAlertsFromPayload(payload: CloudFields): Promise<boolean> {
-    if (!this._uid || the("UserController").apiKey === "") return false;
+    if (!this.#uid || the("UserController").apiKey === "") return false;
     const fields: CloudFields = Object.fromEntries(
       recoverableFields.filter((key) => key in payload).map((key) => [key, payload[key] ?? null]),
     );
@@ -406,7 +392,7 @@ export class FirestoreHelper {
     const names = isNonArrayObject(watchedStocks) ? Object.keys(watchedStocks) : [];
     if (names.length > 0) fields.restockActiveAlerts = mapNamesToCurrentTime(names);
     if (Object.keys(fields).length === 0) return false;
-    await platform().cloud.writeDocument(playersCollectionName, this._uid, fields, "merge");
+    await platform().cloud.writeDocument(playersCollectionName, this.#uid, fields, "merge");
     unawaited(this._readDocument(), "recovered alerts");
     return true;
   }
@@ -415,7 +401,7 @@ export class FirestoreHelper {
   async deleteUserProfile() {
     this.forgetDocumentAndChanges();
     for (const key of keysDeletedWithDocument) unawaited(PrefsDatabase.remove(key), key);
-    await platform().cloud.deleteDocument(playersCollectionName, this._uid || (await this.getCloudUserIdOrThrow()));
+    await platform().cloud.deleteDocument(playersCollectionName, this.#uid || (await this.getCloudUserIdOrThrow()));
   }
 
   /**
@@ -438,26 +424,26 @@ export class FirestoreHelper {
     const isFresh =
       this.isDocumentFromCloud &&
       this._hasCloudUserWithAllAlerts &&
-      clock.getMsSince(this._documentReadAt) < maxDocumentAgeForChangeMs;
+      clock.getMsSince(this.#documentReadAt) < maxDocumentAgeForChangeMs;
     if (!isFresh) this._startReadDelayingChanges();
     return this._applyAndSendChange({ getFields, mapWriteMode: writeMode });
   }
 
   private _startReadDelayingChanges() {
-    if (this._documentReadDelayingChanges) return;
+    if (this.#documentReadDelayingChanges) return;
     const requiredRead = this._recoverAlertsAndReadDocument().finally(() => {
-      if (this._documentReadDelayingChanges === requiredRead) this._documentReadDelayingChanges = undefined;
+      if (this.#documentReadDelayingChanges === requiredRead) this.#documentReadDelayingChanges = undefined;
     });
-    this._documentReadDelayingChanges = requiredRead;
+    this.#documentReadDelayingChanges = requiredRead;
   }
 
   private async _applyAndSendChange(change: DocumentChange): Promise<boolean> {
-    const session = this._playerSessionMarker;
+    const session = this.#playerSessionMarker;
     this._unconfirmedChanges = [...this._unconfirmedChanges, change];
     let isChangeWritten = false;
     try {
-      if (this._documentReadDelayingChanges) await this._documentReadDelayingChanges;
-      if (session !== this._playerSessionMarker) return false;
+      if (this.#documentReadDelayingChanges) await this.#documentReadDelayingChanges;
+      if (session !== this.#playerSessionMarker) return false;
       const earlierChanges = this._unconfirmedChanges.slice(0, this._unconfirmedChanges.indexOf(change));
       const fields = change.getFields(
         earlierChanges.reduce(
@@ -470,10 +456,10 @@ export class FirestoreHelper {
       isChangeWritten = true;
     } catch (error) {
       log(`Alerts: ${errorText(error)}`);
-      if (session === this._playerSessionMarker) showChangeRefusedToast();
+      if (session === this.#playerSessionMarker) showChangeRefusedToast();
     }
     runInAction(() => {
-      if (session !== this._playerSessionMarker) return;
+      if (session !== this.#playerSessionMarker) return;
       this._unconfirmedChanges = this._unconfirmedChanges.filter((one) => one !== change);
       if (!isChangeWritten) return;
       this._documentBeforeUnconfirmedChanges = applyDocumentChange(
@@ -493,12 +479,12 @@ export class FirestoreHelper {
    */
   private _sendPendingChangesOnLeave() {
     let user = this._documentBeforeUnconfirmedChanges;
-    if (!(this._documentReadDelayingChanges || this._runningProfileUpload) || !user) return;
+    if (!(this.#documentReadDelayingChanges || this.#runningProfileUpload) || !user) return;
     for (const change of this._unconfirmedChanges) {
       const fields = change.getFields(user);
       if (this._hasCloudUserWithAllAlerts)
         unawaited(
-          platform().cloud.writeDocument(playersCollectionName, this._uid, fields, change.mapWriteMode),
+          platform().cloud.writeDocument(playersCollectionName, this.#uid, fields, change.mapWriteMode),
           "alerts",
         );
       user = applyDocumentChange(user, change);
@@ -507,18 +493,18 @@ export class FirestoreHelper {
   }
 
   private async _ensureProfileUploadedThenWrite(fields: CloudFields, writeMode: DocumentChange["mapWriteMode"]) {
-    const session = this._playerSessionMarker;
+    const session = this.#playerSessionMarker;
     // Uploads the user's profile and push token first if the alert server lacks them. Without them, an alert that is
     // switched on would never arrive.
-    if (this._runningProfileUpload || !hasUploadedProfile()) await this._startOrJoinProfileUpload();
-    if (session !== this._playerSessionMarker) throw new Error("Another player has signed in");
+    if (this.#runningProfileUpload || !hasUploadedProfile()) await this._startOrJoinProfileUpload();
+    if (session !== this.#playerSessionMarker) throw new Error("Another player has signed in");
     try {
       await this._writeFieldsToDocument(fields, writeMode);
     } catch (error) {
-      if (!hasErrorKind(error, "missing") || session !== this._playerSessionMarker) throw error;
+      if (!hasErrorKind(error, "missing") || session !== this.#playerSessionMarker) throw error;
       the("SettingsProvider").updateLastUsed(0);
       await this._startOrJoinProfileUpload();
-      if (session !== this._playerSessionMarker) throw error;
+      if (session !== this.#playerSessionMarker) throw error;
       await this._writeFieldsToDocument(fields, writeMode);
     }
   }
@@ -526,18 +512,18 @@ export class FirestoreHelper {
   private async _writeFieldsToDocument(fields: CloudFields, writeMode: DocumentChange["mapWriteMode"]) {
     await platform().cloud.writeDocument(
       playersCollectionName,
-      this._uid || (await this.getCloudUserIdOrThrow()),
+      this.#uid || (await this.getCloudUserIdOrThrow()),
       fields,
       writeMode,
     );
   }
 
   private _startOrJoinProfileUpload(): Promise<unknown> {
-    if (this._runningProfileUpload) return this._runningProfileUpload;
+    if (this.#runningProfileUpload) return this.#runningProfileUpload;
     const playerUpload = this._uploadProfileOrThrow().finally(() => {
-      if (this._runningProfileUpload === playerUpload) this._runningProfileUpload = undefined;
+      if (this.#runningProfileUpload === playerUpload) this.#runningProfileUpload = undefined;
     });
-    this._runningProfileUpload = playerUpload;
+    this.#runningProfileUpload = playerUpload;
     return playerUpload;
   }
   private async _uploadProfileOrThrow() {

@@ -63,10 +63,10 @@ export class ForeignStockChoices {
   /** Ids of items that are hidden in all countries. */
   itemIdsHiddenEverywhere: readonly number[] = [];
   readonly whenLoaded: Promise<void>;
-  private readonly _runOnceLoaded: (change: () => void) => void;
+  readonly #runOnceLoaded: (change: () => void) => void;
 
   constructor() {
-    makeAutoObservable<this, "_runOnceLoaded">(
+    makeAutoObservable(
       this,
       {
         hiddenCountries: observableRef,
@@ -74,12 +74,11 @@ export class ForeignStockChoices {
         hiddenStocks: observableRef,
         itemIdsHiddenEverywhere: observableRef,
         whenLoaded: false,
-        _runOnceLoaded: false,
       },
       { autoBind: true },
     );
     this.whenLoaded = this._load();
-    this._runOnceLoaded = createChangeDeferrerUntilLoaded(this.whenLoaded, "choices of the foreign market");
+    this.#runOnceLoaded = createChangeDeferrerUntilLoaded(this.whenLoaded, "choices of the foreign market");
   }
 
   get allCountriesInChosenOrder(): readonly CountryName[] {
@@ -111,7 +110,7 @@ export class ForeignStockChoices {
   }
 
   setSortOrder(sort: StockSortType) {
-    this._runOnceLoaded(() => {
+    this.#runOnceLoaded(() => {
       this.currentSort = sort;
       unawaited(prefs.setStockSort(sort), "order of the foreign market");
     });
@@ -119,7 +118,7 @@ export class ForeignStockChoices {
 
   /** Shows or hides the stocks of a country. Null: of all countries. */
   setCountryShown(country: CountryName | null, isShown: boolean) {
-    this._runOnceLoaded(() => {
+    this.#runOnceLoaded(() => {
       const allOrNone = isShown ? [] : foreignCountryNames;
       const others = this.hiddenCountries.filter((one) => one !== country);
       this._setCountryFilterAndOrder(
@@ -129,31 +128,31 @@ export class ForeignStockChoices {
     });
   }
   toggleCountriesAlphabetical() {
-    this._runOnceLoaded(() => this._setCountryFilterAndOrder(this.hiddenCountries, !this.areCountriesAlphabetical));
+    this.#runOnceLoaded(() => this._setCountryFilterAndOrder(this.hiddenCountries, !this.areCountriesAlphabetical));
   }
 
   setKindShown(kind: StockKind, isShown: boolean) {
-    this._runOnceLoaded(() => {
+    this.#runOnceLoaded(() => {
       const others = this.hiddenKinds.filter((one) => one !== kind);
       this._setHiddenKinds(isShown ? others : [...others, kind]);
     });
   }
   showAllKinds() {
-    this._runOnceLoaded(() => this._setHiddenKinds([]));
+    this.#runOnceLoaded(() => this._setHiddenKinds([]));
   }
 
   hideStock({ id, name, quantity, cost, countryCode }: ReportedStock) {
     const stock = { id, name, quantity, cost, countryCode };
-    this._runOnceLoaded(() => {
+    this.#runOnceLoaded(() => {
       if (!this.hiddenStocks.some((one) => isSameStock(one, stock)))
         this._setHiddenStocks([...this.hiddenStocks, stock]);
     });
   }
   unhideStock(stock: ForeignStock) {
-    this._runOnceLoaded(() => this._setHiddenStocks(this.hiddenStocks.filter((one) => !isSameStock(one, stock))));
+    this.#runOnceLoaded(() => this._setHiddenStocks(this.hiddenStocks.filter((one) => !isSameStock(one, stock))));
   }
   setItemHiddenEverywhere(id: number, isHidden: boolean) {
-    this._runOnceLoaded(() => {
+    this.#runOnceLoaded(() => {
       const others = this.itemIdsHiddenEverywhere.filter((one) => one !== id);
       this.itemIdsHiddenEverywhere = isHidden ? [...others, id] : others;
       unawaited(prefs.setBlacklistedForeignStockItems(this.itemIdsHiddenEverywhere.map(String)), "foreign blacklist");

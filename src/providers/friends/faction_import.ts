@@ -41,29 +41,17 @@ export class FactionImporter {
   errorCount = 0;
   /** Whether the import stops at its next step. */
   isCancelled = false;
-  private readonly _friendList: StoredPlayerList<FriendModel>;
-  private readonly _fetchFriendAndGetRecordFactory: PlayerFetcher<FriendModel>;
+  readonly #friendList: StoredPlayerList<FriendModel>;
+  readonly #fetchFriendAndGetRecordFactory: PlayerFetcher<FriendModel>;
   /** Whether the game has refused a request for the current member because of its request limit. */
-  private _wasMemberRequestRateLimited = false;
+  #wasMemberRequestRateLimited = false;
   /** An API error that every other request would get too, for example for a paused API key. */
-  private _errorForAllRequests: ApiError | null = null;
+  #errorForAllRequests: ApiError | null = null;
 
   constructor(friends: StoredPlayerList<FriendModel>, fetchFriend: PlayerFetcher<FriendModel>) {
-    this._friendList = friends;
-    this._fetchFriendAndGetRecordFactory = fetchFriend;
-    makeAutoObservable<
-      this,
-      "_friendList" | "_fetchFriendAndGetRecordFactory" | "_wasMemberRequestRateLimited" | "_errorForAllRequests"
-    >(
-      this,
-      {
-        _friendList: false,
-        _fetchFriendAndGetRecordFactory: false,
-        _wasMemberRequestRateLimited: false,
-        _errorForAllRequests: false,
-      },
-      { autoBind: true },
-    );
+    this.#friendList = friends;
+    this.#fetchFriendAndGetRecordFactory = fetchFriend;
+    makeAutoObservable(this, {}, { autoBind: true });
   }
 
   get processedCount() {
@@ -93,30 +81,30 @@ export class FactionImporter {
     const name = faction.name ?? "";
     const members = [...(faction.members?.keys() ?? [])];
     if (members.length === 0) return this._createResult("No members found for this faction!", id, name);
-    await this._friendList.whenLoaded;
+    await this.#friendList.whenLoaded;
     this._setProgress({ memberCount: members.length });
     for (const member of members) {
       if (this.isCancelled) break;
       await this._addMember(member);
     }
-    await this._friendList.saveList();
+    await this.#friendList.saveList();
     return this._createResult(this.addedCount + this.existingCount > 0 ? "" : noMembersMessage, id, name);
   }
 
   private async _addMember(memberId: string) {
-    if (this._friendList.getPlayer(Number(memberId))) {
+    if (this.#friendList.getPlayer(Number(memberId))) {
       this._setProgress({ progressMessage: "Skipping existing...", existingCount: this.existingCount + 1 });
       return;
     }
-    this._wasMemberRequestRateLimited = false;
+    this.#wasMemberRequestRateLimited = false;
     const fetchMember: PlayerFetcher<FriendModel> = async (playerId) => {
       const response =
-        this._errorForAllRequests ??
-        (await this._requestWithinApiLimit(() => this._fetchFriendAndGetRecordFactory(playerId)));
-      if (response instanceof ApiError && response.affectsAllRequests) this._errorForAllRequests = response;
+        this.#errorForAllRequests ??
+        (await this._requestWithinApiLimit(() => this.#fetchFriendAndGetRecordFactory(playerId)));
+      if (response instanceof ApiError && response.affectsAllRequests) this.#errorForAllRequests = response;
       return this.isCancelled ? new ApiError({ zendraErrorDetails: "The import was cancelled" }) : response;
     };
-    const addResult = await this._friendList.addPlayer(memberId, fetchMember, { hasMorePlayersToAdd: true });
+    const addResult = await this.#friendList.addPlayer(memberId, fetchMember, { hasMorePlayersToAdd: true });
     if (addResult.success)
       this._setProgress({
         progressMessage: `Imported: ${addResult.name || "Unknown"}`,
@@ -124,7 +112,7 @@ export class FactionImporter {
       });
     else if (this.isCancelled) return;
     else this._setProgress({ progressMessage: "Error fetching...", errorCount: this.errorCount + 1 });
-    if (!this._errorForAllRequests && (this._wasMemberRequestRateLimited || this.memberCount > maxMembersWithoutPacing))
+    if (!this.#errorForAllRequests && (this.#wasMemberRequestRateLimited || this.memberCount > maxMembersWithoutPacing))
       await pauseForSeconds(1);
   }
 
@@ -139,7 +127,7 @@ export class FactionImporter {
     }
     let response = await sendRequest();
     for (let retry = 1; retry <= maxRateLimitRetries && isTooManyRequests(response) && !this.isCancelled; retry++) {
-      this._wasMemberRequestRateLimited = true;
+      this.#wasMemberRequestRateLimited = true;
       this._setProgress({
         progressMessage: `API Limit: Waiting... (Retry ${retry})`,
         memberCount: this.memberCount || 1,

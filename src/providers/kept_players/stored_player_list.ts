@@ -109,17 +109,17 @@ export class StoredPlayerList<P extends { name: string | null }> {
   readonly playerRefresher = new PlayerRefresher();
   /** Resolves once the stored list is loaded. Changes wait for this. */
   readonly whenLoaded: Promise<void>;
-  private readonly _options: StoredPlayerListOptions<P>;
+  readonly #options: StoredPlayerListOptions<P>;
   /** Result that every caller of a running import gets. Null: no import is running. */
-  private _runningImportResultPromise: Promise<RefreshRun | ApiError> | null = null;
+  #runningImportResultPromise: Promise<RefreshRun | ApiError> | null = null;
   /** Number of times that the list was wiped. A player who was requested before a wipe isn't added after it. */
-  private _wipeCount = 0;
-  private readonly _listSaver: ListSaver;
+  #wipeCount = 0;
+  readonly #listSaver: ListSaver;
 
   constructor(options: StoredPlayerListOptions<P>) {
-    this._options = options;
-    this._listSaver = new ListSaver(options.name, () => options.saveRecordTexts(this.players.map(options.writeRecord)));
-    makeAutoObservable<this, "_options" | "_listSaver" | "_runningImportResultPromise" | "_wipeCount">(
+    this.#options = options;
+    this.#listSaver = new ListSaver(options.name, () => options.saveRecordTexts(this.players.map(options.writeRecord)));
+    makeAutoObservable(
       this,
       {
         players: observableRef,
@@ -127,10 +127,6 @@ export class StoredPlayerList<P extends { name: string | null }> {
         runningImportProgress: observableRef,
         playerRefresher: false,
         whenLoaded: false,
-        _options: false,
-        _runningImportResultPromise: false,
-        _wipeCount: false,
-        _listSaver: false,
       },
       { autoBind: true },
     );
@@ -138,14 +134,14 @@ export class StoredPlayerList<P extends { name: string | null }> {
   }
 
   get name(): string {
-    return this._options.name;
+    return this.#options.name;
   }
 
   getId(player: P): number {
-    return this._options.getId(player) ?? 0;
+    return this.#options.getId(player) ?? 0;
   }
   getPlayer(playerId: number): P | undefined {
-    return this.players.find((player) => this._options.getId(player) === playerId);
+    return this.players.find((player) => this.#options.getId(player) === playerId);
   }
 
   async addPlayer(
@@ -163,16 +159,16 @@ export class StoredPlayerList<P extends { name: string | null }> {
     if (!isPlayerId(playerId)) return createAddFailure(`${playerId} is not a valid ID!`);
     const id = Number(playerId);
     const isRejectedDuplicate = () => !refetchesExistingPlayer && this.getPlayer(id) !== undefined;
-    const wipeCountAtStart = this._wipeCount;
+    const wipeCountAtStart = this.#wipeCount;
     await this.whenLoaded;
-    if (isRejectedDuplicate()) return createAddFailure(this._options.alreadyAddedError);
+    if (isRejectedDuplicate()) return createAddFailure(this.#options.alreadyAddedError);
     const createRecord = await this._fetchRecordFactoryAndCheckId(id, fetchPlayer);
     cancelSignal?.throwIfAborted();
     if (createRecord instanceof ApiError) return createAddFailure(createRecord);
-    if (wipeCountAtStart !== this._wipeCount)
-      return createAddFailure(`You have wiped your ${this._options.name} meanwhile`);
+    if (wipeCountAtStart !== this.#wipeCount)
+      return createAddFailure(`You have wiped your ${this.#options.name} meanwhile`);
     // Checks again, as the player may have been added in another way during the request.
-    if (isRejectedDuplicate()) return createAddFailure(this._options.alreadyAddedError);
+    if (isRejectedDuplicate()) return createAddFailure(this.#options.alreadyAddedError);
     const name = createRecord().name ?? "";
     try {
       // Stores a colour without text only if the player has no note yet. Otherwise it would replace that note's text.
@@ -186,7 +182,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
         ? this.players.with(this.players.indexOf(previousRecord), player)
         : [...this.players, player];
       this._setPlayersInMemory(this._sortIfKeptSorted(players));
-      if (hasMorePlayersToAdd) this._listSaver.saveLater();
+      if (hasMorePlayersToAdd) this.#listSaver.saveLater();
       else await this.saveList();
     } catch (error) {
       return createAddFailure(errorText(error));
@@ -206,12 +202,12 @@ export class StoredPlayerList<P extends { name: string | null }> {
   ): Promise<RefreshRun | ApiError> {
     const ids = importedPlayers.map(({ id }) => String(id));
     const runImport = () => this._runImport(importedPlayers, createPlayerFetcher, options);
-    this._runningImportResultPromise ??= createStoreForIdsBeingImported(this.name)
+    this.#runningImportResultPromise ??= createStoreForIdsBeingImported(this.name)
       .keepUntilDone(ids, runImport)
       .finally(() => {
-        this._runningImportResultPromise = null;
+        this.#runningImportResultPromise = null;
       });
-    return this._runningImportResultPromise;
+    return this.#runningImportResultPromise;
   }
 
   /** Puts a removed player back into the list with the same record. */
@@ -228,7 +224,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
 
   async wipeList() {
     await this.whenLoaded;
-    this._wipeCount++;
+    this.#wipeCount++;
     this.stopRefreshAndImport();
     await this.changeList(() => []);
   }
@@ -259,7 +255,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
    */
   async fetchAndUpdatePlayer(
     playerId: number,
-    fetchPlayer = this._options.createPlayerFetcher([playerId]),
+    fetchPlayer = this.#options.createPlayerFetcher([playerId]),
   ): Promise<PlayerRecordBeforeAndAfter<P> | ApiError | null> {
     const createRecord = await this._fetchRecordFactoryAndCheckId(playerId, fetchPlayer);
     if (createRecord instanceof ApiError) return createRecord;
@@ -267,7 +263,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
     if (!previousRecord) return null;
     const newRecord = createRecord(previousRecord);
     this._setPlayersInMemory(this.players.with(this.players.indexOf(previousRecord), newRecord));
-    this._listSaver.saveLater();
+    this.#listSaver.saveLater();
     return { previousRecord, newRecord };
   }
 
@@ -282,7 +278,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
   async refreshAllPlayers(): Promise<RefreshRun> {
     await this.whenLoaded;
     if (this.runningRefreshProgress) return this.runningRefreshProgress;
-    const refreshRun = this.refreshPlayers(this.players.map(this.getId), this._options.maxPlayersWithoutPacing);
+    const refreshRun = this.refreshPlayers(this.players.map(this.getId), this.#options.maxPlayersWithoutPacing);
     runInAction(() => {
       this.runningRefreshProgress = refreshRun;
     });
@@ -303,7 +299,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
   }
 
   saveList(): Promise<void> {
-    return this._listSaver.saveNow();
+    return this.#listSaver.saveNow();
   }
 
   /**
@@ -314,8 +310,8 @@ export class StoredPlayerList<P extends { name: string | null }> {
   }
   private _parseReadablePlayers(texts: readonly string[], unreadableFileName: string): Promise<P[]> {
     const parseReadablePlayer = (text: string) => {
-      const player = this._options.parseRecord(text);
-      return isPlayerId(String(this._options.getId(player))) ? player : undefined;
+      const player = this.#options.parseRecord(text);
+      return isPlayerId(String(this.#options.getId(player))) ? player : undefined;
     };
     return readEntriesSavingUnreadable(unreadableFileName, texts, parseReadablePlayer);
   }
@@ -326,7 +322,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
     { replacesWholeList = false, skipsExistingPlayers = false }: ImportPlayersOptions,
   ): Promise<RefreshRun | ApiError> {
     await this.whenLoaded;
-    const wipeCountAtStart = this._wipeCount;
+    const wipeCountAtStart = this.#wipeCount;
     const isSamePlayer = createSamePlayerCheck();
     const fetchPlayer = await createPlayerFetcher();
     if (fetchPlayer instanceof ApiError) return fetchPlayer;
@@ -356,7 +352,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
       allowsDuplicateRequests: true,
     });
     // Stops the import if the list was wiped or another player has signed in meanwhile.
-    if (wipeCountAtStart !== this._wipeCount || !isSamePlayer()) importRun.stop();
+    if (wipeCountAtStart !== this.#wipeCount || !isSamePlayer()) importRun.stop();
     runInAction(() => {
       this.runningImportProgress = importRun;
     });
@@ -375,7 +371,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
   }
 
   private _createRefreshFunction(playerIds: readonly number[]): RefreshPlayerFunction {
-    const fetchPlayer = this._options.createPlayerFetcher(playerIds);
+    const fetchPlayer = this.#options.createPlayerFetcher(playerIds);
     return async (playerId) => {
       const playerChange = await this.fetchAndUpdatePlayer(playerId, fetchPlayer);
       return playerChange instanceof ApiError ? playerChange : null;
@@ -392,7 +388,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
   }
 
   private _sortIfKeptSorted(players: readonly P[]): readonly P[] {
-    return this._options.sortPlayersByFixedOrder?.(players) ?? players;
+    return this.#options.sortPlayersByFixedOrder?.(players) ?? players;
   }
 
   private _removeDuplicates(players: readonly P[]): P[] {
@@ -406,7 +402,7 @@ export class StoredPlayerList<P extends { name: string | null }> {
   }
 
   private async _load() {
-    const { name, loadRecordTexts, prepareLoadedPlayers } = this._options;
+    const { name, loadRecordTexts, prepareLoadedPlayers } = this.#options;
     const texts = await loadRecordTexts();
     const readablePlayers = await this._parseReadablePlayers(texts, `${name}_unreadable`);
     const uniquePlayers = this._removeDuplicates(readablePlayers);

@@ -12,14 +12,10 @@ export class NativeUserProvider {
   /** Resolves once the host has sent the login data. */
   whenLoaded: Promise<void> = Promise.resolve();
   /** Number of changes. A response that was requested before the latest change is ignored. */
-  private _loginChangeCount = 0;
+  #loginChangeCount = 0;
 
   constructor() {
-    makeAutoObservable<this, "_loginChangeCount">(
-      this,
-      { whenLoaded: false, _loginChangeCount: false },
-      { autoBind: true },
-    );
+    makeAutoObservable(this, { whenLoaded: false }, { autoBind: true });
   }
 
   get hasStoredLogin() {
@@ -32,15 +28,15 @@ export class NativeUserProvider {
   }
 
   private async _loadLoginWithoutPassword() {
-    const changeCountAtStart = this._loginChangeCount;
+    const changeCountAtStart = this.#loginChangeCount;
     const storedLogin = await platform().gameLogin.getStoredLogin(the("UserController").playerId);
-    if (changeCountAtStart === this._loginChangeCount) this.applyStoredLogin(storedLogin);
+    if (changeCountAtStart === this.#loginChangeCount) this.applyStoredLogin(storedLogin);
   }
 
   /** Takes over the login data from the host. Null means that the user has no stored login. */
   applyStoredLogin(login: StoredLoginSummary | null) {
     runInAction(() => {
-      this._loginChangeCount++;
+      this.#loginChangeCount++;
       this.playerEmail = login?.email ?? "";
       this.playerLastLoginMethod = login?.method ?? "none";
       this.wasLastLoginRefused = login?.isRefused === true;

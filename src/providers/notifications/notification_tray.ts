@@ -29,16 +29,15 @@ export class NotificationTray {
   /** The notification to which the user is typing a reply. `notificationTag` is its tag. */
   notificationBeingAnswered: { notificationTag: string; action: NotificationAction } | null = null;
   private _seenNotificationKeys: readonly string[] = [];
-  private _whenLoaded: Promise<void> = Promise.resolve();
+  #whenLoaded: Promise<void> = Promise.resolve();
 
   constructor() {
-    makeAutoObservable<this, "_seenNotificationKeys" | "_whenLoaded">(
+    makeAutoObservable<this, "_seenNotificationKeys">(
       this,
       {
         notifications: observableRef,
         notificationBeingAnswered: observableRef,
         _seenNotificationKeys: observableRef,
-        _whenLoaded: false,
       },
       { autoBind: true },
     );
@@ -52,8 +51,8 @@ export class NotificationTray {
   }
 
   start(): Promise<void> {
-    this._whenLoaded = this._subscribeAndLoad();
-    return this._whenLoaded;
+    this.#whenLoaded = this._subscribeAndLoad();
+    return this.#whenLoaded;
   }
   private async _subscribeAndLoad() {
     platform().on("notification.response", (response) => {
@@ -116,7 +115,7 @@ export class NotificationTray {
    * reply.
    */
   async openReplyField(notification: NotificationPurposeAndId): Promise<boolean> {
-    await this._whenLoaded;
+    await this.#whenLoaded;
     const fullNotification = this.notifications.find(
       (other) => !createFilterExcludingNotification(notification)(other),
     );

@@ -119,20 +119,16 @@ export function getSettingsAffectingAllReminders() {
 /** The reminders for one kind of event. All changes run one after the other. */
 export class RemindersForEventKind {
   plannedReminders: readonly PlannedReminder[] = [];
-  private readonly _eventSource: ReminderEventSource;
+  readonly #eventSource: ReminderEventSource;
   /**
    * The last operation in the queue. The user's changes and automatic updates run one after the other, so that they
    * don't change the same reminders at once.
    */
-  private _lastOperation: Promise<unknown> = Promise.resolve();
+  #lastOperation: Promise<unknown> = Promise.resolve();
 
   constructor(source: ReminderEventSource) {
-    this._eventSource = source;
-    makeAutoObservable<this, "_eventSource" | "_lastOperation">(
-      this,
-      { plannedReminders: observableStruct, _eventSource: false, _lastOperation: false },
-      { autoBind: true },
-    );
+    this.#eventSource = source;
+    makeAutoObservable(this, { plannedReminders: observableStruct }, { autoBind: true });
     // Removes a delivered reminder. A page that stays open would otherwise show it as still set.
     platform().on("notification.shown", ({ reminder }) => {
       if (reminder?.purpose === source.purpose)
@@ -142,7 +138,7 @@ export class RemindersForEventKind {
 
   /** Returns when the event happens, in epoch milliseconds, or null if there is nothing to remind of. */
   getEventTime(subject: number): number | null {
-    return this._eventSource.getEventTime(subject) ?? null;
+    return this.#eventSource.getEventTime(subject) ?? null;
   }
 
   /** Returns whether a reminder of this kind is set, or of any kind if none is given. */
@@ -154,7 +150,7 @@ export class RemindersForEventKind {
   getCurrentOrPreferredReminderKind(subject: number): NotificationType {
     return (
       this._findReminders(subject)[0]?.notificationOrAlarmKind ??
-      this._eventSource.getPreferredKind?.(subject) ??
+      this.#eventSource.getPreferredKind?.(subject) ??
       "notification"
     );
   }
@@ -169,7 +165,7 @@ export class RemindersForEventKind {
     const { playerId } = the("UserController");
     const planned = [...notifications, ...alarms].flatMap((alert: ScheduledNotification | Alarm) => {
       const { at, reminder } = alert;
-      if (reminder?.purpose !== this._eventSource.purpose || reminder.player !== playerId) return [];
+      if (reminder?.purpose !== this.#eventSource.purpose || reminder.player !== playerId) return [];
       const { subject, due } = reminder;
       return {
         subject,
@@ -221,7 +217,7 @@ export class RemindersForEventKind {
     applyChange: (name: string) => Promise<void>,
   ): Promise<void> {
     return this._enqueueOperation(async () => {
-      const { eventName } = await this._eventSource.getContent(subject);
+      const { eventName } = await this.#eventSource.getContent(subject);
       try {
         if (!isHostConnectionCurrentlyLost()) await this._loadRemindersWithTimeout();
         await applyChange(eventName);
@@ -252,15 +248,15 @@ export class RemindersForEventKind {
     return this._enqueueOperation(async () => {
       await this.loadReminders();
       const now = clock.now();
-      const [minShift, imminentMs] = this._eventSource.hasExactTimes ? [0, 0] : [minEventShiftMs, imminentReminderMs];
+      const [minShift, imminentMs] = this.#eventSource.hasExactTimes ? [0, 0] : [minEventShiftMs, imminentReminderMs];
       let hasChanged = false;
       for (const planned of this.plannedReminders) {
         const { subject, notificationOrAlarmKind, at } = planned;
-        const eventTime = this._eventSource.getEventTime(subject);
+        const eventTime = this.#eventSource.getEventTime(subject);
         if (eventTime === undefined || at <= now + imminentMs) continue;
         const newReminderTime =
           eventTime === null ? now : eventTime - this._getMsAhead(subject, notificationOrAlarmKind);
-        const hasEnded = eventTime === null && this._eventSource.canEndEarly?.(subject);
+        const hasEnded = eventTime === null && this.#eventSource.canEndEarly?.(subject);
         if (!hasEnded && Math.abs(newReminderTime - at) <= minShift) continue;
         if (eventTime === null) await this._cancelReminder(planned);
         else await this._scheduleReminder(subject, notificationOrAlarmKind, eventTime);
@@ -276,11 +272,11 @@ export class RemindersForEventKind {
       await this.loadReminders();
       for (const subject of new Set(this.plannedReminders.map((planned) => planned.subject))) {
         const existingReminders = this._findReminders(subject);
-        const eventTime = this._eventSource.getEventTime(subject);
+        const eventTime = this.#eventSource.getEventTime(subject);
         if (eventTime === null) continue;
-        const kinds = this._eventSource.canHaveSeveralReminders?.(subject)
+        const kinds = this.#eventSource.canHaveSeveralReminders?.(subject)
           ? existingReminders.map(({ notificationOrAlarmKind }) => notificationOrAlarmKind)
-          : [this._eventSource.getPreferredKind?.(subject) ?? "notification"];
+          : [this.#eventSource.getPreferredKind?.(subject) ?? "notification"];
         const isImminent = (kind: NotificationType) =>
           existingReminders.some(
             (reminder) => reminder.notificationOrAlarmKind === kind && reminder.at <= clock.now() + imminentReminderMs,
@@ -380,9 +376,9 @@ export class RemindersForEventKind {
   }
 
   private async _buildReminder(subject: number, kind: NotificationType, eventTime: number): Promise<HostReminder> {
-    const { purpose } = this._eventSource;
+    const { purpose } = this.#eventSource;
     const { eventName, alarmText, discreetName, discreetTexts, title, body, createChannel, ...appearance } =
-      await this._eventSource.getContent(subject);
+      await this.#eventSource.getContent(subject);
     const isDiscreet = the("SettingsProvider").discreetNotifications;
     // Shows the reminder at once if its time is over but the event is still ahead.
     const at = Math.max(eventTime - this._getMsAhead(subject, kind), clock.now() + 1000);
@@ -413,18 +409,18 @@ export class RemindersForEventKind {
   private _cancelReminder({ subject, notificationOrAlarmKind }: PlannedReminder): Promise<void> {
     return waitForResponseOrLeave(
       notificationOrAlarmKind === "notification"
-        ? platform().notifications.cancel(this._eventSource.purpose, subject)
+        ? platform().notifications.cancel(this.#eventSource.purpose, subject)
         : platform().alarms.cancelAlarm(this._getAlarmOrTimerId(subject, notificationOrAlarmKind)),
     );
   }
 
   private _getAlarmOrTimerId(subject: number, kind: NotificationType): string {
-    const id = this._eventSource.getAlarmId?.(subject) ?? `${this._eventSource.purpose}_${subject}`;
+    const id = this.#eventSource.getAlarmId?.(subject) ?? `${this.#eventSource.purpose}_${subject}`;
     return kind === "timer" ? `${id}_timer` : id;
   }
 
   private _getMsAhead(subject: number, kind: NotificationType): number {
-    return (this._eventSource.getSecondsAhead?.(subject, kind) ?? 0) * 1000;
+    return (this.#eventSource.getSecondsAhead?.(subject, kind) ?? 0) * 1000;
   }
 
   private _findReminders(subject: number, kind?: NotificationType): readonly PlannedReminder[] {
@@ -434,8 +430,8 @@ export class RemindersForEventKind {
   }
 
   private _enqueueOperation(operation: () => Promise<void>): Promise<void> {
-    const nextOperation = this._lastOperation.then(operation);
-    this._lastOperation = nextOperation.catch(() => undefined);
+    const nextOperation = this.#lastOperation.then(operation);
+    this.#lastOperation = nextOperation.catch(() => undefined);
     return nextOperation;
   }
 

@@ -23,14 +23,10 @@ const getAlarmNotificationPurpose = (id: string) => `alarm ${id}`;
  */
 export class RingingAlarms {
   ringingAlarms: readonly Alarm[] = [];
-  private _stopRingTicker: (() => void) | undefined;
+  #stopRingTicker: (() => void) | undefined;
 
   constructor() {
-    makeAutoObservable<this, "_stopRingTicker">(
-      this,
-      { ringingAlarms: observableRef, _stopRingTicker: false },
-      { autoBind: true },
-    );
+    makeAutoObservable(this, { ringingAlarms: observableRef }, { autoBind: true });
   }
 
   listenForAlarms() {
@@ -62,8 +58,8 @@ export class RingingAlarms {
     const alarm = findRecentAlarmInNotification(notification);
     if (!alarm) return;
     this.ringingAlarms = [...this.ringingAlarms.filter(({ id }) => id !== alarm.id), alarm];
-    if (this._stopRingTicker) return;
-    this._stopRingTicker = taskTicker.runEverySeconds(ringIntervalSeconds, this._ringOnce);
+    if (this.#stopRingTicker) return;
+    this.#stopRingTicker = taskTicker.runEverySeconds(ringIntervalSeconds, this._ringOnce);
     showDialog("RingingDialog", {});
   }
 
@@ -82,7 +78,7 @@ export class RingingAlarms {
 
   private _stopRingingHere() {
     this.ringingAlarms = [];
-    this._stopRingTicker?.();
-    this._stopRingTicker = undefined;
+    this.#stopRingTicker?.();
+    this.#stopRingTicker = undefined;
   }
 }

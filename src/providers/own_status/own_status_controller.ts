@@ -50,16 +50,16 @@ export class OwnStatusController {
    */
   statusSource: "provider" | "profile" = "provider";
   private _educationVirusAndWar = unknownEducationVirusAndWar;
-  private _runningRequest: Promise<BarsStatusCooldownsModel | null> | null = null;
+  #runningRequest: Promise<BarsStatusCooldownsModel | null> | null = null;
   private _isStatusCountdownEnabled = true;
   /** Number of status updates so far, from requests and from the dashboard. Numbers them by age. */
-  private _lastUpdateNumber = 0;
-  private _lastAppliedUpdateNumber = 0;
-  private _lastRequestAt = 0;
-  private _subscriberCount = 0;
-  private _stopPolling: (() => void) | undefined;
+  #lastUpdateNumber = 0;
+  #lastAppliedUpdateNumber = 0;
+  #lastRequestAt = 0;
+  #subscriberCount = 0;
+  #stopPolling: (() => void) | undefined;
   /** Whether the app is hidden, in which case nothing is fetched. */
-  private _isFetchingPaused = false;
+  #isFetchingPaused = false;
 
   constructor() {
     this.ownReminders = new OwnReminders(() => ({
@@ -70,15 +70,7 @@ export class OwnStatusController {
         nerve: the("SettingsProvider").nerveNotificationValue,
       },
     }));
-    type PrivateFields =
-      | "_runningRequest"
-      | "_lastUpdateNumber"
-      | "_lastAppliedUpdateNumber"
-      | "_lastRequestAt"
-      | "_subscriberCount"
-      | "_stopPolling"
-      | "_isFetchingPaused"
-      | "_educationVirusAndWar";
+    type PrivateFields = "_educationVirusAndWar";
     makeAutoObservable<this, PrivateFields>(
       this,
       {
@@ -87,13 +79,6 @@ export class OwnStatusController {
         statusObservable: observableRef,
         lastError: observableRef,
         _educationVirusAndWar: observableRef,
-        _runningRequest: false,
-        _lastUpdateNumber: false,
-        _lastAppliedUpdateNumber: false,
-        _lastRequestAt: false,
-        _subscriberCount: false,
-        _stopPolling: false,
-        _isFetchingPaused: false,
       },
       { autoBind: true },
     );
@@ -124,7 +109,7 @@ export class OwnStatusController {
    */
   async getOrSetStatus({ externalStatusModel }: { externalStatusModel?: BarsStatusCooldownsModel } = {}) {
     if (this.statusSource === "provider") await this._getOrSendRequest();
-    else if (externalStatusModel) this._applyStatus(externalStatusModel, ++this._lastUpdateNumber);
+    else if (externalStatusModel) this._applyStatus(externalStatusModel, ++this.#lastUpdateNumber);
     await this.ownReminders.syncWithEvents();
   }
 
@@ -141,17 +126,17 @@ export class OwnStatusController {
   private async _getOrSendRequest() {
     // Sends no request while the API key is empty, as during the start of the app.
     if (the("UserController").apiKey === "") return null;
-    this._runningRequest ??= this._fetchAndApplyStatus();
-    return this._runningRequest;
+    this.#runningRequest ??= this._fetchAndApplyStatus();
+    return this.#runningRequest;
   }
 
   private async _fetchAndApplyStatus(): Promise<BarsStatusCooldownsModel | null> {
     const isSamePlayer = createSamePlayerCheck();
-    const updateNumber = ++this._lastUpdateNumber;
-    this._lastRequestAt = clock.now();
+    const updateNumber = ++this.#lastUpdateNumber;
+    this.#lastRequestAt = clock.now();
     const model = await ApiCallsV1.getBarsAndPlayerStatus();
     if (!isSamePlayer()) return null;
-    this._runningRequest = null;
+    this.#runningRequest = null;
     this._setLastError(model instanceof ApiError ? model : null);
     if (model instanceof ApiError) return null;
     this._applyStatus(model, updateNumber);
@@ -166,12 +151,12 @@ export class OwnStatusController {
 
   /** Keeps the status up to date until the returned function is called. */
   startStatusColorRequests(): () => void {
-    if (this._subscriberCount++ === 0) {
-      this._stopPolling = taskTicker.runEverySeconds(pollIntervalSeconds, this._fetchIfStale);
+    if (this.#subscriberCount++ === 0) {
+      this.#stopPolling = taskTicker.runEverySeconds(pollIntervalSeconds, this._fetchIfStale);
       unawaited(this._fetchIfStale, "own status");
     }
     return () => {
-      if (--this._subscriberCount === 0) this._stopPolling?.();
+      if (--this.#subscriberCount === 0) this.#stopPolling?.();
     };
   }
 
@@ -179,18 +164,18 @@ export class OwnStatusController {
     // Sends no request while the dashboard passes on its own data.
     if (this.statusSource !== "provider") return;
     // Skips the request if another one was sent recently, e.g. by the chain watcher.
-    const isFresh = Math.abs(clock.now() - this._lastRequestAt) < (pollIntervalSeconds / 2) * 1000;
-    if (!isFresh && !this._isFetchingPaused && the("UserController").apiKey !== "") await this.getOrSetStatus();
+    const isFresh = Math.abs(clock.now() - this.#lastRequestAt) < (pollIntervalSeconds / 2) * 1000;
+    if (!isFresh && !this.#isFetchingPaused && the("UserController").apiKey !== "") await this.getOrSetStatus();
   }
 
   setFetchingPaused(isFetchingPaused: boolean) {
-    this._isFetchingPaused = isFetchingPaused;
+    this.#isFetchingPaused = isFetchingPaused;
   }
 
   private _applyStatus(model: BarsStatusCooldownsModel, updateNumber: number) {
     // Ignores a response that arrives after the response to a newer request.
-    if (updateNumber < this._lastAppliedUpdateNumber) return;
-    this._lastAppliedUpdateNumber = updateNumber;
+    if (updateNumber < this.#lastAppliedUpdateNumber) return;
+    this.#lastAppliedUpdateNumber = updateNumber;
     this.statusModel = model;
     const { status, travel } = model;
     if (status?.color === "green") this._setStatusColorAndUntil("ok", 0);
@@ -216,7 +201,7 @@ export class OwnStatusController {
     this.statusObservable = null;
     this.lastError = null;
     this._educationVirusAndWar = unknownEducationVirusAndWar;
-    this._runningRequest = null;
+    this.#runningRequest = null;
     this._setStatusColorAndUntil("ok", 0);
   }
 

@@ -57,24 +57,21 @@ export class RefreshRun {
   lastError: ApiError | null = null;
   /** Resolves when the run has ended or was stopped. Never rejects. */
   whenFinished: Promise<void> = Promise.resolve();
-  private readonly _requestGate: RequestGate;
-  private readonly _speedAndRetryOptions: RefreshSpeedAndRetryOptions;
-  private readonly _stopPromiseWithResolvers = Promise.withResolvers<void>();
+  readonly #requestGate: RequestGate;
+  readonly #speedAndRetryOptions: RefreshSpeedAndRetryOptions;
+  readonly #stopPromiseWithResolvers = Promise.withResolvers<void>();
 
   constructor(totalCount: number, options: RefreshSpeedAndRetryOptions, gate: RequestGate) {
     this.totalCount = totalCount;
-    this._speedAndRetryOptions = options;
-    this._requestGate = gate;
-    makeAutoObservable<this, "_requestGate" | "_speedAndRetryOptions" | "_stopPromiseWithResolvers">(
+    this.#speedAndRetryOptions = options;
+    this.#requestGate = gate;
+    makeAutoObservable(
       this,
       {
         totalCount: false,
         whenFinished: false,
         fatalError: observableRef,
         lastError: false,
-        _requestGate: false,
-        _speedAndRetryOptions: false,
-        _stopPromiseWithResolvers: false,
       },
       { autoBind: true },
     );
@@ -85,35 +82,35 @@ export class RefreshRun {
   }
   /** Whether the run pauses because the game has refused a request as too many. */
   get isPausedByRequestLimit() {
-    return this._requestGate.isBlocked && !this.isStopped;
+    return this.#requestGate.isBlocked && !this.isStopped;
   }
   /** Whether the run pauses, either for the game's request limit or to leave requests to the page in front. */
   get isHoldingBackRequests() {
-    return (this._requestGate.isBlocked || this._requestGate.isYieldingToVisiblePage) && !this.isStopped;
+    return (this.#requestGate.isBlocked || this.#requestGate.isYieldingToVisiblePage) && !this.isStopped;
   }
   get allowsDuplicateRequests() {
-    return this._speedAndRetryOptions.allowsDuplicateRequests === true;
+    return this.#speedAndRetryOptions.allowsDuplicateRequests === true;
   }
   get maxParallel() {
-    return this.isSlowedDownAfterFailure ? 1 : (this._speedAndRetryOptions.maxParallel ?? 1);
+    return this.isSlowedDownAfterFailure ? 1 : (this.#speedAndRetryOptions.maxParallel ?? 1);
   }
   /** Whether the run sends no more requests. */
   get isAborted() {
     return this.isStopped || this.fatalError !== null;
   }
   get intervalMs() {
-    const { intervalMs = 0 } = this._speedAndRetryOptions;
+    const { intervalMs = 0 } = this.#speedAndRetryOptions;
     if (this.isAborted) return 0;
     return this.isSlowedDownAfterFailure ? Math.max(slowIntervalMs, intervalMs) : intervalMs;
   }
   get whenStopped(): Promise<void> {
-    return this._stopPromiseWithResolvers.promise;
+    return this.#stopPromiseWithResolvers.promise;
   }
 
   /** Stops the run. Responses to requests that were already sent are still saved. */
   stop() {
     this.isStopped = true;
-    this._stopPromiseWithResolvers.resolve();
+    this.#stopPromiseWithResolvers.resolve();
   }
   slowDown() {
     this.isSlowedDownAfterFailure = true;
@@ -135,7 +132,7 @@ export class PlayerRefresher {
   /** Refresh status by player id. */
   private readonly _statuses = observable.map<number, { state: PlayerRefreshStatus }>([], { deep: false });
   private readonly _runningRequests = new Map<number, Promise<ApiError | null>>();
-  private readonly _requestGate = new RequestGate();
+  readonly #requestGate = new RequestGate();
 
   getStatus(playerId: number): PlayerRefreshStatus | undefined {
     return this._statuses.get(playerId)?.state;
@@ -155,7 +152,7 @@ export class PlayerRefresher {
     refresh: RefreshPlayerFunction,
     options: RefreshSpeedAndRetryOptions = {},
   ): RefreshRun {
-    const run = new RefreshRun(playerIds.length, options, this._requestGate);
+    const run = new RefreshRun(playerIds.length, options, this.#requestGate);
     run.whenFinished = Promise.race([
       run.whenStopped,
       this._refreshPlayers(run, playerIds, refresh, options.shouldRetryFailed === true),
@@ -203,11 +200,11 @@ export class PlayerRefresher {
     let error: ApiError | null = null;
     for (let tries = 0; tries < maxTriesAtRequestLimit; tries++) {
       if (run) {
-        await this._requestGate.waitForTurn(
+        await this.#requestGate.waitForTurn(
           () => run.intervalMs,
           () => run.isAborted || (find("ApiCallerController")?.canSendBulkCall ?? true),
         );
-      } else if (this._requestGate.isBlocked) await this._requestGate.waitUntilUnblocked();
+      } else if (this.#requestGate.isBlocked) await this.#requestGate.waitUntilUnblocked();
       if (run?.isStopped) {
         this._setRefreshStatusOfPlayers([playerId], undefined);
         return null;
@@ -239,8 +236,8 @@ export class PlayerRefresher {
       return new ApiError({ errorId: 101, kuvoErrorDetails: errorText(failure) });
     });
     this._runningRequests.delete(playerId);
-    if (error?.errorId === tooManyRequestsErrorId) this._requestGate.onRefusedByGame(sentAt);
-    else this._requestGate.resetRefusalCount();
+    if (error?.errorId === tooManyRequestsErrorId) this.#requestGate.onRefusedByGame(sentAt);
+    else this.#requestGate.resetRefusalCount();
     return error;
   }
 

@@ -14,23 +14,14 @@ export class RequestGate {
   isBlocked = false;
   /** Whether the next request waits so that the page in front has enough of the request limit left. */
   isYieldingToVisiblePage = false;
-  private _whenUnblocked: Promise<void> = Promise.resolve();
-  private _refusalCount = 0;
-  private _blockedAt = 0;
-  private _lastRequestAt = 0;
-  private _whenQueueIsEmpty: Promise<void> = Promise.resolve();
+  #whenUnblocked: Promise<void> = Promise.resolve();
+  #refusalCount = 0;
+  #blockedAt = 0;
+  #lastRequestAt = 0;
+  #whenQueueIsEmpty: Promise<void> = Promise.resolve();
 
   constructor() {
-    makeAutoObservable<
-      this,
-      "_whenUnblocked" | "_refusalCount" | "_blockedAt" | "_lastRequestAt" | "_whenQueueIsEmpty"
-    >(this, {
-      _whenUnblocked: false,
-      _refusalCount: false,
-      _blockedAt: false,
-      _lastRequestAt: false,
-      _whenQueueIsEmpty: false,
-    });
+    makeAutoObservable(this);
   }
 
   /**
@@ -39,9 +30,9 @@ export class RequestGate {
    * their results may change.
    */
   waitForTurn(getIntervalMs: () => number, canSend: () => boolean): Promise<void> {
-    this._whenQueueIsEmpty = this._whenQueueIsEmpty.then(async () => {
+    this.#whenQueueIsEmpty = this.#whenQueueIsEmpty.then(async () => {
       // Waits for one interval at most, because the clock may have been set back since the last request.
-      const remainingMs = Math.min(getIntervalMs(), this._lastRequestAt + getIntervalMs() - clock.now());
+      const remainingMs = Math.min(getIntervalMs(), this.#lastRequestAt + getIntervalMs() - clock.now());
       if (remainingMs > 0) await pauseForSeconds(remainingMs / 1000);
       await this.waitUntilUnblocked();
       while (!canSend()) {
@@ -50,20 +41,20 @@ export class RequestGate {
         await this.waitUntilUnblocked();
       }
       this._setYielding(false);
-      this._lastRequestAt = clock.now();
+      this.#lastRequestAt = clock.now();
     });
-    return this._whenQueueIsEmpty;
+    return this.#whenQueueIsEmpty;
   }
 
   async waitUntilUnblocked() {
-    while (this.isBlocked) await this._whenUnblocked;
+    while (this.isBlocked) await this.#whenUnblocked;
   }
   private _setYielding(isYielding: boolean) {
     this.isYieldingToVisiblePage = isYielding;
   }
 
   resetRefusalCount() {
-    this._refusalCount = 0;
+    this.#refusalCount = 0;
   }
 
   /**
@@ -71,11 +62,11 @@ export class RequestGate {
    * which counts as one refusal. `sentAt` is the time of the refused request in epoch milliseconds.
    */
   onRefusedByGame(sentAt: number) {
-    if (this.isBlocked || sentAt < this._blockedAt) return;
-    const seconds = backOffSeconds[Math.min(this._refusalCount++, backOffSeconds.length - 1)]!;
+    if (this.isBlocked || sentAt < this.#blockedAt) return;
+    const seconds = backOffSeconds[Math.min(this.#refusalCount++, backOffSeconds.length - 1)]!;
     this.isBlocked = true;
-    this._blockedAt = clock.now();
-    this._whenUnblocked = pauseForSeconds(seconds).then(() =>
+    this.#blockedAt = clock.now();
+    this.#whenUnblocked = pauseForSeconds(seconds).then(() =>
       runInAction(() => {
         this.isBlocked = false;
       }),

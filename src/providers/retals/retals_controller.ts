@@ -51,18 +51,16 @@ export class RetalsController {
   /** Time of the last fetch, successful or not, in epoch milliseconds; 0 if there was none. */
   private _lastFetchAt = 0;
   private _runningUpdate: Promise<boolean> | null = null;
-  private _profileRefresher = new PlayerRefresher();
-  private _profileRefreshRun: RefreshRun | null = null;
+  #profileRefresher = new PlayerRefresher();
+  #profileRefreshRun: RefreshRun | null = null;
 
   constructor() {
-    makeAutoObservable<this, "_runningUpdate" | "_profileRefresher" | "_profileRefreshRun">(
+    makeAutoObservable<this, "_runningUpdate">(
       this,
       {
         retals: observableRef,
         lastError: observableRef,
         _runningUpdate: observableRef,
-        _profileRefresher: false,
-        _profileRefreshRun: false,
       },
       { autoBind: true },
     );
@@ -91,7 +89,7 @@ export class RetalsController {
     const stopTicker = taskTicker.runEverySeconds(1, this._updateIfStale);
     return () => {
       stopTicker();
-      this._profileRefreshRun?.stop();
+      this.#profileRefreshRun?.stop();
     };
   }
   private _updateIfStale() {
@@ -147,14 +145,14 @@ export class RetalsController {
     if (the("SettingsProvider").preferFFScouterOverEstimated)
       unawaited(async () => find("FFScouterCacheController")?.ensureFresh(playerIds), "battle scores for retaliation");
     const userDataRequest = Promise.all([ApiCallsV1.getAttacks(), ApiCallsV1.getOwnPersonalStats()]);
-    const profileRefresher = this._profileRefresher;
+    const profileRefresher = this.#profileRefresher;
     const fetchDetails: RefreshPlayerFunction = async (playerId) => {
       const profile = await ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId) });
       if (profile instanceof ApiError) return profile;
       const [attacks, ownStats] = await userDataRequest;
       // Discards the response if the user has changed during the request, because the comparison is with the former
       // user.
-      if (profileRefresher !== this._profileRefresher) return null;
+      if (profileRefresher !== this.#profileRefresher) return null;
       this._setRetalDetails(playerId, {
         fetchedAt: clock.now(),
         profile,
@@ -164,8 +162,8 @@ export class RetalsController {
       });
       return null;
     };
-    this._profileRefreshRun?.stop();
-    this._profileRefreshRun = profileRefresher.refreshAll(playerIds, fetchDetails, parallelDetailsRefreshOptions);
+    this.#profileRefreshRun?.stop();
+    this.#profileRefreshRun = profileRefresher.refreshAll(playerIds, fetchDetails, parallelDetailsRefreshOptions);
   }
 
   private _setRetalDetails(playerId: number, details: RetalProfileDetails) {
@@ -179,7 +177,7 @@ export class RetalsController {
     this.isLoaded = false;
     this.lastError = null;
     this._lastFetchAt = 0;
-    this._profileRefreshRun?.stop();
-    this._profileRefresher = new PlayerRefresher();
+    this.#profileRefreshRun?.stop();
+    this.#profileRefresher = new PlayerRefresher();
   }
 }

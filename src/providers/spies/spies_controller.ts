@@ -32,16 +32,15 @@ export class SpiesController {
   listsBySource: Record<SpiesSource, SpyList> = { ovik: new SpyList(), zendraStats: new SpyList() };
   /** Site and id of the running request for spies, or null. The request continues when its dialog is closed. */
   runningRequestSourceAndId: { source: SpiesSource; id: string } | null = null;
-  private _loadPromise: Promise<void> | undefined;
+  #loadPromise: Promise<void> | undefined;
 
   constructor() {
-    makeAutoObservable<this, "_loadPromise">(
+    makeAutoObservable(
       this,
       {
         listsBySource: observableRef,
         runningRequestSourceAndId: observableRef,
         whenLoaded: false,
-        _loadPromise: false,
       },
       { autoBind: true },
     );
@@ -52,8 +51,8 @@ export class SpiesController {
    * down the start of the app.
    */
   get whenLoaded(): Promise<void> {
-    this._loadPromise ??= this._loadSpies();
-    return this._loadPromise;
+    this.#loadPromise ??= this._loadSpies();
+    return this.#loadPromise;
   }
 
   /** Spies from the site that the user has chosen. */
@@ -132,7 +131,7 @@ export class SpiesController {
   deleteSpies() {
     this.cancelRequests();
     // Prevents a later load, because nothing is stored any more.
-    this._loadPromise ??= Promise.resolve();
+    this.#loadPromise ??= Promise.resolve();
     for (const source of spiesSourceIds) {
       this._setSpyListInMemory(source, new SpyList());
       unawaited(spiesSites[source].deleteStoredSpies(), "delete spies");

@@ -50,35 +50,22 @@ export class StakeoutsController {
     createPlayerFetcher: () => this._fetchStakeoutAndGetRecordFactory,
     maxPlayersWithoutPacing: 90,
   });
-  private readonly _showAlert: ShowStakeoutAlertFunction;
+  readonly #showAlert: ShowStakeoutAlertFunction;
   /** When each player was last checked, in epoch milliseconds, by player id. */
-  private readonly _lastCheckTimes = new Map<string, number>();
+  readonly #lastCheckTimes = new Map<string, number>();
   /** Number of requests so far. Requests are numbered, so that a late response can't replace newer data. */
-  private _lastRequestNumber = 0;
-  private readonly _playerIdsBeingChecked = new Set<string>();
+  #lastRequestNumber = 0;
+  readonly #playerIdsBeingChecked = new Set<string>();
   /** Players who weren't watched before. Their next fetch only records their state, and triggers no alert. */
-  private readonly _newlyWatchedIds = new Set<string>();
-  private _stopCheckTimer: (() => void) | undefined;
+  readonly #newlyWatchedIds = new Set<string>();
+  #stopCheckTimer: (() => void) | undefined;
 
   constructor(showAlert: ShowStakeoutAlertFunction) {
-    this._showAlert = showAlert;
-    type PrivateFields =
-      | "_showAlert"
-      | "_lastCheckTimes"
-      | "_playerIdsBeingChecked"
-      | "_newlyWatchedIds"
-      | "_stopCheckTimer"
-      | "_lastRequestNumber";
-    makeAutoObservable<this, PrivateFields>(
+    this.#showAlert = showAlert;
+    makeAutoObservable(
       this,
       {
         stakeoutList: false,
-        _showAlert: false,
-        _lastCheckTimes: false,
-        _lastRequestNumber: false,
-        _playerIdsBeingChecked: false,
-        _newlyWatchedIds: false,
-        _stopCheckTimer: false,
       },
       { autoBind: true },
     );
@@ -87,10 +74,10 @@ export class StakeoutsController {
   /** Starts the regular checks of players. */
   startTimer() {
     this.stopTimer();
-    this._stopCheckTimer = taskTicker.runEverySeconds(nextPlayerCheckIntervalSeconds, this._checkNextPlayer);
+    this.#stopCheckTimer = taskTicker.runEverySeconds(nextPlayerCheckIntervalSeconds, this._checkNextPlayer);
   }
   stopTimer() {
-    this._stopCheckTimer?.();
+    this.#stopCheckTimer?.();
   }
 
   /** Whether alerts are active. False while `enableStakeOuts` is still updating the players. */
@@ -168,8 +155,8 @@ export class StakeoutsController {
 
   /** Fetches a player who wasn't watched before. The state found triggers no alert. */
   private async _fetchInitialState({ id }: Stakeout) {
-    this._newlyWatchedIds.add(id);
-    if (await this.stakeoutList.refreshPlayer(Number(id))) this._newlyWatchedIds.delete(id);
+    this.#newlyWatchedIds.add(id);
+    if (await this.stakeoutList.refreshPlayer(Number(id))) this.#newlyWatchedIds.delete(id);
   }
 
   private _setIsEnablingStakeouts(isEnabling: boolean) {
@@ -187,20 +174,20 @@ export class StakeoutsController {
     const now = clock.now();
     if (settings.stakeoutsSleepTime > 0 && settings.stakeoutsSleepTime < now) settings.stakeoutsSleepTime = 0;
     if (!this._isEnabledWithApiKey || !the("ApiCallerController").canSendBulkCall) return;
-    const nextStakeout = chooseNextStakeout(this.stakeoutList.players, this._lastCheckTimes, now);
+    const nextStakeout = chooseNextStakeout(this.stakeoutList.players, this.#lastCheckTimes, now);
     if (!nextStakeout) return;
-    this._lastCheckTimes.set(nextStakeout.id, now);
+    this.#lastCheckTimes.set(nextStakeout.id, now);
     if (getEnabledKinds(nextStakeout).length > 0) await this._checkPlayer(nextStakeout);
   }
 
   private async _checkPlayer({ id }: Stakeout) {
     // Skips a player whose last request is still running, e.g. because the connection is lost.
-    if (this._playerIdsBeingChecked.has(id)) return;
-    this._playerIdsBeingChecked.add(id);
+    if (this.#playerIdsBeingChecked.has(id)) return;
+    this.#playerIdsBeingChecked.add(id);
     const update = await this.stakeoutList
       .fetchAndUpdatePlayer(Number(id))
-      .finally(() => this._playerIdsBeingChecked.delete(id));
-    if (!update || update instanceof ApiError || this._newlyWatchedIds.delete(id) || !this._isEnabledWithApiKey) return;
+      .finally(() => this.#playerIdsBeingChecked.delete(id));
+    if (!update || update instanceof ApiError || this.#newlyWatchedIds.delete(id) || !this._isEnabledWithApiKey) return;
     const { stakeoutsSleepTime, stakeoutsFetchDelayLimit } = the("SettingsProvider");
     if (stakeoutsSleepTime >= clock.now()) return;
     const { previousRecord: previousStakeout, newRecord: newStakeout } = update;
@@ -211,7 +198,7 @@ export class StakeoutsController {
     const newEvents = findNewEvents(previousStakeout, newStakeout);
     if (newEvents.length === 0) return;
     log(`[${newEvents.map((kind) => `${newStakeout.name} ${kind.getAlertTextAfterName(newStakeout)}`).join(", ")}]`);
-    this._showAlert(newStakeout, newEvents);
+    this.#showAlert(newStakeout, newEvents);
     // Saves the new state, so that another client doesn't show the same alert again.
     unawaited(this.stakeoutList.saveList(), "stakeouts");
   }
@@ -221,8 +208,8 @@ export class StakeoutsController {
     playerId: number,
   ): Promise<CreateFromPreviousRecord<Stakeout> | ApiError> {
     const id = String(playerId);
-    const requestNumber = ++this._lastRequestNumber;
-    this._lastCheckTimes.set(id, clock.now());
+    const requestNumber = ++this.#lastRequestNumber;
+    this.#lastCheckTimes.set(id, clock.now());
     const profile = await ApiCallsV1.getOtherProfileBasic(id);
     if (profile instanceof ApiError) return profile;
     const { status, lastAction, name } = profile;

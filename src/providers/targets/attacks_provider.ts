@@ -29,14 +29,10 @@ export class AttacksProvider {
   filterText = "";
   /** Whether opponents who are already in the target list are hidden. */
   isHidingExistingTargets = false;
-  private _runningFetch: Promise<boolean> | null = null;
+  #runningFetch: Promise<boolean> | null = null;
 
   constructor() {
-    makeAutoObservable<this, "_runningFetch">(
-      this,
-      { latestFightPerOpponent: observableRef, _runningFetch: false },
-      { autoBind: true },
-    );
+    makeAutoObservable(this, { latestFightPerOpponent: observableRef }, { autoBind: true });
   }
 
   /**
@@ -60,10 +56,10 @@ export class AttacksProvider {
    * stay.
    */
   refreshAttackList(): Promise<boolean> {
-    this._runningFetch ??= this._fetchAndSetAttacks().finally(() => {
-      this._runningFetch = null;
+    this.#runningFetch ??= this._fetchAndSetAttacks().finally(() => {
+      this.#runningFetch = null;
     });
-    return this._runningFetch;
+    return this.#runningFetch;
   }
 
   sortAttacks(sort: AttackSortType) {

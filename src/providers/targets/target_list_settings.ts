@@ -27,22 +27,21 @@ export class TargetListSettings {
   /** Text that must be part of a target's name. Not saved. */
   filterText = "";
   readonly whenLoaded: Promise<void>;
-  private readonly _runOnceLoaded: (change: () => void) => void;
+  readonly #runOnceLoaded: (change: () => void) => void;
 
   constructor() {
-    makeAutoObservable<this, "_runOnceLoaded">(
+    makeAutoObservable(
       this,
       {
         filters: observableRef,
         colorFilterOut: observableRef,
         sortFavorites: observableRef,
         whenLoaded: false,
-        _runOnceLoaded: false,
       },
       { autoBind: true },
     );
     this.whenLoaded = this._loadSettings();
-    this._runOnceLoaded = createChangeDeferrerUntilLoaded(this.whenLoaded, "order of the targets");
+    this.#runOnceLoaded = createChangeDeferrerUntilLoaded(this.whenLoaded, "order of the targets");
   }
 
   setCurrentSort(currentSort: TargetSortType) {
@@ -52,7 +51,7 @@ export class TargetListSettings {
     return this.sortFavorites.includes(prefixOfStoredFavoriteSorts + sort);
   }
   toggleFavoriteSort(sort: TargetSortType) {
-    this._runOnceLoaded(() => {
+    this.#runOnceLoaded(() => {
       const name = prefixOfStoredFavoriteSorts + sort;
       const others = this.sortFavorites.filter((one) => one !== name);
       const sortFavorites = this.isFavoriteSort(sort) ? others : [...others, name];
@@ -79,7 +78,7 @@ export class TargetListSettings {
   }
 
   private _setAndSave(values: Partial<TargetListSettings>, save: () => Promise<void>) {
-    this._runOnceLoaded(() => {
+    this.#runOnceLoaded(() => {
       Object.assign(this, values);
       unawaited(save, "order of the targets");
     });

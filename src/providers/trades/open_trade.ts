@@ -70,16 +70,7 @@ export interface CurrentSitePrices extends MatchedPrices {
   isAnythingOutsideSiteTotal: boolean;
 }
 
-type PrivateFields =
-  | "_getTradeTexts"
-  | "_getTradeId"
-  | "_marketValuesByItemName"
-  | "_latestSiteRequest"
-  | "_matchedPrices"
-  | "_cachedSiteMarketPrices"
-  | "_hasPageEverReloaded"
-  | "_disposers"
-  | "_requestTimer";
+type PrivateFields = "_marketValuesByItemName" | "_latestSiteRequest" | "_matchedPrices";
 
 /**
  * Wait after a change of the trade before the trading site is asked for prices, because the other player may add more
@@ -96,8 +87,8 @@ const emptyMarketValues: ItemIdsAndValuesByName = new Map();
  * chosen trading site gives.
  */
 export class OpenTrade {
-  private readonly _getTradeTexts: () => TradeTexts | null;
-  private readonly _getTradeId: () => number | null;
+  readonly #getTradeTexts: () => TradeTexts | null;
+  readonly #getTradeId: () => number | null;
   private _marketValuesByItemName: ItemIdsAndValuesByName | null = null;
   /** Why market values are missing, as a message for the user; empty if they aren't. */
   private _marketValuesError = "";
@@ -110,31 +101,25 @@ export class OpenTrade {
   isSiteUnavailable = false;
   /** Whether a receipt is being created or changed. */
   isChangingReceipt = false;
-  private _cachedSiteMarketPrices: { sentAt: number; prices: Promise<SitePrices["marketPrices"]> } | null = null;
+  #cachedSiteMarketPrices: { sentAt: number; prices: Promise<SitePrices["marketPrices"]> } | null = null;
   /** Whether the trade's web page was reloaded since the app was opened. Saved prices may then be stale. */
-  private _hasPageEverReloaded = false;
-  private readonly _disposers: readonly (() => void)[];
-  private _requestTimer: ReturnType<typeof setTimeout> | undefined;
+  #hasPageEverReloaded = false;
+  readonly #disposers: readonly (() => void)[];
+  #requestTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(getTradeTexts: () => TradeTexts | null, getTradeId: () => number | null) {
-    this._getTradeTexts = getTradeTexts;
-    this._getTradeId = getTradeId;
+    this.#getTradeTexts = getTradeTexts;
+    this.#getTradeId = getTradeId;
     makeAutoObservable<OpenTrade, PrivateFields>(
       this,
       {
-        _getTradeTexts: false,
-        _getTradeId: false,
         _marketValuesByItemName: observableRef,
         _latestSiteRequest: observableRef,
         _matchedPrices: observableRef,
-        _cachedSiteMarketPrices: false,
-        _hasPageEverReloaded: false,
-        _disposers: false,
-        _requestTimer: false,
       },
       { autoBind: true },
     );
-    this._disposers = [
+    this.#disposers = [
       // Retries when the user enters an API key while the trade is open.
       reaction(
         () => [this.isTradeOpen, the("UserController").apiKey],
@@ -149,13 +134,13 @@ export class OpenTrade {
   }
 
   dispose() {
-    for (const stop of this._disposers) stop();
-    clearTimeout(this._requestTimer);
+    for (const stop of this.#disposers) stop();
+    clearTimeout(this.#requestTimer);
   }
 
   /** Whether the web page shows an open trade. False while the trade calculator is switched off. */
   get isTradeOpen(): boolean {
-    return this._getTradeTexts() !== null;
+    return this.#getTradeTexts() !== null;
   }
 
   /** Fetches the market values of all items. The last error message stays until the response arrives. */
@@ -176,7 +161,7 @@ export class OpenTrade {
    * Fetches prices again after a reload of the trade's web page, because the trader may have changed their price list.
    */
   refetchPricesAfterPageReload() {
-    this._hasPageEverReloaded = true;
+    this.#hasPageEverReloaded = true;
     if (this.isTradeOpen) unawaited(this.refreshMarketValues, "market values");
     if (this._latestSiteRequest) this.scheduleSiteRequest();
   }
@@ -187,7 +172,7 @@ export class OpenTrade {
   }
   /** Why there are no totals, as a message for the user; empty if there are. */
   get totalsCalculationError(): string {
-    if (this._getTradeTexts() === null) return "";
+    if (this.#getTradeTexts() === null) return "";
     return this._revaluedSidesOrError instanceof Error
       ? this._revaluedSidesOrError.message
       : this._marketValuesOrEmptyIfUnneeded
@@ -198,7 +183,7 @@ export class OpenTrade {
   /** The trading site that prices the other side's items, or null if the user has chosen none or there are no items. */
   get tradeSite(): TradeSite | null {
     const name = this._chosenSiteNameIfUsable;
-    const texts = this._getTradeTexts();
+    const texts = this.#getTradeTexts();
     return name && texts && hasTradeSideItems(texts.right) ? tradeSites[name] : null;
   }
   /** The trading site's prices for the trade as it is now. Null until the response arrives, and after an error. */
@@ -219,11 +204,11 @@ export class OpenTrade {
 
   /** Requests new prices after a short wait, and drops the old prices with their receipt. */
   scheduleSiteRequest() {
-    clearTimeout(this._requestTimer);
+    clearTimeout(this.#requestTimer);
     const request = this._siteRequestParameters;
     const requestWithSeller = request && {
       ...request,
-      sellerHeadingHtml: this._getTradeTexts()?.sellerHeadingHtml ?? "",
+      sellerHeadingHtml: this.#getTradeTexts()?.sellerHeadingHtml ?? "",
     };
     Object.assign(this, {
       _latestSiteRequest: requestWithSeller,
@@ -232,7 +217,7 @@ export class OpenTrade {
       isSiteUnavailable: false,
     });
     if (requestWithSeller)
-      this._requestTimer = setTimeout(
+      this.#requestTimer = setTimeout(
         () => unawaited(this._updateSitePrices(requestWithSeller), "trader's prices"),
         requestDelayMs,
       );
@@ -296,7 +281,7 @@ export class OpenTrade {
 
   /** Market values by item name. Empty if neither side has items, because money and shares need no market values. */
   private get _marketValuesOrEmptyIfUnneeded(): ItemIdsAndValuesByName | null {
-    const texts = this._getTradeTexts();
+    const texts = this.#getTradeTexts();
     const needsNoMarketValues = texts && !hasTradeSideItems(texts.left) && !hasTradeSideItems(texts.right);
     return this._marketValuesByItemName ?? (needsNoMarketValues ? emptyMarketValues : null);
   }
@@ -304,7 +289,7 @@ export class OpenTrade {
   /** Both sides with the game's market values. Null if no trade is open or the market values are missing. */
   private get _parsedSidesOrError(): TradeSides | AmountTooLargeError | null {
     const { _marketValuesOrEmptyIfUnneeded: values } = this;
-    const texts = this._getTradeTexts();
+    const texts = this.#getTradeTexts();
     if (!texts || !values) return null;
     return getResultOrAmountTooLargeError(() => ({
       left: parseTradeSide(texts.left, values),
@@ -343,14 +328,14 @@ export class OpenTrade {
       site,
       ownPlayerId: playerId,
       userName: playerName,
-      tradeId: this._getTradeId() ?? 0,
+      tradeId: this.#getTradeId() ?? 0,
       sellerItems: sides.right.items,
     };
   }
 
   /** Loads saved prices for the request, or asks the trading site. Then sets the prices or the error. */
   private async _updateSitePrices(request: SitePriceRequest) {
-    const savedPrices = this._hasPageEverReloaded ? null : await loadSitePricesOfSavedTrade(request);
+    const savedPrices = this.#hasPageEverReloaded ? null : await loadSitePricesOfSavedTrade(request);
     let hasNewPrices = false;
     let result: { _matchedPrices?: MatchedPrices; sitePriceError: string; isSiteUnavailable: boolean };
     try {
@@ -397,14 +382,14 @@ export class OpenTrade {
    */
   private async _getOrFetchAllMarketPrices(site: TradeSite): Promise<SitePrices["marketPrices"]> {
     if (!site.fetchAllMarketPrices) return new Map();
-    if (!this._cachedSiteMarketPrices || clock.now() - this._cachedSiteMarketPrices.sentAt >= marketPricesCacheMs) {
-      this._cachedSiteMarketPrices = { sentAt: clock.now(), prices: site.fetchAllMarketPrices() };
+    if (!this.#cachedSiteMarketPrices || clock.now() - this.#cachedSiteMarketPrices.sentAt >= marketPricesCacheMs) {
+      this.#cachedSiteMarketPrices = { sentAt: clock.now(), prices: site.fetchAllMarketPrices() };
     }
-    const pricesRequest = this._cachedSiteMarketPrices;
+    const pricesRequest = this.#cachedSiteMarketPrices;
     try {
       return await pricesRequest.prices;
     } catch {
-      if (this._cachedSiteMarketPrices === pricesRequest) this._cachedSiteMarketPrices = null;
+      if (this.#cachedSiteMarketPrices === pricesRequest) this.#cachedSiteMarketPrices = null;
       return new Map();
     }
   }

@@ -37,15 +37,6 @@ export interface ScriptEditOrUpdate {
 /** A script's source code, prepared for web pages. `fallbackSource` is the same with its typographic quotes. */
 type AdaptedSourceAndFallback = Pick<PageScript, "source" | "fallbackSource">;
 
-type PrivateFields =
-  | "_lastQueuedSave"
-  | "_waitingSave"
-  | "_runningUpdateCheck"
-  | "_safeModeDialogPromise"
-  | "_adaptedSources"
-  | "_getBuiltInPageScripts"
-  | "_retryAndFirstSaveDelays";
-
 const areEqualIgnoringCase = (one: string, other: string) => one.toLowerCase() === other.toLowerCase();
 
 /** Parses a JSON list of objects. Throws for any other text. */
@@ -82,42 +73,35 @@ export class UserScriptsProvider {
   /** Resolves shortly after loading. Changes are saved only from then on. */
   readonly loadCompleter = Promise.withResolvers<void>();
 
-  private readonly _getBuiltInPageScripts: () => PageScript[];
+  readonly #getBuiltInPageScripts: () => PageScript[];
   /** The wait between two attempts to load the scripts, and the wait after loading before changes are saved. */
-  private readonly _retryAndFirstSaveDelays: { retryMs: number; firstSaveDelayMs: number };
+  readonly #retryAndFirstSaveDelays: { retryMs: number; firstSaveDelayMs: number };
   /** The last save that was queued, which may already have ended. The next save starts after it. */
-  private _lastQueuedSave: Promise<boolean> = Promise.resolve(true);
+  #lastQueuedSave: Promise<boolean> = Promise.resolve(true);
   /** A queued save that hasn't started yet. Later changes are saved with it. */
-  private _waitingSave: Promise<boolean> | undefined;
-  private _runningUpdateCheck: Promise<number> | undefined;
-  private _safeModeDialogPromise: Promise<unknown> | undefined;
-  private readonly _adaptedSources = new WeakMap<
+  #waitingSave: Promise<boolean> | undefined;
+  #runningUpdateCheck: Promise<number> | undefined;
+  #safeModeDialogPromise: Promise<unknown> | undefined;
+  readonly #adaptedSources = new WeakMap<
     UserScriptModel,
     { source: string; key: string; adaptedSource: AdaptedSourceAndFallback }
   >();
 
   /** `getBuiltInPageScripts` returns the app's own page scripts, which provide functions for userscripts. */
   constructor(getBuiltInPageScripts: () => PageScript[], delays = { retryMs: 500, firstSaveDelayMs: 2000 }) {
-    this._getBuiltInPageScripts = getBuiltInPageScripts;
-    this._retryAndFirstSaveDelays = delays;
-    makeAutoObservable<UserScriptsProvider, PrivateFields>(
+    this.#getBuiltInPageScripts = getBuiltInPageScripts;
+    this.#retryAndFirstSaveDelays = delays;
+    makeAutoObservable(
       this,
       {
         globalDisableState: observableRef,
         loadCompleter: false,
-        _getBuiltInPageScripts: false,
-        _retryAndFirstSaveDelays: false,
-        _lastQueuedSave: false,
-        _waitingSave: false,
-        _runningUpdateCheck: false,
-        _safeModeDialogPromise: false,
-        _adaptedSources: false,
       },
       { autoBind: true },
     );
     // Starts a waiting save at once when the client is closing.
     onClientHiddenOrClosed(() => {
-      if (this._waitingSave && this.scriptsLoadedCorrectly) unawaited(this._saveUserScriptsToStorage(), "scripts");
+      if (this.#waitingSave && this.scriptsLoadedCorrectly) unawaited(this._saveUserScriptsToStorage(), "scripts");
     });
   }
 
@@ -130,7 +114,7 @@ export class UserScriptsProvider {
     } catch (error) {
       this._showLoadError(error);
     } finally {
-      setTimeout(() => this.loadCompleter.resolve(), this._retryAndFirstSaveDelays.firstSaveDelayMs);
+      setTimeout(() => this.loadCompleter.resolve(), this.#retryAndFirstSaveDelays.firstSaveDelayMs);
     }
   }
 
@@ -210,7 +194,7 @@ export class UserScriptsProvider {
         logScriptMessage(`📜 Load failed after ${maxAttempts} attempts`);
         return null;
       }
-      await new Promise((done) => setTimeout(done, this._retryAndFirstSaveDelays.retryMs));
+      await new Promise((done) => setTimeout(done, this.#retryAndFirstSaveDelays.retryMs));
     }
   }
 
@@ -241,13 +225,13 @@ export class UserScriptsProvider {
    * message.
    */
   private _queueSave(): Promise<boolean> {
-    if (this._waitingSave) return this._waitingSave;
-    const save = Promise.all([this._lastQueuedSave, this.loadCompleter.promise]).then(() => {
-      this._waitingSave = undefined;
+    if (this.#waitingSave) return this.#waitingSave;
+    const save = Promise.all([this.#lastQueuedSave, this.loadCompleter.promise]).then(() => {
+      this.#waitingSave = undefined;
       return this._saveUserScriptsToStorage();
     });
-    this._lastQueuedSave = save;
-    this._waitingSave = save;
+    this.#lastQueuedSave = save;
+    this.#waitingSave = save;
     return save;
   }
 
@@ -290,13 +274,13 @@ export class UserScriptsProvider {
 
   /** Warns that scripts aren't saved at the moment, and offers to reset them. */
   async showSafeModeWarning() {
-    this._safeModeDialogPromise ??= the("Navigation").openDialog("UserScriptsLoadErrorDialog", {
+    this.#safeModeDialogPromise ??= the("Navigation").openDialog("UserScriptsLoadErrorDialog", {
       problemKind: "locked",
     });
-    const choice = await this._safeModeDialogPromise;
+    const choice = await this.#safeModeDialogPromise;
     // Several calls may wait for the same dialog. Only the first of them handles the user's choice.
-    if (!this._safeModeDialogPromise) return;
-    this._safeModeDialogPromise = undefined;
+    if (!this.#safeModeDialogPromise) return;
+    this.#safeModeDialogPromise = undefined;
     if (choice === "reset") await this.forceResetScripts();
   }
 
@@ -536,10 +520,10 @@ export class UserScriptsProvider {
    * version.
    */
   checkForUpdates(): Promise<number> {
-    this._runningUpdateCheck ??= this._checkAllScripts().finally(() => {
-      this._runningUpdateCheck = undefined;
+    this.#runningUpdateCheck ??= this._checkAllScripts().finally(() => {
+      this.#runningUpdateCheck = undefined;
     });
-    return this._runningUpdateCheck;
+    return this.#runningUpdateCheck;
   }
 
   private async _checkAllScripts(): Promise<number> {
@@ -582,20 +566,20 @@ export class UserScriptsProvider {
       const { name, time, urlPatterns: addresses } = script;
       return { name, ...this._getAdaptedSourceAndFallback(script, apiKey), runAt: time, ...addresses };
     });
-    return [...this._getBuiltInPageScripts(), ...scripts, createInstalledVersionsPageScript(this.userScriptList)];
+    return [...this.#getBuiltInPageScripts(), ...scripts, createInstalledVersionsPageScript(this.userScriptList)];
   }
 
   private _getAdaptedSourceAndFallback(script: UserScriptModel, apiKey: string): AdaptedSourceAndFallback {
     const { source, customApiKey } = script;
     const key = customApiKey || apiKey;
-    const cachedSource = this._adaptedSources.get(script);
+    const cachedSource = this.#adaptedSources.get(script);
     if (cachedSource?.source === source && cachedSource.key === key) return cachedSource.adaptedSource;
     keepOutOfLogs(key);
     const adaptedSource: AdaptedSourceAndFallback = { source: this.adaptSource(key, source) };
     // Adds the script with its typographic quotes, which runs if replacing them has broken the script: a replaced quote
     // inside a text could end that text.
     if (/[“”‘’]/.test(source)) adaptedSource.fallbackSource = wrapAndInsertApiKey(key, source);
-    this._adaptedSources.set(script, { source, key, adaptedSource });
+    this.#adaptedSources.set(script, { source, key, adaptedSource });
     return adaptedSource;
   }
 

@@ -15,14 +15,13 @@ export class VaultProvider {
   private _shares: VaultShares | null = null;
   /** Id of the user who set the shares, or 0 if unknown. */
   private _sharesOwnerUserId = 0;
-  private readonly _transactionSessionStorage =
-    createSessionStorageValue<readonly VaultTransaction[]>("kuvo_vaultSeen");
+  readonly #transactionSessionStorage = createSessionStorageValue<readonly VaultTransaction[]>("kuvo_vaultSeen");
 
   constructor() {
-    this.transactionsOfLastCalculation = this._transactionSessionStorage.get() ?? [];
-    makeAutoObservable<VaultProvider, "_shares" | "_transactionSessionStorage">(
+    this.transactionsOfLastCalculation = this.#transactionSessionStorage.get() ?? [];
+    makeAutoObservable<VaultProvider, "_shares">(
       this,
-      { transactionsOfLastCalculation: observableRef, _shares: observableRef, _transactionSessionStorage: false },
+      { transactionsOfLastCalculation: observableRef, _shares: observableRef },
       { autoBind: true },
     );
     unawaited(this._loadShares(), "vault share");
@@ -49,7 +48,7 @@ export class VaultProvider {
   /** Saves the shares that were calculated from these transactions. */
   saveCalculatedShares(shares: VaultShares, transactions: readonly VaultTransaction[]) {
     this.transactionsOfLastCalculation = transactions;
-    this._transactionSessionStorage.set(transactions);
+    this.#transactionSessionStorage.set(transactions);
     if (!compareStructural(shares, this.shares)) this.setShares(shares);
   }
 

@@ -83,21 +83,21 @@ export class RankedWarsState {
   searchText: string | null = null;
   /** When `warsById` was last fetched, in epoch milliseconds. */
   fetchedAt = 0;
-  private _runningFetch: Promise<void> | null = null;
+  #runningFetch: Promise<void> | null = null;
 
   constructor() {
-    makeAutoObservable<RankedWarsState, "_runningFetch">(
+    makeAutoObservable(
       this,
-      { warsById: observableRef, lastError: observableRef, sortOrderPerStatus: observableRef, _runningFetch: false },
+      { warsById: observableRef, lastError: observableRef, sortOrderPerStatus: observableRef },
       { autoBind: true },
     );
   }
 
   fetchWars(): Promise<void> {
-    this._runningFetch ??= this._fetchWarsAndLoadSorts().finally(() => {
-      this._runningFetch = null;
+    this.#runningFetch ??= this._fetchWarsAndLoadSorts().finally(() => {
+      this.#runningFetch = null;
     });
-    return this._runningFetch;
+    return this.#runningFetch;
   }
 
   selectStatus(status: WarStatus) {

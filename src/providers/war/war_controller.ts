@@ -40,8 +40,6 @@ const toStoredSortName = (sort: WarSortType) => storedSortNameExceptions[sort] ?
 
 const serializeFaction = createCachedSerializer(FactionModel);
 
-type PrivateFields = "_rosterSaver" | "_runOnceLoaded";
-
 /**
  * The enemy factions in a war, with the user's order, filters and settings. Factions and members are immutable: a
  * change creates a new object, so that only the cards of changed members are rendered again. The war page, attack
@@ -79,14 +77,14 @@ export class WarController {
    * hospital or jail, so that the list isn't calculated every second.
    */
   private _coarseNowSeconds = clock.getEpochSeconds();
-  private readonly _rosterSaver = new ListSaver("war roster", async () => {
+  readonly #rosterSaver = new ListSaver("war roster", async () => {
     await this.whenLoaded;
     await prefs.setWarFactions(this.factions.map(serializeFaction));
   });
-  private readonly _runOnceLoaded: (change: () => void) => void;
+  readonly #runOnceLoaded: (change: () => void) => void;
 
   constructor() {
-    makeAutoObservable<WarController, PrivateFields>(
+    makeAutoObservable(
       this,
       {
         factions: observableRef,
@@ -96,15 +94,14 @@ export class WarController {
         memberUpdater: false,
         memberReleaseReminders: false,
         whenLoaded: false,
-        _rosterSaver: false,
-        _runOnceLoaded: false,
+
         // Returns the same array if nothing in it has changed, so that views don't render again.
         filteredMembers: computed({ equals: compareShallow }),
       },
       { autoBind: true },
     );
     this.whenLoaded = this._loadRosterAndSettings();
-    this._runOnceLoaded = createChangeDeferrerUntilLoaded(this.whenLoaded, "war settings");
+    this.#runOnceLoaded = createChangeDeferrerUntilLoaded(this.whenLoaded, "war settings");
     taskTicker.runEverySeconds(1, this._updateCoarseNow);
   }
 
@@ -180,7 +177,7 @@ export class WarController {
     this._setAndSave({ currentSort }, () => prefs.setWarMembersSort(toStoredSortName(currentSort)));
   }
   changeSettings(change: Partial<WarSettings>) {
-    this._runOnceLoaded(() => {
+    this.#runOnceLoaded(() => {
       const warSettings = { ...this.warSettings, ...change };
       this._setAndSave({ warSettings }, () => prefs.setWarSettings(warSettings));
     });
@@ -209,12 +206,12 @@ export class WarController {
   /** Pins a member to the top of the list, or unpins them. */
   pinMember(playerId: number, isPinned: boolean) {
     this.changeMember(playerId, (member) => ({ ...member, pinned: isPinned }));
-    unawaited(this._rosterSaver.saveNow(), "war roster");
+    unawaited(this.#rosterSaver.saveNow(), "war roster");
   }
   /** Hides a member, or shows them again. */
   hideMember(playerId: number, isHidden: boolean) {
     this.changeMember(playerId, (member) => ({ ...member, hidden: isHidden }));
-    unawaited(this._rosterSaver.saveNow(), "war roster");
+    unawaited(this.#rosterSaver.saveNow(), "war roster");
   }
   /** Hides all members of a faction, or shows them again. */
   async filterFaction(factionId: number) {
@@ -223,7 +220,7 @@ export class WarController {
     this._setFactionsWithoutSaving(
       this.factions.map((faction) => (faction.ID === factionId ? { ...faction, hidden: !faction.hidden } : faction)),
     );
-    await this._rosterSaver.saveNow();
+    await this.#rosterSaver.saveNow();
   }
 
   async addFaction(factionId: string): Promise<AddFactionResult> {
@@ -250,7 +247,7 @@ export class WarController {
         listMembersWithIds(faction).map((member) => completeNewMember(member, attacks)),
       ),
     ]);
-    await this._rosterSaver.saveNow();
+    await this.#rosterSaver.saveNow();
     this.memberUpdater.fetchBattleScoresIfPreferred();
     return { success: true, name: faction.name ?? factionId };
   }
@@ -265,13 +262,13 @@ export class WarController {
     );
     this._setFactionsWithoutSaving(this.factions.filter(({ ID }) => ID !== factionId));
     // Doesn't wait for the save, so that the user can undo the change at once.
-    unawaited(this._rosterSaver.saveNow(), "war roster");
+    unawaited(this.#rosterSaver.saveNow(), "war roster");
     unawaited(this.memberUpdater.updateMembershipIfDue(true), "war roster");
     return async () => {
       if (this.isFactionAdded(factionId)) return;
       this._setFactionsWithoutSaving([...this.factions, ...removedFactions]);
       await Promise.all([
-        this._rosterSaver.saveNow(),
+        this.#rosterSaver.saveNow(),
         this.memberReleaseReminders.restoreCancelledReminders(removedReminders),
       ]);
     };
@@ -301,7 +298,7 @@ export class WarController {
       statsComparisonSuccess: false,
     });
     this.changeMembers(new Map(this.members.map(({ memberId }) => [String(memberId), clearResults])));
-    await this._rosterSaver.saveNow();
+    await this.#rosterSaver.saveNow();
   }
 
   // Changes by updates from the game
@@ -322,7 +319,7 @@ export class WarController {
       }
       return { ...faction, members };
     });
-    this._rosterSaver.saveLater();
+    this.#rosterSaver.saveLater();
   }
   /** Replaces a faction and its members with new data from the game. Keeps whether the faction is hidden. */
   replaceFaction(newFaction: FactionModel, members: readonly Member[]) {
@@ -334,7 +331,7 @@ export class WarController {
           )
         : faction,
     );
-    this._rosterSaver.saveLater();
+    this.#rosterSaver.saveLater();
   }
   setUserLocation(location: string) {
     this.playerLocation = location;
@@ -365,7 +362,7 @@ export class WarController {
   }
 
   private _updateActiveFilterNames(choiceTexts: readonly string[], status: TwoOptionFilterState) {
-    this._runOnceLoaded(() => {
+    this.#runOnceLoaded(() => {
       const filterText = choiceTexts[status - 1];
       const activeFilters = [
         ...this.activeFilters.filter((text) => !choiceTexts.includes(text)),
@@ -390,7 +387,7 @@ export class WarController {
   }
 
   private _setAndSave(values: Partial<WarController>, save: () => Promise<void>) {
-    this._runOnceLoaded(() => {
+    this.#runOnceLoaded(() => {
       Object.assign(this, values);
       unawaited(save, "war settings");
     });

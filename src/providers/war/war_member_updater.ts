@@ -73,33 +73,22 @@ export class WarMemberUpdater {
   private _runningQuickUpdate: Promise<QuickUpdateResult> | null = null;
   private _runningFilteredMembersUpdate: Promise<RefreshRun> | null = null;
   /** The last full update of members who had just joined. Runs in the background. */
-  private _newMembersRefreshRun: RefreshRun | null = null;
+  #newMembersRefreshRun: RefreshRun | null = null;
   /** The running request for the user's attacks and statistics, which all member updates share. */
-  private _userAttacksAndStatsRequest: Promise<[AttackModel | ApiError, OwnPersonalStatsModel | ApiError]> | null =
-    null;
+  #userAttacksAndStatsRequest: Promise<[AttackModel | ApiError, OwnPersonalStatsModel | ApiError]> | null = null;
   /** Number of requests so far. Requests are numbered, so that a late response can't replace newer data. */
-  private _lastRequestNumber = 0;
+  #lastRequestNumber = 0;
   /** Responses to this request and earlier ones are discarded, because another user has signed in since. */
-  private _lastInvalidRequestNumber = 0;
+  #lastInvalidRequestNumber = 0;
   /** Number of `stopDisplayedRefreshRuns` calls, so that a full update notices a stop before its run existed. */
-  private _stopCount = 0;
+  #stopCount = 0;
   /** For each member, the number of the request whose response was applied last. */
-  private readonly _appliedRequestNumberByMemberId = new Map<number, number>();
-  private readonly _warController: WarControllerForUpdates;
+  readonly #appliedRequestNumberByMemberId = new Map<number, number>();
+  readonly #warController: WarControllerForUpdates;
 
   constructor(war: WarControllerForUpdates) {
-    this._warController = war;
-    type PrivateFields =
-      | "_displayedRefreshRuns"
-      | "_runningQuickUpdate"
-      | "_runningFilteredMembersUpdate"
-      | "_newMembersRefreshRun"
-      | "_userAttacksAndStatsRequest"
-      | "_lastRequestNumber"
-      | "_lastInvalidRequestNumber"
-      | "_stopCount"
-      | "_appliedRequestNumberByMemberId"
-      | "_warController";
+    this.#warController = war;
+    type PrivateFields = "_displayedRefreshRuns" | "_runningQuickUpdate" | "_runningFilteredMembersUpdate";
     makeAutoObservable<WarMemberUpdater, PrivateFields>(
       this,
       {
@@ -107,13 +96,6 @@ export class WarMemberUpdater {
         _displayedRefreshRuns: observableRef,
         _runningQuickUpdate: observableRef,
         _runningFilteredMembersUpdate: observableRef,
-        _newMembersRefreshRun: false,
-        _userAttacksAndStatsRequest: false,
-        _lastRequestNumber: false,
-        _lastInvalidRequestNumber: false,
-        _stopCount: false,
-        _appliedRequestNumberByMemberId: false,
-        _warController: false,
       },
       { autoBind: true },
     );
@@ -127,7 +109,7 @@ export class WarMemberUpdater {
   }
 
   stopDisplayedRefreshRuns() {
-    this._stopCount++;
+    this.#stopCount++;
     for (const run of this._displayedRefreshRuns) run.stop();
   }
 
@@ -160,18 +142,18 @@ export class WarMemberUpdater {
 
   updateMember(playerId: number): Promise<boolean> {
     this.fetchBattleScoresIfPreferred([playerId]);
-    return this._warController.playerRefresher.refreshOne(playerId, this._createMemberRefreshFunction());
+    return this.#warController.playerRefresher.refreshOne(playerId, this._createMemberRefreshFunction());
   }
 
   updateAfterAttacks(playerIds: readonly string[]): Promise<void> {
     const ids = [...playerIds];
     return attackedMemberIdsStore.keepUntilDone(ids, async () => {
       await pauseForSeconds(attackRefreshDelaySeconds);
-      await this._warController.whenLoaded;
-      const members = ids.map(Number).filter((id) => this._warController.getMember(id));
+      await this.#warController.whenLoaded;
+      const members = ids.map(Number).filter((id) => this.#warController.getMember(id));
       this.fetchBattleScoresIfPreferred(members);
       await this._showRunUntilFinished(
-        this._warController.playerRefresher.refreshAll(
+        this.#warController.playerRefresher.refreshAll(
           members,
           this._createMemberRefreshFunction(),
           bulkRefreshOptions,
@@ -185,8 +167,8 @@ export class WarMemberUpdater {
    * than ten minutes old, unless `isForced`.
    */
   async updateMembershipIfDue(isForced = false) {
-    await this._warController.whenLoaded;
-    if (this._warController.factions.length === 0) {
+    await this.#warController.whenLoaded;
+    if (this.#warController.factions.length === 0) {
       this._clearQuickUpdateError();
       return;
     }
@@ -198,7 +180,7 @@ export class WarMemberUpdater {
    * Fetches missing and outdated battle scores in the background, if the user prefers them to the app's own estimates
    * of battle stats.
    */
-  fetchBattleScoresIfPreferred(playerIds = this._warController.members.map(({ memberId }) => memberId)) {
+  fetchBattleScoresIfPreferred(playerIds = this.#warController.members.map(({ memberId }) => memberId)) {
     if (playerIds.length > 0 && find("SettingsProvider")?.preferFFScouterOverEstimated)
       unawaited(async () => find("FFScouterCacheController")?.ensureFresh(playerIds), "battle scores at war");
   }
@@ -215,9 +197,9 @@ export class WarMemberUpdater {
   }
 
   private async _runQuickUpdate(isInBackground: boolean): Promise<QuickUpdateResult> {
-    await this._warController.whenLoaded;
-    const { factions } = this._warController;
-    const requestNumber = ++this._lastRequestNumber;
+    await this.#warController.whenLoaded;
+    const { factions } = this.#warController;
+    const requestNumber = ++this.#lastRequestNumber;
     const [attacks, ownProfile, ...factionResponses] = await Promise.all([
       ApiCallsV1.getAttacks(),
       ApiCallsV1.getOwnProfileBasic(),
@@ -227,18 +209,18 @@ export class WarMemberUpdater {
     const newMemberIds: number[] = [];
     let error = ownProfile instanceof ApiError ? ownProfile : null;
     runInAction(() => {
-      if (requestNumber <= this._lastInvalidRequestNumber) return;
+      if (requestNumber <= this.#lastInvalidRequestNumber) return;
       // Includes all factions, because a member may have moved from one enemy faction to another.
-      const oldMembers = new Map(this._warController.members.map((member) => [member.memberId, member]));
+      const oldMembers = new Map(this.#warController.members.map((member) => [member.memberId, member]));
       if (!(ownProfile instanceof ApiError)) {
         the("UserController").updateProfile(ownProfile);
-        this._warController.setUserLocation(
+        this.#warController.setUserLocation(
           countryCheck(ownProfile.status?.description ?? null, ownProfile.status?.state ?? null),
         );
       }
       factions.forEach(({ ID, name }, index) => {
         // Skips a faction that the user has removed meanwhile, whose members would all count as new.
-        if (!this._warController.isFactionAdded(ID!)) return;
+        if (!this.#warController.isFactionAdded(ID!)) return;
         const response = factionResponses[index]!;
         if (response instanceof ApiError || response.ID !== ID || response.members.size === 0) {
           error ??=
@@ -254,15 +236,15 @@ export class WarMemberUpdater {
             ? updateMemberFromFaction(oldMember, newMember, attacks, isInBackground)
             : oldMember;
         });
-        this._warController.replaceFaction(response, members);
+        this.#warController.replaceFaction(response, members);
       });
       this.lastQuickUpdateError = error;
-      if (!isInBackground) this._warController.playerRefresher.showPlayersAsUpdatedBriefly(updatedIds);
+      if (!isInBackground) this.#warController.playerRefresher.showPlayersAsUpdatedBriefly(updatedIds);
     });
     if (!error) await prefs.setWarIntegrityCheckTime(clock.now());
     this.fetchBattleScoresIfPreferred();
     if (newMemberIds.length > 0)
-      this._newMembersRefreshRun = this._warController.playerRefresher.refreshAll(
+      this.#newMembersRefreshRun = this.#warController.playerRefresher.refreshAll(
         newMemberIds,
         this._createMemberRefreshFunction(),
         bulkRefreshOptions,
@@ -272,15 +254,15 @@ export class WarMemberUpdater {
 
   private async _fullyUpdateFilteredMembers(): Promise<RefreshRun> {
     this.stopDisplayedRefreshRuns();
-    const oldStopCount = this._stopCount;
+    const oldStopCount = this.#stopCount;
     // In the background, because the full update may not reach all members, and the others keep their details.
     const { updatedCount, error } = await this._startOrJoinQuickUpdate(true);
-    const ids = this._warController.filteredMembers.map(({ member }) => member.memberId);
+    const ids = this.#warController.filteredMembers.map(({ member }) => member.memberId);
     const hasFailedForAll = error !== null && updatedCount === 0 && error.errorId !== tooManyRequestsErrorId;
     const run = hasFailedForAll
-      ? this._warController.playerRefresher.refreshAll(ids, async () => error)
-      : this._warController.playerRefresher.refreshAll(ids, this._createMemberRefreshFunction(), bulkRefreshOptions);
-    if (oldStopCount !== this._stopCount) run.stop();
+      ? this.#warController.playerRefresher.refreshAll(ids, async () => error)
+      : this.#warController.playerRefresher.refreshAll(ids, this._createMemberRefreshFunction(), bulkRefreshOptions);
+    if (oldStopCount !== this.#stopCount) run.stop();
     const stopWatching = when(
       () => run.isSlowedDownAfterFailure || run.isHoldingBackRequests,
       () => showThrottlingToast(run),
@@ -309,10 +291,10 @@ export class WarMemberUpdater {
   /** Returns whether a response is the newest about a member, and remembers its number if so. */
   private _recordRequestNumberIfNewest(playerId: number, requestNumber: number): boolean {
     if (
-      requestNumber <= Math.max(this._lastInvalidRequestNumber, this._appliedRequestNumberByMemberId.get(playerId) ?? 0)
+      requestNumber <= Math.max(this.#lastInvalidRequestNumber, this.#appliedRequestNumberByMemberId.get(playerId) ?? 0)
     )
       return false;
-    this._appliedRequestNumberByMemberId.set(playerId, requestNumber);
+    this.#appliedRequestNumberByMemberId.set(playerId, requestNumber);
     return true;
   }
 
@@ -322,12 +304,12 @@ export class WarMemberUpdater {
    */
   restartAfterUserChange() {
     this.stopDisplayedRefreshRuns();
-    this._newMembersRefreshRun?.stop();
+    this.#newMembersRefreshRun?.stop();
     this._runningQuickUpdate = null;
-    this._userAttacksAndStatsRequest = null;
-    this._lastInvalidRequestNumber = this._lastRequestNumber;
+    this.#userAttacksAndStatsRequest = null;
+    this.#lastInvalidRequestNumber = this.#lastRequestNumber;
     this.lastQuickUpdateError = null;
-    this._warController.setUserLocation("");
+    this.#warController.setUserLocation("");
     unawaited(this.updateMembershipIfDue, "war roster");
   }
 
@@ -336,24 +318,24 @@ export class WarMemberUpdater {
    * members.
    */
   private _createMemberRefreshFunction(): RefreshPlayerFunction {
-    this._userAttacksAndStatsRequest ??= Promise.all([
+    this.#userAttacksAndStatsRequest ??= Promise.all([
       ApiCallsV1.getAttacks(),
       ApiCallsV1.getOwnPersonalStats(),
     ]).finally(() => {
-      this._userAttacksAndStatsRequest = null;
+      this.#userAttacksAndStatsRequest = null;
     });
-    const userDataRequest = this._userAttacksAndStatsRequest;
+    const userDataRequest = this.#userAttacksAndStatsRequest;
     const userId = find("UserController")?.playerId;
     return async (playerId) => {
       const [attacks, ownStats] = await userDataRequest;
-      const requestNumber = ++this._lastRequestNumber;
+      const requestNumber = ++this.#lastRequestNumber;
       const profile = await ApiCallsV2.getOtherUserProfile_v2({ id: String(playerId) });
       if (profile instanceof ApiError) return profile;
       if (profile.playerId !== playerId) return new ApiError({ errorId: 101 });
       // Discards the response if the user has changed, because the comparison belongs to the former user.
       if (userId !== find("UserController")?.playerId) return null;
       const isNewest = this._recordRequestNumberIfNewest(playerId, requestNumber);
-      this._warController.changeMember(playerId, (member) => {
+      this.#warController.changeMember(playerId, (member) => {
         const updatedMember = updateMemberFromProfile(member, profile, attacks, ownStats);
         // If a newer response about the faction has arrived, keeps the member's newer state and takes only the other
         // details.

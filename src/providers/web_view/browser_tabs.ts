@@ -87,42 +87,23 @@ export class BrowserTabs {
    */
   tabsRestored = false;
   /** How often the browser's view was removed. A change ends a restore that is still running. */
-  private _disposeCount = 0;
+  #disposeCount = 0;
   /** Whether the user has opened a link in the main tab. The restore of the other tabs then leaves that tab visible. */
-  private _hasUserOpenedLinkInMainTab = false;
+  #hasUserOpenedLinkInMainTab = false;
   /** The previous state of tabs that are still going back or forward in their history. */
-  private readonly _statesBeforeHistoryStep = new WeakMap<TabDetails, Partial<TabDetails>>();
+  readonly #statesBeforeHistoryStep = new WeakMap<TabDetails, Partial<TabDetails>>();
   /** Tabs that close once their web page or the user agrees. */
-  private readonly _tabsAwaitingCloseDecision = new Set<TabDetails>();
+  readonly #tabsAwaitingCloseDecision = new Set<TabDetails>();
 
   verticalMenuIsOpen = false;
   private _tabWithOpenMenu: TabDetails | null = null;
-  private readonly _browserSettings: SettingsAffectingTabs;
-  private readonly _webViewProvider: WebViewProviderForTabs;
+  readonly #browserSettings: SettingsAffectingTabs;
+  readonly #webViewProvider: WebViewProviderForTabs;
 
   constructor(settings: SettingsAffectingTabs, browser: WebViewProviderForTabs) {
-    this._browserSettings = settings;
-    this._webViewProvider = browser;
-    makeAutoObservable<
-      BrowserTabs,
-      | "_disposeCount"
-      | "_hasUserOpenedLinkInMainTab"
-      | "_browserSettings"
-      | "_webViewProvider"
-      | "_statesBeforeHistoryStep"
-      | "_tabsAwaitingCloseDecision"
-    >(
-      this,
-      {
-        _disposeCount: false,
-        _hasUserOpenedLinkInMainTab: false,
-        _browserSettings: false,
-        _webViewProvider: false,
-        _statesBeforeHistoryStep: false,
-        _tabsAwaitingCloseDecision: false,
-      },
-      { autoBind: true },
-    );
+    this.#browserSettings = settings;
+    this.#webViewProvider = browser;
+    makeAutoObservable(this, {}, { autoBind: true });
   }
 
   /** Index of the visible tab. */
@@ -164,7 +145,7 @@ export class BrowserTabs {
       tabUid: tabUid && !this.getTabByUid(tabUid) ? tabUid : createUuid(),
       windowId: sleepTab ? null : (options.windowId ?? null),
       url: options.url ?? getGameUrl(""),
-      chatRemovalActive: options.chatRemovalActive ?? this._browserSettings.chatRemovalActiveGlobal,
+      chatRemovalActive: options.chatRemovalActive ?? this.#browserSettings.chatRemovalActiveGlobal,
       allowDownloads: options.allowDownloads ?? true,
       key: createUuid(),
       isChainingBrowser: options.isChainingBrowser ?? false,
@@ -197,7 +178,7 @@ export class BrowserTabs {
     const index = calledFromTab ? this.currentTab : (position ?? 0);
     const tab = this.tabList[index];
     if (!tab || index <= 0) return;
-    if (this._tabsAwaitingCloseDecision.has(tab)) {
+    if (this.#tabsAwaitingCloseDecision.has(tab)) {
       // Shows the question again if the user has left it. A second click comes before there is one.
       if (tab.webView?.questions?.first) this.activateTab(index);
       return;
@@ -210,9 +191,9 @@ export class BrowserTabs {
       this._closeTab(tab, previouslyVisibleTab);
       return;
     }
-    this._tabsAwaitingCloseDecision.add(tab);
+    this.#tabsAwaitingCloseDecision.add(tab);
     unawaited(async () => {
-      const mayClose = await confirmation.finally(() => this._tabsAwaitingCloseDecision.delete(tab));
+      const mayClose = await confirmation.finally(() => this.#tabsAwaitingCloseDecision.delete(tab));
       if (mayClose) this._closeTab(tab, previouslyVisibleTab);
     }, "close tab");
   }
@@ -245,7 +226,7 @@ export class BrowserTabs {
   }
 
   private _showTab(tab: TabDetails) {
-    const isWebViewVisible = this._webViewProvider.browserShowInForeground;
+    const isWebViewVisible = this.#webViewProvider.browserShowInForeground;
     const previousTab = this._visibleTab;
     if (previousTab) {
       this._pausePageIfSettingAllows(previousTab);
@@ -259,13 +240,13 @@ export class BrowserTabs {
       await tab.webView?.resumeThisWebview({ publish: false });
       await tab.webView?.publishTabState({
         isActiveTab: tab === this._visibleTab,
-        isWebViewVisible: this._webViewProvider.browserShowInForeground,
+        isWebViewVisible: this.#webViewProvider.browserShowInForeground,
       });
     }, "tab state");
   }
 
   private _pausePageIfSettingAllows(tab: TabDetails) {
-    if (!this._browserSettings.browserDoNotPauseWebview) unawaited(() => tab.webView?.pauseThisWebview(), "pause");
+    if (!this.#browserSettings.browserDoNotPauseWebview) unawaited(() => tab.webView?.pauseThisWebview(), "pause");
   }
 
   duplicateTab(index: number) {
@@ -307,7 +288,7 @@ export class BrowserTabs {
    * nothing if the user has disabled that.
    */
   sleepOldTabs() {
-    if (!this._browserSettings.onlyLoadTabsWhenUsed) return;
+    if (!this.#browserSettings.onlyLoadTabsWhenUsed) return;
     for (const tab of this.tabList.slice(1)) {
       const hours = Math.floor((clock.now() - tab.lastUsedTime) / hourMs);
       if (hours < 24) return;
@@ -374,7 +355,7 @@ export class BrowserTabs {
 
   /** Starts the daily removal of unused tabs if the user has enabled it. Called after the tabs have been restored. */
   assessPeriodidTabRemovalOnLaunch() {
-    if (this._browserSettings.removeUnusedTabs) this._startDailyUnusedTabRemoval(false);
+    if (this.#browserSettings.removeUnusedTabs) this._startDailyUnusedTabRemoval(false);
   }
   /** Removes unused tabs now and then daily, or ends the daily removal. Called when the user changes its settings. */
   togglePeriodicUnusedTabsRemovalRequest(enable: boolean) {
@@ -387,8 +368,8 @@ export class BrowserTabs {
     const removeUnusedTabs = async () => {
       if (the("SettingsProvider").useTabsFullBrowser) {
         this._removeUnusedTabs(
-          this._browserSettings.removeUnusedTabsIncludesLocked,
-          this._browserSettings.removeUnusedTabsRangeDays,
+          this.#browserSettings.removeUnusedTabsIncludesLocked,
+          this.#browserSettings.removeUnusedTabsRangeDays,
         );
         return;
       }
@@ -501,7 +482,7 @@ export class BrowserTabs {
   reportTabLoadUrl(key: string, url: string, replacedUrls: readonly string[] = []) {
     const tab = this.getTabFromKey(key);
     if (!tab) return;
-    this._statesBeforeHistoryStep.delete(tab);
+    this.#statesBeforeHistoryStep.delete(tab);
     if (tab.initialLoadDone && !replacedUrls.includes(tab.url)) {
       tab.historyForward = [];
       if (tab.url !== url) addToHistoryBack(tab, tab.url, url);
@@ -515,7 +496,7 @@ export class BrowserTabs {
   reportTabHistoryStep(key: string, url: string) {
     const tab = this.getTabFromKey(key);
     if (!tab) return;
-    this._statesBeforeHistoryStep.delete(tab);
+    this.#statesBeforeHistoryStep.delete(tab);
     tab.initialLoadDone = true;
     tab.url = url;
     this.saveTabs();
@@ -525,8 +506,8 @@ export class BrowserTabs {
   restoreTabAfterCanceledNavigation(key: string) {
     const tab = this.getTabFromKey(key);
     if (!tab) return;
-    Object.assign(tab, this._statesBeforeHistoryStep.get(tab));
-    this._statesBeforeHistoryStep.delete(tab);
+    Object.assign(tab, this.#statesBeforeHistoryStep.get(tab));
+    this.#statesBeforeHistoryStep.delete(tab);
     this.saveTabs();
   }
 
@@ -573,8 +554,8 @@ export class BrowserTabs {
     const { historyBack, historyForward } = tab;
     // After several quick steps, keeps the state before the first one. If the user then chooses to stay on the web
     // page, that state is restored.
-    if (!this._statesBeforeHistoryStep.has(tab)) {
-      this._statesBeforeHistoryStep.set(tab, {
+    if (!this.#statesBeforeHistoryStep.has(tab)) {
+      this.#statesBeforeHistoryStep.set(tab, {
         url: tab.url,
         historyBack: [...historyBack],
         historyForward: [...historyForward],
@@ -600,7 +581,7 @@ export class BrowserTabs {
     this.visibleWebPage?.loadFromExterior(false, url);
   }
   loadMainTabUrl(url: string) {
-    this._hasUserOpenedLinkInMainTab = true;
+    this.#hasUserOpenedLinkInMainTab = true;
     // Shows the tab first, because that replaces a web page that has crashed in the background.
     this.activateTab(0);
     this.tabList[0]?.webView?.loadFromExterior(false, url);
@@ -641,7 +622,7 @@ export class BrowserTabs {
     chainingPayload?: ChainingPayload | null;
     restoreSessionCookie: boolean;
   }) {
-    const disposeCount = this._disposeCount;
+    const disposeCount = this.#disposeCount;
     if (viewOptions.restoreSessionCookie) await restoreSession();
     await clearTemporaryDownloadedFiles();
     const { initUrl, chainingPayload = null } = viewOptions;
@@ -652,25 +633,25 @@ export class BrowserTabs {
       tab = { ...(savedMainTab && toNewTabOptions(savedMainTab)), ...attackSeries };
     }
     unawaited(assessNativeAuth(tab.url ?? getGameUrl("")), "native login");
-    if (disposeCount === this._disposeCount && this.tabList.length === 0) this.addTab(tab);
+    if (disposeCount === this.#disposeCount && this.tabList.length === 0) this.addTab(tab);
   }
 
   /** Restores the other tabs, and shows the tab that was visible last unless the user has opened another web page. */
   async initialiseSecondary(options: { recallLastSession: boolean; useTabsFullBrowser: boolean }) {
-    const disposeCount = this._disposeCount;
+    const disposeCount = this.#disposeCount;
     const savedTabs = await tabSaveModelFromJson(await prefs.getWebViewSecondaryTabs());
     const lastVisibleIndex = await prefs.getWebViewLastActiveTab();
     await this.waitForMainTab();
-    if (disposeCount !== this._disposeCount || this.tabsRestored) return;
+    if (disposeCount !== this.#disposeCount || this.tabsRestored) return;
     runInAction(() => {
       // Leaves the tabs unloaded if the user has disabled tabs or wants them to load only when used.
-      const sleepTab = !options.useTabsFullBrowser || this._browserSettings.onlyLoadTabsWhenUsed;
+      const sleepTab = !options.useTabsFullBrowser || this.#browserSettings.onlyLoadTabsWhenUsed;
       // Inserts the restored tabs after the main tab, before tabs that were opened meanwhile.
       const restoredTabs = savedTabs.map((entry, index) =>
         this._insertTab(index + 1, { ...toNewTabOptions(entry), sleepTab }),
       );
       const lastVisibleTab = restoredTabs[lastVisibleIndex - 1];
-      const isMainTabUntouched = this.currentTab === 0 && !this._hasUserOpenedLinkInMainTab;
+      const isMainTabUntouched = this.currentTab === 0 && !this.#hasUserOpenedLinkInMainTab;
       if (lastVisibleTab && options.recallLastSession && options.useTabsFullBrowser && isMainTabUntouched)
         this._showTab(lastVisibleTab);
       this.tabsRestored = true;
@@ -680,9 +661,9 @@ export class BrowserTabs {
 
   /** Closes all web pages when the browser's view is removed. The saved tabs stay for the next one. */
   clearOnDispose() {
-    this._disposeCount++;
+    this.#disposeCount++;
     this.tabsRestored = false;
-    this._hasUserOpenedLinkInMainTab = false;
+    this.#hasUserOpenedLinkInMainTab = false;
     this._closeTabs(() => true);
     this._visibleTab = null;
   }

@@ -16,33 +16,29 @@ class Terminal {
   /** Lines to show, newest first. */
   linesNewestFirst: readonly TerminalLine[] = [];
   /** All lines, oldest first, so that adding a line is fast. */
-  private _linesOldestFirst: TerminalLine[] = [];
-  private _nextLineId = 0;
-  private _timer: ReturnType<typeof setTimeout> | undefined;
+  #linesOldestFirst: TerminalLine[] = [];
+  #nextLineId = 0;
+  #timer: ReturnType<typeof setTimeout> | undefined;
 
   constructor() {
-    makeAutoObservable<Terminal, "_linesOldestFirst" | "_nextLineId" | "_timer">(
-      this,
-      { linesNewestFirst: observableRef, _linesOldestFirst: false, _nextLineId: false, _timer: false },
-      { autoBind: true },
-    );
+    makeAutoObservable(this, { linesNewestFirst: observableRef }, { autoBind: true });
   }
 
   addOutput(entry: string) {
     const paragraphs = entry.split("\n\n").filter((text) => text !== "");
-    for (const text of paragraphs.reverse()) this._linesOldestFirst.push({ id: this._nextLineId++, text });
-    if (this._linesOldestFirst.length > 2 * maxLines) this._linesOldestFirst = this._linesOldestFirst.slice(-maxLines);
-    this._timer ??= setTimeout(this._showLines, newLinesDisplayDelayMs);
+    for (const text of paragraphs.reverse()) this.#linesOldestFirst.push({ id: this.#nextLineId++, text });
+    if (this.#linesOldestFirst.length > 2 * maxLines) this.#linesOldestFirst = this.#linesOldestFirst.slice(-maxLines);
+    this.#timer ??= setTimeout(this._showLines, newLinesDisplayDelayMs);
   }
   private _showLines() {
-    this._timer = undefined;
-    this._linesOldestFirst = this._linesOldestFirst.slice(-maxLines);
-    this.linesNewestFirst = this._linesOldestFirst.toReversed();
+    this.#timer = undefined;
+    this.#linesOldestFirst = this.#linesOldestFirst.slice(-maxLines);
+    this.linesNewestFirst = this.#linesOldestFirst.toReversed();
   }
 
   clearOutput() {
-    clearTimeout(this._timer);
-    this._linesOldestFirst = [];
+    clearTimeout(this.#timer);
+    this.#linesOldestFirst = [];
     this._showLines();
   }
 }

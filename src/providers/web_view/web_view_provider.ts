@@ -92,16 +92,12 @@ export class WebViewProvider {
   private _lastOpenedUrlAndTime: { url: string; at: number } | null = null;
   private _lastEnergyWarningTime: number | null = null;
 
-  private readonly _browserSettings = new BrowserSettings();
-  private readonly _browserTabs = new BrowserTabs(this._browserSettings, this);
+  readonly #browserSettings = new BrowserSettings();
+  readonly #browserTabs = new BrowserTabs(this.#browserSettings, this);
 
   constructor() {
-    makeAutoObservable<WebViewProvider, "_browserSettings" | "_browserTabs">(
-      this,
-      { stackView: observableRef, browserHasClosedStream: false, _browserSettings: false, _browserTabs: false },
-      { autoBind: true },
-    );
-    delegateMembers(this, this._browserSettings, this._browserTabs);
+    makeAutoObservable(this, { stackView: observableRef, browserHasClosedStream: false }, { autoBind: true });
+    delegateMembers(this, this.#browserSettings, this.#browserTabs);
   }
 
   /**
@@ -109,15 +105,15 @@ export class WebViewProvider {
    * that. Compares with a stored value, as the theme may have changed before the app was reloaded.
    */
   get pendingWebThemeChange(): "" | "light" | "dark" {
-    const { websiteTheme } = this._browserSettings;
+    const { websiteTheme } = this.#browserSettings;
     if (!the("SettingsProvider").syncZendraWebTheme || websiteTheme === "") return "";
     return websiteTheme === this._appThemeForWebsite ? "" : this._appThemeForWebsite;
   }
   /** Returns the theme to apply to the game's website, and records that the website has it. */
   takePendingWebThemeChange() {
     const theme = this.pendingWebThemeChange;
-    if (this._browserSettings.websiteTheme !== this._appThemeForWebsite)
-      this._browserSettings.websiteTheme = this._appThemeForWebsite;
+    if (this.#browserSettings.websiteTheme !== this._appThemeForWebsite)
+      this.#browserSettings.websiteTheme = this._appThemeForWebsite;
     return theme;
   }
   private get _appThemeForWebsite() {
@@ -149,7 +145,7 @@ export class WebViewProvider {
 
   private async _openInApp(url: string, options: OpenBrowserOptions, inNewTab: boolean) {
     const { isChainingBrowser = false, chainingPayload = null, recallLastSession = false } = options;
-    const hasNoTabs = this._browserTabs.tabList.length === 0;
+    const hasNoTabs = this.#browserTabs.tabList.length === 0;
     const isFirstOpening = hasNoTabs && this.stackView === null;
     if (isFirstOpening) {
       const requestedOptions = { initUrl: url, recallLastSession, isChainingBrowser, chainingPayload };
@@ -161,16 +157,16 @@ export class WebViewProvider {
     if (hasNoTabs) {
       // Shows the browser while its view is still creating the main tab, so that the user sees it loading.
       this.browserShowInForeground = true;
-      await this._browserTabs.waitForMainTab();
+      await this.#browserTabs.waitForMainTab();
     }
     if (inNewTab) {
-      this._browserTabs.addTab({ url, shouldActivate: true });
+      this.#browserTabs.addTab({ url, shouldActivate: true });
     } else if (!isFirstOpening) {
-      this._browserTabs.loadMainTabUrl(url);
+      this.#browserTabs.loadMainTabUrl(url);
     }
     const isCreatedAsRequested = isFirstOpening && !recallLastSession;
     if (isChainingBrowser && chainingPayload && !isCreatedAsRequested)
-      this._browserTabs.convertToChainingBrowser(chainingPayload);
+      this.#browserTabs.convertToChainingBrowser(chainingPayload);
     if (!hasNoTabs) this.browserShowInForeground = true;
   }
 
@@ -188,8 +184,8 @@ export class WebViewProvider {
 
   /** Checks the visible web page for login problems. Waits up to three seconds for the first tab. */
   async assessLoginErrorsFromKuvoIcon() {
-    await when(() => this._browserTabs.tabList.length > 0, { timeout: 3000 }).catch(() => undefined);
-    await this._browserTabs.visibleWebPage?.assessErrorCases?.();
+    await when(() => this.#browserTabs.tabList.length > 0, { timeout: 3000 }).catch(() => undefined);
+    await this.#browserTabs.visibleWebPage?.assessErrorCases?.();
   }
 
   // Showing the browser in front of, behind or beside the app.
@@ -225,19 +221,19 @@ export class WebViewProvider {
   }
 
   private _hideBrowser() {
-    if (this._browserSettings.dismissKeyboardOnBrowserClose) platform().clientDevice.closeKeyboard();
+    if (this.#browserSettings.dismissKeyboardOnBrowserClose) platform().clientDevice.closeKeyboard();
     this._isBrowserInFront = false;
     unawaited(this.broadcastTabState(), "tab state");
     this.browserHasClosedStream.emitInMicrotask(true);
     this.pauseAllWebviews();
-    this._browserTabs.sleepOldTabs();
+    this.#browserTabs.sleepOldTabs();
   }
 
   setCurrentUiMode(mode: UiMode) {
     this.currentUiMode = mode;
     const { fullScreenOverNotch, fullScreenOverBottom } = the("SettingsProvider");
     platform().clientDevice.setFullScreenOnPhone(mode === "fullScreen" && fullScreenOverNotch, !fullScreenOverBottom);
-    if (mode === "fullScreen") this._browserSettings.showTabStripWithoutSaving();
+    if (mode === "fullScreen") this.#browserSettings.showTabStripWithoutSaving();
     else if (this.fullScreenChatsRemoved) this.showAllChatsFullScreen();
   }
 
@@ -246,11 +242,11 @@ export class WebViewProvider {
    * there is no tab strip with a button for that. Returns false if nothing was open.
    */
   closeFindBarMenuOrFullScreen(): boolean {
-    if (!this._browserTabs.verticalMenuIsOpen && this._browserTabs.visibleWebPage?.questions?.cancelFirst())
+    if (!this.#browserTabs.verticalMenuIsOpen && this.#browserTabs.visibleWebPage?.questions?.cancelFirst())
       return true;
-    if (this._browserTabs.visibleWebPage?.closeFindBarIfOpen?.()) return true;
-    if (this._browserTabs.verticalMenuIsOpen) this._browserTabs.verticalMenuClose();
-    else if (this._browserTabs.visibleWebPage?.leaveFullScreenOfWebPage?.()) return true;
+    if (this.#browserTabs.visibleWebPage?.closeFindBarIfOpen?.()) return true;
+    if (this.#browserTabs.verticalMenuIsOpen) this.#browserTabs.verticalMenuClose();
+    else if (this.#browserTabs.visibleWebPage?.leaveFullScreenOfWebPage?.()) return true;
     else if (this.currentUiMode === "fullScreen" && !the("SettingsProvider").useTabsFullBrowser)
       this.setCurrentUiMode("window");
     else return false;
@@ -265,9 +261,9 @@ export class WebViewProvider {
 
   /** Sets the split screen position. "off" shows only the app. */
   setSplitScreenPosition(position: WebViewSplitPosition) {
-    const side = position === "off" ? this._browserSettings.splitScreenPosition : position;
-    if (side !== "off") this._browserSettings.splitScreenSide = side;
-    this._browserSettings.splitScreenPosition = position;
+    const side = position === "off" ? this.#browserSettings.splitScreenPosition : position;
+    if (side !== "off") this.#browserSettings.splitScreenSide = side;
+    this.#browserSettings.splitScreenPosition = position;
     if (position !== "off") return;
     this.setCurrentUiMode("window");
     // Ends split screen first, because the browser can't be hidden while it lasts.
@@ -277,14 +273,14 @@ export class WebViewProvider {
 
   /** Returns whether split screen is on with the browser on the left. */
   splitScreenAndBrowserLeft(): boolean {
-    return this.webViewSplitActive && this._browserSettings.splitScreenPosition === "left";
+    return this.webViewSplitActive && this.#browserSettings.splitScreenPosition === "left";
   }
 
   /** Sets whether web pages in the background keep running, and applies that at once. */
   setKeepPagesRunning(keepRunning: boolean) {
-    this._browserSettings.browserDoNotPauseWebview = keepRunning;
+    this.#browserSettings.browserDoNotPauseWebview = keepRunning;
     if (keepRunning) {
-      const responsiveTabs = this._browserTabs.tabList.filter(({ webViewUnresponsive }) => !webViewUnresponsive);
+      const responsiveTabs = this.#browserTabs.tabList.filter(({ webViewUnresponsive }) => !webViewUnresponsive);
       for (const { webView } of responsiveTabs)
         unawaited(() => webView?.resumeThisWebview({ publish: false }), "resume");
     }
@@ -294,12 +290,12 @@ export class WebViewProvider {
 
   /** Resumes the visible web page, and pauses all others unless the user wants them to keep running. */
   resumeAllWebviews() {
-    if (this._browserTabs.tabList.length === 0) return;
+    if (this.#browserTabs.tabList.length === 0) return;
     // Marks the tab as used, because some pages of the game stay open for days without a reload.
-    this._browserTabs.updateLastTabUse();
-    const otherTabs = this._browserTabs.tabList.filter((_, index) => index !== this._browserTabs.currentTab);
+    this.#browserTabs.updateLastTabUse();
+    const otherTabs = this.#browserTabs.tabList.filter((_, index) => index !== this.#browserTabs.currentTab);
     const pendingCalls = [platform().webViews.resumeAllTabs()];
-    if (!this._browserSettings.browserDoNotPauseWebview) {
+    if (!this.#browserSettings.browserDoNotPauseWebview) {
       pendingCalls.push(...otherTabs.map(async ({ webView }) => webView?.pauseThisWebview()));
       log(`Resuming webviews (re-paused ${otherTabs.length})!`);
     }
@@ -307,7 +303,7 @@ export class WebViewProvider {
   }
 
   pauseAllWebviews() {
-    if (this._browserTabs.tabList.length === 0 || this._browserSettings.browserDoNotPauseWebview) return;
+    if (this.#browserTabs.tabList.length === 0 || this.#browserSettings.browserDoNotPauseWebview) return;
     platform()
       .webViews.pauseAllTabs()
       .catch((error) => reportWebViewError("Pausing", error));
@@ -316,7 +312,7 @@ export class WebViewProvider {
   /** Reports to the visible web page whether the browser is in front of the app. */
   async broadcastTabState() {
     try {
-      await this._browserTabs.visibleWebPage?.publishTabState({
+      await this.#browserTabs.visibleWebPage?.publishTabState({
         isActiveTab: true,
         isWebViewVisible: this._isBrowserInFront,
       });
@@ -329,10 +325,10 @@ export class WebViewProvider {
 
   /** Saves that the visible tab hides or shows the chat. With `asDefault`, new tabs do the same. */
   reportChatRemovalChange(hidden: boolean, asDefault: boolean) {
-    const tab = this._browserTabs.tabList[this._browserTabs.currentTab];
+    const tab = this.#browserTabs.tabList[this.#browserTabs.currentTab];
     if (tab) tab.chatRemovalActive = hidden;
-    if (asDefault) this._browserSettings.chatRemovalActiveGlobal = hidden;
-    this._browserTabs.saveTabs();
+    if (asDefault) this.#browserSettings.chatRemovalActiveGlobal = hidden;
+    this.#browserTabs.saveTabs();
   }
 
   /** Hides the chat on all web pages if the browser is in full screen and the user wants that. */
@@ -345,7 +341,7 @@ export class WebViewProvider {
   /** Hides the chat on all web pages until full screen ends. */
   removeAllChatsFullScreen() {
     this.fullScreenChatsRemoved = true;
-    for (const page of this._browserTabs.loadedPages) {
+    for (const page of this.#browserTabs.loadedPages) {
       page.wasChatRemovedBeforeFullScreen = page.chatRemovalActive;
       unawaited(page.runScript(hideChatsScript), "chats");
     }
@@ -353,9 +349,9 @@ export class WebViewProvider {
   /** Shows the chat again after full screen, except on web pages where it was hidden before. */
   showAllChatsFullScreen() {
     this.fullScreenChatsRemoved = false;
-    for (const page of this._browserTabs.loadedPages) {
+    for (const page of this.#browserTabs.loadedPages) {
       page.chatRemovalActive = page.wasChatRemovedBeforeFullScreen;
-      const staysHidden = this._browserSettings.chatRemovalEnabledGlobal && page.chatRemovalActive;
+      const staysHidden = this.#browserSettings.chatRemovalEnabledGlobal && page.chatRemovalActive;
       if (!staysHidden) unawaited(page.runScript(showChatsScript), "chats");
     }
   }
@@ -363,10 +359,10 @@ export class WebViewProvider {
   // Actions on the visible web page, called by other parts of the app.
 
   closeWebViewFromOutside() {
-    unawaited(() => this._browserTabs.visibleWebPage?.closeBrowserFromOutside(), "close browser");
+    unawaited(() => this.#browserTabs.visibleWebPage?.closeBrowserFromOutside(), "close browser");
   }
   reloadFromOutside() {
-    unawaited(() => this._browserTabs.visibleWebPage?.reloadFromOutside(), "reload");
+    unawaited(() => this.#browserTabs.visibleWebPage?.reloadFromOutside(), "reload");
   }
   /** Opens a page of the game with medical items in the main tab, during a series of attacks. */
   passHealingChoiceFromOutside(page: HealingPages) {
@@ -385,21 +381,21 @@ export class WebViewProvider {
    * it may be open in another tab.
    */
   private _showMainTabAndGetPage() {
-    this._browserTabs.activateTab(0);
-    return this._browserTabs.visibleWebPage;
+    this.#browserTabs.activateTab(0);
+    return this.#browserTabs.visibleWebPage;
   }
   openUrlDialog() {
-    this._browserTabs.visibleWebPage?.openUrlDialog();
+    this.#browserTabs.visibleWebPage?.openUrlDialog();
   }
   /** Applies a new setting for reloading by a downward swipe to all loaded web pages. */
   updatePullToRefresh(method: BrowserRefreshSetting) {
-    for (const page of this._browserTabs.loadedPages) page.updatePullToRefresh(method);
+    for (const page of this.#browserTabs.loadedPages) page.updatePullToRefresh(method);
   }
 
   /** Shows a web page's warning, unless its tab has been closed. At most one warning every three seconds. */
   showEnergyWarningMessage(text: string, key: string) {
     if (
-      !this._browserTabs.getTabFromKey(key)?.webView ||
+      !this.#browserTabs.getTabFromKey(key)?.webView ||
       isWithinLast(energyWarningIntervalMs, this._lastEnergyWarningTime)
     )
       return;

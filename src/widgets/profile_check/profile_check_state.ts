@@ -20,34 +20,28 @@ interface LoadedPlayer {
 
 /** Loads the data about the player whose profile or attack page is open in the browser. */
 export class ProfileCheckState {
-  private readonly _browserPage: BrowserPage;
+  readonly #browserPage: BrowserPage;
   /**
    * Reads the player's id from the web page, for URLs without it. If this function is missing, such pages have no card.
    */
-  private readonly _readPlayerIdFromWebPage: (() => number | null) | undefined;
-  private readonly _stopPlayerIdReaction: () => void;
+  readonly #readPlayerIdFromWebPage: (() => number | null) | undefined;
+  readonly #stopPlayerIdReaction: () => void;
   private _loadedPlayer: LoadedPlayer | null = null;
   /** The user's own personal stats. They only add the comparison with the player, so the profile never waits for them. */
   private _ownPersonalStats: OwnPersonalStatsModel | null = null;
 
   constructor(page: BrowserPage, readPlayerIdFromWebPage?: () => number | null) {
-    this._browserPage = page;
-    this._readPlayerIdFromWebPage = readPlayerIdFromWebPage;
-    makeAutoObservable<
-      this,
-      "_browserPage" | "_readPlayerIdFromWebPage" | "_stopPlayerIdReaction" | "_loadedPlayer" | "_ownPersonalStats"
-    >(
+    this.#browserPage = page;
+    this.#readPlayerIdFromWebPage = readPlayerIdFromWebPage;
+    makeAutoObservable<this, "_loadedPlayer" | "_ownPersonalStats">(
       this,
       {
-        _browserPage: false,
-        _readPlayerIdFromWebPage: false,
-        _stopPlayerIdReaction: false,
         _loadedPlayer: observableRef,
         _ownPersonalStats: observableRef,
       },
       { autoBind: true },
     );
-    this._stopPlayerIdReaction = reaction(
+    this.#stopPlayerIdReaction = reaction(
       () => [this.playerId, the("UserController").playerId].join(),
       this.clearAndReloadProfile,
       {
@@ -57,25 +51,25 @@ export class ProfileCheckState {
   }
 
   dispose() {
-    this._stopPlayerIdReaction();
+    this.#stopPlayerIdReaction();
   }
 
   get isAttackPage(): boolean {
-    return this._browserPage.currentGamePage?.kind === "attack";
+    return this.#browserPage.currentGamePage?.kind === "attack";
   }
 
   /** Whether the open web page is about a player and the user has enabled the card for it. */
   get isEnabledForWebPage(): boolean {
     const { extraPlayerInformation, profileCheckAttackEnabled } = the("SettingsProvider");
     if (!extraPlayerInformation || !the("UserController").isApiKeyValid) return false;
-    const { currentGamePage } = this._browserPage;
-    if (!currentGamePage || (currentGamePage.idInUrl === null && !this._readPlayerIdFromWebPage)) return false;
+    const { currentGamePage } = this.#browserPage;
+    if (!currentGamePage || (currentGamePage.idInUrl === null && !this.#readPlayerIdFromWebPage)) return false;
     return currentGamePage.kind === "profile" || (this.isAttackPage && profileCheckAttackEnabled);
   }
   /** Null until the web page shows the player's id. */
   get playerId(): number | null {
     return this.isEnabledForWebPage
-      ? (this._browserPage.currentGamePage?.idInUrl ?? this._readPlayerIdFromWebPage?.() ?? null)
+      ? (this.#browserPage.currentGamePage?.idInUrl ?? this.#readPlayerIdFromWebPage?.() ?? null)
       : null;
   }
 
@@ -87,7 +81,7 @@ export class ProfileCheckState {
     const { playerId, profileOrError } = this._loadedPlayer ?? {};
     if (!profileOrError || playerId !== this.playerId) return null;
     if (profileOrError instanceof ApiError) return profileOrError;
-    const nameInUrl = getNameFromUrl(this._browserPage.currentUrl);
+    const nameInUrl = getNameFromUrl(this.#browserPage.currentUrl);
     // Ignores a player whom the URL doesn't name. The web page may still show the former player after the URL has
     // changed.
     if (nameInUrl && profileOrError.name.toLowerCase() !== nameInUrl.toLowerCase()) return null;
@@ -101,7 +95,7 @@ export class ProfileCheckState {
   get confirmedPlayerId(): number | null {
     const { profileOrError } = this;
     const loadedPlayerId = profileOrError instanceof ApiError ? null : profileOrError?.profile.playerId;
-    return this._browserPage.currentGamePage?.idInUrl ?? loadedPlayerId ?? null;
+    return this.#browserPage.currentGamePage?.idInUrl ?? loadedPlayerId ?? null;
   }
 
   /** Removes the shown data, then loads the data of the current player. */

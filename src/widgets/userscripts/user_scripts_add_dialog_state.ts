@@ -56,15 +56,15 @@ export class UserScriptsAddDialogState {
   isFetching = false;
   errors: Partial<Record<ScriptTextFieldName, string>> = {};
   overlayDialog: OverlayDialog | null = null;
-  private readonly _deleteDraftAndClose: () => void;
-  private readonly _initialInputJson: string;
+  readonly #deleteDraftAndClose: () => void;
+  readonly #initialInputJson: string;
   /** Tabs in which the user was warned that the script gets the app's API key, or has set another key. */
-  private readonly _dialogTabsWarnedAboutKey = new Set<ScriptDialogTab>();
-  private _keyWarningShownAt = 0;
-  private _latestFetchNumber = 0;
-  private _closeKeyWarning: (() => void) | undefined;
+  readonly #dialogTabsWarnedAboutKey = new Set<ScriptDialogTab>();
+  #keyWarningShownAt = 0;
+  #latestFetchNumber = 0;
+  #closeKeyWarning: (() => void) | undefined;
   /** Whether this dialog has written or restored the stored draft. Only then it deletes the draft on closing. */
-  private _hasWrittenOrRestoredDraft = false;
+  #hasWrittenOrRestoredDraft = false;
 
   constructor({ script, url, close }: { script?: UserScriptModel; url?: string; close(): void }) {
     this.script = script;
@@ -74,39 +74,23 @@ export class UserScriptsAddDialogState {
     this.time = script?.time ?? "end";
     this.url = url ?? script?.url ?? "";
     this.customApiKey = script?.customApiKey ?? "";
-    this._deleteDraftAndClose = () => {
-      if (this._hasWrittenOrRestoredDraft) scriptDraftSessionStorage.set(null);
+    this.#deleteDraftAndClose = () => {
+      if (this.#hasWrittenOrRestoredDraft) scriptDraftSessionStorage.set(null);
       close();
     };
-    this._initialInputJson = this._currentInputJson;
+    this.#initialInputJson = this._currentInputJson;
     const restoredDraft = url === undefined ? scriptDraftSessionStorage.get() : null;
     if (restoredDraft?.editedScriptName === this._originalScriptName) {
       const { editedScriptName, ...draftInput } = restoredDraft;
       Object.assign(this, draftInput);
-      this._hasWrittenOrRestoredDraft = true;
+      this.#hasWrittenOrRestoredDraft = true;
     }
-    makeAutoObservable<
-      this,
-      | "_deleteDraftAndClose"
-      | "_initialInputJson"
-      | "_dialogTabsWarnedAboutKey"
-      | "_keyWarningShownAt"
-      | "_latestFetchNumber"
-      | "_closeKeyWarning"
-      | "_hasWrittenOrRestoredDraft"
-    >(
+    makeAutoObservable(
       this,
       {
         script: false,
         fetchedScript: observableRef,
         overlayDialog: observableRef,
-        _deleteDraftAndClose: false,
-        _initialInputJson: false,
-        _dialogTabsWarnedAboutKey: false,
-        _keyWarningShownAt: false,
-        _latestFetchNumber: false,
-        _closeKeyWarning: false,
-        _hasWrittenOrRestoredDraft: false,
       },
       { autoBind: true },
     );
@@ -156,32 +140,32 @@ export class UserScriptsAddDialogState {
   }
   /** Opens a smaller dialog above the script dialog. Null closes it. */
   setOverlayDialog(dialog: OverlayDialog | null) {
-    if (dialog) this._closeKeyWarning?.();
+    if (dialog) this.#closeKeyWarning?.();
     this.overlayDialog = dialog;
   }
 
   /** Stores the input in the session storage, because the browser may reload or unload the app in the background. */
   saveInputAsDraft() {
-    if (this._currentInputJson === this._initialInputJson) return;
+    if (this._currentInputJson === this.#initialInputJson) return;
     const { name, source, time, url } = this;
     scriptDraftSessionStorage.set({ name, source, time, url, editedScriptName: this._originalScriptName });
-    this._hasWrittenOrRestoredDraft = true;
+    this.#hasWrittenOrRestoredDraft = true;
   }
 
   /** Closes the dialog, but asks first if there are unsaved changes. */
   requestClose() {
-    if (this._currentInputJson === this._initialInputJson) this.closeWithoutSaving();
+    if (this._currentInputJson === this.#initialInputJson) this.closeWithoutSaving();
     else this.overlayDialog = { is: "discard" };
   }
   closeWithoutSaving() {
-    this._closeKeyWarning?.();
-    this._deleteDraftAndClose();
+    this.#closeKeyWarning?.();
+    this.#deleteDraftAndClose();
   }
 
   setCustomApiKey(key: string) {
     this.customApiKey = key.trim();
     // Suppresses the warning about the app's own key, because the user has seen the key field.
-    this._dialogTabsWarnedAboutKey.add(this.selectedTab);
+    this.#dialogTabsWarnedAboutKey.add(this.selectedTab);
     this.overlayDialog = null;
   }
 
@@ -196,13 +180,13 @@ export class UserScriptsAddDialogState {
    * to press the button again to save the script.
    */
   private _warnIfScriptGetsAppKey(): boolean {
-    if (clock.getMsSince(this._keyWarningShownAt) < minWarningReadMs && this.customApiKey === "") return true;
-    this._closeKeyWarning?.();
-    if (!this.usesApiKey || this.customApiKey !== "" || this._dialogTabsWarnedAboutKey.has(this.selectedTab))
+    if (clock.getMsSince(this.#keyWarningShownAt) < minWarningReadMs && this.customApiKey === "") return true;
+    this.#closeKeyWarning?.();
+    if (!this.usesApiKey || this.customApiKey !== "" || this.#dialogTabsWarnedAboutKey.has(this.selectedTab))
       return false;
-    this._dialogTabsWarnedAboutKey.add(this.selectedTab);
-    this._keyWarningShownAt = clock.now();
-    this._closeKeyWarning = showWarningToast(
+    this.#dialogTabsWarnedAboutKey.add(this.selectedTab);
+    this.#keyWarningShownAt = clock.now();
+    this.#closeKeyWarning = showWarningToast(
       `This script uses an API key.\n\nUnless you specify a custom one for it, your Zendra Kuvo API key will be used!\n\nPress 'Set API Key' to configure or '${this.submitLabel}' again to proceed without one.`,
       10,
     );
@@ -253,7 +237,7 @@ export class UserScriptsAddDialogState {
     const isSaved = newScript ? this._addScriptUnlessNameTaken(newScript) : this._updateStoredScriptFromInput();
     if (!isSaved) return;
     if (!header) showToast({ text: noHeaderWarning, color: toastPalette.orange, seconds: 4 });
-    this._deleteDraftAndClose();
+    this.#deleteDraftAndClose();
   }
 
   /** Returns a new script from the input, not stored yet. If its header is invalid, warns and returns undefined. */
@@ -303,15 +287,15 @@ export class UserScriptsAddDialogState {
     this.errors = isSafeScriptUrl(this.url) ? {} : { url: "Enter a valid URL!" };
     if (this.errors.url) return;
     this.isFetching = true;
-    const fetchNumber = ++this._latestFetchNumber;
+    const fetchNumber = ++this.#latestFetchNumber;
     const { script, message, success } = await UserScriptModel.fromURL(this.url);
     // Ignores the response if the user has changed the URL meanwhile.
-    if (fetchNumber !== this._latestFetchNumber) return;
+    if (fetchNumber !== this.#latestFetchNumber) return;
     runInAction(() => {
       this.isFetching = false;
       if (!script) return;
       this.fetchedScript = script;
-      this._dialogTabsWarnedAboutKey.delete("remote");
+      this.#dialogTabsWarnedAboutKey.delete("remote");
     });
     if (!this.script) {
       if (success) showSuccessToast(message);
@@ -335,7 +319,7 @@ export class UserScriptsAddDialogState {
   }
 
   private _cancelFetch() {
-    this._latestFetchNumber++;
+    this.#latestFetchNumber++;
     this.isFetching = false;
   }
 
@@ -345,8 +329,8 @@ export class UserScriptsAddDialogState {
     this.url = "";
     this.fetchedScript = null;
     this.errors = {};
-    this._dialogTabsWarnedAboutKey.delete("remote");
-    if (this.script) this._dialogTabsWarnedAboutKey.delete("manual");
+    this.#dialogTabsWarnedAboutKey.delete("remote");
+    if (this.script) this.#dialogTabsWarnedAboutKey.delete("manual");
   }
 
   /** Stores the fetched script. */
@@ -364,6 +348,6 @@ export class UserScriptsAddDialogState {
       if (!this._addScriptUnlessNameTaken(fetchedScript)) return;
       showSuccessToast("Script successfully added!");
     }
-    this._deleteDraftAndClose();
+    this.#deleteDraftAndClose();
   }
 }

@@ -61,15 +61,11 @@ export class AuthRecoveryWidgetState {
    * alerts are recovered.
    */
   hasUnfinishedAlertRecovery = false;
-  private _runningRecovery: Promise<void> | undefined;
-  private readonly _alertRecoveryRetries = new Retries(() => this.onAppResumed());
+  #runningRecovery: Promise<void> | undefined;
+  readonly #alertRecoveryRetries = new Retries(() => this.onAppResumed());
 
   constructor() {
-    makeAutoObservable<this, "_runningRecovery" | "_alertRecoveryRetries">(
-      this,
-      { _runningRecovery: false, _alertRecoveryRetries: false },
-      { autoBind: true },
-    );
+    makeAutoObservable(this, {}, { autoBind: true });
   }
 
   /**
@@ -93,7 +89,7 @@ export class AuthRecoveryWidgetState {
    */
   async onAppResumed() {
     if (this.recoveryScreen === "timedOut") return;
-    await (this._runningRecovery ??
+    await (this.#runningRecovery ??
       this._queueRecovery(async (trace) => {
         if (await this._findMissingUserOrAlerts(trace)) await this._createAnonymousUserAndRecover(trace);
       }));
@@ -134,7 +130,7 @@ export class AuthRecoveryWidgetState {
    * does. Then lets the player into the app, unless the recovery screen says that the recovery failed.
    */
   private _queueRecovery(recover: (trace: RecoveryTrace) => Promise<void>): Promise<void> {
-    const previousRecovery = this._runningRecovery;
+    const previousRecovery = this.#runningRecovery;
     const runAfterPreviousRecovery = async () => {
       await previousRecovery;
       try {
@@ -143,11 +139,11 @@ export class AuthRecoveryWidgetState {
         log(`Auth recovery: ${errorText(error)}`);
       } finally {
         if (this.recoveryScreen !== "timedOut") this._letPlayerIntoApp();
-        if (this._runningRecovery === currentRecovery) this._runningRecovery = undefined;
+        if (this.#runningRecovery === currentRecovery) this.#runningRecovery = undefined;
       }
     };
     const currentRecovery = runAfterPreviousRecovery();
-    this._runningRecovery = currentRecovery;
+    this.#runningRecovery = currentRecovery;
     return currentRecovery;
   }
 
@@ -336,7 +332,7 @@ export class AuthRecoveryWidgetState {
       if (hasPlayerChanged()) return true;
       this._setHasUnfinishedAlertRecovery(isCloudUnreachable);
       if (isCloudUnreachable) {
-        this._alertRecoveryRetries.scheduleRetry();
+        this.#alertRecoveryRetries.scheduleRetry();
         trace.logResults({
           ...results,
           restoredUser: true,
@@ -345,7 +341,7 @@ export class AuthRecoveryWidgetState {
         });
         return false;
       }
-      this._alertRecoveryRetries.cancelRetries();
+      this.#alertRecoveryRetries.cancelRetries();
       const isReturningPlayer = !(await prefs.getNewToCloud());
       // Clears both marks in this order: if the page closes in between, the next start doesn't mistake a new player for
       // one who has lost their alerts.

@@ -59,7 +59,7 @@ export class AttackNavigator {
   isChainPanelShown = false;
   /** Ids of the targets that may have been attacked since their data was last refreshed. */
   private _attackedIdsToRefresh: readonly string[] = [];
-  private _closeNoteToast: (() => void) | undefined;
+  #closeNoteToast: (() => void) | undefined;
   /**
    * Whether a healing page has been opened since the last search for a target. Reset when the user returns to the
    * attack.
@@ -67,23 +67,17 @@ export class AttackNavigator {
   private _hasOpenedHealingPage = false;
   /** Whether the user has closed the browser since the last search began. The search then ends without a message. */
   private _hasClosedBrowserDuringSearch = false;
-  private readonly _page: NavigablePage;
-  private readonly _targetSkipAndToastOptions: TargetSkipAndToastOptions;
+  readonly #page: NavigablePage;
+  readonly #targetSkipAndToastOptions: TargetSkipAndToastOptions;
 
   constructor(page: NavigablePage, options: TargetSkipAndToastOptions) {
-    this._page = page;
-    this._targetSkipAndToastOptions = options;
-    makeAutoObservable<
-      AttackNavigator,
-      "_page" | "_targetSkipAndToastOptions" | "_attackedIdsToRefresh" | "_closeNoteToast"
-    >(
+    this.#page = page;
+    this.#targetSkipAndToastOptions = options;
+    makeAutoObservable<AttackNavigator, "_attackedIdsToRefresh">(
       this,
       {
         series: observableRef,
         _attackedIdsToRefresh: observableRef,
-        _page: false,
-        _targetSkipAndToastOptions: false,
-        _closeNoteToast: false,
       },
       { autoBind: true },
     );
@@ -124,7 +118,7 @@ export class AttackNavigator {
   /** The target's name while their page is shown or the first page is loading; null on other pages. */
   get visibleTargetName(): string | null {
     if (!this.series) return null;
-    const index = this._page.currentUrl === "" ? this.targetIndex : this._visibleTargetIndex;
+    const index = this.#page.currentUrl === "" ? this.targetIndex : this._visibleTargetIndex;
     return index < 0 ? null : getTargetName(this.series, index);
   }
 
@@ -137,7 +131,7 @@ export class AttackNavigator {
 
   /** Index of the target whose attack page is open; −1 on other pages. */
   private get _visibleTargetIndex(): number {
-    return this.series?.attackIdList.indexOf(getAttackedPlayerId(this._page.currentUrl) ?? "") ?? -1;
+    return this.series?.attackIdList.indexOf(getAttackedPlayerId(this.#page.currentUrl) ?? "") ?? -1;
   }
 
   /** Starts a series and ends the previous one. The caller opens the first target's page. */
@@ -153,7 +147,7 @@ export class AttackNavigator {
 
   endSeriesAndRefreshTargets() {
     this.refreshAttackedTargets();
-    this._closeNoteToast?.();
+    this.#closeNoteToast?.();
     this.series = null;
     this.isLoadingTarget = false;
   }
@@ -161,7 +155,7 @@ export class AttackNavigator {
   /** Stops a running search. The series itself remains in its tab. */
   stopSearchAndRefreshTargets() {
     this._hasClosedBrowserDuringSearch = true;
-    this._closeNoteToast?.();
+    this.#closeNoteToast?.();
     this.refreshAttackedTargets();
   }
 
@@ -178,7 +172,7 @@ export class AttackNavigator {
    * user's note about the target.
    */
   skipUnavailableTargetsAtSeriesStart() {
-    const { skipsAtStart } = this._targetSkipAndToastOptions.getTargetSkipSettings();
+    const { skipsAtStart } = this.#targetSkipAndToastOptions.getTargetSkipSettings();
     unawaited(this._findAndOpenTarget(0, skipsAtStart ? maxSkippedBeforeFirstTarget : 0), "first attack");
   }
 
@@ -190,7 +184,7 @@ export class AttackNavigator {
     }
     // Refreshes the last target at once in split screen, where the target list is visible.
     if (find("WebViewProvider")?.webViewSplitActive) this.refreshAttackedTargets(true);
-    const { skipsLater } = this._targetSkipAndToastOptions.getTargetSkipSettings();
+    const { skipsLater } = this.#targetSkipAndToastOptions.getTargetSkipSettings();
     unawaited(
       this._findAndOpenTarget(this.targetIndex + 1, skipsLater ? maxSkippedBeforeNextTarget : 0),
       "next attack",
@@ -204,8 +198,8 @@ export class AttackNavigator {
   /** Opens a healing page. The browser's back button then returns to the attack. */
   openHealingPage({ url }: HealingPages) {
     this._hasOpenedHealingPage = true;
-    this._page.loadUrl(url);
-    this._page.setBackButtonClosesBrowser(false);
+    this.#page.loadUrl(url);
+    this.#page.setBackButtonClosesBrowser(false);
   }
 
   /**
@@ -216,7 +210,7 @@ export class AttackNavigator {
     const { series, _hasOpenedHealingPage } = this;
     this._hasOpenedHealingPage = false;
     if (!series || !_hasOpenedHealingPage) return false;
-    this._page.loadUrl(getAttackUrl(series.attackIdList[this.targetIndex]!));
+    this.#page.loadUrl(getAttackUrl(series.attackIdList[this.targetIndex]!));
     return true;
   }
 
@@ -247,7 +241,7 @@ export class AttackNavigator {
   private async _findAndOpenTarget(startIndex: number, maxSkipped: number) {
     const { series } = this;
     if (!series) return;
-    const { requestedOrCurrentUrl: previousUrl } = this._page;
+    const { requestedOrCurrentUrl: previousUrl } = this.#page;
     this._hasOpenedHealingPage = false;
     this._hasClosedBrowserDuringSearch = false;
     let nextTarget: NextTargetSearchResult | undefined;
@@ -275,7 +269,7 @@ export class AttackNavigator {
   }
 
   private _hasLeftAttackPages(previousUrl: string): boolean {
-    const { requestedOrCurrentUrl } = this._page;
+    const { requestedOrCurrentUrl } = this.#page;
     return (
       requestedOrCurrentUrl !== "" &&
       requestedOrCurrentUrl !== previousUrl &&
@@ -300,9 +294,9 @@ export class AttackNavigator {
       ...(startIndex === 0 ? this._attackedIdsToRefresh.slice(0, -1) : this._attackedIdsToRefresh),
       id,
     ];
-    this._page.setBackButtonClosesBrowser(true);
-    this._page.loadUrl(getAttackUrl(id));
-    const hasTargetLoaded = () => getAttackedPlayerId(this._page.currentUrl) === id;
+    this.#page.setBackButtonClosesBrowser(true);
+    this.#page.loadUrl(getAttackUrl(id));
+    const hasTargetLoaded = () => getAttackedPlayerId(this.#page.currentUrl) === id;
     await when(() => hasTargetLoaded() || this._hasOpenedHealingPage, { timeout: maxPageLoadMs }).catch(
       () => undefined,
     );
@@ -314,7 +308,7 @@ export class AttackNavigator {
   private _showSkippedToast({ targetIndex, skippedNames }: NextTargetSearchResult) {
     if (skippedNames.length === 0) return;
     const skippedNamesText = skippedNames.join(", ");
-    const { howToEndSeriesText } = this._targetSkipAndToastOptions;
+    const { howToEndSeriesText } = this.#targetSkipAndToastOptions;
     const noTargetsText = `No more targets, all remaining are ${skipReasonText} (${skippedNamesText})${howToEndSeriesText ? `\n\n${howToEndSeriesText}` : ""}`;
     this._showToast({
       text: targetIndex === null ? noTargetsText : `Skipped ${skippedNamesText}, ${skipReasonText}`,
@@ -324,7 +318,7 @@ export class AttackNavigator {
 
   /** Shows the note about a target. `profile`: undefined if it hasn't been fetched yet. */
   private async _showTargetNote(series: ChainingPayload, targetIndex: number, profile: TargetModel | null | undefined) {
-    this._closeNoteToast?.();
+    this.#closeNoteToast?.();
     if (!series.showNotes) return;
     const needsProfile = series.showOnlineFactionWarning && !series.warMembers;
     const targetProfile =
@@ -333,10 +327,10 @@ export class AttackNavigator {
         : profile;
     if (this.series !== series || this.targetIndex !== targetIndex || this._hasClosedBrowserDuringSearch) return;
     const note = createTargetInfoToast(series, targetIndex, (needsProfile && targetProfile) || null);
-    this._closeNoteToast = note ? this._showToast(note) : undefined;
+    this.#closeNoteToast = note ? this._showToast(note) : undefined;
   }
 
   private _showToast(request: ToastRequest) {
-    return showToast({ ...request, isAboutBrowser: this._targetSkipAndToastOptions.areSplitScreenToastsOverBrowser });
+    return showToast({ ...request, isAboutBrowser: this.#targetSkipAndToastOptions.areSplitScreenToastsOverBrowser });
   }
 }

@@ -23,28 +23,20 @@ export class WebPageOutsideTabsState {
   /** Why the web page can't be shown, as text for the user; null if it can. */
   errorMessage: string | null = null;
   /** The address that the app has requested and that hasn't loaded yet; empty if there is none. */
-  private _pendingUrlFromApp = "";
+  #pendingUrlFromApp = "";
   /** The address that the web page itself has requested and that hasn't loaded yet; empty if there is none. */
-  private _pendingUrlFromPage = "";
-  private readonly _callbacks: PageCallbacks;
-  private readonly _viewCreation: Promise<void>;
+  #pendingUrlFromPage = "";
+  readonly #callbacks: PageCallbacks;
+  readonly #viewCreation: Promise<void>;
   /** Limits how often a crashed web page is reloaded automatically. */
-  private readonly _crashReloadLimiter = new RateLimiter(2, 150_000);
+  readonly #crashReloadLimiter = new RateLimiter(2, 150_000);
 
   constructor(url: string, callbacks: PageCallbacks = {}) {
-    this._callbacks = callbacks;
-    makeAutoObservable<
-      WebPageOutsideTabsState,
-      "_callbacks" | "_viewCreation" | "_crashReloadLimiter" | "_pendingUrlFromApp" | "_pendingUrlFromPage"
-    >(
+    this.#callbacks = callbacks;
+    makeAutoObservable(
       this,
       {
         controller: false,
-        _callbacks: false,
-        _viewCreation: false,
-        _crashReloadLimiter: false,
-        _pendingUrlFromApp: false,
-        _pendingUrlFromPage: false,
       },
       { autoBind: true },
     );
@@ -52,7 +44,7 @@ export class WebPageOutsideTabsState {
     this.controller.engineRequestHandlers = {
       "webView.navigate": ({ url, isMainFrame }) => {
         const isAllowed = /^https?:/i.test(url);
-        if (isAllowed && isMainFrame) this._pendingUrlFromPage = url;
+        if (isAllowed && isMainFrame) this.#pendingUrlFromPage = url;
         return isAllowed;
       },
       // Opens links to a new window in this view, as it has no tabs.
@@ -61,7 +53,7 @@ export class WebPageOutsideTabsState {
         return false;
       },
     };
-    this._viewCreation = this._createView(url);
+    this.#viewCreation = this._createView(url);
     window.addEventListener("pagehide", this.dispose);
   }
 
@@ -78,21 +70,21 @@ export class WebPageOutsideTabsState {
   }
   /** Reloads the web page. While another address is loading, that one is requested again. */
   reload() {
-    if (this._pendingUrlFromApp !== "") this.loadUrl(this._pendingUrlFromApp);
+    if (this.#pendingUrlFromApp !== "") this.loadUrl(this.#pendingUrlFromApp);
     else unawaited(this.controller.view.reload(), "reload");
   }
 
   /** The address that is being requested, else the current one. */
   get requestedOrCurrentUrl(): string {
-    return this._pendingUrlFromApp || this._pendingUrlFromPage || this.currentUrl;
+    return this.#pendingUrlFromApp || this.#pendingUrlFromPage || this.currentUrl;
   }
 
   loadUrl(url: string) {
-    this._pendingUrlFromApp = url;
+    this.#pendingUrlFromApp = url;
     unawaited(async () => {
       // Waits until the view has been created with its first address, as an address that is requested earlier would be
       // lost.
-      await this._viewCreation;
+      await this.#viewCreation;
       if (!this.controller.isDisposed) await this.controller.view.loadUrl(toHttpsUnlessConfiguredAsHttp(url));
     }, "web page");
   }
@@ -116,20 +108,20 @@ export class WebPageOutsideTabsState {
   }
 
   private _onEvent(event: WebViewEvent) {
-    const { onSuccessWordInHtml, onEvent } = this._callbacks;
+    const { onSuccessWordInHtml, onEvent } = this.#callbacks;
     if (event.is === "loadStart" || event.is === "address") this.currentUrl = event.url;
     if (event.is === "loadStart") {
       this.errorMessage = null;
-      this._pendingUrlFromApp = "";
+      this.#pendingUrlFromApp = "";
     }
     // Resets the requested address also if loading ends without a new document, e.g. for a download.
-    if (event.is === "loadStart" || (event.is === "progress" && event.percent === 100)) this._pendingUrlFromPage = "";
+    if (event.is === "loadStart" || (event.is === "progress" && event.percent === 100)) this.#pendingUrlFromPage = "";
     if (event.is === "progress") this.loadedPageFraction = event.percent / 100;
     else if (event.is === "loadStop") {
       this.loadedPageFraction = 1;
       if (onSuccessWordInHtml) unawaited(this._reportIfSuccessWordInHtml(onSuccessWordInHtml), "success");
     } else if (event.is === "rendererGone") {
-      if (this._crashReloadLimiter.tryAcquire()) this.reload();
+      if (this.#crashReloadLimiter.tryAcquire()) this.reload();
       else this.errorMessage = "It crashes each time it loads.";
     }
     onEvent?.(event);

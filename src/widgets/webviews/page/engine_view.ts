@@ -66,17 +66,13 @@ export class EngineViewLifecycle {
   browserUnavailableReason: string | null = null;
   /** Whether the view has failed too often for another automatic attempt. Reloading starts a new one. */
   needsManualReload = false;
-  private readonly _owner: EngineViewOwner;
+  readonly #owner: EngineViewOwner;
   private readonly _stopSettingsReaction: () => void;
-  private _creationTimeoutTimer: ReturnType<typeof setTimeout> | undefined;
+  #creationTimeoutTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(page: EngineViewOwner) {
-    this._owner = page;
-    makeAutoObservable<EngineViewLifecycle, "_owner" | "_creationTimeoutTimer">(
-      this,
-      { controller: observableRef, _owner: false, _creationTimeoutTimer: false },
-      { autoBind: true },
-    );
+    this.#owner = page;
+    makeAutoObservable(this, { controller: observableRef }, { autoBind: true });
     this._stopSettingsReaction = reaction(
       () => getViewSettings(page.properties),
       (settings) => unawaited(() => this.controller?.view.setSettings(settings), "page settings"),
@@ -85,7 +81,7 @@ export class EngineViewLifecycle {
   }
 
   private get _tab() {
-    return the("WebViewProvider").getTabByUid(this._owner.properties.tabUid);
+    return the("WebViewProvider").getTabByUid(this.#owner.properties.tabUid);
   }
 
   /**
@@ -93,7 +89,7 @@ export class EngineViewLifecycle {
    * continues, with everything typed into its web page.
    */
   async createOrResumeView(existingViewIdPromise?: Promise<string | undefined>) {
-    const page = this._owner;
+    const page = this.#owner;
     const { webViews } = platform();
     try {
       const enginePrewarm = webViews.prewarm();
@@ -104,7 +100,7 @@ export class EngineViewLifecycle {
       this._setBrowserUnavailableReason(errorText(error));
     }
     if (this.browserUnavailableReason !== null || !page.isStillInUse) return;
-    this._creationTimeoutTimer = setTimeout(this._onCreationFailed, maxViewCreationMs);
+    this.#creationTimeoutTimer = setTimeout(this._onCreationFailed, maxViewCreationMs);
 
     const existingId = await existingViewIdPromise;
     // Checks whether the first target can be attacked, unless a view from before the reload has already done so.
@@ -122,7 +118,7 @@ export class EngineViewLifecycle {
     try {
       if (existingId === undefined) await this._createView(controller);
     } catch (error) {
-      clearTimeout(this._creationTimeoutTimer);
+      clearTimeout(this.#creationTimeoutTimer);
       controller.dispose();
       this._setViewId(null);
       if (error instanceof PlatformError && error.kind === "unsupported")
@@ -143,13 +139,13 @@ export class EngineViewLifecycle {
   }
 
   private async _createView(controller: WebViewController) {
-    const { url, windowId, tabUid } = this._owner.properties;
-    this._owner.setRequestedUrl(toHttpsUnlessConfiguredAsHttp(url));
+    const { url, windowId, tabUid } = this.#owner.properties;
+    this.#owner.setRequestedUrl(toHttpsUnlessConfiguredAsHttp(url));
     await controller.createView({
       url: windowId === null ? toHttpsUnlessConfiguredAsHttp(url) : undefined,
       windowId: windowId ?? undefined,
       scripts: [{ name: "tab", source: createPageScript(storeTabIdForUserscripts, tabUid), runAt: "start" }],
-      settings: getViewSettings(this._owner.properties),
+      settings: getViewSettings(this.#owner.properties),
     });
   }
 
@@ -161,7 +157,7 @@ export class EngineViewLifecycle {
   }
 
   private _onCreated(controller: WebViewController) {
-    clearTimeout(this._creationTimeoutTimer);
+    clearTimeout(this.#creationTimeoutTimer);
     this.controller = controller;
     const tab = this._tab;
     if (tab && tab.recoveryRebuilds > 0) {
@@ -174,8 +170,8 @@ export class EngineViewLifecycle {
       tab.recoveryRebuilds = 0;
     }
     // Deletes files that are already cached if the cache is switched off.
-    if (!getViewSettings(this._owner.properties).cache) unawaited(platform().webViews.clearCache(), "cache");
-    unawaited(this._owner.publishTabState(), "tab state");
+    if (!getViewSettings(this.#owner.properties).cache) unawaited(platform().webViews.clearCache(), "cache");
+    unawaited(this.#owner.publishTabState(), "tab state");
   }
 
   /**
@@ -183,8 +179,8 @@ export class EngineViewLifecycle {
    * most twice.
    */
   private _onCreationFailed() {
-    clearTimeout(this._creationTimeoutTimer);
-    if (!this._owner.isStillInUse || this.controller) return;
+    clearTimeout(this.#creationTimeoutTimer);
+    if (!this.#owner.isStillInUse || this.controller) return;
     const browser = the("WebViewProvider");
     const tab = this._tab;
     const rebuildCount = tab?.recoveryRebuilds ?? 0;
@@ -219,7 +215,7 @@ export class EngineViewLifecycle {
   onRendererGone(didCrash: boolean) {
     const browser = the("WebViewProvider");
     const tab = this._tab;
-    const needsNewView = didCrash || browser.isTabUidActive(this._owner.properties.tabUid);
+    const needsNewView = didCrash || browser.isTabUidActive(this.#owner.properties.tabUid);
     const shouldRebuild = needsNewView && tab?.crashedPageRebuildLimiter.tryAcquire() === true;
     logErrorToCrashlytics(
       "Web view renderer gone",
@@ -243,7 +239,7 @@ export class EngineViewLifecycle {
 
   /** Gives the tab a new page in place of this one, and returns the new page. */
   rebuildTab(): WebViewPage | null | undefined {
-    const { properties, attackNavigator } = this._owner;
+    const { properties, attackNavigator } = this.#owner;
     the("WebViewProvider").rebuildUnresponsiveWebView(
       attackNavigator.seriesFromCurrentTarget,
       attackNavigator.series !== null,
@@ -255,7 +251,7 @@ export class EngineViewLifecycle {
   }
 
   dispose() {
-    clearTimeout(this._creationTimeoutTimer);
+    clearTimeout(this.#creationTimeoutTimer);
     this._stopSettingsReaction();
     this.controller?.dispose();
     this.controller = null;

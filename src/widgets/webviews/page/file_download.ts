@@ -8,35 +8,31 @@ export class FileDownload {
   /** Whether the download is over: complete, failed or cancelled. */
   hasEnded = false;
   /** Bytes that the engine has downloaded to the host. */
-  private _engineReceivedBytes = 0;
-  private readonly _abortController = new AbortController();
+  #engineReceivedBytes = 0;
+  readonly #abortController = new AbortController();
 
   constructor(name: string) {
     this.name = name;
-    makeAutoObservable<FileDownload, "_engineReceivedBytes" | "_abortController">(
-      this,
-      { name: false, signal: false, _engineReceivedBytes: false, _abortController: false },
-      { autoBind: true },
-    );
+    makeAutoObservable(this, { name: false, signal: false }, { autoBind: true });
   }
 
   get signal() {
-    return this._abortController.signal;
+    return this.#abortController.signal;
   }
   cancel() {
-    this._abortController.abort();
+    this.#abortController.abort();
   }
   /**
    * Updates the progress from the engine's download, which counts as the first half. The second half is the transfer
    * from the host to the user's device.
    */
   onEngineProgress(received: number, total: number) {
-    this._engineReceivedBytes = received;
+    this.#engineReceivedBytes = received;
     this.completedFraction = total > 0 ? Math.min(received / total, 1) / 2 : null;
   }
   /** Updates the progress of the transfer from the host. `receivedBytes`: all bytes that have arrived so far. */
   onHostTransferProgress(receivedBytes: number) {
-    this.completedFraction = 0.5 + Math.min(receivedBytes / Math.max(this._engineReceivedBytes, 1), 1) / 2;
+    this.completedFraction = 0.5 + Math.min(receivedBytes / Math.max(this.#engineReceivedBytes, 1), 1) / 2;
   }
   markAsEnded() {
     this.hasEnded = true;

@@ -23,11 +23,11 @@ export class FindInPage {
   /** Whether the last search found no match. */
   hasNoMatch = false;
   private _startedInFullScreen = false;
-  private readonly _page: Pick<TabPage, "controller">;
+  readonly #page: Pick<TabPage, "controller">;
 
   constructor(page: Pick<TabPage, "controller">) {
-    this._page = page;
-    makeAutoObservable<FindInPage, "_page">(this, { _page: false }, { autoBind: true });
+    this.#page = page;
+    makeAutoObservable(this, {}, { autoBind: true });
   }
 
   open(startedInFullScreen: boolean) {
@@ -51,7 +51,7 @@ export class FindInPage {
   }
 
   private async _searchPageAndStoreWhetherFound(text: string) {
-    const hasMatch = await this._page.controller?.view.highlightAllMatches(text);
+    const hasMatch = await this.#page.controller?.view.highlightAllMatches(text);
     this._storeWhetherFound(text, hasMatch !== false);
   }
   private _storeWhetherFound(text: string, isFound: boolean) {
@@ -70,7 +70,7 @@ export class FindInPage {
   }
 
   findNext(forward: boolean) {
-    unawaited(async () => this._page.controller?.view.findNext(forward), "find");
+    unawaited(async () => this.#page.controller?.view.findNext(forward), "find");
   }
 
   close({ fromAppBar }: { fromAppBar: boolean }) {
@@ -80,6 +80,6 @@ export class FindInPage {
     this.hasNoMatch = false;
     if (fromAppBar && this._startedInFullScreen) the("WebViewProvider").enterFullScreenWithChatSetting();
     this._startedInFullScreen = false;
-    unawaited(async () => this._page.controller?.view.clearMatches(), "find");
+    unawaited(async () => this.#page.controller?.view.clearMatches(), "find");
   }
 }

@@ -18,15 +18,14 @@ class TrackedPageValue implements ObservablePageValue<unknown> {
   /** The address at which the value was read; empty if there is no value. */
   sourceUrl = "";
   /** Time since which the web page no longer shows the value; null while it does. */
-  private _valueMissingSince: number | null = null;
+  #valueMissingSince: number | null = null;
   readonly source: PageValueSource<unknown, unknown>;
 
   constructor(source: PageValueSource<unknown, unknown>) {
     this.source = source;
-    makeAutoObservable<TrackedPageValue, "_valueMissingSince">(this, {
+    makeAutoObservable(this, {
       value: observableRef,
       source: false,
-      _valueMissingSince: false,
     });
   }
 
@@ -36,13 +35,13 @@ class TrackedPageValue implements ObservablePageValue<unknown> {
 
   setValue(value: unknown, sourceUrl = "") {
     this.sourceUrl = sourceUrl;
-    this._valueMissingSince = null;
+    this.#valueMissingSince = null;
     if (!compareStructural(this.value, value)) this.value = value;
   }
 
   resetIfMissingTooLong() {
-    this._valueMissingSince ??= performance.now();
-    if (performance.now() - this._valueMissingSince > maxMissingValueKeptMs) this.setValue(null);
+    this.#valueMissingSince ??= performance.now();
+    if (performance.now() - this.#valueMissingSince > maxMissingValueKeptMs) this.setValue(null);
   }
 }
 

@@ -50,15 +50,6 @@ const returnTrueOncePerDocumentScript = `(() => {
   return isFresh;
 })()`;
 
-type PrivateFields =
-  | "_pageValueReader"
-  | "_allModules"
-  | "_reactionDisposers"
-  | "_scrollRestoreUrl"
-  | "_urlAwaitingLoadStart"
-  | "_loadWhenCreatedTimer"
-  | "_isDisposed";
-
 /** The state of an awake tab: its view in the engine, everything around it, and the steps of each page load. */
 export class WebViewFullState implements TabPage {
   readonly properties: WebViewFull;
@@ -95,9 +86,9 @@ export class WebViewFullState implements TabPage {
   readonly historyReporter: TabAddressReporter;
   readonly questions = new WebPageQuestions();
   readonly engineViewLifecycle: EngineViewLifecycle;
-  private readonly _pageValueReader: PageValueReader;
-  private readonly _allModules: readonly PageModule[];
-  private readonly _reactionDisposers: readonly (() => void)[];
+  readonly #pageValueReader: PageValueReader;
+  readonly #allModules: readonly PageModule[];
+  readonly #reactionDisposers: readonly (() => void)[];
   /** Whether the web page has requested full screen, e.g. for a video. Independent of the app's own full screen. */
   private _isWebPageFullScreen = false;
   private _isAppMemoryUseToggledOn = false;
@@ -110,11 +101,11 @@ export class WebViewFullState implements TabPage {
    * The address whose scroll position is restored after a reload; null: none. The user may open another page before
    * that.
    */
-  private _scrollRestoreUrl: string | null = null;
+  #scrollRestoreUrl: string | null = null;
   /** The address that was requested last and hasn't started to load; empty if there is none. */
-  private _urlAwaitingLoadStart = "";
-  private _loadWhenCreatedTimer: ReturnType<typeof setTimeout> | undefined;
-  private _isDisposed = false;
+  #urlAwaitingLoadStart = "";
+  #loadWhenCreatedTimer: ReturnType<typeof setTimeout> | undefined;
+  #isDisposed = false;
 
   constructor(
     properties: WebViewFull,
@@ -126,7 +117,7 @@ export class WebViewFullState implements TabPage {
     this.chatRemovalActive = properties.chatRemovalActive;
     if (properties.chainingPayload) this.attackNavigator.startSeriesWithoutOpeningPage(properties.chainingPayload);
     this.isPullToRefreshEnabled = the("SettingsProvider").browserRefreshMethod !== "icon";
-    makeAutoObservable<WebViewFullState, PrivateFields>(
+    makeAutoObservable(
       this,
       {
         properties: false,
@@ -141,21 +132,14 @@ export class WebViewFullState implements TabPage {
         questions: false,
         attackNavigator: false,
         hasLoadedPage: false,
-        _pageValueReader: false,
-        _allModules: false,
-        _reactionDisposers: false,
-        _scrollRestoreUrl: false,
-        _urlAwaitingLoadStart: false,
-        _loadWhenCreatedTimer: false,
-        _isDisposed: false,
       },
       { autoBind: true },
     );
     this.engineViewLifecycle = new EngineViewLifecycle(this);
-    this._pageValueReader = new PageValueReader(this);
-    this._allModules = modules.map((createModule) => createModule(this));
+    this.#pageValueReader = new PageValueReader(this);
+    this.#allModules = modules.map((createModule) => createModule(this));
     const browser = the("WebViewProvider");
-    this._reactionDisposers = [
+    this.#reactionDisposers = [
       reaction(
         () => browser.isBrowserOnScreen,
         (isOn) => isOn || this._forEachModule((module) => module.onBrowserHidden?.()),
@@ -170,7 +154,7 @@ export class WebViewFullState implements TabPage {
 
   /** Returns the bar buttons and panels of the modules for the current page. */
   get visibleButtonsAndPanels() {
-    return this._allModules.flatMap((module, index) => {
+    return this.#allModules.flatMap((module, index) => {
       if (
         module.gamePagesWithPanelAndButton &&
         !(this.currentGamePage && module.gamePagesWithPanelAndButton.includes(this.currentGamePage.kind))
@@ -190,7 +174,7 @@ export class WebViewFullState implements TabPage {
   }
   /** False once the tab has been removed, put to sleep or got a new page. */
   get isStillInUse() {
-    return !this._isDisposed;
+    return !this.#isDisposed;
   }
   get isVisible() {
     const browser = the("WebViewProvider");
@@ -213,7 +197,7 @@ export class WebViewFullState implements TabPage {
     controller.onNavigationCancelled = () => this.historyReporter.onNavigationCancelled();
     controller.engineRequestHandlers = this.navigationPolicy.engineRequestHandlers;
     addPageHandlers(this.properties.tabUid, controller);
-    for (const { gamePageHandlers = {} } of this._allModules) registerGameHandlers(controller, gamePageHandlers);
+    for (const { gamePageHandlers = {} } of this.#allModules) registerGameHandlers(controller, gamePageHandlers);
   }
 
   /**
@@ -241,26 +225,26 @@ export class WebViewFullState implements TabPage {
   }
 
   dispose() {
-    if (this._isDisposed) return;
-    this._isDisposed = true;
+    if (this.#isDisposed) return;
+    this.#isDisposed = true;
     this.questions.withdraw("all");
     this.historyReporter.discardDelayedReport();
-    for (const stop of this._reactionDisposers) stop();
-    for (const module of this._allModules) module.dispose?.();
-    this._pageValueReader.dispose();
+    for (const stop of this.#reactionDisposers) stop();
+    for (const module of this.#allModules) module.dispose?.();
+    this.#pageValueReader.dispose();
     this.engineViewLifecycle.dispose();
   }
 
   // Events of the engine
 
   private _onEvent(event: WebViewEvent) {
-    if (this._isDisposed) return;
+    if (this.#isDisposed) return;
     if (event.is === "loadStart") this._onLoadStart(event);
     else if (event.is === "progress") this._onProgress(event.percent);
     else if (event.is === "replacedUrls") this.historyReporter.setReplacedUrls(event.urls);
     else if (event.is === "address") this._onAddressChanged(event.url);
     else if (event.is === "loadStop") unawaited(this._onLoadStop(event.url), "load stop");
-    else if (event.is === "fetched") this._pageValueReader.onPageContentMayHaveChanged();
+    else if (event.is === "fetched") this.#pageValueReader.onPageContentMayHaveChanged();
     else if (event.is === "console") this._onConsole(event);
     else if (event.is === "title") unawaited(this._updateTitle(), "title");
     else if (event.is === "fullScreen") this._isWebPageFullScreen = event.isFullScreen;
@@ -274,7 +258,7 @@ export class WebViewFullState implements TabPage {
   }
 
   private _forEachModule(callModule: (module: PageModule) => void | Promise<void>) {
-    for (const module of this._allModules) {
+    for (const module of this.#allModules) {
       try {
         const moduleResult = callModule(module);
         if (moduleResult) unawaited(moduleResult, "page");
@@ -297,7 +281,7 @@ export class WebViewFullState implements TabPage {
     if (!isAutoLoginUrl(redirectedFrom)) this.urlBeforeRedirect = redirectedFrom;
     this._headingToIdentifyGamePage = "";
     this.foreignContent = null;
-    this._urlAwaitingLoadStart = "";
+    this.#urlAwaitingLoadStart = "";
     this._forEachModule((module) => module.onLoadStart?.(url));
   }
 
@@ -317,7 +301,7 @@ export class WebViewFullState implements TabPage {
   private _onAddressChanged(url: string) {
     this.currentUrl = url;
     this.historyReporter.onAddressChanged(url);
-    this._pageValueReader.onPageContentMayHaveChanged();
+    this.#pageValueReader.onPageContentMayHaveChanged();
   }
 
   private async _onLoadStop(url: string) {
@@ -330,7 +314,7 @@ export class WebViewFullState implements TabPage {
     this.historyReporter.onLoadStop(url);
     this.textSearch.repeatSearchAfterPageLoad();
     try {
-      this._pageValueReader.onPageContentMayHaveChanged();
+      this.#pageValueReader.onPageContentMayHaveChanged();
       await this._updateTitle();
       if (await this.runScript(returnTrueOncePerDocumentScript))
         this._forEachModule((module) => module.onLoadStop?.(url));
@@ -342,14 +326,14 @@ export class WebViewFullState implements TabPage {
   }
 
   private async _restoreScroll(controller: WebViewController) {
-    const isSamePage = this._scrollRestoreUrl === this.currentUrl;
-    this._scrollRestoreUrl = null;
+    const isSamePage = this.#scrollRestoreUrl === this.currentUrl;
+    this.#scrollRestoreUrl = null;
     if (isSamePage && the("SettingsProvider").restoreScrollAfterReload) await controller.view.restoreScroll();
   }
 
   private async _updateTitle() {
     const { title, displayedTitle, heading } = parseTitlesAndHeading(await this.runScript(readTitleAndHeadingScript));
-    if (this._isDisposed) return;
+    if (this.#isDisposed) return;
     this._setTitleAndHeading(displayedTitle, heading);
     if (title || displayedTitle) the("WebViewProvider").reportTabPageTitle(this.properties.key, this.pageTitle);
   }
@@ -393,7 +377,7 @@ export class WebViewFullState implements TabPage {
 
   /** Opens an address. With `omitHistory`, it isn't added to the tab's history. */
   loadFromExterior(omitHistory: boolean, url: string, historyDirection?: HistoryDirection) {
-    if (this.engineViewLifecycle.needsTabRebuild && !this._isDisposed)
+    if (this.engineViewLifecycle.needsTabRebuild && !this.#isDisposed)
       this.engineViewLifecycle.rebuildTab()?.loadFromExterior(omitHistory, url);
     else unawaited(this._loadUrl(url, omitHistory, historyDirection), "load");
   }
@@ -403,7 +387,7 @@ export class WebViewFullState implements TabPage {
   }
 
   private async _loadUrl(address: string, isHistoryStep = false, historyDirection?: HistoryDirection) {
-    clearTimeout(this._loadWhenCreatedTimer);
+    clearTimeout(this.#loadWhenCreatedTimer);
     const { controller } = this;
     if (!controller) {
       this._loadWhenCreated(address, isHistoryStep, historyDirection);
@@ -414,7 +398,7 @@ export class WebViewFullState implements TabPage {
     this.historyReporter.onNavigationByApp(isHistoryStep, this.currentUrl, url);
     // Whether another page is loading. It may have replaced the current one by the time the engine gets this request,
     // so a reload could load the wrong page.
-    const isOtherPageLoading = this._urlAwaitingLoadStart !== "" && this._urlAwaitingLoadStart !== url;
+    const isOtherPageLoading = this.#urlAwaitingLoadStart !== "" && this.#urlAwaitingLoadStart !== url;
     this.setRequestedUrl(url);
     try {
       if (url === this.currentUrl && !isOtherPageLoading) await controller.view.reload();
@@ -431,34 +415,34 @@ export class WebViewFullState implements TabPage {
    * Loads an address that was requested before the engine has created the view. Only the last one of several is loaded.
    */
   private _loadWhenCreated(address: string, isHistoryStep: boolean, historyDirection?: HistoryDirection) {
-    if (this._isDisposed) {
+    if (this.#isDisposed) {
       // Passes the address on to the tab's new page, as creating this page's view has timed out.
       the("WebViewProvider").getTabByUid(this.properties.tabUid)?.webView?.loadFromExterior(isHistoryStep, address);
       return;
     }
     if (this.engineViewLifecycle.browserUnavailableReason !== null || address === "" || address === this.properties.url)
       return;
-    this._loadWhenCreatedTimer = setTimeout(
+    this.#loadWhenCreatedTimer = setTimeout(
       () => unawaited(this._loadUrl(address, isHistoryStep, historyDirection), "load"),
       100,
     );
   }
 
   get requestedOrCurrentUrl(): string {
-    return (this.loadedPageFraction <= progressBeforeResponse && this._urlAwaitingLoadStart) || this.currentUrl;
+    return (this.loadedPageFraction <= progressBeforeResponse && this.#urlAwaitingLoadStart) || this.currentUrl;
   }
   /**
    * Stores the address that is being requested. Empty if the page can't be requested again, e.g. the response to a
    * form.
    */
   setRequestedUrl(url: string) {
-    this._urlAwaitingLoadStart = url;
+    this.#urlAwaitingLoadStart = url;
   }
 
   /** Reloads the web page. While another page is loading, that one is requested again. */
   async reload() {
-    const isOtherPageLoading = this.loadedPageFraction <= progressBeforeResponse && this._urlAwaitingLoadStart !== "";
-    if (isOtherPageLoading) await this.controller?.view.loadUrl(this._urlAwaitingLoadStart);
+    const isOtherPageLoading = this.loadedPageFraction <= progressBeforeResponse && this.#urlAwaitingLoadStart !== "";
+    if (isOtherPageLoading) await this.controller?.view.loadUrl(this.#urlAwaitingLoadStart);
     else await this.controller?.view.reload();
   }
 
@@ -470,7 +454,7 @@ export class WebViewFullState implements TabPage {
     }
     if (!this.controller) return;
     // Leaves out a page that is still being requested.
-    if (this.loadedPageFraction > progressBeforeResponse) this._scrollRestoreUrl = this.currentUrl;
+    if (this.loadedPageFraction > progressBeforeResponse) this.#scrollRestoreUrl = this.currentUrl;
     await this.reload();
     showBrowserToast({ text: "Reloading...", seconds: 1 });
   }
@@ -484,7 +468,7 @@ export class WebViewFullState implements TabPage {
   }
 
   watchPageValueAsObservable<A, G = undefined>(source: PageValueSource<A, G>): ObservablePageValue<A> {
-    return this._pageValueReader.watchPageValueAsObservable(source);
+    return this.#pageValueReader.watchPageValueAsObservable(source);
   }
 
   // Methods for the tab manager
@@ -502,7 +486,7 @@ export class WebViewFullState implements TabPage {
   async confirmClosing(): Promise<boolean> {
     // An error means that the web page is already gone.
     const hasClosed = await this.controller?.view.tryToClosePage().catch(returnUndefined);
-    return hasClosed !== false || this._isDisposed || this.askBeforeClosing();
+    return hasClosed !== false || this.#isDisposed || this.askBeforeClosing();
   }
 
   async askBeforeClosing(): Promise<boolean> {
@@ -566,7 +550,7 @@ export class WebViewFullState implements TabPage {
     const browser = the("WebViewProvider");
     browser.setCurrentUiMode("window");
     await new Promise((done) => setTimeout(done, 150));
-    if (!this._isDisposed && !browser.webViewSplitActive) browser.browserShowInForeground = false;
+    if (!this.#isDisposed && !browser.webViewSplitActive) browser.browserShowInForeground = false;
   }
 
   /** Adds the newest address to the tab's history at once. */

@@ -22,7 +22,7 @@ import { getModifierBits, TextInputForwarder } from "./text_input_forwarder.ts";
 
 type LiveViewEventOf<I extends LiveViewEvent["is"]> = Extract<LiveViewEvent, { is: I }>;
 
-interface PictureInteractionOptions {
+interface PictureViewOptions {
   /** Id of the web view. */
   webViewId: string;
   isPullToRefreshEnabled: boolean;
@@ -34,29 +34,6 @@ interface PictureInteractionOptions {
   /** Called after a long press or a right click on a link or an image. */
   onLinkOrImageLongPress(hit: HitResult): void;
 }
-
-type PrivateFields =
-  | "_containerElement"
-  | "_canvas"
-  | "_liveViewClient"
-  | "_textInputForwarder"
-  | "_isShown"
-  | "_lastShowRequestJson"
-  | "_visibleTextFields"
-  | "_lastDrawnPictureInfo"
-  | "_visiblePictureAndDocumentNumbers"
-  | "_nextDocument"
-  | "_missedPressToastAt"
-  | "_distanceFromWindowTop"
-  | "_containerMovedUnexpectedlyAt"
-  | "_resolvePendingCopy"
-  | "_touchPoints"
-  | "_currentTouch"
-  | "_longPressTimer"
-  | "_cleanupFunctions"
-  | "_stopMouseDrag"
-  | "_exactMousePoint"
-  | "_appZoomAllowedUntil";
 
 const longPressMs = 500;
 const maxTapDistance = 10;
@@ -84,7 +61,7 @@ const browserBarOrButtonSelector = "#browser-side :is(.k-bar, .k-low-bar, .k-str
 
 /** Shows one web view in an element, and sends it the touches, clicks and keys of the user. */
 export class PictureState {
-  interactionOptions: PictureInteractionOptions;
+  viewOptions: PictureViewOptions;
   selectionEdges: LiveViewEventOf<"selection">["selection"] = null;
   visibleSelectList: LiveViewEventOf<"list"> | null = null;
   /** The field of the web page for which a date, time or colour picker is open. */
@@ -97,32 +74,32 @@ export class PictureState {
   /** Whether the app is about to open another address in the web view. */
   private _isAppOpeningAnotherWebPage = false;
 
-  private _containerElement: HTMLElement | null = null;
-  private _canvas: HTMLCanvasElement | null = null;
-  private _liveViewClient: LiveViewClient | null = null;
-  private _textInputForwarder: TextInputForwarder | null = null;
-  private _isShown = false;
-  private _lastShowRequestJson = "";
-  private _visibleTextFields: { fields: VisibleTextField[]; scrollX: number; scrollY: number } = {
+  #containerElement: HTMLElement | null = null;
+  #canvas: HTMLCanvasElement | null = null;
+  #liveViewClient: LiveViewClient | null = null;
+  #textInputForwarder: TextInputForwarder | null = null;
+  #isShown = false;
+  #lastShowRequestJson = "";
+  #visibleTextFields: { fields: VisibleTextField[]; scrollX: number; scrollY: number } = {
     fields: [],
     scrollX: 0,
     scrollY: 0,
   };
-  private _lastDrawnPictureInfo: DrawnPictureInfo | null = null;
+  #lastDrawnPictureInfo: DrawnPictureInfo | null = null;
   /** Numbers of the picture and the document that the user sees now. 0: none, or not known yet. */
-  private _visiblePictureAndDocumentNumbers: SeenPictureAndDocumentNumbers = { picture: 0, document: 0 };
+  #visiblePictureAndDocumentNumbers: SeenPictureAndDocumentNumbers = { picture: 0, document: 0 };
   /** The next document. It counts as shown once its first picture is drawn. */
-  private _nextDocument: LiveViewEventOf<"document"> | null = null;
-  private _missedPressToastAt = Number.NEGATIVE_INFINITY;
-  private _distanceFromWindowTop: number | undefined;
+  #nextDocument: LiveViewEventOf<"document"> | null = null;
+  #missedPressToastAt = Number.NEGATIVE_INFINITY;
+  #distanceFromWindowTop: number | undefined;
   /** Time at which the picture last moved on the screen without a user action. */
-  private _containerMovedUnexpectedlyAt = Number.NEGATIVE_INFINITY;
+  #containerMovedUnexpectedlyAt = Number.NEGATIVE_INFINITY;
   /** Receives the text that the user copies from the web page. Null while nothing is being copied. */
-  private _resolvePendingCopy: ((text: string) => void) | null = null;
+  #resolvePendingCopy: ((text: string) => void) | null = null;
 
-  private readonly _touchPoints = new Map<number, TouchPoint>();
+  readonly #touchPoints = new Map<number, TouchPoint>();
   /** The current touch, from the first finger down to the last finger up. */
-  private _currentTouch = {
+  #currentTouch = {
     x: 0,
     y: 0,
     time: 0,
@@ -132,48 +109,27 @@ export class PictureState {
     hasSeveralFingers: false,
     canPullDown: false,
   };
-  private _longPressTimer = 0;
-  private _cleanupFunctions: (() => void)[] = [];
-  private _stopMouseDrag: () => void = () => undefined;
+  #longPressTimer = 0;
+  #cleanupFunctions: (() => void)[] = [];
+  #stopMouseDrag: () => void = () => undefined;
   /** Position of the mouse in the window in fractions of a pixel, which mouse events don't have. */
-  private _exactMousePoint = { clientX: 0, clientY: 0 };
+  #exactMousePoint = { clientX: 0, clientY: 0 };
   /** End of the time in which Ctrl and the wheel zoom the app, because the web page has just ignored them. */
-  private _appZoomAllowedUntil = 0;
+  #appZoomAllowedUntil = 0;
 
-  constructor(options: PictureInteractionOptions) {
-    this.interactionOptions = options;
+  constructor(options: PictureViewOptions) {
+    this.viewOptions = options;
     // Makes only those fields observable that are drawn over the web page. The others change with every movement of a
     // finger, and no view reads them.
-    makeAutoObservable<PictureState, PrivateFields>(
+    makeAutoObservable(
       this,
       {
-        interactionOptions: false,
+        viewOptions: false,
         isUsingTouch: false,
         selectionEdges: observableRef,
         visibleSelectList: observableRef,
         visibleDateOrColorPicker: observableRef,
         tooltip: observableRef,
-        _containerElement: false,
-        _canvas: false,
-        _liveViewClient: false,
-        _textInputForwarder: false,
-        _isShown: false,
-        _lastShowRequestJson: false,
-        _visibleTextFields: false,
-        _lastDrawnPictureInfo: false,
-        _visiblePictureAndDocumentNumbers: false,
-        _nextDocument: false,
-        _missedPressToastAt: false,
-        _distanceFromWindowTop: false,
-        _containerMovedUnexpectedlyAt: false,
-        _resolvePendingCopy: false,
-        _touchPoints: false,
-        _currentTouch: false,
-        _longPressTimer: false,
-        _cleanupFunctions: false,
-        _stopMouseDrag: false,
-        _exactMousePoint: false,
-        _appZoomAllowedUntil: false,
       },
       { autoBind: true },
     );
@@ -181,24 +137,24 @@ export class PictureState {
 
   /** Shows the web view in this element. Returns a function that removes the web view again. */
   attachToContainer(element: HTMLElement): () => void {
-    this._containerElement = element;
+    this.#containerElement = element;
     const canvas = document.createElement("canvas");
     canvas.style.cssText = "position:absolute;left:0;top:0;display:block;touch-action:none";
     // Adds an empty click listener. Without one, browsers treat a tap near a button as a tap on the button, e.g. on
     // "Cut" above a field.
     canvas.addEventListener("click", () => undefined);
     element.prepend(canvas);
-    this._canvas = canvas;
-    this._liveViewClient = new LiveViewClient(canvas, {
+    this.#canvas = canvas;
+    this.#liveViewClient = new LiveViewClient(canvas, {
       onLiveViewEvent: this._onLiveViewEvent,
       onPictureDrawn: this._onPictureDrawn,
       onConnectionChanged: this._onConnectionChanged,
     });
-    this._textInputForwarder = new TextInputForwarder(element, this.sendToHost);
+    this.#textInputForwarder = new TextInputForwarder(element, this.sendToHost);
 
     const addListener = (type: string, handler: (event: never) => void, on: EventTarget = element, capture = false) => {
       on.addEventListener(type, handler as EventListener, { passive: false, capture });
-      this._cleanupFunctions.push(() => on.removeEventListener(type, handler as EventListener, capture));
+      this.#cleanupFunctions.push(() => on.removeEventListener(type, handler as EventListener, capture));
     };
     addListener("touchstart", this._onTouchStart);
     addListener("touchmove", this._onTouchMove);
@@ -226,26 +182,26 @@ export class PictureState {
     const abortController = new AbortController();
     this._watchPixelRatio(abortController.signal);
     mouseQuery.addEventListener("change", this._requestPictures, { signal: abortController.signal });
-    this._cleanupFunctions.push(() => {
+    this.#cleanupFunctions.push(() => {
       observer.disconnect();
       abortController.abort();
     });
-    if (this._isShown) this._requestPictures();
+    if (this.#isShown) this._requestPictures();
 
     return () => {
-      for (const stop of this._cleanupFunctions) stop();
-      this._cleanupFunctions = [];
-      this._stopMouseDrag();
-      window.clearTimeout(this._longPressTimer);
-      this._textInputForwarder?.dispose();
-      this._liveViewClient?.closeLiveView();
+      for (const stop of this.#cleanupFunctions) stop();
+      this.#cleanupFunctions = [];
+      this.#stopMouseDrag();
+      window.clearTimeout(this.#longPressTimer);
+      this.#textInputForwarder?.dispose();
+      this.#liveViewClient?.closeLiveView();
       canvas.remove();
-      this._lastShowRequestJson = "";
-      this._containerElement = null;
-      this._canvas = null;
-      this._textInputForwarder = null;
-      this._liveViewClient = null;
-      this._visiblePictureAndDocumentNumbers = { picture: 0, document: 0 };
+      this.#lastShowRequestJson = "";
+      this.#containerElement = null;
+      this.#canvas = null;
+      this.#textInputForwarder = null;
+      this.#liveViewClient = null;
+      this.#visiblePictureAndDocumentNumbers = { picture: 0, document: 0 };
       this._isAppOpeningAnotherWebPage = false;
       this.hasPicture = false;
     };
@@ -253,85 +209,84 @@ export class PictureState {
 
   /** Whether the user last used a finger in the web page, not a mouse. */
   get isUsingTouch(): boolean {
-    return this._textInputForwarder?.isUsingTouch === true;
+    return this.#textInputForwarder?.isUsingTouch === true;
   }
 
   /** Whether the web page is being replaced by another document. While it is, only scrolling has an effect. */
   get isPageBeingReplaced(): boolean {
-    return this._isAppOpeningAnotherWebPage || isNavigationPending(this.interactionOptions.webViewId);
+    return this._isAppOpeningAnotherWebPage || isNavigationPending(this.viewOptions.webViewId);
   }
   /** Name or address of the page that is loading. Null if the app isn't opening another page. */
   get loadingPageNameOrUrl(): string | null {
-    const url = getLastRequestedUrl(this.interactionOptions.webViewId);
+    const url = getLastRequestedUrl(this.viewOptions.webViewId);
     // Removes the query and fragment, which may log the player in.
     return (
-      url &&
-      (this.interactionOptions.getAttackTargetNameByUrl?.(url) ?? url.replace(/^https?:\/\/(www\.)?|[?#].*$/g, ""))
+      url && (this.viewOptions.getAttackTargetNameByUrl?.(url) ?? url.replace(/^https?:\/\/(www\.)?|[?#].*$/g, ""))
     );
   }
 
   /** Sends a request about this web view to the host. After "copy", also puts the copied text on the clipboard. */
   sendToHost(request: RequestWithoutLiveViewNumber) {
-    const { picture, document } = this._visiblePictureAndDocumentNumbers;
+    const { picture, document } = this.#visiblePictureAndDocumentNumbers;
     const isPictureOutdated =
-      isNavigationPending(this.interactionOptions.webViewId) ||
-      performance.now() - this._containerMovedUnexpectedlyAt < pressesIgnoredAfterContainerMoveMs;
+      isNavigationPending(this.viewOptions.webViewId) ||
+      performance.now() - this.#containerMovedUnexpectedlyAt < pressesIgnoredAfterContainerMoveMs;
     const seenPicture = { picture: isPictureOutdated ? 0 : picture, document };
-    this._liveViewClient?.send(/^(show|hide)$/.test(request.is) ? request : { seen: seenPicture, ...request });
+    this.#liveViewClient?.send(/^(show|hide)$/.test(request.is) ? request : { seen: seenPicture, ...request });
     if (request.is === "copy") unawaited(this._copyTextToClipboard(this._waitForCopiedText()), "copy");
   }
 
   private _waitForCopiedText(): Promise<string> {
     return new Promise((done, fail) => {
       const onCopiedText = (text: string) => {
-        this._resolvePendingCopy = null;
+        this.#resolvePendingCopy = null;
         if (text) done(text);
         else fail(new Error("nothing is selected"));
       };
-      this._resolvePendingCopy = onCopiedText;
-      window.setTimeout(() => this._resolvePendingCopy === onCopiedText && onCopiedText(""), copyTimeoutMs);
+      this.#resolvePendingCopy = onCopiedText;
+      window.setTimeout(() => this.#resolvePendingCopy === onCopiedText && onCopiedText(""), copyTimeoutMs);
     });
   }
 
   /** Sets whether the user sees the web view, which gets pictures only then. */
   setShown(isShown: boolean) {
-    if (isShown === this._isShown) return;
-    this._isShown = isShown;
+    if (isShown === this.#isShown) return;
+    this.#isShown = isShown;
     if (isShown) {
       this._requestPictures();
-      this._textInputForwarder?.captureKeysOfHiddenWebPage();
+      this.#textInputForwarder?.captureKeysOfHiddenWebPage();
       return;
     }
     this.selectionEdges = null;
     this.tooltip = null;
-    this._textInputForwarder?.blurPageFieldAfterTouch();
-    this._lastShowRequestJson = "";
+    this.#textInputForwarder?.blurPageFieldAfterTouch();
+    this.#lastShowRequestJson = "";
     this.sendToHost({ is: "hide" });
   }
 
   private _requestPictures() {
-    const width = Math.round(this._containerElement?.clientWidth ?? 0);
-    const height = Math.round(this._containerElement?.clientHeight ?? 0);
-    if (!this._isShown || width === 0 || height === 0) return;
+    const width = Math.round(this.#containerElement?.clientWidth ?? 0);
+    const height = Math.round(this.#containerElement?.clientHeight ?? 0);
+    if (!this.#isShown || width === 0 || height === 0) return;
     const showRequest = {
       is: "show",
-      id: this.interactionOptions.webViewId,
+      id: this.viewOptions.webViewId,
       width,
       height,
       ratio: window.devicePixelRatio,
       hasMouse: mouseQuery.matches,
     } as const;
-    if (JSON.stringify(showRequest) === this._lastShowRequestJson) return;
-    this._lastShowRequestJson = JSON.stringify(showRequest);
+    if (JSON.stringify(showRequest) === this.#lastShowRequestJson) return;
+    this.#lastShowRequestJson = JSON.stringify(showRequest);
     this.sendToHost(showRequest);
   }
 
   private _detectContainerMove() {
-    const { top = 0, height = 0 } = this._containerElement?.getBoundingClientRect() ?? {};
+    const { top = 0, height = 0 } = this.#containerElement?.getBoundingClientRect() ?? {};
     if (height === 0) return;
-    if (this._distanceFromWindowTop !== undefined && this._distanceFromWindowTop !== top && !isResultOfUserAction())
-      this._containerMovedUnexpectedlyAt = performance.now();
-    this._distanceFromWindowTop = top;
+    if (this.#distanceFromWindowTop !== undefined && this.#distanceFromWindowTop !== top && !isResultOfUserAction())
+      this.#containerMovedUnexpectedlyAt = performance.now();
+    this.#distanceFromWindowTop = top;
   }
 
   /**
@@ -350,25 +305,25 @@ export class PictureState {
   private _onPictureDrawn(picture: DrawnPictureInfo) {
     // Sets only the width. The height follows from the proportions of the picture, which the browser draws a little
     // later.
-    if (this._canvas) this._canvas.style.width = `${picture.width}px`;
-    this._lastDrawnPictureInfo = picture;
-    this._visiblePictureAndDocumentNumbers.picture = picture.picture;
+    if (this.#canvas) this.#canvas.style.width = `${picture.width}px`;
+    this.#lastDrawnPictureInfo = picture;
+    this.#visiblePictureAndDocumentNumbers.picture = picture.picture;
     this._updateShownDocument();
     this.hasPicture = true;
   }
 
   /** Resets the picture number, as each connection counts its pictures from the beginning. */
   private _onConnectionChanged() {
-    this._visiblePictureAndDocumentNumbers.picture = 0;
-    this._nextDocument = null;
+    this.#visiblePictureAndDocumentNumbers.picture = 0;
+    this.#nextDocument = null;
   }
 
   private _updateShownDocument() {
-    const { _nextDocument, _visiblePictureAndDocumentNumbers } = this;
-    if (!_nextDocument || _visiblePictureAndDocumentNumbers.picture < _nextDocument.from) return;
-    this._nextDocument = null;
-    _visiblePictureAndDocumentNumbers.document = _nextDocument.document;
-    this._isAppOpeningAnotherWebPage = _nextDocument.isLed;
+    const nextDocument = this.#nextDocument;
+    if (!nextDocument || this.#visiblePictureAndDocumentNumbers.picture < nextDocument.from) return;
+    this.#nextDocument = null;
+    this.#visiblePictureAndDocumentNumbers.document = nextDocument.document;
+    this._isAppOpeningAnotherWebPage = nextDocument.isLed;
   }
 
   /**
@@ -376,47 +331,47 @@ export class PictureState {
    * already loading.
    */
   private _onPressMissed({ isScrolling }: LiveViewEventOf<"missed">) {
-    this._textInputForwarder?.discardWaitingTextAndKeys();
+    this.#textInputForwarder?.discardWaitingTextAndKeys();
     const now = performance.now();
     if (
       isScrolling ||
       this.isPageBeingReplaced ||
       !this.hasPicture ||
-      now - this._missedPressToastAt < missedPressToastMs
+      now - this.#missedPressToastAt < missedPressToastMs
     )
       return;
-    this._missedPressToastAt = now;
+    this.#missedPressToastAt = now;
     showBrowserToast({ text: "The page has just changed there. Try again", seconds: missedPressToastMs / 1000 });
   }
 
   private _onLiveViewEvent(event: LiveViewEvent) {
-    if (event.is === "fields") this._visibleTextFields = event;
-    else if (event.is === "focus") this._textInputForwarder?.syncWithPageField(event.field, event.turn);
+    if (event.is === "fields") this.#visibleTextFields = event;
+    else if (event.is === "focus") this.#textInputForwarder?.syncWithPageField(event.field, event.turn);
     else if (event.is === "list") this.visibleSelectList = event;
     else if (event.is === "picker") this.visibleDateOrColorPicker = event;
     else if (event.is === "missed") this._onPressMissed(event);
     else if (event.is === "led") this._isAppOpeningAnotherWebPage = event.yes;
     else if (event.is === "document") {
-      this._nextDocument = event;
+      this.#nextDocument = event;
       this._updateShownDocument();
     } else if (event.is === "selection") this.selectionEdges = event.selection;
-    else if (event.is === "linkMenu") this.interactionOptions.onLinkOrImageLongPress(event.hit);
-    else if (event.is === "cursor" && this._canvas) this._canvas.style.cursor = event.cursor;
-    else if (event.is === "pull") this._currentTouch.canPullDown = this._touchPoints.size === 1;
+    else if (event.is === "linkMenu") this.viewOptions.onLinkOrImageLongPress(event.hit);
+    else if (event.is === "cursor" && this.#canvas) this.#canvas.style.cursor = event.cursor;
+    else if (event.is === "pull") this.#currentTouch.canPullDown = this.#touchPoints.size === 1;
     else if (event.is === "copied") {
-      if (this._resolvePendingCopy) this._resolvePendingCopy(event.text);
+      if (this.#resolvePendingCopy) this.#resolvePendingCopy(event.text);
       else if (event.text) unawaited(this._copyTextToClipboard(event.text), "copy");
     } else if (event.is === "listGone") {
       this.visibleSelectList = null;
       this.visibleDateOrColorPicker = null;
       this.tooltip = null;
     } else if (event.is === "tooltip") {
-      this.tooltip = event.text ? { text: event.text, ...this._toPicturePoint(this._exactMousePoint) } : null;
+      this.tooltip = event.text ? { text: event.text, ...this._toPicturePoint(this.#exactMousePoint) } : null;
     } else if (event.is === "ctrlWheel") {
-      this._appZoomAllowedUntil = event.isHandled ? 0 : performance.now() + appZoomAllowedMs;
+      this.#appZoomAllowedUntil = event.isHandled ? 0 : performance.now() + appZoomAllowedMs;
     } else if (event.is === "held") {
       if (event.takes) platform().clientDevice.vibrate([0, 10]);
-      if (event.hit.type !== 0) this.interactionOptions.onLinkOrImageLongPress(event.hit);
+      if (event.hit.type !== 0) this.viewOptions.onLinkOrImageLongPress(event.hit);
     }
   }
 
@@ -427,7 +382,7 @@ export class PictureState {
 
   async pasteFromClipboard() {
     // Remembers which picture the user sees now, as the web page may change while the browser asks for permission.
-    const seenPicture = { ...this._visiblePictureAndDocumentNumbers };
+    const seenPicture = { ...this.#visiblePictureAndDocumentNumbers };
     const text = await readClipboardOrShowToast();
     if (text) this.sendToHost({ is: "paste", text, seen: seenPicture });
   }
@@ -447,18 +402,18 @@ export class PictureState {
   }
 
   private _toPicturePoint(event: { clientX: number; clientY: number }) {
-    const elementRect = this._containerElement?.getBoundingClientRect();
+    const elementRect = this.#containerElement?.getBoundingClientRect();
     return { x: event.clientX - (elementRect?.left ?? 0), y: event.clientY - (elementRect?.top ?? 0) };
   }
 
   // Touch events
 
   private _sendTouch(type: "start" | "move" | "end" | "cancel", time = performance.now()) {
-    this.sendToHost({ is: "touch", type, points: type === "cancel" ? [] : [...this._touchPoints.values()], time });
+    this.sendToHost({ is: "touch", type, points: type === "cancel" ? [] : [...this.#touchPoints.values()], time });
   }
 
   private _findFreeFingerId() {
-    const usedIds = new Set([...this._touchPoints.values()].map((finger) => finger.id));
+    const usedIds = new Set([...this.#touchPoints.values()].map((finger) => finger.id));
     return [0, 1, 2, 3, 4].find((id) => !usedIds.has(id));
   }
 
@@ -469,15 +424,15 @@ export class PictureState {
     if (!this._isEventOnWebPage(event)) return;
     // Prevents the browser from scrolling the app and from sending the same touch again as a mouse event.
     event.preventDefault();
-    this._textInputForwarder?.flushTextAndAllowPageFocus();
-    const isFirstFinger = this._touchPoints.size === 0;
+    this.#textInputForwarder?.flushTextAndAllowPageFocus();
+    const isFirstFinger = this.#touchPoints.size === 0;
     for (const touch of event.changedTouches) {
       const id = this._findFreeFingerId();
-      if (id !== undefined) this._touchPoints.set(touch.identifier, { id, ...this._toPicturePoint(touch) });
+      if (id !== undefined) this.#touchPoints.set(touch.identifier, { id, ...this._toPicturePoint(touch) });
     }
-    window.clearTimeout(this._longPressTimer);
+    window.clearTimeout(this.#longPressTimer);
     if (isFirstFinger) {
-      const [first] = this._touchPoints.values();
+      const [first] = this.#touchPoints.values();
       const { x, y } = first ?? { x: 0, y: 0 };
       const newGestureState = {
         hasMoved: false,
@@ -486,28 +441,28 @@ export class PictureState {
         hasSeveralFingers: false,
         canPullDown: false,
       };
-      this._currentTouch = { x, y, time: event.timeStamp, ...newGestureState };
+      this.#currentTouch = { x, y, time: event.timeStamp, ...newGestureState };
     }
-    if (this._touchPoints.size > 1) this._currentTouch.hasSeveralFingers = true;
-    else this._longPressTimer = window.setTimeout(this._onLongPress, longPressMs);
-    if (!this._currentTouch.isWithheldFromPage) this._sendTouch("start", event.timeStamp);
+    if (this.#touchPoints.size > 1) this.#currentTouch.hasSeveralFingers = true;
+    else this.#longPressTimer = window.setTimeout(this._onLongPress, longPressMs);
+    if (!this.#currentTouch.isWithheldFromPage) this._sendTouch("start", event.timeStamp);
   }
 
   private _onTouchMove(event: TouchEvent) {
-    if (this._touchPoints.size === 0) return;
+    if (this.#touchPoints.size === 0) return;
     event.preventDefault();
     for (const touch of event.changedTouches) {
-      const finger = this._touchPoints.get(touch.identifier);
+      const finger = this.#touchPoints.get(touch.identifier);
       if (finger) Object.assign(finger, this._toPicturePoint(touch));
     }
-    const [first] = this._touchPoints.values();
-    const gesture = this._currentTouch;
+    const [first] = this.#touchPoints.values();
+    const gesture = this.#currentTouch;
     if (!first) return;
     const x = first.x - gesture.x;
     const y = first.y - gesture.y;
     if (!gesture.hasMoved && Math.hypot(x, y) > maxTapDistance) {
       gesture.hasMoved = true;
-      window.clearTimeout(this._longPressTimer);
+      window.clearTimeout(this.#longPressTimer);
     }
     if (this.pullDistance > 0) {
       this.pullDistance = Math.max(y - maxTapDistance, 0.1);
@@ -515,7 +470,7 @@ export class PictureState {
     }
     if (gesture.isWithheldFromPage) return;
     const canPull =
-      this.interactionOptions.isPullToRefreshEnabled &&
+      this.viewOptions.isPullToRefreshEnabled &&
       gesture.canPullDown &&
       !gesture.hasSeveralFingers &&
       !gesture.isLongPress;
@@ -529,17 +484,17 @@ export class PictureState {
   }
 
   private _onTouchEnd(event: TouchEvent) {
-    if (this._touchPoints.size === 0) return;
+    if (this.#touchPoints.size === 0) return;
     event.preventDefault();
-    window.clearTimeout(this._longPressTimer);
-    for (const touch of event.changedTouches) this._touchPoints.delete(touch.identifier);
-    const gesture = this._currentTouch;
+    window.clearTimeout(this.#longPressTimer);
+    for (const touch of event.changedTouches) this.#touchPoints.delete(touch.identifier);
+    const gesture = this.#currentTouch;
     if (this.pullDistance > 0) {
-      if (this.pullDistance >= minRefreshPullDistance) this.interactionOptions.onRefresh();
+      if (this.pullDistance >= minRefreshPullDistance) this.viewOptions.onRefresh();
       this.pullDistance = 0;
     }
     if (gesture.isWithheldFromPage) return;
-    const hasNotMoved = !gesture.hasMoved && !gesture.hasSeveralFingers && this._touchPoints.size === 0;
+    const hasNotMoved = !gesture.hasMoved && !gesture.hasSeveralFingers && this.#touchPoints.size === 0;
     // Reports the long press now if its timer is late. On a busy device, the end of a touch may be reported before the
     // timer fires.
     if (hasNotMoved && !gesture.isLongPress && event.timeStamp - gesture.time >= longPressMs) this._onLongPress();
@@ -551,12 +506,12 @@ export class PictureState {
   }
 
   private _onTouchCancel(event: TouchEvent) {
-    if (this._touchPoints.size === 0) return;
-    window.clearTimeout(this._longPressTimer);
-    for (const touch of event.changedTouches) this._touchPoints.delete(touch.identifier);
+    if (this.#touchPoints.size === 0) return;
+    window.clearTimeout(this.#longPressTimer);
+    for (const touch of event.changedTouches) this.#touchPoints.delete(touch.identifier);
     this.pullDistance = 0;
-    if (!this._currentTouch.isWithheldFromPage) this._sendTouch("cancel");
-    this._currentTouch.isWithheldFromPage = true;
+    if (!this.#currentTouch.isWithheldFromPage) this._sendTouch("cancel");
+    this.#currentTouch.isWithheldFromPage = true;
   }
 
   /**
@@ -564,13 +519,13 @@ export class PictureState {
    * the app.
    */
   private _openKeyboardAt({ x, y }: { x: number; y: number }) {
-    if (!this._lastDrawnPictureInfo) return;
+    if (!this.#lastDrawnPictureInfo) return;
     const isTapInside = (rect: Rect) =>
       x >= rect.x && y >= rect.y && x <= rect.x + rect.width && y <= rect.y + rect.height;
-    for (const field of this._visibleTextFields.fields) {
-      const fieldRect = getFieldRectAfterScroll(field, this._visibleTextFields, this._lastDrawnPictureInfo);
+    for (const field of this.#visibleTextFields.fields) {
+      const fieldRect = getFieldRectAfterScroll(field, this.#visibleTextFields, this.#lastDrawnPictureInfo);
       if (isTapInside(fieldRect)) {
-        this._textInputForwarder?.openKeyboardFor(field, fieldRect);
+        this.#textInputForwarder?.openKeyboardFor(field, fieldRect);
         return;
       }
     }
@@ -581,8 +536,8 @@ export class PictureState {
    * touch continues in the web page, e.g. to draw.
    */
   private _onLongPress() {
-    const { x, y } = this._currentTouch;
-    this._currentTouch.isLongPress = true;
+    const { x, y } = this.#currentTouch;
+    this.#currentTouch.isLongPress = true;
     this.sendToHost({ is: "hold", x, y });
   }
 
@@ -600,12 +555,12 @@ export class PictureState {
     // Leaves shortcuts such as "copy" to the user's browser while a text of the app is selected.
     const isShortcutForApp = (ctrlKey || metaKey) && document.getSelection()?.isCollapsed === false;
     if (
-      !this._isShown ||
-      !this.interactionOptions.acceptsUnhandledKeys?.() ||
+      !this.#isShown ||
+      !this.viewOptions.acceptsUnhandledKeys?.() ||
       defaultPrevented ||
       altKey ||
       isShortcutForApp ||
-      this._containerElement?.inert ||
+      this.#containerElement?.inert ||
       findTopDialogOrMenu()
     )
       return;
@@ -616,7 +571,7 @@ export class PictureState {
       target === document.body
         ? !/^(Tab|Shift|Control|Meta)$/.test(key)
         : isOnBrowserBar && scrollingKeyPattern.test(key);
-    if (isKeyForPage) this._textInputForwarder?.sendKeyDownAndCaptureKeys(event);
+    if (isKeyForPage) this.#textInputForwarder?.sendKeyDownAndCaptureKeys(event);
   }
 
   /** Closes the menu that a right click has opened. A menu for text that was selected by touch stays. */
@@ -633,13 +588,13 @@ export class PictureState {
   }
 
   private _onPointerDown({ pointerType }: PointerEvent) {
-    if (this._textInputForwarder) this._textInputForwarder.isUsingTouch = pointerType !== "mouse";
+    if (this.#textInputForwarder) this.#textInputForwarder.isUsingTouch = pointerType !== "mouse";
   }
 
   // Mouse events
 
   private _updateExactMousePoint({ clientX, clientY }: PointerEvent) {
-    this._exactMousePoint = { clientX, clientY };
+    this.#exactMousePoint = { clientX, clientY };
   }
 
   /**
@@ -648,17 +603,17 @@ export class PictureState {
    */
   private _onMouseDownOutsideWebPage(event: MouseEvent) {
     const { target } = event;
-    if (!this._isShown || !this.interactionOptions.acceptsUnhandledKeys || !(target instanceof Element)) return;
+    if (!this.#isShown || !this.viewOptions.acceptsUnhandledKeys || !(target instanceof Element)) return;
     const barOrButton = target.closest(browserBarOrButtonSelector);
-    if (!barOrButton || isTextField(target) || this._textInputForwarder?.isUsingTouch) return;
+    if (!barOrButton || isTextField(target) || this.#textInputForwarder?.isUsingTouch) return;
     event.preventDefault();
     // Keeps the focus in the search field if the user clicks a button beside it.
     const isTypingInBar = isTypingText(document.activeElement) && barOrButton.contains(document.activeElement);
-    if (!isTypingInBar) this._textInputForwarder?.captureKeys();
+    if (!isTypingInBar) this.#textInputForwarder?.captureKeys();
   }
 
   private _sendMouse(type: "move" | "down" | "up", event: MouseEvent, changedPosition: { x?: number } = {}) {
-    const exactPoint = this._exactMousePoint;
+    const exactPoint = this.#exactMousePoint;
     const isSamePoint =
       Math.floor(exactPoint.clientX) === event.clientX && Math.floor(exactPoint.clientY) === event.clientY;
     // Treats Control and a click as a right click on Apple devices. The engine would open a link in a new tab.
@@ -678,21 +633,21 @@ export class PictureState {
   private _onMouseDown(event: MouseEvent) {
     if (!this._isEventOnWebPage(event)) return;
     event.preventDefault();
-    this._textInputForwarder?.flushTextAndAllowPageFocus();
-    this._textInputForwarder?.captureKeys();
+    this.#textInputForwarder?.flushTextAndAllowPageFocus();
+    this.#textInputForwarder?.captureKeys();
     this._sendMouse("down", event);
     // Follows the mouse in the whole window until the button is released, as a drag may leave the picture.
-    this._stopMouseDrag();
+    this.#stopMouseDrag();
     const onDragMove = (moveEvent: MouseEvent) => this._sendMouse("move", moveEvent);
     const onRelease = (upEvent: MouseEvent) => {
       // Prevents a second paste after a middle click. On Linux, both the engine and the user's browser would paste.
       upEvent.preventDefault();
       this._sendMouse("up", upEvent);
       if (upEvent.buttons !== 0) return;
-      this._stopMouseDrag();
+      this.#stopMouseDrag();
       if (!this._isEventOnWebPage(upEvent)) this._onMouseLeave(upEvent);
     };
-    this._stopMouseDrag = () => {
+    this.#stopMouseDrag = () => {
       window.removeEventListener("mousemove", onDragMove);
       window.removeEventListener("mouseup", onRelease);
     };
@@ -715,14 +670,14 @@ export class PictureState {
 
   /** Whether the event is on the picture itself, not on a selection handle or menu over it. */
   private _isEventOnWebPage(event: Event) {
-    return event.target === this._canvas || event.target === this._containerElement;
+    return event.target === this.#canvas || event.target === this.#containerElement;
   }
 
   private _onWheel(event: WheelEvent) {
     // Lets the browser zoom the app if the user turns the wheel while Ctrl is down or pinches a trackpad, unless the web
     // page itself uses that, e.g. for a map. After a pinch, the wheel moves the visible part of the app.
     if (!event.ctrlKey && (window.visualViewport?.scale ?? 1) > 1) return;
-    if (!event.ctrlKey || performance.now() > this._appZoomAllowedUntil) event.preventDefault();
+    if (!event.ctrlKey || performance.now() > this.#appZoomAllowedUntil) event.preventDefault();
     this.closeRightClickMenu();
     const pixelsPerUnit = event.deltaMode === 1 ? 40 : event.deltaMode === 2 ? 600 : 1;
     this.sendToHost({

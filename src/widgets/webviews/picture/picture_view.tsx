@@ -51,7 +51,7 @@ export const PictureView = observer((props: Props) => {
   const [state] = useState(() => new PictureState(options));
   const [questions] = useState(() => viewHandlersById.get(webViewId)?.questions);
   const question = isShown ? questions?.first : undefined;
-  state.interactionOptions = options;
+  state.viewOptions = options;
 
   useEffect(() => (containerRef.current ? state.attachToContainer(containerRef.current) : undefined), [state]);
   useEffect(() => state.setShown(isShown), [state, isShown]);

@@ -44,23 +44,19 @@ export class CityItemFinder {
   hasMapTimedOut = false;
   /** Whether the user has hidden the markers of the items on this map. */
   areItemMarkersHidden = false;
-  private readonly _observableItemIdsOnMap: ObservablePageValue<string[]>;
-  private readonly _reactionDisposers: readonly (() => void)[];
-  private _mapTimeoutTimer: ReturnType<typeof setTimeout> | undefined;
+  readonly #observableItemIdsOnMap: ObservablePageValue<string[]>;
+  readonly #reactionDisposers: readonly (() => void)[];
+  #mapTimeoutTimer: ReturnType<typeof setTimeout> | undefined;
 
   constructor(page: TabPage) {
-    this._observableItemIdsOnMap = page.watchPageValueAsObservable({
+    this.#observableItemIdsOnMap = page.watchPageValueAsObservable({
       gamePages: ["city"],
       isEnabled: () => this.isEnabled,
       getArgument: () => RemoteSnippets.resolve(highlightSnippetId),
       readValue: runFinderScript,
     });
-    makeAutoObservable<this, "_observableItemIdsOnMap" | "_reactionDisposers" | "_mapTimeoutTimer">(
-      this,
-      { items: observableRef, _observableItemIdsOnMap: false, _reactionDisposers: false, _mapTimeoutTimer: false },
-      { autoBind: true },
-    );
-    this._reactionDisposers = [
+    makeAutoObservable(this, { items: observableRef }, { autoBind: true });
+    this.#reactionDisposers = [
       // Starts the time limit for the map, also if the city page was already open before the app was reloaded.
       reaction(
         () => page.currentGamePage?.kind === "city" && this.isEnabled,
@@ -68,10 +64,10 @@ export class CityItemFinder {
         { fireImmediately: true },
       ),
       // Fetches the items' values once the items are found, and again when the user enters an API key.
-      reaction(() => [this._observableItemIdsOnMap.value, the("UserController").isApiKeyValid], this.fetchItemValues),
+      reaction(() => [this.#observableItemIdsOnMap.value, the("UserController").isApiKeyValid], this.fetchItemValues),
       // Shows or hides the item markers, also on a map that still has them from before a reload of the app.
       reaction(
-        () => (this._observableItemIdsOnMap.value ? this.areItemMarkersHidden || !this.isEnabled : null),
+        () => (this.#observableItemIdsOnMap.value ? this.areItemMarkersHidden || !this.isEnabled : null),
         (hidden) => {
           if (hidden !== null) unawaited(page.runScript(createPageScript(setItemMarkersHidden, hidden)), "city finder");
         },
@@ -84,7 +80,7 @@ export class CityItemFinder {
   }
 
   get itemCount() {
-    return this.items?.length ?? this._observableItemIdsOnMap.value?.length ?? 0;
+    return this.items?.length ?? this.#observableItemIdsOnMap.value?.length ?? 0;
   }
   get totalValue() {
     return (this.items ?? []).reduce((sum, { marketValue }) => sum + (marketValue ?? 0), 0);
@@ -98,8 +94,8 @@ export class CityItemFinder {
   }
   private _restartMapTimeoutTimer() {
     this._setHasMapTimedOut(false);
-    clearTimeout(this._mapTimeoutTimer);
-    this._mapTimeoutTimer = setTimeout(() => this._setHasMapTimedOut(true), maxMapWaitMs);
+    clearTimeout(this.#mapTimeoutTimer);
+    this.#mapTimeoutTimer = setTimeout(() => this._setHasMapTimedOut(true), maxMapWaitMs);
   }
   private _setHasMapTimedOut(hasTimedOut: boolean) {
     this.hasMapTimedOut = hasTimedOut;
@@ -108,16 +104,16 @@ export class CityItemFinder {
     this.areItemMarkersHidden = !this.areItemMarkersHidden;
   }
   dispose() {
-    clearTimeout(this._mapTimeoutTimer);
-    for (const stop of this._reactionDisposers) stop();
+    clearTimeout(this.#mapTimeoutTimer);
+    for (const stop of this.#reactionDisposers) stop();
   }
 
   fetchItemValues() {
-    unawaited(this._setItemsFromCatalogue(this._observableItemIdsOnMap.value), "city finder");
+    unawaited(this._setItemsFromCatalogue(this.#observableItemIdsOnMap.value), "city finder");
   }
   private async _setItemsFromCatalogue(ids: string[] | null) {
     const catalogue = ids?.length ? await the("ItemCatalogue").getItems() : new Map<string, Item>();
-    if (ids !== this._observableItemIdsOnMap.value) return;
+    if (ids !== this.#observableItemIdsOnMap.value) return;
     runInAction(() => {
       this.hasValueRequestFailed = catalogue instanceof ApiError;
       this.items = ids && !(catalogue instanceof ApiError) ? ids.flatMap((id) => catalogue.get(id) ?? []) : null;

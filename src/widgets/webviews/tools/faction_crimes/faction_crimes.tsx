@@ -23,16 +23,12 @@ const minNerveRetryIntervalMs = 5000;
 /** The natural nerve of the faction's members, which is shown in a column of the faction's crimes page. */
 class MembersNerveColumnState {
   naturalNerveByPlayerId: NaturalNerveByPlayerId | null = null;
-  private readonly _page: TabPage;
-  private _requestedAt = 0;
+  readonly #page: TabPage;
+  #requestedAt = 0;
 
   constructor(page: TabPage) {
-    this._page = page;
-    makeAutoObservable<MembersNerveColumnState, "_page" | "_requestedAt">(
-      this,
-      { naturalNerveByPlayerId: observableRef, _page: false, _requestedAt: false },
-      { autoBind: true },
-    );
+    this.#page = page;
+    makeAutoObservable(this, { naturalNerveByPlayerId: observableRef }, { autoBind: true });
   }
 
   /**
@@ -41,7 +37,7 @@ class MembersNerveColumnState {
    */
   get nerveDataSource(): NerveSiteId | null {
     const { naturalNerveBarSource, playerInOCv2 } = the("SettingsProvider");
-    const isOnCrimesPage = this._page.currentGamePage?.kind === "factionCrimes" && the("UserController").apiKey !== "";
+    const isOnCrimesPage = this.#page.currentGamePage?.kind === "factionCrimes" && the("UserController").apiKey !== "";
     if (!isOnCrimesPage || playerInOCv2 || naturalNerveBarSource === "off") return null;
     return hasNerveSourceAddress(naturalNerveBarSource) ? naturalNerveBarSource : null;
   }
@@ -57,7 +53,7 @@ class MembersNerveColumnState {
   async fetchMembersNerveOrShowError() {
     const { nerveDataSource: source, sourceAndApiKeyForComparison } = this;
     this._setMembersNerve(null);
-    this._requestedAt = clock.now();
+    this.#requestedAt = clock.now();
     if (!source) return;
     try {
       const nerves = await fetchFactionMembersNaturalNerve(source);
@@ -74,7 +70,7 @@ class MembersNerveColumnState {
     if (
       this.nerveDataSource &&
       !this.naturalNerveByPlayerId &&
-      clock.getMsSince(this._requestedAt) > minNerveRetryIntervalMs
+      clock.getMsSince(this.#requestedAt) > minNerveRetryIntervalMs
     )
       await this.fetchMembersNerveOrShowError();
   }

@@ -22,11 +22,11 @@ export class InPageItemPickerController {
   isPickerOn = false;
   isTurningPickerOnOrOff = false;
   readonly dispose: () => void;
-  private readonly _page: TabPage;
+  readonly #page: TabPage;
 
   constructor(page: TabPage) {
-    this._page = page;
-    makeAutoObservable<this, "_page">(this, { _page: false, dispose: false }, { autoBind: true });
+    this.#page = page;
+    makeAutoObservable(this, { dispose: false }, { autoBind: true });
     // Reads whether the web page still shows the buttons after a reload of the app.
     const pickerStateQuery = page.watchPageValueAsObservable({
       gamePages: ["items"],
@@ -46,7 +46,7 @@ export class InPageItemPickerController {
     this.isTurningPickerOnOrOff = true;
     // Loads the item catalogue early, as adding the first item needs it.
     if (on) unawaited(the("ItemCatalogue").getItems(), "item catalogue");
-    const pickerResult = await this._page.runScript(
+    const pickerResult = await this.#page.runScript(
       createScriptWithItemTools(turnQuickItemPickerOnOrOff, createPageScriptHelpers, on ? pickableItemFilter : null),
     );
     runInAction(() => {

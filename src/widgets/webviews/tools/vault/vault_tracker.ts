@@ -40,17 +40,13 @@ export type VaultSharesOrProblem =
 
 /** The state of the vault in one tab's web page. */
 export class VaultTracker {
-  private readonly _getCurrentRowTexts: () => readonly VaultTransactionTexts[] | null;
-  private readonly _stopReaction: () => void;
+  readonly #getCurrentRowTexts: () => readonly VaultTransactionTexts[] | null;
+  readonly #stopReaction: () => void;
 
   constructor(getCurrentRowTexts: () => readonly VaultTransactionTexts[] | null) {
-    this._getCurrentRowTexts = getCurrentRowTexts;
-    makeAutoObservable<VaultTracker, "_getCurrentRowTexts" | "_stopReaction">(
-      this,
-      { _getCurrentRowTexts: false, _stopReaction: false },
-      { autoBind: true },
-    );
-    this._stopReaction = reaction(
+    this.#getCurrentRowTexts = getCurrentRowTexts;
+    makeAutoObservable(this, {}, { autoBind: true });
+    this.#stopReaction = reaction(
       () => this.sharesOrProblem,
       (state) => {
         const { newestTransaction, _transactions: transactions } = this;
@@ -63,12 +59,12 @@ export class VaultTracker {
   }
 
   dispose() {
-    this._stopReaction();
+    this.#stopReaction();
   }
 
   /** Whether the page lists transactions of a vault. */
   get hasTransactions(): boolean {
-    return this._getCurrentRowTexts() !== null;
+    return this.#getCurrentRowTexts() !== null;
   }
   /** The newest transaction, which contains the vault's current balance. */
   get newestTransaction(): VaultTransaction | null {
@@ -89,7 +85,7 @@ export class VaultTracker {
 
   private get _transactions(): readonly VaultTransaction[] | null {
     const { playerId } = the("UserController");
-    const parsedRows = (this._getCurrentRowTexts() ?? []).map((row) => parseTransaction(row, playerId));
+    const parsedRows = (this.#getCurrentRowTexts() ?? []).map((row) => parseTransaction(row, playerId));
     return parsedRows.some((one) => one === null) ? null : (parsedRows as VaultTransaction[]);
   }
 }
