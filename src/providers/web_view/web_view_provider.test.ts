@@ -13,6 +13,7 @@ import type { ToastRequest } from "../../utils/toasts.ts";
 import { PeriodicExecutionController } from "../periodic_execution_controller.ts";
 import { SettingsProvider } from "../settings_provider.ts";
 import type { AppTheme } from "../theme_provider.ts";
+import { showChatsScript } from "./chat_scripts.ts";
 import { WebViewProvider } from "./web_view_provider.ts";
 
 const hourMs = 3_600_000;
@@ -645,7 +646,7 @@ test("shows chats again after full screen, except those that the user hides", as
   the("SettingsProvider").changeChatRemoveEnabled(false);
   browser.removeAllChatsFullScreen();
   browser.showAllChatsFullScreen();
-  expect(getPage(1).runScript).toHaveBeenLastCalledWith(expect.stringContaining("removeProperty"));
+  expect(getPage(1).runScript).toHaveBeenLastCalledWith(showChatsScript);
 });
 
 test("changes between window and full screen with the browser icon only if the user wants that", async () => {
