@@ -226,6 +226,12 @@ test("follows a phone to the computer's new address after a tap on an alert, and
   onUrlUsed.get(newUrl!)!("moved-phone");
   // The phone hasn't allowed notifications at the new address yet, and still needs those for the former one.
   expect([...(await showAlertAndGetPushes("Life", 2)).keys()].sort()).toEqual(["phone", "same-model"]);
+  const mentionsNewAddress = ({ notification }: { notification: { body: string } }) =>
+    /new address/.test(notification.body);
+  expect(receivedPushes.filter(mentionsNewAddress).map(({ notification }) => notification.title)).toEqual([
+    "Nerve",
+    "Nerve",
+  ]);
   host.browserOfConnectedClient.origin = newOrigin;
   await subscribe("moved-phone");
   expect([...(await showAlertAndGetPushes("Drugs", 2)).keys()].sort()).toEqual(["moved-phone", "same-model"]);

@@ -42,6 +42,8 @@ interface Subscriber extends BrowserSubscription {
   isGone?: boolean;
   /** Origin at which the browser has opened the app. */
   origin?: string;
+  /** The computer's new address of which the user has been told. */
+  announcedHost?: string;
   /** All ids of this browser. It gets a new one when it moves to another address of this computer. */
   browserIds?: string[];
   /** Hash of the key with which the browser's service worker signs its requests. */
@@ -222,36 +224,42 @@ export class WebPushSender implements WebPush {
   }
 
   /**
-   * Remembers that a browser is signed in under another id at this computer's new address. Once it subscribes there, it
-   * gets no more pushes for the former address.
+   * Leads a phone to this computer's new address, if the phone knows only a former one: a tap on the notification opens
+   * the app there. Once the phone has subscribed there, it gets no more pushes for the former address. The text only
+   * mentions the first of them, as a laptop may be away for the whole day.
    */
-  private _storeNewIdOfBrowser(id: string, newId: string) {
-    return this._subscribers.updateValues((all) => {
-      const subscriber = all.get(id);
-      if (!subscriber) return;
-      const { browserIds = [id] } = subscriber;
-      all.set(id, { ...subscriber, browserIds: [...new Set([...browserIds, newId])] });
-    });
+  private _leadToNewAddress(id: string, { origin, announcedHost }: Subscriber, notification: WebNotification) {
+    const updateSubscriber = (getChanges: (subscriber: Subscriber) => Partial<Subscriber>) => {
+      const subscriberStored = this._subscribers.updateValues((all) => {
+        const subscriber = all.get(id);
+        if (subscriber) all.set(id, { ...subscriber, ...getChanges(subscriber) });
+      });
+      unawaited(subscriberStored, "push subscriptions");
+    };
+    const newAppUrl =
+      origin &&
+      this._hostContext.createSignInUrlIfMoved(origin, (newId) =>
+        updateSubscriber(({ browserIds = [id] }) => ({ browserIds: [...new Set([...browserIds, newId])] })),
+      );
+    if (!newAppUrl) return;
+    notification.data.newAppUrl = newAppUrl;
+    const { host } = new URL(newAppUrl);
+    if (host === announcedHost) return;
+    notification.body += "\n\nYour computer has a new address. Tap to open the app there.";
+    updateSubscriber(() => ({ announcedHost: host }));
   }
 
   /**
    * Sends one push. Returns the outcome, or a number: the minimum pause in ms before another attempt. Undefined: the
    * notification is too old.
    */
-  private async _sendPush(id: string, { endpoint, keys, origin }: Subscriber, one: ShownNotification) {
+  private async _sendPush(id: string, subscriber: Subscriber, one: ShownNotification) {
+    const { endpoint, keys } = subscriber;
     const timeToLiveSeconds = Math.ceil((one.shownAt + maxNotificationAgeMs - clock.now()) / 1000);
     if (timeToLiveSeconds <= 0) return undefined;
     keepOutOfLogs(endpoint);
     const notification = toPushNotificationForBrowser(one);
-    const newAppUrl =
-      origin &&
-      this._hostContext.createSignInUrlIfMoved(origin, (newId) =>
-        unawaited(this._storeNewIdOfBrowser(id, newId), "push subscriptions"),
-      );
-    if (newAppUrl) {
-      notification.data.newAppUrl = newAppUrl;
-      notification.body += "\n\nYour computer has a new address. Tap to open the app there.";
-    }
+    this._leadToNewAddress(id, subscriber, notification);
     const request = await buildPushPayload(
       {
         data: JSON.stringify({ ...notification, takenBack: [...this._removedTagsToSendWithPushes] }),
