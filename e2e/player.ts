@@ -34,11 +34,13 @@ interface PlayerOptions {
 
 /**
  * Returns an object that is kept up to date from the live view's messages: the text in the web page's focused field,
- * and from which picture on the newest document can be seen.
+ * whether it shows and focuses any, and from which picture on the newest document can be seen.
  */
 export function trackLiveViewState(page: Page) {
   const state = {
     focusedWebFieldText: "",
+    hasVisibleField: false,
+    hasFocusedField: false,
     lastDrawnPicture: 0,
     firstPictureOfDocument: Number.POSITIVE_INFINITY,
     documentReceivedAt: 0,
@@ -56,6 +58,8 @@ export function trackLiveViewState(page: Page) {
     webSocket.on("framereceived", ({ payload }) => {
       const message = typeof payload === "string" ? JSON.parse(payload) : {};
       if (message.is === "focus") state.focusedWebFieldText = message.field?.value ?? "";
+      if (message.is === "focus") state.hasFocusedField = message.field !== null;
+      if (message.is === "fields") state.hasVisibleField = message.fields.length > 0;
       if (message.is === "missed") state.onPressMissed();
       // The web page has moved on, and no picture shows the new document yet.
       if (message.is === "listGone") state.firstPictureOfDocument = Number.POSITIVE_INFINITY;
@@ -251,7 +255,18 @@ export class Player {
 
   /** Taps a field of the web page, types as soon as it has the focus, and waits until the text has arrived. */
   async typeIntoWebField(selector: string, text: string) {
+    const waitForFieldState = async (name: "hasVisibleField" | "hasFocusedField") => {
+      const start = performance.now();
+      while (!this._liveViewState[name]) {
+        if (performance.now() - start > maxWaitMs) throw new Error(`The page's field is missing: ${name}`);
+        await this.page.waitForTimeout(20);
+      }
+    };
+    // The page may draw the field late.
+    await waitForFieldState("hasVisibleField");
     await this.tapWebPageElement(selector);
+    // The app's own field has the focus sooner, even if the host has rejected the press. The text would then be lost.
+    await waitForFieldState("hasFocusedField");
     await this.page.locator(".k-web:visible .k-picture :focus").waitFor({ state: "attached" });
     await this.page.keyboard.type(text);
     const start = performance.now();
