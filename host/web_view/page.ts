@@ -63,7 +63,10 @@ const firstPaintTimeoutMs = 500;
 /** Maximum number of addresses in `replacedUrls`, as a page could replace its address endlessly. */
 const maxReplacedUrls = 20;
 
-/** The page's last navigation to another document. The next one replaces this object. */
+/**
+ * The page's last navigation that loads a document, also a reload. The next one replaces this object. Leaves out
+ * addresses such as "data:".
+ */
 interface PageNavigation {
   /** Whether the web page itself has requested it, not the app. The client decides on those. */
   isByWebPage: boolean;
@@ -71,8 +74,8 @@ interface PageNavigation {
   /** URL before any redirects. */
   requestedUrl: string;
   /**
-   * - "waiting": for the old document, the client's decision and the server. The engine answers no requests about the
-   *   page meanwhile, so the decision must not need any.
+   * - "waiting": until the new document replaces the old one. The client may have to allow the navigation first. The
+   *   engine answers no requests about the page meanwhile, so the client's decision must not need any.
    * - "loading": the new document has replaced the old one.
    * - "ended": also without a new document, e.g. for a download.
    */
@@ -126,8 +129,8 @@ export class Page {
   /** Whether the engine has frozen the timers and requests of the page. */
   isFrozen = false;
   /**
-   * Whether the page is loading and hasn't exceeded the time limit. It isn't frozen meanwhile, as the user would come
-   * back to a half-loaded page.
+   * Whether the page is loading and hasn't exceeded the time limit. Freezing waits for that, as the user would otherwise
+   * come back to a half-loaded page.
    */
   shouldDelayFreezing = false;
   readonly userActions: UserActions;
@@ -163,8 +166,8 @@ export class Page {
   /** The document in which the user last pressed a finger or mouse button. */
   private _lastPressedWorld: JavaScriptWorld | undefined;
   private _maxFreezingDelayTimer: NodeJS.Timeout | undefined;
-  /** Makes address reports wait for each other, so that the client gets them in order. */
-  private _addressReportQueue: Promise<unknown> = Promise.resolve();
+  /** Runs whatever needs the engine's history one after the other, so that the client gets addresses in order. */
+  private _historyTaskQueue: Promise<unknown> = Promise.resolve();
 
   constructor(
     context: HostContext,
@@ -210,6 +213,7 @@ export class Page {
     session.post("WebAuthn.enable", { enableUI: false });
   }
 
+  /** Sends an event to the client. `events` has those for other parts of the host. */
   emit(pageEvent: PageEvent) {
     if (!this.viewId) return;
     const event = { viewId: this.viewId, ...pageEvent } as WebViewEvent;
@@ -529,7 +533,7 @@ export class Page {
       if (hasNewDocument) this.emit({ is: "loadStop", url: this.url });
       this._endPendingHistoryStep();
       this._setShouldDelayFreezing(false);
-      this._addressReportQueue = this._addressReportQueue.then(() => this.scrollPositions.onLoadStop());
+      this._historyTaskQueue = this._historyTaskQueue.then(() => this.scrollPositions.onLoadStop());
       const { documentNumber } = this;
       // Treats the document as drawn if it hasn't reported that, such as an error page of the engine.
       setTimeout(() => {
@@ -539,7 +543,7 @@ export class Page {
     });
   }
 
-  /** Ends a step in the history that has led to the same document or to none. */
+  /** Ends a pending step in the history that has brought no new document. */
   private _endPendingHistoryStep() {
     if (this._pendingAppNavigation?.isHistoryStep) this._setPendingAppNavigation(undefined);
   }
@@ -571,6 +575,7 @@ export class Page {
     const requestedUrl = this.navigation.state === "waiting" ? this.navigation.requestedUrl : url;
     if (this.navigation.state === "waiting") this.navigation.state = "loading";
     this.isFrozen = false;
+    // The client learns this together with the new document.
     this._pendingAppNavigation = undefined;
     this.documentNumber = ++lastDocumentNumber;
     this.documentFirstPaintedAt = undefined;
@@ -579,9 +584,7 @@ export class Page {
     // Removes the blank first document from the history, as the user shouldn't go back to it.
     if (this.isStillBlank && !url.startsWith("about:")) {
       this.isStillBlank = false;
-      this._addressReportQueue = this._addressReportQueue.then(() =>
-        this.sendWithRetries("Page.resetNavigationHistory"),
-      );
+      this._historyTaskQueue = this._historyTaskQueue.then(() => this.sendWithRetries("Page.resetNavigationHistory"));
     }
     this.scrollPositions.onNewDocument(this.navigation.type === "historyStep");
     this.events.emit("newDocument", undefined);
@@ -611,12 +614,12 @@ export class Page {
 
   /** Returns to the former scroll position as soon as the document's history entry is known. */
   restoreScroll() {
-    this._addressReportQueue = this._addressReportQueue.then(() => this.scrollPositions.restore());
+    this._historyTaskQueue = this._historyTaskQueue.then(() => this.scrollPositions.restore());
   }
 
   private _emitAddressAndHistory() {
     const { url } = this;
-    this._addressReportQueue = this._addressReportQueue
+    this._historyTaskQueue = this._historyTaskQueue
       .then(() => this.sendWithRetries("Page.getNavigationHistory"))
       .then((history) => {
         const { currentIndex, entries } = history;

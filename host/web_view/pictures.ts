@@ -19,7 +19,7 @@ const maxEarlyInputWaitMs = 5000;
 
 type InputRequest = UserInputRequest | Extract<LiveViewRequest, { is: "hold" }>;
 
-/** The page whose pictures the user sees, and the way of the user's input to it. */
+/** The page whose pictures the user sees, and what passes the user's input to it. */
 interface LivePage {
   shownView: ShownView;
   page: Page;
@@ -85,7 +85,10 @@ export function serveLiveView(engine: Engine, socket: WebSocket, clientId: strin
  *
  * - **A picture gets out:** `PictureStream` sends what the engine draws of the topmost view's page.
  * - **A tap gets in:** `PressQueue` holds it until `PressCheck` has found the element that the user saw, and then passes
- *   it to `PageInput`, which sends it to the engine. All other input goes to `PageInput` behind the taps before it.
+ *   it to `PageInput`, which sends it to the engine. Keys and text wait for the taps before them, the wheel doesn't.
+ * - **A tap while the page is reloading** goes to the old document until the new one replaces it. After that, a tap on
+ *   the old picture only counts if it repeats the last tap and an equal button lies there again.
+ * - **A tap while the app leads the page to another address** is dropped, and the client says so.
  */
 class PictureConnection {
   private readonly _engine: Engine;
@@ -109,7 +112,7 @@ class PictureConnection {
     this._engine = engine;
     this._socket = socket;
     this._pictureStream = new PictureStream(socket, this._sendEvent, (pageScale) => {
-      // The page itself reports sooner how the user zooms.
+      // While fingers are down, the page reports its zoom sooner than its pictures do.
       const inputHandler = this._livePage?.inputHandler;
       if (inputHandler && !inputHandler.hasFingerDown) inputHandler.pageScale = pageScale;
     });
@@ -226,15 +229,18 @@ class PictureConnection {
     const shownView = this._shownViewsTopmostLast.at(-1);
     const view = shownView && engine.views.get(shownView.id);
     const page = view?.page;
-    const previousPage = this._livePage;
-    if (previousPage && (previousPage.page !== page || previousPage.shownView !== shownView || page?.isClosed)) {
+    const previousLivePage = this._livePage;
+    if (
+      previousLivePage &&
+      (previousLivePage.page !== page || previousLivePage.shownView !== shownView || page?.isClosed)
+    ) {
       this._livePage = undefined;
       this._pictureStream.stop();
-      previousPage.messages.stop();
+      previousLivePage.messages.stop();
     }
     if (shownView) engine.setHasMouse(shownView.hasMouse);
     if (!shownView || !view || !page || page.isClosed) {
-      if (!shownView && previousPage) await engine.showView(undefined);
+      if (!shownView && previousLivePage) await engine.showView(undefined);
       return;
     }
     if (!this._livePage) {
@@ -242,22 +248,32 @@ class PictureConnection {
       await engine.showView(view);
       // Stops if this run took too long and a newer one has replaced it.
       if (switchNumber !== this._viewSwitchCount) return;
-      this._livePage = this._createLivePage(page, shownView, previousPage?.page === page ? previousPage : undefined);
+      this._livePage = this._createLivePage(
+        page,
+        shownView,
+        previousLivePage?.page === page ? previousLivePage : undefined,
+      );
       this._pictureStream.start(page, shownView);
     }
     if (page.isInFront) for (const { request } of this._takeEarlyInput()) this.handleClientRequest(request);
   }
 
-  /** `previousPage`: the same page with another size. Its input goes on, as the user may have a finger down. */
-  private _createLivePage(page: Page, shownView: ShownView, previousPage: LivePage | undefined): LivePage {
+  /** `previousLivePage`: the same page with another size. Its input goes on, as the user may have a finger down. */
+  private _createLivePage(page: Page, shownView: ShownView, previousLivePage: LivePage | undefined): LivePage {
     const { clientViewNumber } = shownView;
-    const inputHandler = previousPage?.inputHandler ?? new PageInput(page, this._engine);
+    const inputHandler = previousLivePage?.inputHandler ?? new PageInput(page, this._engine);
     const pressQueue =
-      previousPage?.pressQueue ??
+      previousLivePage?.pressQueue ??
       new PressQueue(
         (request) => inputHandler.sendRequest(request),
         (x, y, seen, sentAt) => this._pressCheck.findPressedElementShift(page, x, y, seen, sentAt),
-        (isScrolling) => this._sendEvent({ is: "missed", view: clientViewNumber, isScrolling }),
+        // The client may show the same page under another number by then.
+        (isScrolling) =>
+          this._sendEvent({
+            is: "missed",
+            view: this._livePage?.shownView.clientViewNumber ?? clientViewNumber,
+            isScrolling,
+          }),
       );
     const messages = new ShownPageMessages({
       page,
