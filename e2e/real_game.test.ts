@@ -126,5 +126,5 @@ test("shows only what is true in all sections if nothing but the game is configu
   await control("fault", { on: "api/", times: 1000, answer: "error", code: 2 });
   await openSection("Travel");
   await page.getByText("The game no longer accepts your API key").waitFor();
-  expect(await page.getByRole("textbox", { name: "API key" }).isVisible()).toBe(true);
+  await page.getByRole("textbox", { name: "API key" }).waitFor();
 });
