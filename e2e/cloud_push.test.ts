@@ -45,8 +45,9 @@ test.skipIf(!fullChromiumPath)(
     const readHostFile = (name: string) => readFile(join(app.dataFolder, "host", name), "utf8").catch(() => "");
     await expect.poll(() => readHostFile("push_tokens.json")).toContain(registrationToken);
 
+    // The app itself would take the alert back, so it must not open.
     const otherPage = await app.context.newPage();
-    await otherPage.goto(`${app.url}trust`);
+    await otherPage.goto(`${app.url}images/icon-192.png`);
     await app.page.close();
     const devToolsSession = await app.context.newCDPSession(otherPage);
     const workerRegistrationId = new Promise<string>((done) => {

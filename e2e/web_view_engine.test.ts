@@ -103,6 +103,7 @@ beforeAll(async () => {
 });
 beforeEach(() => {
   viewEvents = [];
+  site.requests.length = 0;
 });
 afterAll(async () => {
   await platform.end();
