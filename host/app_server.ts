@@ -379,7 +379,12 @@ export class AppServer {
     if (path === "/link") {
       const { remoteAddress, localAddress } = request.socket;
       const isOnHostComputer = remoteAddress === localAddress;
-      const browser = { id: hashTokenToBrowserId(token), isOnHostComputer, origin: request.headers.origin };
+      const browser = {
+        id: hashTokenToBrowserId(token),
+        isOnHostComputer,
+        origin: request.headers.origin,
+        deviceAddress: remoteAddress,
+      };
       return (socket) => this._options.onClientSocket(socket, browser);
     }
     if (path === "/widgets") return (socket) => this._options.onWidgetSocket(socket);

@@ -8,6 +8,8 @@ export interface SignedInBrowser {
   isOnHostComputer: boolean;
   /** Origin at which the browser has opened the app. Missing where it doesn't matter. */
   origin?: string;
+  /** Address of the browser's device in the network. Missing where it doesn't matter. */
+  deviceAddress?: string;
 }
 
 /**

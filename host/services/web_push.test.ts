@@ -243,6 +243,24 @@ test("follows a phone to the computer's new address after a tap on an alert, and
   expect([...(await showAlertAndGetPushes("Chain", 2)).keys()].sort()).toEqual(["phone", "same-model"]);
 });
 
+test("sends each alert once to a phone that opens the app at another address of the computer", async () => {
+  const openAt = async (id: string, origin: string, deviceAddress: string) => {
+    Object.assign(host.browserOfConnectedClient, { origin, deviceAddress });
+    await subscribe(id);
+  };
+  await openAt("phone", "https://192.168.1.5", "192.168.1.20");
+  await openAt("second-browser", "https://192.168.1.5", "192.168.1.20");
+  await openAt("tablet", "https://192.168.1.5", "192.168.1.21");
+  await showAlert("Energy");
+  await vi.waitFor(() =>
+    expect(getPushedTitles()).toEqual(["phone: Energy", "second-browser: Energy", "tablet: Energy"]),
+  );
+  receivedPushes.length = 0;
+  await openAt("moved-phone", "https://192.168.1.6", "192.168.1.20");
+  await showAlert("Nerve");
+  await vi.waitFor(() => expect(getPushedTitles()).toEqual(["moved-phone: Nerve", "tablet: Nerve"]));
+});
+
 test("reports a push service that refuses a push, and follows no redirects", async () => {
   await subscribe("phone");
   pushResponses.push([307, { location: `${server.url}/tablet` }]);

@@ -42,6 +42,8 @@ interface Subscriber extends BrowserSubscription {
   isGone?: boolean;
   /** Origin at which the browser has opened the app. */
   origin?: string;
+  /** Address of the browser's device in the network. */
+  deviceAddress?: string;
   /** The computer's new address of which the user has been told. */
   announcedHost?: string;
   /** All ids of this browser. It gets a new one when it moves to another address of this computer. */
@@ -94,14 +96,17 @@ export class WebPushSender implements WebPush {
   async subscribe({ endpoint, keys }: BrowserSubscription, workerAuthKey?: string) {
     const browser = this._hostContext.getBrowserOfConnectedClient();
     if (!browser || !isHttpsUrl(endpoint)) throw new PlatformError("refused", "This is no push service");
-    const { id, isOnHostComputer, origin } = browser;
+    const { id, isOnHostComputer, origin, deviceAddress } = browser;
     const { p256dh, auth } = keys;
     const key = workerAuthKey && hashText(workerAuthKey);
     return this._subscribers.updateValues((all) => {
       const isRefused = [...all.values()].some((one) => one.endpoint === endpoint && one.isRefused);
       const browserIds = new Set([id]);
       for (const [other, one] of all) {
-        const isSameBrowser = one.browserIds?.includes(id);
+        // A phone has another subscription for each address at which it has opened the app.
+        const isSameBrowser =
+          one.browserIds?.includes(id) ||
+          (deviceAddress !== undefined && one.deviceAddress === deviceAddress && one.origin !== origin);
         if (isSameBrowser) for (const formerId of one.browserIds ?? []) browserIds.add(formerId);
         // Also removes former subscriptions of the same browser. Of several browsers on the host's computer, only one
         // is kept, so that notifications don't appear twice there.
@@ -114,6 +119,7 @@ export class WebPushSender implements WebPush {
         isHere: isOnHostComputer,
         isRefused,
         origin,
+        deviceAddress,
         browserIds: [...browserIds],
         key,
       });
