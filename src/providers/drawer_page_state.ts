@@ -170,7 +170,6 @@ export class DrawerPageState {
 
   closeMenusAndDialogs() {
     this.closeMenus();
-    find("NotificationTray")?.closeTray();
     the("Navigation").closeDialogs();
   }
 

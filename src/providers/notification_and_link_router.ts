@@ -7,7 +7,6 @@ import { platform } from "../platform/platform.ts";
 import { getGameUrl, openLink } from "../services/open_link.ts";
 import { prefs } from "../services/prefs.ts";
 import { isAbroadOrFlyingThere } from "../services/travel/flights.ts";
-import { getLayoutPartSelector } from "../utils/layout_parts.ts";
 import { showToast } from "../utils/toasts.ts";
 import { unawaited } from "../utils/unawaited.ts";
 import { findUnsubmittedFields } from "../utils/unsubmitted_fields.ts";
@@ -39,12 +38,9 @@ interface AppShell {
 export const wouldLoseTypedText = (closesPages: boolean) =>
   globalThis.document !== undefined &&
   findUnsubmittedFields().some((field) => {
-    const notificationSelector = getLayoutPartSelector("notifications");
-    const container = field.closest(`#app-side, #browser-side, [data-page], ${notificationSelector}`);
-    // A field without a container is in a dialog.
-    if (!container || container.matches(notificationSelector)) return true;
-    // Drawer sections and web pages stay as they are.
-    return closesPages && container.matches("[data-page]");
+    const container = field.closest("#app-side, #browser-side, [data-page]");
+    // A field without a container is in a dialog. Drawer sections and web pages stay as they are.
+    return !container || (closesPages && container.matches("[data-page]"));
   });
 
 /**

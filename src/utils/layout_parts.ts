@@ -13,7 +13,6 @@ type LayoutPartName =
   /** The browser's title, which is a button in its title bar. */
   | "browserTitle"
   | "sheet"
-  | "notifications"
   /** Buttons that no toast may cover. */
   | "uncoveredButtons"
   | "bottomNotice";

@@ -24,8 +24,6 @@ export class NotificationTray {
   /** Notifications in the tray, newest first. */
   notifications: readonly ShownNotification[] = [];
   isTrayOpen = false;
-  /** Whether the tray lies above whatever is open. Otherwise, it stands beside the drawer section on wide windows. */
-  isTrayAboveDialogs = false;
   /** The notification to which the user is typing a reply. `notificationTag` is its tag. */
   notificationBeingAnswered: { notificationTag: string; action: NotificationAction } | null = null;
   private _seenNotificationKeys: readonly string[] = [];
@@ -93,8 +91,7 @@ export class NotificationTray {
     );
   }
 
-  openTray(isAboveDialogs = false) {
-    if (!this.isTrayOpen) this.isTrayAboveDialogs = isAboveDialogs;
+  openTray() {
     find("DrawerPageState")?.closeMenus();
     this.isTrayOpen = true;
     this._markAllSeen();
@@ -124,7 +121,7 @@ export class NotificationTray {
     runInAction(() => {
       this.notificationBeingAnswered = { notificationTag: getNotificationTag(notification), action };
     });
-    this.openTray(true);
+    this.openTray();
     return true;
   }
 

@@ -13,7 +13,7 @@ interface Props {
   height?: string;
   /** Places the sheet above the page's filter bar. The list above the sheet can still be used. */
   isAboveFilterBar?: boolean;
-  /** Whether the sheet lies above open dialogs, pages and the browser, not beside the page. */
+  /** Whether the sheet lies above open dialogs, pages and the browser, also on wide windows. */
   isAboveDialogs?: boolean;
   accessibleName: string;
   children: ReactNode;
@@ -67,9 +67,10 @@ const updateToastPositions = () => void document.dispatchEvent(new Event("transi
  */
 export const Sheet = observer(
   ({ open, onClose, height, isAboveFilterBar = false, isAboveDialogs = false, accessibleName, children }: Props) => {
-    const isWide = useMediaQuery(sideSheetMediaQuery) && !isAboveDialogs;
-    // Whether the sheet stands beside the list. In split screen, the app's half is too narrow for both.
-    const isBesidePage = isWide && !(isAboveFilterBar && find("WebViewProvider")?.webViewSplitActive);
+    const isWide = useMediaQuery(sideSheetMediaQuery);
+    // In split screen, the app's half is too narrow for the sheet and its list.
+    const isAtRight = isWide && !(isAboveFilterBar && find("WebViewProvider")?.webViewSplitActive);
+    const isBesidePage = isAtRight && !isAboveDialogs;
     const isInsidePage = isBesidePage || isAboveFilterBar;
     useCloseForAlerts(open && !isInsidePage, onClose);
     // After the closing animation only the content is removed. The sheet itself stays mounted.
@@ -79,7 +80,7 @@ export const Sheet = observer(
      * outside of the page.
      */
     const [container, setContainer] = useState<HTMLElement | null>(null);
-    const paperStyle = isBesidePage ? sideSheetStyle : isAboveFilterBar ? aboveFilterBarSheetStyle : bottomSheetStyle;
+    const paperStyle = isAtRight ? sideSheetStyle : isAboveFilterBar ? aboveFilterBarSheetStyle : bottomSheetStyle;
     return (
       <div
         ref={setContainer}
@@ -88,7 +89,7 @@ export const Sheet = observer(
         data-stands={(isBesidePage && open) || undefined}
       >
         <SwipeableDrawer
-          anchor={isBesidePage ? "right" : "bottom"}
+          anchor={isAtRight ? "right" : "bottom"}
           hideBackdrop={isInsidePage}
           disableScrollLock
           disableEnforceFocus={isInsidePage}
@@ -112,12 +113,12 @@ export const Sheet = observer(
             },
             paper: {
               "aria-label": accessibleName,
-              ...(open && !isBesidePage && getLayoutPartAttribute("uncoveredButtons")),
+              ...(open && !isAtRight && getLayoutPartAttribute("uncoveredButtons")),
               sx: { height, bgcolor: "role.second", border: 1, borderColor: "divider", ...paperStyle },
             },
           }}
         >
-          {!isBesidePage && <i className="k-grip" aria-hidden="true" />}
+          {!isAtRight && <i className="k-grip" aria-hidden="true" />}
           {(open || !isFullyClosed) && children}
         </SwipeableDrawer>
       </div>

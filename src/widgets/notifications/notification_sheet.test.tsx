@@ -1,5 +1,5 @@
 import { act, cleanup, render, screen } from "@testing-library/react";
-import { onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
 import { createTestApp } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
@@ -11,6 +11,7 @@ async function startAppAndTray() {
   const app = await createTestApp();
   onTestFinished(async () => {
     cleanup();
+    vi.restoreAllMocks();
     await app.end();
   });
   const tray = the("NotificationTray");
@@ -27,4 +28,12 @@ test("adds the date to a notification's time once the day is over", async () => 
   await screen.findByText("20:29 LT");
   act(() => clock.step(4 * 3_600_000));
   await screen.findByText("20:29 LT, 31 Dec");
+});
+
+test("lies above the page on wide windows, too, where the browser or a dialog would cover it", async () => {
+  const { tray } = await startAppAndTray();
+  vi.spyOn(window, "matchMedia").mockReturnValue(window.matchMedia("all"));
+  const { container } = render(<NotificationSheet />);
+  act(() => tray.openTray());
+  expect(container.contains(await screen.findByText("No notifications are waiting for you"))).toBe(false);
 });

@@ -9,7 +9,6 @@ import { createFormatterForGivenTime } from "../../providers/create_formatter_fo
 import { formatLateness } from "../../services/late_notifications.ts";
 import { getTimeParts } from "../../services/time_formatter.ts";
 import { clock } from "../../utils/clock.ts";
-import { getLayoutPartAttribute } from "../../utils/layout_parts.ts";
 import { toCssColor } from "../../utils/stored_color.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ColoredLabel } from "../common/badge.tsx";
@@ -27,19 +26,14 @@ import "./notifications.css";
 /** The app's list of received notifications. */
 export const NotificationSheet = observer(() => {
   const tray = the("NotificationTray");
-  const { notifications, isTrayOpen, isTrayAboveDialogs } = tray;
+  const { notifications, isTrayOpen } = tray;
   // Closes toasts, which would cover the notifications and mostly repeat them. Toasts without a time limit stay, for
   // example about a message that couldn't be sent.
   useEffect(() => {
     if (isTrayOpen) closeToastsWithTimeLimit();
   }, [isTrayOpen]);
   return (
-    <Sheet
-      isAboveDialogs={isTrayAboveDialogs}
-      open={isTrayOpen}
-      onClose={tray.closeTray}
-      accessibleName="Notifications"
-    >
+    <Sheet isAboveDialogs open={isTrayOpen} onClose={tray.closeTray} accessibleName="Notifications">
       <div className="k-line" style={{ padding: "0 12px", minHeight: 48 }}>
         <h2 className="k-grow" style={{ fontSize: "1rem" }}>
           Notifications
@@ -51,7 +45,7 @@ export const NotificationSheet = observer(() => {
       {notifications.length === 0 ? (
         <EmptyMessage icon={mdiBellOffOutline} text="No notifications are waiting for you" />
       ) : (
-        <ul className="k-tray" {...getLayoutPartAttribute("notifications")}>
+        <ul className="k-tray">
           {notifications.map((one) => (
             <NotificationItem key={`${one.purpose} ${one.id}`} notification={one} />
           ))}
