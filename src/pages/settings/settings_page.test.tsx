@@ -157,33 +157,25 @@ test("loads a stored key automatically without updating the cloud", async () => 
   await waitFor(async () => expect(await prefs.getLastAppUse()).toBeGreaterThan(0));
 });
 
-test.each([
-  ["signs the player out when the game rejects the stored key", '{"error":{"code":2,"error":"Incorrect key"}}', false],
-  ["keeps the stored key after any other error, and recovers", "<p>Bad gateway", true],
-])("%s", async (_, profileReply, isPlayerKnown) => {
+test("keeps the stored key after an error that says nothing about the key, and recovers", async () => {
   signInPlayer();
-  createResponse = async () => profileReply;
+  createResponse = async () => "<p>Bad gateway";
   const keyField = await openPage();
   // Hides a stored key.
   expect([keyField.type, keyField.value]).toEqual(["password", apiKey]);
   // Doesn't mark a stored key as unsaved input, which would prevent an automatic reload.
   expect(keyField.dataset.unsent).toBe("false");
   expect(screen.getByText("ERROR LOADING USER")).toBeTruthy();
-  expect(screen.queryByText("NO USER LOADED") === null).toBe(isPlayerKnown);
-  expect(userController.isApiKeyValid).toBe(isPlayerKnown);
+  expect(screen.queryByText("NO USER LOADED")).toBeNull();
+  expect(userController.isApiKeyValid).toBe(true);
   createResponse = async () => profileJson;
   clock.step(20_000);
   taskTicker.runDueTasks();
-  if (isPlayerKnown) await screen.findByText("Otter [7]");
-  else {
-    expect(requestedApiKeys).toHaveLength(1);
-    fireEvent.change(keyField, { target: { value: "N" } });
-    expect(keyField.type).toBe("text");
-  }
+  await screen.findByText("Otter [7]");
   clock.reset();
 });
 
-test("reports a rejected key when the player returns to the settings", async () => {
+test("asks for a new key in an empty field if the game rejects the stored one", async () => {
   signInPlayer();
   render(<SettingsPage />);
   await screen.findByText("Otter [7]");
@@ -191,7 +183,12 @@ test("reports a rejected key when the player returns to the settings", async () 
   createResponse = async () => '{"error":{"code":2,"error":"Incorrect key"}}';
   clock.step(3_600_000);
   act(() => the("Navigation").closePage());
-  await screen.findByText("NO USER LOADED");
+  await screen.findByText(/no longer accepts your API key/);
+  const keyField = screen.getByLabelText("API key") as HTMLInputElement;
+  expect([keyField.type, keyField.value]).toEqual(["text", ""]);
+  clock.step(20_000);
+  taskTicker.runDueTasks();
+  expect(requestedApiKeys).toHaveLength(2);
   clock.reset();
 });
 

@@ -1,4 +1,4 @@
-import { makeAutoObservable, observableRef, runInAction } from "mobx";
+import { makeAutoObservable, observableRef, reaction, runInAction } from "mobx";
 import { find, the } from "../../config/registry.ts";
 import type { OwnProfileBasic } from "../../models/profile/own_profile_basic.ts";
 import { logErrorToCrashlytics } from "../../platform/crash_reports.ts";
@@ -45,6 +45,11 @@ export class SettingsPageState {
 
   constructor() {
     makeAutoObservable(this, { profile: observableRef }, { autoBind: true });
+    reaction(
+      () => the("UserController").isApiKeyRejected,
+      // Empties the form, as a new key would otherwise be pasted behind the rejected one.
+      (isRejected) => isRejected && this.keyInTextField === this.lastStoredApiKey && this._resetForm(),
+    );
     unawaited(this._showAndCheckStoredPlayer(), "settings page");
   }
 
@@ -150,6 +155,12 @@ export class SettingsPageState {
   }
 
   async removeApiKey() {
+    this._resetForm();
+    await the("UserController").removeUserAndSignOutOfServers();
+  }
+
+  /** Returns to an empty form, and ignores the responses to pending requests. */
+  private _resetForm() {
     this.#latestRequestNumber++;
     this.isUserRequestedLoadRunning = false;
     this.keyInTextField = "";
@@ -158,7 +169,6 @@ export class SettingsPageState {
     this.profile = null;
     this.loadError = null;
     this.arePlayerDetailsOpen = false;
-    await the("UserController").removeUserAndSignOutOfServers();
   }
 
   /**
