@@ -1,15 +1,16 @@
 import { mdiChartLine } from "@mdi/js";
 import Button from "@mui/material/Button";
-import { getGameUrl, openLink } from "../../services/open_link.ts";
+import { the } from "../../config/registry.ts";
+import { unawaited } from "../../utils/unawaited.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { usePageHandle } from "../common/page_handle.ts";
 
 /** Shows stock alerts that arrived while the app was closed or hidden. */
 export default function MissedStockAlertsDialog({ text }: { text: string }) {
   const { close } = usePageHandle();
-  const openExchange = () => {
-    close();
-    openLink(getGameUrl("page.php?sid=stocks"));
+  const openExchange = async () => {
+    const { notificationAndLinkRouter } = the("DrawerPageState");
+    if (await notificationAndLinkRouter.openDestination({ game: "page.php?sid=stocks" }, "short")) close();
   };
   return (
     <KuvoDialog
@@ -18,7 +19,7 @@ export default function MissedStockAlertsDialog({ text }: { text: string }) {
       onClose={close}
       actions={
         <>
-          <Button onClick={openExchange}>Stock Exchange</Button>
+          <Button onClick={() => unawaited(openExchange(), "stock exchange")}>Stock Exchange</Button>
           <Button onClick={() => close()}>Close</Button>
         </>
       }

@@ -130,6 +130,10 @@ test("changes nothing if the user stays, and else closes all dialogs but missed 
   await waitFor(() => expect(getDialogCount()).toBe(1));
   expect(screen.getByText("TCS rose")).toBeTruthy();
   expect([the("DrawerPageState").currentSection, the("Navigation").pages]).toEqual(["stockMarket", []]);
+
+  openDialog();
+  fireEvent.click(screen.getByRole("button", { name: "Stock Exchange", hidden: true }));
+  await waitFor(() => expect(getDialogCount()).toBe(0));
 });
 
 test("doesn't close a page with typed text when the game rejects the API key", async () => {
