@@ -296,7 +296,7 @@ test("explains a failed start in one line and changes no data", async () => {
       /Port \d+ is taken; choose another with --port/,
     ]),
     [["--port", "x"], /There is no port x/],
-    [["--prot", "1"], /Unknown option '--prot'; --help lists all options/],
+    [["--prot", "1"], /Unknown option '--prot'\. .*npm start -- --help/],
     [["--data", "/dev/null/kuvo"], /The data folder can't be used: \/dev\/null\/kuvo \(ENOTDIR\)/],
     [["--data", "/proc/1/kuvo"], /The data folder can't be used: \/proc\/1\/kuvo \(nothing lasts there\)/],
     [["--data", sharedFolder], /The data folder can't be used: .* \(everybody else uses it too\)/],

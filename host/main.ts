@@ -254,10 +254,12 @@ function printLinkAndMaybeOpen(state: string, link: SignInLink, { open }: Second
   }
   if (link.phoneLink) printPhoneLink(link.phoneLink);
   if (link.acceptsOtherDevices)
-    printLine("Other devices may use the app, also after later starts. To end that, start it with --listen off.");
+    printLine(
+      "Other devices may use the app, also after later starts. To end that, stop the app and run: npm start -- --listen off",
+    );
   if (link.unreachableReason)
     printLine(
-      `They can't reach it yet. ${link.unreachableReason}\nOnce they can, the app prints a code for your phone.`,
+      `Other devices can't reach the app yet. ${link.unreachableReason}\nOnce they can, the app prints a code for your phone.`,
     );
 }
 

@@ -44,7 +44,7 @@ function parseArguments() {
   try {
     return parseArgs({ options: optionDefinitions, strict: true }).values;
   } catch (error) {
-    throw new StartError(`${errorText(error).split(". ")[0]}; --help lists all options`);
+    throw new StartError(`${errorText(error).split(". ")[0]}. To see all options, run: npm start -- --help`);
   }
 }
 

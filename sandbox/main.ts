@@ -297,6 +297,6 @@ if (import.meta.main) {
     console.log(
       "To play as if this were the real game, start the app with this environment variable and configuration:",
     );
-    console.log(`KUVO_TEST_HOSTS=${JSON.stringify(game.addressesByHostName)}\n${JSON.stringify(config)}`);
+    console.log(`KUVO_TEST_HOSTS='${JSON.stringify(game.addressesByHostName)}'\n${JSON.stringify(config)}`);
   } else console.log(`Its website: http://www.${defaultDomain}:${game.port}`);
 }

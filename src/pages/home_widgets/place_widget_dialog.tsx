@@ -87,8 +87,9 @@ export default function PlaceWidgetDialog({ widget }: { widget: WidgetName }) {
         )}
         {signInUrl && !isReachableByPhone && (
           <p className="k-quiet">
-            For a widget on your phone, start Zendra Kuvo with{" "}
-            <code style={{ whiteSpace: "nowrap" }}>--listen 0.0.0.0</code>. A code to scan will then appear here.
+            For a widget on your phone, stop Zendra Kuvo and run{" "}
+            <code style={{ whiteSpace: "nowrap" }}>npm start -- --listen 0.0.0.0</code>. A code to scan will then appear
+            here.
           </p>
         )}
         {widgetUrl && (

@@ -17,7 +17,7 @@ async function copySignInAddress() {
     const isForThisComputerOnly = new URL(await signInUrl).hostname === "localhost";
     showToast({
       text: isForThisComputerOnly
-        ? "Copied. It works once, within ten minutes, on this computer only.\n\nFor your phone, start Zendra Kuvo with --listen 0.0.0.0 and scan the code that it prints."
+        ? "Copied. It works once, within ten minutes, on this computer only.\n\nFor your phone, stop Zendra Kuvo, run npm start -- --listen 0.0.0.0 and scan the code that it prints."
         : "Copied. It works once, within ten minutes.",
       color: toastPalette.green,
       seconds: isForThisComputerOnly ? 12 : 5,
