@@ -63,13 +63,15 @@ function openApp(id: string, seesAlerts: Awaited<ReturnType<RequestsToClient["ge
   return host.setRequestHandler("getNotificationDisplayMode", async () => seesAlerts);
 }
 
+async function subscribeBrowser(id: string, screenSize?: string) {
+  const closeApp = openApp(id);
+  browsers.set(id, new TestSubscriber(`${server.url}/${id}`));
+  await host.webPush.subscribe(browsers.get(id)!.subscription, `${id}'s key`, screenSize);
+  closeApp();
+}
+
 async function subscribe(...ids: string[]) {
-  for (const id of ids) {
-    const closeApp = openApp(id);
-    browsers.set(id, new TestSubscriber(`${server.url}/${id}`));
-    await host.webPush.subscribe(browsers.get(id)!.subscription, `${id}'s key`);
-    closeApp();
-  }
+  for (const id of ids) await subscribeBrowser(id);
 }
 
 const showAlert = (title: string, more: Partial<Notification> = {}) =>
@@ -243,22 +245,27 @@ test("follows a phone to the computer's new address after a tap on an alert, and
   expect([...(await showAlertAndGetPushes("Chain", 2)).keys()].sort()).toEqual(["phone", "same-model"]);
 });
 
-test("sends each alert once to a phone that opens the app at another address of the computer", async () => {
-  const openAt = async (id: string, origin: string, deviceAddress: string) => {
+test("sends each alert once to a phone that opens the app at another address of the computer, and loses no other", async () => {
+  const openAt = async (id: string, origin: string, deviceAddress: string, screenSize = "3 412 915") => {
     Object.assign(host.browserOfConnectedClient, { origin, deviceAddress });
-    await subscribe(id);
+    await subscribeBrowser(id, screenSize);
+  };
+  const expectAlertOn = async (...ids: string[]) => {
+    receivedPushes.length = 0;
+    await showAlert("Energy");
+    await vi.waitFor(() => expect(getPushedTitles()).toEqual(ids.map((id) => `${id}: Energy`)));
   };
   await openAt("phone", "https://192.168.1.5", "192.168.1.20");
-  await openAt("second-browser", "https://192.168.1.5", "192.168.1.20");
-  await openAt("tablet", "https://192.168.1.5", "192.168.1.21");
-  await showAlert("Energy");
-  await vi.waitFor(() =>
-    expect(getPushedTitles()).toEqual(["phone: Energy", "second-browser: Energy", "tablet: Energy"]),
-  );
-  receivedPushes.length = 0;
+  await openAt("same-model", "https://192.168.1.5", "192.168.1.20");
+  await openAt("tablet", "https://192.168.1.5", "192.168.1.21", "2 800 1280");
+  await expectAlertOn("phone", "same-model", "tablet");
   await openAt("moved-phone", "https://192.168.1.6", "192.168.1.20");
-  await showAlert("Nerve");
-  await vi.waitFor(() => expect(getPushedTitles()).toEqual(["moved-phone: Nerve", "tablet: Nerve"]));
+  // The router has given this phone the tablet's former address.
+  await openAt("new-phone", "https://192.168.1.6", "192.168.1.21");
+  await expectAlertOn("moved-phone", "new-phone", "tablet");
+  // This phone was taken for the moved one. After its next use, both get alerts.
+  await openAt("same-model", "https://192.168.1.6", "192.168.1.22");
+  await expectAlertOn("moved-phone", "new-phone", "same-model", "tablet");
 });
 
 test("reports a push service that refuses a push, and follows no redirects", async () => {

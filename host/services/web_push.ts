@@ -42,8 +42,8 @@ interface Subscriber extends BrowserSubscription {
   isGone?: boolean;
   /** Origin at which the browser has opened the app. */
   origin?: string;
-  /** Address of the browser's device in the network. */
-  deviceAddress?: string;
+  /** Address of the browser's device in the network, and the size of its screen. */
+  device?: string;
   /** The computer's new address of which the user has been told. */
   announcedHost?: string;
   /** All ids of this browser. It gets a new one when it moves to another address of this computer. */
@@ -93,24 +93,31 @@ export class WebPushSender implements WebPush {
     };
   }
 
-  async subscribe({ endpoint, keys }: BrowserSubscription, workerAuthKey?: string) {
+  async subscribe({ endpoint, keys }: BrowserSubscription, workerAuthKey?: string, screenSize?: string) {
     const browser = this._hostContext.getBrowserOfConnectedClient();
     if (!browser || !isHttpsUrl(endpoint)) throw new PlatformError("refused", "This is no push service");
     const { id, isOnHostComputer, origin, deviceAddress } = browser;
     const { p256dh, auth } = keys;
     const key = workerAuthKey && hashText(workerAuthKey);
+    const device = deviceAddress && screenSize && `${deviceAddress} ${screenSize}`;
     return this._subscribers.updateValues((all) => {
       const isRefused = [...all.values()].some((one) => one.endpoint === endpoint && one.isRefused);
       const browserIds = new Set([id]);
       for (const [other, one] of all) {
-        // A phone has another subscription for each address at which it has opened the app.
-        const isSameBrowser =
-          one.browserIds?.includes(id) ||
-          (deviceAddress !== undefined && one.deviceAddress === deviceAddress && one.origin !== origin);
+        const isSameBrowser = one.browserIds?.includes(id);
         if (isSameBrowser) for (const formerId of one.browserIds ?? []) browserIds.add(formerId);
+        // A phone has another subscription for each address at which it has opened the app. The phone's own address
+        // doesn't identify it: a restarted router may give that to another phone, and several phones can share one.
+        const isSameDevice = device !== undefined && one.device === device && one.origin !== origin;
         // Also removes former subscriptions of the same browser. Of several browsers on the host's computer, only one
         // is kept, so that notifications don't appear twice there.
-        if (isSameBrowser || one.endpoint === endpoint || (key && one.key === key) || (isOnHostComputer && one.isHere))
+        if (
+          isSameBrowser ||
+          isSameDevice ||
+          one.endpoint === endpoint ||
+          (key && one.key === key) ||
+          (isOnHostComputer && one.isHere)
+        )
           all.delete(other);
       }
       all.set(id, {
@@ -119,7 +126,7 @@ export class WebPushSender implements WebPush {
         isHere: isOnHostComputer,
         isRefused,
         origin,
-        deviceAddress,
+        device,
         browserIds: [...browserIds],
         key,
       });

@@ -188,6 +188,7 @@ export class BrowserNotifications implements DeviceNotifications {
         const isAccepted = await pushService.subscribe(
           subscription.toJSON() as BrowserSubscription,
           await this._prepareAndGetWorkerAuthKey(subscription),
+          getScreenSize(),
         );
         if (!isAccepted) return { is: "while open", why: lastPushRejectedReason };
       }
@@ -205,6 +206,9 @@ async function getShownNotifications(filter?: GetNotificationOptions): Promise<N
   const workerRegistrations = (await navigator.serviceWorker?.getRegistrations()) ?? [];
   return (await Promise.all(workerRegistrations.map((one) => one.getNotifications(filter)))).flat();
 }
+
+/** Returns the size and pixel density of this device's screen. Turning the device doesn't change the result. */
+const getScreenSize = () => [screen.width, screen.height, devicePixelRatio].sort((one, other) => one - other).join(" ");
 
 async function subscribeToPush(key: string, manager: PushManager): Promise<PushSubscription> {
   const options = { userVisibleOnly: true, applicationServerKey: key };

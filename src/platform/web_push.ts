@@ -23,7 +23,7 @@ export interface WebPush {
   /**
    * Sends further notifications for the calling browser to this subscription. Returns false if the browser's push
    * service refused the last one. With `workerAuthKey`, the browser's service worker can report a new subscription
-   * while no client is open.
+   * while no client is open. `screenSize` helps to recognise a device that has subscribed at another address before.
    */
-  subscribe(subscription: BrowserSubscription, workerAuthKey?: string): Promise<boolean>;
+  subscribe(subscription: BrowserSubscription, workerAuthKey?: string, screenSize?: string): Promise<boolean>;
 }
