@@ -10,6 +10,8 @@ export interface ListenOptions {
   /** Paths of the user's own certificate and its private key. */
   cert?: string;
   key?: string;
+  /** Port of the app. Undefined: the default port. */
+  port?: number;
 }
 
 const getStoredOptionsPath = (folder: string) => join(folder, "host", "listen.json");
@@ -27,12 +29,12 @@ function readStoredListenOptions(folder: string): ListenOptions {
  * Completes the options of this start with those of the last one. Otherwise a start without them would cut off the
  * user's phone.
  */
-export function completeListenOptions({ listen, cert, key }: ListenOptions, folder: string): ListenOptions {
+export function completeListenOptions({ listen, cert, key, port }: ListenOptions, folder: string): ListenOptions {
   if (!cert !== !key) throw new StartError("--cert and --key go together");
   const certificateFiles = cert && key ? { cert: resolve(cert), key: resolve(key) } : {};
   const options = listen === undefined ? readStoredListenOptions(folder) : listen === "off" ? {} : { listen };
   if (cert && options.listen === undefined) throw new StartError("--cert and --key need --listen");
-  return { ...options, ...certificateFiles };
+  return { ...options, ...certificateFiles, port: port ?? options.port };
 }
 
 /** Stores the options for later starts. */

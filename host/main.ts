@@ -32,7 +32,7 @@ import { storeListenOptions } from "./listen_options.ts";
 import { startLocalGameInHost } from "./local_game.ts";
 import { startLogFile } from "./log_file.ts";
 import { openSignInLink } from "./open_in_browser.ts";
-import { helpText, readOptions } from "./options.ts";
+import { defaultPort, helpText, readOptions } from "./options.ts";
 import { getThemeAttribute } from "./page_theme.ts";
 import { createPlayerFolder } from "./player_folder.ts";
 import { printQrCode } from "./qr_code.ts";
@@ -116,7 +116,7 @@ async function main() {
     getBrowserOfConnectedClient: () => clientConnections.browserOfConnectedClient,
     createSignInUrl: () => signInLinks.createSharedUrl(),
     createSignInUrlIfMoved: (origin, onUsed) =>
-      serverAddress.isFormerOrigin(origin) ? signInLinks.createUrlForNotification(onUsed) : undefined,
+      serverAddress.isFormerOrigin(origin, port) ? signInLinks.createUrlForNotification(onUsed) : undefined,
     isBrowserIdSignedIn: (browserId) => access.isBrowserIdSignedIn(browserId),
     addSocketHandler: (path, accept) => appServer.addSocketHandler(path, accept),
     onShutdown: (end) => void shutdownSteps.unshift(end),
@@ -149,10 +149,11 @@ async function main() {
       ? ["https://firebaseinstallations.googleapis.com", "https://fcmregistrations.googleapis.com"]
       : [],
   });
-  const port = await appServer.listen(options.port).catch((error: NodeJS.ErrnoException) => {
-    if (error.code === "EADDRINUSE") throw new StartError(`Port ${options.port} is taken; choose another with --port`);
+  const requestedPort = serverAddress.listenOptions.port ?? defaultPort;
+  const port = await appServer.listen(requestedPort).catch((error: NodeJS.ErrnoException) => {
+    if (error.code === "EADDRINUSE") throw new StartError(`Port ${requestedPort} is taken; choose another with --port`);
     throw new StartError(
-      `Can't listen on ${serverAddress.listenAddress}, port ${options.port} (${error.code ?? errorText(error)})`,
+      `Can't listen on ${serverAddress.listenAddress}, port ${requestedPort} (${error.code ?? errorText(error)})`,
     );
   });
 

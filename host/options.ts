@@ -4,14 +4,14 @@ import { parseArgs } from "node:util";
 import { errorText } from "../src/utils/log.ts";
 import { StartError } from "./configuration.ts";
 
-const defaultPort = 8377;
+export const defaultPort = 8377;
 
 export const helpText = `Zendra Kuvo: npm start -- [options]
 
 --port N          another port than ${defaultPort}
 --data FOLDER     another place for your data than ~/.zendra-kuvo
 --listen ADDRESS  lets other devices use the app, such as your phone; 0.0.0.0 means all networks.
-                  Also holds for later starts; "off" ends it
+                  Also holds for later starts, with the port; "off" ends it
 --cert FILE       your own certificate for that, with
 --key FILE        its private key
 --config FILE     another configuration file
@@ -34,8 +34,8 @@ const optionDefinitions = {
   help: flagOptionDefinition,
 } as const;
 
-function parsePort(port: string | undefined): number {
-  const portNumber = port === undefined ? defaultPort : /^\d+$/.test(port) ? Number(port) : -1;
+function parsePort(port: string): number {
+  const portNumber = /^\d+$/.test(port) ? Number(port) : -1;
   if (portNumber < 0 || portNumber > 65_535) throw new StartError(`There is no port ${port}`);
   return portNumber;
 }
@@ -52,5 +52,10 @@ export function readOptions() {
   const values = parseArguments();
   const { "sign-out": signOut, "no-open": noOpen, data, port } = values;
   const folder = resolve(data ?? process.env.KUVO_DATA ?? join(homedir(), ".zendra-kuvo"));
-  return { ...values, port: parsePort(port), folder, startRequest: { signOut, open: !noOpen } };
+  return {
+    ...values,
+    port: port === undefined ? undefined : parsePort(port),
+    folder,
+    startRequest: { signOut, open: !noOpen },
+  };
 }

@@ -41,7 +41,7 @@ test.each([
 
 test.each([
   [{ listen: "127.0.0.1" }, undefined],
-  [{ listen: "192.0.2.1" }, "This computer isn't at 192.0.2.1 now."],
+  [{ listen: "192.0.2.1" }, expect.stringContaining("This computer isn't at 192.0.2.1 now.")],
   [{ listen: "127.0.0.1", cert: "/nowhere.pem", key: "/nowhere.pem" }, expect.stringContaining("/nowhere.pem")],
 ])("starts without the options of an earlier start, %j, and reports what they lack now", async (options, reason) => {
   const folder = makeFolder();
@@ -56,6 +56,20 @@ test.each([
   });
   await storeListenOptions(new ServerAddressAndCertificate({ listen: "off" }, folder).listenOptions, folder);
   expect(new ServerAddressAndCertificate({}, folder).acceptsOtherDevices).toBe(false);
+});
+
+test("tells which phones need another address or port, and keeps the port for later starts", async () => {
+  const folder = makeFolder();
+  const serverAddress = new ServerAddressAndCertificate({ listen: "0:0:0:0:0:0:0:1", port: 9000 }, folder);
+  await serverAddress.updateHostNamesAndCertificate();
+  expect(
+    ["https://[::1]:9000", "https://[::1]:8377", "https://192.168.1.5:9000", "http://localhost:8377"].map((origin) =>
+      serverAddress.isFormerOrigin(origin, 9000),
+    ),
+  ).toEqual([false, true, true, false]);
+  await storeListenOptions(serverAddress.listenOptions, folder);
+  expect(new ServerAddressAndCertificate({}, folder).listenOptions.port).toBe(9000);
+  expect(new ServerAddressAndCertificate({ port: 8377 }, folder).listenOptions.port).toBe(8377);
 });
 
 test("uses a renewed certificate once both of its files are written", async () => {

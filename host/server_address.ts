@@ -28,6 +28,9 @@ const getNonWildcardCertificateNames = ({ subjectAltName = "" }: X509Certificate
 /** Returns the app's URL for browsers on this computer. */
 export const getLocalBaseUrl = (port: number) => `http://localhost:${port}`;
 
+/** Returns the app's URL under this host name or address for browsers on other devices. */
+const getSecureBaseUrl = (name: string, port: number) => `https://${name.includes(":") ? `[${name}]` : name}:${port}`;
+
 /** Whether the address stands for all addresses of this computer. */
 const isAnyAddress = (address: string) => address === "0.0.0.0" || address === "::";
 
@@ -132,19 +135,24 @@ export class ServerAddressAndCertificate {
     const { listen } = this.listenOptions;
     if (listen === undefined || this.isReachableByOtherDevices) return undefined;
     if (!this._hostCertificateProvider && !this._userCertificateAndKey) return this._userCertificateError;
-    return isAnyAddress(listen) ? "This computer has no network." : `This computer isn't at ${listen} now.`;
+    return isAnyAddress(listen)
+      ? "This computer has no network."
+      : `This computer isn't at ${listen} now. If it has a new address, start the app with that one: --listen ADDRESS.`;
   }
 
-  /** Returns whether other devices now need another address than the one in this origin. */
-  isFormerOrigin(origin: string): boolean {
-    const hostName = new URL(origin).hostname.replace(/^\[|\]$/g, "");
-    return this.isReachableByOtherDevices && !this.hostNames.includes(hostName);
+  /** Returns whether other devices now need another address or port than the one in this origin. */
+  isFormerOrigin(origin: string, port: number): boolean {
+    return (
+      this.isReachableByOtherDevices &&
+      origin.startsWith("https:") &&
+      !this.hostNames.some((name) => new URL(getSecureBaseUrl(name, port)).origin === origin)
+    );
   }
 
   /** Returns the app's URL for other devices, or for browsers on this computer if no other device can reach the host. */
   getSharedBaseUrl(port: number): string {
     if (!this.isReachableByOtherDevices) return getLocalBaseUrl(port);
-    return `https://${this.linkHostName.includes(":") ? `[${this.linkHostName}]` : this.linkHostName}:${port}`;
+    return getSecureBaseUrl(this.linkHostName, port);
   }
 
   /**
