@@ -2427,6 +2427,19 @@ describe("live pictures and input", () => {
     });
   });
 
+  test("taps where the picture of a zoomed page shows it, also after the user has left the browser", async () => {
+    site.pages.set("/zoomed", "<script>presses = []; onpointerdown = (event) => presses.push(event.clientX)</script>");
+    const id = await openView("/zoomed", { settings: { ...viewSettings, initialScale: 150 } });
+    const screen = new TestScreen(platform);
+    for (const presses of [[100], [100, 100]]) {
+      screen.send({ ...showMessage, id });
+      screen.tap(1, 150, 150);
+      await waitForResult(id, "presses.map(Math.round)", presses);
+      screen.send({ is: "hide", view: 1 });
+    }
+    screen.close();
+  });
+
   test("ends with a picture of the final page after quick changes", async () => {
     site.pages.set("/bursts", `<h1 id=h>at rest</h1>`);
     const id = await openView("/bursts");

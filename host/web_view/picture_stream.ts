@@ -138,7 +138,9 @@ export class PictureStream {
       },
     };
     this._lastJpegBase64 = "";
-    if (this._picturedPart?.page !== page) this._picturedPart = undefined;
+    // Reports the zoom again when the user comes back to the page, as the new `PageInput` doesn't know it.
+    if (this._picturedPart?.page === page) this._onPageScaleChange(this._picturedPart.pageScaleFactor);
+    else this._picturedPart = undefined;
     this._startScreencast();
     this._restartIfNoPicture();
   }
