@@ -380,7 +380,8 @@ describe("navigations", () => {
       requestedNavigations.push([method, url, isMainFrame]);
       return isNavigationAllowed;
     });
-    await views.evaluate(id, "a.click()");
+    // Uses a link that also navigates by script, as the engine then replaces the first navigation at once.
+    await views.evaluate(id, "a.onclick = () => { location = '/replaced' }; a.click()");
     await vi.waitFor(() => expect(requestedNavigations).toEqual([["GET", "http://www.game.test/to?x=1#part", true]]));
     await views.evaluate(id, "m.click()");
     await views.loadUrl(id, "http://www.game.test/away");

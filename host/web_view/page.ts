@@ -109,8 +109,11 @@ export class Page {
   hasCrashedOrHung = false;
   isClosed = false;
   navigation: PageNavigation = { isByWebPage: false, type: "newDocument", requestedUrl: "", state: "ended" };
-  /** Whether the web page has requested a navigation that hasn't begun yet. */
-  private _hasWebPageRequestedNavigation = false;
+  /**
+   * Whether the web page has requested a navigation whose document the engine hasn't requested yet. Meanwhile, the page
+   * may replace the navigation by another one.
+   */
+  hasWebPageRequestedNavigation = false;
   /**
    * The navigation by which the app is just leading the page to another address. Input for the old document is ignored
    * meanwhile. Undefined during a reload.
@@ -358,7 +361,7 @@ export class Page {
   ) {
     if (this.isClosed) throw createViewGoneError();
     if (!this.dialogs.isAskingWhetherToLeave) this.dialogs.cancelShownDialog();
-    this._hasWebPageRequestedNavigation = false;
+    this.hasWebPageRequestedNavigation = false;
     this._isForwarding = false;
     this.userActions.recordAppNavigation();
     const appNavigation = { isHistoryStep: method === "Page.navigateToHistoryEntry" };
@@ -477,7 +480,7 @@ export class Page {
     session.on("Page.frameRequestedNavigation", ({ frameId, url, disposition }) => {
       if (needsOtherProgram(url)) this.reportOtherProgramUrl(url, frameId === targetId);
       else if (frameId === targetId && disposition === "currentTab")
-        this._hasWebPageRequestedNavigation = /^https?:/i.test(url);
+        this.hasWebPageRequestedNavigation = /^https?:/i.test(url);
     });
     session.on("Page.windowOpen", ({ url, userGesture }) => {
       this.lastOpenedWindow = { url, isByTap: userGesture, isInBackground: false };
@@ -487,7 +490,7 @@ export class Page {
       if (frameId !== targetId || navigationType === "sameDocument" || navigationType === "historySameDocument") return;
       if (!/^(https?|about|blob):/.test(url)) return;
       this.navigation = {
-        isByWebPage: this._hasWebPageRequestedNavigation,
+        isByWebPage: this.hasWebPageRequestedNavigation,
         type: /^reload/.test(navigationType)
           ? "reload"
           : /^history/.test(navigationType)
@@ -496,7 +499,6 @@ export class Page {
         requestedUrl: url,
         state: "waiting",
       };
-      this._hasWebPageRequestedNavigation = false;
       this._setShouldDelayFreezing(true);
       this.emit({ is: "progress", percent: 10 });
       // Leaves out navigations by the web page, which must not be repeated. Only web pages open blob URLs.
@@ -517,7 +519,7 @@ export class Page {
     session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
       this.frameUrls.set(frameId, url);
       if (frameId !== targetId) return;
-      this._hasWebPageRequestedNavigation = false;
+      this.hasWebPageRequestedNavigation = false;
       this._setUrl(url);
       this._endPendingHistoryStep();
       this._emitAddressAndHistory();
