@@ -1,6 +1,7 @@
 /**
  * MessagePack encoding for the messages between client and host: the types of JSON, and also `undefined`, `Date`,
- * `bigint` and bytes. Reads only the encodings that it writes itself. Existing libraries are ten times larger and would delay the start of the client.
+ * `bigint` and bytes. Reads only the encodings that it writes itself. Existing libraries are ten times larger and would
+ * delay the start of the client.
  */
 
 const textEncoder = new TextEncoder();
