@@ -315,7 +315,7 @@ test("keeps the receipt and the user's prices after a reload", async () => {
   trade.dispose();
 });
 
-test("keeps the prices that the user has set in another tab with the same trade", async () => {
+test("shows and keeps the prices that the user has set in another tab with the same trade", async () => {
   the("SettingsProvider").tradePriceProvider = "zendraW3b";
   getItems.mockResolvedValue(
     new Map([...catalogue, ["2", { ...Item.createEmptyRecord(), name: "Riddle", marketValue: 10 }]]),
@@ -337,6 +337,7 @@ test("keeps the prices that the user has set in another tab with the same trade"
     expectAfterDelay(() => expect(tabs.map(({ trade }) => trade.currentSitePrices?.sitePrices.total)).toEqual(totals));
   await expectTotals(200, 200);
   await tabs[0]!.trade.changeReceiptPrices(new Map([[1, 300]]));
+  await expectTotals(400, 400);
   await tabs[1]!.trade.changeReceiptPrices(new Map([[2, 50]]));
   tabs[0]!.show(createTradeTexts("Riddle", "Teapot"));
   await expectTotals(350, 350);

@@ -82,6 +82,9 @@ const marketPricesCacheMs = 600_000;
 
 const emptyMarketValues: ItemIdsAndValuesByName = new Map();
 
+/** The trades of all browser tabs. Several tabs may show the same trade. */
+const tradesOfAllTabs = new Set<OpenTrade>();
+
 /**
  * The trade that is open in a browser tab: what both sides give, what it is worth, and the prices that the user's
  * chosen trading site gives.
@@ -131,9 +134,11 @@ export class OpenTrade {
         fireImmediately: true,
       }),
     ];
+    tradesOfAllTabs.add(this);
   }
 
   dispose() {
+    tradesOfAllTabs.delete(this);
     for (const stop of this.#disposers) stop();
     clearTimeout(this.#requestTimer);
   }
@@ -262,6 +267,7 @@ export class OpenTrade {
         tradeSite.changeReceiptPrices!(matchedPrices.sitePrices, changes),
       );
       this._setPricesOrThrowIfTradeChanged(matchedPrices, prices);
+      for (const trade of tradesOfAllTabs) trade._copyPricesIfSameTrade(this);
     } catch (error) {
       saveUserPrices(await oldPricesRequest);
       throw error;
@@ -399,6 +405,12 @@ export class OpenTrade {
     if (this._matchedPrices !== oldPrices || !this._latestSiteRequest)
       throw new Error("The trade has changed meanwhile, try again.");
     this._matchedPrices = matchSitePrices(this._latestSiteRequest, prices);
+  }
+
+  /** Copies the prices and the receipt of another tab, if that tab shows the same trade with the same items. */
+  private _copyPricesIfSameTrade(other: OpenTrade) {
+    if (this._matchedPrices && compareStructural(this._siteRequestParameters, other._siteRequestParameters))
+      this._matchedPrices = other._matchedPrices;
   }
 
   /** Runs a change of the receipt. `isChangingReceipt` is true meanwhile. */
