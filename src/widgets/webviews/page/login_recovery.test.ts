@@ -92,6 +92,12 @@ test("waits for a login form that the page draws late, and returns to the addres
   expect(page.loadCalls).toHaveLength(1);
 });
 
+test("doesn't return to the address that has logged the user out", async () => {
+  page.urlBeforeRedirect = "https://game.test/logout.php";
+  await loginRecovery.recoverLogin();
+  expect(page.loadCalls).toEqual([expectedLoad]);
+});
+
 test("repeats a failed login on the next page or by the user's tap, but not a refused one", async () => {
   const retryableReply = { ...refusedReply, retryable: true };
   requestLogin

@@ -145,8 +145,10 @@ export class LoginRecovery {
       // Reads the login state again, as the user may have opened another page or started to log in by hand.
       const currentState = await this._readLoginState();
       const { currentUrl, urlBeforeRedirect } = this._page;
-      // Returns to the address that the user wanted, not to the game's login page.
-      const returnUrl = (currentState?.hasLoginForm && urlBeforeRedirect) || currentUrl;
+      // Returns to the address that the user wanted, not to the game's login page. After a logout there is none: the
+      // address before the redirect would log out again, or show "Not found".
+      const hasWantedUrl = currentState?.hasLoginForm && urlBeforeRedirect && !/logout/i.test(urlBeforeRedirect);
+      const returnUrl = hasWantedUrl ? urlBeforeRedirect : currentUrl;
       // Leaves the address out of the tab's history, as it contains a login token.
       if (currentState && !currentState.hasTypedText)
         this._page.loadFromExterior(true, `${loginReply.authUrl}${encodeURIComponent(returnUrl)}`);
