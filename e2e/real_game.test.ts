@@ -11,7 +11,7 @@ const textBySection: Record<string, string | RegExp> = {
   Profile: "Cooldowns",
   Travel: "Travel Agency",
   Chaining: "You have no targets yet.",
-  Loot: "Loot times come from a cloud's database, but this app's configuration names no cloud.",
+  Loot: "Loot times need a server that this app doesn't have.",
   Friends: "Your friends list is empty.",
   Stakeouts: "No stakeout targets!",
   Awards: /This app's configuration has no address for it\.$/,
@@ -31,7 +31,7 @@ const pagesBehindSections: [section: string, buttons: string[], text: string][] 
   ["Travel", ["Travel alerts"], "Timer"],
   ["Chaining", ["Chain watcher options"], "Panic mode"],
   ["Alerts", ["Troubleshooting"], "Final approach (< 1 min)"],
-  ["Alerts", ["Share prices"], "Alerts are sent by a cloud, and this app's configuration names none."],
+  ["Alerts", ["Share prices"], "Alerts need a server that this app doesn't have."],
   ["Settings", ["Advanced browser settings", "Manage scripts"], "You have no user scripts yet"],
 ];
 

@@ -134,8 +134,7 @@ const SectionsWithoutCloud = () => (
       <div>
         <FormSection title="ALERTS">
           <p className="al-note">
-            Alerts are sent by a cloud, and this app's configuration names none. Reminders, stakeouts and Live Updates
-            work without it.
+            Alerts need a server that this app doesn't have. Reminders, stakeouts and Live Updates work without it.
           </p>
           <div className="al-device">
             <DeviceNotificationsRow isHiddenWhenOn />

@@ -41,7 +41,7 @@ interface StockProps {
 export const StockDetails = observer(({ pageState, stock }: StockProps) => {
   const history = pageState.getHistoryIfLoaded(stock.key);
   if (!platform().config.hasCloud) {
-    return <p className="k-quiet">Forecasts come from a cloud, and this app's configuration names none.</p>;
+    return <p className="k-quiet">Forecasts need a server that this app doesn't have.</p>;
   }
   if (!history) return <LoadingSkeleton rows={4} />;
   if (history === "none") {

@@ -37,12 +37,12 @@ interface PageStateProps {
 export default function LootPage() {
   const { hasCloud, hasCloudDatabase } = platform().config;
   if (hasCloudDatabase) return <LootPageWithDatabase />;
-  const missingSetting = hasCloud
-    ? 'the "cloud" in this app\'s configuration has no "databaseUrl"'
-    : "this app's configuration names no cloud";
+  const reason = hasCloud
+    ? 'Loot times come from a database, but "cloud" in the configuration file has no "databaseUrl".'
+    : "Loot times need a server that this app doesn't have.";
   return (
     <PageFrame title="Loot">
-      <EmptyMessage icon={mdiKnifeMilitary} text={`Loot times come from a cloud's database, but ${missingSetting}.`} />
+      <EmptyMessage icon={mdiKnifeMilitary} text={reason} />
     </PageFrame>
   );
 }

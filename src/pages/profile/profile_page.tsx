@@ -211,7 +211,7 @@ class CardElements {
     return element;
   }
 
-  /** Shows these cards in a column. Does nothing if the column already shows them, because a moved card loses the focus. */
+  /** Moves these cards to a column, unless they are already there, because a moved card loses the focus. */
   showIn(column: HTMLElement | null, cardNames: readonly string[]) {
     const elements = cardNames.map((name) => this.get(name));
     const isUpToDate = (shown: HTMLElement) =>

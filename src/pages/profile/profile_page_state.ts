@@ -134,10 +134,8 @@ export class ProfilePageState {
     } as const;
     const unobservedFields = {
       isPageMounted: false,
-
       runningMiscRefresh: false,
       runningEventsRefresh: false,
-
       pollQueryAndGetLastResult: false,
     } as const;
     makeAutoObservable<this, keyof typeof unobservedFields>(

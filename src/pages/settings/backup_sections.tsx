@@ -57,7 +57,7 @@ export function createOnlineBackupSection({ profile }: SettingsPageState): Searc
   if (!platform().config.hasCloud) {
     const view = (
       <p className="k-help">
-        Online backups need a cloud, and this app's configuration names none. Please use the local backup below.
+        Online backups need a server that this app doesn't have. Please use the local backup below.
       </p>
     );
     return { title, rows: [{ label: "Backup", view }] };

@@ -130,7 +130,7 @@ const PriceAlertsSwitch = observer(() => {
               <LocalGameLacksAlertWarning />
             </>
           ) : (
-            "Alerts are sent by a cloud, and this app's configuration names none."
+            "Alerts need a server that this app doesn't have."
           )
         }
         disabled={!hasCloud}
