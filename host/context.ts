@@ -6,9 +6,9 @@ export interface SignedInBrowser {
   id: string;
   /** Whether the browser runs on the host's computer. */
   isOnHostComputer: boolean;
-  /** Origin at which the browser has opened the app. Missing where it doesn't matter. */
+  /** Origin at which the browser has opened the app. Known only for the connected client. */
   origin?: string;
-  /** Address of the browser's device in the network. Missing where it doesn't matter. */
+  /** Address of the browser's device in the network. Known only for the connected client. */
   deviceAddress?: string;
 }
 

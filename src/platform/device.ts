@@ -43,7 +43,10 @@ export interface PublicConfig {
   usesLocalGame: boolean;
   /** Whether the app uses the local cloud, whose alert server supports fewer alerts. */
   usesLocalCloud: boolean;
-  /** Whether the configuration has a cloud, the local one included. Without it, there are no alerts, online backups or assists. */
+  /**
+   * Whether the configuration has a cloud, the local one included. Without it, there are no alerts, online backups or
+   * assists.
+   */
   hasCloud: boolean;
   /** Whether the cloud has a realtime database, which knows the loot times. */
   hasCloudDatabase: boolean;

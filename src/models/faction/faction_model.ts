@@ -19,6 +19,7 @@ import {
 } from "../record.ts";
 import { spiesSourceField } from "../spies_source.ts";
 
+/** A time that may be null, and is then left out of the stored JSON. */
 const timeStoredIfSet: Field<Date | null> = {
   ...nullable(epochMilliseconds),
   convertFieldToJson: (at) => (at === null ? undefined : epochMilliseconds.writeValue(at)),

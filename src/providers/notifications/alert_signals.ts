@@ -121,7 +121,10 @@ function signalNotifications(notifications: readonly ShownNotification[]) {
   else showSoundHintOnce(soundFile);
 }
 
-/** After a sleep, the notifications of many hours arrive at once. They count as one batch until none comes for a second. */
+/**
+ * Time without another late notification after which a batch is complete. After a sleep, the notifications of many hours
+ * arrive at once.
+ */
 const lateBatchDelayMs = 1000;
 const lateNotificationsByKey = new Map<string, ShownNotification>();
 let lateBatchTimer: ReturnType<typeof setTimeout> | undefined;

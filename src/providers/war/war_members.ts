@@ -67,7 +67,10 @@ const calculateRespectAndLatestResult = (member: Member, attacks: AttackModel | 
     ? {}
     : getExpectedRespectAndLatestResult(attacks, { playerId: member.memberId, level: member.level }, member);
 
-/** Life rises every five minutes, and within that time, a stay in hospital rarely begins and ends unnoticed. */
+/**
+ * Maximum age of a member's life and bounty. Life rises every five minutes, and within that time, a stay in hospital
+ * rarely begins and ends unnoticed.
+ */
 const maxDetailsAgeMs = 5 * 60_000;
 
 /**

@@ -19,7 +19,7 @@ interface TypedFields {
 
 export interface WebPageQuestion extends QuestionDetails {
   id: number;
-  /** Keep the typed text while another tab is on the screen. */
+  /** What the user has typed so far. The text stays while another tab is on the screen. */
   fields: TypedFields;
   /** Closes the question. Null: the user has cancelled. Undefined: the question has become pointless. */
   close(answer: TypedFields | null | undefined): void;

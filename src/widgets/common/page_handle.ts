@@ -18,7 +18,7 @@ export const PageHandleContext = createContext<PageIdAndCloseFunction<unknown>>(
 
 /**
  * Returns the id of the page or dialog that contains this view, and the function that closes it. Pages with a result
- * pass their name: `usePageHandle<"JavascriptDialog">()`.
+ * pass their name: `usePageHandle<"UnsavedTextDialog">()`.
  */
 export const usePageHandle = <N = undefined>() =>
   useContext(PageHandleContext) as PageIdAndCloseFunction<DialogResult<N>>;

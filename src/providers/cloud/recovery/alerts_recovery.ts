@@ -18,7 +18,7 @@ export interface AlertsRecoveryOutcome {
   isCloudUnreachable: boolean;
 }
 
-/** Errors of a cloud that was out of reach, overloaded or failed internally, so that a later request may succeed. */
+/** Returns whether the cloud was out of reach, overloaded or failed internally, so that a later request may succeed. */
 function isTemporaryError(error: unknown): boolean {
   if (!(error instanceof PlatformError)) return false;
   // If the project has no such function or the app may not call it, the cloud sends a web page, which counts as a
