@@ -137,7 +137,7 @@ export class ServerAddressAndCertificate {
     if (!this._hostCertificateProvider && !this._userCertificateAndKey) return this._userCertificateError;
     return isAnyAddress(listen)
       ? "This computer has no network."
-      : `This computer isn't at ${listen} now. If it has a new address, start the app with that one: --listen ADDRESS.`;
+      : `This computer isn't at ${listen} now. If it has a new address, stop the app and run: npm start -- --listen NEW-ADDRESS`;
   }
 
   /** Returns whether other devices now need another address or port than the one in this origin. */
