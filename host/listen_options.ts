@@ -26,15 +26,20 @@ function readStoredListenOptions(folder: string): ListenOptions {
 }
 
 /**
- * Completes the options of this start with those of the last one. Otherwise a start without them would cut off the
- * user's phone.
+ * Completes the options of this start with those of earlier ones. Otherwise a start without them would cut off the
+ * user's phone. `--listen off` discards them.
  */
 export function completeListenOptions({ listen, cert, key, port }: ListenOptions, folder: string): ListenOptions {
   if (!cert !== !key) throw new StartError("--cert and --key go together");
-  const certificateFiles = cert && key ? { cert: resolve(cert), key: resolve(key) } : {};
-  const options = listen === undefined ? readStoredListenOptions(folder) : listen === "off" ? {} : { listen };
+  const storedOptions = listen === "off" ? {} : readStoredListenOptions(folder);
+  const options = {
+    listen: listen === "off" ? undefined : (listen ?? storedOptions.listen),
+    cert: cert ? resolve(cert) : storedOptions.cert,
+    key: key ? resolve(key) : storedOptions.key,
+    port: port ?? storedOptions.port,
+  };
   if (cert && options.listen === undefined) throw new StartError("--cert and --key need --listen");
-  return { ...options, ...certificateFiles, port: port ?? options.port };
+  return options;
 }
 
 /** Stores the options for later starts. */

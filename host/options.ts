@@ -11,7 +11,7 @@ export const helpText = `Zendra Kuvo: npm start -- [options]
 --port N          another port than ${defaultPort}
 --data FOLDER     another place for your data than ~/.zendra-kuvo
 --listen ADDRESS  lets other devices use the app, such as your phone; 0.0.0.0 means all networks.
-                  Also holds for later starts, with the port; "off" ends it
+                  Also holds for later starts, with port and certificate; "off" ends it
 --cert FILE       your own certificate for that, with
 --key FILE        its private key
 --config FILE     another configuration file

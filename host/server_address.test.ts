@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { createCertificateAndMissingAuthority } from "./certificate.ts";
-import { storeListenOptions } from "./listen_options.ts";
+import { type ListenOptions, storeListenOptions } from "./listen_options.ts";
 import { ServerAddressAndCertificate } from "./server_address.ts";
 
 /** Creates a certificate for these names and writes it to files, as a user would provide it. */
@@ -58,7 +58,7 @@ test.each([
   expect(new ServerAddressAndCertificate({}, folder).acceptsOtherDevices).toBe(false);
 });
 
-test("tells which phones need another address or port, and keeps the port for later starts", async () => {
+test("tells which phones need another address or port", async () => {
   const folder = makeFolder();
   const serverAddress = new ServerAddressAndCertificate({ listen: "0:0:0:0:0:0:0:1", port: 9000 }, folder);
   await serverAddress.updateHostNamesAndCertificate();
@@ -67,9 +67,17 @@ test("tells which phones need another address or port, and keeps the port for la
       serverAddress.isFormerOrigin(origin, 9000),
     ),
   ).toEqual([false, true, true, false]);
-  await storeListenOptions(serverAddress.listenOptions, folder);
-  expect(new ServerAddressAndCertificate({}, folder).listenOptions.port).toBe(9000);
-  expect(new ServerAddressAndCertificate({ port: 8377 }, folder).listenOptions.port).toBe(8377);
+});
+
+test("keeps each option of an earlier start until another value is given or --listen is off", async () => {
+  const folder = makeFolder();
+  const { files } = await writeCertificateFiles(folder, ["localhost"]);
+  const options = { listen: "0.0.0.0", port: 9000, ...files };
+  await storeListenOptions(options, folder);
+  const getOptionsOfStart = (given: ListenOptions) => new ServerAddressAndCertificate(given, folder).listenOptions;
+  expect(getOptionsOfStart({ listen: "0.0.0.0" })).toEqual(options);
+  expect(getOptionsOfStart({ port: 8377 })).toEqual({ ...options, port: 8377 });
+  expect(getOptionsOfStart({ listen: "off" })).toEqual({});
 });
 
 test("uses a renewed certificate once both of its files are written", async () => {
