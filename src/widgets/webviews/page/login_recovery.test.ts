@@ -1,6 +1,7 @@
 import { observable, runInAction } from "mobx";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { LoginAddressResult, NativeAuthProvider } from "../../../providers/native_login/native_auth_provider.ts";
+import { getGameUrl } from "../../../services/open_link.ts";
 import { createTestApp, registerMock, type TestApp } from "../../../testing.ts";
 import { recordToasts } from "../../../utils/testing.ts";
 import type { ToastRequest } from "../../../utils/toasts.ts";
@@ -92,10 +93,14 @@ test("waits for a login form that the page draws late, and returns to the addres
   expect(page.loadCalls).toHaveLength(1);
 });
 
-test("doesn't return to the address that has logged the user out", async () => {
-  page.urlBeforeRedirect = "https://game.test/logout.php";
+test.each([
+  ["a logout that redirects to the login page", "https://game.test/login.php", "https://game.test/logout.php"],
+  ["a logout that shows the login form itself", "https://game.test/page.php?sid=logout", ""],
+  ["a visit to the login page", "https://game.test/login.php", ""],
+])("opens the home page after %s", async (_, currentUrl, urlBeforeRedirect) => {
+  Object.assign(page, { currentUrl, urlBeforeRedirect });
   await loginRecovery.recoverLogin();
-  expect(page.loadCalls).toEqual([expectedLoad]);
+  expect(page.loadCalls).toEqual([[true, `${grantedReply.authUrl}${encodeURIComponent(getGameUrl(""))}`]]);
 });
 
 test("repeats a failed login on the next page or by the user's tap, but not a refused one", async () => {

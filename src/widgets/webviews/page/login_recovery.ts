@@ -1,6 +1,7 @@
 import { reaction } from "mobx";
 import { the } from "../../../config/registry.ts";
 import { hasNativeLogin } from "../../../providers/native_login/native_login_check.ts";
+import { getGameUrl } from "../../../services/open_link.ts";
 import { clock } from "../../../utils/clock.ts";
 import { createPageScript } from "../../../utils/page_script.ts";
 import { showBrowserToast, toastPalette } from "../../../utils/toasts.ts";
@@ -145,10 +146,9 @@ export class LoginRecovery {
       // Reads the login state again, as the user may have opened another page or started to log in by hand.
       const currentState = await this._readLoginState();
       const { currentUrl, urlBeforeRedirect } = this._page;
-      // Returns to the address that the user wanted, not to the game's login page. After a logout there is none: the
-      // address before the redirect would log out again, or show "Not found".
-      const hasWantedUrl = currentState?.hasLoginForm && urlBeforeRedirect && !/logout/i.test(urlBeforeRedirect);
-      const returnUrl = hasWantedUrl ? urlBeforeRedirect : currentUrl;
+      const requestedUrl = (currentState?.hasLoginForm && urlBeforeRedirect) || currentUrl;
+      // Opens the home page in place of the login page, and after a logout, whose address would log the user out again.
+      const returnUrl = /log(in|out)/i.test(requestedUrl) ? getGameUrl("") : requestedUrl;
       // Leaves the address out of the tab's history, as it contains a login token.
       if (currentState && !currentState.hasTypedText)
         this._page.loadFromExterior(true, `${loginReply.authUrl}${encodeURIComponent(returnUrl)}`);
