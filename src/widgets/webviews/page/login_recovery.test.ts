@@ -168,13 +168,14 @@ test("logs in on the next page if the user opens one during the request", async 
   expect(page.loadCalls).toEqual([expectedLoad]);
 });
 
-test("checks the login on a page that was open before the app was reloaded", () => {
+test("checks the login as soon as the document exists, and again after the load", () => {
   const assessErrorCases = vi.fn();
   const openPage = observable({ isVisible: true, loadedPageFraction: 0 });
   const { dispose } = loginRecoveryModule(Object.assign(openPage, { assessErrorCases }) as unknown as TabPage);
-  runInAction(() => {
-    openPage.loadedPageFraction = 1;
+  const callCounts = [0.3, 0.8, 1].map((loadedPageFraction) => {
+    runInAction(() => Object.assign(openPage, { loadedPageFraction }));
+    return assessErrorCases.mock.calls.length;
   });
-  expect(assessErrorCases).toHaveBeenCalledOnce();
+  expect(callCounts).toEqual([0, 1, 2]);
   dispose?.();
 });

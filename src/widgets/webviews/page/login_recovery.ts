@@ -7,6 +7,7 @@ import { createPageScript } from "../../../utils/page_script.ts";
 import { showBrowserToast, toastPalette } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import type { PageModule, TabPage } from "./page_module.ts";
+import { documentReadyPercent } from "./script_module.ts";
 
 /** What a page of the game shows about the login. */
 interface LoginState {
@@ -176,13 +177,14 @@ export class LoginRecovery {
 }
 
 /**
- * Checks the login when the user sees a loaded page. Hidden tabs with a login form don't log in, so there is only one
- * login at a time.
+ * Checks the login when the user sees a page, as soon as its document exists and again after the load, which a slow
+ * picture or advertisement may delay. Hidden tabs with a login form don't log in, so there is only one login at a time.
  */
 export function loginRecoveryModule(page: TabPage): PageModule {
   const stopReaction = reaction(
-    () => page.isVisible && page.loadedPageFraction === 1 && hasNativeLogin(),
-    (isDue) => isDue && unawaited(() => page.assessErrorCases?.(), "game login"),
+    () => (page.isVisible && hasNativeLogin() ? page.loadedPageFraction * 100 : 0),
+    (loadedPercent) =>
+      loadedPercent >= documentReadyPercent && unawaited(() => page.assessErrorCases?.(), "game login"),
   );
   return { dispose: stopReaction };
 }

@@ -26,7 +26,7 @@ interface ScriptModuleOptions<A extends unknown[]> {
 }
 
 /** Load progress in percent from which on the document exists. */
-const documentReadyPercent = 80;
+export const documentReadyPercent = 80;
 
 type CreateScriptModuleForPage = (
   page: Pick<TabPage, "isOnGame" | "currentGamePage" | "loadedPageFraction" | "runScript">,
