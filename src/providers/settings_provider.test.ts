@@ -289,7 +289,8 @@ test("ignores a response about organized crimes that arrives after a change of p
     return { organizedCrime: readJsonObject('{"id":5}') };
   };
   registerAndInitInstance("ApiCallsV2", { getUserOC2Crime_v2 } as never);
-  expect([await settings.checkIfUserIsOnOCv2(), settings.playerInOCv2]).toEqual([false, false]);
+  await settings.checkIfUserIsOnOCv2();
+  expect(settings.playerInOCv2).toBe(false);
 });
 
 test("adds the device to the browser's user agent", async () => {

@@ -177,18 +177,18 @@ export class SettingsProvider extends SettingsBase {
 
   /**
    * Asks the game whether the user's faction uses the newer organized crimes ("OC v2") and stores the answer in
-   * `playerInOCv2`. Returns whether the game gave an answer, not the answer itself.
+   * `playerInOCv2`.
    */
-  async checkIfUserIsOnOCv2(): Promise<boolean> {
+  async checkIfUserIsOnOCv2() {
     if (await prefs.getPlayerInOCv2()) {
       log("Player already in OC v2: no check needed");
-      return true;
+      return;
     }
     const isSamePlayer = createSamePlayerCheck();
     const reply = await find("ApiCallsV2")?.getUserOC2Crime_v2();
     // Ignores the response if another player has signed in meanwhile. Their faction may still use the older crimes, and
     // a stored "v2" is never checked again.
-    if (!reply || !isSamePlayer()) return false;
+    if (!reply || !isSamePlayer()) return;
     const crime = objectOrUndefined(reply.organizedCrime);
     if (textOrUndefined(crime?.get("error")) === "Must be migrated to organized crimes 2.0") {
       this.playerInOCv2 = false;
@@ -199,7 +199,5 @@ export class SettingsProvider extends SettingsBase {
     } else {
       log("Can't verify if player is in OC v2, keeping OC v1");
     }
-    // Returns false for a player without a crime, who may join one at any time.
-    return crime !== undefined;
   }
 }

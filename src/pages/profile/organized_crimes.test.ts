@@ -55,10 +55,17 @@ const createCrimeResponse = (reply: object | null) => ({
   organizedCrime: reply && readJsonObject(JSON.stringify(reply)),
 });
 
-test("shows a crime that the player joins after the app's start", async () => {
+const olderSystemReply = { error: "Must be migrated to organized crimes 2.0" };
+
+test.each([
+  ["a crime that the player joins", null],
+  ["the crime of a faction that changes to the newer system", olderSystemReply],
+])("shows %s after the app's start", async (_, replyBefore) => {
   const { fetchCrime } = await mockDashboard();
   vi.spyOn(ApiCallsV1, "getFactionCrimes").mockResolvedValue(null);
-  const getOrganizedCrime = vi.spyOn(ApiCallsV2, "getUserOC2Crime_v2").mockResolvedValue(createCrimeResponse(null));
+  const getOrganizedCrime = vi
+    .spyOn(ApiCallsV2, "getUserOC2Crime_v2")
+    .mockResolvedValue(createCrimeResponse(replyBefore));
   const resultBefore = await fetchCrime();
   expect(resultBefore?.newSystemCrimeResponse).toBeUndefined();
   const joinedCrimeReply = createCrimeResponse({ id: 5 });
@@ -72,9 +79,7 @@ test("estimates the crime's time only after the running request for events, even
   const eventsResponse = Promise.withResolvers<Event[]>();
   vi.spyOn(ApiCallsV1, "getEvents").mockReturnValue(eventsResponse.promise);
   void page.refreshEvents();
-  vi.spyOn(ApiCallsV2, "getUserOC2Crime_v2").mockResolvedValue(
-    createCrimeResponse({ error: "Must be migrated to organized crimes 2.0" }),
-  );
+  vi.spyOn(ApiCallsV2, "getUserOC2Crime_v2").mockResolvedValue(createCrimeResponse(olderSystemReply));
   vi.spyOn(ApiCallsV1, "getFactionCrimes").mockImplementation(async () => {
     setTimeout(() => eventsResponse.resolve([{ event: "You and your team robbed a bank", timestamp: now + 1 }]));
     return null;

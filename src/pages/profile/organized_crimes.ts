@@ -162,17 +162,16 @@ interface FetchedUserCrime {
   newSystemCrimeResponse?: UserOrganizedCrimeResponse;
   /** Status of the crime in the game's older crime system. */
   oldSystemStatus?: OldSystemCrimeStatus;
-  /** Whether the game has confirmed which of the two systems the faction uses. */
-  isCrimeSystemKnown: boolean;
 }
 
 /** Fetches the user's organized crime from the crime system that their faction uses. */
 export const fetchUserCrime: CardQueryFunction<FetchedUserCrime> = async (page, lastResult) => {
   const settings = the("SettingsProvider");
   if (!settings.oCrimesEnabled || !page.profile?.faction?.factionId) return null;
-  const isCrimeSystemKnown = lastResult?.isCrimeSystemKnown || (await settings.checkIfUserIsOnOCv2());
+  // Repeats this check, as the faction may change to the newer system, or the user to another faction.
+  if (!settings.playerInOCv2) await settings.checkIfUserIsOnOCv2();
   if (!settings.playerInOCv2)
-    return { oldSystemStatus: await fetchOldSystemCrimeStatus(page, lastResult?.oldSystemStatus), isCrimeSystemKnown };
+    return { oldSystemStatus: await fetchOldSystemCrimeStatus(page, lastResult?.oldSystemStatus) };
   const organizedCrime = await ApiCallsV2.getUserOC2Crime_v2();
-  return organizedCrime ? { newSystemCrimeResponse: organizedCrime, isCrimeSystemKnown } : undefined;
+  return organizedCrime ? { newSystemCrimeResponse: organizedCrime } : undefined;
 };
