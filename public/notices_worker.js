@@ -77,11 +77,25 @@ async function show({ title, takenBack, ...options }) {
 addEventListener("notificationclick", (event) => {
   const { purpose, id, ongoing, newAppUrl } = event.notification.data;
   if (!ongoing) event.notification.close();
-  if (newAppUrl) event.waitUntil(clients.openWindow(newAppUrl));
-  else event.waitUntil(openApp({ purpose, id, actionId: event.action || undefined }));
+  event.waitUntil(openApp({ purpose, id, actionId: event.action || undefined }, newAppUrl));
 });
 
-async function openApp(response) {
+/**
+ * Returns whether the host responds at this worker's address. Gives up soon, as Firefox lets a tap open a page only
+ * within a second.
+ */
+const isHostHere = () =>
+  fetch("/", { method: "HEAD", signal: AbortSignal.timeout(500) }).then(
+    ({ ok }) => ok,
+    () => false,
+  );
+
+async function openApp(response, newAppUrl) {
+  // A laptop may have returned to this address since it sent the notification from another one.
+  if (newAppUrl && !(await isHostHere())) {
+    await clients.openWindow(newAppUrl);
+    return;
+  }
   const [pages] = await Promise.all([
     clients.matchAll({ type: "window", includeUncontrolled: true }),
     storeTap(response).catch(() => undefined),

@@ -6,20 +6,29 @@ import { hashText } from "../../host/hash_text.ts";
 import { createServiceWorkerRequest } from "../../host/service_worker_request.ts";
 
 interface WorkerEvent {
+  notification?: object;
   waitUntil(work: Promise<unknown>): void;
+}
+
+/** Runs the service worker with these global variables. Returns its event listeners. */
+function startWorker(globals: object) {
+  const listeners = new Map<string, (event: WorkerEvent) => void>();
+  runInNewContext(readFileSync(join(import.meta.dirname, "../../public/notices_worker.js"), "utf8"), {
+    AbortSignal,
+    addEventListener: (type: string, listener: (event: WorkerEvent) => void) => listeners.set(type, listener),
+    ...globals,
+  });
+  return listeners;
 }
 
 test("repeats a failed report of the browser's next push address, signed with a key that it doesn't send", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
-  const listeners = new Map<string, (event: WorkerEvent) => void>();
   const requests: string[] = [];
-  runInNewContext(readFileSync(join(import.meta.dirname, "../../public/notices_worker.js"), "utf8"), {
-    AbortSignal,
+  const listeners = startWorker({
     TextEncoder,
     crypto,
     setTimeout,
-    addEventListener: (type: string, listener: (event: WorkerEvent) => void) => listeners.set(type, listener),
     caches: { match: async () => ({ arrayBuffer: async () => new ArrayBuffer(1), text: async () => "key" }) },
     origin: "https://localhost",
     registration: { scope: "https://localhost/", pushManager: { subscribe: async () => ({ endpoint: "next" }) } },
@@ -52,4 +61,21 @@ test("repeats a failed report of the browser's next push address, signed with a 
   }
   const expectedRequest = 'https://localhost key: /push/renewed {"endpoint":"next"}';
   expect(requests).toEqual([expectedRequest, expectedRequest]);
+});
+
+test.each([
+  ["at its new address", async () => Promise.reject(new Error("Nobody answers")), "https://192.168.1.6/#code"],
+  ["where the computer has returned to", async () => ({ ok: true }), "/"],
+])("opens the app %s after a tap on an alert from another address", async (_, fetch, expectedUrl) => {
+  const openWindow = vi.fn();
+  const listeners = startWorker({
+    fetch,
+    caches: { open: async () => ({ put: async () => undefined }) },
+    clients: { matchAll: async () => [], openWindow },
+    registration: { scope: "https://192.168.1.5/" },
+    Response,
+  });
+  const notification = { close: () => undefined, data: { newAppUrl: "https://192.168.1.6/#code" } };
+  await new Promise((done) => listeners.get("notificationclick")?.({ notification, waitUntil: done }));
+  expect(openWindow.mock.calls).toEqual([[expectedUrl]]);
 });
