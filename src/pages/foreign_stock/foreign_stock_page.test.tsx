@@ -79,7 +79,7 @@ test("explains a missing configuration instead of asking the player to try again
   expect(toastTitles).toEqual([]);
 });
 
-test("closes its messages when another page covers it, and shows none behind it", async () => {
+test("closes its messages when another page covers it, shows none behind it, and reloads on return", async () => {
   const app = await createTestApp();
   const openToasts: string[] = recordToasts(
     ({ title = "" }) => title.trim(),
@@ -87,6 +87,7 @@ test("closes its messages when another page covers it, and shows none behind it"
   );
   onTestFinished(async () => {
     cleanup();
+    clock.reset();
     await app.end();
   });
   registerMock("ItemCatalogue", { getItems: async () => new Map() });
@@ -106,4 +107,8 @@ test("closes its messages when another page covers it, and shows none behind it"
   await vi.waitFor(() => expect(readCloudCopy).toHaveBeenCalledTimes(2));
   await screen.findByRole("button", { name: "Refresh" });
   expect(openToasts).toEqual([]);
+
+  clock.step(3_600_000);
+  act(() => the("Navigation").closePage());
+  await vi.waitFor(() => expect(readCloudCopy).toHaveBeenCalledTimes(3));
 });

@@ -90,14 +90,17 @@ const ForeignStockPage = observer(({ destinationCountry }: { destinationCountry?
   const stockChoices = the("ForeignStockChoices");
   useEffect(() => {
     analytics.logScreenView("foreign_stock");
-    unawaited(pageState.load, "foreign stocks");
     unawaited(the("FirestoreHelper").loadDocument, "restock alerts");
     unawaited(the("DepartureReminders").reminders.loadReminders, "boarding calls");
     return pageState.dispose;
   }, [pageState]);
   const isInFront = useIsPageInFront("travel");
   useEffect(() => pageState.setInFront(isInFront), [pageState, isInFront]);
-  useRetryEvery30Seconds(useIsPageVisible("travel") && pageState.hasFailed, pageState.load);
+  const isVisible = useIsPageVisible("travel");
+  useEffect(() => {
+    if (isVisible) unawaited(pageState.loadIfStale, "foreign stocks");
+  }, [pageState, isVisible]);
+  useRetryEvery30Seconds(isVisible && pageState.hasFailed, pageState.load);
   const scrollerRef = useMemo(() => ({ current: scroller }), [scroller]);
   const hasStockData = pageState.stockData !== null;
   const hasHiddenStocks = stockChoices.hiddenStocks.length + stockChoices.itemIdsHiddenEverywhere.length > 0;

@@ -26,6 +26,8 @@ import { showToast, type ToastRequest, toastPalette } from "../../utils/toasts.t
 import { unawaited } from "../../utils/unawaited.ts";
 
 const gameApiRetryDelaySeconds = 8;
+/** Minimum time between the last load and one that starts because the user returns to the page. */
+const minReturnReloadIntervalMs = 60_000;
 /** Pauses before each refresh of the user's money after a visit to a vault. The game reports changes late. */
 const pausesBeforeMoneyRefreshesSeconds = [5, 10, 20];
 /** Value for items whose circulation is unknown. Sorting by rarity puts them after all rare items. */
@@ -66,6 +68,7 @@ export class ForeignStockPageState {
   readonly #requestedCountry: string;
   readonly #abortController = new AbortController();
   private _loadPromise: Promise<void> | undefined;
+  #lastLoadStartedAt = Number.NEGATIVE_INFINITY;
   #isInFront = true;
   /** Functions that close this page's toasts. */
   #toastClosers: (() => void)[] = [];
@@ -108,6 +111,11 @@ export class ForeignStockPageState {
     return this._loadPromise !== undefined;
   }
 
+  /** Loads the data unless that has happened recently. Called when the user opens the page or returns to it. */
+  async loadIfStale() {
+    if (clock.getMsSince(this.#lastLoadStartedAt) >= minReturnReloadIntervalMs) await this.load();
+  }
+
   /** Reloads stocks, items and the user's status. Calls during a load share its result. */
   load(): Promise<void> {
     this._loadPromise ??= this._fetchAndStoreAll().finally(() =>
@@ -119,6 +127,7 @@ export class ForeignStockPageState {
   }
 
   private async _fetchAndStoreAll() {
+    this.#lastLoadStartedAt = clock.now();
     const settings = the("SettingsProvider");
     await settings.whenLoaded;
     const [data, items, isUserStatusKnown] = await Promise.all([
