@@ -165,6 +165,9 @@ test("keeps the stored key after an error that says nothing about the key, and r
   expect([keyField.type, keyField.value]).toEqual(["password", apiKey]);
   // Doesn't mark a stored key as unsaved input, which would prevent an automatic reload.
   expect(keyField.dataset.unsent).toBe("false");
+  // Lets a pasted key replace the hidden one.
+  act(() => keyField.focus());
+  expect([keyField.selectionStart, keyField.selectionEnd]).toEqual([0, apiKey.length]);
   expect(screen.getByText("ERROR LOADING USER")).toBeTruthy();
   expect(screen.queryByText("NO USER LOADED")).toBeNull();
   expect(userController.isApiKeyValid).toBe(true);
