@@ -35,12 +35,14 @@ test("warns about unused energy before a flight, and flies home from abroad with
 
 test("buys the maximum amount with a shop's MAX button, and removes the button when it is switched off", async () => {
   const { page, referenceBrowser, fingers } = player;
+  await changePlayer({ wallet: 1_000_000 });
   await player.openGamePath("shops.php?step=candy");
   await referenceBrowser.page.goto(`${referenceBrowser.siteUrl}/shops.php?step=candy`);
   const getWalletMoney = async () =>
     Number(await referenceBrowser.page.locator("#user-money").getAttribute("data-money"));
   const moneyBefore = await getWalletMoney();
-  const card = referenceBrowser.page.locator(".item-desc").filter({ hasText: "Toffee Anchor" });
+  // Each item is sold out on some days.
+  const card = referenceBrowser.page.locator(".item-desc").filter({ hasText: /\d{3} in stock/ }).first();
   const price = Number((await card.locator(".price").innerText()).replace(/\D/g, ""));
   const getCardPoint = async (selector: string, x: number) => {
     const box = (await card.locator(selector).boundingBox())!;
