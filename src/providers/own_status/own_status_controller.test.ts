@@ -1,0 +1,22 @@
+import { expect, onTestFinished, test, vi } from "vitest";
+import { the } from "../../config/registry.ts";
+import { BarsStatusCooldownsModel } from "../../models/chaining/bars_status_cooldowns_model.ts";
+import { createTestApp } from "../../testing.ts";
+import { readJsonObject } from "../../utils/exact_json.ts";
+import { ApiCallsV1 } from "../api/api_calls_v1.ts";
+
+test("notices a new faction and company while the dashboard is covered", async () => {
+  const app = await createTestApp();
+  onTestFinished(async () => {
+    vi.restoreAllMocks();
+    await app.end();
+  });
+  const user = the("UserController");
+  user.apiKey = "key";
+  const status = BarsStatusCooldownsModel.fromJson(
+    readJsonObject('{"cooldowns":{},"faction":{"faction_id":5},"job":{"company_id":6}}'),
+  );
+  vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus").mockResolvedValue(status);
+  await the("OwnStatusController").fetchStatus();
+  expect([user.factionId, user.companyId]).toEqual([5, 6]);
+});
