@@ -367,7 +367,9 @@ describe("navigations", () => {
   test("asks the client about navigations by the page, but not about those by the app", async () => {
     site.pages.set(
       "/from",
-      `<title>From</title><a id=a href="/to?x=1#part">a</a><a id=m href="mailto:x@y.test">m</a>
+      // Stores something in its history entry when it is left, as pages do with their scroll position.
+      `<title>From</title><script>onbeforeunload = () => history.replaceState("left", "")</script>
+      <a id=a href="/to?x=1#part">a</a><a id=m href="mailto:x@y.test">m</a>
       <form id=f action="/to#end" method=post><input name=n value=1></form>`,
     );
     site.pages.set("/to?x=1", "to");

@@ -109,11 +109,8 @@ export class Page {
   hasCrashedOrHung = false;
   isClosed = false;
   navigation: PageNavigation = { isByWebPage: false, type: "newDocument", requestedUrl: "", state: "ended" };
-  /**
-   * Whether the web page has requested a navigation whose document the engine hasn't requested yet. Meanwhile, the page
-   * may replace the navigation by another one.
-   */
-  hasWebPageRequestedNavigation = false;
+  /** Whether the web page has requested a navigation since its document or the app's last navigation began. */
+  private _hasWebPageRequestedNavigation = false;
   /**
    * The navigation by which the app is just leading the page to another address. Input for the old document is ignored
    * meanwhile. Undefined during a reload.
@@ -361,7 +358,7 @@ export class Page {
   ) {
     if (this.isClosed) throw createViewGoneError();
     if (!this.dialogs.isAskingWhetherToLeave) this.dialogs.cancelShownDialog();
-    this.hasWebPageRequestedNavigation = false;
+    this._hasWebPageRequestedNavigation = false;
     this._isForwarding = false;
     this.userActions.recordAppNavigation();
     const appNavigation = { isHistoryStep: method === "Page.navigateToHistoryEntry" };
@@ -480,7 +477,7 @@ export class Page {
     session.on("Page.frameRequestedNavigation", ({ frameId, url, disposition }) => {
       if (needsOtherProgram(url)) this.reportOtherProgramUrl(url, frameId === targetId);
       else if (frameId === targetId && disposition === "currentTab")
-        this.hasWebPageRequestedNavigation = /^https?:/i.test(url);
+        this._hasWebPageRequestedNavigation = /^https?:/i.test(url);
     });
     session.on("Page.windowOpen", ({ url, userGesture }) => {
       this.lastOpenedWindow = { url, isByTap: userGesture, isInBackground: false };
@@ -490,7 +487,7 @@ export class Page {
       if (frameId !== targetId || navigationType === "sameDocument" || navigationType === "historySameDocument") return;
       if (!/^(https?|about|blob):/.test(url)) return;
       this.navigation = {
-        isByWebPage: this.hasWebPageRequestedNavigation,
+        isByWebPage: this._hasWebPageRequestedNavigation,
         type: /^reload/.test(navigationType)
           ? "reload"
           : /^history/.test(navigationType)
@@ -519,7 +516,6 @@ export class Page {
     session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
       this.frameUrls.set(frameId, url);
       if (frameId !== targetId) return;
-      this.hasWebPageRequestedNavigation = false;
       this._setUrl(url);
       this._endPendingHistoryStep();
       this._emitAddressAndHistory();
@@ -573,6 +569,7 @@ export class Page {
       return;
     }
     this.stopStalledNavigationTimer();
+    this._hasWebPageRequestedNavigation = false;
     // Navigations to other kinds of addresses, such as "data:", aren't tracked.
     const requestedUrl = this.navigation.state === "waiting" ? this.navigation.requestedUrl : url;
     if (this.navigation.state === "waiting") this.navigation.state = "loading";

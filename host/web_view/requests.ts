@@ -165,7 +165,6 @@ export class RequestInterceptor {
 
     // The old document has allowed the navigation. The server may take as long as it needs.
     page.stopStalledNavigationTimer();
-    page.hasWebPageRequestedNavigation = false;
     const providedHtml = this.takeNextDocumentHtml(page, request.url);
     if (providedHtml !== undefined) {
       browserSession.post("Fetch.fulfillRequest", {
