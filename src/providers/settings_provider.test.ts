@@ -265,6 +265,7 @@ test("applies the settings for refresh rate and screen rotation to the device", 
 test.each([
   { reply: { id: 5 }, before: false, after: true },
   { reply: { error: "Must be migrated to organized crimes 2.0" }, before: true, after: false },
+  { reply: { error: "Must be migrated to organized crimes 2.0" }, before: false, after: false },
   { reply: { id: 5, error: "Another" }, before: false, after: false },
   { reply: null, before: false, after: false },
 ])(`turns "organized crimes 2.0" from $before to $after for the response $reply`, async ({ reply, before, after }) => {
@@ -277,6 +278,8 @@ test.each([
   registerAndInitInstance("ApiCallsV2", { getUserOC2Crime_v2 } as never);
   await settings.checkIfUserIsOnOCv2();
   expect(settings.playerInOCv2).toBe(after);
+  // Only a change is stored.
+  expect(await platform.settings.get("kuvo_PlayerAlreadyInOCv2")).toBe(after === before ? undefined : after);
   if (after) await settings.checkIfUserIsOnOCv2();
   expect(getUserOC2Crime_v2).toHaveBeenCalledOnce();
 });

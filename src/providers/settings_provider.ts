@@ -191,6 +191,8 @@ export class SettingsProvider extends SettingsBase {
     if (!reply || !isSamePlayer()) return;
     const crime = objectOrUndefined(reply.organizedCrime);
     if (textOrUndefined(crime?.get("error")) === "Must be migrated to organized crimes 2.0") {
+      // The dashboard repeats this check each minute, which would fill the log and write to the disk.
+      if (!this.playerInOCv2) return;
       this.playerInOCv2 = false;
       log("Switching player to OC v1");
     } else if (crime && !crime.hasValue("error") && crime.hasValue("id")) {
