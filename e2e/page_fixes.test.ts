@@ -42,7 +42,10 @@ test("buys the maximum amount with a shop's MAX button, and removes the button w
     Number(await referenceBrowser.page.locator("#user-money").getAttribute("data-money"));
   const moneyBefore = await getWalletMoney();
   // Each item is sold out on some days.
-  const card = referenceBrowser.page.locator(".item-desc").filter({ hasText: /\d{3} in stock/ }).first();
+  const card = referenceBrowser.page
+    .locator(".item-desc")
+    .filter({ hasText: /\d{3} in stock/ })
+    .first();
   const price = Number((await card.locator(".price").innerText()).replace(/\D/g, ""));
   const getCardPoint = async (selector: string, x: number) => {
     const box = (await card.locator(selector).boundingBox())!;
