@@ -1,8 +1,8 @@
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
-import { createHostConfigFromFile, isRealGameConfigured } from "./configuration.ts";
+import { createHostConfigFromFile, findConfigFile, isRealGameConfigured } from "./configuration.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "kuvo-config-"));
 afterAll(() => rmSync(folder, { recursive: true }));
@@ -68,6 +68,12 @@ test("reads files with a byte order mark, as Windows programs write them", () =>
     expect(createHostConfigFromFile(writeConfigText(content), { port: 4000, firstPlayerApiKey: "" })).toMatchObject({
       client: { developerIds: [5] },
     });
+});
+
+test("finds the file if a text editor has added .txt to its name", () => {
+  const path = writeConfigFile({});
+  renameSync(path, `${path}.txt`);
+  expect(findConfigFile(folder)).toBe(`${path}.txt`);
 });
 
 test("uses the local game for services that aren't configured, and keeps secrets out of the client's configuration", () => {

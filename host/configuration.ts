@@ -186,11 +186,12 @@ export interface LocalGameServer {
   chatToken?: string;
 }
 
-/** Returns the path of the configuration file in the data folder, or undefined if there is none. */
-export function findConfigFile(dataFolder: string): string | undefined {
-  const path = join(dataFolder, "kuvo.config.json");
-  return existsSync(path) ? path : undefined;
-}
+/**
+ * Returns the path of the configuration file in the data folder, or undefined if there is none. Accepts an additional
+ * ".txt", which text editors may add to the name and file managers hide.
+ */
+export const findConfigFile = (dataFolder: string): string | undefined =>
+  ["kuvo.config.json", "kuvo.config.json.txt"].map((name) => join(dataFolder, name)).find((path) => existsSync(path));
 
 /** Returns a hash of what the configuration file says, by which a change can be recognised. */
 export const hashConfiguration = (path: string | undefined) => hashText(JSON.stringify(readConfigFile(path)));
