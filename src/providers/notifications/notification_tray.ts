@@ -101,12 +101,6 @@ export class NotificationTray {
     this.notificationBeingAnswered = null;
   }
 
-  /** Opens the reply field of a notification, or closes it if it is open. */
-  toggleReplyField(notification: ShownNotification, action: NotificationAction) {
-    const tag = getNotificationTag(notification);
-    this.notificationBeingAnswered =
-      this.notificationBeingAnswered?.notificationTag === tag ? null : { notificationTag: tag, action };
-  }
   /**
    * Opens the tray with the reply field of a notification. Resolves to false if the notification is gone or takes no
    * reply.

@@ -284,12 +284,13 @@ test("removes only seen notifications when the user returns to the app", async (
 test("keeps as many notifications as the host, and the one being replied to", async () => {
   const tray = new NotificationTray();
   await tray.start();
-  const showNotification = (id: number) => platform.notifications.show({ ...createNotification(), id });
+  const actions = [{ id: "reply", title: "Reply", inputLabel: "Your words" }];
+  const showNotification = (id: number) => platform.notifications.show({ ...createNotification(), id, actions });
   await Promise.all(Array.from({ length: 102 }, (_, id) => showNotification(id)));
   const hostNotificationIds = (await platform.notifications.getShownNotifications()).map(({ id }) => id);
   expect(tray.notifications.map(({ id }) => id)).toEqual(hostNotificationIds.reverse());
   const oldestNotification = tray.notifications.at(-1)!;
-  tray.toggleReplyField(oldestNotification, { id: "reply", title: "Reply", inputLabel: "Your words" });
+  await tray.openReplyField(oldestNotification);
   await showNotification(102);
   expect(tray.notifications.at(-1)).toBe(oldestNotification);
 });

@@ -9,6 +9,8 @@ import { useCloseForAlerts } from "./use_close_for_alerts.ts";
 interface Props {
   open: boolean;
   onClose(): void;
+  /** Returns whether a tap outside closes the sheet now. By default, it always does, like "back" and Escape. */
+  canCloseByOutsideTap?(): boolean;
   /** Height as a CSS value, such as "80%". Absent: as high as the content. */
   height?: string;
   /** Places the sheet above the page's filter bar. The list above the sheet can still be used. */
@@ -66,7 +68,16 @@ const updateToastPositions = () => void document.dispatchEvent(new Event("transi
  * in the sheet.
  */
 export const Sheet = observer(
-  ({ open, onClose, height, isAboveFilterBar = false, isAboveDialogs = false, accessibleName, children }: Props) => {
+  ({
+    open,
+    onClose,
+    canCloseByOutsideTap = () => true,
+    height,
+    isAboveFilterBar = false,
+    isAboveDialogs = false,
+    accessibleName,
+    children,
+  }: Props) => {
     const isWide = useMediaQuery(sideSheetMediaQuery);
     // In split screen, the app's half is too narrow for the sheet and its list.
     const isAtRight = isWide && !(isAboveFilterBar && find("WebViewProvider")?.webViewSplitActive);
@@ -100,7 +111,7 @@ export const Sheet = observer(
           sx={isBesidePage ? { pointerEvents: "none" } : isAboveFilterBar ? sheetContainerStyle : { zIndex: "modal" }}
           open={open && container !== null}
           onOpen={() => undefined}
-          onClose={onClose}
+          onClose={(_, reason?: string) => (reason !== "backdropClick" || canCloseByOutsideTap()) && onClose()}
           disableSwipeToOpen
           slotProps={{
             transition: {

@@ -11,6 +11,7 @@ import { getTimeParts } from "../../services/time_formatter.ts";
 import { clock } from "../../utils/clock.ts";
 import { toCssColor } from "../../utils/stored_color.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { findUnsubmittedFields } from "../../utils/unsubmitted_fields.ts";
 import { ColoredLabel } from "../common/badge.tsx";
 import { Icon } from "../common/icon.tsx";
 import { IconButton } from "../common/icon_button.tsx";
@@ -23,6 +24,9 @@ import { LiveNotificationText } from "./live_notification_text.tsx";
 import { getNotificationIconSvgPathData } from "./notification_icons.ts";
 import "./notifications.css";
 
+/** Whether the user has typed a reply to a notification and not sent it. */
+const hasUnsentReply = () => findUnsubmittedFields().some((field) => field.closest(".k-tray"));
+
 /** The app's list of received notifications. */
 export const NotificationSheet = observer(() => {
   const tray = the("NotificationTray");
@@ -33,7 +37,13 @@ export const NotificationSheet = observer(() => {
     if (isTrayOpen) closeToastsWithTimeLimit();
   }, [isTrayOpen]);
   return (
-    <Sheet isAboveDialogs open={isTrayOpen} onClose={tray.closeTray} accessibleName="Notifications">
+    <Sheet
+      isAboveDialogs
+      open={isTrayOpen}
+      onClose={tray.closeTray}
+      canCloseByOutsideTap={() => !hasUnsentReply()}
+      accessibleName="Notifications"
+    >
       <div className="k-line" style={{ padding: "0 12px", minHeight: 48 }}>
         <h2 className="k-grow" style={{ fontSize: "1rem" }}>
           Notifications
@@ -64,10 +74,11 @@ const NotificationItem = observer(({ notification }: { notification: ShownNotifi
       : undefined;
   const { title, body, lateMs, shownAt, ongoing, live, icon, color, actions = [] } = notification;
   const shownTimeText = useClockValue(() => formatShownTime(shownAt));
-  const runOrToggleReply = (action: NotificationAction) => {
-    if (action.inputLabel) tray.toggleReplyField(notification, action);
-    else unawaited(tray.runNotificationAction(notification, action.id), "notification");
-  };
+  const runAction = (action: NotificationAction) =>
+    unawaited(
+      action.inputLabel ? tray.openReplyField(notification) : tray.runNotificationAction(notification, action.id),
+      "notification",
+    );
   return (
     <li>
       <div style={{ display: "flex" }}>
@@ -106,7 +117,7 @@ const NotificationItem = observer(({ notification }: { notification: ShownNotifi
       {actions.length > 0 && (
         <div style={{ paddingLeft: 40 }}>
           {actions.map((action) => (
-            <Button key={action.id} onClick={() => runOrToggleReply(action)}>
+            <Button key={action.id} onClick={() => runAction(action)}>
               {action.title}
             </Button>
           ))}
