@@ -1,5 +1,8 @@
+import { execFile } from "node:child_process";
+import { resolve } from "node:path";
+import { promisify } from "node:util";
 import { expect, inject, onTestFinished, test } from "vitest";
-import { startApp } from "./app.ts";
+import { desktopSize, startApp } from "./app.ts";
 import { Fingers, getTapPoint } from "./fingers.ts";
 import { controlGame } from "./game_control.ts";
 import { finishedTourIds, Player } from "./player.ts";
@@ -154,4 +157,43 @@ test("keeps the order of a roster while a finger is on it, and ignores a tap on 
   await fingers.sendTouchEvent("touchEnd");
   expect(await isOtherCardTappable).toBe(false);
   await firstCard.tap({ trial: true });
+});
+
+test("ignores a click on a notification that a new one has moved under the finger", async () => {
+  const app = await startApp({
+    browserOrWebSocketUrl: inject("sharedBrowserAddress"),
+    size: desktopSize,
+    settings: { kuvo_showCases: finishedTourIds },
+  });
+  onTestFinished(app.end);
+  const { page, sharedFolder } = app;
+  await page.getByRole("button", { name: "Use the local game's key" }).click();
+  await page.getByText("MaraQuill").first().waitFor();
+  const sendAlert = (channel: string, title: string) => {
+    const args = ["host/commands/push.ts", channel, "Full", "--title", title, "--data", sharedFolder];
+    return promisify(execFile)(process.execPath, args, { cwd: resolve(import.meta.dirname, "..") });
+  };
+  await sendAlert("Alerts energy", "Energy");
+  await page.getByRole("button", { name: "Notifications, 1 new" }).first().click();
+  const energyAlert = page.getByRole("button", { name: "Energy Full" });
+  await energyAlert.click({ trial: true });
+  // Resolves once the screen shows the moved list, with whether a click would reach the alert.
+  const isMovedAlertClickable = energyAlert.evaluate(
+    (alert) =>
+      new Promise<boolean>((done) => {
+        const startY = alert.getBoundingClientRect().y;
+        const checkClickTarget = () => {
+          const { x, y } = alert.getBoundingClientRect();
+          done(alert.contains(document.elementFromPoint(x + 5, y + 5)));
+        };
+        const waitForMovement = () => {
+          const hasMoved = alert.getBoundingClientRect().y > startY + 20;
+          requestAnimationFrame(hasMoved ? () => setTimeout(checkClickTarget) : waitForMovement);
+        };
+        waitForMovement();
+      }),
+  );
+  await sendAlert("Alerts nerve", "Nerve");
+  expect(await isMovedAlertClickable).toBe(false);
+  await energyAlert.click({ trial: true });
 });

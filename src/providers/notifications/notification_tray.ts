@@ -148,8 +148,11 @@ export class NotificationTray {
     const sendingMessage = the("SendbirdController").sendMessage(getReplyChannelUrl(payload), input);
     await Promise.all([sendingMessage, notifications.dismissIfDismissible(purpose, id)]);
   }
-  async dismissNotification({ purpose, id }: NotificationPurposeAndId) {
-    await platform().notifications.dismissIfDismissible(purpose, id);
+  async dismissNotification(notification: NotificationPurposeAndId) {
+    // Removes the notification before the host has answered, because the list then moves as a result of the user's tap,
+    // and the next one can be dismissed at once.
+    this._setNotificationsDroppingOldest(this.notifications.filter(createFilterExcludingNotification(notification)));
+    await platform().notifications.dismissIfDismissible(notification.purpose, notification.id);
   }
   /** Removes all notifications except ongoing ones. */
   async dismissAllExceptOngoing() {

@@ -9,6 +9,7 @@ import { createFormatterForGivenTime } from "../../providers/create_formatter_fo
 import { formatLateness } from "../../services/late_notifications.ts";
 import { getTimeParts } from "../../services/time_formatter.ts";
 import { clock } from "../../utils/clock.ts";
+import { getLayoutPartAttribute } from "../../utils/layout_parts.ts";
 import { toCssColor } from "../../utils/stored_color.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { findUnsubmittedFields } from "../../utils/unsubmitted_fields.ts";
@@ -55,7 +56,7 @@ export const NotificationSheet = observer(() => {
       {notifications.length === 0 ? (
         <EmptyMessage icon={mdiBellOffOutline} text="No notifications are waiting for you" />
       ) : (
-        <ul className="k-tray">
+        <ul className="k-tray" {...getLayoutPartAttribute("scroller")}>
           {notifications.map((one) => (
             <NotificationItem key={`${one.purpose} ${one.id}`} notification={one} />
           ))}
@@ -80,7 +81,7 @@ const NotificationItem = observer(({ notification }: { notification: ShownNotifi
       "notification",
     );
   return (
-    <li>
+    <li {...getLayoutPartAttribute("movingItem")}>
       <div style={{ display: "flex" }}>
         <button
           type="button"
