@@ -345,6 +345,17 @@ test("shows and keeps the prices that the user has set in another tab with the s
   for (const { trade } of tabs) trade.dispose();
 });
 
+test("uses one receipt for all tabs with the same trade", async () => {
+  the("SettingsProvider").tradePriceProvider = "zendraExchange";
+  sendHttpRequest.mockImplementation(async () => createExchangeResponse(1, 200));
+  const trades = [openTrade(createTradeTexts("Teapot")).trade, openTrade(createTradeTexts("Teapot")).trade];
+  await expectAfterDelay(() => expect(trades.every(({ currentSitePrices }) => currentSitePrices)).toBe(true));
+  sendHttpRequest.mockResolvedValueOnce(createResponse({ receipt_id: "1", trade_message: "", total: 200, profit: 9 }));
+  const receipt = await trades[0]!.getOrCreateReceipt();
+  expect(await trades[1]!.getOrCreateReceipt()).toBe(receipt);
+  for (const trade of trades) trade.dispose();
+});
+
 test("keeps prices that were changed right before the app closed, but not rejected ones", async () => {
   the("SettingsProvider").tradePriceProvider = "zendraW3b";
   const updateReceipt = vi.fn();

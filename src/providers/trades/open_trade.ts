@@ -267,7 +267,6 @@ export class OpenTrade {
         tradeSite.changeReceiptPrices!(matchedPrices.sitePrices, changes),
       );
       this._setPricesOrThrowIfTradeChanged(matchedPrices, prices);
-      for (const trade of tradesOfAllTabs) trade._copyPricesIfSameTrade(this);
     } catch (error) {
       saveUserPrices(await oldPricesRequest);
       throw error;
@@ -400,11 +399,15 @@ export class OpenTrade {
     }
   }
 
-  /** Replaces the prices after a change of the receipt. Throws if the trade has changed since `oldPrices`. */
+  /**
+   * Replaces the prices after a change of the receipt, in all tabs with the same trade. Throws if the trade has changed
+   * since `oldPrices`.
+   */
   private _setPricesOrThrowIfTradeChanged(oldPrices: MatchedPrices, prices: SitePrices) {
     if (this._matchedPrices !== oldPrices || !this._latestSiteRequest)
       throw new Error("The trade has changed meanwhile, try again.");
     this._matchedPrices = matchSitePrices(this._latestSiteRequest, prices);
+    for (const trade of tradesOfAllTabs) trade._copyPricesIfSameTrade(this);
   }
 
   /** Copies the prices and the receipt of another tab, if that tab shows the same trade with the same items. */
