@@ -110,8 +110,8 @@ const ApiKeyForm = observer(({ state }: { state: SettingsPageState }) => {
           error={emptyKeyError !== ""}
           helperText={emptyKeyError}
           onChange={(event) => state.setKeyInTextField(event.target.value)}
-          // Lets a pasted key replace the one in the field, which may show only dots.
-          onFocus={(event) => event.target.select()}
+          // Lets a pasted key replace the hidden one. A key that the user types stays when they return from elsewhere.
+          onFocus={(event) => state.isKeyHidden && event.target.select()}
         />
         <Button
           type="submit"

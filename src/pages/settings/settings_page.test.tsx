@@ -189,6 +189,10 @@ test("asks for a new key in an empty field if the game rejects the stored one", 
   await screen.findByText(/no longer accepts your API key/);
   const keyField = screen.getByLabelText("API key") as HTMLInputElement;
   expect([keyField.type, keyField.value]).toEqual(["text", ""]);
+  // Keeps what the user has typed when they look the rest up elsewhere.
+  fireEvent.change(keyField, { target: { value: "New" } });
+  act(() => keyField.focus());
+  expect(keyField.selectionStart).toBe(3);
   clock.step(20_000);
   taskTicker.runDueTasks();
   expect(requestedApiKeys).toHaveLength(2);
