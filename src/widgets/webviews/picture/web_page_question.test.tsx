@@ -1,9 +1,12 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { WebPageQuestions } from "../../../providers/web_view/web_page_questions.ts";
 import { WebPageQuestionDialog } from "./web_page_question.tsx";
 
-afterEach(cleanup);
+afterEach(() => {
+  cleanup();
+  vi.restoreAllMocks();
+});
 
 function ask(details: Parameters<WebPageQuestions["ask"]>[0]) {
   const questions = new WebPageQuestions();
@@ -29,14 +32,20 @@ test("gives OK the focus, but ignores the key that is still down from the page's
   expect([true, false].map((repeat) => fireEvent.keyDown(okButton, { key: "Enter", repeat }))).toEqual([false, true]);
 });
 
-test("gives no button the focus while the user is or may be typing elsewhere", () => {
+test("takes no focus from a field in which the user is typing, and gives no button the focus while they may be", () => {
+  // Real browsers also focus a field whose text is selected.
+  vi.spyOn(HTMLInputElement.prototype, "select").mockImplementation(function (this: HTMLInputElement) {
+    this.focus();
+  });
   const { unmount } = ask({ kind: "beforeunload", host: "game.test", isUnexpected: true });
   expect(document.activeElement?.tagName).toBe("DIV");
   unmount();
   const { container } = render(<input />);
-  container.querySelector("input")?.focus();
+  const fieldOfApp = container.querySelector("input")!;
+  fieldOfApp.focus();
   ask({ kind: "confirm", message: "Sure?", host: "game.test" });
-  expect(document.activeElement?.tagName).toBe("INPUT");
+  ask({ kind: "prompt", message: "How much?", initial: "250", host: "game.test" });
+  expect(document.activeElement).toBe(fieldOfApp);
 });
 
 test("keeps the focus and, while another tab is shown, the typed text", async () => {

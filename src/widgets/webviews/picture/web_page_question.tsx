@@ -27,12 +27,11 @@ export const WebPageQuestionDialog = observer(
     const headingId = useId();
     const [restoreFocus] = useState(rememberFocus);
     const takeFocus = () => {
+      // In split screen or in the notifications, the user may be typing in a field of the app.
+      if (isTypingText(document.activeElement) && isVisibleAndNotInert(document.activeElement!)) return;
       const controls = cardRef.current!.querySelectorAll<HTMLElement>("input, button");
       const firstField = controls[0] instanceof HTMLInputElement ? controls[0] : undefined;
-      // In split screen, the user may be typing in a field of the app.
-      const isTypingInApp = isTypingText(document.activeElement) && isVisibleAndNotInert(document.activeElement!);
-      if (!isTypingInApp)
-        focusForKeyboard(question.isUnexpected ? cardRef.current : (firstField ?? [...controls].at(-1)));
+      focusForKeyboard(question.isUnexpected ? cardRef.current : (firstField ?? [...controls].at(-1)));
       if (firstField?.value === question.initial) firstField?.select();
     };
     useEffect(
