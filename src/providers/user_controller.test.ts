@@ -84,19 +84,23 @@ test.each([
   expect(await prefs.getOwnDetails()).toBe(details);
 });
 
-test("signs the user out and asks for a new key, also after a restart, when the game rejects theirs", async () => {
+test("signs the user out and asks for a new key, also after a restart, when the game rejects theirs twice", async () => {
   const openApiKeyForm = vi.fn();
   registerMock("DrawerPageState", { openApiKeyForm });
   await prefs.setOwnDetails(ownProfileBasicToJson(createProfile({})));
-  let requestCount = 0;
-  respond = () => {
-    requestCount++;
-    return '{"error":{"code":2,"error":"Incorrect key"}}';
-  };
+  let [requestCount, rejectionCount] = [0, 1];
+  respond = () =>
+    ++requestCount <= rejectionCount ? '{"error":{"code":2,"error":"Incorrect key"}}' : '{"player_id":7}';
   await user.loadPreferences();
-  await user.whenProfileRefreshEnded;
+  await vi.waitFor(() => expect(requestCount).toBe(2));
+  await ApiCallsV1.getTravel();
+  expect([user.isApiKeyValid, openApiKeyForm.mock.calls.length]).toEqual([true, 0]);
+
+  [requestCount, rejectionCount] = [0, 9];
+  await ApiCallsV1.getTravel();
+  await vi.waitFor(() => expect(user.isApiKeyValid).toBe(false));
   expect(await ApiCallsV1.getTravel()).toMatchObject({ errorId: 999 });
-  expect([requestCount, openApiKeyForm.mock.calls.length]).toEqual([1, 1]);
+  expect([requestCount, openApiKeyForm.mock.calls.length]).toEqual([2, 1]);
   expect([user.isApiKeyRejected, await prefs.getOwnDetails()]).toEqual([true, ""]);
 
   const restartedController = new UserController();
@@ -106,7 +110,7 @@ test("signs the user out and asks for a new key, also after a restart, when the 
   expect([restartedController.isApiKeyRejected, await prefs.getApiKeyRejected()]).toEqual([false, false]);
 
   // A late answer to a request with the old key.
-  restartedController.signOutIfKeyRejected(apiKey);
+  await restartedController.signOutIfKeyRejected(apiKey);
   expect(restartedController.isApiKeyValid).toBe(true);
 });
 

@@ -37,6 +37,7 @@ export class UserController {
    * for this.
    */
   whenProfileRefreshEnded: Promise<void> = Promise.resolve();
+  #isCheckingRejectedKey = false;
   /** Resolves once the previous player is signed out everywhere. The next player's cloud sign-in waits for this. */
   whenPreviousPlayerSignedOut: Promise<void> = Promise.resolve();
   /** Resolves once the profile is stored, from where background work reads the current player. */
@@ -162,11 +163,16 @@ export class UserController {
   }
 
   /**
-   * Signs the user out and opens the form for a new API key, because the game has rejected this one. Does nothing if it
-   * isn't the user's key, for example because they have changed it during the request.
+   * Signs the user out and opens the form for a new API key if the game rejects this one a second time. A single wrong
+   * response among thousands must not cost users their key. Does nothing if it isn't the user's key, for example because
+   * they have changed it during the request.
    */
-  signOutIfKeyRejected(rejectedKey: string) {
-    if (this.apiKey === "" || rejectedKey !== this.apiKey) return;
+  async signOutIfKeyRejected(rejectedKey: string) {
+    if (this.apiKey === "" || rejectedKey !== this.apiKey || this.#isCheckingRejectedKey) return;
+    this.#isCheckingRejectedKey = true;
+    const profileResponse = await ApiCallsV1.getOwnProfileBasic({ forcedApiKey: rejectedKey });
+    this.#isCheckingRejectedKey = false;
+    if (!(profileResponse instanceof ApiError && profileResponse.isKeyRejected) || rejectedKey !== this.apiKey) return;
     this._setAndStoreApiKeyRejected(true);
     this.removeUser();
     find("DrawerPageState")?.openApiKeyForm();

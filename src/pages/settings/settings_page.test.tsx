@@ -195,7 +195,7 @@ test("asks for a new key in an empty field if the game rejects the stored one", 
   expect(keyField.selectionStart).toBe(3);
   clock.step(20_000);
   taskTicker.runDueTasks();
-  expect(requestedApiKeys).toHaveLength(2);
+  expect(requestedApiKeys).toHaveLength(3);
   clock.reset();
 });
 

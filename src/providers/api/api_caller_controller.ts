@@ -179,8 +179,10 @@ export class ApiCallerController {
       const response = await ("apiCall" in call
         ? launchApiCall_v2(call, playerKey, (title, details) => this.recordApiError(title, details, "V2"))
         : launchApiCall_v1(call, playerKey, (title, details) => this.recordApiError(title, details, "V1")));
-      if (response instanceof ApiError && response.isKeyRejected)
-        user?.signOutIfKeyRejected(("forcedApiKey" in call && call.forcedApiKey) || playerKey);
+      if (response instanceof ApiError && response.isKeyRejected) {
+        const rejectedKey = ("forcedApiKey" in call && call.forcedApiKey) || playerKey;
+        unawaited(async () => user?.signOutIfKeyRejected(rejectedKey), "API key");
+      }
       return response;
     } finally {
       this._warnIfRateHigh();

@@ -354,7 +354,8 @@ test("raises an alarm after the game has rejected the API key, and keeps watchin
   user.apiKey = "DeletedKey";
   await chainController.activateWatcher();
   await passSeconds(1);
-  user.signOutIfKeyRejected("DeletedKey");
+  vi.spyOn(ApiCallsV1, "getOwnProfileBasic").mockResolvedValueOnce(new ApiError({ errorId: 2 }));
+  await user.signOutIfKeyRejected("DeletedKey");
   gameChain.isDown = true;
   await passSeconds(30);
   expect([chainController.watchDefcon, getPlayedSounds().at(-1)]).toEqual(["apiFail", "connection.wav"]);
