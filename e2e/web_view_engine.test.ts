@@ -1084,9 +1084,10 @@ describe("going back and forward", () => {
     const id = await openView("/list");
     await views.loadUrl(id, "http://www.game.test/forwards");
     if (paths.length === 0) {
+      // Shows the page only now, as the tap would otherwise be meant for the list.
+      await waitUntilLoaded(id, "/forwards");
       const screen = new TestScreen(platform);
       screen.send({ is: "show", view: 1, id, width: 400, height: 600, ratio: 1 });
-      await waitUntilLoaded(id, "/forwards");
       screen.tap(1, 200, 300);
       onTestFinished(() => screen.close());
     }
