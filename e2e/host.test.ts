@@ -128,7 +128,8 @@ test("signs a browser in although its first response was lost, and signs all bro
   await page.goto(await app.createSignInUrl());
   await page.waitForURL(app.url);
 
-  const newSignInUrl = await app.createSignInUrl("--sign-out");
+  const { stdout } = runHost(app.sharedFolder, "--sign-out");
+  const newSignInUrl = /^All browsers are signed out.*\n.*(http:\S+)/.exec(stdout)![1]!;
   for (const openPage of [page, app.page]) {
     await openPage.reload();
     await getAppInUseDialog(openPage).getByText("This browser isn't let in").waitFor();

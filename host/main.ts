@@ -247,7 +247,8 @@ function installChromium() {
 }
 
 /** Prints the links for this computer and for phones. Opens the app in the browser if `open` is set. */
-function printLinkAndMaybeOpen(state: string, link: SignInLink, { open }: SecondStartRequest) {
+function printLinkAndMaybeOpen(state: string, link: SignInLink, { open, signOut }: SecondStartRequest) {
+  if (signOut) printLine("All browsers are signed out. The address below signs one in again.");
   printLine(`${state}: ${link.address}`);
   if (open) {
     openSignInLink(link);
