@@ -22,7 +22,7 @@ export function createOrganizedCrimesSection(): SearchableSection {
           help={
             isSourceAvailable
               ? nerveBarSourceHelp
-              : `${spiesSourceNames[nerveBarSource]} is switched off on this installation.`
+              : `${spiesSourceNames[nerveBarSource]} has no address in your configuration file`
           }
           value={nerveBarSource}
           options={[

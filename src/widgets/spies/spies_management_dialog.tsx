@@ -105,7 +105,7 @@ const SpySourceAndListView = observer(() => {
         </Button>
       </div>
       {!isSourceAddressConfigured && (
-        <p className="k-t12 k-quiet">{spiesSourceNames[spiesSource]} is switched off on this installation.</p>
+        <p className="k-t12 k-quiet">{spiesSourceNames[spiesSource]} has no address in your configuration file.</p>
       )}
       <SearchField placeholder="Search by name or ID..." value={query} onChange={search.setQuery} />
       <p className="k-t12 k-quiet" role="status">
