@@ -121,7 +121,7 @@ test("calls a tab's leave callback when another section opens, but not for anoth
   render(<ChainingTabs tabs={tabs} />);
   await screen.findByText("in front");
   act(() => runInAction(() => Object.assign(browser, { browserShowInForeground: true })));
-  screen.getByText("covered");
+  await screen.findByText("covered");
   act(() => runInAction(() => Object.assign(browser, { browserShowInForeground: false })));
   tapElement("tab", "Tab 1");
   expect(onLeaveSection).not.toHaveBeenCalled();
