@@ -1,3 +1,4 @@
+import { reaction } from "mobx";
 import { observer } from "mobx-react-lite";
 import { ApiError } from "../../providers/api/api_error.ts";
 import { useRetryEvery30Seconds } from "../common/use_retries.ts";
@@ -20,6 +21,11 @@ export function profileCheckModule(page: TabPage): PageModule {
     isEnabled: () => page.currentGamePage?.idInUrl === null,
   });
   const profileCheck = new ProfileCheckState(page, () => playerIdQuery.value);
+  // Refreshes the data when the user returns to the tab, maybe after hours: the bounty and the last action are outdated.
+  const stopVisibilityReaction = reaction(
+    () => page.isVisible,
+    (isVisible) => isVisible && profileCheck.refreshProfileUnlessRecent(),
+  );
   return {
     gamePagesWithPanelAndButton: gamePages,
     panel: {
@@ -34,6 +40,9 @@ export function profileCheckModule(page: TabPage): PageModule {
       }),
     },
     onLoadStart: profileCheck.refreshProfileUnlessRecent,
-    dispose: profileCheck.dispose,
+    dispose() {
+      stopVisibilityReaction();
+      profileCheck.dispose();
+    },
   };
 }

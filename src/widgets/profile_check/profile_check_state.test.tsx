@@ -68,7 +68,7 @@ function openTab(path: string) {
   const { View } = profileCheckModule(page).panel!;
   render(<View />);
   const openPath = (path: string) => act(() => runInAction(() => Object.assign(page, { currentUrl: getUrl(path) })));
-  return { go: openPath, reader };
+  return { go: openPath, reader, page };
 }
 const getCardLabels = () => screen.queryAllByRole("region").map((card) => card.getAttribute("aria-label"));
 
@@ -125,6 +125,18 @@ test.each([
   act(() => runInAction(() => Object.assign(user, { playerId: 2 })));
   expect(getCardLabels()).toEqual([]);
   expect(ApiCallsV2.getOtherUserProfile_v2).toHaveBeenCalledTimes(3);
+});
+
+test("loads the data again when the user returns to the tab after a while", async () => {
+  const { page } = openTab("profiles.php?XID=7");
+  pendingResponses.get(7)!.resolve(createProfile(7, { hasBounty: true, bountyText: "$25,000" }));
+  await screen.findByText("$25,000");
+  const setVisible = (isVisible: boolean) => act(() => runInAction(() => Object.assign(page, { isVisible })));
+  setVisible(false);
+  clock.step(3_600_000);
+  setVisible(true);
+  pendingResponses.get(7)!.resolve(createProfile(7));
+  await vi.waitFor(() => expect(screen.queryByText("$25,000")).toBeNull());
 });
 
 test("warns before an attack as soon as the game has sent the faction, and of a friend at once", async () => {
