@@ -11,6 +11,7 @@ import { HostConnection } from "../src/platform/host_connection.ts";
 import type { NotificationChannel } from "../src/platform/notifications.ts";
 import type { Platform } from "../src/platform/platform.ts";
 import { type App, startApp } from "./app.ts";
+import { Fingers, getTapPoint } from "./fingers.ts";
 import { controlGame } from "./game_control.ts";
 import { finishedTourIds } from "./player.ts";
 
@@ -210,7 +211,7 @@ test("follows a flight from take-off, reports the landing while the page is clos
   await travelPage.locator(".k-web:visible .k-title").getByText("Login", { exact: true }).waitFor();
 });
 
-test("opens the reply field for a chat message that came while the page was closed", async () => {
+test("opens the reply field for a chat message that came while the page was closed, and keeps the reply in a swipe", async () => {
   const { page, dataFolder } = app;
   await page.getByRole("button", { name: "Menu", exact: true }).first().click();
   await page.getByRole("link", { name: "Alerts" }).click();
@@ -222,6 +223,8 @@ test("opens the reply field for a chat message that came while the page was clos
   await vi.waitFor(() => expect(getNotificationTitles()).toContain("InesCalloway (faction)"));
   const replyPage = await tapNotification("InesCalloway (faction)");
   await replyPage.getByPlaceholder("Type your reply").fill("I am");
+  const headingPoint = await getTapPoint(replyPage.getByRole("heading", { name: "Notifications" }));
+  await (await Fingers.create(replyPage)).swipe(headingPoint, { x: headingPoint.x, y: headingPoint.y + 250 });
   await replyPage.getByRole("button", { name: "Send", exact: true }).click();
   // Waits for the other player's answer, which proves that the message has arrived.
   await replyPage.getByText("Got it.").first().waitFor();

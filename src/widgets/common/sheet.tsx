@@ -9,8 +9,8 @@ import { useCloseForAlerts } from "./use_close_for_alerts.ts";
 interface Props {
   open: boolean;
   onClose(): void;
-  /** Returns whether a tap outside closes the sheet now. By default, it always does, like "back" and Escape. */
-  canCloseByOutsideTap?(): boolean;
+  /** Returns whether a tap outside or a swipe closes the sheet now. By default, both do, like "back" and Escape. */
+  canCloseByTapOrSwipe?(): boolean;
   /** Height as a CSS value, such as "80%". Absent: as high as the content. */
   height?: string;
   /** Places the sheet above the page's filter bar. The list above the sheet can still be used. */
@@ -71,7 +71,7 @@ export const Sheet = observer(
   ({
     open,
     onClose,
-    canCloseByOutsideTap = () => true,
+    canCloseByTapOrSwipe = () => true,
     height,
     isAboveFilterBar = false,
     isAboveDialogs = false,
@@ -111,7 +111,11 @@ export const Sheet = observer(
           sx={isBesidePage ? { pointerEvents: "none" } : isAboveFilterBar ? sheetContainerStyle : { zIndex: "modal" }}
           open={open && container !== null}
           onOpen={() => undefined}
-          onClose={(_, reason?: string) => (reason !== "backdropClick" || canCloseByOutsideTap()) && onClose()}
+          onClose={(_, reason?: string) => (reason !== "backdropClick" || canCloseByTapOrSwipe()) && onClose()}
+          onTouchStart={({ nativeEvent }) => {
+            // MUI ignores the swipe of a touch that is marked like this.
+            if (!canCloseByTapOrSwipe()) Object.assign(nativeEvent, { defaultMuiPrevented: true });
+          }}
           disableSwipeToOpen
           slotProps={{
             transition: {

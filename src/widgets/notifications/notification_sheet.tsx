@@ -42,7 +42,7 @@ export const NotificationSheet = observer(() => {
       isAboveDialogs
       open={isTrayOpen}
       onClose={tray.closeTray}
-      canCloseByOutsideTap={() => !hasUnsentReply()}
+      canCloseByTapOrSwipe={() => !hasUnsentReply()}
       accessibleName="Notifications"
     >
       <div className="k-line" style={{ padding: "0 12px", minHeight: 48 }}>
