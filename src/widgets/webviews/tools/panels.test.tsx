@@ -172,20 +172,22 @@ test.each([
   ["+ 10% strength gym gains|More defense gym gains", ""],
 ])("parses gym gains: %s", (perks, told) => expect(formatGymGainsFromPerks(perks.split("|"))).toBe(told));
 
-test("gym gains: repeats a failed request when the page is reloaded, and hides another player's gains", async () => {
-  const userController = observable({ playerId: 7 });
+test("gym gains: refreshes them after a reload or a change of factions, and hides another player's", async () => {
+  const userController = observable({ playerId: 7, factionId: 5 });
   registerMock("UserController", userController);
   const getUserPerks = vi.spyOn(ApiCallsV1, "getUserPerks").mockResolvedValueOnce(new ApiError());
   getUserPerks.mockResolvedValue({ factionPerks: ["+ 8% strength gym gains"] } as never);
   const { page } = createTestPage();
   const module = factionGymPerksModule(page);
   runInAction(() => Object.assign(page, { currentUrl: `${platform.config.gameSite}/gym.php` }));
-  await getUserPerks.mock.results[0]!.value;
-  for (const _ of [1, 2]) await module.onLoadStop?.("");
+  for (const _ of [1, 2]) await module.onLoadStart?.("");
   expect(getUserPerks).toHaveBeenCalledTimes(2);
   const Panel = module.panel!.View;
   render(<Panel />);
   expect(screen.getByLabelText("Gym gains").textContent).toBe("Steadfast: STR 8%, DEF 0%, SPD 0%, DEX 0%");
+  getUserPerks.mockResolvedValue({ factionPerks: ["+ 3% speed gym gains"] } as never);
+  act(() => runInAction(() => Object.assign(userController, { factionId: 6 })));
+  await screen.findByText("STR 0%, DEF 0%, SPD 3%, DEX 0%", { exact: false });
   act(() => runInAction(() => Object.assign(userController, { playerId: 0 })));
   expect(screen.queryByLabelText("Gym gains")).toBeNull();
   module.dispose?.();

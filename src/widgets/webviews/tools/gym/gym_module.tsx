@@ -33,20 +33,19 @@ export function factionGymPerksModule(page: TabPage): PageModule {
   const knownGains = observable.box({ player: 0, gains: "" });
   /** Returns the id of the user while the gym is open; 0 on other pages. */
   const getGymUserId = () => (page.currentGamePage?.kind === "gym" ? the("UserController").playerId : 0);
-  let hasRequestFailed = false;
-  const fetchGains = async () => {
+  const fetchGainsIfGymIsOpen = async () => {
     const requestedPlayerId = getGymUserId();
+    if (requestedPlayerId === 0) return;
     const perks = await ApiCallsV1.getUserPerks();
-    if (requestedPlayerId !== getGymUserId()) return;
-    hasRequestFailed = perks instanceof ApiError;
-    if (!(perks instanceof ApiError))
+    if (requestedPlayerId === getGymUserId() && !(perks instanceof ApiError))
       runInAction(() =>
         knownGains.set({ player: requestedPlayerId, gains: formatGymGainsFromPerks(perks.factionPerks ?? []) }),
       );
   };
-  const stopReaction = reaction(getGymUserId, (player) => {
-    if (player !== 0) unawaited(fetchGains, "gym gains");
-  });
+  const stopReaction = reaction(
+    () => [the("UserController").playerId, the("UserController").factionId].join(),
+    () => unawaited(fetchGainsIfGymIsOpen, "gym gains"),
+  );
   return {
     gamePagesWithPanelAndButton: ["gym"],
     panel: {
@@ -61,8 +60,8 @@ export function factionGymPerksModule(page: TabPage): PageModule {
         );
       }),
     },
-    // Repeats a failed request when the user reloads the page.
-    onLoadStop: () => (hasRequestFailed && getGymUserId() !== 0 ? fetchGains() : undefined),
+    onLoadStart: fetchGainsIfGymIsOpen,
+    onAppReloaded: fetchGainsIfGymIsOpen,
     dispose: stopReaction,
   };
 }
