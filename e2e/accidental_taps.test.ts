@@ -1,8 +1,5 @@
-import { execFile } from "node:child_process";
-import { resolve } from "node:path";
-import { promisify } from "node:util";
 import { expect, inject, onTestFinished, test } from "vitest";
-import { desktopSize, startApp } from "./app.ts";
+import { desktopSize, pushAlert, startApp } from "./app.ts";
 import { Fingers, getTapPoint } from "./fingers.ts";
 import { controlGame } from "./game_control.ts";
 import { finishedTourIds, Player } from "./player.ts";
@@ -169,11 +166,7 @@ test("ignores a click on a notification that a new one has moved under the finge
   const { page, sharedFolder } = app;
   await page.getByRole("button", { name: "Use the local game's key" }).click();
   await page.getByText("MaraQuill").first().waitFor();
-  const sendAlert = (channel: string, title: string) => {
-    const args = ["host/commands/push.ts", channel, "Full", "--title", title, "--data", sharedFolder];
-    return promisify(execFile)(process.execPath, args, { cwd: resolve(import.meta.dirname, "..") });
-  };
-  await sendAlert("Alerts energy", "Energy");
+  await pushAlert(sharedFolder, "Alerts energy", "Energy", "Full");
   await page.getByRole("button", { name: "Notifications, 1 new" }).first().click();
   const energyAlert = page.getByRole("button", { name: "Energy Full" });
   await energyAlert.click({ trial: true });
@@ -193,7 +186,7 @@ test("ignores a click on a notification that a new one has moved under the finge
         waitForMovement();
       }),
   );
-  await sendAlert("Alerts nerve", "Nerve");
+  await pushAlert(sharedFolder, "Alerts nerve", "Nerve", "Full");
   expect(await isMovedAlertClickable).toBe(false);
   await energyAlert.click({ trial: true });
 });

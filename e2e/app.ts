@@ -1,11 +1,12 @@
-import type { ChildProcess } from "node:child_process";
+import { type ChildProcess, execFile } from "node:child_process";
 import { randomInt } from "node:crypto";
 import { once } from "node:events";
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { join, resolve } from "node:path";
+import { promisify } from "node:util";
 import { type Browser, type BrowserContext, chromium, type Page } from "playwright-core";
 import { JsonFileStore } from "../host/files/json_file_store.ts";
 import { getPlayerFolder } from "../host/player_folder.ts";
@@ -195,3 +196,11 @@ export async function startApp({
   }
   return app;
 }
+
+/** Lets the running app with this data folder show an alert, as the cloud would. */
+export const pushAlert = (sharedFolder: string, channel: string, title: string, text: string) =>
+  promisify(execFile)(
+    process.execPath,
+    ["host/commands/push.ts", channel, text, "--title", title, "--data", sharedFolder],
+    { cwd: resolve(import.meta.dirname, "..") },
+  );

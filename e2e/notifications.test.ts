@@ -1,16 +1,14 @@
-import { execFile } from "node:child_process";
 import { mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
 import { readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { join, resolve } from "node:path";
-import { promisify } from "node:util";
+import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterEach, beforeEach, expect, inject, test, vi } from "vitest";
 import { startTestDesktop, type TestDesktop } from "../host/desktop/testing.ts";
 import { HostConnection } from "../src/platform/host_connection.ts";
 import type { NotificationChannel } from "../src/platform/notifications.ts";
 import type { Platform } from "../src/platform/platform.ts";
-import { type App, startApp } from "./app.ts";
+import { type App, pushAlert, startApp } from "./app.ts";
 import { Fingers, getTapPoint } from "./fingers.ts";
 import { controlGame } from "./game_control.ts";
 import { finishedTourIds } from "./player.ts";
@@ -123,16 +121,7 @@ test("delivers due notifications while the page is closed, and opens the right p
     });
     await alarms.setAlarm({ id: "a", kind: "alarm", at, message: "Land", vibrate: true, silent: false });
   });
-  const pushCommand = [
-    "host/commands/push.ts",
-    "Alerts stocks",
-    "TCS rose",
-    "--title",
-    "Shares",
-    "--data",
-    app.sharedFolder,
-  ];
-  await promisify(execFile)(process.execPath, pushCommand, { cwd: resolve(import.meta.dirname, "..") });
+  await pushAlert(app.sharedFolder, "Alerts stocks", "Shares", "TCS rose");
   await vi.waitFor(() => expect(getNotificationTitles().sort()).toEqual(["Alarm", "Energy", "Shares"]));
 
   const stockAlertPage = await tapNotification("Shares");

@@ -12,7 +12,7 @@ import { errorText, log } from "../src/utils/log.ts";
 import { type Access, hashTokenToBrowserId } from "./access.ts";
 import type { SignedInBrowser } from "./context.ts";
 import { HttpAndHttpsServer } from "./http_and_https_server.ts";
-import { localHostNames, type ServerAddressAndCertificate } from "./server_address.ts";
+import { createOrigin, localHostNames, type ServerAddressAndCertificate } from "./server_address.ts";
 import { createServiceWorkerRequest, type ServiceWorkerRequest } from "./service_worker_request.ts";
 
 const contentTypes: Record<string, string> = {
@@ -190,17 +190,13 @@ export class AppServer {
   async applyCurrentAddresses() {
     const { hostNames, acceptsOtherDevices, listenAddress } = this._options.addressAndCertificate;
     for (const name of hostNames) {
-      if (acceptsOtherDevices) this._ownOrigins.add(this._createOrigin("https", name));
-      if (localHostNames.includes(name)) this._ownOrigins.add(this._createOrigin("http", name));
+      if (acceptsOtherDevices) this._ownOrigins.add(createOrigin("https", name, this.port));
+      if (localHostNames.includes(name)) this._ownOrigins.add(createOrigin("http", name, this.port));
     }
     if (this._listenAddresses.has(listenAddress)) return;
     await this._server.listen(this.port, listenAddress);
     this._listenAddresses.add(listenAddress);
   }
-
-  /** Returns the origin of this server under a host name. Like browsers, `URL` omits a default port. */
-  private _createOrigin = (scheme: "http" | "https", name: string) =>
-    new URL(`${scheme}://${name.includes(":") ? `[${name}]` : name}:${this.port}`).origin;
 
   addSocketHandler(path: string, onSocket: (socket: WebSocket, clientId: string) => void) {
     this._socketHandlers.set(path, onSocket);

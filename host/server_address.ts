@@ -28,8 +28,9 @@ const getNonWildcardCertificateNames = ({ subjectAltName = "" }: X509Certificate
 /** Returns the app's URL for browsers on this computer. */
 export const getLocalBaseUrl = (port: number) => `http://localhost:${port}`;
 
-/** Returns the app's URL under this host name or address for browsers on other devices. */
-const getSecureBaseUrl = (name: string, port: number) => `https://${name.includes(":") ? `[${name}]` : name}:${port}`;
+/** Returns the origin of a server under a host name or address. Like browsers, `URL` omits a default port. */
+export const createOrigin = (scheme: "http" | "https", name: string, port: number) =>
+  new URL(`${scheme}://${name.includes(":") ? `[${name}]` : name}:${port}`).origin;
 
 /** Whether the address stands for all addresses of this computer. */
 const isAnyAddress = (address: string) => address === "0.0.0.0" || address === "::";
@@ -145,14 +146,14 @@ export class ServerAddressAndCertificate {
     return (
       this.isReachableByOtherDevices &&
       origin.startsWith("https:") &&
-      !this.hostNames.some((name) => new URL(getSecureBaseUrl(name, port)).origin === origin)
+      !this.hostNames.some((name) => createOrigin("https", name, port) === origin)
     );
   }
 
   /** Returns the app's URL for other devices, or for browsers on this computer if no other device can reach the host. */
   getSharedBaseUrl(port: number): string {
     if (!this.isReachableByOtherDevices) return getLocalBaseUrl(port);
-    return getSecureBaseUrl(this.linkHostName, port);
+    return createOrigin("https", this.linkHostName, port);
   }
 
   /**

@@ -268,8 +268,13 @@ export class UserController {
     keepOutOfLogs(this.apiKey.trim());
     this.playerId = basic.playerId ?? 0;
     this.playerName = basic.name ?? "";
-    if (basic.faction?.factionId != null) this.factionId = basic.faction.factionId;
-    if (basic.job?.companyId != null) this.companyId = basic.job.companyId;
+    this.setFactionAndCompanyIfKnown(basic);
+  }
+
+  /** Sets the ids from one of the game's responses about the user. Ids that the response lacks stay as they are. */
+  setFactionAndCompanyIfKnown({ faction, job }: Pick<OwnProfileBasic, "faction" | "job">) {
+    if (faction?.factionId != null) this.factionId = faction.factionId;
+    if (job?.companyId != null) this.companyId = job.companyId;
   }
 
   private _setAndStoreApiKeyRejected(isRejected: boolean) {

@@ -136,17 +136,15 @@ export class NotificationTray {
   /** Runs an action of a notification, e.g. sends the reply that the user has typed. */
   async runNotificationAction(notification: ShownNotification, actionId: string, input?: string) {
     const { purpose, id, payload } = notification;
-    const { notifications } = platform();
     if (purpose !== chatNotificationPurpose || !input) {
-      await notifications.emitResponse({ purpose, id, actionId, input });
+      await platform().notifications.emitResponse({ purpose, id, actionId, input });
       return;
     }
     // Ignores a second tap on "Send" before the host has removed the notification.
     if (this.notifications.every(createFilterExcludingNotification(notification))) return;
-    this._setNotificationsDroppingOldest(this.notifications.filter(createFilterExcludingNotification(notification)));
     // Sends the message and the dismissal at once, because the client may close at any moment.
     const sendingMessage = the("SendbirdController").sendMessage(getReplyChannelUrl(payload), input);
-    await Promise.all([sendingMessage, notifications.dismissIfDismissible(purpose, id)]);
+    await Promise.all([sendingMessage, this.dismissNotification(notification)]);
   }
   async dismissNotification(notification: NotificationPurposeAndId) {
     // Removes the notification before the host has answered, because the list then moves as a result of the user's tap,

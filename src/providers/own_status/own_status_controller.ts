@@ -177,11 +177,9 @@ export class OwnStatusController {
     if (updateNumber < this.#lastAppliedUpdateNumber) return;
     this.#lastAppliedUpdateNumber = updateNumber;
     this.statusModel = model;
-    const { status, travel, faction, job } = model;
     // The user may join or leave a faction or company in the browser, behind which the dashboard doesn't refresh.
-    const user = the("UserController");
-    if (faction?.factionId != null) user.factionId = faction.factionId;
-    if (job?.companyId != null) user.companyId = job.companyId;
+    the("UserController").setFactionAndCompanyIfKnown(model);
+    const { status, travel } = model;
     if (status?.color === "green") this._setStatusColorAndUntil("ok", 0);
     else if (status?.color === "red")
       this._setStatusColorAndUntil(status.state === "Jail" ? "jail" : "hospital", status.until ?? 0);

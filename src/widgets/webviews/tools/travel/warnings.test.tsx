@@ -90,7 +90,7 @@ test.each([
 function openTabOutsideGym(isVisible: boolean) {
   const showEnergyWarningMessage = vi.fn();
   registerMock("WebViewProvider", { showEnergyWarningMessage });
-  registerMock("UserController", { apiKey: "key" });
+  registerMock("UserController", { apiKey: "key", setFactionAndCompanyIfKnown: () => undefined });
   const { page } = createTestPage({ isVisible, properties: { key: "tab" } as never });
   const module = chainOrHighEnergyWarningModule(page);
   const updatePage = (change: Partial<typeof page>) => runInAction(() => Object.assign(page, change));
@@ -150,7 +150,7 @@ test("shows the travel warning later if the user has left the page during the re
   vi.spyOn(ApiCallsV1, "getBarsAndPlayerStatus")
     .mockReturnValueOnce(statusRequest.promise)
     .mockResolvedValue(fullEnergyStatus);
-  registerMock("UserController", { apiKey: "key" });
+  registerMock("UserController", { apiKey: "key", setFactionAndCompanyIfKnown: () => undefined });
   const { page } = createTestPage({ isVisible: true, runScript: async () => [{ it: "agency" }] });
   const module = travelWarningsModule(page);
   const updatePage = (change: Partial<typeof page>) => runInAction(() => Object.assign(page, change));
