@@ -1,4 +1,6 @@
 // Service worker. Shows the host's push messages as notifications, and opens the app when one is tapped.
+importScripts("/notification_icon.js");
+
 addEventListener("install", () => skipWaiting());
 addEventListener("activate", (event) => event.waitUntil(clients.claim()));
 
@@ -50,28 +52,43 @@ async function signWithWorkerKey(text) {
   return Array.from(new Uint8Array(signature), (byte) => byte.toString(16).padStart(2, "0")).join("");
 }
 
+/** Maximum time in ms for which the user waits for the host's text. At home, the host responds much sooner. */
+const maxHostTextWaitMs = 1000;
+
 async function showCloudMessage(push) {
   // Chat messages have no title, but a text such as "Ann: hello".
   const { message = "Zendra Kuvo", ...texts } = { ...push.data, ...push.notification };
   const [sender, chatText] = message.split(/:\s*(.*)/s);
   const { title = sender, body = chatText } = texts;
-  let notification = { title, body, tag: push.fcmMessageId, icon: "/images/icon-192.png", data: {} };
-  try {
-    const response = await sendToHost("/push/incoming", push);
-    if (response.status === 401) return;
-    if (response.ok) notification = await response.json();
-  } catch {
-    // The host is out of reach, such as in another network. Show the message as it came.
-  }
-  await show({ ...notification, takenBack: [] });
+  const unprocessedNotification = { title, body, tag: push.fcmMessageId, data: {} };
+  const hostNotificationPromise = requestHostNotification(push).catch(() => unprocessedNotification);
+  const timeout = new Promise((done) => setTimeout(done, maxHostTextWaitMs, unprocessedNotification));
+  const notification = await Promise.race([hostNotificationPromise, timeout]);
+  if (notification) await show(notification);
+  const hostNotification = await hostNotificationPromise;
+  if (!hostNotification || hostNotification === notification) return;
+  // The host has responded late, for example because the phone's Wi-Fi was asleep. Replaces the notification without a
+  // second sound, unless the user has closed it.
+  const [shownNotification] = await registration.getNotifications({ tag: unprocessedNotification.tag });
+  if (!shownNotification) return;
+  shownNotification.close();
+  await show({ ...hostNotification, silent: true, renotify: false, vibrate: undefined });
 }
 
-async function show({ title, takenBack, ...options }) {
+/** Passes a cloud message to the host and returns its notification. Undefined: the user has signed out here. */
+async function requestHostNotification(push) {
+  const response = await sendToHost("/push/incoming", push);
+  if (response.status === 401) return undefined;
+  if (!response.ok) throw new Error(`The host responded with ${response.status}`);
+  return response.json();
+}
+
+async function show({ title, takenBack = [], ...options }) {
   for (const notification of await registration.getNotifications()) {
     if (takenBack.includes(notification.tag)) notification.close();
   }
   // Browsers cancel the subscription of a worker that receives a message and shows no notification.
-  await registration.showNotification(title, options);
+  await registration.showNotification(title, { ...options, icon: notificationIconUrl });
 }
 
 addEventListener("notificationclick", (event) => {

@@ -70,11 +70,11 @@ test("shows a push from a phone's service worker once on each device while no cl
 
 test("uses the open client's text and sound for a push, and stays silent if the client drops the push", async () => {
   await openAppAndRegister("phone", async ({ data }) => {
-    if (data.body === "Full") void showNotificationBoth(data, 901);
+    if (data.body === "Full") await showNotificationBoth(data, 901);
     return true;
   });
   const notification = await deliverPush("phone's key", "Full");
-  expect(notification).toMatchObject({ body: "Full", tag: "alert 901", silent: true });
+  expect(notification).toMatchObject({ body: "Full", tag: "alert 901", silent: true, vibrate: undefined });
   expect(await deliverPush("phone's key", "dropped")).toMatchObject({ tag: "alert 901", silent: true });
   await vi.waitFor(async () => expect(await host.notifications.getShownNotifications()).toHaveLength(1));
 });

@@ -5,8 +5,7 @@ import { PlatformError } from "../../src/platform/platform_error.ts";
 import type { WebNotification } from "../../src/platform/web_notification.ts";
 import { sendPushTokenToCloudAndChat } from "../../src/services/background_push.ts";
 import { type JsonObject, readJsonObject } from "../../src/utils/exact_json.ts";
-import { keepOutOfLogs } from "../../src/utils/log.ts";
-import { withTimeout } from "../../src/utils/with_timeout.ts";
+import { errorText, keepOutOfLogs, log } from "../../src/utils/log.ts";
 import { CloudHttpClient, getCloudConfigOrThrow, getCloudServiceUrl } from "../cloud/cloud_client.ts";
 import { createInstallationId, registerInstallation } from "../cloud/installation.ts";
 import { createPerHostSingletonGetter, type HostContext, type SignedInBrowser } from "../context.ts";
@@ -27,8 +26,6 @@ interface PushRegistration {
   at: number;
 }
 
-/** Maximum time for the client to show a push that it has accepted. */
-const notificationCreationTimeoutMs = 1000;
 /** Number of pushes that are recognised if a service worker sends them again. */
 const maxRememberedPushes = 50;
 
@@ -163,39 +160,31 @@ export class BrowserForwardedPushReceiver implements CloudPush {
     lastNotification: WebNotification | undefined,
   ): Promise<WebNotification> {
     const backgroundWork = getBackgroundWorkContext(this._hostContext);
-    const shownNotification = Promise.withResolvers<ShownNotification>();
-    const removeListener = this._hostContext.addHostEventListener(
-      "notification.shown",
-      (one) => isNotificationFromPush(one) && shownNotification.resolve(one),
-    );
+    let shownNotification: ShownNotification | undefined;
+    const removeListener = this._hostContext.addHostEventListener("notification.shown", (one) => {
+      if (isNotificationFromPush(one)) shownNotification ??= one;
+    });
     backgroundWork.browserThatReceivedPush = browser;
+    const silentOptions = { silent: true, renotify: false, vibrate: undefined };
     try {
       const isTakenByClient = await handlePushInClientOrHost(this._hostContext, push);
-      const notification = toPushNotificationForBrowser(
-        await withTimeout(shownNotification.promise, notificationCreationTimeoutMs, new Error("Nothing was shown")),
-      );
-      // Silences the notification if the client in this browser plays the sound and vibrates itself.
-      const isSilent =
-        notification.silent || (isTakenByClient && this._hostContext.getBrowserOfConnectedClient()?.id === browser.id);
-      return { ...notification, silent: isSilent, renotify: !isSilent };
-    } catch {
-      // Shows the last notification again without a sound if the push was a duplicate or its notification comes later.
-      // Browsers require a visible notification for each push.
-      const { title = "Zendra Kuvo", body = "" } = push.notification ?? push.data;
-      const silentOptions = { silent: true, renotify: false, vibrate: undefined };
-      const defaultOptions = {
-        title,
-        body,
-        tag: "push",
-        icon: "/images/icon-192.png",
-        actions: [],
-        timestamp: Date.now(),
-      };
-      return { ...(lastNotification ?? { ...defaultOptions, data: { purpose: "push", id: 0 } }), ...silentOptions };
+      if (shownNotification) {
+        const notification = toPushNotificationForBrowser(shownNotification);
+        // Silences the notification if the client in this browser plays the sound and vibrates itself.
+        const isClientInSameBrowser = this._hostContext.getBrowserOfConnectedClient()?.id === browser.id;
+        return isTakenByClient && isClientInSameBrowser ? { ...notification, ...silentOptions } : notification;
+      }
+    } catch (error) {
+      log(`push: ${errorText(error)}`, "host");
     } finally {
       removeListener();
       backgroundWork.browserThatReceivedPush = undefined;
     }
+    // Shows the last notification again without a sound if the push was a duplicate or its notification comes later.
+    // Browsers require a visible notification for each push.
+    const { title = "Zendra Kuvo", body = "" } = push.notification ?? push.data;
+    const defaultNotification = { title, body, tag: "push", actions: [], timestamp: Date.now() };
+    return { ...(lastNotification ?? { ...defaultNotification, data: { purpose: "push", id: 0 } }), ...silentOptions };
   }
 }
 

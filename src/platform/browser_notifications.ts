@@ -8,6 +8,12 @@ import { getOrCreateWorkerAuthKey, storePushSenderKey } from "./notification_wor
 import type { NotificationResponse, ShownNotification } from "./notifications.ts";
 import { getNotificationTag, toWebNotification } from "./web_notification.ts";
 import type { BrowserSubscription, WebPush } from "./web_push.ts";
+import "../../public/notification_icon.js";
+
+declare global {
+  /** Defined by `public/notification_icon.js`. */
+  var notificationIconUrl: string;
+}
 
 const insecurePageReason = "Browsers show notifications only for pages from this computer or over https.";
 const unsupportedBrowserReason =
@@ -101,7 +107,7 @@ export class BrowserNotifications implements DeviceNotifications {
 
   async show(one: ShownNotification, silent: boolean) {
     const { title, ...options } = toWebNotification(one, silent);
-    await this._worker?.showNotification(title, options);
+    await this._worker?.showNotification(title, { ...options, icon: notificationIconUrl });
   }
 
   async close(one: { purpose: string; id: number }) {

@@ -2,7 +2,7 @@ import type { ShownNotification } from "./notifications.ts";
 
 /**
  * A notification in the form that browsers expect. The client shows it, or its service worker when it arrives as a
- * push.
+ * push. Both add the icon, which would take up most of a push.
  */
 export interface WebNotification {
   title: string;
@@ -12,7 +12,6 @@ export interface WebNotification {
   renotify: boolean;
   silent: boolean;
   vibrate?: number[];
-  icon: string;
   timestamp: number;
   actions: { action: string; title: string }[];
   /** Identifies the notification when the user taps it. */
@@ -37,7 +36,6 @@ export function toWebNotification(one: ShownNotification, silent: boolean): WebN
     silent,
     // Adds an empty vibration, as the browser's patterns begin with a vibration and the app's with a pause.
     ...(!silent && channel.vibration && { vibrate: [0, ...channel.vibration] }),
-    icon: "/images/icon-192.png",
     timestamp: shownAt,
     // Leaves out actions with a typed reply, which is only possible in the app's own tray.
     actions: actions
