@@ -79,6 +79,13 @@ test("spreads out pushes that arrive together, drops repeats, and lets the host 
   await vi.waitFor(async () => expect(await getShownBodies()).toEqual(["901 one", "905 one"]));
 });
 
+test("shows pushes that arrive together at once while the app is hidden", async () => {
+  device.isClientHidden = true;
+  const pushReceiver = new PushReceiver();
+  for (const body of ["one", "two", "two", "three"]) await pushReceiver.handlePush(createAlertPush(body));
+  await vi.waitFor(async () => expect(await getShownBodies()).toEqual(["901 one", "902 two", "903 three"]));
+});
+
 test("shows two test notifications in a row without delay", async () => {
   const pushReceiver = new PushReceiver();
   const push = { data: { channelId: "Alerts test medium", title: "Test notification", body: "Here" } };

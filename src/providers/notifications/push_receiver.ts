@@ -12,14 +12,14 @@ import { clock } from "../../utils/clock.ts";
 
 /** A message belongs to a burst if it arrives within this time after the previous one. */
 const maxBurstGapMs = 2000;
-/** Time between two notifications of a burst. */
+/** Time between two notifications of a burst while the app is visible. */
 const burstSpacingMs = 8000;
 const minNotificationId = 900;
 const maxNotificationId = 990;
 
 /**
  * Shows push messages that arrive while a client is open as notifications, and passes chat messages to the chat. Drops
- * repeated messages, and spreads out bursts.
+ * repeated messages. While the app is visible, spreads out bursts, as each notification covers the previous one.
  */
 export class PushReceiver {
   private _lastPushTextAndTime: { text: string; receivedAt: number } | undefined;
@@ -65,9 +65,10 @@ export class PushReceiver {
     const isPartOfBurst =
       !isTestNotification && lastPush !== undefined && Math.abs(now - lastPush.receivedAt) < maxBurstGapMs;
     if (isPartOfBurst && messageText !== "" && messageText === lastPush.text) return;
-    const burstIndex = isPartOfBurst ? this._messageIndexInBurst + 1 : 0;
+    const isClientHidden = find("DeviceNotifications")?.isClientHidden ?? false;
+    const burstIndex = isPartOfBurst && !isClientHidden ? this._messageIndexInBurst + 1 : 0;
     this._messageIndexInBurst = burstIndex;
-    if (find("DeviceNotifications")?.isClientHidden) await keepStockAlertUntilReturn(push);
+    if (isClientHidden) await keepStockAlertUntilReturn(push);
     const id = await this._getNextNotificationId();
     if (burstIndex === 0) {
       await showNotificationBoth(content, id, push.id);
