@@ -3,6 +3,7 @@ import {
   mdiAirplane,
   mdiBellOutline,
   mdiBottleTonicPlus,
+  mdiBug,
   mdiCarSports,
   mdiChartLine,
   mdiChatOutline,
@@ -10,6 +11,7 @@ import {
   mdiEmailOutline,
   mdiFlash,
   mdiForumOutline,
+  mdiHandcuffs,
   mdiHeart,
   mdiHospitalBox,
   mdiKnifeMilitary,
@@ -18,6 +20,7 @@ import {
   mdiNewspaperVariantOutline,
   mdiPill,
   mdiReload,
+  mdiSchoolOutline,
   mdiSwapHorizontal,
   mdiSwordCross,
 } from "@mdi/js";
@@ -28,10 +31,12 @@ const svgPathDataByIconName: Record<string, string> = {
   notification_chain: mdiLinkVariant,
   notification_chat: mdiChatOutline,
   notification_drugs: mdiPill,
+  notification_education: mdiSchoolOutline,
   notification_energy: mdiFlash,
   notification_events: mdiNewspaperVariantOutline,
   notification_forums: mdiForumOutline,
   notification_hospital: mdiHospitalBox,
+  notification_jail: mdiHandcuffs,
   notification_life: mdiHeart,
   notification_loot: mdiKnifeMilitary,
   notification_medical: mdiMedicalBag,
@@ -43,6 +48,8 @@ const svgPathDataByIconName: Record<string, string> = {
   notification_stock_market: mdiChartLine,
   notification_trades: mdiSwapHorizontal,
   notification_travel: mdiAirplane,
+  notification_virus: mdiBug,
+  notification_war: mdiSwordCross,
 };
 
 /** Returns the icon for the icon name in a notification. */
