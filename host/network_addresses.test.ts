@@ -1,9 +1,9 @@
 import type { NetworkInterfaceInfo } from "node:os";
 import { expect, test } from "vitest";
-import { sortIpv4Addresses } from "./network_addresses.ts";
+import { findIpv4AddressInSameNetwork, sortIpv4Addresses } from "./network_addresses.ts";
 
 const createInterface = (address: string, mac = "3c:22:fb:10:20:30") => [
-  { address, mac, family: "IPv4", internal: false } as NetworkInterfaceInfo,
+  { address, mac, family: "IPv4", internal: false, cidr: `${address}/24` } as NetworkInterfaceInfo,
 ];
 const noMac = "00:00:00:00:00:00";
 
@@ -48,4 +48,13 @@ test.each([
   },
 ])("begins with the address that a phone reaches: $computer", ({ interfaces, addressTowardsInternet }) => {
   expect(sortIpv4Addresses(interfaces, addressTowardsInternet)[0]).toBe("192.168.1.5");
+});
+
+test.each([
+  ["192.168.1.5", "192.168.1.77"],
+  ["192.168.2.5", undefined],
+  ["::1", undefined],
+])("finds the computer's new address in the network of %s: %s", (formerAddress, expectedAddress) => {
+  const interfaces = { tun0: createInterface("10.9.0.2", noMac), eth0: createInterface("192.168.1.77") };
+  expect(findIpv4AddressInSameNetwork(interfaces, formerAddress)).toBe(expectedAddress);
 });

@@ -1,5 +1,5 @@
 import { createSocket } from "node:dgram";
-import { isIPv6 } from "node:net";
+import { BlockList, isIPv4, isIPv6 } from "node:net";
 import { type NetworkInterfaceInfo, networkInterfaces } from "node:os";
 
 /** An address that is reserved for documentation, so that no computer has it. */
@@ -26,6 +26,26 @@ export async function hasAddress(address: string): Promise<boolean> {
   });
   socket.close();
   return isBound;
+}
+
+/**
+ * Returns the address among these network interfaces that is in the same network as `formerAddress`, or undefined.
+ * Routers may give a computer another address each time it connects.
+ */
+export function findIpv4AddressInSameNetwork(
+  interfaces: NodeJS.Dict<NetworkInterfaceInfo[]>,
+  formerAddress: string,
+): string | undefined {
+  if (!isIPv4(formerAddress)) return undefined;
+  const isInSameNetwork = ({ family, internal, address, cidr }: NetworkInterfaceInfo) => {
+    if (family !== "IPv4" || internal || !cidr) return false;
+    const network = new BlockList();
+    network.addSubnet(address, Number(cidr.split("/")[1]));
+    return network.check(formerAddress);
+  };
+  return Object.values(interfaces)
+    .flatMap((addresses = []) => addresses)
+    .find(isInSameNetwork)?.address;
 }
 
 /** Whether a network interface belongs to a VPN. Most tunnels have no hardware address, and some one with 00:ff. */

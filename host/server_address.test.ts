@@ -41,7 +41,7 @@ test.each([
 
 test.each([
   [{ listen: "127.0.0.1" }, undefined],
-  [{ listen: "192.0.2.1" }, expect.stringContaining("This computer isn't at 192.0.2.1 now.")],
+  [{ listen: "198.51.100.1" }, expect.stringContaining("This computer isn't at 198.51.100.1 now.")],
   [{ listen: "127.0.0.1", cert: "/nowhere.pem", key: "/nowhere.pem" }, expect.stringContaining("/nowhere.pem")],
 ])("starts without the options of an earlier start, %j, and reports what they lack now", async (options, reason) => {
   const folder = makeFolder();

@@ -1,12 +1,13 @@
 import { X509Certificate } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { isIP } from "node:net";
+import { networkInterfaces } from "node:os";
 import { createSecureContext } from "node:tls";
 import { errorText } from "../src/utils/log.ts";
 import { type CertificateAndKey, HostCertificateProvider, isCertifiableNameOrAddress } from "./certificate.ts";
 import { StartError } from "./configuration.ts";
 import { completeListenOptions, type ListenOptions } from "./listen_options.ts";
-import { getNetworkIpv4Addresses, hasAddress } from "./network_addresses.ts";
+import { findIpv4AddressInSameNetwork, getNetworkIpv4Addresses, hasAddress } from "./network_addresses.ts";
 
 /** Host names under which browsers on this computer open the app over plain http. */
 export const localHostNames = ["localhost", "127.0.0.1"];
@@ -79,8 +80,9 @@ export class ServerAddressAndCertificate {
     if (listen === undefined) return;
     this._reloadUserCertificate();
     const isAvailable = isAnyAddress(listen) || (await hasAddress(listen));
-    this.listenAddress = isAvailable ? listen : "127.0.0.1";
-    const ownAddresses = isAnyAddress(listen) ? await getNetworkIpv4Addresses() : isAvailable ? [listen] : [];
+    const listenAddress = isAvailable ? listen : findIpv4AddressInSameNetwork(networkInterfaces(), listen);
+    this.listenAddress = listenAddress ?? "127.0.0.1";
+    const ownAddresses = isAnyAddress(listen) ? await getNetworkIpv4Addresses() : listenAddress ? [listenAddress] : [];
     const userCertificate = this._userCertificateAndKey && new X509Certificate(this._userCertificateAndKey.cert);
     const certificateNames = userCertificate ? getNonWildcardCertificateNames(userCertificate) : [];
     this.hostNames = [...new Set([...ownAddresses, ...certificateNames, ...localHostNames])];
