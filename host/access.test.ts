@@ -1,9 +1,9 @@
-import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { createProofText, makeHostChallenge } from "../src/platform/host_proof.ts";
-import { Access } from "./access.ts";
+import { Access, hashTokenToBrowserId } from "./access.ts";
 
 let folder: string;
 beforeEach(() => {
@@ -11,9 +11,10 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 
+const onBrowserMoved = vi.fn();
 const restartAccess = async () => {
-  const access = new Access(folder);
-  await access.loadTokenHashes();
+  const access = new Access(folder, onBrowserMoved);
+  await access.load();
   return access;
 };
 
@@ -40,12 +41,37 @@ test("accepts a one-time code again until its token has been used", async () => 
 
   const restartedAccess = await restartAccess();
   expect(restartedAccess.checkTokenAndCancelCode(token)).toBe(true);
-  const unusedCode = restartedAccess.createOneTimeCode();
+  const unusedCodes = [restartedAccess.createOneTimeCode(), restartedAccess.createCodeForMovedBrowser("phone")];
   await restartedAccess.signOutAll();
   for (const access of [restartedAccess, await restartAccess()]) {
     expect(access.checkTokenAndCancelCode(token)).toBe(false);
-    expect(await access.exchangeOneTimeCode(unusedCode)).toBe(null);
+    for (const code of unusedCodes) expect(await access.exchangeOneTimeCode(code)).toBe(null);
   }
+});
+
+test("accepts the code for a moved browser once and for a day, also after restarts", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const access = await restartAccess();
+  const [usedCode, unusedCode] = ["phone", "tablet"].map((id) => access.createCodeForMovedBrowser(id)) as [
+    string,
+    string,
+  ];
+  const storedCodesPath = join(folder, "host", "sign_in_codes.json");
+  const readStoredCodes = () => readFileSync(storedCodesPath, "utf8");
+  await expect.poll(readStoredCodes).toContain("tablet");
+  expect(readStoredCodes()).not.toContain(usedCode);
+
+  const restartedAccess = await restartAccess();
+  const token = (await restartedAccess.exchangeOneTimeCode(usedCode))!;
+  // The host restarts before the browser has used its token.
+  expect(await (await restartAccess()).exchangeOneTimeCode(usedCode)).toBe(null);
+  expect(restartedAccess.checkTokenAndCancelCode(token)).toBe(true);
+  expect(onBrowserMoved.mock.calls).toEqual([["phone", hashTokenToBrowserId(token)]]);
+
+  vi.setSystemTime(Date.now() + 86_400_000);
+  const accessOnNextDay = await restartAccess();
+  await expect.poll(() => accessOnNextDay.exchangeOneTimeCode(unusedCode)).toBe(null);
 });
 
 test("proves with a new value each time that the host knows a browser's token, also after a restart", async () => {

@@ -49,11 +49,10 @@ export interface HostContext {
   /** Creates a URL with a one-time code that signs in one more browser. */
   createSignInUrl(): string;
   /**
-   * Creates a URL that signs in a browser at this computer's present address if the computer no longer has the one in
-   * `origin`. Returns undefined if `origin` still works, or if other devices can't reach the computer. `onUsed` gets the
-   * id under which the browser is signed in at the present address.
+   * Creates a URL that signs in the browser with this id at the computer's present address if the computer no longer has
+   * the one in `origin`. Returns undefined if `origin` still works, or if other devices can't reach the computer.
    */
-  createSignInUrlIfMoved(origin: string, onUsed: (browserId: string) => void): string | undefined;
+  createSignInUrlIfMoved(origin: string, browserId: string): string | undefined;
   /** Whether the browser with this id is still signed in to the host. */
   isBrowserIdSignedIn(browserId: string): boolean;
   /**

@@ -97,10 +97,12 @@ async function main() {
     await catchAndLogRejection("game's website", followGameSiteRedirect({ config, sharedFolder: folder }));
 
   const hostEvents = new EventEmitter<PlatformEvents>();
-  const access = new Access(folder);
+  const access = new Access(folder, (formerBrowserId, newBrowserId) =>
+    getWebPushSender(context).addBrowserId(formerBrowserId, newBrowserId),
+  );
   if (startRequest.signOut) await access.signOutAll();
   // Loads the browsers that are signed in. If that fails, every browser needs a new sign-in link.
-  else await catchAndLogRejection("known browsers", access.loadTokenHashes());
+  else await catchAndLogRejection("known browsers", access.load());
   const context: HostContext = {
     folder: playerFolder,
     sharedFolder: folder,
@@ -115,8 +117,8 @@ async function main() {
     isClientConnected: () => clientConnections.isActiveClientConnected,
     getBrowserOfConnectedClient: () => clientConnections.browserOfConnectedClient,
     createSignInUrl: () => signInLinks.createSharedUrl(),
-    createSignInUrlIfMoved: (origin, onUsed) =>
-      serverAddress.isFormerOrigin(origin, port) ? signInLinks.createUrlForNotification(onUsed) : undefined,
+    createSignInUrlIfMoved: (origin, browserId) =>
+      serverAddress.isFormerOrigin(origin, port) ? signInLinks.createUrlForMovedBrowser(browserId) : undefined,
     isBrowserIdSignedIn: (browserId) => access.isBrowserIdSignedIn(browserId),
     addSocketHandler: (path, accept) => appServer.addSocketHandler(path, accept),
     onShutdown: (end) => void shutdownSteps.unshift(end),
@@ -172,7 +174,7 @@ async function main() {
   const signInLinks = new SignInLinkFactory(folder, access, getLocalBaseUrl(port), () =>
     serverAddress.getSharedBaseUrl(port),
   );
-  shutdownSteps.unshift(() => access.cancelOneTimeCodes());
+  shutdownSteps.unshift(() => signInLinks.deleteRedirectFiles());
   const createSignInLink = async ({ open }: SecondStartRequest): Promise<SignInLink> => {
     const link = open ? await signInLinks.createLocalWithRedirectFile() : signInLinks.createLocal();
     const { acceptsOtherDevices, unreachableReason } = serverAddress;

@@ -6,8 +6,6 @@ import type { Access } from "./access.ts";
 import { replaceFileOrThrow } from "./files/atomic_files.ts";
 import type { PhoneInstructionsAndFingerprint } from "./server_address.ts";
 
-const notificationUrlLifetimeMs = 86_400_000;
-
 export interface SignInLink {
   /** URL with a one-time code that signs in one browser on this computer. */
   address: string;
@@ -46,7 +44,11 @@ export class SignInLinkFactory {
     this._access = access;
     this._localBaseUrl = localBaseUrl;
     this._getSharedBaseUrl = getSharedBaseUrl;
-    // Deletes redirect files that a killed host left behind.
+    // Deletes files that a killed host left behind.
+    this.deleteRedirectFiles();
+  }
+
+  deleteRedirectFiles() {
     rmSync(this._redirectFilesFolder, { recursive: true, force: true });
   }
 
@@ -60,16 +62,9 @@ export class SignInLinkFactory {
     return `${this._getSharedBaseUrl()}${pagePath}#code=${this._access.createOneTimeCode()}`;
   }
 
-  /**
-   * Returns a URL for a phone that gets it in a notification, which the user may tap only hours later. `onUsed` gets the
-   * id of the browser that has opened the URL.
-   */
-  createUrlForNotification(onUsed: (browserId: string) => void): string {
-    const code = this._access.createOneTimeCode(
-      (browserId) => browserId && onUsed(browserId),
-      notificationUrlLifetimeMs,
-    );
-    return `${this._getSharedBaseUrl()}/#code=${code}`;
+  /** Returns a URL that leads a browser from a former address of this computer to the present one. */
+  createUrlForMovedBrowser(browserId: string): string {
+    return `${this._getSharedBaseUrl()}/#code=${this._access.createCodeForMovedBrowser(browserId)}`;
   }
 
   /** Creates a link for a browser on this computer, with a file that opens it. */

@@ -205,13 +205,8 @@ test("accepts a new push address only from the browser's own service worker", as
 test("follows a phone to the computer's new address after a tap on an alert, and loses no other phone", async () => {
   const [oldOrigin, newOrigin] = ["https://192.168.1.5", "https://192.168.1.6"];
   let currentOrigin = oldOrigin;
-  const onUrlUsed = new Map<string, (browserId: string) => void>();
-  host.context.createSignInUrlIfMoved = (origin, onUsed) => {
-    if (origin === currentOrigin) return undefined;
-    const url = `${currentOrigin}/#${onUrlUsed.size}`;
-    onUrlUsed.set(url, onUsed);
-    return url;
-  };
+  host.context.createSignInUrlIfMoved = (origin, browserId) =>
+    origin === currentOrigin ? undefined : `${currentOrigin}/#${browserId}`;
   const showAlertAndGetPushes = async (title: string, count: number) => {
     await showAlert(title);
     const getPushes = () => receivedPushes.filter(({ notification }) => notification.title === title);
@@ -223,9 +218,8 @@ test("follows a phone to the computer's new address after a tap on an alert, and
   expect([...(await showAlertAndGetPushes("Energy", 2)).values()]).toEqual([undefined, undefined]);
 
   currentOrigin = newOrigin;
-  const newUrl = (await showAlertAndGetPushes("Nerve", 2)).get("phone");
-  expect(newUrl).toMatch(newOrigin);
-  onUrlUsed.get(newUrl!)!("moved-phone");
+  expect((await showAlertAndGetPushes("Nerve", 2)).get("phone")).toBe(`${newOrigin}/#phone`);
+  getWebPushSender(host.context).addBrowserId("phone", "moved-phone");
   // The phone hasn't allowed notifications at the new address yet, and still needs those for the former one.
   expect([...(await showAlertAndGetPushes("Life", 2)).keys()].sort()).toEqual(["phone", "same-model"]);
   const mentionsNewAddress = ({ notification }: { notification: { body: string } }) =>

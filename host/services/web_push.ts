@@ -242,24 +242,26 @@ export class WebPushSender implements WebPush {
    * mentions the first of them, as a laptop may be away for the whole day.
    */
   private _leadToNewAddress(id: string, { origin, announcedHost }: Subscriber, notification: WebNotification) {
-    const updateSubscriber = (getChanges: (subscriber: Subscriber) => Partial<Subscriber>) => {
-      const subscriberStored = this._subscribers.updateValues((all) => {
-        const subscriber = all.get(id);
-        if (subscriber) all.set(id, { ...subscriber, ...getChanges(subscriber) });
-      });
-      unawaited(subscriberStored, "push subscriptions");
-    };
-    const newAppUrl =
-      origin &&
-      this._hostContext.createSignInUrlIfMoved(origin, (newId) =>
-        updateSubscriber(({ browserIds = [id] }) => ({ browserIds: [...new Set([...browserIds, newId])] })),
-      );
+    const newAppUrl = origin && this._hostContext.createSignInUrlIfMoved(origin, id);
     if (!newAppUrl) return;
     notification.data.newAppUrl = newAppUrl;
     const { host } = new URL(newAppUrl);
     if (host === announcedHost) return;
     notification.body += "\n\nYour computer has a new address. Tap to open the app there.";
-    updateSubscriber(() => ({ announcedHost: host }));
+    this._changeSubscriber(id, () => ({ announcedHost: host }));
+  }
+
+  /** Stores the id that a subscribed browser has got at another address of this computer. */
+  addBrowserId(id: string, newId: string) {
+    this._changeSubscriber(id, ({ browserIds = [id] }) => ({ browserIds: [...new Set([...browserIds, newId])] }));
+  }
+
+  private _changeSubscriber(id: string, getChanges: (subscriber: Subscriber) => Partial<Subscriber>) {
+    const subscriberStored = this._subscribers.updateValues((all) => {
+      const subscriber = all.get(id);
+      if (subscriber) all.set(id, { ...subscriber, ...getChanges(subscriber) });
+    });
+    unawaited(subscriberStored, "push subscriptions");
   }
 
   /**
