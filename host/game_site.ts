@@ -2,18 +2,9 @@ import { join } from "node:path";
 import { errorText, log } from "../src/utils/log.ts";
 import type { HostContext } from "./context.ts";
 import { JsonFileStore } from "./files/json_file_store.ts";
-import { createHttpService } from "./services/http.ts";
+import { createHttpService, isSameWebsite } from "./services/http.ts";
 
 const requestTimeoutMs = 4000;
-
-/**
- * Returns whether both URLs lead to the same website, which has its pages either with "www." or without. False if the
- * second one would give up https.
- */
-function isSameWebsite(url: URL, otherUrl: URL): boolean {
-  const [host, otherHost] = [url, otherUrl].map((one) => one.host.replace(/^www\./, ""));
-  return host === otherHost && [url.protocol, "https:"].includes(otherUrl.protocol);
-}
 
 /**
  * Changes the game's website in the configuration to the form in which its pages have it, as the app recognises them by

@@ -64,8 +64,8 @@ export function createGameLoginService(context: HostContext): GameLogin {
       timeoutMs: requestTimeoutMs,
     });
     if (status >= 200 && status < 300) return readJsonObject(new TextDecoder().decode(body));
-    // Reports too many requests (429) as a network error, as they don't mean that the login was refused.
-    const isWebsiteUnavailable = status >= 500 || status === 429;
+    // Reports redirects and too many requests (429) as a network error, as they don't mean that the login was refused.
+    const isWebsiteUnavailable = status < 400 || status >= 500 || status === 429;
     throw new PlatformError(isWebsiteUnavailable ? "network" : "other", "The game's website fails", status);
   }
   const postStep = (name: string, fields: Record<string, string | number>, contentType = jsonContentType) =>

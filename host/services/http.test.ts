@@ -84,13 +84,16 @@ test("follows five redirects, without sending keys to another server", async () 
     const remainingRedirects = Number(request.url?.slice(1));
     response
       .writeHead(302, {
-        location: remainingRedirects > 1 ? `/${remainingRedirects - 1}` : `http://127.0.0.1:${otherPort}/end`,
+        location: remainingRedirects > 1 ? `/${remainingRedirects - 1}` : "http://other.test/end",
       })
       .end();
   });
+  const addressesByHostName = { "script.test": `127.0.0.1:${port}`, "other.test": `127.0.0.1:${otherPort}` };
+  Object.assign(platform.context.config.addressesByHostName, addressesByHostName);
   const sendWithRedirects = (hops: number) =>
     platform.http.request({
-      url: `http://127.0.0.1:${port}/${hops}`,
+      url: `http://script.test/${hops}`,
+      isFromWebPage: true,
       method: "POST",
       body: "secret",
       headers: { Authorization: "ApiKey k", "Content-Type": "text/plain", "X-Kept": "no", accept: "*/*" },
@@ -102,6 +105,28 @@ test("follows five redirects, without sending keys to another server", async () 
   );
   await expect(sendWithRedirects(6)).rejects.toMatchObject({ kind: "network", message: "Too many redirects" });
 });
+
+test.each([
+  ["http://www.site.test/form?a=1", 301, true],
+  ["http://www.site.test/form/", 308, true],
+  ["http://www.site.test/closed", 302, false],
+  ["http://site.test/form?a=1", 302, false],
+  ["http://other.test/form?a=1", 307, false],
+])(
+  "repeats the app's POST request only at the same website's other host: %s after %d",
+  async (location, status, isRepeated) => {
+    const port = await startServer((_, response) =>
+      requests.length > 1 ? response.end("received") : response.writeHead(status, { location }).end(),
+    );
+    const hostNames = ["site.test", "www.site.test", "other.test"];
+    for (const name of hostNames) platform.context.config.addressesByHostName[name] = `127.0.0.1:${port}`;
+    const headers = { authorization: "ApiKey k" };
+    const request = { url: "http://site.test/form?a=1", method: "POST", body: "secret", headers } as const;
+    const reply = await platform.http.request(request);
+    expect([reply.status, requests.length]).toEqual(isRepeated ? [200, 2] : [status, 1]);
+    expect(requests.at(-1)).toMatchObject({ method: "POST", body: "secret", headers });
+  },
+);
 
 test("distinguishes timeouts, broken connections and bad certificates, with no URL in the messages", async () => {
   const slowPort = await startServer((request, response) => {

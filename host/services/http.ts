@@ -67,11 +67,30 @@ const removeSecretHeaders = (headers: Record<string, string> = {}) =>
 const removeBodyHeaders = (headers: Record<string, string> = {}) =>
   Object.fromEntries(Object.entries(headers).filter(([name]) => !/^(content-|transfer-encoding$)/i.test(name)));
 
-/** Returns the request to send after a redirect: either the same one again or a plain GET. */
-function createRedirectRequest(request: HttpRequest, status: number, from: URL, to: URL): HttpRequest {
-  const headers = to.origin === from.origin ? request.headers : removeSecretHeaders(request.headers);
-  if (status === 307 || status === 308 || (request.method ?? "GET") === "GET") return { ...request, headers };
-  return { ...request, headers: removeBodyHeaders(headers), method: "GET", body: undefined };
+/**
+ * Returns whether both URLs lead to the same website, which has its pages either with "www." or without. False if the
+ * second one would give up https.
+ */
+export function isSameWebsite(url: URL, otherUrl: URL): boolean {
+  const [host, otherHost] = [url, otherUrl].map((one) => one.host.replace(/^www\./, ""));
+  return host === otherHost && [url.protocol, "https:"].includes(otherUrl.protocol);
+}
+
+/**
+ * Returns the request to send after a redirect. Undefined: the redirect itself is the reply.
+ *
+ * Users often write a service's address without "www.", and the service redirects each request to its right host. That
+ * host gets the same request with its keys and body, another website doesn't. The app's POST requests never become GET
+ * requests, whose reply could look like a success. Only those of web pages do, as in browsers.
+ */
+function createRedirectRequest(request: HttpRequest, status: number, from: URL, to: URL): HttpRequest | undefined {
+  const isSameSite = isSameWebsite(from, to);
+  const headers = isSameSite ? request.headers : removeSecretHeaders(request.headers);
+  const keepsMethod = status === 307 || status === 308;
+  if ((request.method ?? "GET") === "GET" || (keepsMethod && request.isFromWebPage)) return { ...request, headers };
+  if (request.isFromWebPage) return { ...request, headers: removeBodyHeaders(headers), method: "GET", body: undefined };
+  const changesOnlyHost = to.origin !== from.origin && to.pathname + to.search === from.pathname + from.search;
+  return isSameSite && (keepsMethod || (changesOnlyHost && status !== 303)) ? request : undefined;
 }
 
 /**
@@ -231,10 +250,12 @@ export function createHttpService(context: HostContext): Http {
         ) {
           if (redirectCount === maxRedirects) throw new PlatformError("network", "Too many redirects");
           const redirectUrl = new URL(reply.headers.location, url);
+          const redirectRequest = createRedirectRequest(currentRequest, status, url, redirectUrl);
+          if (!redirectRequest) break;
           reply.resume();
           if (request.refusesInsecureRedirects && url.protocol === "https:" && redirectUrl.protocol !== "https:")
             throw new PlatformError("refused", "The address leads on to one without https");
-          currentRequest = createRedirectRequest(currentRequest, status, url, redirectUrl);
+          currentRequest = redirectRequest;
           url = redirectUrl;
           reply = await sendRequest(currentRequest, url, abortController.signal);
           status = reply.statusCode ?? 0;
