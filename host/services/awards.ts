@@ -7,6 +7,8 @@ import type { HostContext } from "../context.ts";
 import { createHttpService } from "./http.ts";
 
 interface AwardsWebsiteSession {
+  /** Base URL of the website after a redirect to its right host. The website checks it as the referrer of changes. */
+  siteUrl: string;
   cookie: string;
   csrfToken: string;
 }
@@ -14,6 +16,7 @@ interface AwardsWebsiteSession {
 /** Maximum time for a response. The website calculates hundreds of awards, and a new attempt would begin from zero. */
 const maxCalculationMs = 600_000;
 
+const signInPath = "/api/v1/auth/";
 const cookiePairPattern = /^\s*([^=;]+=[^;]*)/;
 
 /**
@@ -33,7 +36,7 @@ function getReplyTextIfJson(reply: HttpReply): string | undefined {
 
 export function createAwardsService(context: HostContext): AwardsWebsite {
   const http = createHttpService(context);
-  const siteUrl = context.config.client.serviceUrls.ovik;
+  const configuredSiteUrl = context.config.client.serviceUrls.ovik;
   const { awardsLogin: credentials } = context.config;
   let session: Promise<AwardsWebsiteSession> | undefined;
   /** API key of the player to whom the session belongs. */
@@ -42,20 +45,22 @@ export function createAwardsService(context: HostContext): AwardsWebsite {
   let pendingPinChanges: Promise<unknown> = Promise.resolve();
 
   async function signIn(key: string): Promise<AwardsWebsiteSession> {
-    if (!siteUrl || !credentials) throw new PlatformError("notConfigured", "The awards are switched off");
+    if (!configuredSiteUrl || !credentials) throw new PlatformError("notConfigured", "The awards are switched off");
     const basicCredentials = Buffer.from(`${credentials.user}:${credentials.password}`).toString("base64");
     for (const secret of [basicCredentials, credentials.password, key]) keepOutOfLogs(secret);
-    const headers = { authorization: `Basic ${basicCredentials}`, referer: siteUrl, "api-key": key };
-    const { status, setCookieHeaders } = await http.request({
-      url: `${siteUrl}/api/v1/auth/`,
+    const headers = { authorization: `Basic ${basicCredentials}`, referer: configuredSiteUrl, "api-key": key };
+    const { status, setCookieHeaders, url } = await http.request({
+      url: configuredSiteUrl + signInPath,
       headers,
       connectTimeoutMs: 15_000,
     });
     if (status === 400) throw new PlatformError("refused", "The site doesn't know this player");
+    if (status === 401 || status === 403) throw new PlatformError("notConfigured", "The site refuses the app's login");
     const cookiePairs = setCookieHeaders.flatMap((cookie) => cookiePairPattern.exec(cookie)?.[1] ?? []);
     for (const pair of cookiePairs) keepOutOfLogs(pair.slice(pair.indexOf("=") + 1));
     const csrfCookie = cookiePairs.find((pair) => /^csrf/i.test(pair)) ?? cookiePairs[0] ?? "";
-    return { cookie: cookiePairs.join("; "), csrfToken: csrfCookie.slice(csrfCookie.indexOf("=") + 1) };
+    const siteUrl = url?.endsWith(signInPath) ? url.slice(0, -signInPath.length) : configuredSiteUrl;
+    return { siteUrl, cookie: cookiePairs.join("; "), csrfToken: csrfCookie.slice(csrfCookie.indexOf("=") + 1) };
   }
 
   /** Returns the session of the player with this API key. Players never share a session. */
@@ -88,18 +93,18 @@ export function createAwardsService(context: HostContext): AwardsWebsite {
   return {
     async fetchAwardsJson(key) {
       await pendingPinChanges;
-      return sendWithSession(key, ({ cookie }) => ({
+      return sendWithSession(key, ({ siteUrl, cookie }) => ({
         url: `${siteUrl}/awards/`,
-        headers: { referer: `${siteUrl}`, cookie },
+        headers: { referer: siteUrl, cookie },
         connectTimeoutMs: 25_000,
         timeoutMs: maxCalculationMs,
       }));
     },
     togglePin(key, awardId) {
-      const reply = sendWithSession(key, ({ cookie, csrfToken }) => ({
+      const reply = sendWithSession(key, ({ siteUrl, cookie, csrfToken }) => ({
         method: "POST",
         url: `${siteUrl}/awards/pin/`,
-        headers: { referer: `${siteUrl}`, cookie, "X-CSRFToken": csrfToken },
+        headers: { referer: siteUrl, cookie, "X-CSRFToken": csrfToken },
         body: `{"awardId": ${JSON.stringify(awardId)}}`,
         connectTimeoutMs: 15_000,
       }));

@@ -108,8 +108,8 @@ const AwardsPageForOneUser = observer(() => {
   }, [isVisible, state]);
   const { errorCause, hasConsent } = state;
   useRetryEvery30Seconds(isVisible && errorCause === "site", state.load);
-  // Shows the error instead of the last loaded awards if the Ovik site no longer knows the user.
-  const isLoaded = state.isLoaded && errorCause !== "user";
+  // Shows the error instead of the last loaded awards if the Ovik site refuses the user or the app.
+  const isLoaded = state.isLoaded && (errorCause === null || errorCause === "site");
   return (
     <PageFrame
       title="Awards"
@@ -156,6 +156,16 @@ const AwardsErrorMessage = observer(({ state }: PageStateProps) => {
       <ErrorMessage title="There was an error contacting with Ovik!" text="Please try again later.">
         <p>If this problem reoccurs, please let us know!</p>
         {retryButton}
+      </ErrorMessage>
+    );
+  }
+  if (state.errorCause === "login") {
+    return (
+      <ErrorMessage
+        title="Ovik refused this app's login!"
+        text={'Please correct "awards" in kuvo.config.json, then start the app again.'}
+      >
+        <p>It isn't your own account: Ovik gives apps a login of their own.</p>
       </ErrorMessage>
     );
   }

@@ -93,10 +93,10 @@ export class AwardsState {
   /** Whether the user has agreed to send their API key to the Ovik site. Null until the setting is loaded. */
   hasConsent: boolean | null = null;
   /**
-   * Why the awards couldn't be loaded. "user": the Ovik site doesn't know the user. "site": the site is unavailable.
-   * Null after a success.
+   * Why the awards couldn't be loaded. "user": the Ovik site doesn't know the user. "login": it refuses the app's login
+   * from the configuration. "site": it is unavailable. Null after a success.
    */
-  errorCause: "user" | "site" | null = null;
+  errorCause: "user" | "login" | "site" | null = null;
   /** Sort order of the awards; null for the order in which the Ovik site returns them. */
   currentSort: AwardsSortType | null = "nameAsc";
   hiddenCategories: readonly string[] = [];
@@ -179,7 +179,7 @@ export class AwardsState {
         awardsProvider.replacePinnedListLocally(data.awards.filter(({ id }) => pinnedIds.includes(id)));
     } catch (error) {
       log(`Awards: ${errorText(error)}`);
-      setError(hasErrorKind(error, "refused") ? "user" : "site");
+      setError(hasErrorKind(error, "refused") ? "user" : hasErrorKind(error, "notConfigured") ? "login" : "site");
     }
   }
 
