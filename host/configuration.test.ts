@@ -17,7 +17,7 @@ const writeConfigFile = (content: object) => writeConfigText(JSON.stringify(cont
 test("disables services without an address when a real game is configured", () => {
   const path = writeConfigFile({
     game: { api: "https://api.zendra.test/", site: "https://www.zendra.test" },
-    services: { ovik: "https://ovik.test/api/" },
+    services: { ovik: "http://ovik.test/en/", revive_uhc_chat: "https://chat.test/invite/" },
     makers: [5, 8],
   });
   expect(isRealGameConfigured(path)).toBe(true);
@@ -28,13 +28,13 @@ test("disables services without an address when a real game is configured", () =
     localGameApiKey: "",
     gameApi: "https://api.zendra.test",
   });
-  expect(config.client.serviceUrls).toEqual({ ovik: "https://ovik.test/api" });
+  expect(config.client.serviceUrls).toEqual({ ovik: "https://ovik.test", revive_uhc_chat: "https://chat.test/invite" });
   expect(config.client.developerIds).toEqual([5, 8]);
 });
 
 test.each([
   ["https://API.zendra.test/", "Https://www.Zendra.test:443/index.php?page=people"],
-  ["https://api.zendra.test/v2/", "http://www.zendra.test"],
+  ["http://api.zendra.test/v2/", "http://www.zendra.test"],
   ["https://api.zendra.test/user/?selections=basic&key=", "https://www.zendra.test/"],
 ])("reduces the game's addresses to the form in which the app uses them: %s, %s", (api, site) => {
   const config = createHostConfigFromFile(writeConfigFile({ game: { api, site } }), null);
@@ -49,18 +49,21 @@ test.each([
   ['{"services":{"Ovik":"https://a.test"}}', "there is no setting named services.Ovik"],
   ['{"services":{"ovik":"a.test"}}', "services.ovik must be an address like"],
   ['{"services":{"ovik":"https://..."}}', "services.ovik must be an address like"],
-  ['{"game":{"api":"http://api.zendra.test","site":"https://a.test"}}', 'game.api must begin with "https://", as'],
+  ['{"chat":{"appId":"a","token":"b","base":"http://a.test"}}', 'chat.base must begin with "https://", as'],
   ['{"game":{"api":"https://a.test"}}', "game.site is missing"],
 ])("names the mistake in %j: %s", (text, message) => {
   expect(() => isRealGameConfigured(writeConfigText(text))).toThrow(message);
 });
 
-test.each(["127.0.0.1:8090", "[::1]", "192.168.2.5", "nas", "nas.local"])("lets requests to %s stay http", (host) => {
-  const path = writeConfigFile({ services: { ovik: `http://${host}` } });
-  expect(createHostConfigFromFile(path, { port: 4000, firstPlayerApiKey: "" }).client.serviceUrls.ovik).toBe(
-    `http://${host}`,
-  );
-});
+test.each(["127.0.0.1:8090", "[::1]", "192.168.2.5/ovik", "nas", "nas.local"])(
+  "lets requests to %s stay http",
+  (host) => {
+    const path = writeConfigFile({ services: { ovik: `http://${host}` } });
+    expect(createHostConfigFromFile(path, { port: 4000, firstPlayerApiKey: "" }).client.serviceUrls.ovik).toBe(
+      `http://${host}`,
+    );
+  },
+);
 
 test("reads files with a byte order mark, as Windows programs write them", () => {
   const text = '\uFEFF{"makers":[5]}';

@@ -1,7 +1,11 @@
 import { existsSync, readFileSync } from "node:fs";
 import { isIP } from "node:net";
 import { join } from "node:path";
-import { simulatedOutsideServices, unsimulatedOutsideServices } from "../src/platform/service_names.ts";
+import {
+  servicesAtHostRoot,
+  simulatedOutsideServices,
+  unsimulatedOutsideServices,
+} from "../src/platform/service_names.ts";
 import { type JsonError, readJson, toPlainValue } from "../src/utils/exact_json.ts";
 import { hashText } from "./hash_text.ts";
 import type { HostConfig } from "./host_config.ts";
@@ -17,7 +21,7 @@ interface ConfigFile {
   services?: Record<string, string>;
   cloud?: "off" | Partial<Omit<NonNullable<HostConfig["cloud"]>, "local" | "base">>;
   chat?: { appId: string; token: string; base?: string };
-  /** Login for the awards website. */
+  /** Login that the awards website has given to the app, not the user's own. */
   awards?: { user: string; password: string };
   /** Contact for push services: "mailto:..." or an https address. */
   contact?: string;
@@ -83,9 +87,8 @@ function findAddressMistake(address: string, name: string): string | undefined {
   // Also refuses the placeholders in README, "https://...".
   if (!url || !/^https?:$/.test(url.protocol) || url.hostname.includes(".."))
     return `${name} must be an address like "https://www.example.com"`;
-  if (url.protocol === "https:") return undefined;
-  // Accepts the game's website with http, as the app opens it with https in any case.
-  if (name === "game.site" || isHostNearby(url)) return undefined;
+  // Accepts http for the game and the services, as the app uses https in any case.
+  if (url.protocol === "https:" || /^(game|services)\./.test(name) || isHostNearby(url)) return undefined;
   return `${name} must begin with "https://", as others could read your key on its way`;
 }
 
@@ -165,12 +168,28 @@ function getCloudPushConfig(cloud: HostConfig["cloud"]): HostConfig["client"]["c
 
 const removeTrailingSlash = (address: string) => address.replace(/\/+$/, "");
 
+/** Parses an address, and changes http to https unless the server is nearby. */
+function parseSecureUrl(address: string): URL {
+  const url = new URL(address);
+  if (!isHostNearby(url)) url.protocol = "https:";
+  return url;
+}
+
+/**
+ * Returns a service's base URL. Users may copy the address of any of its pages, such as "https://www.example.com/en/",
+ * but its API begins at the root of its host. Only a server nearby, such as a proxy, may have the API at a path.
+ */
+function getServiceBaseUrl(name: string, address: string): string {
+  const url = parseSecureUrl(address);
+  return servicesAtHostRoot.includes(name) && !isHostNearby(url) ? url.origin : removeTrailingSlash(url.href);
+}
+
 /**
  * Returns the API's base URL. The game's API pages show it with a version or as part of a whole request:
  * "https://api.zendra.com/v2", "https://api.zendra.com/user/?selections=basic".
  */
 function removeApiRequestPath(address: string): string {
-  const { origin, pathname } = new URL(address);
+  const { origin, pathname } = parseSecureUrl(address);
   return removeTrailingSlash(origin + pathname.replace(/\/(v\d|user|faction|company|market|zendra|key)(\/.*)?$/, ""));
 }
 
@@ -231,9 +250,7 @@ export function createHostConfigFromFile(path: string | undefined, localGame: Lo
   if (!gameUrls) throw new StartError("No game is configured");
   // Reduces the address to its origin, by which the app recognises the game's web pages. Capital letters or a path
   // would break that comparison.
-  const siteUrl = new URL(gameUrls.site);
-  if (!isHostNearby(siteUrl)) siteUrl.protocol = "https:";
-  const siteOrigin = siteUrl.origin;
+  const siteOrigin = parseSecureUrl(gameUrls.site).origin;
   const apiUrl = removeApiRequestPath(gameUrls.api);
   const services = new Map<string, string>();
   if (localGame) {
@@ -242,7 +259,7 @@ export function createHostConfigFromFile(path: string | undefined, localGame: Lo
   }
   for (const [name, address] of Object.entries(file.services ?? {})) {
     if (address === "off") services.delete(name);
-    else services.set(name, removeTrailingSlash(address));
+    else services.set(name, getServiceBaseUrl(name, address));
   }
   const chatConfig = createChatConfig(file.chat, localGame ? getLocalUrl("chat") : undefined, localGame?.chatToken);
   const cloud = createCloudConfig(file.cloud, localGame ? getLocalUrl("cloud") : undefined);
@@ -295,7 +312,7 @@ export function describeMissingSettings({ client, cloud }: HostConfig): string[]
   );
   addIf(
     client.serviceUrls.ovik !== undefined && !client.hasAwardsLogin,
-    'The section Awards needs "awards", the login for Ovik.',
+    'The section Awards needs "awards", a login that Ovik gives to apps.',
   );
   return sentences;
 }

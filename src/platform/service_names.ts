@@ -39,4 +39,9 @@ export const unsimulatedOutsideServices = [
   "zendraexchange_web",
 ] as const;
 
+/** Outside services whose API begins at the root of their host. */
+export const servicesAtHostRoot: readonly string[] = simulatedOutsideServices.filter(
+  (name) => !/^(loot|userscripts)$|_chat$/.test(name),
+);
+
 export type OutsideServiceName = (typeof simulatedOutsideServices | typeof unsimulatedOutsideServices)[number];
