@@ -1,7 +1,7 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { followGameSiteRedirect } from "./game_site.ts";
+import { findUnreachableWebsites, followGameSiteRedirect } from "./game_site.ts";
 import { createTestPlatform, type TestPlatform } from "./testing.ts";
 
 let platform: TestPlatform;
@@ -40,4 +40,12 @@ test("follows the game's website to its pages, also at a later start without a n
 test("never takes another website for the game's", async () => {
   redirectTarget = "http://foreign.test/";
   expect(await getSiteAfterStart()).toBe("http://zendra.test");
+});
+
+test("finds misspelt addresses of the game and the services", async () => {
+  const { config } = platform.context;
+  const serviceUrls = { ovik: "http://zendra.test", prometheus: "http://prometeus.invalid/api" };
+  redirectTarget = "http://www.zendra.test/";
+  Object.assign(config.client, { serviceUrls, gameSite: "http://www.zendra.test", gameApi: "http://api.invalid" });
+  expect(await findUnreachableWebsites(config)).toEqual(["http://api.invalid", "http://prometeus.invalid"]);
 });

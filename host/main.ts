@@ -27,7 +27,7 @@ import {
 import { EventEmitter } from "./events.ts";
 import { waitUntilFilesWritten } from "./files/atomic_files.ts";
 import { restoreAndStoreClockOffset, setAndEmitClockOffset } from "./game_clock.ts";
-import { followGameSiteRedirect } from "./game_site.ts";
+import { findUnreachableWebsites, followGameSiteRedirect } from "./game_site.ts";
 import { storeListenOptions } from "./listen_options.ts";
 import { startLocalGameInHost } from "./local_game.ts";
 import { startLogFile } from "./log_file.ts";
@@ -239,7 +239,16 @@ async function main() {
 
   printLinkAndMaybeOpen("Zendra Kuvo is ready", await createSignInLink(startRequest), startRequest);
   for (const sentence of describeMissingSettings(config)) printLine(`In ${configPath}: ${sentence}`);
+  if (configPath) void catchAndLogRejection("websites", printUnreachableWebsites(config, configPath));
   if (!config.chromiumExecutable && !findChromium("")) installChromium();
+}
+
+async function printUnreachableWebsites(config: HostContext["config"], configPath: string) {
+  const websites = await findUnreachableWebsites(config);
+  if (websites.length > 0)
+    printLine(
+      `Can't reach ${websites.join(", ")}. If this computer is online, correct the spelling in ${configPath} ("www." may be missing), then start the app again.`,
+    );
 }
 
 /** Installs Chromium for the in-app browser while the rest of the app already runs. */
