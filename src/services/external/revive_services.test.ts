@@ -71,6 +71,8 @@ test.each<[ReviveServiceId, number, string, boolean, string]>([
   ["nuke", 201, "", true, "Revive requested!"],
   ["nuke", 200, "", false, "There was an error contacting Nuke"],
   ["uhc", 200, "", true, "Request received by UHC!\n\nPlease pay your reviver 2 Xanax!"],
+  ["uhc", 200, "<!doctype html><h1>Back soon</h1>", false, "There was an error contacting UHC"],
+  ["uhc", 302, "", false, "There was an error contacting UHC"],
   ["uhc", 400, `{"reason":"Not today"}`, false, "Not today"],
   ["uhc", 400, "<html>", false, "There was an error contacting UHC"],
   ["uhc", 400, "{}", false, "There was an error contacting UHC"],

@@ -193,7 +193,11 @@ export async function callMedic(name: ReviveServiceId, request: ReviveRequest): 
       ([key, value]) => [key, value ?? null] as const,
     );
     const { status, text } = await requestService(`revive_${name}`, service.path, { body: writeJson(new Map(body)) });
-    return service.parseOutcome({ status, body: text }, request);
+    const outcome = service.parseOutcome({ status, body: text }, request);
+    // Some services accept a request without a text that can be checked. A web page then says e.g. that the service is
+    // closed.
+    if (outcome.isAccepted && text.trimStart().startsWith("<")) throw new Error("The answer is a web page");
+    return outcome;
   } catch (error) {
     log(`${name}: ${errorText(error)}`, "revive");
     if (name === "nuke") logErrorToCrashlytics("KUVO Crash at Nuke Revive Comm", error);
