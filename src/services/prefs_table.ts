@@ -291,6 +291,8 @@ export const defaultSettings = {
   kuvo_browserShowNavArrowsAppbar: "wide",
   kuvo_defaultBrowser: "app",
   kuvo_fullLockedTabsNavigationExceptions: "",
+  // Address of the game's website when the tabs were saved.
+  kuvo_gameSiteOfTabs: "",
   kuvo_splitScreenSide: "left",
   kuvo_splitScreenWebview: "off",
   kuvo_userScriptsGlobalDisableState: "",

@@ -16,7 +16,7 @@ import { assessNativeAuth } from "../native_login/native_login_check.ts";
 import type { BrowserSettings } from "./browser_settings.ts";
 import { areUrlsEquivalent, isOnGameSite } from "./game_address.ts";
 import { deleteSavedSession, restoreSession } from "./login_session.ts";
-import { tabSaveModelFromJson, toNewTabOptions, toSavedTab } from "./saved_tabs.ts";
+import { getFormerGameSite, tabSaveModelFromJson, toNewTabOptions, toSavedTab } from "./saved_tabs.ts";
 import { TabDetails } from "./tab_details.ts";
 import { addToHistoryBack, addToHistoryForward } from "./tab_history.ts";
 import { clearTemporaryDownloadedFiles } from "./temporary_downloads.ts";
@@ -605,6 +605,7 @@ export class BrowserTabs {
       kuvo_webViewMainTab: tabSaveModelToJson([toSavedTab(mainTabFields)]),
       kuvo_webViewTabs: tabSaveModelToJson(otherTabs.map(toSavedTab)),
       kuvo_webViewLastActiveTab: this.currentTab,
+      kuvo_gameSiteOfTabs: platform().config.gameSite,
     });
     unawaited(saving, "saved tabs");
   }
@@ -631,6 +632,8 @@ export class BrowserTabs {
     if (viewOptions.recallLastSession) {
       const [savedMainTab] = await tabSaveModelFromJson(await prefs.getWebViewMainTab());
       tab = { ...(savedMainTab && toNewTabOptions(savedMainTab)), ...attackSeries };
+      // Returns to the game if a misspelt address of its website has led to another one.
+      if (tab.url && !isOnGameSite(tab.url) && (await getFormerGameSite())) tab.url = getGameUrl("");
     }
     unawaited(assessNativeAuth(tab.url ?? getGameUrl("")), "native login");
     if (disposeCount === this.#disposeCount && this.tabList.length === 0) this.addTab(tab);

@@ -1,4 +1,7 @@
 import { TabsSave } from "../../models/browser/tab_save_model.ts";
+import { platform } from "../../platform/platform.ts";
+import { getGameUrl } from "../../services/open_link.ts";
+import { prefs } from "../../services/prefs.ts";
 import { readEntriesSavingUnreadable, saveUnreadableTextToFile } from "../../services/stored_list.ts";
 import { type JsonValue, readJsonObject } from "../../utils/exact_json.ts";
 import type { TabDetails } from "./tab_details.ts";
@@ -35,11 +38,22 @@ export const toNewTabOptions = ({ tabKey, chat, url, pageTitle, ...saved }: Tabs
   chatRemovalActive: chat,
 });
 
-/** Parses the saved tabs. Copies unreadable ones to a file and leaves them out. */
+/** Returns the game's website at which the tabs were saved if the configuration has another one now, else "". */
+export async function getFormerGameSite(): Promise<string> {
+  const savedGameSite = await prefs.getGameSiteOfTabs();
+  return savedGameSite === platform().config.gameSite ? "" : savedGameSite;
+}
+
+/**
+ * Parses the saved tabs. Copies unreadable ones to a file and leaves them out. Moves the game's pages to the configured
+ * website if the user has corrected its address since.
+ */
 export async function tabSaveModelFromJson(saved: string): Promise<TabsSave[]> {
+  const formerSite = await getFormerGameSite();
   let entries: JsonValue[];
   try {
-    entries = readJsonObject(saved).list("tabsSave", []);
+    const current = formerSite ? saved.replaceAll(`"${formerSite}/`, `"${getGameUrl("")}`) : saved;
+    entries = readJsonObject(current).list("tabsSave", []);
   } catch {
     await saveUnreadableTextToFile(unreadableTabsFileName, saved);
     return [];

@@ -198,6 +198,21 @@ test.each([
   expect([browser.currentTab, getCurrentTab().sleepTab]).toEqual([0, false]);
 });
 
+test("moves the game's tabs to its website once the user has corrected the website's address", async () => {
+  Object.assign(platform.config, { gameSite: "https://www.wrong.test" });
+  await openTabs("a");
+  reportVisit(getGameUrl("b"), browser.tabList[1]);
+  reportVisit(getGameUrl("c"), browser.tabList[1]);
+  // The owner of the misspelt address leads visitors on to another website.
+  reportVisit("https://advertising.test/", browser.tabList[0]);
+  await restartApp();
+  await createBrowserView();
+  expect(browser.tabList.map(({ url, historyBack }) => [url, historyBack])).toEqual([
+    [getGameUrl(""), []],
+    [getGameUrl("c"), [getGameUrl("b")]],
+  ]);
+});
+
 test("keeps saved tabs unloaded while the user has disabled tabs", async () => {
   await openTabs("a");
   browser.activateTab(1);

@@ -56,6 +56,7 @@ export const personalSettingKeys: ReadonlySet<string> = new Set([
   "kuvo_alternativeZSCKey",
   "kuvo_alternativeZSCKeyEnabled",
   "kuvo_alternativeZendraStatsKeyEnabled",
+  "kuvo_gameSiteOfTabs",
   "kuvo_iosLiveActivityRacingPushToken",
   "kuvo_iosLiveActivityTravelPushToken",
   "kuvo_nativeLoginKeychainMigrated",

@@ -73,6 +73,7 @@ function addMissingCompanions(restored: RestoredSettings) {
   addCompanion("kuvo_ownDetails", "kuvo_newToCloud", false);
   // Which scripts were enabled before the user switched all off. Scripts of the same name may differ.
   addCompanion("kuvo_userScriptsList", "kuvo_userScriptsGlobalDisableState", "");
+  addCompanion("kuvo_webViewMainTab", "kuvo_gameSiteOfTabs", "");
   // Until the user chooses a price site, the older switch applies.
   addCompanion("kuvo_zendraExchangeActive", "kuvo_tradePriceProvider", "");
   const splitScreenSide = restored.get("kuvo_splitScreenWebview") ?? "off";
