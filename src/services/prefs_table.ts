@@ -114,6 +114,8 @@ export const defaultSettings = {
   kuvo_updateDialogVersion: 0,
   kuvo_alternativeKeysPlayer: 0,
   kuvo_vaultSharePlayer: 0,
+  // Address at which the game's API has last given a usable answer.
+  kuvo_answeringGameApi: "",
   kuvo_AppBarPosition: "top",
   kuvo_appVersion: "",
   kuvo__appwidgetCooldownTapOpensBrowserDestination: "own",

@@ -214,6 +214,23 @@ test("keeps the working key when the player mistypes another one while the game 
   expect(requestedApiKeys).toEqual([apiKey, "GoodKye123456789", apiKey]);
 });
 
+test("names the setting of the API's address until the game has answered there", async () => {
+  Object.assign(platform.config, { gameApi: "https://wrong.test", usesLocalGame: false });
+  createResponse = async () => "<title>News</title>";
+  const loadKey = async () => {
+    fireEvent.change(await openKeySection(), { target: { value: apiKey } });
+    fireEvent.click(findButton("Load"));
+    const { textContent } = await screen.findByRole("alert");
+    cleanup();
+    return textContent;
+  };
+  expect(await loadKey()).toContain('never answered at https://wrong.test. If you are online, compare "api"');
+  createResponse = async () => '{"error":{"code":2,"error":"Incorrect key"}}';
+  expect(await loadKey()).not.toContain("wrong.test");
+  createResponse = async () => "<title>Maintenance</title>";
+  expect(await loadKey()).toMatch(/Error: the game gave no usable answer$/);
+});
+
 test("loads another key while a request for the stored key is pending", async () => {
   signInPlayer();
   createResponse = async () => "";

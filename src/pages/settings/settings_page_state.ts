@@ -16,6 +16,24 @@ import { unawaited } from "../../utils/unawaited.ts";
 /** Age after which the user's details are refreshed. */
 const maxDetailsAgeMs = 60_000;
 
+/**
+ * Returns whether the game has ever given a usable answer at the configured address of its API, in this response or an
+ * earlier one. If not, the address may be wrong.
+ */
+async function hasGameEverAnswered(response: unknown): Promise<boolean> {
+  const { gameApi, usesLocalGame } = platform().config;
+  if (usesLocalGame) return true;
+  const isAnswer = !(response instanceof ApiError) || response.isFromGame;
+  if (isAnswer) await prefs.setAnsweringGameApi(gameApi);
+  const answeringApi = await prefs.getAnsweringGameApi();
+  // Earlier versions didn't store the address. The game had answered if there is a key.
+  return answeringApi === gameApi || (answeringApi === "" && the("UserController").isApiKeyValid);
+}
+
+const getWrongApiAddressAdvice = () =>
+  `The game has never answered at ${platform().config.gameApi}. If you are online, compare "api" in kuvo.config.json ` +
+  "with the address that requests on the game's API page begin with, then start the app again.";
+
 const sanitizeApiKey = (text: string) => text.trim().replace(/[^A-Za-z0-9]+/g, "");
 
 /** State of the settings page and its API key form. */
@@ -180,6 +198,7 @@ export class SettingsPageState {
     const requestNumber = ++this.#latestRequestNumber;
     try {
       const profileResponse = await ApiCallsV1.getOwnProfileBasic({ forcedApiKey: currentKey });
+      const isApiAddressRight = await hasGameEverAnswered(profileResponse);
       if (requestNumber !== this.#latestRequestNumber) return;
       if (!userTriggered && this.keyInTextField !== currentKey) {
         // Ignores the response, because the user has started to type another key.
@@ -192,11 +211,12 @@ export class SettingsPageState {
           this._setFieldsInAction({ isUserRequestedLoadRunning: false });
           return;
         }
-        this._setFieldsInAction({
-          isUserRequestedLoadRunning: false,
-          profile: null,
-          loadError: { reason: profileResponse.zendraErrorDetails, details: profileResponse.kuvoErrorDetails },
-        });
+        const { zendraErrorDetails: reason, kuvoErrorDetails: details } = profileResponse;
+        const loadError = isApiAddressRight
+          ? // Leaves out web pages, such as one about the game's maintenance.
+            { reason, details: /<[a-z!]/i.test(details) ? "" : details }
+          : { reason: `${reason}. ${getWrongApiAddressAdvice()}`, details: "" };
+        this._setFieldsInAction({ isUserRequestedLoadRunning: false, profile: null, loadError });
         return;
       }
       const profile = { ...profileResponse, userApiKey: currentKey, userApiKeyValid: true };

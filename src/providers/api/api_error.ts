@@ -48,6 +48,11 @@ export class ApiError {
     return this.errorId === 7 || this.errorId === 16;
   }
 
+  /** Whether the game itself has sent the error, instead of the app. */
+  get isFromGame(): boolean {
+    return this.errorId > 0 && this.errorId < 100;
+  }
+
   /** Whether the game doesn't know the API key, for example because its owner has deleted it. */
   get isKeyRejected(): boolean {
     return this.errorId === 2;
