@@ -291,6 +291,15 @@ test("runs a card's query once the card is shown, and keeps the newest result", 
   expect(page.pollQueryAndGetLastResult(cardQuery)).toBe("null third");
 });
 
+test("repeats a refused request of a card when the user pulls down", async () => {
+  await openPage();
+  const cardQuery = vi.fn(async (_: unknown, lastResult: object | null) => lastResult ?? { failedRequest: {} });
+  page.pollQueryAndGetLastResult(cardQuery);
+  await vi.waitFor(() => expect(page.pollQueryAndGetLastResult(cardQuery)).not.toBeNull());
+  page.refreshOnPull();
+  expect(cardQuery).toHaveBeenLastCalledWith(page, null);
+});
+
 test("ignores an older response that arrives late, and any response after the page is disposed", async () => {
   await openPage();
   const heldResponses: (() => void)[] = [];

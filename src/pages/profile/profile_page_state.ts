@@ -225,12 +225,26 @@ export class ProfilePageState {
   /** Restarts the timer for refreshes. `initCall`: also refreshes immediately what is due. */
   resetApiTimer({ initCall = false } = {}) {
     if (!this.isPageMounted) return;
-    if (initCall) this._refreshDueData();
+    if (initCall) {
+      this._refreshDueData();
+      this._repeatRefusedCardQueries();
+    }
     this.#stopRefreshTimer?.();
     this.#stopRefreshTimer = taskTicker.runEverySeconds(1, this._refreshDueData);
     // Passes the profile to `OwnStatusController` if that has no status yet, because reminders need one.
     if (initCall && this.profile && !the("OwnStatusController").statusModel)
       unawaited(this._passProfileToProviders(this.profile), "own status");
+  }
+
+  /**
+   * Repeats card queries that an outside service has refused, which otherwise wait up to an hour. The user may have
+   * created the missing account meanwhile.
+   */
+  private _repeatRefusedCardQueries() {
+    for (const [query, result] of this.#resultsByCardQuery) {
+      if ((result as { failedRequest?: object } | null)?.failedRequest)
+        unawaited(this.runCardQuery(query, { ignoreLastResult: true }), "dashboard");
+    }
   }
 
   private _refreshDueData() {
