@@ -10,13 +10,14 @@ import {
 } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { useState } from "react";
-import { the } from "../../config/registry.ts";
+import { find, the } from "../../config/registry.ts";
 import type { TargetModel } from "../../models/chaining/target_model.ts";
 import { isFFScouterTabShown } from "../../providers/ffscouter/ffscouter_access.ts";
 import { hasActiveTargetRangeFilters } from "../../providers/targets/target_filters.ts";
 import { clock } from "../../utils/clock.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ChainWidget } from "../../widgets/chaining/chain_widget.tsx";
+import { useIsTabVisible } from "../../widgets/chaining/chaining_tab.ts";
 import { CardGrid } from "../../widgets/common/card_grid.tsx";
 import { Icon } from "../../widgets/common/icon.tsx";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
@@ -24,6 +25,7 @@ import { MenuButton } from "../../widgets/common/menu_button.tsx";
 import { PageFrame } from "../../widgets/common/page_frame.tsx";
 import { EmptyMessage, LoadingMessage } from "../../widgets/common/status_messages.tsx";
 import { useClockValue } from "../../widgets/common/use_clock_value.ts";
+import { useRetryEvery30Seconds } from "../../widgets/common/use_retries.ts";
 import { AddAndRefreshButtons } from "../../widgets/kept_players/list_actions.tsx";
 import { removePlayerWithUndo } from "../../widgets/kept_players/remove_player.ts";
 import { useNameSearchElements } from "../../widgets/kept_players/use_name_search.tsx";
@@ -44,7 +46,11 @@ const createPageOpener = (name: "TargetsOptionsPage" | "TargetsBackupPage") => (
 
 /** Lists the user's targets: players whom they attack regularly. */
 const TargetsPage = observer(() => {
-  const { listSettings, targetList } = the("TargetsProvider");
+  const { listSettings, targetList, fetchBattleScoresIfPreferred } = the("TargetsProvider");
+  useRetryEvery30Seconds(
+    useIsTabVisible() && find("FFScouterCacheController")?.isServiceUnavailable === true,
+    fetchBattleScoresIfPreferred,
+  );
   const nameSearch = useNameSearchElements("Targets", listSettings);
   const [openedDialog, setOpenedDialog] = useState<OpenedDialog>("");
   const [scroller, setScroller] = useState<HTMLElement | null>(null);

@@ -101,7 +101,7 @@ test("requests unknown players again only after a day, and keeps an old estimate
   respond = () => {
     throw new PlatformError("network", "broken");
   };
-  expect(await cache.ensureFresh([1, 2, 3])).toBe(0);
+  expect([await cache.ensureFresh([1, 2, 3]), cache.isServiceUnavailable]).toEqual([0, true]);
   expect(requests).toHaveLength(2);
   expect([1, 2, 3].map((id) => cache.get(id)?.estimatedTotalStats)).toEqual([50, undefined, undefined]);
 });
@@ -109,7 +109,7 @@ test("requests unknown players again only after a day, and keeps an old estimate
 test("stops all requests if the service doesn't know the API key", async () => {
   const cache = createCache();
   respond = () => ({ status: 401, body: { code: 6, error: "unknown key" } });
-  expect(await cache.ensureFresh(createIds(500))).toBe(0);
+  expect([await cache.ensureFresh(createIds(500)), cache.isServiceUnavailable]).toEqual([0, false]);
   expect(requests).toHaveLength(1);
 });
 

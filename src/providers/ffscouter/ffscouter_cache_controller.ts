@@ -74,6 +74,7 @@ export class FFScouterCacheController {
   private readonly _observableCanUseFFScouter = computed(canUseFFScouter);
   /** Pending and running requests by player id. Each player is requested once, however many cards need them. */
   private readonly _pendingRequestsByPlayerId = new Map<number, PromiseWithResolvers<boolean>>();
+  private readonly _hasLastRequestFailed = observable.box(false);
   private _isRequestLoopRunning = false;
   private _cacheLoadPromise: Promise<void> | undefined;
   private readonly _gatherAndPauseDurations: { gatherMs: number; pauseMs: number };
@@ -126,6 +127,11 @@ export class FFScouterCacheController {
     return (await Promise.all(requests)).filter((answered) => answered).length;
   }
 
+  /** Whether the service was unavailable at the last request, so that a retry may help. */
+  get isServiceUnavailable(): boolean {
+    return this._observableCanUseFFScouter.get() && this._hasLastRequestFailed.get();
+  }
+
   async clearCache() {
     await this.whenLazilyLoaded;
     runInAction(() => this._entries.clear());
@@ -156,7 +162,9 @@ export class FFScouterCacheController {
     const user = the("UserController");
     const key = user.alternativeFFScouterKey;
     const response = await FFScouterComm.getStats(key, ids);
-    if (!response.success) return response.errorCode !== ffScouterErrorCodeByName.keyNotRegistered;
+    const isKeyUnknown = !response.success && response.errorCode === ffScouterErrorCodeByName.keyNotRegistered;
+    runInAction(() => this._hasLastRequestFailed.set(!response.success && !isKeyUnknown));
+    if (!response.success) return !isKeyUnknown;
     // Discards the response if another player has signed in meanwhile, as part of the estimate depends on the API key.
     if (key === user.alternativeFFScouterKey) this._storeResponse(ids, response.data);
     return true;

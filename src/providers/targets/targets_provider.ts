@@ -49,7 +49,7 @@ export class TargetsProvider {
     loadRecordTexts: prefs.getTargetsList,
     saveRecordTexts: prefs.setTargetsList,
     createPlayerFetcher: (playerIds) => {
-      this._fetchBattleScoresIfPreferred(playerIds);
+      this.fetchBattleScoresIfPreferred(playerIds);
       const attacks = this.getAttacks();
       return (playerId) => fetchTargetAndGetRecordFactory(playerId, attacks);
     },
@@ -69,7 +69,7 @@ export class TargetsProvider {
     // Fetches missing battle scores when the user starts to prefer them or FFScouter becomes available.
     reaction(
       () => find("SettingsProvider")?.preferFFScouterOverEstimated && getFFScouterKeyRevisionIfUsable(),
-      () => this._fetchBattleScoresIfPreferred(this.targets.map(({ playerId }) => playerId!)),
+      () => this.fetchBattleScoresIfPreferred(),
     );
   }
 
@@ -109,7 +109,7 @@ export class TargetsProvider {
 
   async addTarget(attacks: AttacksOrError, targetId: string, options?: AddPlayerOptions): Promise<AddPlayerResult> {
     const added = await this.targetList.addPlayer(targetId, createTargetFetcher(attacks), options);
-    if (added.success) this._fetchBattleScoresIfPreferred([Number(targetId)]);
+    if (added.success) this.fetchBattleScoresIfPreferred([Number(targetId)]);
     return added;
   }
 
@@ -125,7 +125,7 @@ export class TargetsProvider {
     const refreshRun = await this.targetList.importOrJoinRunningImport(importedPlayers, startFetching, {
       replacesWholeList,
     });
-    if (!(refreshRun instanceof ApiError)) this._fetchBattleScoresIfPreferred(importedPlayers.map(({ id }) => id));
+    if (!(refreshRun instanceof ApiError)) this.fetchBattleScoresIfPreferred(importedPlayers.map(({ id }) => id));
     return refreshRun;
   }
 
@@ -210,7 +210,7 @@ export class TargetsProvider {
   /** Replaces the list by the result of `mergeTargets`, and sorts it. Used to merge the game's own target list. */
   async changeAndSortTargets(mergeTargets: (targets: readonly TargetModel[]) => TargetModel[]) {
     await this.targetList.changeList((targets) => this._sortTargets(mergeTargets(targets)));
-    this._fetchBattleScoresIfPreferred(this.targets.map(({ playerId }) => playerId!));
+    this.fetchBattleScoresIfPreferred();
   }
 
   private _sortTargets(targets: readonly TargetModel[]): TargetModel[] {
@@ -229,12 +229,12 @@ export class TargetsProvider {
   private async _sortLoadedTargetsIfOrderChosen(targets: readonly TargetModel[]): Promise<readonly TargetModel[]> {
     await this.listSettings.whenLoaded;
     if (this._isSortedByFairFight) await find("FFScouterCacheController")?.whenLazilyLoaded;
-    this._fetchBattleScoresIfPreferred(targets.map(({ playerId }) => playerId!));
+    this.fetchBattleScoresIfPreferred(targets.map(({ playerId }) => playerId!));
     return this.listSettings.currentSort ? this._sortTargets(targets) : targets;
   }
 
   /** Fetches missing and old battle scores if the user prefers them. Sorts the list again if that affects its order. */
-  private _fetchBattleScoresIfPreferred(playerIds: readonly number[]) {
+  fetchBattleScoresIfPreferred(playerIds: readonly number[] = this.targets.map(({ playerId }) => playerId!)) {
     if (!find("SettingsProvider")?.preferFFScouterOverEstimated) return;
     unawaited(async () => {
       const newScoreCount = await find("FFScouterCacheController")?.ensureFresh([...playerIds]);
