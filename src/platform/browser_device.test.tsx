@@ -132,7 +132,8 @@ test("leaves full screen again if the user switched it off before the phone gran
   vi.unstubAllGlobals();
 });
 
-test("keeps newer clipboard content when a late text arrives, and offers to copy that text", async () => {
+test("copies a text that is still loading, and asks for a tap if the browser has refused", async () => {
+  let isRefused = false;
   let clipboard = "";
   vi.stubGlobal(
     "ClipboardItem",
@@ -144,30 +145,30 @@ test("keeps newer clipboard content when a late text arrives, and offers to copy
     },
   );
   const write = async ([item]: { types: Record<string, Promise<Blob>> }[]) => {
-    clipboard = await (await item!.types["text/plain"]!).text();
+    const text = await (await item!.types["text/plain"]!).text();
+    if (isRefused) throw new DOMException("The document isn't focused", "NotAllowedError");
+    clipboard = text;
   };
   vi.stubGlobal("navigator", { clipboard: { write } });
   onTestFinished(() => void vi.unstubAllGlobals());
+  document.execCommand = () => false;
   const tapRequests = recordToasts((toast) => toast);
   const { copyText: copy } = createBrowserDevice();
-  let resolveLateText = (_: string) => {};
-  const createLateText = () =>
-    new Promise<string>((done) => {
-      resolveLateText = done;
-    });
-
-  const firstCopy = copy(createLateText());
-  resolveLateText("receipt");
-  await firstCopy;
+  const lateText = Promise.withResolvers<string>();
+  const lateCopy = copy(lateText.promise);
+  await copy("an address");
+  expect(clipboard).toBe("an address");
+  lateText.resolve("receipt");
+  await lateCopy;
   expect(clipboard).toBe("receipt");
   expect(tapRequests).toEqual([]);
 
-  const secondCopy = copy(createLateText());
-  await copy("an address");
-  resolveLateText("another receipt");
+  isRefused = true;
+  const refusedCopy = copy(Promise.resolve("another receipt"));
   await vi.waitFor(() => expect(tapRequests).toHaveLength(1));
-  expect(clipboard).toBe("an address");
+  expect(clipboard).toBe("receipt");
+  isRefused = false;
   tapRequests[0]!.action!.run();
-  await secondCopy;
+  await refusedCopy;
   expect(clipboard).toBe("another receipt");
 });

@@ -29,17 +29,11 @@ function showToastAskingForTap(text: string, button: string, onTap: () => void) 
 
 const createBlob = (content: string | Uint8Array, type: string) => new Blob([content as BlobPart], { type });
 
-/**
- * Copies the text to the clipboard. Returns false if the browser refuses, or if the user has copied something else
- * meanwhile.
- */
-async function writeToClipboardIfNewest(text: string | Promise<string>, isNewest = () => true): Promise<boolean> {
+/** Copies the text to the clipboard. Returns false if the browser refuses. */
+async function writeToClipboard(text: string | Promise<string>): Promise<boolean> {
   // Uses the clipboard API if there is one. Browsers offer it only over https.
   if (navigator.clipboard) {
-    const textBlob = Promise.resolve(text).then((loadedText) => {
-      if (!isNewest()) throw new Error("Something else was copied since");
-      return createBlob(loadedText, "text/plain");
-    });
+    const textBlob = Promise.resolve(text).then((loadedText) => createBlob(loadedText, "text/plain"));
     const clipboardWrite = navigator.clipboard.write([new ClipboardItem({ "text/plain": textBlob })]);
     const isWritten = await clipboardWrite.then(
       () => true,
@@ -47,8 +41,7 @@ async function writeToClipboardIfNewest(text: string | Promise<string>, isNewest
     );
     if (isWritten) return true;
   }
-  const resolvedText = typeof text === "string" ? text : await text;
-  return isNewest() && copyWithTextField(resolvedText);
+  return copyWithTextField(typeof text === "string" ? text : await text);
 }
 
 /** Copies by means of a hidden text field. This also works without https, but only during a tap. */
@@ -96,14 +89,6 @@ export function createBrowserDevice(): ClientDevice {
       .catch(() => undefined);
   };
 
-  /** Number of times that the user may have copied something, in this or another program. */
-  let copyCount = 0;
-  const countCopy = () => {
-    copyCount++;
-  };
-  for (const type of ["copy", "cut"]) document.addEventListener(type, countCopy, { capture: true });
-  window.addEventListener("blur", countCopy);
-
   let lastSavedContent: string | Uint8Array | undefined;
   const loadedSoundUrls = new Map<string, string>();
   const getSoundUrl = (asset: string) => `/sounds/alerts/${encodeURIComponent(asset.split("/").at(-1) ?? "")}`;
@@ -122,19 +107,15 @@ export function createBrowserDevice(): ClientDevice {
 
   return {
     async copyText(text) {
-      const copyNumber = ++copyCount;
-      const isNewest = () => copyCount === copyNumber;
-      if (await writeToClipboardIfNewest(text, isNewest)) return;
-      const hasNewerCopy = !isNewest();
-      const resolvedText = await text;
+      if (await writeToClipboard(text)) return;
+      const loadedText = await text;
       await new Promise<void>((done, fail) => {
         const rejectCopy = () => fail(new Error("The browser doesn't let the app copy"));
         const copyAgain = () =>
-          void writeToClipboardIfNewest(resolvedText).then((isWritten) => (isWritten ? done() : rejectCopy()));
-        const newerCopyNote = hasNewerCopy ? ". What you copied since is still there." : "";
-        showToastAskingForTap(`Your text is ready${newerCopyNote}`, "Copy", copyAgain);
-        // Reports an error if the user ignores the toast, unless they have copied something else since.
-        if (!hasNewerCopy) setTimeout(rejectCopy, tapRequestToastSeconds * 1000);
+          void writeToClipboard(loadedText).then((isWritten) => (isWritten ? done() : rejectCopy()));
+        showToastAskingForTap("Your text is ready", "Copy", copyAgain);
+        // Reports an error if the user ignores the toast.
+        setTimeout(rejectCopy, tapRequestToastSeconds * 1000);
       });
     },
     async readClipboard() {
