@@ -153,16 +153,6 @@ test("loads the cloud's document after a change has succeeded while only this de
   expect(firestoreHelper.user).toMatchObject({ energyNotification: false, lifeNotification: true });
 });
 
-test("keeps list entries that another device has added while this page was open", async () => {
-  clock.stopAt(1000);
-  await writeStoredFields({ stockMarketShares: ["AAA-G-10"] });
-  await firestoreHelper.loadDocument();
-  await writeStoredFields({ stockMarketShares: ["AAA-G-10", "BBB-G-20"] });
-  clock.step(3_600_000);
-  await firestoreHelper.addStockMarketShare("CCC", "CCC-G-30");
-  expect(await readStoredDocument()).toMatchObject({ stockMarketShares: ["AAA-G-10", "BBB-G-20", "CCC-G-30"] });
-});
-
 test("doesn't overwrite a later choice with one that had to wait for the cloud's list", async () => {
   await writeStoredFields({ refillsTime: 22, restockActiveAlerts: { "jap-Tea": 5, "uni-Rose": 6 } });
   const originalReadDocument = device.cloud.readDocument;
@@ -198,12 +188,14 @@ test("sends changes that wait for the cloud's list when the page closes, with th
   onTestFinished(() => void vi.unstubAllGlobals());
   clock.stopAt(1000);
   await writeStoredFields({ abroadStayIntervals: [5, 30], eventsFilter: ["racing"], refillsTime: 22 });
+  await firestoreHelper.loadDocument();
+  await vi.waitFor(async () => expect(await firestoreHelper.loadLocalSnapshot()).not.toBeNull());
   const closingHelper = new FirestoreHelper();
-  await closingHelper.loadDocument();
-  clock.step(3_600_000);
   const originalReadDocument = device.cloud.readDocument;
   const connectionRestored = Promise.withResolvers<void>();
   device.cloud.readDocument = (...args) => connectionRestored.promise.then(() => originalReadDocument(...args));
+  const loadedDocument = closingHelper.loadDocument();
+  await vi.waitFor(() => expect(closingHelper.user).not.toBeNull());
   const taps = [
     closingHelper.setAbroadStayIntervals(true, 1440),
     closingHelper.setAbroadStayIntervals(true, 60),
@@ -217,6 +209,7 @@ test("sends changes that wait for the cloud's list when the page closes, with th
   expect(await readStoredDocument()).toMatchObject(chosenAlerts);
   connectionRestored.resolve();
   expect(await Promise.all(taps)).not.toContain(false);
+  await loadedDocument;
   expect(await readStoredDocument()).toMatchObject(chosenAlerts);
   expect(closingHelper.user).toMatchObject(chosenAlerts);
 });

@@ -18,12 +18,6 @@ import { unawaited } from "../../utils/unawaited.ts";
 
 const playersCollectionName = "players";
 
-/**
- * Maximum age of the document when a list in it is changed. An older document is read again first, as the user may have
- * changed the list on another device.
- */
-const maxDocumentAgeForChangeMs = 10_000;
-
 /** Keys of stored values that are deleted together with the document, such as this device's copy of it. */
 const keysDeletedWithDocument = [
   "_local_user_model_snapshot",
@@ -131,14 +125,14 @@ async function getPushTokenAndStoreLocally(): Promise<string> {
  * and which alerts the user wants. The whole app reads and changes alerts through this class. Views read `user`. A
  * change shows in `user` at once and is sent at once; if the cloud refuses, the change is undone and the user is
  * told. While the alert server doesn't know the user and this device yet, changes wait until both are uploaded.
- * Values that are written as a whole, such as lists, are changed in the cloud's latest version.
+ * Lists are written as a whole, so the first change of a list waits until the document has been read. Only this host
+ * changes the alerts in it, and a client reloads if another one was active meanwhile.
  */
 export class FirestoreHelper {
   /** Whether `user` comes from the cloud. Before that, `user` is the last copy on this device. */
   isDocumentFromCloud = false;
   /** Whether the cloud couldn't be reached when the document was last read. */
   isCloudUnreachable = false;
-  #documentReadAt = 0;
   /** The document without the changes in `_unconfirmedChanges`, which `user` adds. */
   private _documentBeforeUnconfirmedChanges: FirebaseUserModel | null = null;
   /** Changes on their way to the cloud, in the order of the user's taps. The host keeps this order. */
@@ -281,7 +275,6 @@ export class FirestoreHelper {
     if (session !== this.#playerSessionMarker) return storedFields;
     runInAction(() => {
       this._documentBeforeUnconfirmedChanges = user;
-      this.#documentReadAt = clock.now();
       this.isDocumentFromCloud = true;
       this.isCloudUnreachable = false;
     });
@@ -414,18 +407,14 @@ export class FirestoreHelper {
   }
 
   /**
-   * Changes values that are written as a whole, such as lists. Uses the cloud's latest version: this device's copy may
-   * lack what the user chose on another device.
+   * Changes values that are written as a whole, such as lists. Reads the cloud's document first if that hasn't happened
+   * yet: this device's copy may be old.
    */
-  private _changeFieldsOfLatestDocument(
+  private _changeFieldsOfLoadedDocument(
     getFields: DocumentChange["getFields"],
     writeMode: DocumentChange["mapWriteMode"] = "update",
   ) {
-    const isFresh =
-      this.isDocumentFromCloud &&
-      this._hasCloudUserWithAllAlerts &&
-      clock.getMsSince(this.#documentReadAt) < maxDocumentAgeForChangeMs;
-    if (!isFresh) this._startReadDelayingChanges();
+    if (!this.isDocumentFromCloud || !this._hasCloudUserWithAllAlerts) this._startReadDelayingChanges();
     return this._applyAndSendChange({ getFields, mapWriteMode: writeMode });
   }
 
@@ -553,7 +542,7 @@ export class FirestoreHelper {
     this._changeFields({ abroadStayNotification: on, ...(!on && { abroadLandingTs: 0, abroadIntervalsSent: [] }) });
   /** Switches the reminder after this many minutes abroad on or off. */
   setAbroadStayIntervals = (on: boolean, minutes: number) =>
-    this._changeFieldsOfLatestDocument(({ abroadStayIntervals }) => ({
+    this._changeFieldsOfLoadedDocument(({ abroadStayIntervals }) => ({
       abroadStayIntervals: setEntry(abroadStayIntervals, minutes, on).sort((one, other) => one - other),
       abroadIntervalsSent: [],
     }));
@@ -572,7 +561,7 @@ export class FirestoreHelper {
   subscribeToMessagesNotification = (on: boolean) => this._changeFields({ messagesNotification: on });
   subscribeToEventsNotification = (on: boolean) => this._changeFields({ eventsNotification: on });
   subscribeToRefillsNotification = (on: boolean) =>
-    this._changeFieldsOfLatestDocument(({ refillsTime }) => ({ refillsNotification: on, refillsTime }));
+    this._changeFieldsOfLoadedDocument(({ refillsTime }) => ({ refillsNotification: on, refillsTime }));
   setRefillTime = (hour: number) => this._changeFields({ refillsTime: hour });
   subscribeToStockMarketNotification = (on: boolean) => this._changeFields({ stockMarketNotification: on });
   toggleFactionAssistMessage = (on: boolean) => this._changeFields({ factionAssistMessage: on });
@@ -589,25 +578,25 @@ export class FirestoreHelper {
 
   /** Adds a kind of event to those that the user gets no alerts about. */
   addToEventsFilter = (kind: string) =>
-    this._changeFieldsOfLatestDocument(({ eventsFilter }) => ({ eventsFilter: setEntry(eventsFilter, kind, true) }));
+    this._changeFieldsOfLoadedDocument(({ eventsFilter }) => ({ eventsFilter: setEntry(eventsFilter, kind, true) }));
   removeFromEventsFilter = (kind: string) =>
-    this._changeFieldsOfLatestDocument(({ eventsFilter }) => ({ eventsFilter: setEntry(eventsFilter, kind, false) }));
+    this._changeFieldsOfLoadedDocument(({ eventsFilter }) => ({ eventsFilter: setEntry(eventsFilter, kind, false) }));
   addToRefillsRequested = (kind: string) =>
-    this._changeFieldsOfLatestDocument(({ refillsRequested }) => ({
+    this._changeFieldsOfLoadedDocument(({ refillsRequested }) => ({
       refillsRequested: setEntry(refillsRequested, kind, true),
     }));
   removeFromRefillsRequested = (kind: string) =>
-    this._changeFieldsOfLatestDocument(({ refillsRequested }) => ({
+    this._changeFieldsOfLoadedDocument(({ refillsRequested }) => ({
       refillsRequested: setEntry(refillsRequested, kind, false),
     }));
   toggleNpcAlert = (on: boolean, id: string, level: number) =>
-    this._changeFieldsOfLatestDocument(({ lootAlerts }) => ({
+    this._changeFieldsOfLoadedDocument(({ lootAlerts }) => ({
       lootAlerts: setEntry(lootAlerts, `${id}:${level}`, on),
     }));
 
   /** Sets the alert for a stock. Each stock has at most one entry, and the newest is last; null removes it. */
   addStockMarketShare = (acronym: string, entry: string | null) =>
-    this._changeFieldsOfLatestDocument(({ stockMarketShares }) => {
+    this._changeFieldsOfLoadedDocument(({ stockMarketShares }) => {
       const others = stockMarketShares.filter((one) => !one.startsWith(`${acronym}-`));
       return { stockMarketShares: entry === null ? others : [...others, entry] };
     });
@@ -617,7 +606,7 @@ export class FirestoreHelper {
    * told about earlier restocks.
    */
   subscribeToForeignRestockNotification = (on: boolean) =>
-    this._changeFieldsOfLatestDocument(({ restockActiveAlerts }) => {
+    this._changeFieldsOfLoadedDocument(({ restockActiveAlerts }) => {
       const watchedStocks = Object.keys(restockActiveAlerts);
       return {
         foreignRestockNotification: on,
