@@ -1,16 +1,12 @@
 import { readFile } from "node:fs/promises";
+import type { IncomingHttpHeaders } from "node:http";
 import { join } from "node:path";
 import { clock } from "../src/utils/clock.ts";
 import { unawaited } from "../src/utils/unawaited.ts";
 import type { HostContext } from "./context.ts";
 import { replaceFileOrRetryLater } from "./files/atomic_files.ts";
 
-/**
- * Maximum age of replies that the game sends from its cache. If the clock is ahead of all replies for this long, it is
- * wrong, because the game has renewed its cached replies since.
- */
-const maxCachedReplyAgeMs = 120_000;
-/** The game reports its time in whole seconds. */
+/** Servers report their time in whole seconds. */
 const serverTimePrecisionMs = 1000;
 
 /**
@@ -33,39 +29,33 @@ export function setAndEmitClockOffset({ emitToHostAndClient }: HostContext, offs
 }
 
 /**
- * Replies since the last one that confirmed the clock, if the clock is ahead of them. `latestStartTime`: the time of the
- * game when this program started, by the reply that gives the latest time for it. `firstReceivedAt`: when the first of
- * the replies arrived, in milliseconds since this program started. Neither changes if this computer's clock is set.
+ * Returns when the game sent the reply, in epoch milliseconds. The time in the body is only used if the header is
+ * missing, as the game may have taken the body from its cache. Null: the reply contains no time or comes from an HTTP
+ * cache.
  */
-let contradictingReplies: { latestStartTime: number; firstReceivedAt: number } | null = null;
+function getSendTime({ date, age }: IncomingHttpHeaders, body: Uint8Array): number | null {
+  if (Number(age) > 0) return null;
+  const dateHeaderTime = Date.parse(date ?? "");
+  if (Number.isFinite(dateHeaderTime)) return dateHeaderTime;
+  const text = Buffer.from(body.buffer, body.byteOffset, body.length).toString("latin1");
+  const [, seconds] = /"server_time":\s*(\d+)/.exec(text) ?? [];
+  return seconds === undefined ? null : Number(seconds) * 1000;
+}
 
 /**
- * Corrects the clock by the server time in a reply from the game, as this computer's clock may be wrong. `durationMs`:
- * how long the request took. The local game already uses this clock.
+ * Corrects the clock by a reply from the game, as this computer's clock may be wrong. `durationMs`: how long the request
+ * took. The local game already uses this clock.
  */
-export function correctClockByReplyBody(context: HostContext, reply: Uint8Array, durationMs: number) {
+export function correctClockByReply(
+  context: HostContext,
+  headers: IncomingHttpHeaders,
+  body: Uint8Array,
+  durationMs: number,
+) {
   if (context.config.client.usesLocalGame) return;
-  const serverTime = /"server_time":\s*(\d+)/.exec(
-    Buffer.from(reply.buffer, reply.byteOffset, reply.length).toString("latin1"),
-  );
-  if (!serverTime) return;
-  const computerTime = clock.now() - clock.offsetMs;
-  // The reply may be old, so the right offset can only be higher.
-  const minOffset = Number(serverTime[1]) * 1000 - computerTime;
-  const clockLeadMs = clock.offsetMs - minOffset;
-  if (clockLeadMs >= -serverTimePrecisionMs && clockLeadMs <= serverTimePrecisionMs + durationMs) {
-    contradictingReplies = null;
-    return;
-  }
-  let newOffset = minOffset;
-  if (clockLeadMs > 0 && clockLeadMs <= maxCachedReplyAgeMs + durationMs) {
-    const runTimeMs = performance.now();
-    const startTime = Number(serverTime[1]) * 1000 - runTimeMs;
-    contradictingReplies ??= { latestStartTime: startTime, firstReceivedAt: runTimeMs };
-    contradictingReplies.latestStartTime = Math.max(contradictingReplies.latestStartTime, startTime);
-    if (runTimeMs - contradictingReplies.firstReceivedAt < maxCachedReplyAgeMs) return;
-    newOffset = contradictingReplies.latestStartTime + runTimeMs - computerTime;
-  }
-  contradictingReplies = null;
-  setAndEmitClockOffset(context, newOffset);
+  const sentAt = getSendTime(headers, body);
+  if (sentAt === null) return;
+  const clockLeadMs = clock.now() - sentAt;
+  if (clockLeadMs < -serverTimePrecisionMs || clockLeadMs > serverTimePrecisionMs + durationMs)
+    setAndEmitClockOffset(context, clock.offsetMs - clockLeadMs);
 }

@@ -158,6 +158,7 @@ export async function startSandbox(options: SandboxOptions): Promise<RunningSand
         200,
         "application/json; charset=utf-8",
         api.handleRequest(url.pathname, url.searchParams, headers.authorization, siteAddress),
+        { date: new Date(clock.now()).toUTCString() },
       );
     }
     if (subdomain === "chat") {

@@ -6,7 +6,7 @@ import { brotliDecompressSync, gunzipSync, inflateRawSync, inflateSync } from "n
 import type { Http, HttpReply, HttpRequest } from "../../src/platform/http.ts";
 import { PlatformError } from "../../src/platform/platform_error.ts";
 import type { HostContext } from "../context.ts";
-import { correctClockByReplyBody } from "../game_clock.ts";
+import { correctClockByReply } from "../game_clock.ts";
 import { CookieJar } from "./cookie_jar.ts";
 import { createFixedLookup, resolveHost } from "./resolve_host.ts";
 
@@ -261,7 +261,8 @@ export function createHttpService(context: HostContext): Http {
           status = reply.statusCode ?? 0;
         }
         const body = await readDecompressedBody(reply);
-        if (url.origin === getOrigin(config.game.api)) correctClockByReplyBody(context, body, Date.now() - requestedAt);
+        if (url.origin === getOrigin(config.game.api))
+          correctClockByReply(context, reply.headers, body, Date.now() - requestedAt);
         return {
           url: url.href,
           status,

@@ -6,7 +6,6 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { Alarm, ScheduledNotification } from "../../src/platform/notifications.ts";
 import { clock } from "../../src/utils/clock.ts";
-import { correctClockByReplyBody } from "../game_clock.ts";
 import type { HostConfig } from "../host_config.ts";
 import { createTestPlatform, type TestPlatform } from "../testing.ts";
 import { getBackgroundWorkContext } from "./background_work.ts";
@@ -109,13 +108,19 @@ test("delivers what was missed while the host was stopped once, and marks it as 
 
 test("follows the game's clock if the computer's clock is wrong", async () => {
   await device.end();
-  let gameAheadMs = 5 * minute;
+  let headers: Record<string, string> = {};
+  let bodyTime = noon;
   let fallAsleep = (): void => undefined;
   const game = createServer((_, response) => {
     fallAsleep();
-    response.end(`{"name":"\\"server_time\\":1","server_time":${Math.floor((noon + gameAheadMs) / 1000)}}`);
+    response.sendDate = false;
+    response.writeHead(200, headers).end(`{"name":"\\"server_time\\":1","server_time":${bodyTime / 1000}}`);
   });
   await new Promise<void>((done) => game.listen(0, "127.0.0.1", done));
+  onTestFinished(() => {
+    game.close();
+    game.closeAllConnections();
+  });
   const api = `http://127.0.0.1:${(game.address() as AddressInfo).port}`;
   const config = (defaultConfig: HostConfig) => ({
     ...defaultConfig,
@@ -124,64 +129,29 @@ test("follows the game's clock if the computer's clock is wrong", async () => {
   });
   device = await createTestPlatform({ folder, changeConfig: config });
   clock.stopAt(noon);
-  const offsets: number[] = [];
-  device.on("clock", ({ offset }) => offsets.push(offset));
   await device.notifications.schedule(createNotification(1, noon + 4 * minute));
-  await device.http.request({ url: `${api}/user/` });
+  /** Returns the clock's offset in minutes after a reply with these headers. */
+  const getOffsetAfterReply = async (replyHeaders: Record<string, string>) => {
+    headers = replyHeaders;
+    await device.http.request({ url: `${api}/user/` });
+    return clock.offsetMs / minute;
+  };
+  const createDateHeader = (minutes: number) => ({ date: new Date(noon + minutes * minute).toUTCString() });
+  expect(await getOffsetAfterReply(createDateHeader(5))).toBe(5);
   await vi.waitFor(async () => expect(await getShownTitles()).toEqual(["n1"]));
-  // A time that is 20 s earlier doesn't change the clock, as the response may be old. One that is 10 minutes earlier
-  // does.
-  for (gameAheadMs of [5 * minute - 20_000, -5 * minute]) await device.http.request({ url: `${api}/user/` });
-  // An old response that also took long to arrive doesn't change the clock either.
-  const oldReply = Buffer.from(`{"server_time":${(noon - 5 * minute - 40_000) / 1000}}`);
-  correctClockByReplyBody(device.context, oldReply, 10_000);
-  // Nor does a response that arrived after the computer had slept.
+  expect(await getOffsetAfterReply({ ...createDateHeader(3), age: "120" })).toBe(5);
+  expect(await getOffsetAfterReply(createDateHeader(4))).toBe(4);
+  // Uses the time in the body only if the header is missing.
+  bodyTime = noon - 5 * minute;
+  expect(await getOffsetAfterReply({})).toBe(-5);
+  // A response that arrived after the computer had slept doesn't change the clock.
   vi.useFakeTimers({ toFake: ["Date"] });
   onTestFinished(() => void vi.useRealTimers());
   fallAsleep = () => {
     vi.setSystemTime(Date.now() + 60 * minute);
     clock.step(60 * minute);
   };
-  await device.http.request({ url: `${api}/user/` });
-  expect(offsets).toEqual([5 * minute, -5 * minute]);
-  game.close();
-  game.closeAllConnections();
-});
-
-test("ignores the time in cached replies, but notices when the computer's clock is set", async () => {
-  await device.end();
-  const changeConfig = (config: HostConfig) => ({ ...config, client: { ...config.client, usesLocalGame: false } });
-  device = await createTestPlatform({ folder, changeConfig });
-  vi.useFakeTimers({ toFake: ["performance"] });
-  onTestFinished(() => void vi.useRealTimers());
-  clock.stopAt(noon);
-  let gameTime = noon;
-  const offsets: number[] = [];
-  device.on("clock", ({ offset }) => offsets.push(offset));
-  /** Receives replies with these ages in seconds, one every 20 seconds. */
-  const receiveReplies = (...agesInSeconds: number[]) => {
-    for (const age of agesInSeconds) {
-      vi.advanceTimersByTime(20_000);
-      clock.step(20_000);
-      gameTime += 20_000;
-      correctClockByReplyBody(device.context, Buffer.from(`{"server_time":${gameTime / 1000 - age}}`), 100);
-    }
-  };
-  receiveReplies(60, 80, 0, 20, 40, 60, 80, 0, 20, 40);
-  // The computer sleeps.
-  clock.step(30 * minute);
-  gameTime += 30 * minute;
-  receiveReplies(60, 80, 0, 20, 40);
-  expect(offsets).toEqual([]);
-  // The user sets the computer's clock one minute ahead, later by another half an hour, then back to the right time.
-  clock.step(minute);
-  receiveReplies(40, 0, 20, 40, 0, 20, 40, 0);
-  expect(offsets).toEqual([-minute]);
-  clock.step(30 * minute);
-  receiveReplies(0);
-  clock.step(-31 * minute);
-  receiveReplies(0, 20);
-  expect(offsets).toEqual([-minute, -31 * minute, 0]);
+  expect(await getOffsetAfterReply(createDateHeader(-5))).toBe(-5);
 });
 
 test("shows nothing too early if the computer's clock is hours ahead at the start", async () => {
