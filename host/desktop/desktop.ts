@@ -48,8 +48,9 @@ export interface DesktopNotificationHandle {
 }
 
 /**
- * Shows notifications on the computer's desktop, if there is one. Uses the session bus instead of a command, as other
- * accounts can read a command's arguments.
+ * Shows notifications on a Linux desktop, if there is one. Pushes to the computer's browser can't replace this class:
+ * Firefox and Chromium end with their last window and receive none until the user starts them again. Uses the session
+ * bus instead of a command, as other accounts can read a command's arguments.
  */
 export class Desktop {
   private readonly _shutdownSignal: AbortSignal;
