@@ -1,5 +1,5 @@
 import { expect, inject, onTestFinished, test } from "vitest";
-import { phoneSize } from "./app.ts";
+import { phoneSize, pushAlert } from "./app.ts";
 import { controlGame } from "./game_control.ts";
 import { Player } from "./player.ts";
 import { maxWaitMs } from "./timeouts.ts";
@@ -32,8 +32,12 @@ test("adds a faction as friends, restores them from a backup, and marks them in 
   await page.getByLabel("Insert faction ID").fill("27010");
   await tapButton("Import");
   await page.getByText("API Limit: Waiting... (Retry 1)").waitFor();
+  // Opens an alert, which closes the dialog but not the import.
+  await pushAlert(app.sharedFolder, "Alerts stocks", "Shares", "TCS rose");
+  await tapButton("Open");
+  await page.getByRole("heading", { name: "Stock market alerts" }).waitFor();
   await page.getByText("Imported 4 members into Friends").waitFor();
-  await tapButton("Close");
+  await openFriends();
   await expect.poll(getCardNames, { timeout: maxWaitMs }).toHaveLength(4);
   const friendNames = await getCardNames();
   const [friendName] = friendNames as string[];

@@ -37,7 +37,8 @@ export const AddFriendsDialog = observer(({ onClose }: { onClose(): void }) => {
       badge={{ icon: mdiAccountMultiplePlus }}
       title={runningImport ? "Importing friends" : "Add to Friends"}
       closesOnOutsideTap={false}
-      onClose={cancelImportAndClose}
+      onClose={onClose}
+      onCancel={cancelImportAndClose}
       actions={
         <>
           {runningImport ? (

@@ -118,7 +118,8 @@ function AddFriendlyFactionDialog({ onClose }: { onClose(): void }) {
     <KuvoDialog
       name="Add a friendly faction"
       badge={{ icon: mdiAccountGroup }}
-      onClose={cancelRequest}
+      onClose={onClose}
+      onCancel={cancelRequest}
       actions={
         <>
           <Button onClick={cancelRequest}>Cancel</Button>

@@ -141,11 +141,10 @@ test("reports an API key that belongs to another player", async () => {
 
 test("restores nothing if the player closes the dialog while the cloud is slow", async () => {
   const backup = await createFetchedBackup();
-  const closeDialog = backup.markDialogOpenUntilCleanup();
   await backup.upload(["targets"]);
   await the("TargetsProvider").wipeAllTargets();
   const restoration = backup.restore(new BackupGroupChoices());
-  closeDialog();
+  backup.cancelRestore();
   await restoration;
   expect([the("TargetsProvider").targets, toasts]).toEqual([[], ["Your settings were saved"]]);
 });

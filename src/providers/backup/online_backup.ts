@@ -6,6 +6,7 @@ import { errorText } from "../../utils/log.ts";
 import { logToUser } from "../../utils/log_to_user.ts";
 import { showToast, toastPalette } from "../../utils/toasts.ts";
 import { firebaseFunctions } from "../cloud/firebase_functions.ts";
+import { createSamePlayerCheck } from "../same_player_check.ts";
 import { type BackupPrefs, backupGroups, collectSettings, restoreSettings } from "./online_backup_groups.ts";
 
 const showBackupToast = (text: string, color: number, seconds: number) =>
@@ -77,7 +78,7 @@ export class OnlineBackup {
   isBusy = false;
   readonly #apiKey: string;
   readonly #playerId: number;
-  #isDialogOpen = true;
+  #isRestoreCancelled = false;
 
   constructor() {
     const { apiKey, playerId } = the("UserController");
@@ -93,12 +94,9 @@ export class OnlineBackup {
     );
   }
 
-  /** Marks the dialog as open. Returns a function that marks it as closed. */
-  markDialogOpenUntilCleanup() {
-    this.#isDialogOpen = true;
-    return () => {
-      this.#isDialogOpen = false;
-    };
+  /** Cancels a restore that is still loading, because the user has closed the dialog. */
+  cancelRestore() {
+    this.#isRestoreCancelled = true;
   }
 
   async loadOwnBackup() {
@@ -118,10 +116,10 @@ export class OnlineBackup {
   }
 
   restore({ chosenGroups, groupsOverwrittenOnRestore }: BackupGroupChoices) {
+    const isSamePlayer = createSamePlayerCheck();
     return this._runUnlessBusyShowingErrors("Restoring Online Backup", async () => {
       const reply = await firebaseFunctions.getUserPrefs(this.#apiKey, this.#playerId);
-      // Stops if the user closed the dialog during the request and no longer expects a restore.
-      if (!this.#isDialogOpen) return;
+      if (this.#isRestoreCancelled || !isSamePlayer()) return;
       if (reply.bool("success"))
         await restoreSettings(reply.object("prefs", new JsonObject()), chosenGroups, groupsOverwrittenOnRestore, false);
       showMessageAndReturnSuccess(reply, 10);

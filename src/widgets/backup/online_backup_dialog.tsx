@@ -14,13 +14,10 @@ import { KuvoDialog } from "../common/kuvo_dialog.tsx";
 import { LoadingMessage } from "../common/status_messages.tsx";
 import "./backup.css";
 
-/** Loads the user's online backup when the dialog opens. Closing the dialog cancels a restore that is still loading. */
+/** Loads the user's online backup when the dialog opens. */
 export function useOnlineBackup(): OnlineBackup {
   const [backup] = useState(() => new OnlineBackup());
-  useEffect(() => {
-    unawaited(backup.loadOwnBackup(), "online backup");
-    return backup.markDialogOpenUntilCleanup();
-  }, [backup]);
+  useEffect(() => unawaited(backup.loadOwnBackup(), "online backup"), [backup]);
   return backup;
 }
 
@@ -36,34 +33,41 @@ interface Props {
 
 /** Frame of the dialogs for online backups. Loads the backup before it shows the content. */
 export const OnlineBackupDialogFrame = observer(
-  ({ icon, title, onlineBackupState, onClose, actionButton, children }: Props) => (
-    <KuvoDialog
-      title={
-        <span className="k-line">
-          <Icon path={icon} size="l" />
-          {title}
-        </span>
-      }
-      onClose={onClose}
-      actions={
-        <>
-          {onlineBackupState.isFetchDone && !onlineBackupState.loadError && actionButton}
-          <Button onClick={onClose}>Close</Button>
-        </>
-      }
-    >
-      {!onlineBackupState.isFetchDone ? (
-        <LoadingMessage text="Fetching server info..." />
-      ) : onlineBackupState.loadError ? (
-        <div className="bk-content k-red" role="alert">
-          <b>SERVER ERROR</b>
-          <p>{onlineBackupState.loadError}</p>
-        </div>
-      ) : (
-        children
-      )}
-    </KuvoDialog>
-  ),
+  ({ icon, title, onlineBackupState, onClose, actionButton, children }: Props) => {
+    const cancelRestoreAndClose = () => {
+      onlineBackupState.cancelRestore();
+      onClose();
+    };
+    return (
+      <KuvoDialog
+        title={
+          <span className="k-line">
+            <Icon path={icon} size="l" />
+            {title}
+          </span>
+        }
+        onClose={onClose}
+        onCancel={cancelRestoreAndClose}
+        actions={
+          <>
+            {onlineBackupState.isFetchDone && !onlineBackupState.loadError && actionButton}
+            <Button onClick={cancelRestoreAndClose}>Close</Button>
+          </>
+        }
+      >
+        {!onlineBackupState.isFetchDone ? (
+          <LoadingMessage text="Fetching server info..." />
+        ) : onlineBackupState.loadError ? (
+          <div className="bk-content k-red" role="alert">
+            <b>SERVER ERROR</b>
+            <p>{onlineBackupState.loadError}</p>
+          </div>
+        ) : (
+          children
+        )}
+      </KuvoDialog>
+    );
+  },
 );
 
 const backupGroupTexts: Record<BackupPrefs, readonly [title: string, subtitle: string, list: string]> = {

@@ -1,6 +1,7 @@
 import { cleanup, fireEvent, render, screen } from "@testing-library/react";
 import type { ReactNode } from "react";
 import { afterEach, expect, test, vi } from "vitest";
+import { dialogCloseRequests } from "../../providers/navigation.ts";
 import { KuvoDialog } from "./kuvo_dialog.tsx";
 
 afterEach(cleanup);
@@ -26,6 +27,15 @@ test.each([
   );
   act();
   expect(onClose).toHaveBeenCalledTimes(closeCount);
+});
+
+test("cancels its work when the user closes it, but not when an alert does", async () => {
+  const calls: string[] = [];
+  render(<KuvoDialog name="Dialog" onClose={() => calls.push("close")} onCancel={() => calls.push("cancel")} />);
+  dialogCloseRequests.emitInMicrotask(true);
+  await vi.waitFor(() => expect(calls).toEqual(["close"]));
+  pressEscape();
+  expect(calls).toEqual(["close", "cancel"]);
 });
 
 test.each([{ title: "Wipe the list" }, { name: "Wipe the list" }, { title: undefined, children: "Wipe the list" }])(

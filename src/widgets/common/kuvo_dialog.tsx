@@ -23,6 +23,11 @@ type TitleOrName = { title: ReactNode; name?: undefined } | { title?: undefined;
 type Props = TitleOrName & {
   open?: boolean;
   onClose(): void;
+  /**
+   * Called in place of `onClose` when the user closes the dialog by "back", Escape or a tap outside, to cancel work that
+   * the dialog has started. The work goes on if an alert closes the dialog.
+   */
+  onCancel?(): void;
   /** Icon in a circle on the dialog's top edge. */
   badge?: { icon: string; color?: string } | ReactElement;
   /** Buttons at the lower right. Buttons that delete something have the colour "error". */
@@ -37,6 +42,7 @@ export function KuvoDialog(props: Props) {
   const {
     open = true,
     onClose,
+    onCancel = onClose,
     title,
     name,
     badge,
@@ -52,7 +58,7 @@ export function KuvoDialog(props: Props) {
     <Dialog
       open={open}
       disableRestoreFocus
-      onClose={(_, reason) => (closesOnOutsideTap || reason !== "backdropClick") && onClose()}
+      onClose={(_, reason) => (closesOnOutsideTap || reason !== "backdropClick") && onCancel()}
       aria-labelledby={name ? undefined : nameId}
       slotProps={{
         paper: { "aria-label": name, sx: { m: 3, width: "calc(100% - 48px)", maxWidth, overflow: "visible" } },

@@ -26,7 +26,8 @@ export function AddPlayerDialog({ icon, label, listName, onClose }: Props) {
       name="Add a player"
       badge={{ icon }}
       closesOnOutsideTap={false}
-      onClose={cancelRequest}
+      onClose={onClose}
+      onCancel={cancelRequest}
       actions={
         <>
           <Button loading={isBusy} onClick={() => unawaited(addTypedPlayer, "add player")}>

@@ -1,6 +1,6 @@
 import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
-import { type ReactNode, useEffect, useRef, useState } from "react";
+import { type ReactNode, useRef, useState } from "react";
 import type { OwnProfileExtended } from "../../models/profile/own_profile_extended.ts";
 import { platform } from "../../platform/platform.ts";
 import { getReviveServiceLabel, type ReviveServiceId } from "../../services/external/revive_services.ts";
@@ -22,19 +22,22 @@ interface Props {
 const ReviveDialog = observer(({ service, profile }: Props) => {
   const { close } = usePageHandle();
   const [price] = useState(() => getRevivePrice(service));
-  const isOpenRef = useRef(true);
-  useEffect(() => {
-    isOpenRef.current = true;
-    return () => {
-      isOpenRef.current = false;
-    };
-  }, []);
+  const isCancelledRef = useRef(false);
+  const cancelAndClose = () => {
+    isCancelledRef.current = true;
+    close();
+  };
   const { icon, description, forumPath = "" } = reviveServiceIconsAndTexts[service];
   const chatUrl = platform().config.serviceUrls[`revive_${service}_chat`] ?? "";
   const isRequestPending = isReviveRequestPending(service);
 
   const requestReviveAndClose = async () => {
-    await requestReviveAndShowOutcome({ serviceId: service, profile, price, isDialogOpen: () => isOpenRef.current });
+    await requestReviveAndShowOutcome({
+      serviceId: service,
+      profile,
+      price,
+      isCancelled: () => isCancelledRef.current,
+    });
     close();
   };
   const openForumThread = (tap: "short" | "long") => {
@@ -57,6 +60,7 @@ const ReviveDialog = observer(({ service, profile }: Props) => {
   return (
     <KuvoDialog
       onClose={close}
+      onCancel={cancelAndClose}
       closesOnOutsideTap={false}
       badge={{ icon, color: "var(--red)" }}
       title={`REQUEST A REVIVE FROM ${getReviveServiceLabel(service).toUpperCase()}`}
@@ -65,7 +69,7 @@ const ReviveDialog = observer(({ service, profile }: Props) => {
           <Button disabled={isRequestPending} onClick={() => unawaited(requestReviveAndClose(), "revive")}>
             Medic!
           </Button>
-          <Button onClick={() => close()}>Cancel</Button>
+          <Button onClick={cancelAndClose}>Cancel</Button>
         </>
       }
     >

@@ -37,7 +37,7 @@ const reviveRequest = {
   serviceId: "nuke",
   profile: hospitalizedPlayer,
   price: "2 Xanax",
-  isDialogOpen: () => true,
+  isCancelled: () => false,
 } as const;
 const successResponse = { status: 201, reason: "", headers: {}, setCookieHeaders: [], body: new Uint8Array() };
 
@@ -87,7 +87,7 @@ test("tells the user after a reload that a service may have received their reque
 
 test("sends no request if the user closes the dialog while their status is being loaded", async () => {
   fetchStatus.mockResolvedValue({ ...BarsStatusCooldownsModel.createEmptyRecord(), status: hospitalizedPlayer.status });
-  await requestReviveAndShowOutcome({ ...reviveRequest, profile: null, isDialogOpen: () => false });
+  await requestReviveAndShowOutcome({ ...reviveRequest, profile: null, isCancelled: () => true });
   expect(sendHttpRequest).not.toHaveBeenCalled();
   expect(toasts).toEqual([]);
 });

@@ -35,8 +35,8 @@ interface ReviveRequest {
   profile: Patient | null;
   /** The price as shown to the user. */
   price: string;
-  /** Checked right before sending: if the user has closed the dialog by then, no request is sent. */
-  isDialogOpen(): boolean;
+  /** Checked right before sending: if the user has cancelled by then, no request is sent. */
+  isCancelled(): boolean;
 }
 
 /**
@@ -47,7 +47,7 @@ export async function requestReviveAndShowOutcome({
   serviceId,
   profile: givenProfile,
   price,
-  isDialogOpen,
+  isCancelled,
 }: ReviveRequest): Promise<void> {
   if (isReviveRequestPending(serviceId)) return;
   const requestId = getRequestId(serviceId);
@@ -55,7 +55,7 @@ export async function requestReviveAndShowOutcome({
   runInAction(() => pendingReviveRequestIds.add(requestId));
   const endRequest = () => runInAction(() => void pendingReviveRequestIds.delete(requestId));
   const profile = givenProfile ?? (await fetchUserAsPatient());
-  if (!isDialogOpen()) return endRequest();
+  if (isCancelled()) return endRequest();
   if (!profile) {
     showReviveOutcome(
       "There was an error contacting Zendra API to get your current status, please try again after a while!",
