@@ -15,6 +15,10 @@ export const startTrackingTypedText = () => document.addEventListener("focusin",
  * Returns the fields with text that the user has typed but not submitted, also on covered pages. These fields are in
  * dialogs and forms, or have the attribute `data-unsent`; with `data-unsent="false"` their text is submitted. All other
  * fields store their text at once.
+ *
+ * With `data-unsent="always"`, an element counts even if the user hasn't typed in it since it appeared. It can be a
+ * field that opens with unsaved text, or any other element for unsaved input that no field shows. The latter has no
+ * `value`.
  */
 export const findUnsubmittedFields = () =>
   [
@@ -24,6 +28,6 @@ export const findUnsubmittedFields = () =>
   ].filter(
     (field) =>
       field.dataset.unsent !== "false" &&
-      (textsBeforeTyping.get(field) ?? field.value) !== field.value &&
-      field.value.trim() !== "",
+      (field.dataset.unsent === "always" || (textsBeforeTyping.get(field) ?? field.value) !== field.value) &&
+      field.value?.trim() !== "",
   );

@@ -219,7 +219,7 @@ function ReloadAfterUseElsewhere() {
   const [unsubmittedTexts] = useState(() => [
     ...new Set(
       findUnsubmittedFields()
-        .filter(({ type }) => type !== "password")
+        .filter(({ type, value }) => value && type !== "password")
         .map(({ value }) => value),
     ),
   ]);

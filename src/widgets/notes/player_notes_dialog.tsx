@@ -36,9 +36,10 @@ export default function PlayerNotesDialog({ playerId, playerName, draft }: Pages
   const [{ text, color }, setDraft] = useState<NoteDraft>(
     () => draft ?? getStoredDraft(playerId) ?? { text: savedNote?.note ?? "", color: savedNote?.color ?? noColorCode },
   );
+  const updateStoredDraft = (typed: NoteDraft) => noteDraftSessionStorage.set({ ...typed, playerId });
   const updateDraft = (typed: NoteDraft) => {
     setDraft(typed);
-    noteDraftSessionStorage.set({ ...typed, playerId });
+    updateStoredDraft(typed);
   };
   const discardDraftAndClose = () => {
     if (getStoredDraft(playerId)) noteDraftSessionStorage.set(null);
@@ -49,10 +50,14 @@ export default function PlayerNotesDialog({ playerId, playerName, draft }: Pages
     unawaited(notes.setPlayerNote(playerId, text.trim(), color, { playerName: playerName ?? "" }), "player note");
     discardDraftAndClose();
   };
+  const isSaved = text === (savedNote?.note ?? "") && color === (savedNote?.color ?? noColorCode);
   const closeWithoutSaving = () => {
     discardDraftAndClose();
-    if (text === (savedNote?.note ?? "") && color === (savedNote?.color ?? noColorCode)) return;
-    const reopenDialog = () => showDialog("PlayerNotesDialog", { playerId, playerName, draft: { text, color } });
+    if (isSaved) return;
+    const reopenDialog = () => {
+      updateStoredDraft({ text, color });
+      showDialog("PlayerNotesDialog", { playerId, playerName, draft: { text, color } });
+    };
     showToast({ text: "The note wasn't saved", seconds: 6, action: { text: "Go on writing", run: reopenDialog } });
   };
 
@@ -88,7 +93,14 @@ export default function PlayerNotesDialog({ playerId, playerName, draft }: Pages
         minRows={3}
         maxRows={8}
         value={text}
-        slotProps={{ htmlInput: { maxLength: 500, autoCapitalize: "sentences", enterKeyHint: "send" } }}
+        slotProps={{
+          htmlInput: {
+            "data-unsent": isSaved ? false : "always",
+            maxLength: 500,
+            autoCapitalize: "sentences",
+            enterKeyHint: "send",
+          },
+        }}
         onChange={(event) => updateDraft({ text: event.target.value, color })}
         onKeyDown={(event) => event.shiftKey || createEnterHandler(saveNote)(event)}
       />

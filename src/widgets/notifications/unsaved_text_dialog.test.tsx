@@ -3,6 +3,7 @@ import { useState } from "react";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { the } from "../../config/registry.ts";
 import { NotificationAndLinkRouter } from "../../providers/notification_and_link_router.ts";
+import { apiKeyPlaceholder, UserScriptModel } from "../../providers/userscripts/user_script_model.ts";
 import { createTestApp, type TestApp } from "../../testing.ts";
 import { startTrackingTypedText } from "../../utils/unsubmitted_fields.ts";
 import { KuvoDialog } from "../common/kuvo_dialog.tsx";
@@ -83,6 +84,24 @@ async function typeReply() {
   await type("Your words", "On my way");
 }
 
+/** Opens a note with text that was typed before, as the message about an unsaved note does. */
+async function reopenUnsavedNote() {
+  const note = { playerId: "7", playerName: "Otter", draft: { text: "Hits b", color: "z" } };
+  act(() => void the("Navigation").openDialog("PlayerNotesDialog", note));
+  await screen.findByDisplayValue("Hits b");
+}
+
+/** Sets a userscript's own API key in the small dialog for that, without saving the script. */
+async function setScriptKey() {
+  const script = UserScriptModel.fromMetaMap({ name: "Prices", source: apiKeyPlaceholder });
+  act(() => void the("Navigation").openDialog("UserScriptsAddDialog", { script }));
+  for (const button of ["Set API Key", "Understood"])
+    fireEvent.click(await screen.findByRole("button", { name: button }));
+  await type("Custom script API key", "Abcd");
+  fireEvent.click(screen.getAllByRole("button", { name: "Save" }).at(-1)!);
+  await screen.findByRole("button", { name: "Edit API Key", hidden: true });
+}
+
 test.each<[string, () => unknown, string, boolean]>([
   ["text in a dialog", async () => [openDialog(), await type("Friend", "Piet")], "energy", true],
   ["a stored text in a dialog", async () => [openDialog(), await type("Friend", "Marta")], "energy", false],
@@ -95,6 +114,8 @@ test.each<[string, () => unknown, string, boolean]>([
   ["text in a page, which a section closes", async () => [openPage(), await type("URL 1", "a")], "stockMarket", true],
   ["text in a section, which stays", () => type("Section", "a"), "stockMarket", false],
   ["a reply to a notification", typeReply, "energy", true],
+  ["a restored text in a dialog", reopenUnsavedNote, "energy", true],
+  ["a key that its dialog no longer shows", setScriptKey, "energy", true],
 ])("asks before an alert opens only if typed text would be lost: %s, %s", async (_, typeText, payload, expected) => {
   await typeText();
   await showAlert(payload);

@@ -102,6 +102,9 @@ export class UserScriptsAddDialogState {
   private get _currentInputJson() {
     return JSON.stringify([this.name, this.source, this.time, this.url, this.customApiKey]);
   }
+  get hasUnsavedInput(): boolean {
+    return this._currentInputJson !== this.#initialInputJson;
+  }
 
   private get _sourceCodeOnSelectedTab(): string {
     return this.selectedTab === "remote" && this.fetchedScript ? this.fetchedScript.source : this.source;
@@ -146,7 +149,7 @@ export class UserScriptsAddDialogState {
 
   /** Stores the input in the session storage, because the browser may reload or unload the app in the background. */
   saveInputAsDraft() {
-    if (this._currentInputJson === this.#initialInputJson) return;
+    if (!this.hasUnsavedInput) return;
     const { name, source, time, url } = this;
     scriptDraftSessionStorage.set({ name, source, time, url, editedScriptName: this._originalScriptName });
     this.#hasWrittenOrRestoredDraft = true;
@@ -154,8 +157,8 @@ export class UserScriptsAddDialogState {
 
   /** Closes the dialog, but asks first if there are unsaved changes. */
   requestClose() {
-    if (this._currentInputJson === this.#initialInputJson) this.closeWithoutSaving();
-    else this.overlayDialog = { is: "discard" };
+    if (this.hasUnsavedInput) this.overlayDialog = { is: "discard" };
+    else this.closeWithoutSaving();
   }
   closeWithoutSaving() {
     this.#closeKeyWarning?.();
