@@ -150,11 +150,12 @@ export class NotificationAndLinkRouter {
     if (!isInApp && (await prefs.getDefaultBrowser()) !== "app") return true;
     const closesPages =
       isInApp && destination && ("section" in destination || destination.page === "SettingsBrowserPage");
-    if (
-      wouldLoseTypedText(closesPages ?? false) &&
-      !(await the("Navigation").openDialog("UnsavedTextDialog", { origin }))
-    )
-      return false;
+    if (wouldLoseTypedText(closesPages ?? false)) {
+      const { dialogs, closeDialogById, openDialog } = the("Navigation");
+      // Withdraws the question about an alert that the user has tapped before. Only the last one counts.
+      for (const { id, name } of dialogs) if (name === "UnsavedTextDialog") closeDialogById(id);
+      if (!(await openDialog("UnsavedTextDialog", { origin }))) return false;
+    }
     this._shell.closeMenusAndDialogs();
     return true;
   }

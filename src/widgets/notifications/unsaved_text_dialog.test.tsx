@@ -126,6 +126,20 @@ test.each<[string, () => unknown, string, boolean]>([
   expect(screen.queryByText("Open the alert?") !== null).toBe(expected);
 });
 
+test("opens the alert that the user has tapped last, and keeps the other one", async () => {
+  openDialog();
+  await type("Friend", "Piet");
+  await showAlert("restocks", { id: 1 });
+  await showAlert("stockMarket", { id: 2 });
+  for (const id of [1, 2]) {
+    await act(() => app.notifications.emitResponse({ purpose: "alert", id }));
+    await screen.findByText("Open the alert?");
+  }
+  fireEvent.click(await screen.findByRole("button", { name: "Open", hidden: true }));
+  await waitFor(async () => expect(await app.notifications.getShownNotifications()).toMatchObject([{ id: 1 }]));
+  expect([the("DrawerPageState").currentSection, the("Navigation").pages]).toEqual(["stockMarket", []]);
+});
+
 test("changes nothing if the user stays, and else closes all dialogs but missed alerts", async () => {
   openPage();
   openDialog();
