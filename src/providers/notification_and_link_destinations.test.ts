@@ -32,6 +32,7 @@ beforeEach(async () => {
     const page = url.startsWith(`${device.config.gameSite}/`) ? url.slice(device.config.gameSite.length) : url;
     openedPages.push(`${tap} ${page}`);
     if (options?.chainingPayload) openedPages.push(JSON.stringify(options.chainingPayload));
+    return true;
   });
   registerMock("WebViewProvider", { openBrowserPreference: openBrowser });
   registerMock("DrawerPageState", { currentSection: "profile" });
@@ -210,6 +211,16 @@ test.each([
   registerMock("Navigation", { pages: [], openPage: async () => answer as never });
   await router.openNotificationPayload("restocks");
   await vi.waitFor(() => expect(openedPages).toEqual(["app", ...expected]));
+});
+
+test("keeps a notification if the user stays on the web page in front", async () => {
+  const notification = { purpose: "alert", id: 901, title: "", body: "", payload: "energy" };
+  await device.notifications.show({ ...notification, channel: { id: "alerts", name: "", description: "" } });
+  for (const isOpened of [false, true]) {
+    registerMock("WebViewProvider", { openBrowserPreference: async () => isOpened });
+    await router.openNotification(notification);
+    expect(await device.notifications.getShownNotifications()).toHaveLength(isOpened ? 0 : 1);
+  }
 });
 
 test("holds notifications back until the settings are loaded, then follows these settings", async () => {

@@ -4,7 +4,7 @@ import type { BrowserTapType } from "../models/browser/browser_tap_type.ts";
 import type { DrawerSection } from "../models/drawer_section.ts";
 import type { NotificationResponse } from "../platform/notifications.ts";
 import { platform } from "../platform/platform.ts";
-import { getGameUrl, openLink } from "../services/open_link.ts";
+import { getGameUrl, openLink, openLinkUnlessUserStays } from "../services/open_link.ts";
 import { prefs } from "../services/prefs.ts";
 import { isAbroadOrFlyingThere } from "../services/travel/flights.ts";
 import { showToast } from "../utils/toasts.ts";
@@ -21,6 +21,12 @@ const loadingToastDelayMs = 200;
 
 /** What the user has tapped: an alert in the app or on the device, or a link, widget or quick action outside the app. */
 export type DestinationOrigin = "alert" | "link";
+
+/** A destination that the app has opened. */
+interface OpenedDestination {
+  /** Resolves to false if the user stays on a web page that asked before being left. */
+  hasLeftWebPage: Promise<boolean>;
+}
 
 interface AppShell {
   whenAppLoaded: Promise<void>;
@@ -73,8 +79,9 @@ export class NotificationAndLinkRouter {
 
   /** Opens the destination of a tapped notification, if any. The notification stays until that is open. */
   async openNotification({ purpose, id, payload }: NotificationResponse) {
-    if (payload && (await this.openNotificationPayload(payload)))
-      await platform().notifications.removeOpened(purpose, id);
+    const destination = payload ? await this.openNotificationPayload(payload) : null;
+    if (!(await destination?.hasLeftWebPage)) return;
+    await platform().notifications.removeOpened(purpose, id);
   }
   openNotificationPayload(payload: string) {
     return this._openDestinationOnceAppLoaded(() =>
@@ -120,22 +127,31 @@ export class NotificationAndLinkRouter {
   }
 
   /**
-   * Closes what would cover a destination, and opens it. Null only brings the app to the front. Resolves to false if
+   * Closes what would cover a destination, and opens it. Null only brings the app to the front. Resolves to null if
    * nothing was opened, because the user didn't want to lose typed text or has moved on.
    */
   async openDestination(
     destination: destinations.TapDestination | null,
     tap: BrowserTapType,
     origin: DestinationOrigin = "alert",
-  ): Promise<boolean> {
+  ): Promise<OpenedDestination | null> {
     if (destination && "retals" in destination) return this._openRetalsListOrFallback(destination.fallback, tap);
     if (destination && "stocks" in destination) return this._openForeignStocksIfAway(destination.fallback, tap);
-    if (!(await this._closeDialogsOrStay(destination, origin))) return false;
+    if (!(await this._closeDialogsOrStay(destination, origin))) return null;
+    const hasLeftWebPage = this._showDestination(destination, tap);
+    unawaited(hasLeftWebPage, "open destination");
+    return { hasLeftWebPage };
+  }
+
+  /** Resolves to false if the user stays on a web page that asked before being left. */
+  private async _showDestination(
+    destination: Exclude<destinations.TapDestination, { fallback: unknown }> | null,
+    tap: BrowserTapType,
+  ): Promise<boolean> {
     if (!destination) this._shell.bringAppInFrontOfBrowser();
-    else if ("game" in destination) openLink(getGameUrl(destination.game), tap);
-    else if ("url" in destination) openLink(destination.url, tap);
-    else if ("lootRangersAttack" in destination)
-      unawaited(startAttackWithLootRangers(destination.lootRangersAttack), "Loot Rangers");
+    else if ("game" in destination) return openLinkUnlessUserStays(getGameUrl(destination.game), tap);
+    else if ("url" in destination) return openLinkUnlessUserStays(destination.url, tap);
+    else if ("lootRangersAttack" in destination) return startAttackWithLootRangers(destination.lootRangersAttack);
     else if ("page" in destination) this._openAppPage(destination.page, destination.props);
     else this._shell.callSectionFromOutside(destination.section, destination.props);
     return true;
@@ -194,7 +210,7 @@ export class NotificationAndLinkRouter {
 
   /**
    * Waits for the data that a destination depends on, then opens the destination. `getDestination` gets null if loading
-   * failed or took too long. Returns false if the user has moved on to something else meanwhile.
+   * failed or took too long. Returns null if the user has moved on to something else meanwhile.
    */
   private async _openOnceFetchedIfUserIdle<T>(
     loading: Promise<T>,
@@ -209,7 +225,7 @@ export class NotificationAndLinkRouter {
     const response = await withTimeout(loading, maxDestinationLoadMs, new Error("The game is slow")).catch(() => null);
     clearTimeout(toastTimer);
     closeToast?.();
-    return isUserIdle() && this.openDestination(getDestination(response), tap);
+    return isUserIdle() ? this.openDestination(getDestination(response), tap) : null;
   }
 
   /** Opens the foreign stocks page. A tap on a country's flag there opens the game's travel agency. */

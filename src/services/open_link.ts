@@ -11,13 +11,18 @@ export const getAttackUrl = (playerId: number | string): string =>
 
 /**
  * Opens an address in the browser that the user has chosen in the settings. In the in-app browser, `tap` decides
- * whether the page opens in full screen.
+ * whether the page opens in full screen. Resolves to false if the user stays on a web page that asked before being left.
  */
-export function openLink(url: string, tap: BrowserTapType = "short") {
+export async function openLinkUnlessUserStays(url: string, tap: BrowserTapType): Promise<boolean> {
   const browser = find("WebViewProvider");
-  if (browser) unawaited(browser.openBrowserPreference(tap, url), "open link");
-  else platform().clientDevice.openUrlExternally(url);
+  if (browser) return browser.openBrowserPreference(tap, url);
+  platform().clientDevice.openUrlExternally(url);
+  return true;
 }
+
+/** The same as `openLinkUnlessUserStays`, for callers that don't need the result. */
+export const openLink = (url: string, tap: BrowserTapType = "short") =>
+  unawaited(openLinkUnlessUserStays(url, tap), "open link");
 
 /** A tapped link, and whether it was a short or a long tap. */
 export interface TappedLink {

@@ -53,6 +53,11 @@ export interface WebViewPage extends WebPageInAnyBrowser {
    * `historyDirection`: the user goes back or forward to the address, and finds the web page as they left it.
    */
   loadFromExterior(omitHistory: boolean, url: string, historyDirection?: HistoryDirection): void;
+  /**
+   * Resolves to true once the requested web page has replaced the current one, or to false if the user stays on a web
+   * page that asked before being left.
+   */
+  waitUntilLeft?(): Promise<boolean>;
   /** Adds the page's newest address to the tab's history at once, which otherwise happens after a short delay. */
   flushPendingHistory?(): void;
   /** Reloads the web page and restores its scroll position. */

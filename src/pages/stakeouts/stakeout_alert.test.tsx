@@ -14,7 +14,7 @@ test("opens the profile from an alert as from a chaining list, which has its own
     cleanup();
     await app.end();
   });
-  const openBrowserPreference = vi.fn(async () => undefined);
+  const openBrowserPreference = vi.fn(async () => true);
   registerMock("WebViewProvider", { verticalMenuClose: vi.fn(), openBrowserPreference });
   const toastContents = recordToasts(({ elementInsteadOfText }) => elementInsteadOfText as ReactElement);
   const stakeout = { ...Stakeout.createEmptyRecord(), id: "7", name: "Ann" };

@@ -21,7 +21,8 @@ interface AttackBrowserOptions extends Partial<Omit<ChainingPayload, `attack${st
 
 /**
  * Opens the browser on the attack page of the first opponent. The browser then leads through all opponents in this
- * order, even if the original list changes.
+ * order, even if the original list changes. Resolves to false if the user stays on a web page that asked before being
+ * left.
  */
 export async function startAttackSeries(
   opponents: readonly Opponent[],
@@ -46,7 +47,7 @@ export async function startAttackSeries(
     ...browserOptions,
   };
   const url = getAttackUrl(chainingPayload.attackIdList[0]!);
-  await the("WebViewProvider").openBrowserPreference(tapKind, url, { isChainingBrowser: true, chainingPayload });
+  return the("WebViewProvider").openBrowserPreference(tapKind, url, { isChainingBrowser: true, chainingPayload });
 }
 
 /**

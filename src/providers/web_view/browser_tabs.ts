@@ -580,11 +580,14 @@ export class BrowserTabs {
   loadCurrentTabUrl(url: string) {
     this.visibleWebPage?.loadFromExterior(false, url);
   }
-  loadMainTabUrl(url: string) {
+  /** Resolves to false if the user stays on a web page that asked before being left. */
+  async loadMainTabUrl(url: string): Promise<boolean> {
     this.#hasUserOpenedLinkInMainTab = true;
     // Shows the tab first, because that replaces a web page that has crashed in the background.
     this.activateTab(0);
-    this.tabList[0]?.webView?.loadFromExterior(false, url);
+    const page = this.tabList[0]?.webView;
+    page?.loadFromExterior(false, url);
+    return (await page?.waitUntilLeft?.()) ?? true;
   }
   /** Loads the visible tab's URL again after its web page has crashed. Returns false if the tab has no URL. */
   reviveUrl(): boolean {

@@ -124,26 +124,25 @@ export class WebViewProvider {
 
   /**
    * Opens a URL in the browser that the user prefers: the app's, in full screen if the setting for this kind of `tap`
-   * says so, or an external one.
+   * says so, or an external one. Resolves to false if the user stays on a web page that asked before being left.
    */
-  async openBrowserPreference(tap: BrowserTapType, url: string, options: OpenBrowserOptions = {}) {
+  async openBrowserPreference(tap: BrowserTapType, url: string, options: OpenBrowserOptions = {}): Promise<boolean> {
     const lastRequest = this._lastOpenedUrlAndTime;
-    if (lastRequest?.url === url && isWithinLast(repeatedUrlBlockMs, lastRequest.at)) return;
+    if (lastRequest?.url === url && isWithinLast(repeatedUrlBlockMs, lastRequest.at)) return true;
     this._lastOpenedUrlAndTime = { url, at: clock.now() };
     if ((await prefs.getDefaultBrowser()) !== "app") {
       if (platform().clientDevice.isUrlSafeToOpen(url)) platform().clientDevice.openUrlExternally(url);
-      return;
+      return true;
     }
     const settings = the("SettingsProvider");
     this.setCurrentUiMode(settings[fullScreenSettingNameByTap[tap]] ? "fullScreen" : "window");
     analytics.logScreenView("browser_full");
     unawaited(assessNativeAuth(url), "native login");
     const inNewTab = tap === "deeplink" && settings.newTabByDeepLinkTap && settings.useTabsFullBrowser;
-    await this._openInApp(url, options, inNewTab);
-    this._hideFullScreenChatsIfSet();
+    return this._openInApp(url, options, inNewTab);
   }
 
-  private async _openInApp(url: string, options: OpenBrowserOptions, inNewTab: boolean) {
+  private async _openInApp(url: string, options: OpenBrowserOptions, inNewTab: boolean): Promise<boolean> {
     const { isChainingBrowser = false, chainingPayload = null, recallLastSession = false } = options;
     const hasNoTabs = this.#browserTabs.tabList.length === 0;
     const isFirstOpening = hasNoTabs && this.stackView === null;
@@ -159,15 +158,14 @@ export class WebViewProvider {
       this.browserShowInForeground = true;
       await this.#browserTabs.waitForMainTab();
     }
-    if (inNewTab) {
-      this.#browserTabs.addTab({ url, shouldActivate: true });
-    } else if (!isFirstOpening) {
-      this.#browserTabs.loadMainTabUrl(url);
-    }
+    if (inNewTab) this.#browserTabs.addTab({ url, shouldActivate: true });
+    const hasLeftPage = inNewTab || isFirstOpening || this.#browserTabs.loadMainTabUrl(url);
     const isCreatedAsRequested = isFirstOpening && !recallLastSession;
     if (isChainingBrowser && chainingPayload && !isCreatedAsRequested)
       this.#browserTabs.convertToChainingBrowser(chainingPayload);
     if (!hasNoTabs) this.browserShowInForeground = true;
+    this._hideFullScreenChatsIfSet();
+    return hasLeftPage;
   }
 
   /** Shows the browser in its last state, after a tap on the browser icon in an app bar. */

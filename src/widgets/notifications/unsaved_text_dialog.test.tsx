@@ -119,10 +119,13 @@ test.each<[string, () => unknown, string, boolean]>([
 ])("asks before an alert opens only if typed text would be lost: %s, %s", async (_, typeText, payload, expected) => {
   await typeText();
   await showAlert(payload);
-  const countBefore = await getAlertCount();
+  const browser = the("WebViewProvider");
   await tapAlert();
   if (expected) await screen.findByText("Open the alert?");
-  else await waitFor(async () => expect(await getAlertCount()).toBe(countBefore - 1));
+  else
+    await waitFor(() =>
+      expect(browser.browserShowInForeground || the("DrawerPageState").currentSection === payload).toBe(true),
+    );
   expect(screen.queryByText("Open the alert?") !== null).toBe(expected);
 });
 

@@ -239,6 +239,20 @@ test("closes a tab at once, or after the user has agreed to lose what they enter
   browser.clearOnDispose();
 });
 
+test("tells whether the user has left a web page that asks first", async () => {
+  const viewId = page.engineViewLifecycle.id!;
+  const dialog = { number: 7, kind: "beforeunload", message: "", initial: "", host: "game.test" } as const;
+  for (const hasLeft of [false, true]) {
+    const opening = the("WebViewProvider").openBrowserPreference("short", getGameUrl(hasLeft ? gymPath : "bank.php"));
+    await expect.poll(() => webViews.loadUrl.mock.calls.length).toBe(hasLeft ? 2 : 1);
+    platform.context.emitToHostAndClient("webView", { viewId, is: "dialog", dialog });
+    await expect.poll(() => page.questions.first).toMatchObject({ kind: "beforeunload" });
+    page.questions.first!.close(hasLeft ? page.questions.first!.fields : null);
+    if (hasLeft) emitLoadEvent("loadStart", gymPath);
+    expect(await opening).toBe(hasLeft);
+  }
+});
+
 test("lets each tab ask by itself, until its page is gone", async () => {
   const browser = the("WebViewProvider");
   const pages: WebViewFullState[] = [];

@@ -13,6 +13,7 @@ import { WebPageQuestions } from "../../../providers/web_view/web_page_questions
 import type { WebViewController } from "../../../providers/web_view/web_view_controller.ts";
 import { type GamePageKindAndId, getGamePage } from "../../../services/game_page.ts";
 import { toHttpsUnlessConfiguredAsHttp } from "../../../services/secure_address.ts";
+import { Broadcast } from "../../../utils/broadcast.ts";
 import { errorText, log } from "../../../utils/log.ts";
 import { showBrowserToast } from "../../../utils/toasts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
@@ -104,6 +105,8 @@ export class WebViewFullState implements TabPage {
   #scrollRestoreUrl: string | null = null;
   /** The address that was requested last and hasn't started to load; empty if there is none. */
   #urlAwaitingLoadStart = "";
+  /** Emits true when the web page is replaced, and false when the user stays on one that asked before being left. */
+  readonly #hasLeftPageEvents = new Broadcast<boolean>();
   #loadWhenCreatedTimer: ReturnType<typeof setTimeout> | undefined;
   #isDisposed = false;
 
@@ -194,7 +197,10 @@ export class WebViewFullState implements TabPage {
   connectAllHandlers(controller: WebViewController) {
     controller.onEvent = this._onEvent;
     controller.questions = this.questions;
-    controller.onNavigationCancelled = () => this.historyReporter.onNavigationCancelled();
+    controller.onNavigationCancelled = () => {
+      this.historyReporter.onNavigationCancelled();
+      this.#hasLeftPageEvents.emitInMicrotask(false);
+    };
     controller.engineRequestHandlers = this.navigationPolicy.engineRequestHandlers;
     addPageHandlers(this.properties.tabUid, controller);
     for (const { gamePageHandlers = {} } of this.#allModules) registerGameHandlers(controller, gamePageHandlers);
@@ -228,6 +234,7 @@ export class WebViewFullState implements TabPage {
     if (this.#isDisposed) return;
     this.#isDisposed = true;
     this.questions.withdraw("all");
+    this.#hasLeftPageEvents.emitInMicrotask(true);
     this.historyReporter.discardDelayedReport();
     for (const stop of this.#reactionDisposers) stop();
     for (const module of this.#allModules) module.dispose?.();
@@ -282,6 +289,7 @@ export class WebViewFullState implements TabPage {
     this._headingToIdentifyGamePage = "";
     this.foreignContent = null;
     this.#urlAwaitingLoadStart = "";
+    this.#hasLeftPageEvents.emitInMicrotask(true);
     this._forEachModule((module) => module.onLoadStart?.(url));
   }
 
@@ -300,6 +308,8 @@ export class WebViewFullState implements TabPage {
 
   private _onAddressChanged(url: string) {
     this.currentUrl = url;
+    // Some of the game's pages open within the current document.
+    this.#hasLeftPageEvents.emitInMicrotask(true);
     this.historyReporter.onAddressChanged(url);
     this.#pageValueReader.onPageContentMayHaveChanged();
   }
@@ -384,6 +394,18 @@ export class WebViewFullState implements TabPage {
 
   loadUrl(url: string) {
     this.loadFromExterior(false, url);
+  }
+
+  async waitUntilLeft(): Promise<boolean> {
+    if (this.#isDisposed) return true;
+    // Ends earlier calls, because the address that was requested last replaces the others.
+    this.#hasLeftPageEvents.emitInMicrotask(false);
+    return new Promise((resolve) => {
+      const stopListening = this.#hasLeftPageEvents.listen((hasLeft) => {
+        stopListening();
+        resolve(hasLeft);
+      });
+    });
   }
 
   private async _loadUrl(address: string, isHistoryStep = false, historyDirection?: HistoryDirection) {
