@@ -9,7 +9,6 @@ import { HostConnection } from "../src/platform/host_connection.ts";
 import type { NotificationChannel } from "../src/platform/notifications.ts";
 import type { Platform } from "../src/platform/platform.ts";
 import { type App, pushAlert, startApp } from "./app.ts";
-import { Fingers, getTapPoint } from "./fingers.ts";
 import { controlGame } from "./game_control.ts";
 import { finishedTourIds } from "./player.ts";
 
@@ -200,7 +199,7 @@ test("follows a flight from take-off, reports the landing while the page is clos
   await travelPage.locator(".k-web:visible .k-title").getByText("Login", { exact: true }).waitFor();
 });
 
-test("opens the reply field for a chat message that came while the page was closed, and keeps the reply in a swipe", async () => {
+test("opens the reply field for a chat message that came while the page was closed, and keeps the reply in a reload", async () => {
   const { page, dataFolder } = app;
   await page.getByRole("button", { name: "Menu", exact: true }).first().click();
   await page.getByRole("link", { name: "Alerts" }).click();
@@ -212,8 +211,10 @@ test("opens the reply field for a chat message that came while the page was clos
   await vi.waitFor(() => expect(getNotificationTitles()).toContain("InesCalloway (faction)"));
   const replyPage = await tapNotification("InesCalloway (faction)");
   await replyPage.getByPlaceholder("Type your reply").fill("I am");
-  const headingPoint = await getTapPoint(replyPage.getByRole("heading", { name: "Notifications" }));
-  await (await Fingers.create(replyPage)).swipe(headingPoint, { x: headingPoint.x, y: headingPoint.y + 250 });
+  await replyPage.reload();
+  for (const button of [/^Menu$/, /^Notifications/])
+    await replyPage.getByRole("button", { name: button }).locator("visible=true").first().click();
+  await expect.poll(() => replyPage.getByPlaceholder("Type your reply").inputValue()).toBe("I am");
   await replyPage.getByRole("button", { name: "Send", exact: true }).click();
   // Waits for the other player's answer, which proves that the message has arrived.
   await replyPage.getByText("Got it.").first().waitFor();

@@ -10,6 +10,7 @@ import {
   type ScheduledNotification,
   type ShownNotification,
 } from "../../src/platform/notifications.ts";
+import { getNotificationTag } from "../../src/platform/web_notification.ts";
 import { prefixBodyWithLateness } from "../../src/services/late_notifications.ts";
 import { clock } from "../../src/utils/clock.ts";
 import { errorText, log } from "../../src/utils/log.ts";
@@ -141,8 +142,10 @@ export class NotificationService implements Notifications {
     }
     await this._removeNotifications(isSelected);
   }
-  async cancelShownExceptOngoing(until = Number.POSITIVE_INFINITY) {
-    await this._removeNotifications(({ ongoing, shownAt }) => !ongoing && shownAt <= until);
+  async cancelShownExceptOngoing(until = Number.POSITIVE_INFINITY, keptTags: readonly string[] = []) {
+    await this._removeNotifications(
+      (one) => !one.ongoing && one.shownAt <= until && !keptTags.includes(getNotificationTag(one)),
+    );
   }
 
   async emitResponse(receivedResponse: NotificationResponse) {

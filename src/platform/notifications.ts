@@ -117,8 +117,11 @@ export interface Notifications {
   getShownNotifications(): Promise<ShownNotification[]>;
   /** Removes the notification, whether scheduled or shown. Without an id, removes all of this purpose. */
   cancel(purpose: string, id?: number): Promise<void>;
-  /** Removes all shown notifications except ongoing ones, and except those shown after `until` (epoch milliseconds). */
-  cancelShownExceptOngoing(until?: number): Promise<void>;
+  /**
+   * Removes all shown notifications except ongoing ones, those with one of the given tags (see `getNotificationTag`),
+   * and those shown after `until` (epoch milliseconds).
+   */
+  cancelShownExceptOngoing(until?: number, keptTags?: readonly string[]): Promise<void>;
   /**
    * Emits "notification.response" for a notification that the user has tapped or answered, and removes it. If a tap
    * opens something, the notification stays until `removeOpened`.

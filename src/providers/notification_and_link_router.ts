@@ -1,5 +1,5 @@
 import type { Pages } from "../config/pages.ts";
-import { the } from "../config/registry.ts";
+import { find, the } from "../config/registry.ts";
 import type { BrowserTapType } from "../models/browser/browser_tap_type.ts";
 import type { DrawerSection } from "../models/drawer_section.ts";
 import type { NotificationResponse } from "../platform/notifications.ts";
@@ -38,8 +38,8 @@ interface AppShell {
 }
 
 /**
- * Whether text that the user has typed would be lost if all dialogs and the notifications closed, and with
- * `closesPages`, all opened pages, too.
+ * Whether text that the user has typed would be lost if all dialogs closed, and with `closesPages`, all opened pages,
+ * too.
  */
 export const wouldLoseTypedText = (closesPages: boolean) =>
   globalThis.document !== undefined &&
@@ -77,10 +77,13 @@ export class NotificationAndLinkRouter {
     });
   }
 
-  /** Opens the destination of a tapped notification, if any. The notification stays until that is open. */
+  /**
+   * Opens the destination of a tapped notification, if any. The notification stays until that is open, and while it has
+   * an unsent reply.
+   */
   async openNotification({ purpose, id, payload }: NotificationResponse) {
     const destination = payload ? await this.openNotificationPayload(payload) : null;
-    if (!(await destination?.hasLeftWebPage)) return;
+    if (!(await destination?.hasLeftWebPage) || find("NotificationTray")?.hasUnsentReply({ purpose, id })) return;
     await platform().notifications.removeOpened(purpose, id);
   }
   openNotificationPayload(payload: string) {

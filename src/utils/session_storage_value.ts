@@ -1,10 +1,15 @@
 /** Returns access to a JSON value in the browser's `sessionStorage`, where it survives a reload of the client. */
-export function createSessionStorageValue<T>(key: string) {
-  // Returns the tab's storage, or undefined on the host, where background work has no `sessionStorage`.
-  const getSessionStorage = () => globalThis.sessionStorage as Storage | undefined;
-  const get = (): T | null => JSON.parse(getSessionStorage()?.getItem(key) ?? "null");
+export const createSessionStorageValue = <T>(key: string) =>
+  createBrowserStorageValue<T>(key, () => globalThis.sessionStorage);
+/** Returns access to a JSON value in the browser's `localStorage`, where it also survives the end of the client. */
+export const createLocalStorageValue = <T>(key: string) =>
+  createBrowserStorageValue<T>(key, () => globalThis.localStorage);
+
+/** `getStorage` returns undefined on the host, where background work has no browser storage. */
+function createBrowserStorageValue<T>(key: string, getStorage: () => Storage | undefined) {
+  const get = (): T | null => JSON.parse(getStorage()?.getItem(key) ?? "null");
   const set = (value: T | null) =>
-    value === null ? getSessionStorage()?.removeItem(key) : getSessionStorage()?.setItem(key, JSON.stringify(value));
+    value === null ? getStorage()?.removeItem(key) : getStorage()?.setItem(key, JSON.stringify(value));
   /** Returns the value and removes it. */
   const take = () => {
     const storedValue = get();

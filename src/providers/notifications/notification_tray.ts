@@ -3,16 +3,17 @@ import { find, the } from "../../config/registry.ts";
 import {
   findReplyAction,
   maxNonOngoingNotifications,
-  type NotificationAction,
   type NotificationResponse,
   type ShownNotification,
 } from "../../platform/notifications.ts";
 import { platform } from "../../platform/platform.ts";
 import { getNotificationTag } from "../../platform/web_notification.ts";
 import { chatNotificationPurpose, getReplyChannelUrl } from "../../services/chat_notifications.ts";
+import { createLocalStorageValue } from "../../utils/session_storage_value.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 
 const seenNotificationsStorageKey = "kuvo_seenNotifications";
+const replyTextsStorage = createLocalStorageValue<Readonly<Record<string, string>>>("kuvo_replyTexts");
 
 type NotificationPurposeAndId = Pick<ShownNotification, "purpose" | "id">;
 const createFilterExcludingNotification = (one: NotificationPurposeAndId) => (other: NotificationPurposeAndId) =>
@@ -24,8 +25,13 @@ export class NotificationTray {
   /** Notifications in the tray, newest first. */
   notifications: readonly ShownNotification[] = [];
   isTrayOpen = false;
-  /** The notification to which the user is typing a reply. `notificationTag` is its tag. */
-  notificationBeingAnswered: { notificationTag: string; action: NotificationAction } | null = null;
+  /**
+   * Texts of the open reply fields, by the tag of their notification. What the user has typed stays until it is sent or
+   * the notification is gone, also while the tray or the app is closed.
+   */
+  replyTexts: Readonly<Record<string, string>> = {};
+  /** The reply field that the user has just opened, which takes the focus. */
+  replyFieldToFocus: { notificationTag: string } | null = null;
   private _seenNotificationKeys: readonly string[] = [];
   #whenLoaded: Promise<void> = Promise.resolve();
 
@@ -34,7 +40,8 @@ export class NotificationTray {
       this,
       {
         notifications: observableRef,
-        notificationBeingAnswered: observableRef,
+        replyTexts: observableRef,
+        replyFieldToFocus: observableRef,
         _seenNotificationKeys: observableRef,
       },
       { autoBind: true },
@@ -80,6 +87,8 @@ export class NotificationTray {
           .reverse()
           .filter((notification) => earlyNotifications.every(createFilterExcludingNotification(notification))),
       ];
+      this.replyTexts = replyTextsStorage.get() ?? {};
+      this._removeReplyTextsOfGoneNotifications();
     });
     // Closes device notifications that were cancelled while no client was open.
     unawaited(
@@ -98,7 +107,21 @@ export class NotificationTray {
   }
   closeTray() {
     this.isTrayOpen = false;
-    this.notificationBeingAnswered = null;
+    this.replyFieldToFocus = null;
+    this._closeEmptyReplyFields();
+  }
+
+  /** Returns the text in the reply field of a notification, or undefined if the field is closed. */
+  getReplyText(notification: NotificationPurposeAndId): string | undefined {
+    return this.replyTexts[getNotificationTag(notification)];
+  }
+  /** Whether the user has typed a reply to a notification and not sent it. */
+  hasUnsentReply(notification: NotificationPurposeAndId): boolean {
+    return (this.getReplyText(notification) ?? "").trim() !== "";
+  }
+  setReplyText(notification: NotificationPurposeAndId, text: string) {
+    this.replyTexts = { ...this.replyTexts, [getNotificationTag(notification)]: text };
+    replyTextsStorage.set(this.replyTexts);
   }
 
   /**
@@ -110,10 +133,11 @@ export class NotificationTray {
     const fullNotification = this.notifications.find(
       (other) => !createFilterExcludingNotification(notification)(other),
     );
-    const action = fullNotification && findReplyAction(fullNotification);
-    if (!action) return false;
+    if (!fullNotification || !findReplyAction(fullNotification)) return false;
     runInAction(() => {
-      this.notificationBeingAnswered = { notificationTag: getNotificationTag(notification), action };
+      this._closeEmptyReplyFields();
+      this.setReplyText(notification, this.getReplyText(notification) ?? "");
+      this.replyFieldToFocus = { notificationTag: getNotificationTag(notification) };
     });
     this.openTray();
     return true;
@@ -152,13 +176,18 @@ export class NotificationTray {
     this._setNotificationsDroppingOldest(this.notifications.filter(createFilterExcludingNotification(notification)));
     await platform().notifications.dismissIfDismissible(notification.purpose, notification.id);
   }
-  /** Removes all notifications except ongoing ones. */
-  async dismissAllExceptOngoing() {
+  /** The notifications that "Dismiss all" removes: all except ongoing ones and those with an unsent reply. */
+  get bulkDismissibleNotifications(): readonly ShownNotification[] {
+    return this.notifications.filter((notification) => !notification.ongoing && !this.hasUnsentReply(notification));
+  }
+  async dismissAll() {
     const newestShownAt = Math.max(...this.notifications.map(({ shownAt }) => shownAt));
+    const dismissedNotifications = this.bulkDismissibleNotifications;
+    const keptNotifications = this.notifications.filter((one) => !dismissedNotifications.includes(one));
     // Empties the tray at once, because the host reports each removed notification separately, which is slow.
-    this._setNotificationsDroppingOldest(this.notifications.filter(({ ongoing }) => ongoing));
+    this._setNotificationsDroppingOldest(keptNotifications);
     // Keeps notifications that arrive before the host handles the request.
-    await platform().notifications.cancelShownExceptOngoing(newestShownAt);
+    await platform().notifications.cancelShownExceptOngoing(newestShownAt, keptNotifications.map(getNotificationTag));
   }
 
   /**
@@ -169,24 +198,38 @@ export class NotificationTray {
     unawaited(() => find("DeviceNotifications")?.closeAllExceptOngoing(), "device notifications");
     // Keeps all notifications if the user came back by tapping one, which must stay until its page is open.
     if (await find("DeviceNotifications")?.hasPendingTap()) return;
-    // Changes nothing while the user reads the tray or types a reply.
+    // Changes nothing while the user reads the tray.
     if (this.isTrayOpen) return;
-    const seenNotifications = this.notifications.filter(
-      (notification) => !notification.ongoing && this._seenNotificationKeys.includes(getNotificationKey(notification)),
+    const seenNotifications = this.bulkDismissibleNotifications.filter((notification) =>
+      this._seenNotificationKeys.includes(getNotificationKey(notification)),
     );
     await Promise.all(seenNotifications.map(this.dismissNotification));
   }
 
   private _setNotificationsDroppingOldest(newNotifications: readonly ShownNotification[]) {
     let keptCount = 0;
-    // Drops the oldest notifications, which the host has deleted too. A notification stays while the user is replying
-    // to it.
+    // Drops the oldest notifications, which the host has deleted too. A notification stays while its reply field is
+    // open.
     const shouldKeep = (notification: ShownNotification) =>
-      notification.ongoing ||
-      keptCount++ < maxNonOngoingNotifications ||
-      getNotificationTag(notification) === this.notificationBeingAnswered?.notificationTag;
+      notification.ongoing || keptCount++ < maxNonOngoingNotifications || this.getReplyText(notification) !== undefined;
     this.notifications = newNotifications.filter(shouldKeep);
+    this._removeReplyTextsOfGoneNotifications();
     if (this.isTrayOpen) this._markAllSeen();
+  }
+
+  private _closeEmptyReplyFields() {
+    this._keepReplyTexts((_, text) => text.trim() !== "");
+  }
+  private _removeReplyTextsOfGoneNotifications() {
+    const tags = new Set(this.notifications.map(getNotificationTag));
+    this._keepReplyTexts((tag) => tags.has(tag));
+  }
+  private _keepReplyTexts(shouldKeep: (notificationTag: string, text: string) => boolean) {
+    const replyTexts = Object.entries(this.replyTexts);
+    const keptTexts = replyTexts.filter(([tag, text]) => shouldKeep(tag, text));
+    if (keptTexts.length === replyTexts.length) return;
+    this.replyTexts = Object.fromEntries(keptTexts);
+    replyTextsStorage.set(this.replyTexts);
   }
 
   private _markAllSeen() {

@@ -135,10 +135,7 @@ test("opens the reply field after a tap on a notification that takes a reply, an
   expect(tray.isTrayOpen).toBe(false);
   await tapNotification({ purpose: "alert", id: 1 });
   await tray.dismissSeenAndDeviceNotifications();
-  expect([tray.isTrayOpen, tray.notificationBeingAnswered]).toEqual([
-    true,
-    { notificationTag: "alert 1", action: replyAction },
-  ]);
+  expect([tray.isTrayOpen, tray.replyFieldToFocus]).toEqual([true, { notificationTag: "alert 1" }]);
   expect(await platform.notifications.getShownNotifications()).toMatchObject([{ id: 1 }]);
 });
 
@@ -314,7 +311,7 @@ test("keeps an alert that arrives while the user dismisses all others", async ()
     await showNotification(2);
     await cancelShownExceptOngoing.call(platform.notifications, until);
   };
-  await tray.dismissAllExceptOngoing();
+  await tray.dismissAll();
   expect(tray.notifications.map(({ id }) => id)).toEqual([2]);
   expect(await getShownBodies()).toHaveLength(1);
 });

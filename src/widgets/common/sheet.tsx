@@ -9,8 +9,6 @@ import { useCloseForAlerts } from "./use_close_for_alerts.ts";
 interface Props {
   open: boolean;
   onClose(): void;
-  /** Returns whether a tap outside or a swipe closes the sheet now. By default, both do, like "back" and Escape. */
-  canCloseByTapOrSwipe?(): boolean;
   /** Height as a CSS value, such as "80%". Absent: as high as the content. */
   height?: string;
   /** Places the sheet above the page's filter bar. The list above the sheet can still be used. */
@@ -68,16 +66,7 @@ const updateToastPositions = () => void document.dispatchEvent(new Event("transi
  * in the sheet.
  */
 export const Sheet = observer(
-  ({
-    open,
-    onClose,
-    canCloseByTapOrSwipe = () => true,
-    height,
-    isAboveFilterBar = false,
-    isAboveDialogs = false,
-    accessibleName,
-    children,
-  }: Props) => {
+  ({ open, onClose, height, isAboveFilterBar = false, isAboveDialogs = false, accessibleName, children }: Props) => {
     const isWide = useMediaQuery(sideSheetMediaQuery);
     // In split screen, the app's half is too narrow for the sheet and its list.
     const isAtRight = isWide && !(isAboveFilterBar && find("WebViewProvider")?.webViewSplitActive);
@@ -111,11 +100,7 @@ export const Sheet = observer(
           sx={isBesidePage ? { pointerEvents: "none" } : isAboveFilterBar ? sheetContainerStyle : { zIndex: "modal" }}
           open={open && container !== null}
           onOpen={() => undefined}
-          onClose={(_, reason?: string) => (reason !== "backdropClick" || canCloseByTapOrSwipe()) && onClose()}
-          onTouchStart={({ nativeEvent }) => {
-            // MUI ignores the swipe of a touch that is marked like this.
-            if (!canCloseByTapOrSwipe()) Object.assign(nativeEvent, { defaultMuiPrevented: true });
-          }}
+          onClose={onClose}
           disableSwipeToOpen
           slotProps={{
             transition: {

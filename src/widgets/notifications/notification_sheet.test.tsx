@@ -1,9 +1,9 @@
-import { act, cleanup, fireEvent, render, screen, waitFor } from "@testing-library/react";
+import { act, cleanup, fireEvent, render, screen, waitFor, within } from "@testing-library/react";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { the } from "../../config/registry.ts";
+import { NotificationTray } from "../../providers/notifications/notification_tray.ts";
 import { createTestApp } from "../../testing.ts";
 import { clock } from "../../utils/clock.ts";
-import { startTrackingTypedText } from "../../utils/unsubmitted_fields.ts";
 import { NotificationSheet } from "./notification_sheet.tsx";
 
 const channel = { id: "chat", name: "chat", description: "" };
@@ -39,23 +39,39 @@ test("lies above the page on wide windows, too, where the browser or a dialog wo
   expect(container.contains(await screen.findByText("No notifications are waiting for you"))).toBe(false);
 });
 
-test("keeps a typed reply when the user taps beside the list or on Reply again", async () => {
+test("keeps a typed reply with its message, whatever the user does, until the message is dismissed", async () => {
   const { app, tray } = await startAppAndTray();
-  startTrackingTypedText();
   const actions = [{ id: "reply", title: "Reply", inputLabel: "Your words" }];
-  await app.notifications.show({ purpose: "chat", id: 1, title: "Ann", body: "Hi", channel, actions });
+  const showMessage = (id: number, title: string) =>
+    app.notifications.show({ purpose: "chat", id, title, body: "Hi", channel, actions });
+  await showMessage(1, "Ann");
+  await showMessage(2, "Bo");
   render(<NotificationSheet />);
-  act(() => tray.openTray());
-  const tapReply = async () => fireEvent.click(await screen.findByRole("button", { name: "Reply" }));
-  const tapOutside = () => fireEvent.click(document.querySelector(".MuiBackdrop-root")!);
-  await tapReply();
-  const field = await screen.findByLabelText("Your words");
-  act(() => field.focus());
-  fireEvent.change(field, { target: { value: "On my way" } });
-  await tapReply();
-  tapOutside();
-  expect([tray.isTrayOpen, screen.getByDisplayValue("On my way")]).toEqual([true, field]);
-  fireEvent.change(field, { target: { value: "" } });
-  tapOutside();
+  const openTray = () => act(() => tray.openTray());
+  const tapReply = async (title: string) => {
+    const item = (await screen.findByText(title)).closest("li")!;
+    fireEvent.click(within(item).getByRole("button", { name: "Reply" }));
+    return within(item).findByLabelText<HTMLInputElement>("Your words");
+  };
+  const getTypedTexts = () => screen.queryAllByLabelText<HTMLInputElement>("Your words").map(({ value }) => value);
+  openTray();
+  fireEvent.change(await tapReply("Ann"), { target: { value: "On my way" } });
+  expect(await tapReply("Bo")).toBe(document.activeElement);
+  expect(getTypedTexts()).toEqual(["", "On my way"]);
+  expect(await tapReply("Ann")).toBe(document.activeElement);
+  expect(getTypedTexts()).toEqual(["On my way"]);
+
+  fireEvent.click(document.querySelector(".MuiBackdrop-root")!);
   await waitFor(() => expect(tray.isTrayOpen).toBe(false));
+  openTray();
+  fireEvent.click(screen.getByRole("button", { name: "Dismiss all" }));
+  await waitFor(async () => expect(await app.notifications.getShownNotifications()).toMatchObject([{ title: "Ann" }]));
+  expect([getTypedTexts(), screen.queryByRole("button", { name: "Dismiss all" })]).toEqual([["On my way"], null]);
+
+  const trayAfterReload = new NotificationTray();
+  await trayAfterReload.start();
+  expect(trayAfterReload.getReplyText({ purpose: "chat", id: 1 })).toBe("On my way");
+  fireEvent.click(screen.getByRole("button", { name: "Dismiss Ann" }));
+  await act(() => showMessage(1, "Ann"));
+  expect(getTypedTexts()).toEqual([]);
 });

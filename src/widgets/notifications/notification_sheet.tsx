@@ -1,9 +1,9 @@
 import { mdiBellOffOutline, mdiClose, mdiSend } from "@mdi/js";
 import Button from "@mui/material/Button";
 import { observer } from "mobx-react-lite";
-import { type FormEvent, useEffect, useState } from "react";
+import { type FormEvent, useEffect, useLayoutEffect, useRef } from "react";
 import { the } from "../../config/registry.ts";
-import type { NotificationAction, ShownNotification } from "../../platform/notifications.ts";
+import { findReplyAction, type NotificationAction, type ShownNotification } from "../../platform/notifications.ts";
 import { getNotificationTag } from "../../platform/web_notification.ts";
 import { createFormatterForGivenTime } from "../../providers/create_formatter_for_time.ts";
 import { formatLateness } from "../../services/late_notifications.ts";
@@ -12,7 +12,6 @@ import { clock } from "../../utils/clock.ts";
 import { getLayoutPartAttribute } from "../../utils/layout_parts.ts";
 import { toCssColor } from "../../utils/stored_color.ts";
 import { unawaited } from "../../utils/unawaited.ts";
-import { findUnsubmittedFields } from "../../utils/unsubmitted_fields.ts";
 import { ColoredLabel } from "../common/badge.tsx";
 import { Icon } from "../common/icon.tsx";
 import { IconButton } from "../common/icon_button.tsx";
@@ -25,9 +24,6 @@ import { LiveNotificationText } from "./live_notification_text.tsx";
 import { getNotificationIconSvgPathData } from "./notification_icons.ts";
 import "./notifications.css";
 
-/** Whether the user has typed a reply to a notification and not sent it. */
-const hasUnsentReply = () => findUnsubmittedFields().some((field) => field.closest(".k-tray"));
-
 /** The app's list of received notifications. */
 export const NotificationSheet = observer(() => {
   const tray = the("NotificationTray");
@@ -38,19 +34,13 @@ export const NotificationSheet = observer(() => {
     if (isTrayOpen) closeToastsWithTimeLimit();
   }, [isTrayOpen]);
   return (
-    <Sheet
-      isAboveDialogs
-      open={isTrayOpen}
-      onClose={tray.closeTray}
-      canCloseByTapOrSwipe={() => !hasUnsentReply()}
-      accessibleName="Notifications"
-    >
+    <Sheet isAboveDialogs open={isTrayOpen} onClose={tray.closeTray} accessibleName="Notifications">
       <div className="k-line" style={{ padding: "0 12px", minHeight: 48 }}>
         <h2 className="k-grow" style={{ fontSize: "1rem" }}>
           Notifications
         </h2>
-        {notifications.some(({ ongoing }) => !ongoing) && (
-          <Button onClick={() => unawaited(tray.dismissAllExceptOngoing(), "notifications")}>Dismiss all</Button>
+        {tray.bulkDismissibleNotifications.length > 0 && (
+          <Button onClick={() => unawaited(tray.dismissAll(), "notifications")}>Dismiss all</Button>
         )}
       </div>
       {notifications.length === 0 ? (
@@ -69,10 +59,7 @@ export const NotificationSheet = observer(() => {
 
 const NotificationItem = observer(({ notification }: { notification: ShownNotification }) => {
   const tray = the("NotificationTray");
-  const replyAction =
-    tray.notificationBeingAnswered?.notificationTag === getNotificationTag(notification)
-      ? tray.notificationBeingAnswered.action
-      : undefined;
+  const replyAction = tray.getReplyText(notification) === undefined ? undefined : findReplyAction(notification);
   const { title, body, lateMs, shownAt, ongoing, live, icon, color, actions = [] } = notification;
   const shownTimeText = useClockValue(() => formatShownTime(shownAt));
   const runAction = (action: NotificationAction) =>
@@ -129,29 +116,40 @@ const NotificationItem = observer(({ notification }: { notification: ShownNotifi
   );
 });
 
-function ReplyForm({ notification, action }: { notification: ShownNotification; action: NotificationAction }) {
-  const [text, setText] = useState("");
+interface ReplyFormProps {
+  notification: ShownNotification;
+  action: NotificationAction;
+}
+
+const ReplyForm = observer(({ notification, action }: ReplyFormProps) => {
+  const tray = the("NotificationTray");
+  const { replyFieldToFocus } = tray;
+  const text = tray.getReplyText(notification) ?? "";
+  const tag = getNotificationTag(notification);
+  const fieldRef = useRef<HTMLInputElement>(null);
+  useLayoutEffect(() => {
+    if (replyFieldToFocus?.notificationTag === tag) fieldRef.current?.focus();
+  }, [replyFieldToFocus, tag]);
   const sendReply = (event: FormEvent) => {
     event.preventDefault();
-    if (text.trim() !== "")
-      unawaited(the("NotificationTray").runNotificationAction(notification, action.id, text), "reply");
+    if (text.trim() !== "") unawaited(tray.runNotificationAction(notification, action.id, text), "reply");
   };
   return (
     <form onSubmit={sendReply}>
       <input
-        // biome-ignore lint/a11y/noAutofocus: the user has just tapped the reply button
-        autoFocus
+        ref={fieldRef}
         value={text}
+        data-unsent={false}
         placeholder={action.inputLabel}
         aria-label={action.inputLabel}
-        onChange={(event) => setText(event.target.value)}
+        onChange={(event) => tray.setReplyText(notification, event.target.value)}
       />
       <button type="submit" className="k-tap k-ib" aria-label="Send" disabled={text.trim() === ""}>
         <Icon path={mdiSend} />
       </button>
     </form>
   );
-}
+});
 
 /** Formats a time as "14:05 LT", with its date unless that is today. */
 function formatShownTime(ms: number): string {

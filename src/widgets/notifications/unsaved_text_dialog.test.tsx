@@ -77,10 +77,12 @@ const showAlert = (payload: string, more = {}) =>
 const tapAlert = () => act(() => app.notifications.emitResponse({ purpose: "alert", id: 1 }));
 const getAlertCount = async () => (await app.notifications.getShownNotifications()).length;
 
+/** Types a reply to a chat message that leads to the stock market. */
 async function typeReply() {
   const actions = [{ id: "reply", title: "Reply", inputLabel: "Your words" }];
-  await app.notifications.show({ purpose: "chat", id: 2, title: "Ann", body: "Hi", actions, channel });
-  await act(() => the("NotificationTray").openReplyField({ purpose: "chat", id: 2 }));
+  const message = { purpose: "chat", id: 2, title: "Ann", body: "Hi", payload: "stockMarket", actions, channel };
+  await app.notifications.show(message);
+  await act(() => the("NotificationTray").openReplyField(message));
   await type("Your words", "On my way");
 }
 
@@ -113,7 +115,7 @@ test.each<[string, () => unknown, string, boolean]>([
   ],
   ["text in a page, which a section closes", async () => [openPage(), await type("URL 1", "a")], "stockMarket", true],
   ["text in a section, which stays", () => type("Section", "a"), "stockMarket", false],
-  ["a reply to a notification", typeReply, "energy", true],
+  ["a reply to a notification, which stays", typeReply, "energy", false],
   ["a restored text in a dialog", reopenUnsavedNote, "energy", true],
   ["a key that its dialog no longer shows", setScriptKey, "energy", true],
 ])("asks before an alert opens only if typed text would be lost: %s, %s", async (_, typeText, payload, expected) => {
@@ -141,6 +143,14 @@ test("opens the alert that the user has tapped last, and keeps the other one", a
   fireEvent.click(await screen.findByRole("button", { name: "Open", hidden: true }));
   await waitFor(async () => expect(await app.notifications.getShownNotifications()).toMatchObject([{ id: 1 }]));
   expect([the("DrawerPageState").currentSection, the("Navigation").pages]).toEqual(["stockMarket", []]);
+});
+
+test("keeps a message with an unsent reply when the user opens it", async () => {
+  await typeReply();
+  await act(() => app.notifications.emitResponse({ purpose: "chat", id: 2 }));
+  await waitFor(() => expect(the("DrawerPageState").currentSection).toBe("stockMarket"));
+  await waitFor(() => expect(the("NotificationTray").isTrayOpen).toBe(false));
+  expect(await getAlertCount()).toBe(1);
 });
 
 test("changes nothing if the user stays, and else closes all dialogs but missed alerts", async () => {
