@@ -59,13 +59,14 @@ function getOwnListings({ world, caller }: ApiCall) {
 /** Items that players sell in their bazaars and on the item market. */
 export const marketSubject: Subject = {
   initialPlayerValueGetters: {
-    bazaar: ({ name }, world) =>
-      name === "MaraQuill"
-        ? [
-            { item: getItemIdOfType(world, "Plushie", 1), quantity: 12, price: 61_500 },
-            { item: getItemIdOfType(world, "Flower", 2), quantity: 3, price: 43_000 },
-          ]
-        : [],
+    bazaar({ name }, world) {
+      if (name === "TobiasFenn") return [{ item: getItemIdOfType(world, "Candy", 3), quantity: 30, price: 968 }];
+      if (name !== "MaraQuill") return [];
+      return [
+        { item: getItemIdOfType(world, "Plushie", 1), quantity: 12, price: 61_500 },
+        { item: getItemIdOfType(world, "Flower", 2), quantity: 3, price: 43_000 },
+      ];
+    },
     listings: ({ name }, world) =>
       name === "MaraQuill"
         ? [

@@ -45,7 +45,11 @@ export function createPageScriptHelpers(signal: AbortSignal) {
       update();
     },
 
-    /** Creates a small button. The web page's own scripts don't receive its clicks. */
+    /**
+     * Creates a small button. The web page's own scripts don't receive its clicks. Don't enlarge its touch area, which
+     * would cover buttons of the game: Chromium moves taps that miss a small button by up to 12 pixels to the button,
+     * unless they hit another one.
+     */
     createButton(className: string, text: string, title: string, onClick: () => void) {
       const button = document.createElement("button");
       // Adds a space that separates the label from an amount before it: "$1.2k MAX".

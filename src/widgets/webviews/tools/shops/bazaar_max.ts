@@ -6,12 +6,14 @@ import { defineScriptModule } from "../../page/script_module.ts";
  * and that the user can pay.
  */
 export function addMaxButtonsInBazaar(helpers: PageScriptHelpers) {
-  helpers.addStyles(`.max-buy { position: absolute; bottom: 3px; left: 50%; z-index: 2; width: 32px; height: 15px;
-    min-height: 0; margin-left: -16px; padding: 0; border: 1px solid #ff8000; border-radius: 8px; background: none;
-    color: #ff8000; font: bold 9px/13px sans-serif; text-align: center; cursor: pointer }
-    .max-buy::after { content: ""; position: absolute; inset: -12px -8px -6px }
-    :has(> .max-buy) { position: relative }
-    :has(> .max-buy) > :is([class*='buy___'], [class*='activate-buy-button']) { padding-bottom: 20px }
+  // Makes room below the game's button, which "MAX" fills without covering the button.
+  helpers.addStyles(`:has(> .max-buy) { position: relative; box-sizing: border-box; padding-bottom: 20px }
+    :has(> .max-buy) > :is([class*='buy___'], [class*='activate-buy-button']) { max-height: 100% }
+    .max-buy { position: absolute; inset: auto 0 0; z-index: 2; width: 100%; max-width: 64px; height: 20px;
+      min-height: 0; margin: auto; padding: 0; border: 0; background: none; color: #ff8000;
+      font: bold 9px/19px sans-serif; text-align: center; cursor: pointer }
+    .max-buy::before { content: ""; position: absolute; top: 2px; left: 50%; box-sizing: border-box; width: 32px;
+      height: 15px; margin-left: -16px; border: 1px solid; border-radius: 8px }
     [class*='field___'] { overflow: visible }`);
   /** The largest amount that the game sells in one purchase. */
   const maxPerPurchase = 10_000;

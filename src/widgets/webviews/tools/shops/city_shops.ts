@@ -5,10 +5,9 @@ import { defineScriptModule } from "../../page/script_module.ts";
 /** Runs in the city's shops. Adds "MAX" buttons, which enter the largest amount to buy, or the owned amount to sell. */
 export function addMaxButtonsInCityShops(helpers: PageScriptHelpers) {
   helpers.addStyles(`.kuvo-buy-100-btn, .kuvo-sell-max-btn {
-    position: relative; min-height: 0; height: 16px; margin: 0 4px; padding: 0 5px; border: 1px solid #555;
+    min-height: 0; height: 16px; margin: 0 4px; padding: 0 5px; border: 1px solid #555;
     border-radius: 3px; background: #777; color: #fff; font: bold 9px/14px sans-serif; cursor: pointer }
-    .kuvo-sell-max-btn { display: block; margin: 2px 0 0 auto }
-    .kuvo-buy-100-btn::after, .kuvo-sell-max-btn::after { content: ""; position: absolute; inset: -10px -8px }`);
+    .kuvo-sell-max-btn { display: block; margin: 2px 0 0 auto }`);
   /** The largest amount that a shop sells in one purchase. */
   const maxPerPurchase = 100;
 

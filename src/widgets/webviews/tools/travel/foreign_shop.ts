@@ -67,9 +67,8 @@ export function addMaxButtonsInForeignShops(helpers: PageScriptHelpers) {
   const isAbroad = () =>
     document.querySelector(".travel-home, .travel-home-header-button") && helpers.readCash() !== null;
   // Hides the column with the item's type to make room for the button.
-  helpers.addStyles(`.kuvo-max-btn { position: relative; min-width: 44px; height: 30px; min-height: 0; margin-left: 4px;
+  helpers.addStyles(`.kuvo-max-btn { min-width: 44px; height: 30px; min-height: 0; margin-left: 4px;
       padding: 0 6px; font-size: 11px }
-    .kuvo-max-btn::after { content: ""; position: absolute; inset: -7px 0 }
     [class*='itemsHeader___'] > :nth-child(3), [class*='stockTableWrapper'] [class*='row___'] > :nth-child(3) {
       display: none }
     [class*='stockTableWrapper'] [class*='row___'] > :nth-child(2) { min-width: 0; overflow: hidden; text-overflow: ellipsis }

@@ -39,8 +39,7 @@ export function turnQuickItemPickerOnOrOff(
     li[data-item]:has(> .${buttonClass}) :is(.actions-wrap, .actions, .action-wrap, .item-actions) { visibility: hidden; }
     .${buttonClass} { position: absolute; right: 6px; top: 50%; transform: translateY(-50%); z-index: 9; min-width: 92px;
       height: 32px; border: 1px solid #ff8000; border-radius: 10px; background: #2b2012; color: #ff9d3c; cursor: pointer;
-      font: bold 11px Arial, sans-serif; }
-    .${buttonClass}::after { content: ""; position: absolute; inset: -6px; }`);
+      font: bold 11px Arial, sans-serif; }`);
 
   const addItemButtons = () => {
     if (isGridView()) return pickerController.abort();
