@@ -228,19 +228,8 @@ test("creates a receipt with the price list, and can change its prices", async (
   await changing;
   expect(trade.currentSitePrices?.sitePrices).toMatchObject({ total: 900, receipt: { url: "https://w3b.test/r/5" } });
 
-  // Changes the trade during the request, so that the edited prices are rejected.
-  const editing = trade.changeReceiptPrices(new Map([[1, 400]]));
-  show(createTradeTexts("Teapot x3", "Riddle"));
-  await expect(editing).rejects.toThrow("changed meanwhile");
-  // Expects the user's prices to apply to added items, but not to other trades.
-  await expectAfterDelay(() => expect(trade.currentSitePrices?.sitePrices.total).toBe(900));
+  // Expects another trade not to get the user's prices.
   show(createTradeTexts("Teapot x3"), 2);
-  await expectAfterDelay(() => expect(trade.currentSitePrices?.sitePrices.total).toBe(1000));
-  // Opens a new trade, which has no id yet.
-  show(createTradeTexts("Teapot x3"), 0);
-  await expectAfterDelay(() => expect(trade.currentSitePrices?.sitePrices.total).toBe(1000));
-  await trade.changeReceiptPrices(new Map([[1, 300]]));
-  show({ ...createTradeTexts("Teapot x3", "Riddle"), sellerHeadingHtml: "<b>Bob</b>" }, 0);
   await expectAfterDelay(() => expect(trade.currentSitePrices?.sitePrices.total).toBe(1000));
   trade.dispose();
 });
@@ -271,22 +260,27 @@ test("fetches market prices once per trade, again after a failure, and when they
   trade.dispose();
 });
 
-test("keeps the receipt and the user's prices after a reload", async () => {
+/** Lets a trading site respond that has one price for all items. Counts its receipts. */
+function respondAsPriceSite() {
   the("SettingsProvider").tradePriceProvider = "zendraW3b";
-  let receiptCount = 0;
-  let listedPrice = 100;
+  const site = { listedPrice: 100, receiptCount: 0 };
   sendHttpRequest.mockImplementation(async ({ url, body }: { url: string; body?: string }) => {
     if (url.endsWith("/marketplace")) return createResponse({});
-    const [{ quantity = 2, price = listedPrice }] = JSON.parse(body!).items;
+    const [{ quantity = 2, price = site.listedPrice }] = JSON.parse(body!).items;
     const items = [{ itemId: 1, quantity, priceUsed: price }];
+    const isChange = url.includes("/updateReceipt/");
+    if (!isChange) site.receiptCount++;
     const list = {
       receipt: { items, total_value: quantity * price },
-      receiptURL: `https://w3b.test/r/${receiptCount}`,
+      receiptURL: `https://w3b.test/r/${site.receiptCount}`,
     };
-    if (url.includes("/updateReceipt/")) return createResponse({ data: list });
-    list.receiptURL = `https://w3b.test/r/${++receiptCount}`;
-    return createResponse(list);
+    return createResponse(isChange ? { data: list } : list);
   });
+  return site;
+}
+
+test("keeps the receipt and the user's prices after a reload", async () => {
+  const site = respondAsPriceSite();
   const firstTrade = openTrade(createTradeTexts("Teapot x2")).trade;
   await expectAfterDelay(() => expect(firstTrade.currentSitePrices?.sitePrices.total).toBe(200));
   await firstTrade.changeReceiptPrices(new Map([[1, 300]]));
@@ -296,7 +290,7 @@ test("keeps the receipt and the user's prices after a reload", async () => {
   await expectAfterDelay(() =>
     expect(trade.currentSitePrices?.sitePrices).toMatchObject({ total: 600, receipt: { id: "1" } }),
   );
-  expect(receiptCount).toBe(1);
+  expect(site.receiptCount).toBe(1);
   show(createTradeTexts("Teapot x2", "Riddle"));
   await expectAfterDelay(() =>
     expect(trade.currentSitePrices?.sitePrices).toMatchObject({ total: 600, receipt: { id: "2" } }),
@@ -307,11 +301,38 @@ test("keeps the receipt and the user's prices after a reload", async () => {
     expect(trade.currentSitePrices?.sitePrices).toMatchObject({ total: 200, receipt: { id: "3" } }),
   );
   // Simulates a trader who has changed their price list and reloads the trade's web page.
-  listedPrice = 150;
+  site.listedPrice = 150;
   trade.refetchPricesAfterPageReload();
   await expectAfterDelay(() =>
     expect(trade.currentSitePrices?.sitePrices).toMatchObject({ total: 300, receipt: { id: "4" } }),
   );
+  trade.dispose();
+});
+
+test("keeps the user's price when the other player adds something, also before the trade has an id", async () => {
+  respondAsPriceSite();
+  const { trade, show } = openTrade(createTradeTexts("Teapot x2"));
+  const expectTotalOf = async (total: number, id: number, sellerHeadingHtml: string, ...items: string[]) => {
+    show({ ...createTradeTexts(...items), sellerHeadingHtml }, id);
+    await expectAfterDelay(() => expect(trade.currentSitePrices?.sitePrices.total).toBe(total));
+  };
+  await expectTotalOf(200, 0, "<b>Ann</b>", "Teapot x2");
+  await trade.changeReceiptPrices(new Map([[1, 300]]));
+  await expectTotalOf(600, 0, "<b class='online'>Ann</b>", "Teapot x2", "Riddle");
+  await expectTotalOf(200, 0, "<b>Bob</b>", "Teapot x2");
+  await expectTotalOf(600, 5, "<b>Ann</b>", "Teapot x2", "Riddle");
+
+  // Adds something while the new price is being sent.
+  const changing = trade.changeReceiptPrices(new Map([[1, 400]]));
+  show(createTradeTexts("Teapot x2", "Riddle", "Spoon"), 5);
+  await changing;
+  await expectTotalOf(800, 5, "<b>Ann</b>", "Teapot x2", "Riddle", "Spoon");
+
+  // Begins another trade with the same player, which has no id either.
+  await expectTotalOf(200, 0, "<b>Ann</b>", "Teapot x2");
+  await trade.changeReceiptPrices(new Map([[1, 300]]));
+  show(createTradeTexts(), 0);
+  await expectTotalOf(200, 0, "<b>Ann</b>", "Teapot x2");
   trade.dispose();
 });
 

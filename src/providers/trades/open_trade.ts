@@ -4,7 +4,12 @@ import { clock } from "../../utils/clock.ts";
 import { errorText } from "../../utils/log.ts";
 import { unawaited } from "../../utils/unawaited.ts";
 import { ApiError } from "../api/api_error.ts";
-import { loadSitePricesOfSavedTrade, loadUserPricesOfSavedTrade, saveTrade } from "./saved_trades.ts";
+import {
+  deleteSavedTradeWithoutId,
+  loadSitePricesOfSavedTrade,
+  loadUserPricesOfSavedTrade,
+  saveTrade,
+} from "./saved_trades.ts";
 import {
   combineItemsIntoSets,
   isAnythingOutsideSiteTotal,
@@ -133,6 +138,11 @@ export class OpenTrade {
         equals: compareStructural,
         fireImmediately: true,
       }),
+      reaction(
+        () => this._tradeWithoutSellerItems,
+        (newTrade) => newTrade && unawaited(deleteSavedTradeWithoutId(newTrade), "kept trade"),
+        { equals: compareStructural, fireImmediately: true },
+      ),
     ];
     tradesOfAllTabs.add(this);
   }
@@ -262,15 +272,18 @@ export class OpenTrade {
       return new Map([...changes.keys()].map((id) => [id, userPrices.get(id) ?? null]));
     };
     const oldPricesRequest = saveNewAndGetOldPrices();
+    // After a change of the trade, the receipt with the new items gets the saved prices.
+    const hasTradeChanged = () => this._matchedPrices !== matchedPrices;
     try {
       const prices = await this._runReceiptChange(() =>
         tradeSite.changeReceiptPrices!(matchedPrices.sitePrices, changes),
       );
-      this._setPricesOrThrowIfTradeChanged(matchedPrices, prices);
+      if (!hasTradeChanged()) this._setPricesOrThrowIfTradeChanged(matchedPrices, prices);
     } catch (error) {
-      saveUserPrices(await oldPricesRequest);
+      if (!hasTradeChanged()) saveUserPrices(await oldPricesRequest);
       throw error;
     }
+    await oldPricesRequest;
     unawaited(this._saveTrade(), "kept trade");
   }
 
@@ -335,6 +348,19 @@ export class OpenTrade {
       userName: playerName,
       tradeId: this.#getTradeId() ?? 0,
       sellerItems: sides.right.items,
+    };
+  }
+
+  /** The open trade if the other player gives no items, as in each trade that has just begun; otherwise null. */
+  private get _tradeWithoutSellerItems() {
+    const { _chosenSiteNameIfUsable: site } = this;
+    const texts = this.#getTradeTexts();
+    if (!site || !texts || hasTradeSideItems(texts.right)) return null;
+    return {
+      site,
+      ownPlayerId: the("UserController").playerId,
+      tradeId: this.#getTradeId() ?? 0,
+      sellerHeadingHtml: texts.sellerHeadingHtml,
     };
   }
 

@@ -42,7 +42,7 @@ const itemPricePairType: ValueType<[id: number, price: number]> = {
   writeValue: (value) => value,
 };
 const SavedTrade = record({
-  /** Identifies the trade: the trading site, the user's id and the trade's id. */
+  /** Identifies the trade (`getTradeKey`). */
   of: required(text),
   /** The items for which the prices were requested, one per line. */
   lines: required(text),
@@ -68,15 +68,40 @@ async function loadSavedTrades(): Promise<SavedTrade[]> {
   log("The kept trades can't be read");
   return [];
 }
-const getTradeKey = ({ site, ownPlayerId, tradeId }: TradeDetailsWithPricingSite) =>
-  `${site} ${ownPlayerId} ${tradeId}`;
 /** Returns the items as text, one per line, to recognise a trade whose items have changed. */
 const formatItemLinesForComparison = ({ sellerItems }: TradeDetailsWithPricingSite) =>
   sellerItems.map(({ name, quantity }) => `${name} x${quantity}`).join("\n");
 
 type TradeDetailsWithPricingSite = TradeDetails & { site: string };
+type TradeIdentity = Omit<TradeDetailsWithPricingSite, "userName" | "sellerItems">;
+
+/**
+ * Returns the trading site, the user's id and the trade's id. A trade that has just begun has no id in its address; the
+ * text of the heading, which names the other player, replaces it.
+ */
+const getTradeKey = ({ site, ownPlayerId, tradeId, sellerHeadingHtml }: TradeIdentity) =>
+  `${site} ${ownPlayerId} ${tradeId || sellerHeadingHtml.replace(/<[^>]*>/g, "").trim()}`;
+const getKeyBeforeId = (trade: TradeIdentity) => getTradeKey({ ...trade, tradeId: 0 });
+
+/** Returns what was saved for a trade, also if the trade has got its id since then. */
+function findTrade(trades: readonly SavedTrade[], trade: TradeIdentity): SavedTrade | undefined {
+  const findByKey = (key: string) => trades.find(({ of }) => of === key);
+  const tradeBeforeId = findByKey(getKeyBeforeId(trade));
+  const isRecent = tradeBeforeId !== undefined && clock.getMsSince(tradeBeforeId.toldMs) < receiptEditWindowMs;
+  return findByKey(getTradeKey(trade)) ?? (isRecent ? tradeBeforeId : undefined);
+}
 
 let lastSave: Promise<void> = Promise.resolve();
+
+/** Changes the stored list. Each change waits for the last one, because it begins with the list that is stored then. */
+function changeSavedTrades(change: (trades: readonly SavedTrade[]) => SavedTrade[]): Promise<void> {
+  const nextSave = lastSave.then(async () => {
+    const newTrades = change(await loadSavedTrades());
+    await prefs.setTrades(writeJson(savedTradeListType.writeValue(newTrades)));
+  });
+  lastSave = nextSave.catch(() => undefined);
+  return nextSave;
+}
 
 /**
  * Saves the prices and the receipt of a trade, so that the other player's link to the receipt stays valid after a
@@ -88,31 +113,27 @@ export function saveTrade(
   { total, profit, items, unpricedItemNames, receipt }: SavableSitePrices,
   userPriceChanges: ReadonlyMap<number, number | null> = new Map(),
 ): Promise<void> {
-  const save = async () => {
-    const trades = await loadSavedTrades();
-    const key = getTradeKey(siteTrade);
-    const userPrices = new Map([...(trades.find(({ of }) => of === key)?.own ?? []), ...userPriceChanges]);
+  return changeSavedTrades((trades) => {
+    const savedTrade = findTrade(trades, siteTrade);
+    const userPrices = new Map([...(savedTrade?.own ?? []), ...userPriceChanges]);
     const trade = {
-      of: key,
+      of: getTradeKey(siteTrade),
       lines: formatItemLinesForComparison(siteTrade),
       told: { total, profit, items: [...items], missing: [...unpricedItemNames], receipt },
       toldMs: clock.now(),
       own: [...userPrices].filter((pair): pair is [number, number] => pair[1] !== null),
     };
-    const newTrades = [trade, ...trades.filter(({ of }) => of !== key)].slice(0, maxSavedTrades);
-    await prefs.setTrades(writeJson(savedTradeListType.writeValue(newTrades)));
-  };
-  // Doesn't save new trades, which have no id yet and can't be distinguished.
-  if (siteTrade.tradeId === 0) return Promise.resolve();
-  // Saves one after the other, because each save begins with the list that the last one has stored.
-  const nextSave = lastSave.then(save);
-  lastSave = nextSave.catch(() => undefined);
-  return nextSave;
+    return [trade, ...trades.filter((one) => one !== savedTrade)].slice(0, maxSavedTrades);
+  });
 }
+
+/** Deletes what was saved for a trade without an id, because another trade with the same player has begun. */
+export const deleteSavedTradeWithoutId = (newTrade: TradeIdentity): Promise<void> =>
+  changeSavedTrades((trades) => trades.filter(({ of }) => of !== getKeyBeforeId(newTrade)));
 
 async function findSavedTrade(siteTrade: TradeDetailsWithPricingSite) {
   await lastSave;
-  return (await loadSavedTrades()).find(({ of }) => of === getTradeKey(siteTrade));
+  return findTrade(await loadSavedTrades(), siteTrade);
 }
 
 /** Returns the saved prices of a trade, or null if its items have changed or the prices are too old. */
