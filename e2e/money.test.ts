@@ -41,7 +41,10 @@ test("adds up a growing trade, includes the last change in its receipt, and upda
   await player.openGamePath("properties.php#/p=options&tab=vault");
   await player.getButton("Vault configuration").tap();
   await player.getButton("Initialise").tap();
-  await page.getByLabel("MaraQuill's share").fill("12000000");
+  const shareField = page.getByLabel("MaraQuill's share");
+  await shareField.fill("17000000");
+  // Corrects the second digit. The cursor must stay there while the commas move.
+  for (const key of ["Home", "ArrowRight", "Delete", "2"]) await shareField.press(key);
   await player.getButton("Set").tap();
   await player.getButton("Back").tap();
   await controlGame(app.dataFolder, "player", { player: "TobiasFenn", vault: { change: 5_000 } });

@@ -2,6 +2,7 @@ import { mdiPencilOutline } from "@mdi/js";
 import Button from "@mui/material/Button";
 import TextField from "@mui/material/TextField";
 import { type FormEvent, useId, useState } from "react";
+import { correctTypedText } from "../../widgets/common/correct_typed_text.ts";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { getTriggerLevelError } from "./trigger_levels.ts";
 
@@ -51,7 +52,7 @@ export function EnergyNerveTriggerDialog({ onSet, onClose, currentValue, maxValu
           helperText={error}
           autoComplete="off"
           slotProps={{ htmlInput: { inputMode: "numeric", maxLength: 6, "aria-label": "Trigger" } }}
-          onChange={(event) => setText(event.target.value.replace(/\D/g, ""))}
+          onChange={({ target }) => setText(correctTypedText(target, target.value.replace(/\D/g, "")))}
         />
       </form>
     </KuvoDialog>

@@ -7,6 +7,7 @@ import { useState } from "react";
 import type { StockMarketStock } from "../../models/stock_market/stock_market_model.ts";
 import { requestNotificationPermissionOnce } from "../../providers/notifications/alert_toasts.ts";
 import { unawaited } from "../../utils/unawaited.ts";
+import { correctTypedText } from "../../widgets/common/correct_typed_text.ts";
 import { IconButton } from "../../widgets/common/icon_button.tsx";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { createEnterHandler } from "../../widgets/common/on_enter.ts";
@@ -69,7 +70,10 @@ const PriceFieldRow = observer(
           placeholder={field.placeholder}
           error={field.errorMessage !== ""}
           helperText={field.errorMessage}
-          onChange={(event) => field.setTypedText(event.target.value)}
+          onChange={({ target }) => {
+            field.setTypedText(target.value);
+            correctTypedText(target, field.typedText);
+          }}
           onKeyDown={createEnterHandler(onDone)}
           slotProps={{
             htmlInput: {

@@ -2,6 +2,7 @@ import Button from "@mui/material/Button";
 import TextField from "@mui/material/TextField";
 import { useState } from "react";
 import type { FilterRange } from "../../models/chaining/range.ts";
+import { correctTypedText } from "../../widgets/common/correct_typed_text.ts";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import { createEnterHandler } from "../../widgets/common/on_enter.ts";
 import { formatCompact } from "./score_texts.ts";
@@ -49,7 +50,7 @@ export function RangeDialog({ label, range, max, onApply, onClose }: Props) {
           helperText={Number(boundTexts[index]) >= 1000 ? `= ${formatCompact(Number(boundTexts[index]))}` : " "}
           onChange={({ target }) => {
             const typedDigits = target.value.replace(/\D/g, "").slice(0, max.toFixed(0).length);
-            setBoundTexts(boundTexts.with(index, typedDigits));
+            setBoundTexts(boundTexts.with(index, correctTypedText(target, typedDigits)));
           }}
           onKeyDown={createEnterHandler(() => areBoundsComplete && applyRange())}
           slotProps={{ htmlInput: { inputMode: "numeric", autoComplete: "off" } }}

@@ -5,6 +5,7 @@ import { useState } from "react";
 import { the } from "../../../../config/registry.ts";
 import type { VaultShares } from "../../../../providers/vault/vault_status.ts";
 import { formatDollars, formatInteger } from "../../../../utils/numbers.ts";
+import { correctTypedText } from "../../../common/correct_typed_text.ts";
 import { KuvoDialog } from "../../../common/kuvo_dialog.tsx";
 import { getSpouseNameOrPlaceholder } from "./vault_tracker.ts";
 
@@ -29,10 +30,16 @@ export function DistributionDialog({ total, savedShares, onUserShareSet, onClose
   const isShareTooLarge = typedAmount !== null && typedAmount > total;
   const playerShare =
     typedAmount === null || isShareTooLarge ? null : typedShare.shareIndex === 0 ? typedAmount : total - typedAmount;
-  const updateShare = (text: string, shareIndex: number) => {
-    if (!/^-?[\d,]{0,19}$/.test(text)) return;
-    const newAmount = parseAmountOrNull(text);
-    setTypedShare({ shareIndex, text: newAmount === null ? text : formatInteger(newAmount) });
+  const getFieldText = (shareIndex: number) => {
+    if (typedShare.shareIndex === shareIndex) return typedShare.text;
+    return typedAmount === null || isShareTooLarge ? "" : formatInteger(total - typedAmount);
+  };
+  const updateShare = (field: HTMLInputElement | HTMLTextAreaElement, shareIndex: number) => {
+    const isAllowed = /^-?[\d,]{0,19}$/.test(field.value);
+    const newAmount = parseAmountOrNull(field.value);
+    const newText = newAmount === null ? field.value : formatInteger(newAmount);
+    const text = correctTypedText(field, isAllowed ? newText : getFieldText(shareIndex));
+    if (isAllowed) setTypedShare({ shareIndex, text });
   };
   const createField = (label: string, shareIndex: 0 | 1, savedShare: number | undefined) => (
     <TextField
@@ -40,15 +47,9 @@ export function DistributionDialog({ total, savedShares, onUserShareSet, onClose
       margin="normal"
       label={label}
       placeholder={formatDollars(savedShare ?? 0)}
-      value={
-        typedShare.shareIndex === shareIndex
-          ? typedShare.text
-          : typedAmount === null || isShareTooLarge
-            ? ""
-            : formatInteger(total - typedAmount)
-      }
+      value={getFieldText(shareIndex)}
       error={isShareTooLarge && typedShare.shareIndex === shareIndex}
-      onChange={(event) => updateShare(event.target.value, shareIndex)}
+      onChange={(event) => updateShare(event.target, shareIndex)}
       slotProps={{ htmlInput: { inputMode: "numeric" }, inputLabel: { shrink: true } }}
     />
   );
