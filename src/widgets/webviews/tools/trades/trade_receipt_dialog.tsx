@@ -24,8 +24,10 @@ const EditSavedReceiptPricesDialog = observer(({ trade }: { trade: OpenTrade }) 
     for (const { itemId, price } of receiptItems) {
       const typedPrice = typedPrices.get(itemId);
       if (typedPrice === undefined) continue;
-      const newPrice = Number(typedPrice.replaceAll(",", "").trim());
-      if (typedPrice.trim() === "" || !Number.isSafeInteger(newPrice) || newPrice < 0) {
+      const digits = typedPrice.replaceAll(",", "").trim();
+      const newPrice = Number(digits);
+      // Accepts digits only, as "100.000" would be 100, although some users mean 100,000.
+      if (!/^\d+$/.test(digits) || !Number.isSafeInteger(newPrice)) {
         setErrorMessage("All prices must be valid non-negative integers.");
         return;
       }
