@@ -1,6 +1,6 @@
 import { expect, inject, onTestFinished, test } from "vitest";
 import { desktopSize, pushAlert, startApp } from "./app.ts";
-import { Fingers, getTapPoint } from "./fingers.ts";
+import { Fingers, getTapPoint, isTappableWhenItAppears } from "./fingers.ts";
 import { controlGame } from "./game_control.ts";
 import { finishedTourIds, Player } from "./player.ts";
 
@@ -66,20 +66,7 @@ test("doesn't answer a web page's dialog with taps meant for the page or for the
   await player.waitForTitle("Newspaper");
   const confirmSelector = "[data-confirm]";
   const linkPoint = await player.getWebElementPointInApp(confirmSelector, "newspaper.php");
-  const isOkTappable = player.page.evaluate(
-    () =>
-      new Promise<boolean>((done) => {
-        const waitForOkButton = () => {
-          const ok = document.querySelector("[role=dialog] button:last-child");
-          const checkTapTarget = () => {
-            const { x, y, width, height } = ok!.getBoundingClientRect();
-            done(ok!.contains(document.elementFromPoint(x + width / 2, y + height / 2)));
-          };
-          requestAnimationFrame(ok ? checkTapTarget : waitForOkButton);
-        };
-        waitForOkButton();
-      }),
-  );
+  const isOkTappable = isTappableWhenItAppears(player.page, "[role=dialog] button:last-child");
   await player.tapPointRetryingIfRejected(linkPoint);
   expect(await isOkTappable).toBe(false);
   const okButton = player.getButton("OK");

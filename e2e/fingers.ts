@@ -12,6 +12,24 @@ export async function getTapPoint(control: Locator): Promise<Point> {
   return { x: x + width / 2, y: y + height / 2 };
 }
 
+/** Waits until an element appears. Returns whether a tap in the next frame would reach the element. */
+export const isTappableWhenItAppears = (page: Page, selector: string) =>
+  page.evaluate(
+    (selector) =>
+      new Promise<boolean>((done) => {
+        const waitForElement = () => {
+          const element = document.querySelector(selector);
+          const checkTapTarget = () => {
+            const { x, y, width, height } = element!.getBoundingClientRect();
+            done(element!.contains(document.elementFromPoint(x + width / 2, y + height / 2)));
+          };
+          requestAnimationFrame(element ? checkTapTarget : waitForElement);
+        };
+        waitForElement();
+      }),
+    selector,
+  );
+
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));
 
 /**

@@ -1,5 +1,5 @@
 import { expect, inject, onTestFinished, test } from "vitest";
-import { getTapPoint } from "./fingers.ts";
+import { getTapPoint, isTappableWhenItAppears } from "./fingers.ts";
 import { Player } from "./player.ts";
 
 test("uses an item once for each tap, and ends the selection of items when the page is left", async () => {
@@ -36,7 +36,10 @@ test("uses an item once for each tap, and ends the selection of items when the p
   // Leaves the page and comes back. Expects that the selection has ended, and that the selected items are still there.
   await player.followGameMenuLink("Home");
   await panel.waitFor({ state: "detached" });
+  // The items appear where the user may have tapped the link to the page. A second tap there must not use one.
+  const isItemTappable = isTappableWhenItAppears(page, "[aria-label='Quick items'] .pp-chip");
   await player.followGameMenuLink("Items");
+  expect(await isItemTappable).toBe(false);
   await player.getButton("Add quick items").waitFor();
   const toffeePoint = await getTapPoint(getItemButton("5 Toffee Anchor"));
   for (const _ of [1, 2]) await player.fingers.tap(toffeePoint);

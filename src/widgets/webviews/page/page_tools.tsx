@@ -1,6 +1,7 @@
 import { mdiRefresh } from "@mdi/js";
 import { observer } from "mobx-react-lite";
 import { the } from "../../../config/registry.ts";
+import { getLayoutPartAttribute } from "../../../utils/layout_parts.ts";
 import { unawaited } from "../../../utils/unawaited.ts";
 import { ErrorBoundary } from "../../common/error_boundary.tsx";
 import { IconButton } from "../../common/icon_button.tsx";
@@ -41,8 +42,9 @@ export const PagePanels = observer(
     if (isFullScreen && the("SettingsProvider").fullScreenRemovesWidgets) return null;
     const panels = page.visibleButtonsAndPanels.filter(({ panel }) => panel && positions.includes(panel.position));
     if (panels.length === 0) return null;
+    // Marks the panels as new at first: a second tap on the link to the page could hit a button that uses an item.
     return (
-      <div className="k-panels" data-theme="extraDark">
+      <div className="k-panels" data-theme="extraDark" {...getLayoutPartAttribute("movingItems")}>
         {panels.map(({ moduleIndex, panel }) => {
           const View = panel!.View;
           return (
