@@ -15,7 +15,7 @@ let app: TestApp;
 let context: BrowserContext;
 let bazaarOwnerId: number;
 
-/** Puts the player to a city without a flight. */
+/** Moves the player to a city without a flight. */
 const movePlayerTo = (city: string) =>
   fetch(`http://127.0.0.1:${app.game.port}/control/player`, {
     method: "POST",
