@@ -9,6 +9,7 @@ import { toCssColor } from "../../utils/stored_color.ts";
 import { isReplacementFor, type ToastRequest, toastPalette } from "../../utils/toasts.ts";
 import { getBottomBarsHeight } from "../webviews/screen/bar_heights.ts";
 import { ErrorBoundary } from "./error_boundary.tsx";
+import { keepFocus } from "./keep_focus.ts";
 import { getDialogContainer } from "./theme.ts";
 import { useSwipeAway } from "./use_swipe_away.ts";
 
@@ -217,7 +218,8 @@ const ToastStack = observer(({ toasts, insetInline }: { toasts: readonly ToastDa
 });
 
 const renderToast = (toast: ToastData) => (
-  <div key={toast.id} className={toast.isClosing ? "leaving" : undefined}>
+  // biome-ignore lint/a11y/noStaticElementInteractions: adds no interaction
+  <div key={toast.id} className={toast.isClosing ? "leaving" : undefined} onMouseDown={keepFocus}>
     <ToastView {...toast} />
   </div>
 );
