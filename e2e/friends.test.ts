@@ -1,7 +1,7 @@
 import { expect, inject, onTestFinished, test } from "vitest";
-import { phoneSize, pushAlert } from "./app.ts";
+import { phoneSize, pushAlert, startApp } from "./app.ts";
 import { controlGame } from "./game_control.ts";
-import { Player } from "./player.ts";
+import { finishedTourIds, Player } from "./player.ts";
 import { maxWaitMs } from "./timeouts.ts";
 
 test("adds a faction as friends, restores them from a backup, and marks them in their profiles", async () => {
@@ -69,4 +69,31 @@ test("adds a faction as friends, restores them from a backup, and marks them in 
   await tapButton(`Profile of ${friendName}`);
   await player.waitForTitle(`${friendName}'s Profile`);
   await page.getByText("This is a friend of yours!").waitFor();
+});
+
+test("writes into a dialog at once, and goes on after a tap on an alert's message", async () => {
+  const settings = { kuvo_showCases: finishedTourIds, kuvo_defaultSection: "friends" };
+  const app = await startApp({ browserOrWebSocketUrl: inject("sharedBrowserAddress"), settings });
+  onTestFinished(app.end);
+  const { page } = app;
+  const tapButton = (name: string) => page.getByRole("button", { name, exact: true }).tap();
+  await tapButton("Use the local game's key");
+  await page.getByText("ZENDRA API USER LOADED").waitFor();
+  await page.reload();
+  await tapButton("Add");
+  const field = page.getByLabel("Insert friend ID");
+  await field.and(page.locator(":focus")).waitFor();
+  await page.keyboard.type("12");
+
+  await pushAlert(app.sharedFolder, "Alerts energy", "Energy", "Full");
+  const message = page.getByRole("status").filter({ hasText: "Full" });
+  await message.getByText("Energy").tap();
+  await message.waitFor({ state: "detached" });
+  await page.keyboard.type("34");
+  await pushAlert(app.sharedFolder, "Alerts nerve", "Nerve", "Full");
+  await tapButton("Open");
+  await tapButton("Stay here");
+  await field.and(page.locator(":focus")).waitFor();
+  await page.keyboard.type("56");
+  expect(await field.inputValue()).toBe("123456");
 });

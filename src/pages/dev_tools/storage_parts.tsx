@@ -152,6 +152,7 @@ export function EditStorageEntryDialog({
   };
   return (
     <KuvoDialog
+      isForTyping
       title={<span className="k-clamp">Edit {cutToRowLength(name)}</span>}
       onClose={onClose}
       closesOnOutsideTap={false}
@@ -168,7 +169,6 @@ export function EditStorageEntryDialog({
         multiline
         maxRows={5}
         margin="dense"
-        autoFocus
         value={value}
         onChange={(event) => {
           latestValue.current = event.target.value;

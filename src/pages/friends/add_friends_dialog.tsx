@@ -34,6 +34,7 @@ export const AddFriendsDialog = observer(({ onClose }: { onClose(): void }) => {
   };
   return (
     <KuvoDialog
+      isForTyping
       badge={{ icon: mdiAccountMultiplePlus }}
       title={runningImport ? "Importing friends" : "Add to Friends"}
       closesOnOutsideTap={false}

@@ -31,6 +31,7 @@ export function EnergyNerveTriggerDialog({ onSet, onClose, currentValue, maxValu
   };
   return (
     <KuvoDialog
+      isForTyping
       title="Set new trigger"
       badge={{ icon: mdiPencilOutline }}
       onClose={onClose}

@@ -20,6 +20,7 @@ export function LoadoutNameDialog({ loadout, onSave, onClose }: Props) {
   };
   return (
     <KuvoDialog
+      isForTyping
       name="Loadout"
       badge={{ icon: mdiBagPersonal }}
       closesOnOutsideTap={false}

@@ -38,6 +38,7 @@ const ChatHighlightAddWordsDialog = observer(() => {
 
   return (
     <KuvoDialog
+      isForTyping
       title="Select words to highlight"
       onClose={close}
       actions={<Button onClick={addWordAndClose}>Got it</Button>}

@@ -116,6 +116,7 @@ function AddFriendlyFactionDialog({ onClose }: { onClose(): void }) {
   };
   return (
     <KuvoDialog
+      isForTyping
       name="Add a friendly faction"
       badge={{ icon: mdiAccountGroup }}
       onClose={onClose}
@@ -142,7 +143,6 @@ function AddFriendlyFactionDialog({ onClose }: { onClose(): void }) {
       >
         <div className="k-line" style={{ alignItems: "start", marginTop: 16 }}>
           <TextField
-            autoFocus
             fullWidth
             label={isPlayerId ? "Insert user ID" : "Insert faction ID"}
             value={text}

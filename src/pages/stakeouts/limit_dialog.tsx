@@ -1,6 +1,6 @@
 import Button from "@mui/material/Button";
-import type { MouseEvent } from "react";
 import { FormRow } from "../../widgets/common/form.tsx";
+import { keepFocus } from "../../widgets/common/keep_focus.ts";
 import { KuvoDialog } from "../../widgets/common/kuvo_dialog.tsx";
 import type { ConditionLimitConfig } from "./condition_appearances.ts";
 import { SubmitOnBlurLimitField, useLimitField } from "./limit_field.tsx";
@@ -13,9 +13,6 @@ interface Props {
   onClose(): void;
 }
 
-/** Keeps the focus in the field when a button is pressed: leaving the field would save its value, even on "Close". */
-const keepFocusInField = (event: MouseEvent) => event.preventDefault();
-
 /** Dialog for the limit of a stakeout condition, e.g. a life percentage. */
 export function ConditionLimitDialog({ icon, limitConfig, value, onSet, onClose }: Props) {
   const { fieldStateAndHandlers, submit } = useLimitField(value, { ...limitConfig, emptyError: "Empty!" }, (number) => {
@@ -24,15 +21,17 @@ export function ConditionLimitDialog({ icon, limitConfig, value, onSet, onClose 
   });
   return (
     <KuvoDialog
+      isForTyping
       name="Set a limit"
       badge={{ icon }}
       onClose={onClose}
       actions={
         <>
-          <Button onMouseDown={keepFocusInField} onClick={submit}>
+          {/* Both buttons keep the focus: leaving the field would save its value, even on "Close". */}
+          <Button onMouseDown={keepFocus} onClick={submit}>
             Set
           </Button>
-          <Button onMouseDown={keepFocusInField} onClick={onClose}>
+          <Button onMouseDown={keepFocus} onClick={onClose}>
             Close
           </Button>
         </>

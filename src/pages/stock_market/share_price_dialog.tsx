@@ -35,6 +35,7 @@ const SharePriceDialog = observer(({ stock }: { stock: StockMarketStock }) => {
   };
   return (
     <KuvoDialog
+      isForTyping
       name={`Price alerts of ${acronym}`}
       badge={{ icon: mdiChartLine }}
       closesOnOutsideTap={false}

@@ -40,6 +40,7 @@ export function TravelNotificationTextDialog({ onClose }: { onClose(): void }) {
   );
   return (
     <KuvoDialog
+      isForTyping
       title="Travel notification"
       badge={{ icon: mdiMessageTextOutline }}
       closesOnOutsideTap={false}

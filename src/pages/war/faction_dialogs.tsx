@@ -40,6 +40,7 @@ export const AddFactionDialog = observer(({ usesPlayerId, setUsesPlayerId, onClo
   const { factions } = the("WarController");
   return (
     <KuvoDialog
+      isForTyping
       badge={{ icon: mdiShieldPlus }}
       title="Add Faction to War"
       closesOnOutsideTap={false}
@@ -56,7 +57,6 @@ export const AddFactionDialog = observer(({ usesPlayerId, setUsesPlayerId, onClo
       <p className="k-help">Press the icon to the right to switch between faction ID or player ID input</p>
       <div className="k-line" style={{ alignItems: "flex-start", marginTop: 16 }}>
         <PlayerIdField
-          autoFocus
           label={usesPlayerId ? "Insert user ID" : "Insert faction ID"}
           {...idField.fieldProps}
           onEnter={() => !isRequestRunning && unawaited(addFaction, "new enemy")}

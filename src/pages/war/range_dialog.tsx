@@ -28,6 +28,7 @@ export function RangeDialog({ label, range, max, onApply, onClose }: Props) {
   const areBoundsComplete = boundTexts.every((text) => text !== "");
   return (
     <KuvoDialog
+      isForTyping
       title={`${label} Range`}
       onClose={onClose}
       actions={

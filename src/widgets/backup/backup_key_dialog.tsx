@@ -10,6 +10,7 @@ export default function BackupDecryptionKeyDialog() {
   const [key, setKey] = useState("");
   return (
     <KuvoDialog
+      isForTyping
       title="Enter decryption key"
       onClose={close}
       actions={
@@ -20,7 +21,7 @@ export default function BackupDecryptionKeyDialog() {
       }
     >
       <div className="bk-content">
-        <BackupKeyField label="Decryption key" value={key} onChange={setKey} onEnter={() => close(key)} autoFocus />
+        <BackupKeyField label="Decryption key" value={key} onChange={setKey} onEnter={() => close(key)} />
         <div className="bk-warning k-red">
           <p>IMPORTANT: certain settings will not be restored. This applies fundamentally to the following:</p>
           <p>- Alerts (automatic notifications)</p>

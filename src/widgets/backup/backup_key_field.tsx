@@ -8,17 +8,15 @@ interface Props {
   value: string;
   onChange(key: string): void;
   onEnter(): void;
-  autoFocus?: boolean;
 }
 
 /**
  * Field for the key of a private backup. The key is always visible, because a backup with a mistyped key can't be
  * restored.
  */
-export const BackupKeyField = ({ label, placeholder, value, onChange, onEnter, autoFocus }: Props) => (
+export const BackupKeyField = ({ label, placeholder, value, onChange, onEnter }: Props) => (
   <TextField
     fullWidth
-    autoFocus={autoFocus}
     label={label}
     placeholder={placeholder}
     value={value}

@@ -67,6 +67,7 @@ export default function PreferencesImportDialog({ bytes }: { bytes: Uint8Array }
   const onImport = () => unawaited(importBackup, "import");
   return (
     <KuvoDialog
+      isForTyping
       title="Import preferences"
       closesOnOutsideTap={false}
       // Keeps the dialog open while the import is being sent to the host, because an import can't be cancelled.
@@ -90,9 +91,7 @@ export default function PreferencesImportDialog({ bytes }: { bytes: Uint8Array }
           </p>
         )}
         {summary && <BackupWarnings {...summary} />}
-        {isProtected && (
-          <BackupKeyField label="Decryption key" value={key} onChange={setKey} onEnter={onImport} autoFocus />
-        )}
+        {isProtected && <BackupKeyField label="Decryption key" value={key} onChange={setKey} onEnter={onImport} />}
         <b>The app restarts to apply changes</b>
       </div>
     </KuvoDialog>

@@ -10,6 +10,7 @@ import {
   useId,
   useRef,
 } from "react";
+import { isTextField } from "../../utils/text_field.ts";
 import { Icon } from "./icon.tsx";
 import { useCloseForAlerts } from "./use_close_for_alerts.ts";
 import { useRestoreFocus } from "./use_restore_focus.ts";
@@ -35,6 +36,8 @@ type Props = TitleOrName & {
   /** Whether a tap outside closes the dialog. "Back" and Escape always do. */
   closesOnOutsideTap?: boolean;
   maxWidth?: number;
+  /** Whether the user opens the dialog to type: its first text field gets the focus, with the present text selected. */
+  isForTyping?: boolean;
   children?: ReactNode;
 };
 
@@ -49,6 +52,7 @@ export function KuvoDialog(props: Props) {
     actions,
     closesOnOutsideTap = true,
     maxWidth = 400,
+    isForTyping = false,
     children,
   } = props;
   const nameId = useId();
@@ -69,7 +73,11 @@ export function KuvoDialog(props: Props) {
           {isValidElement(badge) ? badge : <Icon path={badge.icon} color={badge.color} size="xl" />}
         </span>
       )}
-      <FocusedDialogContent id={title ? undefined : nameId} sx={{ px: 4, pt: badge ? 11 : 5, pb: actions ? 0 : 4 }}>
+      <FocusedDialogContent
+        isForTyping={isForTyping}
+        id={title ? undefined : nameId}
+        sx={{ px: 4, pt: badge ? 11 : 5, pb: actions ? 0 : 4 }}
+      >
         {title && (
           <h2 id={nameId} style={{ textAlign: "center", fontSize: "1.125rem", lineHeight: 1.25, marginBottom: 10 }}>
             {title}
@@ -82,15 +90,31 @@ export function KuvoDialog(props: Props) {
   );
 }
 
+/** Focuses a field and selects its text, so that typing replaces it. In a long text, the cursor goes to the end. */
+function focusAndSelectText(field: HTMLInputElement | HTMLTextAreaElement) {
+  field.focus();
+  if (field instanceof HTMLInputElement) field.select();
+  else field.setSelectionRange(field.value.length, field.value.length);
+}
+
 /**
- * Takes the focus when the dialog opens, so that the keyboard can scroll a long text. A field that already has the
- * focus keeps it.
+ * Takes the focus when the dialog opens: with `isForTyping`, the first text field, else the text itself, so that the
+ * keyboard can scroll it. An element that already has the focus keeps it.
  */
-function FocusedDialogContent(props: ComponentProps<typeof DialogContent>) {
+function FocusedDialogContent({
+  isForTyping,
+  ...props
+}: ComponentProps<typeof DialogContent> & { isForTyping: boolean }) {
   const content = useRef<HTMLDivElement>(null);
   useEffect(() => {
     const { current } = content;
-    if (!current?.parentElement?.contains(document.activeElement)) current?.focus({ preventScroll: true });
-  }, []);
+    if (!current || current.parentElement?.contains(document.activeElement)) return;
+    const fields = isForTyping
+      ? [...current.querySelectorAll<HTMLInputElement | HTMLTextAreaElement>("input, textarea")]
+      : [];
+    const firstTextField = fields.find((field) => isTextField(field) && !field.disabled);
+    if (firstTextField) focusAndSelectText(firstTextField);
+    else current.focus({ preventScroll: true });
+  }, [isForTyping]);
   return <DialogContent ref={content} tabIndex={-1} style={{ outline: "none" }} {...props} />;
 }

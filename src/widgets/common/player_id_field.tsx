@@ -8,15 +8,13 @@ interface Props {
   value: string;
   /** Error message, or an empty string. Disappears as soon as the user changes the text. */
   error: string;
-  autoFocus?: boolean;
   onChange(value: string): void;
   onEnter(): void;
 }
 
 /** Field for the id of a player. */
-export const PlayerIdField = ({ label, value, error, autoFocus, onChange, onEnter }: Props) => (
+export const PlayerIdField = ({ label, value, error, onChange, onEnter }: Props) => (
   <TextField
-    autoFocus={autoFocus}
     fullWidth
     label={label}
     value={value}

@@ -23,6 +23,7 @@ export function AddPlayerDialog({ icon, label, listName, onClose }: Props) {
   };
   return (
     <KuvoDialog
+      isForTyping
       name="Add a player"
       badge={{ icon }}
       closesOnOutsideTap={false}
@@ -38,7 +39,6 @@ export function AddPlayerDialog({ icon, label, listName, onClose }: Props) {
       }
     >
       <PlayerIdField
-        autoFocus
         label={label}
         {...playerIdField.fieldProps}
         onEnter={() => !isBusy && unawaited(addTypedPlayer, "add player")}

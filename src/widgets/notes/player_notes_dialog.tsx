@@ -24,10 +24,6 @@ const getStoredDraft = (playerId: string) => {
   return draft?.playerId === playerId ? draft : undefined;
 };
 
-/** Places the cursor behind the existing text. */
-const moveCursorToEnd = (field: HTMLTextAreaElement | null) =>
-  field?.setSelectionRange(field.value.length, field.value.length);
-
 /** Edits the user's note about a player, and the note's colour. Saving an empty text deletes the note. */
 export default function PlayerNotesDialog({ playerId, playerName, draft }: Pages["PlayerNotesDialog"]) {
   const pageHandle = usePageHandle();
@@ -63,6 +59,7 @@ export default function PlayerNotesDialog({ playerId, playerName, draft }: Pages
 
   return (
     <KuvoDialog
+      isForTyping
       title={`${playerName || "Player"} [${playerId}]`}
       closesOnOutsideTap={false}
       maxWidth={600}
@@ -84,9 +81,6 @@ export default function PlayerNotesDialog({ playerId, playerName, draft }: Pages
         ))}
       </div>
       <TextField
-        // Focuses the field at once, because the user has opened the dialog to write.
-        autoFocus
-        inputRef={moveCursorToEnd}
         label="Insert note"
         fullWidth
         multiline

@@ -70,6 +70,7 @@ export function ShortcutDialog({ initialValues, submitLabel, maxNameLength, urlH
 
   return (
     <KuvoDialog
+      isForTyping
       name="Custom shortcut"
       onClose={onClose}
       closesOnOutsideTap={false}

@@ -22,6 +22,7 @@ export default function EditTabDialog({ tab }: { tab: TabDetails }) {
   };
   return (
     <KuvoDialog
+      isForTyping
       title="Custom tab name"
       onClose={() => close()}
       actions={

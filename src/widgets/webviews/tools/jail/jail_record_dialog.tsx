@@ -6,7 +6,6 @@ import { maxJailScore } from "../../../../models/page_tools/jail_model.ts";
 import { KuvoDialog } from "../../../common/kuvo_dialog.tsx";
 import { createEnterHandler } from "../../../common/on_enter.ts";
 import { usePageHandle } from "../../../common/page_handle.ts";
-import { selectFieldText } from "../../../common/select_field_text.ts";
 
 function getScoreError(typed: string, currentMinScore: number): string {
   if (typed === "") return "Cannot be empty!";
@@ -33,6 +32,7 @@ export default function JailRecordDialog({
   };
   return (
     <KuvoDialog
+      isForTyping
       badge={{ icon: mdiAccountEdit }}
       title="Set max score"
       onClose={() => close()}
@@ -44,8 +44,6 @@ export default function JailRecordDialog({
       }
     >
       <TextField
-        autoFocus
-        inputRef={selectFieldText}
         fullWidth
         value={typed}
         error={errorMessage !== ""}

@@ -55,6 +55,7 @@ export function DistributionDialog({ total, savedShares, onUserShareSet, onClose
   );
   return (
     <KuvoDialog
+      isForTyping
       badge={{ icon: mdiSafe }}
       title={`Total: ${formatDollars(total)}`}
       closesOnOutsideTap={false}
